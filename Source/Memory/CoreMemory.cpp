@@ -35,7 +35,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
                                          .isBehindCaches = caches.modelsDataCaches || caches.modelsInstructionCaches}))
     , dataSide(std::make_unique<CoreMemoryDSideMappedBusMaster>(
           *this, *exclusiveMonitor, dsidePort,
-          CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize}))
+          CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize, .ppbLittleEndian = features.profile == CoreFeatures::MProfile}))
     , busMasterId(features.busMasterId())
 {
     physicalBusMaster.setObserver(exclusiveMonitor.get());

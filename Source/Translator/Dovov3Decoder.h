@@ -110,6 +110,13 @@ protected:
         if (isPc(reg))
             report(kind, operand);
     }
+    // Nor the stack pointer in the M profile
+    void checkGeneral(Unpredictable::Field operand, Reg reg)
+    {
+        checkNotPc(operand, reg);
+        if (reg == sp && features.profile == CoreFeatures::MProfile)
+            report(Unpredictable::R13Operand, operand);
+    }
     // What has been reported doesn't make the instruction UNDEFINED at once.
     bool hasChoice() const { return modifier && modifier->hasChoice(); }
     void checkDifferent(Unpredictable::Field operand1, Reg reg1, Unpredictable::Field operand2, Reg reg2)

@@ -1,22 +1,24 @@
 #include "Translator/Dovov3Decoder.h"
 
+#include <algorithm>
+
 bool Dovov3Decoder::checkOperands(Reg rd, Reg rn, Reg rm, Reg ra)
 {
     result.instructionClass = DecodeResult::Integer;
-    checkNotPc(Unpredictable::Rd, rd);
-    checkNotPc(Unpredictable::Rn, rn);
-    checkNotPc(Unpredictable::Rm, rm);
-    checkNotPc(Unpredictable::Ra, ra);
+    checkGeneral(Unpredictable::Rd, rd);
+    checkGeneral(Unpredictable::Rn, rn);
+    checkGeneral(Unpredictable::Rm, rm);
+    checkGeneral(Unpredictable::Ra, ra);
     return !isPc(rd);
 }
 
 bool Dovov3Decoder::checkLongOperands(Reg rdLo, Reg rdHi, Reg rn, Reg rm)
 {
     result.instructionClass = DecodeResult::Integer;
-    checkNotPc(Unpredictable::RdLo, rdLo);
-    checkNotPc(Unpredictable::RdHi, rdHi);
-    checkNotPc(Unpredictable::Rn, rn);
-    checkNotPc(Unpredictable::Rm, rm);
+    checkGeneral(Unpredictable::RdLo, rdLo);
+    checkGeneral(Unpredictable::RdHi, rdHi);
+    checkGeneral(Unpredictable::Rn, rn);
+    checkGeneral(Unpredictable::Rm, rm);
     checkDifferent(Unpredictable::RdHi, rdHi, Unpredictable::RdLo, rdLo);
     return !isPc(rdLo) && !isPc(rdHi);
 }
@@ -27,9 +29,12 @@ void Dovov3Decoder::extractBitfield(bool isSigned, Reg rd, Reg rn, std::uint32_t
 {
     if (!checkOperands(rd, rn, {}))
         return;
-    if (lsb + widthMinus1 > 31) {
-        // The field goes on at bit 0.
+    if (lsb + widthMinus1 > 31)
         report(Unpredictable::InvalidFields, Unpredictable::Lsb, Unpredictable::Width);
+    if (features.profile == CoreFeatures::MProfile) {
+        widthMinus1 = std::min(widthMinus1, 31 - lsb);
+    } else if (lsb + widthMinus1 > 31) {
+        // The field goes on at bit 0.
         emit<&Op::extractRegister32>(rd, rn, rn, lsb);
         rn = rd;
         lsb = 0;

@@ -98,6 +98,8 @@ void Dovov3Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t lis
     checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
     if (list == 0)
         report(Unpredictable::NoRegisters);
+    else if (std::has_single_bit(list) && current.size == 4 && instructionSet == InstructionSet::T32)
+        report(Unpredictable::OneRegister);
     if (isPc(rn))
         writeback = 0;
     if (writeback)

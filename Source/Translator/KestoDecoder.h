@@ -3,6 +3,7 @@
 #include "Translator/Dovov3Decoder.h"
 
 struct OvalinInstruction;
+enum class OvalinChoice : std::uint8_t;
 
 // Decodes the T32 instruction set, whose instructions have one or two halfwords, and follows its IT blocks: an IT
 // instruction makes up to four that come behind it conditional.
@@ -29,6 +30,7 @@ private:
     bool isBaselineM() const { return isMProfile() && (features.architectureVersion == 60 || features.mProfileVariant == 1); }
     bool hasInstructionMProfile() const; // of two halfwords
     void decodeSpecialRegister();
+    bool hasSpecialRegister(std::uint32_t number) const;
     void decodeInterruptMasks16();
     // SG, where the Non-secure state enters the Secure one, which it mustn't elsewhere
     bool isGateway() const { return word == 0xE97FE97F; }
@@ -41,7 +43,7 @@ private:
     // With vectors but without a floating-point unit its registers can be moved, loaded and stored.
     bool lacksCalculation() const;
     bool hasGroup(const OvalinInstruction &instruction) const;
-    bool isUndefined(const OvalinInstruction &instruction) const;
+    OvalinChoice checkOvalin(const OvalinInstruction &instruction) const;
     bool decodeSignature();
     void decodeVector(const OvalinInstruction &instruction);
     bool decodeVectorStatus();

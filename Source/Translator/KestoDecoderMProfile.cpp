@@ -116,11 +116,22 @@ void KestoDecoder::decodeBranchToState16()
     emit<&Op::branchToState>(bit(7), field(6, 3));
 }
 
+bool KestoDecoder::hasSpecialRegister(std::uint32_t number) const
+{
+    constexpr std::uint32_t ofNonSecure = 0x80;
+    constexpr std::uint64_t status = 0xEF, stacksAndMasks = 0x110300, stackLimits = 3 << 10, maskedPriorities = 7 << 17, stackInUse = 1 << 24, keys = 0xFFll << 32;
+    const std::uint64_t known = stacksAndMasks | (number & ofNonSecure ? stackInUse : status) | (features.isV8MProfile() ? stackLimits : 0)
+        | (isBaselineM() ? 0 : maskedPriorities) | (features.mProfile.signsReturnAddresses ? keys : 0);
+    return (number & ~ofNonSecure) < 64 && known >> (number & ~ofNonSecure) & 1;
+}
+
 // MRS and MSR
 void KestoDecoder::decodeSpecialRegister()
 {
-    constexpr std::uint32_t parts = 3 << 10;
+    constexpr std::uint32_t parts = 3 << 10, flags = 2, greaterOrEqual = 1, lastWithParts = 3;
     const std::uint32_t number = bits(7, 0);
+    if (!hasSpecialRegister(number))
+        report(Unpredictable::InvalidValue, Unpredictable::Constant);
     if (bits(22, 21) == 3) {
         const Reg rd = field(11, 8);
         checkNotPc(Unpredictable::Rd, rd);
@@ -128,6 +139,9 @@ void KestoDecoder::decodeSpecialRegister()
     }
     const Reg rn = field(19, 16);
     checkNotPc(Unpredictable::Rn, rn);
+    const std::uint32_t written = bits(11, 10);
+    if (number > lastWithParts ? written != flags : !written || (written & greaterOrEqual && !features.mProfile.hasSignalProcessing))
+        report(Unpredictable::InvalidValue, Unpredictable::StatusMask);
     synchronizes = true; // an interrupt may come now
     emit<&Op::writeSpecialRegister>(rn, number | (word & parts));
 }
@@ -135,6 +149,8 @@ void KestoDecoder::decodeSpecialRegister()
 void KestoDecoder::decodeInterruptMasks16()
 {
     notInItBlock();
+    if (!bits(1, 0))
+        report(Unpredictable::ContradictoryCps);
     synchronizes = true;
     emit<&Op::changeInterruptMasks>(bit(4), bits(1, 0));
 }

@@ -34,11 +34,22 @@ bool KestoDecoder::hasGroup(const OvalinInstruction &instruction) const
     }
 }
 
-bool KestoDecoder::isUndefined(const OvalinInstruction &instruction) const
+OvalinChoice KestoDecoder::checkOvalin(const OvalinInstruction &instruction) const
 {
     const auto holds = [this](const OvalinRule *rule) { return rule && rule->holds(word, inItBlock()); };
-    return !hasGroup(instruction) || word & instruction.undefinedBits || holds(instruction.isUndefined)
-        || (word & instruction.fixedMask) != instruction.fixedValue || std::ranges::any_of(instruction.unpredictable, holds);
+    if (!hasGroup(instruction) || word & instruction.undefinedBits || holds(instruction.isUndefined) || (word & instruction.fixedMask) != instruction.fixedValue)
+        return OvalinChoice::Undefined;
+    const bool hasChoices = modifier && !modifier->vectorChoices.empty();
+    OvalinChoice result = OvalinChoice::Execute;
+    for (std::size_t i = 0; i < instruction.unpredictable.size(); ++i) {
+        if (!holds(instruction.unpredictable[i]))
+            continue;
+        const OvalinChoice choice = hasChoices ? static_cast<OvalinChoice>(modifier->vectorChoices[instruction.firstCase + i]) : OvalinChoice::Undefined;
+        if (choice == OvalinChoice::Undefined)
+            return choice;
+        result = std::max(result, choice);
+    }
+    return result;
 }
 
 // False for what the core decodes as it always has.
@@ -54,7 +65,8 @@ bool KestoDecoder::decodeOvalin()
     const bool isLaneMove = instruction->encoding == OvalinEncoding::VMOV_rs_T1 || instruction->encoding == OvalinEncoding::VMOV_sr_T1;
     if (isLaneMove && !hasGroup(*instruction))
         return false; // words belong to the floating-point unit, too
-    if (isUndefined(*instruction)) {
+    const OvalinChoice choice = checkOvalin(*instruction);
+    if (choice == OvalinChoice::Undefined) {
         replaceWithUndefined();
         if (instruction->isVector()) {
             // Who mustn't use the unit is told that first.
@@ -63,6 +75,10 @@ bool KestoDecoder::decodeOvalin()
             emitCheck<&Op::undefinedInstructionNotified>();
         }
         return true;
+    }
+    if (choice == OvalinChoice::ClearItState) {
+        result.nextItState = 0;
+        ops.epilogue.add<&Op::setItState>(0u);
     }
     if (instruction->group == OvalinGroup::TailLoop || instruction->isVector())
         emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
@@ -84,8 +100,10 @@ bool KestoDecoder::decodeSignature()
     const auto matches = [this](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
     const bool branches = matches(0xFFF00FF0, 0xFB500F10);
     if (matches(0xFFFFFFFF, 0xF3AF800D) || matches(0xFFFFFFFF, 0xF3AF801D)) {
+        notInItBlock();
         emit<&Op::signAddress>(signature, linkRegister, stackPointer);
     } else if (matches(0xFFFFFFFF, 0xF3AF802D)) {
+        notInItBlock();
         emit<&Op::checkSignature>(signature, linkRegister, stackPointer);
     } else if (matches(0xFFF0F0F0, 0xFB60F000)) {
         emit<&Op::signAddress>(field(11, 8), field(19, 16), field(3, 0));

@@ -117,6 +117,8 @@ constexpr OvalinInstruction instructions[] = {
 
 }
 
+std::span<const OvalinInstruction> getOvalinInstructions() { return instructions; }
+
 const OvalinInstruction *findOvalinInstruction(std::uint32_t word)
 {
     for (const OvalinInstruction &instruction : instructions)

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 // The T32 instructions that version 8.1 of the M profile adds: vectors, loops that cost no branches, and shifts of 64 bits.
 // Each encoding is a row of OvalinInstructions.inc.
@@ -42,5 +43,9 @@ struct OvalinInstruction {
     bool isVector() const { return group >= OvalinGroup::Vector; }
 };
 
+// What becomes of an instruction in one of its UNPREDICTABLE cases
+enum class OvalinChoice : std::uint8_t { Execute = 0, Undefined = 1, ClearItState = 11 };
+
+std::span<const OvalinInstruction> getOvalinInstructions();
 // Null for words that are none of them. The first halfword is the upper one.
 const OvalinInstruction *findOvalinInstruction(std::uint32_t word);

@@ -30,6 +30,7 @@ public:
         InvalidValue = 12,
         InvalidFields = 13,    // that contradict each other
         NoRegisters = 16,      // a list without any
+        OneRegister = 17,      // where a single load or store does the same
         BaseInList = 21,       // which the writeback changes too
         FractionBits = 23,     // more than the number has
         RegisterRange = 24,    // a list goes beyond the last register; the values are the first and the count
@@ -40,7 +41,7 @@ public:
         DebugState = 33,       // not for use while the core is halted
         UnknownFpRegister = 35, // a system register of floating point
     };
-    enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, Size = 17 };
+    enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, StatusMask = 16, Size = 17 };
 
     explicit UnpredictableDecodeModifier(std::vector<DecodeChoice> choices = {}) : choices(std::move(choices)) {}
     virtual ~UnpredictableDecodeModifier() = default;
@@ -55,6 +56,9 @@ public:
     virtual void loadWritebackOverlap(Reg /*rt*/, Reg /*rn*/, bool & /*writeback*/) {}
     virtual void storeWritebackOverlap() {}
     virtual void storeExclusiveOverlap() {}
+
+    // Of the cases of OvalinInstructions: an OvalinChoice for each. Without any, all are UNDEFINED.
+    std::vector<std::uint8_t> vectorChoices;
 
     // There is a choice for what has been reported of the instruction.
     bool hasChoice() const { return findChoice(); }

@@ -569,13 +569,23 @@ TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
 TEST(MProfileVectors, CheckReturnAddresses)
 {
     constexpr unsigned control = 20, firstKey = 32;
-    const host::Settings signs{{"ID_ISAR5.PACBTI", "1"}};
-    for (const bool isChanged : {false, true}) {
+    const struct {
+        host::Settings settings;
+        bool hasKeys, isChanged;
+        const char *expected;
+    } cases[] = {
+        {{{"ID_ISAR5.PACBTI", "1"}}, true, false, "7"},
+        {{{"ID_ISAR5.PACBTI", "1"}}, true, true, "2"},
+        {{}, false, true, "9"}, // it does nothing
+        {{}, true, false, "1"}, // and there are no keys
+    };
+    for (const auto &[settings, hasKeys, isChanged, expected] : cases) {
         VectorProgram program;
         program.handler(6, 0x600, [&] { program.exitWithCause(2); });
         program.write(MProfileProgram::handlerControl, 7 << 16);
         program.mov(0, 0x12345678);
-        program.msr(firstKey, 0);
+        if (hasKeys)
+            program.msr(firstKey, 0);
         program.mov(0, 1 << 6);
         program.msr(control, 0);
         program.mov(12, 0);
@@ -586,8 +596,7 @@ TEST(MProfileVectors, CheckReturnAddresses)
         program.word(0xF3AF802D); // aut r12, lr, sp
         program.code({0x2007, 0x2C00, 0xBF08, 0x2009}); // movs r0, #7; cmp r4, #0; it eq; moveq r0, #9
         program.exit(0);
-        EXPECT_EQ(program.run("QOR_Lobrin", signs), isChanged ? "2" : "7");
-        EXPECT_EQ(program.run("QOR_Lobrin"), "9");
+        EXPECT_EQ(program.run("QOR_Lobrin", settings), expected);
     }
 }
 

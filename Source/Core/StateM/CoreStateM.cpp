@@ -80,6 +80,7 @@ CoreStateContext *CoreStateM::getTranslationContext()
 void CoreStateM::reset(bool enableFp, bool clearCount)
 {
     protection = memory->getPMSAInterfaceM();
+    memory->setBigEndian(settings.isBigEndian);
     exceptions.onNegativePriority = [this] {
         for (const msecurity::State state : msecurity::states)
             protection->setNegativePriority(state, exceptions.isPriorityNegative(state));
@@ -100,6 +101,11 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         banked[state] = {.vectorTable = vectorTableAfterReset[state]};
         writeConfiguration(state, configuration);
     }
+    if (settings.enablesFloatingPoint && features.hasFloatingPoint()) {
+        constexpr std::uint32_t everybody = 0xF << 20, nonSecureToo = 3 << 10;
+        banked[msecurity::Secure].coprocessorAccess = banked[msecurity::NonSecure].coprocessorAccess = everybody;
+        registers.nonSecureCoprocessors = nonSecureToo;
+    }
     for (FloatingPointRegisters &bank : floatingPoint)
         bank = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0, .defaultStatus = vectors ? VectorUnit::NoTail : 0u};
     if (features.hasSecurityExtension && features.hasFloatingPoint())
@@ -109,17 +115,22 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     if (controlSpace)
         controlSpace->reset();
     exceptions.reset();
+    if (features.hasSecurityExtension && settings.nonSecureHandlesFaults)
+        exceptions.letNonSecureHandleFaults(true);
     debug->reset();
     instrumentation->reset();
 
-    exceptionNumber = sleepingReturn = 0;
+    setExceptionNumber(0);
+    sleepingReturn = 0;
     control[msecurity::Secure] = control[msecurity::NonSecure] = 0;
     securityState = msecurity::Secure;
+    portsM.nonSecure.drive(false);
     itWord = 0;
-    setNZCV(0);
+    setNZCV(settings.flags);
     cpsrWord = t32Bit;
     illegalState = false;
-    r[13] = 0; // it is one of them
+    std::fill_n(r, 13, settings.generalRegisters);
+    r[13] = 0; // it is one of the stack pointers
     std::ranges::fill(stackPointers, 0);
     std::ranges::fill(stackLimits, 0);
     selectStackPointer();
@@ -153,7 +164,7 @@ void CoreStateM::fetchResetVectors()
     std::uint32_t top = 0, start = 0;
     if ((!stackPointerGiven && !readVector(0, top)) || (!pcGiven && !readVector(mexception::Reset, start))) {
         exceptions.setActive(mexception::HardFault, true);
-        exceptionNumber = mexception::HardFault;
+        setExceptionNumber(mexception::HardFault);
         return enterLockup(lockupAddress());
     }
     if (!stackPointerGiven)
@@ -172,6 +183,12 @@ void CoreStateM::setResetInput(bool asserted)
     resetHeld = asserted;
     resetPending |= asserted;
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    wakeScheduler();
+}
+
+void CoreStateM::setWaiting(bool waits)
+{
+    waitsAfterReset = waits;
     wakeScheduler();
 }
 
@@ -251,9 +268,16 @@ void CoreStateM::setSecurityState(msecurity::State state)
 {
     if (std::exchange(securityState, state) == state)
         return;
+    portsM.nonSecure.drive(state == msecurity::NonSecure);
     selectStackPointer();
     updatePrivilege();
     debug->updateStepping();
+}
+
+void CoreStateM::setExceptionNumber(std::uint32_t number)
+{
+    exceptionNumber = number;
+    portsM.exceptionNumber.drive(number);
 }
 
 // --- Registers of one security state
@@ -468,7 +492,7 @@ void CoreStateM::DeferredWrites::run()
     if (!std::exchange(clearsActive, false))
         return;
     core.exceptions.clearAllActive();
-    core.exceptionNumber = 0;
+    core.setExceptionNumber(0);
     core.selectStackPointer();
     core.updatePrivilege();
 }
@@ -561,6 +585,10 @@ bool CoreStateM::runUntilStop()
     }
     if (getRunState() == CoreRunState::InReset)
         setRunState(CoreRunState::Running);
+    if (vectorsPending && waitsAfterReset) {
+        scheduler->sleepUntilWoken();
+        return false;
+    }
     if (vectorsPending)
         fetchResetVectors();
 

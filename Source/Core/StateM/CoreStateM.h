@@ -3,6 +3,7 @@
 #include "Bus/RegisterFrame.h"
 #include "Core/State/CoreState.h"
 #include "Core/StateM/ExceptionStateM.h"
+#include "Core/StateM/MProfileSettings.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ValuePort.h"
 
@@ -23,6 +24,8 @@ struct CoreStateMPorts {
     kq::Signal sleepDeep;
     kq::Signal systemResetRequest; // while software asks for a reset
     kq::ValuePort floatingPointExceptions; // their flags, as in FPSCR
+    kq::ValuePort exceptionNumber;         // of the current one, or 0
+    kq::Signal nonSecure;                  // the current state
 };
 
 // State of an M-profile core: two stack pointers, exceptions that save and restore registers by themselves, and the
@@ -48,6 +51,7 @@ public:
 
     ExceptionStateM exceptions;
     CoreStateMPorts portsM;
+    MProfileSettings settings;
     SystemControlSpace *controlSpace = nullptr; // which is reset with the core
     const std::unique_ptr<DebugUnitM> debug;
     const std::unique_ptr<InstrumentationTraceM> instrumentation;
@@ -177,6 +181,7 @@ public:
     void requestLocalReset();
     std::uint32_t getExceptionNumber() const { return exceptionNumber; }
     msecurity::State getSecurityState() const { return securityState; }
+    void setSecurityState(msecurity::State state);
     bool isSecure() const { return features.hasSecurityExtension && securityState == msecurity::Secure; }
     bool isLockedUp() const { return lockedUp; }
     bool isFloatingPointActive() const { return floatingPointActive; }
@@ -191,6 +196,8 @@ public:
     void signalAsyncAbort() override;
     void setFloatingPointDisabled(bool disabled);
     std::array<std::uint32_t, 2> vectorTableAfterReset; // of each state
+    // After a reset the core doesn't begin as long as it has to wait.
+    void setWaiting(bool waits);
 
     // The exceptions, their masks or their priorities have changed: one may have to be taken, or end a wait.
     void updatePendingException();
@@ -346,7 +353,7 @@ private:
     void selectStackPointer();
     bool isPrivilegedIn(msecurity::State state, bool isHandler) const { return isHandler || !(control[state] & Unprivileged); }
     void updatePrivilege();
-    void setSecurityState(msecurity::State state);
+    void setExceptionNumber(std::uint32_t number);
     // Something is pending that ends a wait, even if PRIMASK keeps the core from taking it.
     bool hasWakingException() const;
     std::uint32_t readBankedRegister(std::uint32_t number, msecurity::State state);
@@ -375,6 +382,7 @@ private:
     bool lockedUp = false;
     bool resetHeld = false;
     bool resetPending = false;
+    bool waitsAfterReset = false;
     bool vectorsPending = false; // the core starts with what the vector table says, but for what a debugger has written
     bool stackPointerGiven = false, pcGiven = false;
     MemoryPMSAInterfaceM *protection = nullptr;

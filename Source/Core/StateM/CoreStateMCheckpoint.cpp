@@ -64,6 +64,10 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     if (features.hasFloatingPoint())
         serializeFloatingPoint(serializer);
     arrayField(serializer, "initvtor", vectorTableAfterReset);
+    serializer.field("big_endian_after_reset", &settings.isBigEndian);
+    serializer.field("waits_after_reset", &waitsAfterReset);
+    bool isBigEndian = memory->isBigEndian();
+    serializer.field("big_endian", &isBigEndian);
     debug->serialize(serializer);
     instrumentation->serialize(serializer);
     serializeBaseState(serializer);
@@ -81,6 +85,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
 
     constexpr std::uint32_t numberBits = 0x1FF;
     exceptionNumber = programStatus & numberBits;
+    memory->setBigEndian(isBigEndian);
     activeStack = stackOf(securityState, isHandlerMode());
     r[13] = stackPointers[activeStack];
     writeRegisterByIndex(IndexXpsr, programStatus);
@@ -162,6 +167,7 @@ void ExceptionStateM::serialize(SerializationInterface &serializer)
 void SystemControlSpace::serialize(SerializationInterface &serializer)
 {
     serializer.field("reset_requested", &resetRequested);
+    serializer.field("locks", &locks);
     serializer.field("reset_is_secure", &resetIsSecure);
     serializer.field("counts_cycles", &countsCycles);
     serializer.field("cycle_offset", &cycleOffset);

@@ -318,6 +318,8 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
     const std::uint32_t address = banked[target].vectorTable | numberOf(exception) * 4;
     using VectorRead = MemoryPMSAInterfaceM::VectorRead;
     const VectorRead result = protection->readVector(address, target, value);
+    if (memory->isBigEndian())
+        value = __builtin_bswap32(value);
     traces->fire(CoreTrace::ExceptionVectorFetch, coreNumber, address, value, result == VectorRead::Done);
     if (result == VectorRead::Refused) {
         banked[Secure].faultStatus |= InstructionBus | BusAddressValid;
@@ -350,12 +352,13 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
             return takeHandler(hardFault, returnCode, true);
         }
     }
-    exceptionNumber = numberOf(exception);
+    setExceptionNumber(numberOf(exception));
     exceptions.setPending(exception, false);
     exceptions.setActive(exception, true);
     itWord = 0;
     if (vectors)
         vectors->setProgress(0, 0);
+    portsM.nonSecure.drive(target == msecurity::NonSecure);
     securityState = target;
     control[target] &= ~UseProcessStack; // the handler's stack is the main one
     floatingPointActive = secureFloatingPoint = false;
@@ -528,7 +531,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     stackPointer(stack) = frame + FrameWords * 4 + (hasFloatingPoint ? floatingPointFrameSize(savesAll) : 0) + (wasRealigned ? 4 : 0);
     floatingPointActive = hasFloatingPoint;
     secureFloatingPoint = isSecure() && features.hasFloatingPoint() && status & secureFloatingPointInUse;
-    exceptionNumber = number;
+    setExceptionNumber(number);
     selectStackPointer();
     updatePrivilege();
     writeRegisterByIndex(IndexXpsr, status);

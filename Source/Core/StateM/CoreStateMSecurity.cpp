@@ -47,7 +47,7 @@ void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress
         }
         r[14] = functionReturn;
         if (isHandlerMode())
-            exceptionNumber = hiddenException;
+            setExceptionNumber(hiddenException);
     }
     secureFloatingPoint = false;
     setPC(target);
@@ -71,7 +71,7 @@ void CoreStateM::returnFromFunction()
         return raise(fault, address);
     }
     r[13] += 8;
-    exceptionNumber = number;
+    setExceptionNumber(number);
     secureFloatingPoint = features.hasFloatingPoint() && words[1] & secureFloatingPointInUse;
     updateCoprocessorAccessSummary();
     itWord = 0;

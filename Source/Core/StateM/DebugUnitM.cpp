@@ -20,7 +20,7 @@ namespace {
 // DHCSR. Whoever writes gives the key, and reads the status there.
 enum HaltingControl : std::uint32_t {
     HaltingEnabled = 1 << 0, HaltRequested = 1 << 1, StepRequested = 1 << 2, InterruptsMasked = 1 << 3, StallImprecise = 1 << 5,
-    RegisterReady = 1 << 16, IsHalted = 1 << 17, IsSleeping = 1 << 18, IsLockedUp = 1 << 19, SecureAllowed = 1 << 20, HasRetired = 1 << 24, HasReset = 1 << 25,
+    RegisterReady = 1 << 16, IsHalted = 1 << 17, IsSleeping = 1 << 18, IsLockedUp = 1 << 19, SecureAllowed = 1 << 20, HasRetired = 1 << 24, HasReset = 1 << 25, WentOn = 1 << 26,
 };
 constexpr std::uint32_t haltingKey = 0xA05F;
 
@@ -37,6 +37,9 @@ enum AuthenticationControl : std::uint32_t { SelectsSecure = 1 << 0, SecureEnabl
 
 // DSCSR: the state whose registers a debugger sees
 enum SecurityControl : std::uint32_t { SelectsBank = 1 << 0, SecureBank = 1 << 1, CurrentIsSecure = 1 << 16, KeepsCurrent = 1 << 17 };
+
+// DSCEMCR: bits that set what DEMCR shows, and others that clear it
+enum MonitorChange : std::uint32_t { SetPending = 1 << 1, SetRequest = 1 << 3, ClearPending = 1 << 17, ClearRequest = 1 << 19 };
 
 // Comparators of version 8 say with MATCH what they compare; before, the lowest bits say it in another way.
 constexpr std::uint32_t matched = 1 << 24, actionIsEvent = 1 << 4;
@@ -69,7 +72,10 @@ DebugUnitM::DebugUnitM(CoreStateM &core)
 {
     ports.enable.setValue.addBehaviour<&DebugUnitM::onEnable>(this);
     ports.enableSecure.setValue.addBehaviour<&DebugUnitM::onSecureEnable>(this);
+    ports.enableNonInvasive.setValue.addBehaviour<&DebugUnitM::onNonInvasive>(this);
+    ports.enableSecureNonInvasive.setValue.addBehaviour<&DebugUnitM::onSecureNonInvasive>(this);
     ports.request.setValue.addBehaviour<&DebugUnitM::onRequest>(this);
+    ports.restart.setValue.addBehaviour<&DebugUnitM::onRestart>(this);
 }
 
 void DebugUnitM::configure(const Configuration &newConfiguration)
@@ -86,7 +92,8 @@ void DebugUnitM::reset()
     control &= HaltingEnabled;
     core.registers.debugControl = 0;
     wasReset = true;
-    hasExecuted = breaksEnabled = false;
+    hasExecuted = wentOn = breaksEnabled = false;
+    setRestarted(true);
     transferred = bankSelection = 0;
     for (Watch &watch : watches) {
         watch.function = 0;
@@ -139,6 +146,35 @@ void DebugUnitM::onSecureEnable(kq::Signal::State level)
     secureEnabled = level == kq::Signal::Set;
     updateMonitorTarget();
     updateStepping();
+}
+
+void DebugUnitM::onNonInvasive(kq::Signal::State level)
+{
+    nonInvasiveEnabled = level == kq::Signal::Set;
+}
+
+void DebugUnitM::onSecureNonInvasive(kq::Signal::State level)
+{
+    secureNonInvasiveEnabled = level == kq::Signal::Set;
+}
+
+void DebugUnitM::setRestarted(bool on)
+{
+    hasRestarted = on;
+    ports.restarted.drive(on);
+}
+
+void DebugUnitM::onRestart(kq::Signal::State level)
+{
+    const bool isSet = level == kq::Signal::Set;
+    if (isSet && halted && hasRestarted) {
+        wentOn = true;
+        setRestarted(false);
+    } else if (!isSet && !hasRestarted) {
+        control &= ~HaltRequested;
+        resume();
+        setRestarted(true);
+    }
 }
 
 void DebugUnitM::onRequest(kq::Signal::State level)
@@ -242,12 +278,13 @@ std::uint64_t DebugUnitM::readHaltingControl(const Access &access)
         {core.features.hasSecurityExtension && enabled && isSecureAllowed(), SecureAllowed},
         {!halted || hasExecuted, HasRetired},
         {wasReset, HasReset},
+        {wentOn && core.features.isV8MProfile(), WentOn},
     };
     std::uint32_t value = control;
     for (const auto &[holds, bit] : status)
         value |= holds ? bit : 0;
     if (!access.isDebugger)
-        wasReset = hasExecuted = false;
+        wasReset = hasExecuted = wentOn = false;
     return value;
 }
 
@@ -258,6 +295,7 @@ void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
     if (value >> 16 != haltingKey)
         return;
     const std::uint32_t mask = writable | (access.isDebugger ? +HaltingEnabled : 0);
+    wentOn |= control & HaltRequested && !(value & HaltRequested);
     control = (control & ~mask) | (value & mask);
     const bool wantsHalt = control & HaltingEnabled && control & HaltRequested;
     if (halted && !wantsHalt)
@@ -272,7 +310,7 @@ void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
 void DebugUnitM::transferRegister(std::uint64_t selector)
 {
     constexpr std::uint64_t isWrite = 1 << 16;
-    constexpr std::uint32_t masksAndControl = 20, firstBanked = 0x18, floatingPointStatus = 0x21, firstFloatingPoint = 0x40;
+    constexpr std::uint32_t masksAndControl = 20, firstBanked = 0x18, floatingPointStatus = 0x21, masksOfSecure = 0x22, masksOfNonSecure = 0x23, firstFloatingPoint = 0x40;
     const auto number = static_cast<std::uint32_t>(selector & 0x7F);
     if (!halted)
         return;
@@ -288,9 +326,10 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
         transfer(number, 0, 32);
     } else if (number == 17 || number == 18) {
         transfer(CoreStateM::IndexMsp + number - 17 + offset, 0, 32);
-    } else if (number == masksAndControl) {
+    } else if (number == masksAndControl || (core.features.hasSecurityExtension && (number == masksOfSecure || number == masksOfNonSecure))) {
+        const std::uint32_t own = number == masksOfSecure ? 0 : number == masksOfNonSecure ? +CoreStateM::IndexOfNonSecure : offset;
         for (const std::uint32_t index : {CoreStateM::IndexPrimask, CoreStateM::IndexBasepri, CoreStateM::IndexFaultmask, CoreStateM::IndexControl})
-            transfer(index + offset, (index - CoreStateM::IndexPrimask) * 8, 8);
+            transfer(index + own, (index - CoreStateM::IndexPrimask) * 8, 8);
     } else if (number >= firstBanked && number < firstBanked + 8 && core.features.isV8MProfile()) {
         // MSP_NS, PSP_NS, MSP_S, PSP_S, then the limits of the Secure ones, and those of the others
         constexpr std::uint32_t ofOthers = CoreStateM::IndexOfNonSecure;
@@ -327,6 +366,17 @@ void DebugUnitM::writeMonitorControl(std::uint64_t value, const Access &access)
     updateStepping();
 }
 
+void DebugUnitM::changeMonitor(std::uint64_t value)
+{
+    std::uint32_t &monitor = core.registers.debugControl;
+    if (value & ClearRequest)
+        monitor &= ~MonitorRequest;
+    else if (value & SetRequest)
+        monitor |= MonitorRequest;
+    if (value & (SetPending | ClearPending))
+        core.exceptions.setPending(DebugMonitor, !(value & ClearPending));
+}
+
 // --- Authentication and security
 
 std::uint64_t DebugUnitM::readAuthenticationControl(const Access &access) const
@@ -347,8 +397,10 @@ void DebugUnitM::writeAuthenticationControl(std::uint64_t value, const Access &a
 std::uint64_t DebugUnitM::readAuthenticationStatus() const
 {
     constexpr std::uint32_t exists = 2;
-    const std::uint32_t own = exists | enabled, secure = core.features.hasSecurityExtension ? exists | (enabled && isSecureAllowed()) : 0;
-    return own | own << 2 | secure << 4 | secure << 6;
+    const bool canLook = enabled || nonInvasiveEnabled, canHaltSecure = enabled && isSecureAllowed();
+    const bool isSecureOpen = authentication & SelectsSecureNonInvasive ? authentication & SecureNonInvasiveEnabled : secureEnabled || secureNonInvasiveEnabled;
+    const std::uint32_t own = exists | enabled | (exists | canLook) << 2;
+    return own | (core.features.hasSecurityExtension ? (exists | canHaltSecure) << 4 | (exists | (canHaltSecure || (canLook && isSecureOpen))) << 6 : 0);
 }
 
 std::uint64_t DebugUnitM::readSecurityControl() const
@@ -362,6 +414,9 @@ void DebugUnitM::writeSecurityControl(std::uint64_t value, const Access &access)
     if (!access.isDebugger && !(enabled && isSecureAllowed()))
         return;
     bankSelection = value & (SelectsBank | SecureBank);
+    const msecurity::State chosen = value & CurrentIsSecure ? Secure : NonSecure;
+    if (halted && !(value & KeepsCurrent) && chosen != core.getSecurityState())
+        core.setSecurityState(chosen);
 }
 
 // --- Watchpoints
@@ -543,6 +598,10 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.field("dscsr", &bankSelection);
     serializer.field("dbgen", &enabled);
     serializer.field("spiden", &secureEnabled);
+    serializer.field("niden", &nonInvasiveEnabled);
+    serializer.field("spniden", &secureNonInvasiveEnabled);
+    serializer.field("restarted", &hasRestarted);
+    serializer.field("went_on", &wentOn);
     serializer.field("edbgrq", &requested);
     serializer.field("was_reset", &wasReset);
     serializer.field("has_executed", &hasExecuted);

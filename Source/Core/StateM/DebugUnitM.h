@@ -36,6 +36,8 @@ public:
     struct {
         kq::Signal enable, enableNonInvasive, enableSecure, enableSecureNonInvasive; // "dbgen", "niden", "spiden", "spniden"
         kq::Signal request, halted;                                                  // "edbgrq"
+        // Debuggers let several cores go on together: each is told so, and goes on when the signal ends.
+        kq::Signal restart, restarted; // "dbgrestart", "dbgrestarted"
     } ports;
 
     // --- Debug events, as DFSR reports them
@@ -65,6 +67,7 @@ public:
     void transferRegister(std::uint64_t selector); // DCRSR
     std::uint64_t readMonitorControl(const Access &access) const; // DEMCR
     void writeMonitorControl(std::uint64_t value, const Access &access);
+    void changeMonitor(std::uint64_t value); // DSCEMCR
     std::uint64_t readAuthenticationControl(const Access &access) const; // DAUTHCTRL
     void writeAuthenticationControl(std::uint64_t value, const Access &access);
     std::uint64_t readAuthenticationStatus() const;
@@ -104,7 +107,11 @@ private:
     void updateMonitorTarget();
     void onEnable(kq::Signal::State level);
     void onSecureEnable(kq::Signal::State level);
+    void onNonInvasive(kq::Signal::State level);
+    void onSecureNonInvasive(kq::Signal::State level);
     void onRequest(kq::Signal::State level);
+    void onRestart(kq::Signal::State level);
+    void setRestarted(bool on);
 
     void armWatch(Watch &watch);
     void armBreak(Break &breakpoint);
@@ -114,11 +121,13 @@ private:
     CoreStateM &core;
     Configuration configuration;
     bool enabled = true; // by the input
-    bool secureEnabled = false;
+    bool secureEnabled = true;
+    bool nonInvasiveEnabled = true, secureNonInvasiveEnabled = true;
     bool requested = false;
+    bool hasRestarted = true;
     bool halted = false;
     std::uint32_t control = 0;                  // DHCSR: what debuggers write
-    bool wasReset = true, hasExecuted = false; // since they last looked
+    bool wasReset = true, hasExecuted = false, wentOn = false; // since they last looked
     std::uint32_t authentication = 0;           // DAUTHCTRL
     std::uint32_t bankSelection = 0;            // DSCSR
     bool breaksEnabled = false;

@@ -44,6 +44,14 @@ ExceptionStateM::ExceptionStateM(const CoreFeatures &features, bool hasFaults)
     reset();
 }
 
+void ExceptionStateM::fixTarget(std::uint32_t number, msecurity::State state)
+{
+    if (Entry *entry = find(number)) {
+        entry->target = state;
+        entry->isTargetFixed = true;
+    }
+}
+
 void ExceptionStateM::reset()
 {
     pending.clear();
@@ -54,7 +62,7 @@ void ExceptionStateM::reset()
         entry.pending = entry.active = false;
         entry.enabled = entry.exists && number < FirstInterrupt && alwaysEnabled >> number & 1;
         entry.priority = number == Reset ? -3 : number == Nmi ? -2 : number == HardFault ? -1 : 0;
-        if (index < exceptionCount)
+        if (index < exceptionCount && !entry.isTargetFixed)
             entry.target = Secure;
         if (entry.inputAsserted)
             setPending(number, true);
@@ -91,7 +99,7 @@ ExceptionStateM::Entry *ExceptionStateM::find(std::uint32_t exception)
 
 void ExceptionStateM::setTarget(std::uint32_t number, msecurity::State state)
 {
-    if (Entry *entry = find(number))
+    if (Entry *entry = find(number); entry && !entry->isTargetFixed)
         entry->target = state;
     refresh();
 }

@@ -58,6 +58,8 @@ public:
     msecurity::State getTarget(std::uint32_t exception) const { return at(exception).target; }
     // Only of interrupts, and of a SysTick that is there only once.
     void setTarget(std::uint32_t number, msecurity::State state);
+    // For good
+    void fixTarget(std::uint32_t number, msecurity::State state);
 
     // --- One exception. What doesn't exist ignores writes and reads as inactive.
     bool isEnabled(std::uint32_t exception) const { return at(exception).enabled; }
@@ -121,6 +123,7 @@ private:
         bool inputAsserted = false;
         std::int16_t priority = 0;
         msecurity::State target = msecurity::Secure;
+        bool isTargetFixed = false;
     };
     struct Masks {
         std::uint32_t grouping = 0;

@@ -14,6 +14,7 @@ SysTickTimer::SysTickTimer(CoreStateM &core, std::uint32_t exception, const std:
     , exception(exception)
     , coreCounter(instanceName + ".SysTickClock", context)
     , referenceCounter(instanceName + ".SysTickRefClock", context)
+    , calibration(core.settings.tickCalibration[(exception & mexception::ofNonSecure) != 0])
 {
     coreCounter.port.signalUpdate.addBehaviour<&SysTickTimer::update>(this);
     referenceCounter.port.signalUpdate.addBehaviour<&SysTickTimer::update>(this);

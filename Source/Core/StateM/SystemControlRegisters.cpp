@@ -215,6 +215,8 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xEDF4, "DCRSR", nullptr, set<&DebugUnitM::transferRegister>, {.exists = withDebug, .description = "Debug Core Register Select Register"}},
         {0xEDF8, "DCRDR", get<&DebugUnitM::transferred>, set<&DebugUnitM::transferred>,
          {.exists = withDebug, .description = "Debug Core Register Data Register"}},
+        {0xEE00, "DSCEMCR", nullptr, set<&DebugUnitM::changeMonitor>,
+         {.merging = Merging::Zero, .exists = mainline8, .description = "Debug Set Clear Exception and Monitor Control Register"}},
         {0xEE04, "DAUTHCTRL", get<&DebugUnitM::readAuthenticationControl>, set<&DebugUnitM::writeAuthenticationControl>,
          {.exists = mainline8, .description = "Debug Authentication Control Register"}},
         {0xEE08, "DSCSR", get<&DebugUnitM::readSecurityControl>, set<&DebugUnitM::writeSecurityControl>,

@@ -7,6 +7,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 
+#include <algorithm>
 #include <utility>
 
 using namespace mexception;
@@ -26,6 +27,16 @@ constexpr Bit enabledBits[] = {{19, SecureFault}, {18, UsageFault}, {17, BusFaul
 constexpr Bit pendingBits[] = {{20, SecureFault}, {15, SvCall}, {14, BusFault}, {13, MemManage}, {12, UsageFault}};
 constexpr Bit activeBits[] = {{11, SysTick},    {10, PendSv},   {8, DebugMonitor}, {7, SvCall},
                               {4, SecureFault}, {3, UsageFault}, {1, BusFault},     {0, MemManage}};
+// What the platform can lock, and the locks for each state
+constexpr struct {
+    std::uint32_t first, last;
+    MProfileSettings::Lock locks[2];
+} lockedRegisters[] = {
+    {0xED08, 0xED0B, {MProfileSettings::SecureVectorTable, MProfileSettings::NonSecureVectorTable}},
+    {0xED94, 0xEDC7, {MProfileSettings::SecureProtectionUnit, MProfileSettings::NonSecureProtectionUnit}},
+    {0xEDD0, 0xEDE3, {MProfileSettings::AttributionUnit, MProfileSettings::AttributionUnit}},
+};
+
 // From version 8 on
 constexpr std::uint32_t hardFaultPending = 1 << 21, nmiActive = 1 << 5, hardFaultActive = 1 << 2;
 
@@ -35,6 +46,7 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &p
     : core(core)
     , protection(protection)
     , timers{timer, nonSecureTimer}
+    , locks(core.settings.locks)
 {
 }
 
@@ -47,7 +59,18 @@ void SystemControlSpace::reset()
             timer->reset();
 }
 
+void SystemControlSpace::setLock(MProfileSettings::Lock lock, bool isSet)
+{
+    locks = (locks & ~(1u << lock)) | std::uint32_t{isSet} << lock;
+}
+
 // --- Accesses
+
+bool SystemControlSpace::isLocked(std::uint32_t offset, msecurity::State state) const
+{
+    const auto found = std::ranges::find_if(lockedRegisters, [&](const auto &row) { return offset >= row.first && offset <= row.last; });
+    return found != std::end(lockedRegisters) && locks >> found->locks[core.features.hasSecurityExtension ? state : Secure] & 1;
+}
 
 bool SystemControlSpace::enterView(std::uint32_t &offset, msecurity::State &state) const
 {
@@ -89,7 +112,7 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     const bool mayTrigger = offset == softwareTrigger && core.banked[state].configuration & CoreStateM::UserSetPending;
     if (source == Source::Unprivileged && !mayTrigger && !isPort(offset))
         return false;
-    if (!isThere)
+    if (!isThere || (source != Source::Debugger && isLocked(offset, state)))
         return true;
     frame.write(offset, bytes, value, accessOf(source, state));
     if (offset >= firstProtection && offset < protectionEnd)
@@ -278,7 +301,7 @@ std::uint64_t SystemControlSpace::readResetControl(const Access &access) const
     const ExceptionStateM &exceptions = core.exceptions;
     const bool hasOneFaultHandler = exceptions.isNonSecureHandlingFaults() || (core.features.isV8MProfile() && !core.features.hasSecurityExtension);
     const std::uint32_t secureOnly = access.security == Secure ? exceptions.isSecurePrioritized() << 14 | resetIsSecure << 3 : 0;
-    return (core.features.architectureVersion > 60 ? keyStatus : 0) | (core.isMainline() ? exceptions.getPriorityGrouping(stateOf(access)) << 8 : 0)
+    return (core.features.architectureVersion > 60 ? keyStatus : 0) | core.memory->isBigEndian() << 15 | (core.isMainline() ? exceptions.getPriorityGrouping(stateOf(access)) << 8 : 0)
         | hasOneFaultHandler << 13 | secureOnly | resetRequested << 2;
 }
 
@@ -288,8 +311,11 @@ void SystemControlSpace::writeResetControl(std::uint64_t value, const Access &ac
     if (value >> 16 != key)
         return;
     if (core.features.hasSecurityExtension && access.security == Secure) {
-        core.exceptions.prioritizeSecure(value >> 14 & 1);
-        core.exceptions.letNonSecureHandleFaults(value >> 13 & 1);
+        const bool isOpen = access.isDebugger || !(locks >> MProfileSettings::SecureVectorTable & 1);
+        if (isOpen && core.settings.canPrioritizeSecure)
+            core.exceptions.prioritizeSecure(value >> 14 & 1);
+        if (isOpen && core.settings.canChooseFaultHandler)
+            core.exceptions.letNonSecureHandleFaults(value >> 13 & 1);
         resetIsSecure = value >> 3 & 1;
     }
     if (core.isMainline())

@@ -26,6 +26,8 @@ public:
     SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &protection, SysTickTimer *timer, SysTickTimer *nonSecureTimer);
 
     void reset();
+    // Whether software can change some registers
+    void setLock(MProfileSettings::Lock lock, bool isSet);
 
     enum class Source { Privileged, Unprivileged, Debugger };
     // 1, 2 or 4 bytes at an offset from the base. False when the core may not do that.
@@ -47,6 +49,7 @@ private:
 
     static Access accessOf(Source source, msecurity::State state);
     bool isPort(std::uint32_t offset) const;
+    bool isLocked(std::uint32_t offset, msecurity::State state) const;
     // Where the access leads in the view of which state; false when that is hidden.
     bool enterView(std::uint32_t &offset, msecurity::State &state) const;
 
@@ -113,6 +116,7 @@ private:
     CoreStateM &core;
     MemoryPMSAInterfaceM &protection;
     SysTickTimer *const timers[2];
+    std::uint32_t locks;
     bool resetRequested = false;
     bool resetIsSecure = false;      // the Non-secure state can't ask for one
     bool countsCycles = false;

@@ -22,6 +22,10 @@ extern const std::span<const ModelRecord> version6Models, version7Models, versio
 constexpr std::uint32_t vectorTableMask = 0xFFFFFF80;
 
 extern const std::span<const ParameterRow> everyCoreRows;
+extern const std::span<const ParameterRow> cacheWayRows;
+// Software finds them and can enable them. Sizes that no cache has are taken for the usual one.
+void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t instructionBytes);
+
 std::vector<ParameterRow> join(std::initializer_list<std::span<const ParameterRow>> tables, std::initializer_list<ParameterRow> own = {});
 
 // A port that the component has for models to name.
@@ -35,12 +39,27 @@ kq::Port &modelPort(QorSarnv7M &core, std::uint32_t index)
         return port;
 }
 
+// One that the core itself drives.
+template <auto member>
+kq::Port &corePort(QorSarnv7M &core, std::uint32_t)
+{
+    return core.getCorePorts().*member;
+}
+
+inline constexpr ParameterRow bigEndian = flag("BIGENDINIT", false, "Data are big-endian after a reset.");
+
 using MProfilePort = PortRow<QorSarnv7M>;
 using MProfilePorts = QorSarnv7M::ModelPorts;
 
 inline constexpr MProfilePort
     floatingPointSwitch[] = {{"fpudisable", 0, modelPort<&MProfilePorts::floatingPointDisable>}},
-    floatingPointFlags[] = {{"fpxxc", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getFloatingPointExceptions(); }}},
+    floatingPointFlags[] = {{"fpxxc", 0, corePort<&CoreStateMPorts::floatingPointExceptions>}},
+    // What the oldest of version 7 lack
+    waitAndObservation[] = {
+        {"cpuwait", 0, modelPort<&MProfilePorts::wait>},
+        {"niden", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getNonInvasiveDebug(); }},
+    },
+    auxiliaryFaults[] = {{"auxfault", 0, modelPort<&MProfilePorts::auxiliaryFaults>}},
     protectionSwitch[] = {{"mpudisable", 0, modelPort<&MProfilePorts::protectionDisable>}},
     portsBeforeVersion8[] = {
         {"intisr", MProfilePorts::interruptInputs, modelPort<&MProfilePorts::interrupts>},

@@ -4,6 +4,7 @@
 #include "Registry/ParameterCompletion.h"
 #include "Registry/ParameterGroups.h"
 
+#include <bit>
 #include <deque>
 
 static constexpr ParameterRow rows[] = {
@@ -22,6 +23,25 @@ static constexpr ParameterRow rows[] = {
     number("master_id", 0, 0, 0xFFFFFFFF, "By which the bus knows the core."),
 };
 const std::span<const ParameterRow> everyCoreRows = rows;
+
+static constexpr ParameterRow wayRows[] = {
+    number("dcache-ways", 4, 1, 64, "L1 D-cache ways (sets are implicit from size)"),
+    number("icache-ways", 2, 1, 64, "L1 I-cache ways (sets are implicit from size)"),
+};
+const std::span<const ParameterRow> cacheWayRows = wayRows;
+
+void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t instructionBytes)
+{
+    constexpr std::uint32_t oneLevel = 0x09000000, dataEnable = 1 << 16, instructionEnable = 1 << 17;
+    const auto usable = [](std::uint32_t bytes) { return !bytes || (std::has_single_bit(bytes) && bytes >= 0x1000 && bytes <= 0x10000) ? bytes : 0x8000; };
+    core.dataCacheBytes = usable(dataBytes);
+    core.instructionCacheBytes = usable(instructionBytes);
+    if (!dataBytes && !instructionBytes)
+        return;
+    core.features.cacheLevels = oneLevel | (dataBytes ? 2 : 0) | (instructionBytes ? 1 : 0);
+    core.features.cacheType = 0x8303C003;
+    core.features.configurationMask |= (dataBytes ? dataEnable : 0) | (instructionBytes ? instructionEnable : 0);
+}
 
 std::vector<ParameterRow> join(std::initializer_list<std::span<const ParameterRow>> tables, std::initializer_list<ParameterRow> own)
 {

@@ -5,6 +5,7 @@
 #include "Core/StateM/CoreStateM.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
+#include "Translator/UnpredictableDecodeModifier.h"
 
 #include <cstring>
 
@@ -16,10 +17,9 @@ enum MapperPort : std::uint32_t { ToBus, ToControlSpace };
 using Source = SystemControlSpace::Source;
 
 // Software finds it, but nothing is kept in it.
-CacheDescriptor describeCache(const kq::ParameterMap &parameters, const std::string &name, CacheDescriptor::Kind kind)
+CacheDescriptor describeCache(std::uint32_t bytes, std::uint32_t ways, CacheDescriptor::Kind kind)
 {
     constexpr std::uint32_t lineLengthCode = 3, lineBytes = 32;
-    const std::uint32_t bytes = parameters.getUint32(name + "-size"), ways = parameters.getUint32(name + "-ways");
     const std::uint32_t sets = bytes / (lineBytes * ways);
     if (!sets)
         return {};
@@ -55,6 +55,17 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     processor.createState();
     core = dynamic_cast<CoreStateM *>(&processor.getState());
     core->debug->configure(description.debug);
+    core->settings = description.settings;
+    for (std::uint32_t interrupt = 0; interrupt < features.interruptCount; ++interrupt)
+        for (const auto &[interrupts, state] : {std::pair(&MProfileSettings::secureInterrupts, msecurity::Secure), std::pair(&MProfileSettings::nonSecureInterrupts, msecurity::NonSecure)})
+            if ((description.settings.*interrupts)[interrupt / 32] >> interrupt % 32 & 1)
+                core->exceptions.fixTarget(mexception::FirstInterrupt + interrupt, state);
+    if (description.unpredictable) {
+        policy = std::make_unique<QORv8UnpredictablePolicy>(*description.unpredictable);
+        policy->warnings.includesVersion7 = true;
+        policy->getDecodeModifier()->vectorChoices = description.vectorChoices;
+        processor.setUnpredictablePolicy(policy.get());
+    }
     processor.createUnits(nullptr);
     memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreMemoryConfig(0));
     memory->refusedWrites = description.refusedWrites;
@@ -101,8 +112,8 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileDes
         configureFloatingPoint();
     if (profile.cacheLevels) {
         CoreCacheConfiguration &memoryConfiguration = getCoreMemoryConfig(0);
-        memoryConfiguration.dataCaches[0] = describeCache(parameters, "dcache", CacheDescriptor::Data);
-        memoryConfiguration.instructionCaches[0] = describeCache(parameters, "icache", CacheDescriptor::Instruction);
+        memoryConfiguration.dataCaches[0] = describeCache(description.dataCacheBytes, parameters.getUint32("dcache-ways"), CacheDescriptor::Data);
+        memoryConfiguration.instructionCaches[0] = describeCache(description.instructionCacheBytes, parameters.getUint32("icache-ways"), CacheDescriptor::Instruction);
     }
 }
 
@@ -189,9 +200,14 @@ qx::Tx_Result QorSarnv7M::write(const qx::WriteTransaction &transaction, bool is
 
 // --- Ports
 
-kq::ValuePort &QorSarnv7M::getFloatingPointExceptions()
+kq::Port &QorSarnv7M::getNonInvasiveDebug()
 {
-    return core->portsM.floatingPointExceptions;
+    return core->debug->ports.enableNonInvasive;
+}
+
+CoreStateMPorts &QorSarnv7M::getCorePorts()
+{
+    return core->portsM;
 }
 
 void QorSarnv7M::publishCommonPorts()
@@ -207,10 +223,14 @@ void QorSarnv7M::publishCommonPorts()
     publishPeerPort("dbgen", core->debug->ports.enable);
     publishPeerPort("edbgrq", core->debug->ports.request);
     publishPeerPort("halted", core->debug->ports.halted);
+    publishPeerPort("dbgrestart", core->debug->ports.restart);
+    publishPeerPort("dbgrestarted", core->debug->ports.restarted);
     publishPeerPort("currpri", core->exceptions.priorityPort);
     publishPeerPort("stclk", tickClock);
+    publishPeerPort("bigend", ports.bigEndian);
     if (getCoreFeatures(0).hasSecurityExtension) {
         publishPeerPort("spiden", core->debug->ports.enableSecure);
+        publishPeerPort("spniden", core->debug->ports.enableSecureNonInvasive);
         publishPeerPort("idau", memory->getAttributionUnit().getPlatform().port);
         publishPeerPort("idau_invalidate_region", attributionChange);
     }
@@ -230,7 +250,13 @@ void QorSarnv7M::connectPorts()
     powerOnReset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
     ports.floatingPointDisable.setValue.addBehaviour<&QorSarnv7M::onFloatingPointDisable>(this);
     ports.protectionDisable.setValue.addBehaviour<&QorSarnv7M::onProtectionDisable>(this);
-    ports.vectorTable.setValue.addBehaviour<&QorSarnv7M::onVectorTable>(this);
+    for (const msecurity::State state : msecurity::states)
+        ports.vectorTables[state].setValue.addOwnedBehaviour<&QorSarnv7M::onVectorTable>(this, std::uint32_t{state});
+    ports.wait.setValue.addBehaviour<&QorSarnv7M::onWait>(this);
+    ports.bigEndian.setValue.addBehaviour<&QorSarnv7M::onBigEndian>(this);
+    for (std::uint32_t lock = 0; lock < ports.locks.size(); ++lock)
+        ports.locks[lock].setValue.addOwnedBehaviour<&QorSarnv7M::onLock>(this, lock);
+    ports.auxiliaryFaults.setValue.addBehaviour<&QorSarnv7M::onAuxiliaryFaults>(this);
     attributionChange.setValue.addBehaviour<&QorSarnv7M::onAttributionChange>(this);
 }
 
@@ -285,7 +311,27 @@ void QorSarnv7M::onProtectionDisable(kq::Signal::State level)
     core->updateProtection();
 }
 
-void QorSarnv7M::onVectorTable(std::uint32_t address)
+void QorSarnv7M::onVectorTable(std::uint32_t state, std::uint32_t address)
 {
-    core->vectorTableAfterReset[msecurity::Secure] = address & getCoreFeatures(0).mProfile.vectorTableMask[msecurity::Secure];
+    core->vectorTableAfterReset[state] = address & getCoreFeatures(0).mProfile.vectorTableMask[state];
+}
+
+void QorSarnv7M::onWait(kq::Signal::State level)
+{
+    core->setWaiting(level == kq::Signal::Set);
+}
+
+void QorSarnv7M::onBigEndian(kq::Signal::State level)
+{
+    core->settings.isBigEndian = level == kq::Signal::Set;
+}
+
+void QorSarnv7M::onLock(std::uint32_t lock, kq::Signal::State level)
+{
+    controlSpace->setLock(static_cast<MProfileSettings::Lock>(lock), level == kq::Signal::Set);
+}
+
+void QorSarnv7M::onAuxiliaryFaults(std::uint32_t faults)
+{
+    core->registers.auxiliaryFaultStatus |= faults;
 }

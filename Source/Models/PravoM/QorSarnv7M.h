@@ -6,6 +6,7 @@
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Framework/ValuePort.h"
 #include "Memory/PMSA/BitBand.h"
 #include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
@@ -27,7 +28,11 @@ struct MProfileDescription {
     bool hasSecurityExtension = false;
     RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
     MProfileFeatures features{};
+    std::uint32_t dataCacheBytes = 0, instructionCacheBytes = 0;
     DebugUnitM::Configuration debug{};
+    MProfileSettings settings{};
+    std::optional<QORv8UnpredictableConfiguration> unpredictable{}; // none: instructions are executed as they are decoded
+    std::vector<std::uint8_t> vectorChoices{};                      // see UnpredictableDecodeModifier
     std::vector<std::span<const PortRow<QorSarnv7M>>> ports{}; // besides those that every core has
 };
 
@@ -47,11 +52,14 @@ public:
         static constexpr std::uint32_t interruptInputs = 496;
 
         std::array<kq::Signal, interruptInputs> interrupts;
-        kq::Signal nmi, reset, floatingPointDisable, protectionDisable;
-        kq::ValuePort vectorTable;         // where it is after a reset
+        kq::Signal nmi, reset, wait, floatingPointDisable, protectionDisable, bigEndian;
+        std::array<kq::Signal, MProfileSettings::LockCount> locks;
+        kq::ValuePort vectorTables[2];     // where those of each state are after a reset
         kq::ValuePort tickCalibrations[2]; // of the timers
+        kq::ValuePort auxiliaryFaults;
     } ports;
-    kq::ValuePort &getFloatingPointExceptions();
+    CoreStateMPorts &getCorePorts();
+    kq::Port &getNonInvasiveDebug();
 
 private:
     void configure(const kq::ParameterMap &parameters, const MProfileDescription &description);
@@ -76,7 +84,11 @@ private:
     void onAttributionChange(std::uint64_t range);
     void onFloatingPointDisable(kq::Signal::State level);
     void onProtectionDisable(kq::Signal::State level);
-    void onVectorTable(std::uint32_t address);
+    void onVectorTable(std::uint32_t state, std::uint32_t address);
+    void onWait(kq::Signal::State level);
+    void onBigEndian(kq::Signal::State level);
+    void onLock(std::uint32_t lock, kq::Signal::State level);
+    void onAuxiliaryFaults(std::uint32_t faults);
 
     qx::Bus busMaster;
     kq::Signal powerOnReset, sleeping;
@@ -84,6 +96,7 @@ private:
     kq::ValuePort64 attributionChange; // the platform's attribution
 
     CoreStateM *core = nullptr; // belongs to the only core
+    std::unique_ptr<UnpredictablePolicy> policy;
     std::unique_ptr<ZQ3_PMSA_PravoM> memory;
     std::optional<BitBand> bitBand;
     std::unique_ptr<SysTickTimer> timers[2]; // of each security state, where it has one

@@ -9,6 +9,7 @@ constexpr ParameterRow version6Rows[] = {
     number("BKPT", 4, 0, 4, "Breakpoints of the core."),
     number("WPT", 2, 0, 2, "Watchpoints of the core."),
     flag("SYST", true, "There is a system tick timer."),
+    bigEndian,
 };
 
 constexpr ParameterRow configurableRows[] = {
@@ -21,10 +22,11 @@ constexpr ParameterRow configurableRows[] = {
 
 MProfileDescription odmar(const kq::ParameterMap &parameters)
 {
-    MProfileDescription core{.architectureVersion = 60, .ports = {portsBeforeVersion8}};
+    MProfileDescription core{.architectureVersion = 60, .ports = {portsBeforeVersion8, waitAndObservation}};
     core.features.cpuid = 0x410CC200;
     core.features.interruptCount = parameters.getUint32("NUM_IRQ");
     core.features.hasSysTick = parameters.getBool("SYST");
+    core.settings.isBigEndian = parameters.getBool(bigEndian.name);
     core.features.hasUnprivileged = false;
     core.features.auxiliaryControlMask = 5;
     core.features.peripheralId = 0xBB000;

@@ -1,4 +1,5 @@
 #include "Models/PravoM/ModelRecord.h"
+#include "Models/PravoM/UnpredictableChoices.h"
 
 #include "Framework/ParameterMap.h"
 
@@ -10,6 +11,7 @@ constexpr ParameterRow version7Rows[] = {
 };
 
 constexpr ParameterRow smallRows[] = {
+    bigEndian,
     number("NUM_MPU_REGION", 8, 0, 8, "Regions of the memory protection unit."),
     flag("BB_PRESENT", true, "Bits of SRAM and peripherals can be accessed as words."),
     number("TRACE_LVL", 1, 0, 2, "0: No trace; 1: The core sends text and numbers to trace tools; 2: and its instructions"),
@@ -27,15 +29,14 @@ constexpr ParameterRow ovratRows[] = {
     number("DBGLVL", 1, 0, 1, "0: 2 DWT, 4 FPB; 1: 4 DWT, 8 FPB comparators"),
     flag("TRC", true, "The core sends text and numbers to trace tools."),
     number("dcache-size", 32768, 0, 0x100000, "Bytes of the data cache."),
-    number("dcache-ways", 4, 1, 64, "Ways of the data cache."),
     number("icache-size", 32768, 0, 0x100000, "Bytes of the instruction cache."),
-    number("icache-ways", 2, 1, 64, "Ways of the instruction cache."),
 };
 
 MProfileDescription version7(const kq::ParameterMap &parameters, std::uint32_t cpuid)
 {
-    MProfileDescription core{.architectureVersion = 70, .ports = {portsBeforeVersion8}};
+    MProfileDescription core{.architectureVersion = 70, .ports = {portsBeforeVersion8, auxiliaryFaults}};
     MProfileFeatures &features = core.features;
+    core.settings.isBigEndian = parameters.getBool(bigEndian.name);
     features.cpuid = cpuid;
     features.interruptCount = parameters.getUint32("NUM_IRQ");
     features.priorityBits = parameters.getUint32("LVL_WIDTH");
@@ -103,24 +104,21 @@ MProfileDescription puvel(const kq::ParameterMap &parameters)
 
 MProfileDescription ovrat(const kq::ParameterMap &parameters)
 {
-    static constexpr MProfilePort vectorTableInput[] = {{"initvtor", 0, modelPort<&MProfilePorts::vectorTable>}};
-    constexpr std::uint32_t branchPrediction = 1 << 18, dataCacheEnable = 1 << 16, instructionCacheEnable = 1 << 17;
+    static constexpr MProfilePort vectorTableInput[] = {{"initvtor", 0, modelPort<&MProfilePorts::vectorTables>}};
+    constexpr std::uint32_t branchPrediction = 1 << 18;
     MProfileDescription core = version7(parameters, 0x411FC272);
     MProfileFeatures &features = core.features;
-    core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch, vectorTableInput});
+    core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch, vectorTableInput, waitAndObservation});
     core.refusedWrites = RefusedWrites::Late;
     addCalculations(features, parameters.getBool("dovo-present") ? 5 : 0);
     features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("DP_FLOAT");
     features.featureRegisters[10] = 0x20232231;
     features.vectorTable[0] = parameters.getUint32("INITVTOR") & vectorTableMask;
-    const bool hasDataCache = parameters.getUint32("dcache-size"), hasInstructionCache = parameters.getUint32("icache-size");
-    if (hasDataCache || hasInstructionCache) {
-        features.cacheLevels = 0x09000000 | hasDataCache << 1 | hasInstructionCache;
-        features.cacheType = 0x8303C003;
-    }
     features.auxiliaryControlMask = 0x1FFFEC04;
     features.configuration = branchPrediction;
-    features.configurationMask = 0x11B | (hasDataCache ? dataCacheEnable : 0) | (hasInstructionCache ? instructionCacheEnable : 0);
+    features.configurationMask = 0x11B;
+    addCaches(core, parameters.getUint32("dcache-size"), parameters.getUint32("icache-size"));
+    core.unpredictable = chooseDecoding(FixedBitsMatter | EmptyListsAreUndefined | StoredBasesAreUndefined | EmptyFieldsAreUndefined | OverlapsAreUndefined | InvalidItIsUndefined, "");
     features.pushOrder = MProfileFeatures::Upwards;
 
     const bool hasAllComparators = parameters.getUint32("DBGLVL");
@@ -144,7 +142,7 @@ std::vector<ParameterRow> rowsOfOskel()
 
 std::vector<ParameterRow> rowsOfOvrat()
 {
-    return join({everyCoreRows, ovratRows});
+    return join({everyCoreRows, ovratRows, cacheWayRows}, {bigEndian});
 }
 
 constexpr ModelRecord records[] = {

@@ -1,4 +1,5 @@
 #include "Models/PravoM/ModelRecord.h"
+#include "Models/PravoM/UnpredictableChoices.h"
 
 #include "Framework/ParameterMap.h"
 
@@ -27,6 +28,13 @@ constexpr ParameterRow mainlineRows[] = {
     flag("ITM", true, "The core sends text and numbers to trace tools."),
 };
 
+constexpr ParameterRow mainlineResetRows[] = {
+    flag("dovo-enable_at_reset", false, "Enable Dovo in CPACR, CPPWR, NSACR at reset. Warning: Qor recommends going through the implementation's suggested Dovo power-up sequence!"),
+    flag("LOCK_SAU", false, "Software can't change the security attribution unit."),
+    flag("LOCK_S_MPU", false, "Software can't change the Secure memory protection unit."),
+    flag("LOCK_NS_MPU", false, "Software can't change the Non-secure memory protection unit."),
+};
+
 constexpr ParameterRow version8_0Rows[] = {
     flag("SAU_CTRL.ENABLE", false, "The security attribution unit is enabled after a reset."),
     flag("SAU_CTRL.ALLNS", false, "While it isn't enabled, all memory is Non-secure after a reset."),
@@ -36,18 +44,37 @@ constexpr ParameterRow version8_0Rows[] = {
 constexpr ParameterRow mainline8_0Rows[] = {
     flag("DSP", true, "The core has the DSP extension."),
     number("DBGLVL", 2, 0, 2, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB comparators"),
+    bigEndian,
 };
 
-constexpr ParameterRow loopAndBeatRows[] = {
+constexpr ParameterRow version8_1Rows[] = {
+    text("mve_unpred_config_json",
+         R"('[["CLEAR_IT","VPNOT_T1","InITBlock"],["OK","VMINNMV_f_T2","Rda==11x1"],["OK","VDDUP","curOffset MOD imm32 != 0"],)"
+         R"(["OK","VDDUP","bufSize   MOD imm32 != 0"],["OK","VDDUP","curOffset >= bufSize    "]]')",
+         "A JSON array of arrays of the form  [unpred_result, instr, cond] forunpredictable configruation for MVE. Either instr or cond may be omitted. "
+         "The first match wins. Use 'list' to show the available options"),
+    text("unpred_config_json_file", "", "Path to the unpredictable configuration file in JSON format"),
     number("ID_ISAR0.CmpBranch", 3, 1, 3, "2 or more: The core has loops that cost no branches."),
     number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4)."),
 };
+
+constexpr std::uint32_t branchPrediction = 1 << 18; // CCR
 
 constexpr ParameterRow vectors = number("MVE", 1, 0, 3, "Vectors: 0: none; 1: of integers; 2: of floating-point numbers too, if there is a floating-point unit."),
                        signatures = number("ID_ISAR5.PACBTI", 0, 0, 4, "1, 2 or 4: Functions can sign their return addresses."),
                        tickTimers = number("SYST", 2, 0, 2, "Include SysTick timer functionality (0=Absent, 1=Secure only, 2=Secure and NS)");
 
+constexpr ParameterRow version8_1ProductRows[] = {
+    flag("CFGBIGEND", false, "Data are big-endian after a reset."),
+    number("DCACHESZ", 15, 0, 31, "Whether the D-cache is included and, if included, the size of it. Bit 0: 0=No D-cache included, 1=D-cache included. "
+                                  "Bits [4:1]: 0x0=4KB D-cache, 0x1=8KB D-cache, 0x3=16KB D-cache, 0x7=32KB D-cache, 0x15=64KB D-cache"),
+    number("ICACHESZ", 15, 0, 31, "Whether the I-cache is included and, if included, the size of it. Bit 0: 0=No I-cache included, 1=I-cache included. "
+                                  "Bits [4:1]: 0x0=4KB I-cache, 0x1=8KB I-cache, 0x3=16KB I-cache, 0x7=32KB I-cache, 0x15=64KB I-cache"),
+    number("ECOREVNUM", 0, 0, 0xFFFFFFFFF, "Revision that identification registers show, four bits for each."),
+};
+
 constexpr ParameterRow padwinRows[] = {
+    flag("BE", false, "Data are big-endian after a reset."),
     number("NUMIRQ", 16, 0, 240, "External interrupts."),
     number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset."),
     number("INITVTORNS", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset."),
@@ -59,6 +86,26 @@ constexpr ParameterRow padwinRows[] = {
 };
 
 constexpr ParameterRow architectureRows[] = {
+    flag("AIRCR.ENDIANNESS", false, "Data are big-endian after a reset."),
+    flag("AIRCR.PRIS_writable", true, "Secure software can give its exceptions priority."),
+    flag("AIRCR.BFHFNMINS_writable", true, "Secure software can let the Non-secure state handle bus faults, HardFaults and NMI."),
+    flag("AIRCR.BFHFNMINS_reset", false, "The Non-secure state handles them after a reset."),
+    flag("CCR.BP", true, "Branch prediction is enabled after a reset."),
+    flag("CCR.BP_writable", false, "Software can change that."),
+    number("SYST_CALIB_reset", 0, 0, 0xFFFFFFFF, "SYST_CALIB of the Secure timer, or the only one, until the platform gives another value."),
+    number("SYST_CALIB_NS_reset", 0, 0, 0xFFFFFFFF, "The same of the Non-secure timer."),
+    number("condition_flags_reset", 0, 0, 15, "APSR.NZCV after a reset."),
+    number("register_reset_data", 0, 0, 0xFFFFFFFF, "What is in general registers after a reset."),
+    number("VTOR_S_MASK", 0xFFFFFF80, 0, 0xFFFFFF80, "Bits of the Secure VTOR, or the only one, that can be changed."),
+    number("VTOR_NS_MASK", 0xFFFFFF80, 0, 0xFFFFFF80, "Bits of the Non-secure VTOR that can be changed."),
+    flag("VTOR_S", true, "The Secure vector table can be moved."),
+    flag("VTOR_NS", true, "The Non-secure vector table, or the only one, can be moved."),
+    flag("BB_PRESENT", false, "Bits of SRAM and peripherals can be accessed as words."),
+    number("dcache-size", 32768, 0, 0x100000, "Bytes of the data cache."),
+    number("icache-size", 32768, 0, 0x100000, "Bytes of the instruction cache."),
+    flag("ignore_unpred_SBZSBO", false, "Bits of instructions that should be 0 or 1 don't matter."),
+    flag("ignore_unpred_ZeroRegistersInList", false, "Loads and stores of no registers do nothing."),
+    flag("unpred_WriteBackandBaseInList_stores_old_base_value", false, "STM can store the register that it changes."),
     number("NUM_IRQ", 16, 0, 496, "External interrupts."),
     number("LVL_WIDTH", 3, 3, 8, "Bits of a priority."),
     securityExtension,
@@ -83,6 +130,11 @@ constexpr ParameterRow architectureRows[] = {
     flag("ITM", true, "The core sends text and numbers to trace tools."),
 };
 
+template <std::uint32_t state>
+constexpr auto vectorTable = modelPort<&MProfilePorts::vectorTables, state>;
+template <MProfileSettings::Lock lock>
+constexpr auto lockInput = modelPort<&MProfilePorts::locks, lock>;
+
 constexpr MProfilePort
     productPorts[] = {
         {"irq", MProfilePorts::interruptInputs, modelPort<&MProfilePorts::interrupts>},
@@ -99,7 +151,22 @@ constexpr MProfilePort
         {"stcalib", 0, modelPort<&MProfilePorts::tickCalibrations>},
         {"stcalibns", 0, modelPort<&MProfilePorts::tickCalibrations, 1>},
     },
-    mainlineCalibration[] = {{"stcalib", 2, modelPort<&MProfilePorts::tickCalibrations>}};
+    mainlineCalibration[] = {{"stcalib", 2, modelPort<&MProfilePorts::tickCalibrations>}},
+    mainlinePorts[] = {
+        {"locksau", 0, lockInput<MProfileSettings::AttributionUnit>},
+        {"locksmpu", 0, lockInput<MProfileSettings::SecureProtectionUnit>},
+        {"locknsmpu", 0, lockInput<MProfileSettings::NonSecureProtectionUnit>},
+        {"locksvtaircr", 0, lockInput<MProfileSettings::SecureVectorTable>},
+        {"locknsvtor", 0, lockInput<MProfileSettings::NonSecureVectorTable>},
+        {"intnum", 0, corePort<&CoreStateMPorts::exceptionNumber>},
+        {"currns", 0, corePort<&CoreStateMPorts::nonSecure>},
+    },
+    // Without the Security Extension the only state isn't Secure, but on the first of them it's called so.
+    padwinVectors[] = {{"initvtor", 0, vectorTable<0>}, {"initvtorns", 0, vectorTable<1>}},
+    productVectors[] = {{"initsvtor", 0, vectorTable<0>}, {"initnsvtor", 0, vectorTable<1>}},
+    productVectorsWithoutSecurity[] = {{"initsvtor", 0, vectorTable<1>}, {"initnsvtor", 0, vectorTable<0>}},
+    architectureVectors[] = {{"initvtor_s", 0, vectorTable<0>}, {"initvtor_ns", 0, vectorTable<1>}},
+    architectureVectorsWithoutSecurity[] = {{"initvtor_s", 0, vectorTable<1>}, {"initvtor_ns", 0, vectorTable<0>}};
 
 std::string regionParameter(std::uint32_t region, const char *field)
 {
@@ -110,15 +177,18 @@ std::string regionParameter(std::uint32_t region, const char *field)
 struct Names {
     const char *interrupts, *attributedRegions, *protectedRegions[2], *vectorTables[2];
     std::uint32_t regionStep; // numbers of regions are multiples of it
+    std::span<const MProfilePort> vectors, vectorsWithoutSecurity;
 };
-constexpr Names ofProducts{"NUMIRQ", "SAU", {"MPU_S", "MPU_NS"}, {"INITSVTOR", "INITNSVTOR"}, 4},
-                ofPadwin{"NUMIRQ", "SAU", {"MPU_S", "MPU_NS"}, {"INITVTOR", "INITVTORNS"}, 4},
-                ofArchitecture{"NUM_IRQ", "SAU_TYPE.SREGION", {"MPU_TYPE_S.DREGION", "MPU_TYPE_NS.DREGION"}, {"INITVTOR_S", "INITVTOR_NS"}, 1};
+constexpr Names ofProducts{"NUMIRQ", "SAU", {"MPU_S", "MPU_NS"}, {"INITSVTOR", "INITNSVTOR"}, 4, productVectors, productVectorsWithoutSecurity},
+                ofPadwin{"NUMIRQ", "SAU", {"MPU_S", "MPU_NS"}, {"INITVTOR", "INITVTORNS"}, 4, padwinVectors, padwinVectors},
+                ofArchitecture{"NUM_IRQ", "SAU_TYPE.SREGION", {"MPU_TYPE_S.DREGION", "MPU_TYPE_NS.DREGION"}, {"INITVTOR_S", "INITVTOR_NS"}, 1,
+                               architectureVectors, architectureVectorsWithoutSecurity};
 
 MProfileDescription baseline(const kq::ParameterMap &parameters, const Names &names, std::uint32_t cpuid)
 {
     MProfileDescription core{.architectureVersion = 80, .isBaseline = true, .refusedWrites = RefusedWrites::Precise};
     const bool isSecure = core.hasSecurityExtension = parameters.getBool("SECEXT");
+    core.ports = {isSecure ? names.vectors : names.vectorsWithoutSecurity, waitAndObservation, auxiliaryFaults};
     const auto readRegions = [&](const char *name) { return parameters.getUint32(name) / names.regionStep * names.regionStep; };
     MProfileFeatures &features = core.features;
     features.cpuid = cpuid;
@@ -130,8 +200,8 @@ MProfileDescription baseline(const kq::ParameterMap &parameters, const Names &na
     features.hasNonSecureSysTick = isSecure;
     features.vectorTableMask = {vectorTableMask, vectorTableMask};
     features.vectorTable = {parameters.getUint32(names.vectorTables[0]) & vectorTableMask, parameters.getUint32(names.vectorTables[1]) & vectorTableMask};
-    if (!isSecure)
-        features.vectorTable[0] = features.vectorTable[1]; // the only state isn't Secure
+    if (!isSecure && names.vectors.data() != names.vectorsWithoutSecurity.data())
+        std::swap(features.vectorTable[0], features.vectorTable[1]);
     features.attributedRegions.resize(isSecure ? readRegions(names.attributedRegions) : 0);
 
     features.auxiliaryControlMask = 0x20000000;
@@ -145,10 +215,20 @@ MProfileDescription baseline(const kq::ParameterMap &parameters, const Names &na
 }
 
 // What the baseline lacks.
-void addMainline(MProfileDescription &core, std::uint32_t priorityBits, bool hasSignalProcessing, bool hasFloatingPoint)
+void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, std::uint32_t priorityBits, bool hasSignalProcessing, bool hasFloatingPoint)
 {
+    constexpr std::pair<const char *, MProfileSettings::Lock> locks[] = {
+        {"LOCK_SAU", MProfileSettings::AttributionUnit},
+        {"LOCK_S_MPU", MProfileSettings::SecureProtectionUnit},
+        {"LOCK_NS_MPU", MProfileSettings::NonSecureProtectionUnit},
+    };
     MProfileFeatures &features = core.features;
     core.isBaseline = false;
+    core.ports.push_back(mainlinePorts);
+    for (const auto &[name, lock] : locks)
+        core.settings.locks |= std::uint32_t{parameters.getBool(name)} << lock;
+    core.settings.enablesFloatingPoint = parameters.getBool("dovo-enable_at_reset");
+    features.cacheType = 0x8000C000;
     features.priorityBits = priorityBits;
     features.auxiliaryControlMask = 0x20001405;
     features.configurationMask = 0x51A;
@@ -197,6 +277,7 @@ void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core
     features.featureRegisters[13] = features.signsReturnAddresses ? signatures << 20 : 0;
     if (features.vectorLevel || features.hasLoops)
         features.featureRegisters[1] |= core.hasSecurityExtension ? 3 << 4 : 0;
+    core.vectorChoices = chooseForVectors(parameters.getString("mve_unpred_config_json"));
 }
 
 void chooseTickTimers(const kq::ParameterMap &parameters, MProfileDescription &core)
@@ -211,8 +292,10 @@ void chooseTickTimers(const kq::ParameterMap &parameters, MProfileDescription &c
 MProfileDescription padwin(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = baseline(parameters, ofPadwin, 0x411CD200);
-    core.ports = {productPorts, padwinReset, baselineCalibration};
+    core.ports.insert(core.ports.end(), {productPorts, padwinReset, baselineCalibration});
+    core.unpredictable = chooseDecoding(SomeFixedBitsMatter | EmptyListsAreUndefined | StoredBasesAreUndefined | EmptyFieldsAreUndefined | InvalidItIsUndefined, "");
     MProfileFeatures &features = core.features;
+    core.settings.isBigEndian = parameters.getBool("BE");
     addVersion8_0(parameters, features);
     chooseTickTimers(parameters, core);
 
@@ -253,8 +336,8 @@ MProfileDescription mainline(const kq::ParameterMap &parameters, std::uint32_t c
                              std::span<const Comparators> comparators)
 {
     MProfileDescription core = baseline(parameters, ofProducts, cpuid);
-    addMainline(core, parameters.getUint32("IRQLVL"), hasSignalProcessing, parameters.getBool("FPU"));
-    core.ports = {productPorts, mainlineReset, mainlineCalibration, floatingPointFlags};
+    addMainline(parameters, core, parameters.getUint32("IRQLVL"), hasSignalProcessing, parameters.getBool("FPU"));
+    core.ports.insert(core.ports.end(), {productPorts, mainlineReset, mainlineCalibration, floatingPointFlags});
     const std::uint32_t level = parameters.getUint32("DBGLVL");
     core.debug = {.hasHalting = level != 0, .breakComparators = comparators[level].breaks, .watchComparators = comparators[level].watches};
     core.debug.watchIdentifiers = identifyComparators(level, comparators[level].watches);
@@ -268,15 +351,24 @@ MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
     static constexpr Comparators byLevel[] = {{0, 0}, {4, 2}, {8, 4}};
     MProfileDescription core = mainline(parameters, cpuid, parameters.getBool("DSP"), byLevel);
     addVersion8_0(parameters, core.features);
+    core.settings.isBigEndian = parameters.getBool(bigEndian.name);
     core.features.peripheralId = peripheralId;
     core.features.pushOrder = MProfileFeatures::AddressFirst;
+    core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock, "");
     return core;
 }
 
 MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_t cpuid, std::uint32_t signatures,
-                                std::span<const Comparators> comparators)
+                                std::span<const Comparators> comparators, std::uint32_t unpredictable)
 {
-    MProfileDescription core = mainline(parameters, cpuid, true, comparators);
+    const auto readCacheSize = [&](const char *name) {
+        const std::uint32_t code = parameters.getUint32(name);
+        return code & 1 ? (code + 1) << 11 : 0;
+    };
+    MProfileDescription core = mainline(parameters, cpuid | (parameters.getUint64("ECOREVNUM") & 15), true, comparators);
+    core.settings.isBigEndian = parameters.getBool("CFGBIGEND");
+    core.unpredictable = chooseDecoding(unpredictable | EmptyListsDoNothing | InvalidItIsUndefined, parameters.getString("unpred_config_json_file"));
+    addCaches(core, readCacheSize("DCACHESZ"), readCacheSize("ICACHESZ"));
     addVersion8_1(parameters, core, parameters.getUint32("MVE"), signatures);
     core.features.hasAtomicTicks = true;
     core.features.hasDoublePrecision = core.features.floatingPointVersion;
@@ -286,15 +378,45 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
 MProfileDescription plovo(const kq::ParameterMap &parameters)
 {
     static constexpr Comparators byLevel[] = {{0, 0}, {4, 2}, {8, 4}, {8, 8}};
-    MProfileDescription core = mainline8_1(parameters, 0x411FD220, 0, byLevel);
-    core.features.peripheralId = 0xBBD22;
+    MProfileDescription core = mainline8_1(parameters, 0x411FD220, 0, byLevel, HasListOfPlovo);
+    core.features.peripheralId = 0xBBD22 | static_cast<std::uint32_t>(parameters.getUint64("ECOREVNUM") >> 12 & 15) << 28;
     return core;
 }
 
 MProfileDescription lobrin(const kq::ParameterMap &parameters)
 {
     static constexpr Comparators byLevel[] = {{0, 0}, {4, 4}, {8, 8}};
-    return mainline8_1(parameters, 0x410FD220, parameters.getUint32("ID_ISAR5.PACBTI"), byLevel);
+    MProfileDescription core = mainline8_1(parameters, 0x410FD220, parameters.getUint32("ID_ISAR5.PACBTI"), byLevel, HasListOfLobrin | IgnoresItBlock);
+    core.features.configurationMask |= branchPrediction;
+    return core;
+}
+
+void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescription &core)
+{
+    MProfileFeatures &features = core.features;
+    MProfileSettings &settings = core.settings;
+    settings.isBigEndian = parameters.getBool("AIRCR.ENDIANNESS");
+    settings.canPrioritizeSecure = parameters.getBool("AIRCR.PRIS_writable");
+    settings.canChooseFaultHandler = parameters.getBool("AIRCR.BFHFNMINS_writable");
+    settings.nonSecureHandlesFaults = parameters.getBool("AIRCR.BFHFNMINS_reset");
+    features.configuration |= parameters.getBool("CCR.BP") ? branchPrediction : 0;
+    features.configurationMask |= parameters.getBool("CCR.BP_writable") ? branchPrediction : 0;
+    settings.tickCalibration = {parameters.getUint32("SYST_CALIB_reset"), parameters.getUint32("SYST_CALIB_NS_reset")};
+    settings.flags = parameters.getUint32("condition_flags_reset") << 28;
+    settings.generalRegisters = parameters.getUint32("register_reset_data");
+    features.hasBitBand = parameters.getBool("BB_PRESENT");
+    const std::uint32_t nonSecure = parameters.getBool("VTOR_NS") ? parameters.getUint32("VTOR_NS_MASK") : 0;
+    const std::uint32_t secure = parameters.getBool("VTOR_S") ? parameters.getUint32("VTOR_S_MASK") : 0;
+    features.vectorTableMask = {core.hasSecurityExtension ? secure : nonSecure, nonSecure};
+    for (std::uint32_t word = 0; word < settings.secureInterrupts.size(); ++word) {
+        // A letter for each interrupt, the last one first
+        const std::string owners = parameters.getString("NVIC_ITNS" + std::to_string(word));
+        for (std::uint32_t interrupt = 0; interrupt < std::min<std::size_t>(owners.size(), 32); ++interrupt) {
+            const char owner = owners[owners.size() - 1 - interrupt];
+            settings.secureInterrupts[word] |= std::uint32_t{owner == 'S'} << interrupt;
+            settings.nonSecureInterrupts[word] |= std::uint32_t{owner == 'N'} << interrupt;
+        }
+    }
 }
 
 MProfileDescription sarn8M(const kq::ParameterMap &parameters)
@@ -304,12 +426,21 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     MProfileFeatures &features = core.features;
     addVersion8_0(parameters, features);
     chooseTickTimers(parameters, core);
+    core.ports.push_back(architecturePorts);
     if (parameters.getBool("baseline")) {
-        core.ports = {architecturePorts, baselineCalibration};
+        core.ports.push_back(baselineCalibration);
     } else {
-        addMainline(core, parameters.getUint32("LVL_WIDTH"), true, parameters.getBool("dovo-present"));
-        core.ports = {architecturePorts, mainlineCalibration};
+        addMainline(parameters, core, parameters.getUint32("LVL_WIDTH"), true, parameters.getBool("dovo-present"));
+        core.ports.push_back(mainlineCalibration);
+        addCaches(core, parameters.getUint32("dcache-size"), parameters.getUint32("icache-size"));
     }
+    readArchitectureResets(parameters, core);
+    std::uint32_t unpredictable = EmptyFieldsAreUndefined | InvalidItIsUndefined;
+    unpredictable |= parameters.getBool("ignore_unpred_SBZSBO") ? SomeFixedBitsMatter | StatusBitsMatter : +FixedBitsMatter;
+    unpredictable |= parameters.getBool("ignore_unpred_ZeroRegistersInList") ? EmptyListsDoNothing : EmptyListsAreUndefined;
+    if (!parameters.getBool("unpred_WriteBackandBaseInList_stores_old_base_value"))
+        unpredictable |= StoredBasesAreUndefined;
+    core.unpredictable = chooseDecoding(unpredictable, parameters.getString("unpred_config_json_file"));
     features.hasUnprivileged = parameters.getBool("supports_unprivileged");
     features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("MVFR0.Double-precision");
     if (parameters.getBool("enable_ovalin_extension") || signatures) {
@@ -354,26 +485,37 @@ std::vector<ParameterRow> rowsOfPadwin()
 
 std::vector<ParameterRow> rowsOfMainline8_0()
 {
-    return withNumbered(join({everyCoreRows, productRows, mainlineRows, version8_0Rows, mainline8_0Rows}), 480, 8);
+    return withNumbered(join({everyCoreRows, productRows, mainlineRows, mainlineResetRows, version8_0Rows, mainline8_0Rows}), 480, 8);
 }
 
 std::vector<ParameterRow> rowsOfPlovo()
 {
-    return withNumbered(join({everyCoreRows, productRows, mainlineRows, loopAndBeatRows},
+    return withNumbered(join({everyCoreRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, version8_1ProductRows, cacheWayRows},
                              {vectors, number("DBGLVL", 2, 0, 3, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB; 3: 8 DWT, 8 FPB comparators")}),
                         480, 0);
 }
 
 std::vector<ParameterRow> rowsOfLobrin()
 {
-    return withNumbered(join({everyCoreRows, productRows, mainlineRows, loopAndBeatRows},
+    return withNumbered(join({everyCoreRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, version8_1ProductRows, cacheWayRows},
                              {vectors, signatures, number("DBGLVL", 2, 1, 2, "1: 4 DWT, 4 FPB; 2: 8 DWT, 8 FPB comparators")}),
                         480, 0);
 }
 
 std::vector<ParameterRow> rowsOfSarn8M()
 {
-    return withNumbered(join({everyCoreRows, version8_0Rows, loopAndBeatRows, architectureRows}), 496, 256);
+    std::vector<ParameterRow> rows = withNumbered(join({everyCoreRows, version8_0Rows, mainlineResetRows, version8_1Rows, cacheWayRows, architectureRows}), 496, 256);
+    static const auto targets = [] {
+        std::array<std::string, 16> names;
+        for (std::size_t word = 0; word < names.size(); ++word)
+            names[word] = "NVIC_ITNS" + std::to_string(word);
+        return names;
+    }();
+    for (const std::string &name : targets)
+        rows.push_back(text(name.c_str(), "", "Each character fixes a security state target for a given external interrupt. 'N' implies NS; 'S' implies S; anything "
+                                              "else is ignored. The largest bit is first, e.g. 'S-NN' sets external interrupts 0 and 1 to non-secure, 2 remains "
+                                              "settable via the NVIC_ITNS register and 3 always targets secure"));
+    return rows;
 }
 
 constexpr ModelRecord records[] = {

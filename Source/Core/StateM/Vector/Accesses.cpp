@@ -177,6 +177,12 @@ std::uint32_t accessAnywhere(VectorExecution &execution)
     }
 }
 
+// Where a word of a doubleword lies: big-endian memory has the upper one first.
+std::uint32_t placeInDoubleword(const VectorExecution &execution, std::size_t word)
+{
+    return (word ^ std::size_t{execution.core.memory->isBigEndian()}) * 4;
+}
+
 // A doubleword is accessed by two beats, a word each. The upper half of its distance or address doesn't matter.
 template <bool isLoad>
 std::uint32_t accessDoublewords(VectorExecution &execution)
@@ -184,7 +190,7 @@ std::uint32_t accessDoublewords(VectorExecution &execution)
     const auto distances = execution.read<std::uint32_t>(execution.m());
     const std::uint32_t base = execution.general(execution.bits(19, 16));
     return accessElements<isLoad, std::uint32_t, std::uint32_t>(execution, [&](std::size_t i) {
-        return base + (distances[i & ~std::size_t{1}] << (execution.bit(0) ? 3 : 0)) + static_cast<std::uint32_t>(i % 2 * 4);
+        return base + (distances[i & ~std::size_t{1}] << (execution.bit(0) ? 3 : 0)) + placeInDoubleword(execution, i % 2);
     });
 }
 
@@ -199,7 +205,7 @@ std::uint32_t accessAtAddresses(VectorExecution &execution)
     auto addresses = execution.read<std::uint32_t>(vector);
     const auto moved = [&](std::size_t i) { return execution.bit(23) ? addresses[i] + distance : addresses[i] - distance; };
     const std::uint32_t stop = accessElements<isLoad, std::uint32_t, std::uint32_t>(execution, [&](std::size_t i) {
-        return moved(i / words * words) + static_cast<std::uint32_t>(i % words * 4);
+        return moved(i / words * words) + (words == 1 ? 0 : placeInDoubleword(execution, i % words));
     });
     if (stop || !execution.bit(21))
         return stop;

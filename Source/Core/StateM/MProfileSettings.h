@@ -1,0 +1,23 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+// What hosts choose of an M-profile core beyond what it consists of: how it is after a reset, and what software can't change. Of
+// two values in an array the second is that of the Non-secure state.
+struct MProfileSettings {
+    bool isBigEndian = false;           // data are
+    bool enablesFloatingPoint = false;  // for all software
+    bool nonSecureHandlesFaults = false; // bus faults, HardFaults and NMI
+    std::uint32_t flags = 0;            // NZCV
+    std::uint32_t generalRegisters = 0; // each one
+    std::array<std::uint32_t, 2> tickCalibration{}; // until the platform says another one
+
+    // --- Registers that software can't change, unless the platform lets it: a bit for each
+    enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, LockCount };
+    std::uint32_t locks = 0;
+    // What Secure software can choose in AIRCR
+    bool canPrioritizeSecure = true, canChooseFaultHandler = true;
+    // Interrupts that always belong to one state
+    std::array<std::uint32_t, 16> secureInterrupts{}, nonSecureInterrupts{};
+};

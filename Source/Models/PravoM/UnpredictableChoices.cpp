@@ -1,0 +1,285 @@
+#include "Models/PravoM/UnpredictableChoices.h"
+
+#include "Framework/JSONReader.h"
+#include "Translator/OvalinInstructions.h"
+#include "Translator/UnpredictableDecodeModifier.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+#include <optional>
+#include <stdexcept>
+
+namespace {
+
+using Case = UnpredictableDecodeModifier;
+using enum DecodeChoice::Outcome;
+constexpr std::uint32_t any = DecodeChoice::any;
+
+// --- By encodings, as choice files name them
+
+// The conditions that several have
+constexpr const char *inItBlock = "InITBlock()", *noBits = "msbit < lsbit", *tooManyBits = "msbit > 31", *mismatch = "Rm != Rm2",
+                     *noRegisters = "BitCount(registers) < 1", *oneRegister = "BitCount(registers) == 1", *noFloats = "regs == 0",
+                     *baseInList = "wback && registers<n> == '1'", *baseIsLoaded = "wback && n == t", *baseIsOneOfTwo = "wback && (n == t || n == t2)",
+                     *sameRegister = "t == t2", *sameResult = "dHi == dLo", *statusIsStored = "d == t", *noSpecialRegister = "SYSm not valid special register";
+
+constexpr struct EncodingChoice {
+    const char *name;
+    std::uint32_t mask, word;
+    const char *condition;
+    std::uint32_t kind, value1, value2;
+    DecodeChoice::Outcome plovo, lobrin;
+} encodingChoices[] = {
+    {"AUT", 0xFFFFFFFF, 0xF3AF802D, inItBlock, Case::InItBlock, any, any, Undefined, Undefined},
+    {"PAC", 0xFFFFFFFF, 0xF3AF801D, inItBlock, Case::InItBlock, any, any, Undefined, Undefined},
+    {"PACBTI", 0xFFFFFFFF, 0xF3AF800D, inItBlock, Case::InItBlock, any, any, AsDecoded, AsDecoded},
+    {"BTI", 0xFFFFFFFF, 0xF3AF800F, inItBlock, Case::InItBlock, any, any, AsDecoded, AsDecoded},
+    {"BFC", 0xFFFF8020, 0xF36F0000, noBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
+    {"BFI", 0xFFF08020, 0xF3600000, noBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
+    {"SBFX", 0xFFF08020, 0xF3400000, tooManyBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
+    {"UBFX", 0xFFF08020, 0xF3C00000, tooManyBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
+    {"CLZ", 0xFFF0F0F0, 0xFAB0F080, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
+    {"RBIT", 0xFFF0F0F0, 0xFA90F0A0, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
+    {"REV", 0xFFF0F0F0, 0xFA90F080, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
+    {"REV16", 0xFFF0F0F0, 0xFA90F090, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
+    {"REVSH", 0xFFF0F0F0, 0xFA90F0B0, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
+    {"CMP_r", 0xFFFFFF00, 0x00004500, "n < 8 && m < 8", Case::InvalidFields, any, any, AsDecoded, AsDecoded},
+    {"CPS", 0xFFFFFFE8, 0x0000B660, "I == '0' && F == '0'", Case::ContradictoryCps, any, any, Undefined, Undefined},
+    {"IT", 0xFFFFFF00, 0x0000BF00, "firstcond == '1111' || (firstcond == '1110' && BitCount(mask) != 1)", Case::InvalidValue, any, any, AsDecoded, AsDecoded},
+    {"MOV_r", 0xFFFFFFC0, 0x00000000, "op == '00' && imm5 == '00000' && InITBlock()", Case::InItBlock, any, any, AsDecoded, AsDecoded},
+    {"MRS", 0xFFFFF000, 0xF3EF8000, noSpecialRegister, Case::InvalidValue, Case::Constant, any, Undefined, Undefined},
+    {"MSR_r", 0xFFF0F000, 0xF3808000, noSpecialRegister, Case::InvalidValue, Case::Constant, any, Undefined, Undefined},
+    {"MSR_r", 0xFFF0F000, 0xF3808000, "combination of SYSm and mask not supported", Case::InvalidValue, Case::StatusMask, any, Undefined, Undefined},
+
+    // --- Results in one register
+    {"SMLALBB", 0xFFF000C0, 0xFBC00080, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"SMLALD", 0xFFF000E0, 0xFBC000C0, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"SMLSLD", 0xFFF000E0, 0xFBD000C0, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"SMULL", 0xFFF000F0, 0xFB800000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"SMLAL", 0xFFF000F0, 0xFBC00000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"UMAAL", 0xFFF000F0, 0xFBE00060, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"UMULL", 0xFFF000F0, 0xFBA00000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"UMLAL", 0xFFF000F0, 0xFBE00000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+
+    // --- Loads and stores
+    {"LDR_i", 0xFFF00800, 0xF8500800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
+    {"LDRB_i", 0xFFF00800, 0xF8100800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
+    {"LDRH_i", 0xFFF00800, 0xF8300800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
+    {"LDRSB_i", 0xFFF00800, 0xF9100800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
+    {"LDRSH_i", 0xFFF00800, 0xF9300800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
+    {"STR_i", 0xFFF00800, 0xF8400800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
+    {"STRB_i", 0xFFF00800, 0xF8000800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
+    {"STRH_i", 0xFFF00800, 0xF8200800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
+    {"LDRD_l", 0xFE5F0000, 0xE85F0000, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"LDRD_i", 0xFE500000, 0xE8500000, sameRegister, Case::RegisterOverlap, Case::Rt, Case::Rt2, Undefined, Undefined},
+    {"LDRD_i", 0xFE500000, 0xE8500000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, any, AsDecoded, Undefined},
+    {"STRD_i", 0xFE500000, 0xE8400000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, any, AsDecoded, Undefined},
+    {"STREX", 0xFFF00000, 0xE8400000, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
+    {"STREXB", 0xFFF000F0, 0xE8C00040, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
+    {"STREXH", 0xFFF000F0, 0xE8C00050, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
+    {"STLEX", 0xFFF000F0, 0xE8C000E0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
+    {"STLEXB", 0xFFF000F0, 0xE8C000C0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
+    {"STLEXH", 0xFFF000F0, 0xE8C000D0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
+    {"LDM", 0xFFD00000, 0xE8900000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation},
+    {"LDM", 0xFFD00000, 0xE8900000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded},
+    {"LDM", 0xFFD00000, 0xE8900000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded},
+    {"LDMDB", 0xFFD00000, 0xE9100000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation},
+    {"LDMDB", 0xFFD00000, 0xE9100000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded},
+    {"LDMDB", 0xFFD00000, 0xE9100000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded},
+    {"STM", 0xFFD00000, 0xE8800000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation},
+    {"STM", 0xFFD00000, 0xE8800000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded},
+    {"STM", 0xFFD00000, 0xE8800000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded},
+    {"STMDB", 0xFFD00000, 0xE9000000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation},
+    {"STMDB", 0xFFD00000, 0xE9000000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded},
+    {"STMDB", 0xFFD00000, 0xE9000000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded},
+
+    // --- Floating point
+    {"VCVT_xv", 0xFFBA0E50, 0xEEBA0A40, "frac_bits < 0", Case::FractionBits, any, any, AsDecoded, AsDecoded},
+    {"VMOV_d", 0xFFF00FD0, 0xEC500B10, "to_qor_registers && t == t2", Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"VMOV_ss", 0xFFF00FD0, 0xEC500A10, "to_qor_registers && t == t2", Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"VMOV_ss", 0xFFE00FD0, 0xEC400A10, "m == 31", Case::RegisterRange, any, any, Undefined, Undefined},
+    {"FLDMX", 0xFE100F01, 0xEC100B01, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation},
+    {"VLDM", 0xFE100E00, 0xEC100A00, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation},
+    {"VSTM", 0xFE100E00, 0xEC000A00, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation},
+};
+
+DecodeChoice choose(const EncodingChoice &row, DecodeChoice::Outcome outcome)
+{
+    return {DecodeChoice::T32, row.mask, row.word, row.kind, row.value1, row.value2, outcome};
+}
+
+// --- By models: the first row that fits counts, behind those of single encodings.
+
+constexpr struct {
+    std::uint32_t traits; // any of them; 0: all models
+    DecodeChoice choice;
+} rows[] = {
+    {0, {.kind = Case::PcOperand, .outcome = Undefined}},
+    {0, {.kind = Case::PcAsBase, .outcome = Undefined}},
+    {0, {.kind = Case::PcAsIndex, .outcome = Undefined}},
+    {0, {.kind = Case::R13Operand, .outcome = Undefined}},
+    {OverlapsAreUndefined, {.kind = Case::RegisterOverlap, .outcome = Undefined}},
+    {EmptyListsAreUndefined, {.kind = Case::NoRegisters, .outcome = Undefined}},
+    {EmptyListsDoNothing, {.kind = Case::NoRegisters, .outcome = NoOperation}},
+    {StoredBasesAreUndefined, {DecodeChoice::T32, 0xFE500000, 0xE8000000, Case::BaseInList, any, any, Undefined}},
+    {EmptyFieldsAreUndefined, {.kind = Case::InvalidFields, .value1 = Case::Lsb, .value2 = Case::Msb, .outcome = Undefined}},
+    {InvalidItIsUndefined, {DecodeChoice::T32, 0xFFFFFF00, 0x0000BF00, Case::InvalidValue, any, any, Undefined}},
+    {IgnoresItBlock, {DecodeChoice::T32, 0xFF000000, 0xFE000000, Case::InItBlock, any, any, AsDecoded}},
+    {FixedBitsMatter, {.kind = Case::FixedBits, .outcome = Undefined}},
+    {StatusBitsMatter, {DecodeChoice::T32, 0xFF80F000, 0xF380A000, Case::FixedBits, any, any, Undefined}},
+    {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFE008000, 0xEA008000, Case::FixedBits, any, any, Undefined}},
+    {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFB108000, 0xF3000000, Case::FixedBits, any, any, Undefined}},
+    {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFF80F0C0, 0xFA00F0C0, Case::FixedBits, any, any, Undefined}},
+    {0, {.kind = Case::FixedBits, .outcome = AsDecoded}},
+};
+
+// --- Choice files
+
+DecodeChoice::Outcome outcomeOf(const std::string &behavior, std::uint32_t kind)
+{
+    static constexpr std::string_view executing[] = {
+        "Constraint_UNKNOWN", "Constraint_NONE", "Constraint_BASEUNKNOWN", "Constraint_STUNKNOWN", "Constraint_ADDITIONAL_DECODE",
+        "The instruction loads a single register using the specified addressing modes.",
+        "The instruction performs all of the loads using the specified addressing mode and the content of the register that is written back is "
+        "{qor-defined-word{unknown}}. In addition, if an exception occurs during such an instruction, the base address might be corrupted so that the "
+        "instruction cannot be repeated.",
+        "One or more of the floating-point registers are {qor-defined-word{unknown}}. If the instruction specifies writeback, the base register becomes "
+        "{qor-defined-word{unknown}}. This behavior does not affect any general-purpose registers.",
+        "The memory locations specified by the instruction and the number of registers specified by the instruction if the register list had not gone out "
+        "of range, become {qor-defined-word{unknown}}. If the instruction specifies writeback, then that register becomes {qor-defined-word{unknown}}. "
+        "This behavior does not affect any other memory locations.",
+        "The instruction executes as MONOSPACE{MOV} Rd, Rm.",
+    };
+    if (behavior == "Constraint_NOP")
+        return NoOperation;
+    if (std::ranges::find(executing, behavior) != std::end(executing))
+        return AsDecoded;
+    if (behavior == "Constraint_UNCOND")
+        return kind == Case::InItBlock ? AsDecoded : Undefined;
+    if (behavior != "Constraint_UNDEF")
+        std::fprintf(stderr, "WARNING: Unpred behavior not implemented: %s\n", behavior.c_str());
+    return Undefined;
+}
+
+void addFromFile(const std::string &name, std::vector<DecodeChoice> &choices)
+{
+    std::ifstream file(name);
+    if (!file)
+        throw std::runtime_error("Failed to open unpred_config_json_file");
+    const std::string text{std::istreambuf_iterator(file), {}};
+    if (text.empty())
+        return;
+    const std::optional<kq::JSONValue> list = kq::parseJSON(text);
+    if (!list)
+        throw std::runtime_error("Can't read unpred JSON file");
+    const auto isUsable = [](const kq::JSONValue &value, kq::JSONValue::Kind kind) {
+        if (value.kind() != kind)
+            std::fputs("WARNING: Unpred JSON file has wrong format. It'll be ignored.\n", stderr);
+        return value.kind() == kind;
+    };
+    if (!isUsable(*list, kq::JSONValue::ArrayKind))
+        return;
+    for (const kq::JSONValue &entry : list->elements()) {
+        if (!isUsable(entry, kq::JSONValue::ObjectKind))
+            return;
+        if (entry.members().empty())
+            continue;
+        const std::string &block = entry.get("ps_block").asString(), &behavior = entry.get("behaviors").asString();
+        const std::string &condition = entry.get("condition").asString(), &encoding = entry.get("name").asString();
+        if (block != "Decode" && encoding != "MRS" && encoding != "MSR_r")
+            continue;
+        for (const EncodingChoice &row : encodingChoices)
+            if (encoding == row.name && condition == row.condition)
+                choices.push_back(choose(row, outcomeOf(behavior, row.kind)));
+    }
+}
+
+// --- Rules for vectors
+
+constexpr std::uint8_t open = 255;
+
+// Does something for each case: its number, the instruction's name, and the condition.
+template <class Act>
+void forEachVectorCase(const Act &act)
+{
+    for (const OvalinInstruction &instruction : getOvalinInstructions())
+        for (std::size_t i = 0; i < instruction.unpredictable.size() && instruction.unpredictable[i]; ++i)
+            act(instruction.firstCase + i, std::string_view(instruction.name), std::string_view(instruction.unpredictable[i]->text));
+}
+
+void printVectorCases()
+{
+    std::vector<std::pair<std::string_view, std::string_view>> cases;
+    forEachVectorCase([&](std::size_t number, std::string_view name, std::string_view condition) {
+        cases.resize(std::max(cases.size(), number + 1));
+        cases[number] = {name, condition};
+    });
+    std::puts("#### INSTR           CONDITION:");
+    for (std::size_t i = 0; i < cases.size(); ++i)
+        std::printf("%4zu %-15s %s\n", i, cases[i].first.data(), cases[i].second.data());
+    std::puts("Unpred options: OK, UNDEF, CLEAR_IT.");
+}
+
+std::uint8_t choiceNamed(const std::string &name)
+{
+    constexpr std::pair<std::string_view, OvalinChoice> names[] = {
+        {"UNDEF", OvalinChoice::Undefined}, {"OK", OvalinChoice::Execute}, {"CLEAR_IT", OvalinChoice::ClearItState}};
+    for (const auto &[known, choice] : names)
+        if (known == name)
+            return static_cast<std::uint8_t>(choice);
+    throw std::runtime_error("Unpred action must be UNDEF or OK or CLEAR_IT, not " + name);
+}
+
+}
+
+QORv8UnpredictableConfiguration chooseDecoding(std::uint32_t traits, const std::string &file)
+{
+    QORv8UnpredictableConfiguration configuration;
+    std::vector<DecodeChoice> &choices = configuration.decodeChoices;
+    if (!file.empty())
+        addFromFile(file, choices);
+    else if (traits & (HasListOfPlovo | HasListOfLobrin))
+        for (const EncodingChoice &row : encodingChoices)
+            choices.push_back(choose(row, traits & HasListOfPlovo ? row.plovo : row.lobrin));
+    for (const auto &[needed, choice] : rows)
+        if (!needed || needed & traits)
+            choices.push_back(choice);
+    return configuration;
+}
+
+std::vector<std::uint8_t> chooseForVectors(const std::string &rules)
+{
+    if (rules == "list") {
+        printVectorCases();
+        throw std::runtime_error("Parameter 'mve_unpred_config_json' only asks for a list");
+    }
+    const bool isQuoted = rules.size() >= 2 && (rules[0] == '\'' || rules[0] == '"');
+    const std::string text = isQuoted ? rules.substr(1, rules.size() - 2) : rules;
+    if (!text.starts_with('['))
+        throw std::runtime_error("JSON unpred config must start with \"[[\".");
+    std::string errors;
+    const std::optional<kq::JSONValue> list = kq::parseJSON(text, &errors);
+    if (!list)
+        throw std::runtime_error("Bad JSON in unpred config-param. " + errors);
+
+    std::vector<std::uint8_t> choices;
+    forEachVectorCase([&](std::size_t number, std::string_view, std::string_view) { choices.resize(std::max(choices.size(), number + 1), open); });
+    for (const kq::JSONValue &rule : list->elements()) {
+        if (rule.kind() != kq::JSONValue::ArrayKind)
+            throw std::runtime_error("Unpred table must be JSON array of arrays.");
+        const kq::JSONValue::Array &parts = rule.elements();
+        if (parts.size() < 2 || parts.size() > 3)
+            throw std::runtime_error("Unpred table must be JSON array of arrays of 2 or 3 elements.");
+        if (!std::ranges::all_of(parts, [](const kq::JSONValue &part) { return part.kind() == kq::JSONValue::String; }))
+            throw std::runtime_error("Unpred table must be JSON array of arrays of strings.");
+        const std::uint8_t choice = choiceNamed(parts[0].asString());
+        forEachVectorCase([&](std::size_t number, std::string_view name, std::string_view condition) {
+            const auto fits = [&](const kq::JSONValue &part) { return name.starts_with(part.asString()) || condition.starts_with(part.asString()); };
+            if (choices[number] == open && std::all_of(parts.begin() + 1, parts.end(), fits))
+                choices[number] = choice;
+        });
+    }
+    std::ranges::replace(choices, open, static_cast<std::uint8_t>(OvalinChoice::Undefined));
+    return choices;
+}

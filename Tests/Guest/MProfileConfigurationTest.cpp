@@ -1,0 +1,212 @@
+#include "Guest/MProfileProgram.h"
+
+#include "Framework/Component.h"
+#include "Framework/ValuePort.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+// What parameters and inputs of M-profile cores change, and what they do with UNPREDICTABLE instructions.
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl;
+constexpr unsigned hardFault = 3, svCall = 11;
+
+// Ends with what an instruction leaves in R0, or with 99 when it's UNDEFINED.
+std::string execute(const std::string &model, const std::vector<std::uint16_t> &instructions, const host::Settings &settings = {})
+{
+    MProfileProgram program;
+    program.handler(hardFault, 0x600, [&] {
+        program.mov(0, 99);
+        program.exit(0);
+    });
+    program.write(space + 0xD88, 0xF << 20); // CPACR
+    program.mov(0, 0);
+    program.mov(3, 0x9000);
+    program.mov(4, 0x12345678);
+    program.code({0x4280}); // cmp r0, r0
+    for (const std::uint16_t halfword : instructions)
+        program.code({halfword});
+    program.exit(0);
+    return program.run(model, settings);
+}
+
+// Drives inputs of a model from the beginning.
+template <class Port>
+struct Driven {
+    Driven(host::Machine &machine, const char *name) { kq::connectPorts(port, machine.getModel().findPort(name)); }
+    Port port;
+};
+
+}
+
+TEST(MProfileConfiguration, LocksRegisters)
+{
+    constexpr struct {
+        const char *input, *parameter;
+        std::uint32_t address, value;
+    } cases[] = {
+        {"locksau", "LOCK_SAU", 0xDDC, 0x20},
+        {"locksmpu", "LOCK_S_MPU", 0xD9C, 0x20},
+        {"locknsmpu", "LOCK_NS_MPU", 0x20D9C, 0x20},
+        {"locksvtaircr", nullptr, 0xD08, 0x80},
+        {"locknsvtor", nullptr, 0x20D08, 0x80},
+    };
+    for (const auto &[input, parameter, address, value] : cases) {
+        MProfileProgram program;
+        program.write(space + address, value);
+        program.read(0, space + address);
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko"), std::to_string(value)) << input;
+        if (parameter) {
+            EXPECT_EQ(program.run("QOR_Pravo-Pelko", {{parameter, "1"}}), "0") << parameter;
+        }
+        host::Machine machine("QOR_Pravo-Pelko", {});
+        program.loadInto(machine);
+        Driven<kq::Signal> lock(machine, input);
+        lock.port.drive(true);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "0") << input;
+    }
+}
+
+TEST(MProfileConfiguration, BeginsWithBigEndianData)
+{
+    constexpr std::pair<const char *, const char *> models[] = {
+        {"QOR_Pravo-Odmar", "BIGENDINIT"}, {"QOR_Pravo-Padwin", "BE"}, {"QOR_Pravo-Plovo", "CFGBIGEND"}, {"QOR_Sarnv8M", "AIRCR.ENDIANNESS"}};
+    for (const auto &[model, parameter] : models) {
+        MProfileProgram program;
+        program.data(0, __builtin_bswap32(MProfileProgram::stackTop));
+        program.data(4, __builtin_bswap32(MProfileProgram::codeStart | 1));
+        std::uint32_t constants = 0x500;
+        const auto load = [&](unsigned rt, std::uint32_t value) { // without MOVW, which not all have
+            program.code({static_cast<std::uint16_t>(0x4800 | rt << 8 | (constants - ((program.here() + 4) & ~3u)) / 4)});
+            program.data(constants, __builtin_bswap32(value));
+            constants += 4;
+        };
+        load(4, 0x9000);
+        load(5, 0x11223344);
+        program.code({0x6025, 0x7820}); // str r5, [r4]; ldrb r0, [r4]
+        load(6, space + 0xD0C);
+        program.code({0x6836, 0x0436, 0x0FF6, 0x1980}); // ldr r6, [r6]; lsls r6, #16; lsrs r6, #31; adds r0, r6
+        load(1, MProfileProgram::exitBlock);
+        load(2, 0x20026);
+        program.code({0x6048, 0x600A, 0x2020, 0xBEAB}); // str r0, [r1, #4]; str r2, [r1]; SYS_EXIT_EXTENDED
+        EXPECT_EQ(program.run(model, {{parameter, "1"}}), std::to_string(0x12)) << model;
+    }
+}
+
+TEST(MProfileConfiguration, StartsWhereAndWhenThePlatformSays)
+{
+    constexpr std::uint32_t other = 0x10000;
+    for (const auto &[model, input, settings] : {std::tuple("QOR_Pravo-Ovrat", "initvtor", host::Settings{}), std::tuple("QOR_Pravo-Pelko", "initsvtor", host::Settings{}),
+                                                 std::tuple("QOR_Pravo-Pelko", "initnsvtor", host::Settings{{"SECEXT", "0"}})}) {
+        MProfileProgram program;
+        program.mov(0, 1);
+        program.exit(0);
+        program.data(other, MProfileProgram::stackTop);
+        program.data(other + 4, 0x801);
+        program.at(0x800);
+        program.mov(0, 2);
+        program.exit(0);
+        host::Machine machine(model, settings);
+        program.loadInto(machine);
+        Driven<kq::ValuePort> table(machine, input);
+        Driven<kq::Signal> reset(machine, "poreset"), wait(machine, "cpuwait");
+        table.port.drive(other);
+        wait.port.drive(true);
+        reset.port.drive(true);
+        reset.port.drive(false);
+        EXPECT_NE(MProfileProgram::outcome(machine.run(1000)), "2") << model;
+        wait.port.drive(false);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "2") << model;
+    }
+}
+
+TEST(MProfileConfiguration, TellsThePlatformWhatItHandles)
+{
+    struct Listener {
+        void onNumber(std::uint32_t number) { numbers.push_back(number); }
+        std::vector<std::uint32_t> numbers;
+    } listener;
+    MProfileProgram program;
+    program.handler(svCall, 0x600, [&] { program.returnToCaller(); });
+    program.svc();
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    Driven<kq::ValuePort> numbers(machine, "intnum");
+    numbers.port.setValue.addBehaviour<&Listener::onNumber>(&listener);
+    machine.run(1000);
+    ASSERT_GE(listener.numbers.size(), 2u);
+    EXPECT_EQ((std::vector(listener.numbers.end() - 2, listener.numbers.end())), (std::vector<std::uint32_t>{svCall, 0}));
+}
+
+TEST(MProfileConfiguration, ChoosesUnpredictableInstructions)
+{
+    constexpr const char *ovrat = "QOR_Pravo-Ovrat", *pelko = "QOR_Pravo-Pelko", *plovo = "QOR_Pravo-Plovo", *lobrin = "QOR_Lobrin", *orvik = "QOR_Pravo-Orvik";
+    const struct {
+        const char *model;
+        std::vector<std::uint16_t> code;
+        const char *outcome;
+    } cases[] = {
+        {ovrat, {0xF853, 0x3B04}, "99"},                 // ldr r3, [r3], #4
+        {orvik, {0xF853, 0x3B04}, "0"},
+        {plovo, {0xF853, 0x3B04}, "0"},
+        {lobrin, {0xF853, 0x3B04}, "99"},
+        {pelko, {0xFBA4, 0x3304}, "99"},                 // umull r3, r3, r4, r4
+        {pelko, {0xFB04, 0xF00D}, "99"},                 // mul r0, r4, sp
+        {pelko, {0xF344, 0x500F}, "35"},                 // sbfx r0, r4, #20, #16
+        {ovrat, {0xF36F, 0x1003}, "99"},                 // bfc r0, #4 to #3
+        {pelko, {0xF36F, 0x1003}, "0"},
+        {pelko, {0xE893, 0x0000}, "0"},                  // ldm r3, {}
+        {ovrat, {0xE893, 0x0000}, "99"},
+        {lobrin, {0xF3EF, 0x8040}, "99"},                // mrs r0, 64
+        {pelko, {0xF3EF, 0x8040}, "0"},
+        {plovo, {0xB660}, "99"},                         // cpsie without a mask
+        {pelko, {0xB660}, "0"},
+        {pelko, {0xBF08, 0xFE00, 0x0A00}, "0"},          // it eq; vseleq.f32 s0, s0, s0
+        {plovo, {0xBF08, 0xFE00, 0x0A00}, "99"},
+    };
+    for (const auto &[model, code, outcome] : cases)
+        EXPECT_EQ(execute(model, code), outcome) << model << ' ' << std::hex << code[0];
+}
+
+TEST(MProfileConfiguration, LetsUsersChooseForVectors)
+{
+    const std::vector<std::uint16_t> addition{0xBF08, 0xEF02, 0x0844, 0x2005}, negation{0xBF0C, 0xFE31, 0x0F4D, 0x2005}; // it eq; vadd.i8 q0, q1, q2; ite eq; vpnot
+    constexpr const char *plovo = "QOR_Pravo-Plovo", *parameter = "mve_unpred_config_json";
+    EXPECT_EQ(execute(plovo, addition), "99");
+    EXPECT_EQ(execute(plovo, addition, {{parameter, R"([["OK","VADD_T1"]])"}}), "5");
+    EXPECT_EQ(execute(plovo, addition, {{parameter, R"('[["OK","","InITBlock"]]')"}}), "5");
+    EXPECT_EQ(execute(plovo, addition, {{parameter, R"([["UNDEF","VADD_T1"],["OK",""]])"}}), "99");
+    EXPECT_EQ(execute(plovo, negation), "5"); // what comes behind it isn't conditional any more
+    for (const char *const wrong : {"", "{}", "[1]", R"([["OK"]])", R"([["ok","VADD"]])", "[[", "list"})
+        EXPECT_THROW(host::Machine(plovo, {{parameter, wrong}}), std::runtime_error) << wrong;
+}
+
+TEST(MProfileConfiguration, ReadsChoicesFromAFile)
+{
+    const std::string name = std::filesystem::temp_directory_path() / ("choices-" + std::to_string(::getpid()));
+    std::ofstream(name) << R"([{"name": "LDR_i", "condition": "wback && n == t", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"}])";
+    EXPECT_EQ(execute("QOR_Pravo-Plovo", {0xF853, 0x3B04}, {{"unpred_config_json_file", name}}), "99");
+    EXPECT_EQ(execute("QOR_Lobrin", {0xF843, 0x3B04}, {{"unpred_config_json_file", name}}), "0"); // which its own list refuses
+    std::filesystem::remove(name);
+    EXPECT_THROW(host::Machine("QOR_Lobrin", {{"unpred_config_json_file", name}}), std::runtime_error);
+}
+
+TEST(MProfileConfiguration, EnablesFloatingPointAfterReset)
+{
+    for (const bool isEnabled : {false, true}) {
+        MProfileProgram program;
+        program.handler(hardFault, 0x600, [&] {
+            program.mov(0, 99);
+            program.exit(0);
+        });
+        program.code({0xEE30, 0x0A00}); // vadd.f32 s0, s0, s0
+        program.mov(0, 1);
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko", {{"dovo-enable_at_reset", isEnabled ? "1" : "0"}}), isEnabled ? "1" : "99");
+    }
+}
