@@ -98,6 +98,24 @@ std::uint64_t wordAt(host::Machine &machine, std::uint64_t address)
 
 }
 
+TEST(Halting, IsAStepOfItsOwnForTraceTools)
+{
+    constexpr std::uint64_t entry = 11;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    counting().loadInto(machine);
+    machine.run(1000);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::uint64_t> types;
+    unsigned warnings = 0;
+    const host::TraceListener steps(*registry.FindTraceSource("VALDO_EXC"), [&](const host::TraceEvent &event) { types.push_back(event.number("TYPE")); }),
+        problems(*registry.FindTraceSource("ArchMsg.Warning.ValdoReconstructor"), [&](const host::TraceEvent &) { ++warnings; });
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    debugger.restart();
+    EXPECT_EQ(types, std::vector{entry});
+    EXPECT_EQ(warnings, 0u);
+}
+
 TEST(Halting, DebuggerWorksWithAHaltedCoreAndTheGuestNoticesNothing)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});

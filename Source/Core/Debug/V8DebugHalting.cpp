@@ -179,8 +179,11 @@ void V8DebugBackend::halt(DebugEvent event)
     restartRequested = false;
     haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
     transferStatus = AcceptsInstruction | (isSecureInvasiveEnabled() ? 0u : SecureDebugDisabled);
-    core.enterDebugState();
-    events.fire(0, true);
+    {
+        const CoreState::ExceptionTrace trace(core); // which the event is a part of
+        core.enterDebugState();
+        events.fire(0, true);
+    }
     ports.halted.drive(true);
 }
 

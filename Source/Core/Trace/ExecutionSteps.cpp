@@ -29,7 +29,7 @@ constexpr TraceField choice(const char *name, std::uint16_t size, std::span<cons
 
 enum InstructionSets : std::uint32_t { SetA, SetT, SetE, SetO };
 enum ExceptionTypes : std::uint32_t {
-    NoException, AArch32, AArch32Virtual, Kestrix, MProfile, MProfileSecure, MProfileNonSecure, MProfileReturn, AArch64, AArch64Virtual, AArch64Reset,
+    NoException, AArch32, AArch32Virtual, Kestrix, MProfile, MProfileSecure, MProfileNonSecure, MProfileReturn, AArch64, AArch64Virtual, AArch64Reset, DebugEntry,
 };
 
 constexpr EnumName setNames[] = {{SetA, "A"}, {SetT, "T"}, {SetE, "E"}, {SetO, "O"}};
@@ -41,7 +41,7 @@ constexpr EnumName securityNames[] = {{0, "SEC"}, {1, "NSEC"}, {0xFF, "NA"}};
 constexpr EnumName exceptionNames[] = {
     {AArch32, "AArch32"}, {AArch32Virtual, "AArch32Virt"}, {Kestrix, "Kestrix"}, {MProfile, "MARCH"}, {MProfileSecure, "MARCH_S"},
     {MProfileNonSecure, "MARCH_NS"}, {MProfileReturn, "MARCH_RET"}, {AArch64, "AArch64"}, {AArch64Virtual, "AArch64_Virt"},
-    {AArch64Reset, "AArch64_Reset"}, {11, "DBGEntry"}, {12, "DBGExit"},
+    {AArch64Reset, "AArch64_Reset"}, {DebugEntry, "DBGEntry"}, {12, "DBGExit"},
 };
 constexpr EnumName memoryTypes[] = {{0, "nGnRnE"}, {1, "nGnRE"}, {2, "nGRE"}, {3, "GRE"}, {4, "NM"}};
 constexpr EnumName shareabilities[] = {{0, "NSH"}, {1, "ISH"}, {2, "OSH"}};
@@ -344,6 +344,14 @@ void ExecutionSteps::listenToExceptions()
     });
     on("EXCEPTION", {"TARGET_PC", "TARGET_ISET", "VECTOR", "IS_PHYSICAL"},
        [this, setOf = numbersOf("EXCEPTION", "TARGET_ISET", instructionSets)](const TraceEvent &event) { takeException(event, setOf[event.number(1) & 0xFF]); });
+    on("DEBUG_EVENT", {"EVENT", "VALUE"}, [this](const TraceEvent &event) {
+        constexpr std::uint64_t changeOfDebugState = 0;
+        if (event.number(0) != changeOfDebugState || event.number(1) == 0)
+            return;
+        if (!step.hasException)
+            return refuse("Debug entry outside an exception block");
+        step.exceptionType = DebugEntry;
+    });
     if (core.features.profile == CoreFeatures::MProfile)
         on("EXCEPTION_RETURN", {}, [this](const TraceEvent &) { step.exceptionType = MProfileReturn; });
 }
