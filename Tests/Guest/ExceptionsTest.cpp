@@ -302,6 +302,20 @@ TEST(Exceptions, ResetInputsStartTheProgramAgain)
     }
 }
 
+TEST(Exceptions, TraceToolsSeeWhereSoftwareReturnsTo)
+{
+    LeveledProgram program;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> values;
+    const host::TraceListener writes(*machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_WRITE64"),
+                                     [&](const host::TraceEvent &event) { values.push_back(event.number("VALUE")); });
+    machine.run(100);
+    ASSERT_GE(values.size(), 2u);
+    EXPECT_EQ(values[values.size() - 2], codeEL1) << "ELR_EL3";
+    EXPECT_EQ(values.back(), el1) << "SPSR_EL3";
+}
+
 TEST(Exceptions, SoftwareWaitsForTheResetThatItAsksFor)
 {
     constexpr SysRegEncoding rmrEL3{3, 6, 12, 0, 2};

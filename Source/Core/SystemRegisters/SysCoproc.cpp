@@ -2,6 +2,7 @@
 
 #include "Core/StateAR/CoreStateAR.h"
 #include "Core/StateAR/HypTrapControls.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "HostCode/CodeGen.h"
@@ -73,8 +74,17 @@ void SysCoproc::attachCore(CoreState &state)
     state.sysCoproc = this;
 }
 
+// Those that the core keeps itself
+static constexpr std::pair<SysRegEncoding, const char *> savedState[] = {
+    {{3, 0, 4, 0, 0}, "SPSR_EL1"}, {{3, 0, 4, 0, 1}, "ELR_EL1"},  {{3, 0, 4, 1, 0}, "SP_EL0"},    {{3, 4, 4, 0, 0}, "SPSR_EL2"},  {{3, 4, 4, 0, 1}, "ELR_EL2"},
+    {{3, 4, 4, 1, 0}, "SP_EL1"},   {{3, 5, 4, 0, 0}, "SPSR_EL12"}, {{3, 5, 4, 0, 1}, "ELR_EL12"}, {{3, 6, 4, 0, 0}, "SPSR_EL3"}, {{3, 6, 4, 0, 1}, "ELR_EL3"},
+    {{3, 6, 4, 1, 0}, "SP_EL2"},
+};
+
 void SysCoproc::publishTraceSources(kq::ComponentTrace &registry)
 {
+    for (const auto &[encoding, name] : savedState)
+        traces.nameRegister(encoding.key(), name);
     for (auto &[key, reg] : registers)
         traces.nameRegister(key, reg->getName());
     traces.publish(registry, core->features.hasRealmManagement);
@@ -211,6 +221,17 @@ std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, 
         self->traces.fireWrite(key, reg->getEncoding(), value, now, self->describe(outcome, self->core->scr & 1));
     }
     return static_cast<std::uint32_t>(outcome);
+}
+
+void SysCoproc::reportSavedStateWrite(std::uint32_t key, std::uint64_t value)
+{
+    if (!traces.sysregWrite64.isActive())
+        return;
+    // A host hypervisor's ELR_EL1 and SPSR_EL1 are those of EL2.
+    SysRegEncoding reached = SysRegEncoding::fromKey(key);
+    if (reached.op1 == 0 && reached.crm == 0 && core->asCoreStateRuvel()->isHostRegime())
+        reached.op1 = 4;
+    traces.fireWrite(key, reached.key(), value, value, describe(AccessOutcome::Allowed, core->scr & 1));
 }
 
 AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)

@@ -86,6 +86,8 @@ public:
     AccessEmission emitRuvelRead(CodeGen &, HostRegister to, std::uint32_t key);
     AccessEmission emitRuvelWrite(CodeGen &, HostRegister from, std::uint32_t key);
     bool isContextChanging(std::uint32_t key) const;
+    // For trace tools: the core keeps some registers itself, where translated code writes them.
+    void reportSavedStateWrite(std::uint32_t key, std::uint64_t value);
 
 private:
     // The register that answers an access, be it one that stands for many encodings.
