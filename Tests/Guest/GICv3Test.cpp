@@ -418,6 +418,21 @@ TEST(GICv3, ServesAArch32)
     EXPECT_EQ(debugger.finish().exitCode, static_cast<int>(id));
 }
 
+TEST(GICv3, EndsMayNeedTheRightNumber)
+{
+    constexpr unsigned id = 33, other = 40, isIdle = 0xFF;
+    InterruptedProgram program;
+    program.setPriority(id, 0xA0);
+    program.write(distributor + enables + 4, ~0u);
+    program.write(distributor + pending + 4, 1 << (id - 32));
+    program.mrs(6, iccIar1);
+    program.set(iccEoir1, other);
+    program.mrs(7, iccRpr);
+    program.exitWithResult();
+    for (const bool isChecked : {false, true})
+        EXPECT_EQ(outcomeOf(program, {{"GICDISABLE", "0"}, {"gicv3.EOI-check-ID", isChecked ? "1" : "0"}}) == std::to_string(isIdle), !isChecked);
+}
+
 // Trace tools see what a core does with its interrupts, and what is wrong with it.
 TEST(GICv3, TracesNameTheInterruptsThatACoreEnds)
 {

@@ -49,9 +49,15 @@ ActivePriorities::Dropped ActivePriorities::drop(GroupFlags allowed, bool onlyHi
     const auto [first, owner] = onlyHighest && !allowed[highest.second] ? std::pair(levels(), Group::Zero) : highestOf(allowed);
     if (first == levels())
         return Dropped::Nothing;
-    active[static_cast<unsigned>(owner)][first / 64] &= ~(1ull << first % 64);
-    nonMaskable[owner] = false;
+    drop(owner, static_cast<std::uint8_t>(first << ignoredBits));
     return first == highest.first ? Dropped::Highest : Dropped::Lower;
+}
+
+void ActivePriorities::drop(Group group, std::uint8_t priority)
+{
+    const unsigned level = priority >> ignoredBits;
+    nonMaskable[group] = nonMaskable[group] && firstOf(group) != level;
+    active[static_cast<unsigned>(group)][level / 64] &= ~(1ull << level % 64);
 }
 
 std::uint32_t ActivePriorities::read(Group group, unsigned index, bool fromMiddle) const

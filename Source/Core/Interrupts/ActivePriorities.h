@@ -34,6 +34,7 @@ public:
     enum class Dropped { Nothing, Highest, Lower };
     // Ends the highest. If that is of a group that isn't allowed to, ends the highest one that is, or nothing.
     Dropped drop(GroupFlags allowed, bool onlyHighest = true);
+    void drop(Group group, std::uint8_t priority);
     bool isNonMaskable(Group group) const { return nonMaskable[group]; }
 
     // 32 levels, from 32 times the index on; those that Non-secure software sees of its own start in the middle.

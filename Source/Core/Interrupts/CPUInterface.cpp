@@ -58,6 +58,8 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     , tellsChangesOnly(parameters.getBool("send-PMHE-command-only-when-priority-changes"))
     , ignoresUnexpectedDeactivation(!isVersion2 || parameters.getBool("ignore-DIR-write-when-EOImode-not-set"))
     , deactivatesAny(parameters.getBool("EOI-deactivate-any-interrupt"))
+    , checksNumber(parameters.getBool("EOI-check-ID"))
+    , checksSender(parameters.getBool("EOI-check-CPUID"))
     , delaysEffects(parameters.getBool("has_delayed_sysreg"))
     , tellsGuestEnables(injectsVirtual || !parameters.getBool("suppress-virtual-enables-comms"))
     , priorityBits(std::clamp(parameters.getUint32("priority-bits"), 4u, 8u))
@@ -569,18 +571,34 @@ std::uint32_t CPUInterface::fitId(std::uint32_t id, const char *reg) const
     return fitting;
 }
 
+// Of the interrupt that is ended. Which one that is needs no number, but some interfaces insist on the right one.
+ActivePriorities::Dropped CPUInterface::dropPriority(std::uint32_t id, GroupFlags ended, Accessor by)
+{
+    const auto &taken = traces.all();
+    const auto meant = std::find_if(taken.rbegin(), taken.rend(), [&](const InterfaceTraces::Handled &interrupt) {
+        const bool isSameNumber = by.withoutSender(interrupt.id) == by.withoutSender(id), isSameSender = by.senderOf(interrupt.id) == by.senderOf(id);
+        return ended[interrupt.group] && (isSameNumber || !checksNumber) && (isSameSender || !checksSender);
+    });
+    if (taken.empty() || meant == taken.rbegin() || !(checksNumber || checksSender))
+        return active.drop(ended, ignoresOutOfOrder);
+    if (meant == taken.rend() || ignoresOutOfOrder)
+        return ActivePriorities::Dropped::Nothing;
+    active.drop(meant->group, meant->priority);
+    return ActivePriorities::Dropped::Lower;
+}
+
 void CPUInterface::end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFlags rights, Accessor by)
 {
     using enum InterfaceEvent;
     const unsigned sender = by.senderOf(id);
     if (isSpecial(id))
         return traces.fire(EndOfSpecial, id, sender, by.isNonSecure, false);
-    const ActivePriorities::Dropped dropped = active.drop(ended, ignoresOutOfOrder);
+    const std::uint32_t latest = traces.latest().id;
+    const ActivePriorities::Dropped dropped = dropPriority(id, ended, by);
     if (dropped == ActivePriorities::Dropped::Nothing)
         return traces.fire(EndOfNone, id, sender, by.isNonSecure, false);
 
     const bool isInOrder = dropped == ActivePriorities::Dropped::Highest;
-    const std::uint32_t latest = traces.latest().id;
     const InterfaceTraces::Handled interrupt = traces.ended(id, isInOrder);
     if (!isInOrder)
         traces.fire(EndOutOfOrder, id, sender, latest, 0, by.isNonSecure);

@@ -200,9 +200,11 @@ private:
     struct Accessor {
         bool isNonSecure, isPage = false;
         unsigned senderOf(std::uint32_t id) const { return isPage && id < firstMessage ? id >> 10 & 7 : 0; }
+        std::uint32_t withoutSender(std::uint32_t id) const { return id & ~(senderOf(id) << 10); }
     };
     std::uint32_t fitId(std::uint32_t id, const char *reg) const;
     void end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFlags rights, Accessor by);
+    ActivePriorities::Dropped dropPriority(std::uint32_t id, GroupFlags ended, Accessor by);
     void deactivateById(std::uint32_t id, EOIMode mode, GroupFlags rights, Accessor by);
     GroupFlags deactivationRights(bool forGuest) const;
     void deactivate(std::uint32_t id, GroupFlags rights, Accessor by);
@@ -240,6 +242,7 @@ private:
     const bool hasBypass, hasFixedFiqEnable, hasFixedSecurity;
     const bool hasFixedPriorityHint, fixedPriorityHint, tellsChangesOnly;
     const bool ignoresUnexpectedDeactivation, deactivatesAny;
+    const bool checksNumber, checksSender; // of interrupts that software ends
     const bool delaysEffects;
     const bool tellsGuestEnables;
     const unsigned priorityBits, lowestBinaryPoint;

@@ -42,6 +42,7 @@ public:
     void took(const Handled &interrupt, bool isOnly);
     // The one that was taken last
     Handled latest() const { return handled.empty() ? Handled{} : handled.back(); }
+    const std::vector<Handled> &all() const { return handled; }
     // The latest one has been ended, or else the one with that number.
     Handled ended(std::uint32_t id, bool isLatest);
     // That of one of so many priorities
