@@ -497,6 +497,9 @@ void QorRuvelCluster::createUtilityBus()
         return;
     publishPeerPort("ppu_cluster_wakerequest", units[0]->findPort("wakerequest"));
     publishPeerPort("ppu_cluster_irq", units[0]->findPort("irq"));
+    publishPeerPort("cluster_nReset", powerUnitReset);
+    for (kq::Component *const unit : units)
+        kq::connectPorts(powerUnitReset, unit->findPort("reset_in"));
     kq::connectPorts(units[0]->findPort("devpactive"), power->port);
     kq::connectPorts(units[0]->findPort("powerdown"), level2Reset);
     const auto powerOnReset = std::ranges::find(coreInputs, CoreSignal::PowerOnReset, [](const auto &row) { return row.signal; }) - coreInputs;

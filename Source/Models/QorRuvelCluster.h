@@ -138,6 +138,7 @@ private:
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<UtilityBus> utilityBus; // null for most products
+    kq::Signal powerUnitReset;              // "cluster_nReset"
     std::unique_ptr<PartitionRegisters> partitionRegisters; // null unless the level 3 cache can be partitioned
     std::unique_ptr<PeripheralPort> peripheralPort; // null when the cluster has none
     qx::Bus peripheralMaster;               // "qxbus_periph_m"

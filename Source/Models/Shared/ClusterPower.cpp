@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cstdio>
 #include <utility>
 
 namespace {
@@ -130,8 +131,8 @@ ClusterPower::Answer ClusterPower::changeMode(std::uint32_t mode)
 {
     if (mode == operatingMode)
         return kq::PChannel::Accept;
-    if (mode != static_cast<std::uint32_t>(std::bit_width((active & modeBits) >> modeShift)))
-        note("Operating mode requested is diffrent from the one presented in DEVPACTIVE");
+    if (isDiagnosed && mode != static_cast<std::uint32_t>(std::bit_width((active & modeBits) >> modeShift)))
+        unit.message("Operating mode requested is diffrent from the one presented in DEVPACTIVE", kq::Component::Warning);
     const bool isKnown = operatingMode < design.modes.size() && design.modes[operatingMode].ways >= 0;
     if (!isKnown)
         warnOfMode();
@@ -160,13 +161,19 @@ void ClusterPower::powerWays()
     static constexpr const char *portions[] = {"SFONLY_ON", "ONE_FOURTH_ON", "HALF_ON", "THREE_FOURTH_ON", "FULL_ON"};
     note("powerdown_cache_portion: op_mode" + modeName(operatingMode));
     note(std::string("powerdown_cache_portion: cache_portion_on: ") + portions[ways / 4]);
+    const std::uint32_t lockedWays = ~((1u << ways) - 1), last = allWays - 1;
+    const bool isFull = ways == allWays;
+    note("powerdown_cache_portion: lock_way_start: " + std::to_string(isFull ? 0 : ways) + ", lock_way_end: " + std::to_string(isFull ? 0 : last));
+    char mask[16];
+    std::snprintf(mask, sizeof mask, "%x", lockedWays);
+    note(std::string("powerdown_cache_portion: lock_ways_mask : 0x") + mask);
     if (!level3)
         return;
     constexpr cache::Cache::Maintenance flush{.cleans = true, .invalidates = true};
     for (std::uint32_t set = 0; set < level3->getLines().getGeometry().sets; ++set)
         for (std::uint32_t way = ways; way < allWays; ++way)
             level3->maintainSetWay(flush, set, way, cache::Cache::everySpace);
-    level3->getLines().lockWays(~((1u << ways) - 1));
+    level3->getLines().lockWays(lockedWays);
 }
 
 // --- The way to the offer
@@ -231,6 +238,7 @@ void ClusterPower::reset()
     followSoftware();
     operatingMode = defaultMode;
     powerMode = startsOn ? On : Off;
+    note("simulationReset(): power mode: " + powerName(powerMode) + ", operating mode: " + modeName(operatingMode));
 }
 
 void ClusterPower::onResetInput(kq::Signal::State level)

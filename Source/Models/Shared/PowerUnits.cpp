@@ -6,11 +6,13 @@
 
 namespace {
 
-// What the unit of the cluster and those of the cores have: modes that software can choose (1) or that the unit may also choose
-// itself (2), and registers after a reset.
-constexpr struct Value {
+struct Value {
     const char *parameter, *ofCluster, *ofCores;
-} values[] = {
+};
+
+// What the unit of the cluster and those of the cores have unless parameters say otherwise: modes that software can choose (1)
+// or that the unit may also choose itself (2), and more.
+constexpr Value values[] = {
     {"is_core_ppu", "0", "1"},
     {"mem_ret", "2", "0"},
     {"full_ret", "0", "2"},
@@ -21,11 +23,15 @@ constexpr struct Value {
     {"num_opmode_cfg", "7", "0"},
     {"op_active_cfg", "1", "0"},
     {"revision", "r2p1", "r2p1"},
+};
+// Registers after a reset, whatever parameters say
+constexpr Value registers[] = {
     {"ppu_pwcr_reset_value", "0x0707FE01", "0x0007A201"},
     {"ppu_imr_reset_value", "0x3A", "0x3A"},
     {"ppu_aimr_reset_value", "0x1E", "0x6"},
     {"ppu_idr0_reset_value", "0x18F78F70", "0x1C37C300"},
     {"ppu_idr1_reset_value", "0x1706", "0x6"},
+    {"ppu_iidr_reset_value", "0x0B61143B", "0x0B61143B"},
 };
 
 }
@@ -41,6 +47,8 @@ std::vector<std::unique_ptr<kq::Component>> makePowerUnits(const std::string &na
         for (const Value &row : values)
             if (!own.contains(row.parameter))
                 own.set(row.parameter, std::string(row.*column));
+        for (const Value &row : registers)
+            own.set(row.parameter, std::string(row.*column));
         if (!own.contains("default_power_state_on"))
             own.set("default_power_state_on", std::string(startsOn ? "1" : "0"));
         units.push_back(factory->create(namePrefix + name, context, own));
