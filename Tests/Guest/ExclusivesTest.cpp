@@ -146,3 +146,21 @@ TEST(GuestExclusives, TheMonitorTellsWhenItOpensAndCloses)
     machine.run();
     EXPECT_EQ(changes, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{1, value}, {0, value}, {1, flags}, {0, flags}}));
 }
+
+TEST(GuestExclusives, MostStoresFailIfAsked)
+{
+    for (const char *isAsked : {"0", "1"}) {
+        ExclusiveProgram program;
+        program.mov(11, 0);
+        program.mov(12, 100);
+        const std::uint64_t again = program.here();
+        program.loadExclusive(5, 9);
+        program.storeExclusive(6, 5, 9);
+        program.word(0x8B06016B); // add x11, x11, x6
+        program.word(0xD100058C); // sub x12, x12, #1
+        program.branchUnlessZero(12, again);
+        program.exit(11);
+        const int failed = std::stoi(outcomeOf(program, {{"exercise_stxr_fail", isAsked}}));
+        EXPECT_TRUE(*isAsked == '1' ? failed > 70 && failed < 100 : failed == 0) << failed;
+    }
+}

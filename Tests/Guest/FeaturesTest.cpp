@@ -1,3 +1,7 @@
+#include "Core/Component/Core.h"
+#include "Core/Component/PointerAuthentication.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Guest/LeveledProgram.h"
 #include "Registry/Product.h"
 
@@ -175,6 +179,8 @@ TEST(Features, InstructionsAgreeWithTheirIdentification)
         ASSERT_EQ(result.end, host::Machine::Result::Exited) << core.name << ": " << result.message;
         std::uint64_t values[Register::Count + std::size(features)];
         ASSERT_TRUE(machine.read(results, values, sizeof values));
+        // Codes of pointers are announced by their algorithm, in one of two places.
+        values[ISAR1] |= (values[ISAR2] >> 12 & 15) << 8 | (values[ISAR2] >> 8 & 15) << 28;
         for (std::size_t i = 0; i < std::size(features); ++i) {
             const Feature &feature = features[i];
             const bool hasNoSecondCacheSize = std::string_view(core.name) == "QOR_Vindar" || std::string_view(core.name) == "QOR_Pravo-Jarlo";
@@ -247,5 +253,26 @@ TEST(Features, IdentificationRegistersTrapApplications)
             program.goToEL0();
         program.mrs(0, test.reg);
         EXPECT_EQ(outcomeOf(program, {{test.version, "1"}}), std::to_string(test.syndrome)) << test.rule;
+    }
+}
+
+TEST(Features, ChooseWhereTheCodesOfPointersAre)
+{
+    constexpr SysRegEncoding sctlrEL3{3, 6, 1, 0, 0}, isar1{3, 0, 0, 6, 1}, isar2{3, 0, 0, 6, 2};
+    constexpr std::uint64_t keyIsEnabled = 1ull << 31, rangeBit = 1ull << 55;
+    for (const bool isConstant : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}, {"has_const_pac", isConstant ? "1" : "0"}, {"has_qarma3_pac", "1"}});
+        SysCoproc &registers = machine.getCore().getSystemRegisters();
+        registers.writeRuvelRegister(sctlrEL3.key(), keyIsEnabled);
+        PointerAuthentication &codes = *machine.getCore().getState().asCoreStateRuvel()->find<PointerAuthentication>();
+        const std::uint64_t pointer = codes.sign(rangeBit | 0x1000, 0, PointerAuthentication::InstructionA);
+        EXPECT_EQ(pointer & rangeBit, isConstant ? rangeBit : 0);
+        std::uint64_t first = 0, second = 0;
+        registers.readRuvelRegister(isar1.key(), first);
+        registers.readRuvelRegister(isar2.key(), second);
+        EXPECT_EQ(first & 0xFF000FF0, 0u) << "another algorithm";
+        EXPECT_EQ(second >> 8 & 15, 1u);
+        EXPECT_NE(second >> 12 & 15, 0u);
+        EXPECT_EQ(second >> 24 & 15, isConstant);
     }
 }

@@ -92,7 +92,7 @@ std::uint64_t PointerAuthentication::sign(std::uint64_t pointer, std::uint64_t m
         return pointer;
     MemoryInterface &memory = *core.memory;
     const bool data = isData(key);
-    const bool hasTags = memory.topByteIgnored(0, data) || memory.topByteIgnored(~std::uint64_t{0}, data);
+    const bool hasTags = (level >= SecondVersion && core.features.hasConstantCodeField) || memory.topByteIgnored(0, data) || memory.topByteIgnored(~std::uint64_t{0}, data);
     const unsigned selector = hasTags ? rangeBit : 63, top = topBit(pointer, data, memory);
     const std::uint64_t field = fieldOf(pointer, top, selector, memory);
     const std::uint64_t canonical = extended(pointer, field, selector);

@@ -43,6 +43,12 @@ std::uint64_t authenticationFeatures(const CoreFeatures &f)
     return at(8, f.hasPointerAuthentication ? f.pointerAuthenticationLevel + 1 : 0) | at(28, f.hasGenericAuthentication);
 }
 
+// The same in ID_AA64ISAR2_EL1, by the other algorithm
+std::uint64_t qarma3Features(const CoreFeatures &f)
+{
+    return at(12, f.hasPointerAuthentication ? f.pointerAuthenticationLevel + 1 : 0) | at(8, f.hasGenericAuthentication);
+}
+
 std::uint64_t memoryFeatures(const CoreFeatures &f, const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches)
 {
     constexpr std::uint32_t sizes[] = {32, 36, 40, 42, 44, 48, 52};
@@ -95,7 +101,8 @@ IdentificationValues::IdentificationValues(const CoreFeatures &features, const C
                                            const CoreCacheConfiguration &caches)
     : aa64pfr0(processorFeatures(features))
     , aa64dfr0(debugFeatures(features))
-    , aa64isar1(authenticationFeatures(features))
+    , aa64isar1(features.announcesQarma3 ? 0 : authenticationFeatures(features))
+    , aa64isar2(features.announcesQarma3 ? qarma3Features(features) : 0)
     , aa64mmfr0(memoryFeatures(features, memory, caches))
     , ctr(cacheType(features, memory, caches))
     , clidr(cacheLevels(caches))

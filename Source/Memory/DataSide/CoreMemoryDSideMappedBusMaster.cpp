@@ -184,7 +184,7 @@ std::uint64_t *CoreMemoryDSideMappedBusMaster::getReservation()
 
 std::uint8_t *CoreMemoryDSideMappedBusMaster::getMonitorTraced()
 {
-    return &exclusiveMonitor.isTraced;
+    return exclusiveMonitor.getObserved();
 }
 
 std::uint8_t *CoreMemoryDSideMappedBusMaster::getHostPage(std::uint64_t address, bool isRead)

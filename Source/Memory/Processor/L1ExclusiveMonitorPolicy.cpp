@@ -1,5 +1,7 @@
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 
+#include "Framework/Random.h"
+
 #include <utility>
 
 namespace {
@@ -63,6 +65,8 @@ bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::u
     if (reservation == nothing)
         return false;
     clear();
+    if (failingShare && kq::nextRandom(chance) % 100 < failingShare)
+        return false;
     if (guard == Compared && address == mark.address && contents != markedContents)
         return false;
     if (!shareable || !global)

@@ -5,6 +5,7 @@
 #include "Framework/SerializationInterface.h"
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <functional>
 
@@ -64,7 +65,11 @@ public:
     kq::EventSourceBase trace;
     std::uint8_t isTraced = 0;
 
-    // For tests of guest software: every store-exclusive ends with this result.
+    // For tests of guest software: so many store-exclusives of a hundred fail for no reason.
+    void failStores(std::uint32_t share) { failingShare = share; }
+    // Not 0 while translated code is to leave each load-exclusive to this class.
+    std::uint8_t *getObserved() { return failingShare ? &isTested : &isTraced; }
+    // Every store-exclusive ends with this result.
     void setForce(bool on, bool result);
     bool isForced() const { return forced; }
 
@@ -77,6 +82,9 @@ private:
     Mark mark;
     enum Guard : std::uint8_t { NotNeeded, Watched, Compared } guard = NotNeeded;
     Contents markedContents{};
+    std::uint32_t failingShare = 0;
+    std::atomic<std::uint64_t> chance{0x9E3779B97F4A7C15};
+    std::uint8_t isTested = 1;
     bool forced = false;
     bool forcedResult = false;
 };

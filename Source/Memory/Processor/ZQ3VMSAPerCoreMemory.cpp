@@ -20,6 +20,7 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
 {
     vmsa.setBroadcastPartner(this);
     vmsa.getExclusiveMonitor().setGlobalMonitor(&domain);
+    vmsa.getExclusiveMonitor().failStores(features.failingExclusiveStores);
     domain.join(vmsa);
 
     if (firstThread)

@@ -65,6 +65,7 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_wfet_and_wfit", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasWfetAndWfit},
     {"has_xs", Options::V8_7, VersionedFeature::Mandatory, &CoreFeatures::hasXs},
     {"has_bc", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasBc},
+    {"has_const_pac", Options::V8_8, VersionedFeature::Optional, &CoreFeatures::hasConstantCodeField},
     {"has_nmi", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasNmi},
     {"has_tidcp1", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasTidcp1},
 };
@@ -192,6 +193,10 @@ private:
         features.implementationDefinedIsZero = cluster.getUint32("imp_def_functionality_behaviour") == 1;
         features.el0HasImplementationDefined = cluster.getBool("el0_can_access_imp_def_functionality");
         features.tidcpTrapsEl0 = cluster.getBool("tidcp_traps_el0_undef_imp_def");
+        features.hidesJidr = cluster.getBool("jidr_is_undef_at_el0");
+        features.hidesJoscr = cluster.getBool("joscr_is_undef_at_el0");
+        features.hidesJmcr = cluster.getBool("ruvu_is_undef_at_el0");
+        features.failingExclusiveStores = cluster.getBool("exercise_stxr_fail") ? 90 : 0;
         features.hasDelayedSystemRegisters = cluster.getBool("has_delayed_sysreg");
         features.hasInterruptInterface = !cluster.getBool("internal_vgic") && !cluster.getBool("GICDISABLE");
     }
@@ -249,6 +254,7 @@ private:
         features.hasLrcpc = cluster.getBool("has_lrcpc") || options.is(Options::V8_3) || features.hasLdapurStlur;
         const std::uint32_t second = std::max(cluster.getUint32("enhanced_pac2_level"), std::uint32_t{options.is(Options::V8_6)});
         features.pointerAuthenticationLevel = second == 0 ? cluster.getBool("has_enhanced_pac") : second <= 3 ? second + 1 : 0;
+        features.announcesQarma3 = cluster.getBool("has_qarma3_pac");
 
         if (features.hasFgt && options.versionNumber < 85) {
             warn("Cherry-picking of Qorv8.6-FGT (has_fgt) to pre-Qorv8.5 implementations is not supported, FGT is disabled.");

@@ -31,6 +31,12 @@ std::shared_ptr<SystemRegister<std::uint32_t>> identification32(const SystemRegi
     return std::make_shared<SystemRegisterStored<std::uint32_t>>(access, access, units.identification.*value, true);
 }
 
+template <bool CoreFeatures::*isHidden, Rule *forUsers, Rule *forSystems>
+SystemRegisterAccessControl *unlessHidden(const RegisterUnits &units)
+{
+    return (units.features.*isHidden ? forSystems : forUsers)(units);
+}
+
 SystemRegisterAccessControl *resetVectorRead(const RegisterUnits &units)
 {
     return units.features.hasEL2 ? el2Read(units) : el1Read(units);
@@ -197,9 +203,9 @@ constexpr Row32 debugRegisters32[] = {
     {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read, tde, tda, tdaEl3}, fixed<0>},
     {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid1>},
     {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid>},
-    {"JIDR", {0, 7, 0, 0, 14}, {el0Read, hyp<&HypTrapControls::tid0>}, fixed<0>},
-    {"JOSCR", {1, 7, 0, 0, 14}, {el1}, fixed<0>},
-    {"JMCR", {2, 7, 0, 0, 14}, {el0}, fixed<0>},
+    {"JIDR", {0, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJidr, el0Read, el1Read>, hyp<&HypTrapControls::tid0>}, fixed<0>},
+    {"JOSCR", {1, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJoscr, el0, el1>}, fixed<0>},
+    {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>}, fixed<0>},
 };
 
 constexpr Row64 debugRegisters64[] = {

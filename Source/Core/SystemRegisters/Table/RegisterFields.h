@@ -64,8 +64,11 @@ inline constexpr Field isar1Fields[] = {
 inline constexpr Field isar2Fields[] = {
     {"WFxT", 0, 4, "Whether WFET and WFIT are supported", "2: Supported and the register number is reported in the ESR_ELx on exceptions, 1: Reserved, 0: Not supported", has<&CoreFeatures::hasWfetAndWfit>},
     {"RPRES", 4, 4, "Bits of mantissa for Reciprocal and Reciprocal Square Root estimates when FPCR.AH=1", "8-bits,12-bits", has<&CoreFeatures::hasExtendedRecipEstimate>},
+    {"GPA3", 8, 4, "QARMA3 address authentication algorithm implemented flag", "Not supported,Supported", has<&CoreFeatures::announcesQarma3>},
+    {"APA3", 12, 4, "QARMA3 generic code authentication algorithm implemented flag", "Not supported,Supported", has<&CoreFeatures::announcesQarma3>},
     {"MOPS", 16, 4, "QORv8.8 memory operation standard instructions implemented flag", "Not supported,Supported", has<&CoreFeatures::mopsOption>},
     {"BC", 20, 4, "AARCH64 support for Hinted Conditional Branches", "Not supported,Supported", has<&CoreFeatures::hasBc>},
+    {"PAC_FRAC", 24, 4, "Pointer authentication ConstPacField flag value", "False,True", has<&CoreFeatures::hasConstantCodeField>},
 };
 
 inline constexpr Field mmfr0Fields[] = {
