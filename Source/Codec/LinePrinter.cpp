@@ -363,8 +363,11 @@ void LinePrinter::trap()
         return;
     fullFinish();
     text("#");
-    if (record.operation != 1 || !symbol(SymbolKind::Trap, immediate(), record.immediate))
+    constexpr unsigned svc = 1;
+    if (record.operation != svc)
         small(record.immediate);
+    else if (!symbol(SymbolKind::Trap, immediate(), record.immediate))
+        hexadecimal(record.immediate);
     if (record.operation == 2)
         comment("formerly SMI");
 }
@@ -546,10 +549,7 @@ void LinePrinter::vectorImmediate()
     text("#");
     if (type >= 17 && type <= 19) {
         char digits[40];
-        // Dovo constants have their plain form, those of vectors eight digits.
-        const bool isVector = sort() >= Double && type != 19;
-        text({digits, static_cast<std::size_t>(
-                          std::snprintf(digits, sizeof digits, isVector ? "%10.8f" : "%f", expandFloat(value)))});
+        text({digits, static_cast<std::size_t>(std::snprintf(digits, sizeof digits, "%10.8f", expandFloat(value)))});
         return;
     }
     constexpr unsigned shiftOf[] = {0, 0, 0, 0, 8, 8, 16, 16, 24};
@@ -649,11 +649,11 @@ void LinePrinter::vectorRange()
     text("}");
 }
 
+constexpr std::string_view floatSystemRegisters[] = {"FPSID", "FPSCR", "", "", "", "MVFR2", "MVFR1", "MVFR0", "FPEXC", "FPINST", "FPINST2"};
+
 void LinePrinter::floatSystemRegister()
 {
-    constexpr std::string_view names[] = {"FPSID", "FPSCR",  "#0X2",    "#0X3", "#0X4", "MVFR2", "MVFR1", "MVFR0",
-                                          "FPEXC", "FPINST", "FPINST2", "#0XB", "#0XC", "#0XD",  "#0XE",  "#0XF"};
-    text(nameOf(names, rm(), "*ILLEGAL*GENERICEXTSYSTEMREGISTER"));
+    text(floatSystemRegisters[rm()]);
 }
 
 // Bitwise operations have no data type; shifts by a register name the amount last.
@@ -972,6 +972,18 @@ constexpr LineForm formRows[] = {
 void printA32Form(LinePrinter &line)
 {
     static const LineForms<LinePrinter> forms(formRows, heads, items);
+    // Registers without a name are those of a coprocessor.
+    if (const unsigned number = line.rm(); (line.record.category == Vmrs || line.record.category == Vmsr)
+        && (number >= std::size(floatSystemRegisters) || floatSystemRegisters[number].empty())) {
+        constexpr unsigned mcr = 0, mrc = 1, opcode = 7, floatingPoint = 10;
+        GenericInstruction transfer = line.record;
+        transfer.operation = line.record.category == Vmrs ? mrc : mcr;
+        transfer.category = CoproMove1Reg;
+        transfer.operands = floatingPoint << 8;
+        transfer.immediate = opcode << 21 | number << 16;
+        LinePrinter plain{{line.surroundings, transfer, line.sink}};
+        return printA32Form(plain);
+    }
     const bool isMemoryHint = line.record.category == MemoryHintImm || line.record.category == MemoryHintReg;
     if (isMemoryHint && line.record.operation >= 3)
         line.memoryHint();

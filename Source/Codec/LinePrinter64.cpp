@@ -176,8 +176,10 @@ void A64Line::trap()
         return;
     column();
     text("#");
-    if (record.operation != svc || !symbol(SymbolKind::Trap, immediate(), record.immediate))
+    if (record.operation != svc)
         small(record.immediate);
+    else if (!symbol(SymbolKind::Trap, immediate(), record.immediate))
+        hexadecimal(record.immediate);
     if (record.operation == smc)
         comment("formerly SMI");
 }
