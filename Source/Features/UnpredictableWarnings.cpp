@@ -49,6 +49,8 @@ constexpr EnumName translationRegisters[] = {
     {0, "TTBR0"}, {1, "TTBR1"}, {2, "VTTBR"}, {3, "TTBCR"}, {4, "VTCR"}, {16, "TTBR0_ELx"}, {17, "TTBR1_ELx"}, {18, "VTTBR_EL2"}, {19, "TCR_ELx"},
     {20, "VTCR_EL2"},
 };
+constexpr EnumName channelRegisters[] = {{0, "DTRRX"}, {1, "DTRTX"}, {2, "ITR"}};
+constexpr EnumName channelErrors[] = {{0, "overflow"}, {1, "underflow"}};
 constexpr EnumName cacheTypes[] = {{0, "Instruction"}, {1, "Data"}, {2, "Allocation Tag"}};
 
 const Row rows[] = {
@@ -175,6 +177,105 @@ const Row rows[] = {
     {EventCounterOutOfRange, "Unpredictably Indexed PM Event Register",
      "DISPLAY Event %{IsDirect:(Selector value|Register)} %{SEL} is >= %{N}",
      {number("SEL", 4, "Selector"), number("IsDirect", 1, "Direct Access rather than indirect"), number("N", 4, "Number of Accessible Registers")}},
+
+    {CrossesPages, "warning_access_crosses_page_boundary",
+     "DISPLAY Access crosses page boundary"},
+    {CrossesPagesWithFault, "warning_access_crosses_page_boundary_has_fault",
+     "DISPLAY Access that crosses page boundary has fault(s)"},
+    {CrossesPagesWithFaults, "warning_access_crosses_page_boundary_has_fault_on_both_pages",
+     "DISPLAY Access that crosses page boundary has fault(s)"},
+    {CrossesMemoryTypes, "warning_access_crosses_page_boundary_spanning_different_memory",
+     "DISPLAY Access at address %{ADDR} crosses page from MEM_TYPE %{MEMTYPE_PAGE1} to %{MEMTYPE_PAGE2}",
+     {number("ADDR", 8, "address of access crossing page"), signedNumber("MEMTYPE_PAGE1", "First Page's memory type (0-Normal, 1-Non-Normal)"),
+      signedNumber("MEMTYPE_PAGE2", "Second Page's memory type (0-Normal, 1-Non-Normal)")}},
+
+    {WatchpointMaskReserved, "warning_wcr_mask_reserved",
+     "DISPLAY DBGWCR_ELn.MASK is set to a reserved value"},
+    {WatchpointMaskAndBytes, "warning_wcr_mask_and_bas",
+     "DISPLAY DBGWCR_EL1.MASK is non-zero and BAS is not 0xff"},
+    {WatchpointBytesApart, "warning_wcr_non_configuous_bas",
+     "DISPLAY DBGWCR_EL1.BAS has non-contiguous set of ones"},
+    {WatchpointMaskedAddress, "warning_wvr_masked_bit_not_zero",
+     "DISPLAY DBGWVRn_EL1.VA contains a bit masked by DBGWCRn_EL1.MASK that is not zero"},
+    {WatchpointHalfDoubleword, "warning_deprecated_wvr_bit_2_set",
+     "DISPLAY DBGWVR%{N:d}_EL1=%{WVR:h} has bit 2 set, deprecated in QORv8",
+     {number("N", 4, "index"), number("WVR", 8, "DBGWVR")}},
+    {ReservedPointState, "warning_reserved_breakpoint_state_match",
+     "DISPLAY %{IS_BREAKPOINT:(Watchpoint|Breakpoint)} programmed with a reserved combination of HMC, SSC and %{IS_BREAKPOINT:(PAC|PMC)}",
+     {number("IS_BREAKPOINT", 4, "Is a breakpoint, not a watchpoint")}},
+    {BreakpointWithinInstruction, "unpredictable_a32_breakpoint",
+     "DISPLAY Unpredictable breakpoint on a A32 instruction at %{ADDR1} Offset %{OFFSET} BAS %{BAS} for a %{IS_ADDRESS_MISMATCH_BREAKPOINT:(Mismatch|Match)} Breakpoint number %{N:d} Breakpoint address %{ADDR2}",
+     {number("ADDR1", 4, "Address"), number("OFFSET", 4, "Always has a value of zero."), number("BAS", 4, "BAS field"),
+      boolean("IS_ADDRESS_MISMATCH_BREAKPOINT", "Is a Mismatch breakpoint, not a Match breakpoint"), number("N", 4, "Breakpoint number"),
+      number("ADDR2", 8, " Breakpoint address")}},
+    {StepWhileEnabled, "warning_software_step_set_while_enabled",
+     "DISPLAY MDSCR_EL1.SS set to 1 while software step debug exceptions are enabled"},
+    {ReentrantVectorCatch, "reentrant_vector_catch",
+     "DISPLAY Vector catch debug event on Prefetch or Data abort vector %{ADDR}",
+     {number("ADDR", 8, "vector address")}},
+    {ChannelFlowIgnored, "warning_debug_flow_control_bits_not_obeyed",
+     "DISPLAY Flow control bits for %{REGISTER} were not obeyed, causing %{ERROR}",
+     {choice("REGISTER", 1, "register under consideration", channelRegisters), choice("ERROR", 1, "type of error resulting", channelErrors)}},
+    {MemoryReadUnaligned, "warning_unaligned_address_dbgdtrtx_read",
+     "DISPLAY Unaligned address %{ADDR} in X0/R0 when DBGDTRTX read in memory access mode",
+     {number("ADDR", 8, "Address")}},
+    {MemoryWriteUnaligned, "warning_unaligned_address_dbgdtrrx_write",
+     "DISPLAY Unaligned address %{ADDR} in X0/R0 when DBGDTRRX written in memory access mode",
+     {number("ADDR", 8, "Address")}},
+    {RestartUnaligned, "warning_unpredictable_dbg_exit_unaligned_dlr",
+     "DISPLAY Debug exit to AArch32 with DLR[0] set to 1. PC[0] can be set to 0 or to DLR[0]"},
+
+    {CoprocessorControlMismatch, "warning_cp10_cp11_mismatch",
+     "DISPLAY Unpredictable configuration of CP10 and CP11 controls at EL%{EL:d}",
+     {number("EL", 4, "EL owning the control")}},
+    {CoprocessorControlReserved, "warning_cp10_cp11_reserved_value",
+     "DISPLAY Unpredictable configuration of CPACR CP10 (%{CP10}) or CP11 (%{CP11})",
+     {number("CP10", 4, "CP10 access"), number("CP11", 4, "CP11 access")}},
+    {BankedRegisterAccess, "unpredictable_banked_register_access",
+     "DISPLAY Access to banked register (R=%{R:d} SYSm=%{SYSM:2x}) is unpredictable",
+     {number("R", 1, "R bit"), number("SYSM", 1, "SYSm")}},
+    {GuestsWithoutCounters, "warning_unpredictable_pmu_counter_access",
+     "DISPLAY Access to PMU counters from non-secure EL0 or EL1 is UNPREDICTABLE with MDCR_EL2.HPMN set to 0"},
+    {BranchUnaligned, "branch_to_unaligned_address",
+     "DISPLAY Branch to unaligned_address %{ADDR}",
+     {number("ADDR", 8, "Unaligned branch address")}},
+
+    {DebugRegisterRead, "warning_implementation_defined_read_debug_register_in_SCS",
+     "Read Access to Debug registers from the processor is IMPLEMENTATION DEFINED",
+     {number("PPB_OFFSET", 4, "debug register offset")}},
+    {DebugRegisterWrite, "warning_implementation_defined_write_debug_register_in_SCS",
+     "Write Access to Debug registers from the processor is IMPLEMENTATION DEFINED",
+     {number("PPB_OFFSET", 4, "debug register offset"), number("DATA", 4, "data attempted to be written")}},
+    {UnknownRegion, "warning_unknown_sau_rnr",
+     "DISPLAY SAU_RNR was set to an unsupported value"},
+    {ResetControlKey, "warning_unpredictable_AIRCR_incorrect_VKEY",
+     "DISPLAY The value 0x05FA must be written to AIRCR.VKEY, otherwise the register write is UNPREDICTABLE"},
+    {ResetControlPriorities, "warning_unpredictable_AIRCR_PRIP_and_BFHFNMINP",
+     "DISPLAY The effect of setting both AIRCR.BFHFNMINP and AIRCR.PRIP to 1 is UNPREDICTABLE"},
+    {ClearActiveWhileRunning, "warning_unpredictable_AIRCR_VECTCLRACTIVE_when_not_in_debug",
+     "DISPLAY The effect of writing a 1 to AIRCR.VECTCLRACTIVE if the processor is not halted in Debug state is UNPREDICTABLE"},
+    {ResetAndSystemReset, "warning_unpredictable_AIRCR_VECTRESET_and_SYSRESETREQ",
+     "DISPLAY When the processor is halted in Debug state, if a write to the register writes a 1 to both VECTRESET and SYSRESETREQ, the behavior is UNPREDICTABLE"},
+    {ResetWhileRunning, "warning_unpredictable_AIRCR_VECTRESET_when_not_in_debug",
+     "DISPLAY The effect of writing a 1 to AIRCR.VECTRESET if the processor is not halted in Debug state is UNPREDICTABLE"},
+    {MonitorStepAbovePriority, "warning_unpredictable_change_to_DEMCR_MON_STEP_at_insufficient_priority",
+     "DISPLAY The effect of changing DEMCR.MON_STEP at an execution priority that is lower than\nthe priority of the DebugMonitor exception is CONSTRAINED UNPREDICTABLE."},
+    {PriorityOfActive, "warning_unpredictable_change_to_priority_of_active_exception",
+     "DISPLAY Changing the priority of an active exception is UNPREDICTABLE"},
+    {ReturnCodeReserved, "warning_unpredictable_EXE_RETURN_Reserved_Bit",
+     "EXC_RETURN[23:7] are reserved with the special condition that all bits should be written as one. Values other than all 1s are UNPREDICTABLE.",
+     {number("EXC_RETURN", 4, "Special PC value"), number("SBO_MASK", 4, "Which bits Should Be One to not UNPRED")}},
+    {FrameUnaligned, "warning_unpredictable_unaligned_pop_stack",
+     "DISPLAY CONSTRAINED UNPREDICTABLE unaligned stack frame %{FRAME_ADDR:x} in exception-return",
+     {number("FRAME_ADDR", 4, "unaligned stack frame address")}},
+    {HaltingControlChange, "warning_unpredictable_write_DHCSR",
+     "DISPLAY UNPREDICTABLE set of bit-changes in DHCSR",
+     {number("OLD", 4, "previous value"), number("NEW", 4, "data attempted to be written")}},
+    {PendingAndClear, "warning_unpredictable_write_ICSR",
+     "DISPLAY UNPREDICTABLE combination of PEND and CLEAR bits in write to ICSR",
+     {number("EXC", 4, "exception number")}},
+    {PendingAbovePriority, "warning_unpredictable_write_SHCSR",
+     "DISPLAY UNPREDICTABLE setting a pending bit to 1 for an exception with priority >= execution priority"},
 };
 
 // The kinds that decoders report; all others are "unpredictable" without a reason.
@@ -191,9 +292,11 @@ constexpr struct DecodeCase {
 
 }
 
-void UnpredictableWarnings::publish(kq::ComponentTrace &registry)
+void UnpredictableWarnings::publish(kq::ComponentTrace &registry, Profile profile)
 {
     for (const Row &row : rows) {
+        if ((row.id >= DebugRegisterRead) != (profile == Profile::Microcontroller))
+            continue;
         auto *const source = new kq::EventSourceBase(std::string("ArchMsg.Warning.") + row.name, row.description, row.fields);
         registry.addOwnedTraceSource(source);
         sources[static_cast<std::size_t>(row.id)] = source;

@@ -22,20 +22,40 @@ enum class UnpredictableWarning : std::uint8_t {
     ReservedMemoryType, TableBaseBitsNotZero, InputSizeOutOfRange, StartLevelMismatch,
 
     IllegalMode, IllegalReturnStateMode, NonSecureWhileTrappingGeneral, EventCounterOutOfRange,
+
+    CrossesPages, CrossesPagesWithFault, CrossesPagesWithFaults, CrossesMemoryTypes,
+
+    WatchpointMaskReserved, WatchpointMaskAndBytes, WatchpointBytesApart, WatchpointMaskedAddress,
+    WatchpointHalfDoubleword, ReservedPointState, BreakpointWithinInstruction, StepWhileEnabled,
+    ReentrantVectorCatch, ChannelFlowIgnored, MemoryReadUnaligned, MemoryWriteUnaligned, RestartUnaligned,
+
+    CoprocessorControlMismatch, CoprocessorControlReserved, BankedRegisterAccess, GuestsWithoutCounters,
+    BranchUnaligned,
+
+    DebugRegisterRead, DebugRegisterWrite, UnknownRegion, ResetControlKey, ResetControlPriorities,
+    ClearActiveWhileRunning, ResetAndSystemReset, ResetWhileRunning, MonitorStepAbovePriority, PriorityOfActive,
+    ReturnCodeReserved, FrameUnaligned, HaltingControlChange, PendingAndClear, PendingAbovePriority,
     Count
 };
 
 // One trace source for each of them. Whoever meets the case notes it, with the values of the source's fields in their order.
 class UnpredictableWarnings {
 public:
-    // The registry keeps the sources; before, nothing is reported.
-    void publish(kq::ComponentTrace &registry);
+    // Those that a profile's cores can meet. The registry keeps the sources; before, nothing is reported.
+    enum class Profile { Application, Microcontroller };
+    void publish(kq::ComponentTrace &registry, Profile profile);
 
     template <class... Values>
     void note(UnpredictableWarning warning, const Values &...values) const
     {
         if (kq::EventSourceBase *const source = sources[static_cast<std::size_t>(warning)])
             source->fire(values...);
+    }
+    // For cases that take time to find.
+    bool isWatched(UnpredictableWarning warning) const
+    {
+        kq::EventSourceBase *const source = sources[static_cast<std::size_t>(warning)];
+        return source && source->isActive();
     }
     // Those that a decoder has met in one instruction.
     void note(std::span<const DecodeCaseReport> cases) const;

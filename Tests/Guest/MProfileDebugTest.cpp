@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Guest/MProfileProgram.h"
+#include "Guest/WarningLog.h"
 #include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
@@ -146,4 +147,30 @@ TEST(MProfileDebug, SendsTextToTraceTools)
     });
     machine.run(1000);
     EXPECT_EQ(text, "Hi");
+}
+
+TEST(MProfileDebug, WarnsOfWhatTheArchitectureLeavesOpen)
+{
+    constexpr std::uint32_t interruptControl = space + 0xD04, resetControl = space + 0xD0C, handlerPriorities = space + 0xD1C, haltingControl = space + 0xDF0;
+    constexpr unsigned supervisorCall = 11, pendableCall = 14;
+    MProfileProgram program;
+    program.handler(supervisorCall, handlerCode, [&] {
+        program.write(handlerPriorities, 0x80u << 24); // its own
+        program.returnToCaller();
+    });
+    program.handler(pendableCall, handlerCode + 0x40, [&] { program.returnToCaller(); });
+    program.write(resetControl, 0x12340000);
+    program.write(resetControl, 0x05FA0002);
+    program.write(interruptControl, 3 << 27);
+    program.write(haltingControl, 0xA05F0008);
+    program.write(MProfileProgram::handlerControl, 1 << 15);
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Orvik", {});
+    program.loadInto(machine);
+    const WarningLog log(machine.getCore().getTraceRegistry());
+    machine.run(1000);
+    EXPECT_EQ(log.entries, (std::vector<std::string>{
+                               "warning_unpredictable_AIRCR_incorrect_VKEY 0", "warning_unpredictable_AIRCR_VECTCLRACTIVE_when_not_in_debug 0",
+                               "warning_unpredictable_write_ICSR 0", "warning_unpredictable_write_DHCSR 0", "warning_unpredictable_write_SHCSR 0",
+                               "warning_unpredictable_change_to_priority_of_active_exception 0"}));
 }

@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Guest/WarningLog.h"
 #include "Host/Machine.h"
 
 #include <gtest/gtest.h>
@@ -403,32 +404,46 @@ TEST(GuestTrace, ShowsWhatInstructionsDoToMemoryBesideLoadsAndStores)
 
 TEST(GuestTrace, WarnsOfWhatTheArchitectureLeavesOpen)
 {
-    const std::uint32_t code[] = {
-        0xd2820000, // mov x0, #0x1000
-        0xc85f7c01, // ldxr x1, [x0]: Device memory
-        0xd28001c1, // mov x1, #14
-        0xd51a0001, // msr csselr_el1, x1
-        0xd2800061, // mov x1, #3: there are no instruction caches of level 2
-        0xd51a0001, // msr csselr_el1, x1
-        0xd5390001, // mrs x1, ccsidr_el1
-        0xb8001001, // stur w1, [x0, #1]
+    const struct {
+        std::vector<std::uint32_t> code;
+        std::vector<std::string> warnings;
+    } cases[] = {
+        {{
+             0xd2820000, // mov x0, #0x1000
+             0xc85f7c01, // ldxr x1, [x0]: Device memory
+             0xd28001c1, // mov x1, #14
+             0xd51a0001, // msr csselr_el1, x1
+             0xd2800061, // mov x1, #3: there are no instruction caches of level 2
+             0xd51a0001, // msr csselr_el1, x1
+             0xd5390001, // mrs x1, ccsidr_el1
+             0xb8001001, // stur w1, [x0, #1]
+         },
+         {"warning_exclusive_to_non_normal 4096", "warning_csselr_level_out_of_range 0", "warning_ccsidr_unimplemented_level 0",
+          "warning_unaligned_to_strongly_ordered 4097"}},
+        {{
+             0xd2801761, // mov x1, #0xbb
+             0xf2a02001, // movk x1, #0x100, lsl #16
+             0xd51000e1, // msr dbgwcr0_el1, x1: bytes 0 and 2, and a mask of one bit
+             0xd2800181, // mov x1, #12
+             0xd51001c1, // msr dbgwvr1_el1, x1
+             0xd2840021, // mov x1, #0x2001
+             0xd51000a1, // msr dbgbcr0_el1, x1: for no level
+         },
+         {"warning_wcr_mask_reserved 0", "warning_wcr_mask_and_bas 0", "warning_wcr_non_configuous_bas 0", "warning_deprecated_wvr_bit_2_set 0",
+          "warning_reserved_breakpoint_state_match 0"}},
+        {{
+             0xd283ff80, // mov x0, #0x1ffc
+             0xf9400001, // ldr x1, [x0]
+         },
+         {"warning_access_crosses_page_boundary 0", "warning_unaligned_to_strongly_ordered 8188"}},
     };
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
-    machine.write(0, code, sizeof code);
-    auto &registry = machine.getCore().getTraceRegistry();
-    std::vector<std::string> log;
-    std::vector<std::unique_ptr<host::TraceListener>> listeners;
-    for (std::uint32_t i = 0; i < registry.GetNumTraceSources(); ++i) {
-        Vrex::v1::TraceSource &source = *registry.GetTraceSource(i);
-        const std::string name = source.GetName();
-        if (name.starts_with("ArchMsg.Warning."))
-            listeners.push_back(std::make_unique<host::TraceListener>(source, [&log, name](const host::TraceEvent &event) {
-                log.push_back(name.substr(16) + ' ' + std::to_string(event.number("ADDR")));
-            }));
+    for (const auto &[code, warnings] : cases) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        machine.write(0, code.data(), code.size() * sizeof code[0]);
+        const WarningLog log(machine.getCore().getTraceRegistry());
+        machine.run(code.size());
+        EXPECT_EQ(log.entries, warnings);
     }
-    machine.run(std::size(code));
-    EXPECT_EQ(log, (std::vector<std::string>{"warning_exclusive_to_non_normal 4096", "warning_csselr_level_out_of_range 0", "warning_ccsidr_unimplemented_level 0",
-                                             "warning_unaligned_to_strongly_ordered 4097"}));
 }
 
 TEST(GuestTrace, ShowsTheOperandsOfAtomicInstructions)

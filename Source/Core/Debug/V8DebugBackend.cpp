@@ -1,5 +1,6 @@
 #include "Core/Debug/V8DebugBackend.h"
 
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
@@ -235,6 +236,9 @@ void V8DebugBackend::setMDSCR(std::uint64_t value)
     std::uint32_t mask = writable | (core.features.max32BitEL >= 1 ? methodOfEntry : 0);
     if (osLocked)
         mask |= writableWhileLocked | (core.features.hasSelfHostedTraceExtension ? traceFilterOverride : 0);
+    constexpr std::uint32_t step = 1;
+    if (!(monitorControl & step) && value & step && areDebugExceptionsEnabled(Steps))
+        warn(core, UnpredictableWarning::StepWhileEnabled);
     monitorControl = mergeBits(monitorControl, value, mask);
 }
 

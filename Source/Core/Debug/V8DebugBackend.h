@@ -214,6 +214,9 @@ private:
     void install(std::uint32_t number);
     bool matchesBreakpoint(std::uint32_t number);
     bool covers(const Point &watchpoint, std::uint64_t byte) const;
+    // What the architecture leaves open of such settings
+    void warnOfState(const Point &point, bool isBreakpoint) const;
+    void warnOfWatchpoint(const Point &watchpoint) const;
     bool isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const;
     bool isAtCaughtVector() const;
 

@@ -1,6 +1,7 @@
 #include "Core/Debug/V8DebugBackend.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
@@ -231,6 +232,11 @@ void V8DebugBackend::instructionFailed()
 
 void V8DebugBackend::fail(std::uint32_t reasons)
 {
+    enum Register : std::uint8_t { Receive, Transmit, Instruction };
+    enum Error : std::uint8_t { Overflow, Underflow };
+    const bool isUnderrun = reasons & transmitUnderrun;
+    warn(core, UnpredictableWarning::ChannelFlowIgnored, reasons & receiveOverrun ? Receive : isUnderrun ? Transmit : Instruction,
+         isUnderrun ? Underflow : Overflow);
     monitorControl |= error | (reasons & sharedStatus);
     transferStatus |= reasons & InstructionOverrun;
     instructions.clear();
@@ -284,6 +290,8 @@ void V8DebugBackend::transferWord(bool isStore)
 {
     constexpr std::uint32_t length = 4;
     const std::uint64_t address = core.readRegisterByIndex(0);
+    if (address % length != 0)
+        warn(core, isStore ? UnpredictableWarning::MemoryWriteUnaligned : UnpredictableWarning::MemoryReadUnaligned, address);
     MemoryAccessSlowInterface &memory = *core.memory->getSlowMemoryAccess();
     if (!(isStore ? memory.write32(address, &received, 0) : memory.read32(address, &sent, 0))) {
         const std::uint64_t here = core.pc;

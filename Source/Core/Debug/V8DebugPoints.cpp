@@ -1,12 +1,14 @@
 #include "Core/Debug/V8DebugBackend.h"
 
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 namespace {
@@ -115,6 +117,12 @@ bool V8DebugBackend::matchesState(const Point &point, std::uint32_t level, bool 
     }
 }
 
+void V8DebugBackend::warnOfState(const Point &point, bool isBreakpoint) const
+{
+    if (point.isEnabled() && StateSelection{point.control}.isReserved(core.features, isBreakpoint))
+        warn(core, UnpredictableWarning::ReservedPointState, isBreakpoint);
+}
+
 // --- Breakpoints
 
 bool V8DebugBackend::canMatchContext(std::uint32_t number) const
@@ -203,6 +211,10 @@ bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
     const bool isOfAddress = type == Address || type == AddressMismatch;
     if (isOfAddress ? matchesAddress(breakpoint) == isAddressMismatch(number) : !matchesContext(number))
         return false;
+    constexpr std::uint32_t a32 = 0, wholeInstruction = 15;
+    const std::uint32_t bytes = breakpoint.control >> 5 & 15;
+    if (isOfAddress && core.features.max32BitEL >= 0 && core.getInstructionSetState() == a32 && bytes != wholeInstruction)
+        warn(core, UnpredictableWarning::BreakpointWithinInstruction, core.getCurrentPC(), 0, bytes, isAddressMismatch(number), number, breakpoint.value);
     reportPoint(DebugEvent::Breakpoint);
     return true;
 }
@@ -246,6 +258,7 @@ void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
 {
     const std::uint32_t implemented = 0x00FFE1E7 | (core.features.hasRealmManagement ? 1u << 29 : 0);
     breakpoints[number].control = value & implemented;
+    warnOfState(breakpoints[number], true);
     install(number);
 }
 
@@ -292,6 +305,9 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t address, std::uint32_t size
 void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)
 {
     watchpoints[number].value = value & ~3ull;
+    if (value & 4)
+        warn(core, UnpredictableWarning::WatchpointHalfDoubleword, number, watchpoints[number].value);
+    warnOfWatchpoint(watchpoints[number]);
 }
 
 void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
@@ -299,8 +315,27 @@ void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
     const std::uint32_t implemented = 0x1F1FFFFF | (core.features.hasRealmManagement ? 1u << 29 : 0);
     const bool hadWatchpoints = hasWatchpoints();
     watchpoints[number].control = value & implemented;
+    warnOfState(watchpoints[number], false);
+    warnOfWatchpoint(watchpoints[number]);
     if (hadWatchpoints != hasWatchpoints())
         core.memory->revalidateWatchpoints();
+}
+
+void V8DebugBackend::warnOfWatchpoint(const Point &watchpoint) const
+{
+    using enum UnpredictableWarning;
+    constexpr std::uint32_t allBytes = 0xFF, smallestMask = 3;
+    const std::uint32_t mask = watchpoint.control >> 24 & 31, bytes = watchpoint.control >> 5 & allBytes;
+    if (!watchpoint.isEnabled())
+        return;
+    if (mask && mask < smallestMask)
+        warn(core, WatchpointMaskReserved);
+    if (mask && bytes != allBytes)
+        warn(core, WatchpointMaskAndBytes);
+    if (bytes && !std::has_single_bit((bytes >> std::countr_zero(bytes)) + 1))
+        warn(core, WatchpointBytesApart);
+    if (mask >= smallestMask && watchpoint.value & ((std::uint64_t{1} << mask) - 1))
+        warn(core, WatchpointMaskedAddress);
 }
 
 // --- Vectors of AArch32
@@ -347,9 +382,12 @@ bool V8DebugBackend::catchesVector(std::uint32_t vectorOffset)
     constexpr std::uint32_t ofMonitor = 8, ofNonSecure = 24, prefetchAbort = 0x0C, dataAbort = 0x10;
     if (!vectorCatch || !features.catchesVectorsByException || !isAArch32Kernel() || !areDebugExceptionsEnabled())
         return false;
-    // The abort by which the catch is reported would be caught again.
-    if ((vectorOffset == prefetchAbort || vectorOffset == dataAbort) && targetLevel() == core.currentLevelByte)
-        return false;
     const bool inMonitor = core.getCurrentMode() == MonitorMode;
-    return isVectorCaught(vectorOffset, inMonitor ? ofMonitor : core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0);
+    if (!isVectorCaught(vectorOffset, inMonitor ? ofMonitor : core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0))
+        return false;
+    // The abort by which the catch is reported would be caught again.
+    const bool isEndless = (vectorOffset == prefetchAbort || vectorOffset == dataAbort) && targetLevel() == core.currentLevelByte;
+    if (isEndless)
+        warn(core, UnpredictableWarning::ReentrantVectorCatch, core.vectorAddress(core.getCurrentMode(), vectorOffset));
+    return !isEndless;
 }

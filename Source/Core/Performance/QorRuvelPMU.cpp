@@ -4,12 +4,12 @@
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceEvents.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
-#include "Core/State/InstructionSampler.h"
 #include "Core/State/CoreTraceSources.h"
+#include "Core/State/CoreWarnings.h"
+#include "Core/State/InstructionSampler.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
-#include "Features/UnpredictablePolicy.h"
 
 #include <algorithm>
 #include <bit>
@@ -180,8 +180,10 @@ std::uint32_t QorRuvelPMU::visibleCounters() const
 std::uint32_t QorRuvelPMU::checkedSelection() const
 {
     const std::uint32_t visible = visibleCounters();
-    if (!hasBit(visible, selected) && core.unpredictablePolicy)
-        core.unpredictablePolicy->warnings.note(UnpredictableWarning::EventCounterOutOfRange, selected, 0, std::popcount(visible) - 1);
+    if (!hasBit(visible, selected))
+        warn(core, UnpredictableWarning::EventCounterOutOfRange, selected, 0, std::popcount(visible) - 1);
+    if (core.isBelowEnabledEL2() && !core.features.canLeaveGuestsNoCounters && !(core.getMdcrEl2() & 31))
+        warn(core, UnpredictableWarning::GuestsWithoutCounters);
     return selected;
 }
 

@@ -8,6 +8,7 @@
 #include "Translator/CoreStateContext.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/State/CoreWarnings.h"
 #include "Core/State/DelayedCauses.h"
 #include "Core/Component/SemiHost.h"
 #include "Disassembler/InstructionPrinter.h"
@@ -425,6 +426,11 @@ void CoreState::writeCpacr(std::uint32_t value)
     if (nonSecure)
         mask &= ~(deniedFields(readNsacr()) | forcedDisableBits(readNsacr()));
     cpacr = (cpacr & ~mask) | (value & mask);
+    const std::uint32_t simd = value >> 20 & 3, registers = value >> 22 & 3, reserved = 2;
+    if (isAArch32State() && simd != registers)
+        warn(*this, UnpredictableWarning::CoprocessorControlMismatch, 1);
+    if (isAArch32State() && (simd == reserved || registers == reserved))
+        warn(*this, UnpredictableWarning::CoprocessorControlReserved, simd, registers);
     postpone(syncuniq::Key::Cpacr, [this] {
         cpacrEffective = cpacr;
         updateCoprocessorAccessSummary();

@@ -1,7 +1,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 
+#include "Core/State/CoreWarnings.h"
 #include "Features/CoreFeatures.h"
-#include "Features/UnpredictablePolicy.h"
 
 namespace {
 
@@ -102,6 +102,8 @@ CoreStateAR::BankedAccess CoreStateAR::judgeBankedAccess(std::uint32_t selector)
 std::uint32_t CoreStateAR::isBankedRegisterAllowed(std::uint32_t selector)
 {
     const BankedAccess access = judgeBankedAccess(selector);
+    if (access == BankedAccess::Undefined || access == BankedAccess::Ignored)
+        warn(*this, UnpredictableWarning::BankedRegisterAccess, (selector & selectsSpsr) != 0, (selector & 1 << 4) | (selector >> 8 & 15));
     return access == BankedAccess::Allowed || access == BankedAccess::Ignored;
 }
 

@@ -64,6 +64,7 @@ void CoreStateM::registerTraceSources()
 void CoreStateM::publishTraceSources(kq::ComponentTrace &registry)
 {
     CoreState::publishTraceSources(registry);
+    warnings.publish(registry, UnpredictableWarnings::Profile::Microcontroller);
     if (isMainline())
         instrumentation->registerTraceSources(registry);
 }

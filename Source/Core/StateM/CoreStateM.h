@@ -5,6 +5,7 @@
 #include "Core/StateM/ExceptionStateM.h"
 #include "Core/StateM/MProfileSettings.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictableWarnings.h"
 #include "Framework/ValuePort.h"
 
 #include <array>
@@ -53,6 +54,7 @@ public:
     CoreStateMPorts portsM;
     MProfileSettings settings;
     SystemControlSpace *controlSpace = nullptr; // which is reset with the core
+    UnpredictableWarnings warnings;
     const std::unique_ptr<DebugUnitM> debug;
     const std::unique_ptr<InstrumentationTraceM> instrumentation;
     const std::unique_ptr<VectorUnit> vectors; // null without them

@@ -407,6 +407,9 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
 {
     const ExceptionTrace trace(*this);
     traces->fire(CoreTrace::ExceptionReturnPrebranch);
+    constexpr std::uint32_t alwaysSet = 0x00FFFF80;
+    if (features.isV8MProfile() && (returnCode & alwaysSet) != alwaysSet)
+        warnings.note(UnpredictableWarning::ReturnCodeReserved, returnCode, alwaysSet);
     memory->clearExclusive();
     sendEvent(EventSource::ExceptionReturn);
     std::uint32_t fault = checkReturnCode(returnCode);
@@ -505,6 +508,8 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     const bool savesAll = savesAllRegisters();
     const std::uint32_t stack = stackOf(securityState, toHandler);
     std::uint32_t frame = stackPointer(stack);
+    if (current().configuration & AlignStack && frame % stackAlignment != 0)
+        warnings.note(UnpredictableWarning::FrameUnaligned, frame);
     memory->setTranslationContext(securityState == NonSecure, isPrivileged, false); // as whom it goes on
 
     if (isSecure() && !(returnCode & fromSecure && returnCode & withoutHidden)) {

@@ -100,6 +100,8 @@ bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::ui
         return false;
     if (!enterView(offset, state))
         return true;
+    if (source != Source::Debugger && isOfDebuggers(offset))
+        core.warnings.note(UnpredictableWarning::DebugRegisterRead, offset);
     std::uint64_t answer = 0;
     frame.read(offset, bytes, answer, accessOf(source, state));
     value = static_cast<std::uint32_t>(answer);
@@ -114,6 +116,10 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
         return false;
     if (!isThere || (source != Source::Debugger && isLocked(offset, state)))
         return true;
+    if (source != Source::Debugger && isOfDebuggers(offset))
+        core.warnings.note(UnpredictableWarning::DebugRegisterWrite, offset, value);
+    if (bytes == sizeof value)
+        warnOfWrite(offset, value, accessOf(source, state));
     frame.write(offset, bytes, value, accessOf(source, state));
     if (offset >= firstProtection && offset < protectionEnd)
         core.updateProtection();
@@ -231,8 +237,13 @@ std::uint64_t SystemControlSpace::readPriorities(std::uint32_t firstException, c
 
 void SystemControlSpace::writePriorities(std::uint32_t firstException, std::uint64_t value, const Access &access)
 {
-    for (std::uint32_t byte = 0; byte < 4; ++byte)
-        core.exceptions.setPriority(visible(firstException + byte, access), static_cast<std::uint8_t>(value >> byte * 8));
+    for (std::uint32_t byte = 0; byte < 4; ++byte) {
+        const std::uint32_t exception = visible(firstException + byte, access);
+        const std::uint8_t before = core.exceptions.getPriority(exception);
+        core.exceptions.setPriority(exception, static_cast<std::uint8_t>(value >> byte * 8));
+        if (core.exceptions.isActive(exception) && core.exceptions.getPriority(exception) != before)
+            core.warnings.note(UnpredictableWarning::PriorityOfActive);
+    }
 }
 
 // --- Exceptions and control

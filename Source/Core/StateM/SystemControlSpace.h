@@ -50,6 +50,9 @@ private:
     static Access accessOf(Source source, msecurity::State state);
     bool isPort(std::uint32_t offset) const;
     bool isLocked(std::uint32_t offset, msecurity::State state) const;
+    bool isOfDebuggers(std::uint32_t offset) const;
+    void warnOfWrite(std::uint32_t offset, std::uint32_t value, const Access &access) const;
+    void warnOfResetControl(std::uint32_t value) const;
     // Where the access leads in the view of which state; false when that is hidden.
     bool enterView(std::uint32_t &offset, msecurity::State &state) const;
 

@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/Debug/DebugBackend.h"
+#include "Core/State/CoreWarnings.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/CoreStateContext.h"
@@ -64,8 +65,11 @@ void CoreStateRuvel::leaveDebugState()
         if ((status ^ cpsrWord) & modeBits)
             setIllegalState(true);
     }
-    if (!aarch64)
+    if (!aarch64) {
+        if (pc & 1)
+            warn(*this, UnpredictableWarning::RestartUnaligned);
         pc &= 0xFFFFFFFF;
+    }
     if (status & stepBit && debugBackend->isSoftwareStepEnabled())
         cpsrWord |= stepBit;
     updateInterruptRouting();

@@ -1,5 +1,6 @@
 #include "Memory/DataSide/MappedBusMasterProxy.h"
 
+#include "Bus/MemoryMapping.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/MemorySystem.h"
 
@@ -37,6 +38,35 @@ void MappedBusMasterProxy<A>::directAccessEnded(A page, bool isRead)
 {
     if (const Known &known = isRead ? reads : writes; known.pages)
         known.pages->drop(*known.table, page);
+}
+
+// Nothing is decided here: trace tools only want to know of such accesses.
+template <class A>
+qx::PageAccessStatus MappedBusMasterProxy<A>::resolvePageCrossing(qx::PageCrossingRequest &request, qx::PageCrossingDecision &, std::uint32_t)
+{
+    using enum UnpredictableWarning;
+    if (!policy || !request.overflowBytes)
+        return qx::PageAccessOk;
+    const UnpredictableWarnings &warnings = policy->warnings;
+    warnings.note(CrossesPages);
+    if (!warnings.isWatched(CrossesPagesWithFault) && !warnings.isWatched(CrossesPagesWithFaults) && !warnings.isWatched(CrossesMemoryTypes))
+        return qx::PageAccessOk;
+    unsigned faults = 0, isNotNormal[2] = {};
+    const std::uint32_t direction = request.isRead ? qx::ReadAccess : qx::WriteAccess;
+    const auto first = static_cast<A>(request.address);
+    for (const unsigned page : {0, 1}) {
+        qx::MemoryMapping *const mapping = getMapping(page ? rangeEndForAddress(first) : first, direction);
+        if (!mapping->isValid()) {
+            ++faults;
+            continue;
+        }
+        isNotNormal[page] = !(mapping->getTransactionAttributes(direction)->attributes & qx::MemoryAttributes::Modifiable << qx::MemoryAttributes::outerShift);
+    }
+    if (faults)
+        warnings.note(faults == 1 ? CrossesPagesWithFault : CrossesPagesWithFaults);
+    else if (isNotNormal[0] != isNotNormal[1])
+        warnings.note(CrossesMemoryTypes, first, isNotNormal[0], isNotNormal[1]);
+    return qx::PageAccessOk;
 }
 
 template class MappedBusMasterProxy<std::uint32_t>;

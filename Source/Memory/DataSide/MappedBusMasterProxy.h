@@ -39,6 +39,7 @@ public:
     bool mustRebuildPage() override { return false; }
     void reportAlignmentFault(A address, bool isRead) override;
     void directAccessEnded(A page, bool isRead) override;
+    qx::PageAccessStatus resolvePageCrossing(qx::PageCrossingRequest &request, qx::PageCrossingDecision &decision, std::uint32_t flags) override;
 
 private:
     MemorySystem &memorySystem;

@@ -1,0 +1,83 @@
+#include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/SystemControlSpace.h"
+#include "Memory/PMSA/MemoryPMSAInterfaceM.h"
+#include "Memory/PMSA/SecurityAttributionUnit.h"
+
+using namespace mexception;
+using enum UnpredictableWarning;
+
+namespace {
+
+constexpr std::uint32_t interruptControl = 0xED04, resetControl = 0xED0C, handlerControl = 0xED24, regionNumber = 0xEDD8;
+constexpr std::uint32_t haltingControl = 0xEDF0, monitorControl = 0xEDFC, debugEnd = 0xEF00, authenticationControl = 0xEE04;
+
+}
+
+// What the architecture leaves open of a write to a whole register, which is still to come
+void SystemControlSpace::warnOfWrite(std::uint32_t offset, std::uint32_t value, const Access &access) const
+{
+    const auto isChanged = [&](std::uint32_t old, std::uint32_t bits) { return ((old ^ value) & bits) != 0; };
+    switch (offset) {
+    case interruptControl: {
+        constexpr std::uint32_t pairs[][2] = {{3u << 30, Nmi}, {3 << 27, PendSv}, {3 << 25, SysTick}}; // to set, and to clear
+        for (const auto &[bits, exception] : pairs)
+            if ((value & bits) == bits)
+                core.warnings.note(PendingAndClear, exception);
+        return;
+    }
+    case resetControl:
+        return warnOfResetControl(value);
+    case handlerControl: {
+        constexpr std::uint32_t pairs[][2] = {{1 << 20, SecureFault}, {1 << 15, SvCall}, {1 << 14, BusFault}, {1 << 13, MemManage}, {1 << 12, UsageFault}};
+        for (const auto &[bit, number] : pairs)
+            if (const std::uint32_t exception = visible(number, access); value & bit && exception && !core.exceptions.isPending(exception)
+                && core.exceptions.getGroupPriority(exception) <= core.exceptions.getExecutionPriority())
+                return core.warnings.note(PendingAbovePriority);
+        return;
+    }
+    case regionNumber:
+        if (access.security == msecurity::Secure && value >= protection.getAttributionUnit().readSauType())
+            core.warnings.note(UnknownRegion);
+        return;
+    case haltingControl: {
+        constexpr std::uint32_t key = 0xA05F, haltRequested = 1 << 1, masksInterrupts = 1 << 3;
+        const auto old = static_cast<std::uint32_t>(core.debug->readHaltingControl({.isDebugger = true}));
+        // While halted, and not together with going on
+        if (value >> 16 == key && isChanged(old, masksInterrupts) && !(core.debug->isHalted() && value & haltRequested))
+            core.warnings.note(HaltingControlChange, old, value);
+        return;
+    }
+    case monitorControl: {
+        constexpr std::uint32_t step = 1 << 18;
+        if (core.isMainline() && isChanged(core.registers.debugControl, step) && core.exceptions.canPreempt(DebugMonitor))
+            core.warnings.note(MonitorStepAbovePriority);
+        return;
+    }
+    default:;
+    }
+}
+
+void SystemControlSpace::warnOfResetControl(std::uint32_t value) const
+{
+    constexpr std::uint32_t key = 0x05FA, resetCore = 1, clearActive = 2, resetSystem = 4, oneFaultHandler = 1 << 13, prioritizesSecure = 1 << 14;
+    const bool isHalted = core.debug->isHalted();
+    const struct {
+        bool isMet;
+        UnpredictableWarning warning;
+    } cases[] = {
+        {value >> 16 != key, ResetControlKey},
+        {core.features.hasSecurityExtension && value & oneFaultHandler && value & prioritizesSecure, ResetControlPriorities},
+        {!isHalted && value & clearActive, ClearActiveWhileRunning},
+        {!isHalted && value & resetCore, ResetWhileRunning},
+        {isHalted && value & resetCore && value & resetSystem, ResetAndSystemReset},
+    };
+    for (const auto &[isMet, warning] : cases)
+        if (isMet)
+            core.warnings.note(warning);
+}
+
+// Software of small cores may find nothing there.
+bool SystemControlSpace::isOfDebuggers(std::uint32_t offset) const
+{
+    return !core.isMainline() && offset >= haltingControl && offset < debugEnd && offset != authenticationControl;
+}
