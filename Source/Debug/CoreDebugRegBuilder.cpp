@@ -10,6 +10,7 @@
 #include "Debug/CoreOski.h"
 #include "Debug/DebugAccess.h"
 #include "Debug/External/DebugWindow.h"
+#include "Debug/PeripheralView.h"
 #include "Debug/RegisterWatch.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
@@ -254,6 +255,7 @@ void CoreDebugRegBuilder::buildModelRegisterList()
             buildDebugBusGroup("CTI", debug->windows.crossTriggers);
             buildDebugBusGroup("External Debug", debug->windows.debug);
         }
+        buildPeripheralGroups();
     } else {
         buildMProfileGroup();
         buildPrivateBusGroups();
@@ -362,6 +364,21 @@ void CoreDebugRegBuilder::buildPrivateBusGroups()
         if (isTwofold)
             addRegister(reg.name() + "_NS", reg.offset + Space::toNonSecureView, 32, reg.description(), access);
     });
+}
+
+void CoreDebugRegBuilder::buildPeripheralGroups()
+{
+    const PeripheralView *const view = core.getState().find<PeripheralView>();
+    for (std::size_t i = 0; view && i < view->groups.size(); ++i) {
+        const PeripheralView::Group &unit = view->groups[i];
+        beginGroup(unit.name, {
+            .read = [&unit](std::uint32_t id, std::uint64_t *words) { return *words = unit.read(id - unit.firstId), OskiStatusOk; },
+            .write = [&unit](std::uint32_t id, const std::uint64_t *words) { return unit.write(id - unit.firstId, static_cast<std::uint32_t>(*words)), OskiStatusOk; },
+        });
+        for (const qx::FrameRegister &reg : unit.registers)
+            addRegister(reg.name(), unit.firstId + reg.offset, 32, reg.description(),
+                        !reg.canWrite ? Access::ReadOnly : !reg.canRead ? Access::WriteOnly : Access::ReadWrite);
+    }
 }
 
 // Where debuggers can have the core stop when it takes an exception or returns from one.

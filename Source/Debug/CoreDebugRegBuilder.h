@@ -43,6 +43,7 @@ private:
     void addBankedStatusRegisters();
     void buildMProfileGroup();
     void buildPrivateBusGroups();
+    void buildPeripheralGroups();
     void buildMProfileVectors();
     void buildVectorsGroup();
     void buildVectors(const std::string &level, const std::string &security, std::uint32_t firstNumber);

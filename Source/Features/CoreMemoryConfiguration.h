@@ -80,6 +80,8 @@ struct CoreMemoryConfiguration {
     bool addressTranslationKeepsAccessFlag = false;
     bool useContiguousHint = false;
     bool checkContiguousEntries = false;
+    bool checkContiguousRange = false;          // that they don't reach beyond the addresses of the range
+    bool comparesAttributes = false;            // of all translations to the same memory
 
     // --- Translation registers -------------------------------------------------------------------
 
@@ -97,6 +99,8 @@ struct CoreMemoryConfiguration {
     TlbGeometry stage2Tlb;
     std::uint32_t stage1WalkCacheSize = 0;
     std::uint32_t stage2WalkCacheSize = 0;
+    // Ticks for each look-up, and for each descriptor that a walk reads.
+    std::uint64_t tlbLatency = 0, walkCacheLatency = 0, descriptorLatency = 0;
 
     // --- Realms and tagging ----------------------------------------------------------------------
 

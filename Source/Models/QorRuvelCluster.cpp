@@ -19,6 +19,7 @@
 #include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelMPSubcluster.h"
+#include "Models/Shared/ClusterMonitor.h"
 #include "Models/Shared/ClusterPower.h"
 #include "Models/Shared/PYXModule.h"
 #include "Models/Shared/PartitionRegisters.h"
@@ -116,6 +117,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     createClusterPower();
     createUtilityBus();
     onPeripheralBase(shared.getUint64("PERIPHBASE"));
+    createMonitor();
 
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
@@ -412,6 +414,19 @@ void QorRuvelCluster::interconnectHook()
         debug->interconnect();
     if (pravo32Ports && pravo32Ports->getPeripherals())
         pravo32Ports->getPeripherals()->interconnect(getClockInPort());
+    if (monitor)
+        monitor->connect(getClockInPort());
+}
+
+// Only some shared units have one.
+void QorRuvelCluster::createMonitor()
+{
+    ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
+    if (!registers || !(registers->getTraits().bit & (product::lirras | product::meskos | product::kiplos)))
+        return;
+    monitor = std::make_unique<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache());
+    publishPeerPort("clusterpmuirq", monitor->interrupt);
+    publishPeerPort("pmuirq_cluster", monitor->interrupt);
 }
 
 void QorRuvelCluster::createClusterPower()
@@ -563,6 +578,8 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     }
     serializer->end_array("caches");
     serializer->field("waiting_cores", &waitingCores);
+    if (monitor)
+        monitor->serialize(*serializer);
     if (debug)
         debug->serialize(*serializer);
     if (power)

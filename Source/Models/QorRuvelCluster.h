@@ -24,6 +24,7 @@
 class CacheView;
 class ClusterDebug;
 class ClusterPower;
+class ClusterMonitor;
 class QorRuvelPMU;
 class CoreStateRuvel;
 class CpuProfile;
@@ -91,6 +92,7 @@ private:
     void connectLevel3(const std::vector<ProductRegisters *> &registers);
     ProductRegisters *findLirraRegisters();
     void createUtilityBus();
+    void createMonitor();
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
     // Handlers of the cluster's inputs.
@@ -140,6 +142,7 @@ private:
     std::unique_ptr<UtilityBus> utilityBus; // null for most products
     kq::Signal powerUnitReset;              // "cluster_nReset"
     std::unique_ptr<PartitionRegisters> partitionRegisters; // null unless the level 3 cache can be partitioned
+    std::unique_ptr<ClusterMonitor> monitor; // the same
     std::unique_ptr<PeripheralPort> peripheralPort; // null when the cluster has none
     qx::Bus peripheralMaster;               // "qxbus_periph_m"
     std::array<kq::ValuePort64, 4> peripheralStarts, peripheralEnds; // "ASTARTMP", "AENDMP", or "ASTART0MP" and so on

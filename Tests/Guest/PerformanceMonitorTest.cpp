@@ -318,6 +318,35 @@ TEST(PerformanceMonitor, GuardsTheSelectedCounter)
 
 }
 
+// The same events as those of a core, but for the unit that all cores share.
+TEST(ClusterMonitor, CountsCyclesAndWhatTheThirdLevelLacked)
+{
+    constexpr SysRegEncoding control{3, 0, 15, 5, 0}, enableSet{3, 0, 15, 5, 1}, select{3, 0, 15, 5, 5}, type{3, 0, 15, 6, 1}, count{3, 0, 15, 6, 2}, cycles{3, 0, 15, 6, 0};
+    constexpr std::uint64_t buffer = 0x200000, refills = 0x2A;
+    for (const char *const model : {"QOR_Pravo-Furno", "QOR_Pravo-Kaldo", "QOR_Kavlo-Kiplo"}) {
+        TranslatedProgram program({{select, 2}, {type, refills}, {enableSet, 1 << 2 | 1u << 31}, {control, 1}});
+        program.mov(1, buffer);
+        program.load(3, 1);
+        program.mrs(6, count);
+        for (int line = 1; line <= 3; ++line) {
+            program.addConstant(1, 1, 64);
+            program.load(3, 1);
+        }
+        program.mrs(5, count);
+        program.subtract(5, 5, 6);
+        program.mov(7, 100'000);
+        program.mov(8, 1);
+        const std::uint64_t loop = program.here();
+        program.subtract(7, 7, 8);
+        program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 7); // CBNZ x7
+        program.mrs(6, cycles);
+        program.extract(6, 6, 17, 1);
+        program.add(5, 5, 6, 4);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"dcache-state_modelled", "1"}, {"l3cache-size", "0x100000"}}, model), "19") << model;
+    }
+}
+
 TEST(ActivityMonitor, CountsWhatSoftwareAndProductsChoose)
 {
     GuestProgram program;

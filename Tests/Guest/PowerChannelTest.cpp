@@ -122,3 +122,22 @@ TEST(PowerChannel, SwitchesAClusterOffOnceItsCoresAre)
     EXPECT_TRUE(cluster.request(off));
     EXPECT_FALSE(cluster.request(off));
 }
+
+TEST(PowerChannel, ACoreWritesItsCachesBackBeforeItIsOff)
+{
+    constexpr std::uint64_t buffer = 0x200000;
+    TranslatedProgram program({{powerControl, 1}});
+    program.mov(9, buffer);
+    program.store(9, 9);
+    program.word(0xD503207F); // WFI
+    host::Machine machine("QOR_Pravo-Hurlo", {{"dcache-state_modelled", "1"}});
+    Controller controller(machine);
+    program.loadInto(machine);
+    machine.run(1000);
+    std::uint64_t value = 0;
+    machine.read(buffer, &value, sizeof value);
+    EXPECT_EQ(value, 0u);
+    EXPECT_TRUE(controller.request(off));
+    machine.read(buffer, &value, sizeof value);
+    EXPECT_EQ(value, buffer);
+}

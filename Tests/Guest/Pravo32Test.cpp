@@ -1,3 +1,4 @@
+#include "Debug/AttachedDebugger.h"
 #include "Guest/AArch32Kernel.h"
 
 #include <gtest/gtest.h>
@@ -290,4 +291,15 @@ TEST(Pravo32, ServesTheTimersOfASnoopControlUnit)
     kernel.add(7, 1);
     kernel.word(0xE1B0F00E); // movs pc, lr
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(3 * globalInterrupt + watchdogInterrupt));
+}
+
+TEST(Pravo32, DebuggersSeeWhatLiesBesideACore)
+{
+    host::Machine machine("QOR_Pravo-DabroMPx1", {});
+    AttachedDebugger debugger(machine);
+    debugger.write("TWD_T_LOAD", 0x1234);
+    EXPECT_EQ(debugger.read("TWD_T_CNT"), 0x1234u);
+    EXPECT_EQ(debugger.read("SCU_SAC"), 0xFu);
+    debugger.write("GT_COMP_HI", 5);
+    EXPECT_EQ(debugger.read("GT_COMP_HI"), 5u);
 }

@@ -60,6 +60,25 @@ TEST(Timers, TheCountFollowsTheCoresOwnTime)
     unsetenv("KORVEX_DISABLE_TA");
 }
 
+TEST(Timers, TranslationsTakeTheTimeThatParametersSay)
+{
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    const auto timeOf = [](const host::Settings &settings) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level2, 0x200000 | TranslatedProgram::memory);
+        program.mov(1, TranslatedProgram::gigabyte);
+        program.mrs(8, cntpct);
+        program.load(2, 1);
+        program.dsb();
+        program.mrs(9, cntpct);
+        program.subtract(5, 9, 8);
+        program.exit(5);
+        return std::stoi(outcomeOf(program, settings));
+    };
+    EXPECT_EQ(timeOf({{"tlb_latency", "50000"}, {"ptw_latency", "20000"}}) - timeOf({}), 5 + 2 * 2) << "a cycle is 10,000 ticks";
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 TEST(Timers, TheCountOfAGuestIsShifted)
 {
     LeveledProgram program;

@@ -1,7 +1,9 @@
 #include "Bus/Bus.h"
 #include "Bus/DVM.h"
+#include "Core/Component/Core.h"
 #include "Framework/Component.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -449,5 +451,29 @@ TEST(TranslatedBlocks, AreExactInEveryPosition)
         }
         program.exit(5);
         EXPECT_EQ(outcomeOf(program), "0") << "position " << position;
+    }
+}
+
+TEST(GuestMemory, WarnsOfMemoryThatIsUsedInTwoWays)
+{
+    constexpr std::uint64_t device = 1 << 2, page = 0x200000;
+    for (const bool differs : {false, true}) {
+        TranslatedProgram program;
+        program.set(mairEL1, 0x04FF);
+        program.data(TranslatedProgram::level2, page | TranslatedProgram::memory | (differs ? device : 0));
+        program.set(tlbiVmalle1, 0);
+        program.isb();
+        for (const std::uint64_t address : {page, TranslatedProgram::gigabyte}) {
+            program.mov(1, address);
+            program.load(2, 1);
+        }
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        std::string log;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Warning.memory_attributes_mismatch"),
+                                           [&](const host::TraceEvent &event) { log += std::to_string(event.number("PADDR")) + ' ' + std::to_string(event.number("TYPE2")) + ' '; });
+        machine.run(10'000);
+        EXPECT_EQ(log, differs ? std::to_string(page) + " 1 " : "");
     }
 }

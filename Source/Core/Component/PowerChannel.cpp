@@ -4,6 +4,9 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MaintenanceOperations.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
 
 #include <utility>
 
@@ -118,6 +121,9 @@ PowerChannel::Answer PowerChannel::switchOff()
         if (!isWaiting)
             return deny(Off, "Not WFI or already in powerdown");
     }
+    // What its caches hold would be lost.
+    if (MemoryVMSAInterface *const mmu = state.memory->getVMSAInterface(); mmu && state.features.threadIndex == 0)
+        mmu->maintainCaches({CacheOperation::Data, CacheOperation::Clean, CacheOperation::All}, 0);
     state.setRunState(CoreRunState::Shutdown);
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);
     threadMode = ThreadOff;

@@ -45,6 +45,8 @@ void CounterComponent::connectClock(kq::ClockSignal &clock)
     frequencyChanged(source);
     signalAlarm.connectClock(clock);
     eventAlarm.connectClock(clock);
+    if (!isExternal() && !port.setEnabled.isUnconnected())
+        port.setEnabled(true); // timers of the platform hear that it counts
 }
 
 void CounterComponent::frequencyChanged(kq::v1_scheduler::FrequencySource *)

@@ -15,7 +15,7 @@ constexpr std::uint32_t enable = 1, mask = 2, condition = 4;
 
 // CNTKCTL and CNTHCTL
 constexpr unsigned eventsEnabled = 2, eventDirection = 3, eventBit = 4, coarseEvents = 17;
-constexpr unsigned physicalOffsetEnabled = 12; // CNTHCTL
+constexpr unsigned physicalOffsetEnabled = 12, holdsVirtual = 18, holdsPhysical = 19; // CNTHCTL
 
 }
 
@@ -62,7 +62,7 @@ void TimerComponent::reset(bool)
 {
     frequency = 0;
     setCNTKCTL(0);
-    setCNTHCTL(core.features.hasEL2 ? 0 : 3);
+    setCNTHCTL(core.features.hasEL2 && core.isAArch64State() ? 0 : 3);
     for (State &timer : timers)
         timer.control = 0;
     updateTimers();
@@ -108,6 +108,19 @@ bool TimerComponent::isExpired(std::uint32_t timer, std::uint64_t count) const
     return exists && count - offsetOf(timer) >= timers[timer].compare;
 }
 
+// Realm firmware keeps the interrupts of a realm's timers to itself.
+bool TimerComponent::isHeldBack(std::uint32_t timer) const
+{
+    const bool isAsked = (timer == Physical && hasBit(hypervisorControl, holdsPhysical)) || (timer == Virtual && hasBit(hypervisorControl, holdsVirtual));
+    return isAsked && (core.isRealm() || core.currentLevelByte == 3);
+}
+
+void TimerComponent::contextChanged()
+{
+    if (hasBit(hypervisorControl, holdsPhysical) || hasBit(hypervisorControl, holdsVirtual))
+        updateTimers();
+}
+
 void TimerComponent::updateTimers()
 {
     const std::uint64_t count = readCounter();
@@ -124,7 +137,7 @@ void TimerComponent::updateTimers()
             else if (!(timer.control & mask))
                 ticksToNext = std::min(ticksToNext, timer.compare + offsetOf(index) - count);
         }
-        const bool interrupt = (timer.control & (condition | mask)) == condition;
+        const bool interrupt = (timer.control & (condition | mask)) == condition && !isHeldBack(index);
         if (timer.interrupt != interrupt) {
             timer.interrupt = interrupt;
             interrupts[index].drive(interrupt);
@@ -268,8 +281,12 @@ void TimerComponent::setCNTHCTL(std::uint64_t value)
         writable |= 0x3F000;
     if (core.features.hasVirtualizationHostExtensions)
         writable |= 0xF00;
+    if (core.features.hasRealmManagement)
+        writable |= 1 << holdsVirtual | 1 << holdsPhysical;
     hypervisorControl = value & writable;
     startHypervisorEvents();
+    if (core.features.hasRealmManagement)
+        updateTimers();
 }
 
 void TimerComponent::EventStream::start(std::uint32_t control, std::uint64_t count)

@@ -90,6 +90,8 @@ private:
     std::uint64_t offsetOf(std::uint32_t timer) const { return timer == Virtual ? virtualOffset : 0; }
     bool isPhysicalOffsetInForce() const;
     bool isExpired(std::uint32_t timer, std::uint64_t count) const;
+    bool isHeldBack(std::uint32_t timer) const;
+    void contextChanged() override;
     void timeHasCome() override;
     void coreWaits() override;
     void writeCompare(std::uint64_t value, std::uint32_t timer);

@@ -83,7 +83,7 @@ bool ISidePage::refresh(std::uint64_t address)
     if (liesInCache)
         return readInPieces();
     if (!host)
-        acquireDirectAccess();
+        acquireDirectAccess(address);
     return host && takeOver(host);
 }
 
@@ -115,7 +115,7 @@ bool ISidePage::takeOver(const std::uint8_t *memory)
     return true;
 }
 
-void ISidePage::acquireDirectAccess()
+void ISidePage::acquireDirectAccess(std::uint64_t address)
 {
     std::uint32_t firstWord;
     qx::TransactionRecord record;
@@ -138,7 +138,7 @@ void ISidePage::acquireDirectAccess()
     warned = true;
     char text[160];
     std::snprintf(text, sizeof text, "Simulation code-translation cache failed to gain DMI for PC=0x%08llx. "
-                                     "Simulation performance will be reduced.", static_cast<unsigned long long>(getPageBase()));
+                                     "Simulation performance will be reduced.", static_cast<unsigned long long>(address));
     core->message(text, 0);
 }
 

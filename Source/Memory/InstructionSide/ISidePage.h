@@ -46,7 +46,7 @@ public:
 
 private:
     void mappingInvalidated(qx::MemoryMapping *) override;
-    void acquireDirectAccess();
+    void acquireDirectAccess(std::uint64_t address); // that is fetched
     bool readInPieces();
     bool takeOver(const std::uint8_t *memory);
 

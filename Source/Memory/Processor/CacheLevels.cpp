@@ -112,6 +112,10 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
             define(place);
         if (cache::Cache *const cache = dataCaches[place.level]; cache)
             cache->maintainSetWay({.cleans = function != Operation::Invalidate, .invalidates = function != Operation::Clean}, place.set, place.way, context.space);
+    } else if (isData) {
+        for (cache::Cache *const cache : dataCaches)
+            if (cache)
+                cache->maintainAll({.cleans = function != Operation::Invalidate, .invalidates = function != Operation::Clean}, cache::Cache::everySpace);
     } else {
         undefinedInstructions &= nonSecure ? ~NonSecure : 0;
         if (operation.scope == Operation::AllInnerShareable && others && caches.modelsInstructionCaches)

@@ -52,6 +52,12 @@ void InnerShareableDomain::invalidateInstructions(const cache::SpaceAddress *lin
 
 // --- Exclusive accesses
 
+void InnerShareableDomain::broadcastUse(const AttributeConflicts::Use &use)
+{
+    for (VMSA *const core : cores)
+        core->compareAttributes(use);
+}
+
 InnerShareableDomain::Reservation &InnerShareableDomain::reservationOf(std::uint32_t masterId)
 {
     const auto known = std::ranges::find(reservations, masterId, &Reservation::masterId);

@@ -4,6 +4,7 @@
 #include "Cache/Turn.h"
 #include "Memory/Processor/CacheLevels.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Memory/VMSA/AttributeConflicts.h"
 
 #include <array>
 #include <cstdint>
@@ -22,6 +23,7 @@ public:
 
     void join(VMSA &core);
     void broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data);
+    void broadcastUse(const AttributeConflicts::Use &use);
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
     // Whether other clusters hear of it, too.
     void reachOthers(bool isWanted) { reachesOthers = isWanted; }

@@ -93,3 +93,8 @@ void ZQ3VMSAPerCoreMemory::broadcastTlbInvalidate(const TLBInvalidateData &data)
 {
     domain.broadcastTlbInvalidate(vmsa, data);
 }
+
+void ZQ3VMSAPerCoreMemory::broadcastUse(const AttributeConflicts::Use &use)
+{
+    domain.broadcastUse(use);
+}

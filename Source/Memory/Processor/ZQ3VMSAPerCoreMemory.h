@@ -26,6 +26,7 @@ private:
     // What the cache does for this core
     void countWork(cache::Cache *cache, CountedEvent refill);
     void broadcastTlbInvalidate(const TLBInvalidateData &data) override;
+    void broadcastUse(const AttributeConflicts::Use &use) override;
 
     InnerShareableDomain &domain;
     QXBus2WalkTransactionGenerator *const walker; // belongs to the memory system

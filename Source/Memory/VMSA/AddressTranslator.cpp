@@ -124,6 +124,8 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
     if (!request.stage1Only) {
         const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
         TLBEntry *entry = tlb.lookup(key);
+        if (!request.debug)
+            time += configuration.tlbLatency;
         trace.tlbLookup(key, request.isData, entry);
         if (entry
             && !(writes(request.access) && entry->allowedWithDirtyUpdate(requiredPermission(request), request.pan)))
@@ -152,6 +154,8 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
         applyExecutionRule(*entry);
     if (entry->notCacheable)
         return entry;
+    if (onUse && !entry->isFlat && !request.debug)
+        onUse({entry->pas, entry->paBase, entry->paBase | entry->vaMask, entry->vaBase, entry->getAttributes()});
     if (tlb.insert(*entry))
         trace.tlbFilled(*entry, request.isData);
     else
@@ -213,8 +217,11 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
     const bool isShort = registers.usesShortDescriptors();
     const LastTable start = isShort ? LastTable{} : walkCache.lookup(key);
     const bool hasWalkCache = configuration.stage1WalkCacheSize != 0;
-    if (!isShort && hasWalkCache)
+    if (!isShort && hasWalkCache) {
         trace.walkCacheLookup(key, start.regionSizeLog2 != 0);
+        if (!request.debug)
+            time += configuration.walkCacheLatency;
+    }
     const WalkResult result = isShort ? walkShortDescriptors(registers, *this, walkRequest)
                                       : walkLongDescriptors(registers.selectRange(request.address), *this,
                                                             configuration, walkRequest, start, policy);
@@ -325,9 +332,21 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
     DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug, exceptionLevelOf(request.regime)};
     if (!locateTable(access, request, false, fault) || !mayAccessTable(access.address, request, level, fault))
         return false;
-    trace.tableReadBegins(access.address.address);
+    const std::uint64_t physical = access.address.address;
+    if (onUse && !request.debug)
+        onUse({access.address.space, physical, physical, physical, access.attributes, "", true});
+    if (!request.debug)
+        time += configuration.descriptorLatency;
+    trace.tableReadBegins(physical);
+    access.address.address &= ~std::uint64_t{7}; // a short one comes with its neighbour
     const auto status = generator->readDescriptor64(access, descriptor);
-    trace.tableReadDone(traceOf(table, access, request, level, descriptor, status));
+    MMUTraceSources::TableAccess event = traceOf(table, access, request, level, descriptor, status);
+    if (event.isShort) {
+        const bool isUpper = bool(physical & 4) != range.bigEndian;
+        event.address = physical;
+        event.descriptor = static_cast<std::uint32_t>(isUpper ? descriptor >> 32 : descriptor);
+    }
+    trace.tableReadDone(event);
     if (status == VMSAWalkTransactionGenerator::Status::Ok || onReadAbort(access, status, descriptor))
         return true;
     fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);

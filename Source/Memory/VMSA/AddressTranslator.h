@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Memory/VMSA/AttributeConflicts.h"
 #include "Memory/VMSA/GranuleProtection.h"
 #include "Memory/VMSA/MMUTraceSources.h"
 #include "Memory/VMSA/PageTableWalk.h"
@@ -15,6 +16,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <utility>
 
 namespace vmsa {
 
@@ -41,10 +43,14 @@ public:
 
     // A fault is an entry too. An entry without an owner belongs to the caller.
     TLBEntry *translate(TranslationRequest request);
+    // Ticks that the translations for guests took since the last call
+    std::uint64_t takeTime() { return std::exchange(time, 0); }
 
     MMUTraceSources trace;
     // A table couldn't be read. True when the walk goes on with the descriptor that the callee has made up.
     std::function<bool(const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor)> onReadAbort;
+    // A page is about to be used, or a table is. May be empty.
+    std::function<void(const AttributeConflicts::Use &use)> onUse;
 
     // --- Registers, by the exception level whose regimes they govern ----------------------------------
 
@@ -103,6 +109,7 @@ private:
     const CoreCacheConfiguration &caches;
     std::unique_ptr<VMSAWalkTransactionGenerator> generator;
     UnpredictablePolicy *policy = nullptr;
+    std::uint64_t time = 0;
 
     VMSATLB dataTlb; // for both sides when there is no instruction TLB
     std::unique_ptr<VMSATLB> instructionTlb;

@@ -233,6 +233,8 @@ private:
             decodeStage1();
         if (result.contiguous && configuration.useContiguousHint)
             result.sizeLog2 += range.contiguousCount(level);
+        if (result.contiguous && configuration.checkContiguousRange && lowBit + range.contiguousCount(level) > range.inputSize)
+            fail(ABT_TRANS);
         if (result.contiguous && configuration.checkContiguousEntries)
             checkContiguousBlock();
     }

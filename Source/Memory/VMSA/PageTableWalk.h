@@ -94,6 +94,7 @@ struct WalkResult {
 // The descriptors of the tables, wherever they lie. A failed access leaves its fault.
 class PageTableAccess {
 public:
+    // A short descriptor comes with the other of the 8 bytes.
     virtual bool readDescriptor64(const TableAddress &table, const WalkRequest &request,
                                   const WalkRangeParameters &range, int level, std::uint64_t &descriptor,
                                   FaultInfo &fault)

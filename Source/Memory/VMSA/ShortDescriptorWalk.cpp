@@ -55,7 +55,7 @@ private:
     {
         const PhysicalSpace space = isNonSecure(request.regime) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
         std::uint64_t pair = 0;
-        if (!tables.readDescriptor64({address & ~std::uint64_t{7}, space}, request, range, result.level, pair,
+        if (!tables.readDescriptor64({address, space}, request, range, result.level, pair,
                                      result.fault)) {
             result.fault.domain = result.domain;
             return false;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Memory/VMSA/AttributeConflicts.h"
 #include "Memory/VMSA/VMSATLB.h"
 
 // One TLB maintenance operation, decoded, as the cores of a shareability domain pass it on.
@@ -10,10 +11,12 @@ struct TLBInvalidateData {
     bool lastLevelOnly = false; // tables stay valid
 };
 
-// Hands the maintenance of one core to the others.
+// Hands what one core does to the others.
 class BroadcastTlbMaintenance {
 public:
     virtual void broadcastTlbInvalidate(const TLBInvalidateData &data) = 0;
+    // Also to this one
+    virtual void broadcastUse(const AttributeConflicts::Use &use) = 0;
 
 protected:
     ~BroadcastTlbMaintenance() = default;

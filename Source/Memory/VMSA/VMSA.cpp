@@ -74,6 +74,12 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
         }
         translator.stage2.protection = unitsOfLevels[1].get();
     }
+    if (configuration.comparesAttributes)
+        translator.onUse = [this, instanceName](AttributeConflicts::Use use) {
+            use.component = instanceName.c_str();
+            if (broadcastPartner)
+                broadcastPartner->broadcastUse(use);
+        };
 }
 
 VMSA::~VMSA()
@@ -93,6 +99,12 @@ void VMSA::attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAl
     translator.trace.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
 }
 
+void VMSA::compareAttributes(const AttributeConflicts::Use &use)
+{
+    if (attributeConflicts.isWatched())
+        translator.forEachEntry([&](const TLBEntry &known) { attributeConflicts.compare(known, use); });
+}
+
 void VMSA::count(CountedEvent event)
 {
     if (coreState)
@@ -104,6 +116,8 @@ void VMSA::registerTraceSources(kq::ComponentTrace &registry)
     CoreMemory::registerTraceSources(registry);
     translator.trace.publish(registry);
     cacheLevels.registerTraceSources(registry);
+    if (configuration.comparesAttributes)
+        registry.addTraceSource(&attributeConflicts.source);
     if (translator.granules)
         registry.addTraceSource(&translator.granules->getTrace());
     // Pages that are in use are translated anew then, and seen.
@@ -454,6 +468,8 @@ VMSAInvalidMemoryMapping *VMSA::invalidMapping(const MappingRequest &request)
 qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest &request)
 {
     TLBEntry *entry = translator.translate(makeRequest(address, request));
+    if (const std::uint64_t time = translator.takeTime())
+        coreCallback()->consumeTicks(time);
     if (entry->accessFault.status != NO_FAULT) {
         VMSAInvalidMemoryMapping *mapping = invalidMapping(request);
         // Stage 1 has the say where it refuses an access that stage 2 can't translate.

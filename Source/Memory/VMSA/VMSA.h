@@ -148,6 +148,7 @@ public:
     // --- For the other cores of the cluster -----------------------------------------------------------
 
     void invalidateTlbLocal(const TLBInvalidateData &data);
+    void compareAttributes(const AttributeConflicts::Use &use);
 
 private:
     RegimeControls regimeControls() override;
@@ -187,6 +188,7 @@ private:
     std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
     qx::PartitionLabeller partitions;
     BroadcastTlbMaintenance *broadcastPartner = nullptr;
+    AttributeConflicts attributeConflicts;
     std::vector<std::unique_ptr<VMSAInvalidMemoryMapping>> invalidMappings;
     std::uint64_t hcr = 0;
     bool hostExtension = false;

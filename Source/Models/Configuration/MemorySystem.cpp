@@ -40,6 +40,9 @@ void configureTlbs(const kq::ParameterMap &parameters, const Options &options, C
     memory.stage2Tlb = {true, parameters.getUint32("stage2_tlb_size"), conflicts};
     memory.stage1WalkCacheSize = parameters.getUint32("stage1_walkcache_size");
     memory.stage2WalkCacheSize = parameters.getUint32("stage2_walkcache_size");
+    memory.tlbLatency = parameters.getUint64("tlb_latency");
+    memory.walkCacheLatency = parameters.getUint64("walk_cache_latency");
+    memory.descriptorLatency = parameters.getUint64("ptw_latency");
 }
 
 // The table of address sizes, and the largest entry that the configured size reaches.
@@ -120,6 +123,8 @@ void configureTranslationFeatures(const kq::ParameterMap &parameters, const Opti
     memory.addressTranslationKeepsAccessFlag = parameters.getBool("ignore_access_flag_update_by_at_ops");
     memory.useContiguousHint = parameters.getBool("use_tlb_contig_hint");
     memory.checkContiguousEntries = parameters.getBool("enable_tlb_contig_check");
+    memory.checkContiguousRange = parameters.getBool("enable_address_contig_check");
+    memory.comparesAttributes = parameters.getBool("check_memory_attributes");
 
     memory.hasPointerAuthentication = mandatory(Options::V8_3, "has_pointer_authentication")
         || mandatory(Options::V8_3, "has_generic_authentication");

@@ -1,5 +1,7 @@
 #include "Models/Pravo32/PrivatePeripherals.h"
 
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Debug/PeripheralView.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "VGIC/VGIC_Component.h"
@@ -40,6 +42,10 @@ PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::Paramet
         snoopControl.windowsAtReset[SnoopControlUnit::fastWindows + port] = windowOf("FPFILTER", std::to_string(port));
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
         privateTimers.push_back(std::make_unique<PrivateTimer>(clock, core));
+        PeripheralView &view = cores[core]->addUnit<PeripheralView>();
+        view.add("Timer_WD", privateTimers[core]->registers, 0, core);
+        view.add("SCU", snoopControl.registers, core << 28, core);
+        view.add("Global_Timer", globalTimer.registers, core << 28, core);
         windows.push_back(std::make_unique<qx::CoreWindow>(cluster.colonQualifiedName("ppb" + std::to_string(core)), cluster.getSimulationContext(), size));
         qx::CoreWindow &window = *windows.back();
         window.control.remap.addBehaviour<&PrivatePeripherals::route>(this);

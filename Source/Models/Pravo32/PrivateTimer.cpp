@@ -12,18 +12,21 @@ static bool isOpen(const PrivateTimer &timer, const qx::RegisterAccess &access)
 }
 
 using T = PrivateTimer;
-static constexpr qx::FrameRow<T>::Shape whole{.merging = Merging::Refuse, .isOpen = isOpen};
+static constexpr qx::FrameRow<T>::Shape whole(const char *description)
+{
+    return {.merging = Merging::Refuse, .isOpen = isOpen, .description = description};
+}
 static constexpr qx::FrameRow<T> rows[] = {
-    {0x00, "TWD_T_LOAD", get<&T::readLoad<T::Timer>>, set<&T::writeLoad<T::Timer>>, whole},
-    {0x04, "TWD_T_CNT", get<&T::readCount<T::Timer>>, set<&T::writeCount<T::Timer>>, whole},
-    {0x08, "TWD_T_CTRL", get<&T::readControl<T::Timer>>, set<&T::writeControl<T::Timer>>, whole},
-    {0x0C, "TWD_T_IS", get<&T::readStatus<T::Timer>>, set<&T::writeStatus<T::Timer>>, whole},
-    {0x20, "TWD_WD_LOAD", get<&T::readLoad<T::Watchdog>>, set<&T::writeLoad<T::Watchdog>>, whole},
-    {0x24, "TWD_WD_CNT", get<&T::readCount<T::Watchdog>>, set<&T::writeCount<T::Watchdog>>, whole},
-    {0x28, "TWD_WD_CTRL", get<&T::readControl<T::Watchdog>>, set<&T::writeControl<T::Watchdog>>, whole},
-    {0x2C, "TWD_WD_IS", get<&T::readStatus<T::Watchdog>>, set<&T::writeStatus<T::Watchdog>>, whole},
-    {0x30, "TWD_WD_RST", get<&T::readResetStatus>, set<&T::writeResetStatus>, whole},
-    {0x34, "TWD_WD_DISA", qx::constant<0>, set<&T::writeDisable>, whole},
+    {0x00, "TWD_T_LOAD", get<&T::readLoad<T::Timer>>, set<&T::writeLoad<T::Timer>>, whole("Timer Load Register")},
+    {0x04, "TWD_T_CNT", get<&T::readCount<T::Timer>>, set<&T::writeCount<T::Timer>>, whole("Timer Counter Register")},
+    {0x08, "TWD_T_CTRL", get<&T::readControl<T::Timer>>, set<&T::writeControl<T::Timer>>, whole("Timer Control Register")},
+    {0x0C, "TWD_T_IS", get<&T::readStatus<T::Timer>>, set<&T::writeStatus<T::Timer>>, whole("Timer Interrupt Status Register")},
+    {0x20, "TWD_WD_LOAD", get<&T::readLoad<T::Watchdog>>, set<&T::writeLoad<T::Watchdog>>, whole("Watchdog Load Register")},
+    {0x24, "TWD_WD_CNT", get<&T::readCount<T::Watchdog>>, set<&T::writeCount<T::Watchdog>>, whole("Watchdog Counter Register")},
+    {0x28, "TWD_WD_CTRL", get<&T::readControl<T::Watchdog>>, set<&T::writeControl<T::Watchdog>>, whole("Watchdog Control Register")},
+    {0x2C, "TWD_WD_IS", get<&T::readStatus<T::Watchdog>>, set<&T::writeStatus<T::Watchdog>>, whole("Watchdog Interrupt Status Register")},
+    {0x30, "TWD_WD_RST", get<&T::readResetStatus>, set<&T::writeResetStatus>, whole("Watchdog Reset Status Register")},
+    {0x34, "TWD_WD_DISA", qx::constant<0>, set<&T::writeDisable>, whole("Watchdog Disable Register")},
 };
 
 PrivateTimer::PrivateTimer(PeripheralClock &clock, unsigned core)

@@ -174,10 +174,18 @@ std::size_t ProductRegisters::selected(const Cell &cell) const
     return cell.values.size() > 1 && patchSelector ? patchSelector->values[0] : 0;
 }
 
+void ProductRegisters::serve(std::string_view name, Service service)
+{
+    if (Cell *const cell = findCell(name))
+        cell->service = std::move(service);
+}
+
 std::uint64_t ProductRegisters::read(const Cell &cell) const
 {
     if (cell.place)
         return *cell.place & cell.mask;
+    if (cell.service.read)
+        return cell.service.read();
     const std::size_t slot = selected(cell);
     return slot < cell.values.size() ? cell.values[slot] : 0;
 }
@@ -202,6 +210,8 @@ void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64
         coherency.drive((stored & coherencyBit) != 0);
     if (row.allowsPowerDown)
         powerChannel->allowPowerDown(stored & 1);
+    if (cell.service.written)
+        cell.service.written(value);
 }
 
 void ProductRegisters::show(std::string_view name, std::uint64_t &value)

@@ -33,6 +33,13 @@ public:
     std::function<void()> onClusterControl = [] {};
     // The register, if there is one, shows and changes this value from now on.
     void show(std::string_view name, std::uint64_t &value);
+    // A unit that stands behind a register answers reads, unless it leaves them to what was written last, and is told of
+    // writes. Nothing happens for a register that the product lacks.
+    struct Service {
+        std::function<std::uint64_t()> read;
+        std::function<void(std::uint64_t value)> written;
+    };
+    void serve(std::string_view name, Service service);
 
     // What CBAR shows after the next reset.
     void setPeripheralBase(std::uint64_t address);
@@ -46,6 +53,7 @@ public:
         std::vector<std::uint64_t> values; // one, or one for each patch
         ProductRegister::Keep keep;
         std::uint64_t *place = nullptr; // of a value that others count
+        Service service = {};
     };
     std::uint64_t read(const Cell &cell) const;
     void write(const ProductRegister &row, Cell &cell, std::uint64_t value);

@@ -1,0 +1,196 @@
+#include "Models/Shared/ClusterMonitor.h"
+
+#include "Cache/Cache.h"
+#include "Models/Products/ProductRegisters.h"
+
+#include <utility>
+
+ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache)
+    : registers(registers)
+    , prefix(registers.getTraits().bit & product::lirras ? "IMP_CLUSTERPM" : "CLUSTERPM")
+    , timer(name + ".overflow_timer", context)
+{
+    timer.timerCallback.signal.addBehaviour<&ClusterMonitor::onTimer>(this);
+    serve("CR_EL1", nullptr, &ClusterMonitor::controlWritten);
+    for (const char *const enables : {"CNTENSET_EL1", "INTENSET_EL1", "OVSSET_EL1"})
+        serve(enables, nullptr, &ClusterMonitor::enablesWritten);
+    serve("CCNTR_EL1", &ClusterMonitor::readCycles, &ClusterMonitor::setCycles);
+    serve("XEVCNTR_EL1", &ClusterMonitor::readCount, &ClusterMonitor::setCount);
+    serve("XEVTYPER_EL1", &ClusterMonitor::readType, &ClusterMonitor::setType);
+    if (cache)
+        cache->addListener([this](cache::Cache::Work work, std::uint32_t) {
+            const bool isRefill = work == cache::Cache::Work::Refill;
+            count(isRefill ? Refills : Accesses, 1);
+            if (isRefill)
+                count(Allocations, 1);
+        });
+}
+
+void ClusterMonitor::serve(const char *name, std::uint64_t (ClusterMonitor::*read)(), void (ClusterMonitor::*written)(std::uint64_t))
+{
+    ProductRegisters::Service service;
+    if (read)
+        service.read = [this, read] { return (this->*read)(); };
+    service.written = [this, written](std::uint64_t value) { (this->*written)(value); };
+    registers.serve(prefix + name, std::move(service));
+}
+
+void ClusterMonitor::connect(kq::ClockSignal &newClock)
+{
+    clock = &newClock;
+    kq::connectPorts(newClock, timer.findPort("clk_in"));
+}
+
+// --- Registers
+
+void ClusterMonitor::controlWritten(std::uint64_t value)
+{
+    constexpr std::uint64_t clearsCounts = 1 << 1, clearsCycles = 1 << 2;
+    enablesWritten(value);
+    if (registers.getTraits().bit & product::lirras)
+        return;
+    if (value & clearsCounts)
+        for (Counter &counter : counters)
+            counter.value = 0;
+    if (value & clearsCycles)
+        cycles = 0;
+}
+
+void ClusterMonitor::enablesWritten(std::uint64_t)
+{
+    update();
+    const bool isOn = registers.readByName(prefix + "CR_EL1") & 1;
+    enabled = isOn ? static_cast<std::uint32_t>(registers.readByName(prefix + "CNTENSET_EL1")) : 0;
+    waitForOverflow();
+    driveInterrupt();
+}
+
+ClusterMonitor::Counter *ClusterMonitor::selected()
+{
+    const std::uint64_t index = registers.readByName(prefix + "SELR_EL1");
+    return index < counterCount ? &counters[index] : nullptr;
+}
+
+std::uint64_t ClusterMonitor::readCycles()
+{
+    update();
+    return cycles;
+}
+
+void ClusterMonitor::setCycles(std::uint64_t value)
+{
+    update();
+    cycles = value;
+}
+
+std::uint64_t ClusterMonitor::readCount()
+{
+    update();
+    const Counter *const counter = selected();
+    return counter ? counter->value : 0;
+}
+
+void ClusterMonitor::setCount(std::uint64_t value)
+{
+    update();
+    if (Counter *const counter = selected())
+        counter->value = value & 0xFFFFFFFF;
+    waitForOverflow();
+}
+
+std::uint64_t ClusterMonitor::readType()
+{
+    const Counter *const counter = selected();
+    return counter ? counter->type : 0;
+}
+
+void ClusterMonitor::setType(std::uint64_t value)
+{
+    constexpr std::uint32_t implemented = 0xA000FFFF; // the event, and in which states it counts
+    update();
+    if (Counter *const counter = selected())
+        counter->type = value & implemented;
+    waitForOverflow();
+}
+
+// --- Counting
+
+void ClusterMonitor::update()
+{
+    const std::uint64_t ticks = clock ? clock->currentTicks() : 0, last = std::exchange(lastTicks, ticks);
+    const std::uint64_t passed = ticks > last ? ticks - last : 0; // a checkpoint can turn time back
+    if (enabled >> cycleCounter & 1)
+        cycles += passed;
+    count(Cycles, passed);
+}
+
+void ClusterMonitor::count(Event event, std::uint64_t times)
+{
+    for (unsigned index = 0; index < counterCount; ++index)
+        if (enabled >> index & 1 && (counters[index].type & 0xFFFF) == event)
+            add(index, times);
+}
+
+void ClusterMonitor::add(unsigned index, std::uint64_t times)
+{
+    Counter &counter = counters[index];
+    counter.value += times;
+    const std::uint64_t overflows = counter.value >> 32;
+    if (!overflows)
+        return;
+    counter.value &= 0xFFFFFFFF;
+    registers.writeByName(prefix + "OVSSET_EL1", 1u << index);
+    if (const unsigned next = index + 1; next % 2 && enabled >> next & 1 && (counters[next].type & 0xFFFF) == Overflows)
+        add(next, overflows);
+}
+
+// 0: no counter of cycles will overflow.
+std::uint64_t ClusterMonitor::ticksToOverflow() const
+{
+    std::uint64_t ticks = 0;
+    for (unsigned index = 0; index < counterCount; ++index) {
+        const std::uint64_t left = (std::uint64_t{1} << 32) - counters[index].value;
+        if (enabled >> index & 1 && (counters[index].type & 0xFFFF) == Cycles && (ticks == 0 || left < ticks))
+            ticks = left;
+    }
+    return ticks;
+}
+
+void ClusterMonitor::waitForOverflow()
+{
+    if (const std::uint64_t ticks = ticksToOverflow())
+        timer.set(ticks);
+    else if (timer.isSet())
+        timer.cancel();
+}
+
+std::uint64_t ClusterMonitor::onTimer()
+{
+    update();
+    return ticksToOverflow();
+}
+
+void ClusterMonitor::driveInterrupt()
+{
+    const bool isOn = registers.readByName(prefix + "CR_EL1") & 1;
+    interrupt.drive(isOn && registers.readByName(prefix + "OVSSET_EL1") & registers.readByName(prefix + "INTENSET_EL1"));
+}
+
+void ClusterMonitor::serialize(cp::SerializationInterface &serializer)
+{
+    update();
+    serializer.start_object("monitor");
+    serializer.field("cycles", &cycles);
+    serializer.field("enabled", &enabled);
+    serializer.start_array("counters", nullptr);
+    for (Counter &counter : counters) {
+        serializer.start_object(nullptr);
+        serializer.field("value", &counter.value);
+        serializer.field("type", &counter.type);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("counters");
+    serializer.end_object("monitor");
+    if (!serializer.is_saving())
+        waitForOverflow();
+}

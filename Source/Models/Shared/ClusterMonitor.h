@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Framework/ClockTimer.h"
+#include "Framework/Signal.h"
+
+#include <array>
+#include <cstdint>
+#include <string>
+
+namespace cache {
+class Cache;
+}
+class ProductRegisters;
+
+// The performance monitor of the unit that the cores of a cluster share. It counts the unit's cycles and what its cache does.
+// The registers are those of the cluster's first core, which keep what is enabled and which counters have overflowed.
+class ClusterMonitor {
+public:
+    // The cache may be null.
+    ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache);
+
+    void connect(kq::ClockSignal &clock);
+    void serialize(cp::SerializationInterface &serializer);
+
+    kq::Signal interrupt;
+
+private:
+    enum Event : std::uint16_t { Cycles = 0x11, Overflows = 0x1E, Allocations = 0x29, Refills = 0x2A, Accesses = 0x2B };
+    static constexpr unsigned counterCount = 6, cycleCounter = 31;
+    struct Counter {
+        std::uint64_t value = 0;
+        std::uint32_t type = 0;
+    };
+
+    void serve(const char *name, std::uint64_t (ClusterMonitor::*read)(), void (ClusterMonitor::*written)(std::uint64_t));
+    void controlWritten(std::uint64_t value);
+    void enablesWritten(std::uint64_t);
+    std::uint64_t readCycles();
+    void setCycles(std::uint64_t value);
+    std::uint64_t readCount();
+    void setCount(std::uint64_t value);
+    std::uint64_t readType();
+    void setType(std::uint64_t value);
+
+    Counter *selected();
+    // Counts the cycles that have passed.
+    void update();
+    void count(Event event, std::uint64_t times);
+    void add(unsigned index, std::uint64_t times);
+    std::uint64_t ticksToOverflow() const;
+    void waitForOverflow();
+    void driveInterrupt();
+    std::uint64_t onTimer();
+
+    ProductRegisters &registers;
+    const std::string prefix; // of the registers' names
+    kq::ClockSignal *clock = nullptr;
+    kq::ClockTimer64 timer;
+    std::array<Counter, counterCount> counters;
+    std::uint64_t cycles = 0, lastTicks = 0;
+    std::uint32_t enabled = 0; // a bit for each counter
+};
