@@ -634,7 +634,7 @@ void Compiler::storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offs
 
 bool Compiler::noticesPrefetches() const
 {
-    return state.memory->heedsPrefetches() || state.traces->isAnyActive({CoreTrace::PreloadData, CoreTrace::PreloadInstruction, CoreTrace::Prefetch});
+    return (state.memory && state.memory->heedsPrefetches()) || state.traces->isAnyActive({CoreTrace::PreloadData, CoreTrace::PreloadInstruction, CoreTrace::Prefetch});
 }
 
 void Compiler::prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset)

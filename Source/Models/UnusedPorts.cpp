@@ -8,7 +8,7 @@ static constexpr const char
     *signalsOfCores[] = {"trace_unit_reset", "external_trace_reset", "cfgnmfi", "trickbox_step", "set_exc", "dbgpwrdwnreq", "dbgpwrdwnack",
                          "valcpupwrupreq", "legacy_irq", "legacy_fiq", "livelock"},
     *valuesOfCores[] = {"ext_abt"},
-    *signalsOfCluster[] = {"l1reset_disable", "l2reset_disable", "wfi_wfe_override", "filteren"},
+    *signalsOfCluster[] = {"wfi_wfe_override", "filteren"},
     *valuesOfCluster[] = {"ext_abt_addr", "iminln", "filterstart", "filterend", "cache_validation_control"},
     *addressesOfCluster[] = {"ext_abt_addr64"};
 
