@@ -387,7 +387,8 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
         }
         emitSpecialRegisterAddress(code, key);
         code.mov(::memory(rax), r12);
-        code.callHost(hostRoutine<&SysCoproc::reportSavedStateWrite>, sysCoproc, key, r12);
+        if (sysCoproc)
+            code.callHost(hostRoutine<&SysCoproc::reportSavedStateWrite>, sysCoproc, key, r12);
     } else if (std::uint32_t *storage = aarch32SpsrStorage(key))
         code.mov(variable(storage), r12d);
     code.mov(ecx, 0);
