@@ -3,7 +3,7 @@
 #include "CodeGen/Compiler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
-#include "Core/State/CoreWarnings.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/DecoderDriver.h"
@@ -88,7 +88,8 @@ bool CoreStateContext::takeException()
             coreState.raisePCAlignmentFault(true);
             return true;
         }
-        warn(coreState, UnpredictableWarning::BranchUnaligned, pc);
+        if (UnpredictablePolicy *const policy = coreState.unpredictablePolicy)
+            policy->warnings.note(UnpredictableWarning::BranchUnaligned, pc);
         coreState.setPC(pc - pc % decoder->fetchGranule());
         coreState.runFlags &= ~RunFlag::MisalignedPc;
     }
