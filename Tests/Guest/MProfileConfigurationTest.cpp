@@ -1,7 +1,9 @@
 #include "Guest/MProfileProgram.h"
 
+#include "Core/Component/Core.h"
 #include "Framework/Component.h"
 #include "Framework/ValuePort.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -209,4 +211,30 @@ TEST(MProfileConfiguration, EnablesFloatingPointAfterReset)
         program.exit(0);
         EXPECT_EQ(program.run("QOR_Pravo-Pelko", {{"dovo-enable_at_reset", isEnabled ? "1" : "0"}}), isEnabled ? "1" : "99");
     }
+}
+
+// An undefined instruction where nobody handles UsageFaults
+TEST(MProfileConfiguration, TracesTellWhyExceptionsHappen)
+{
+    MProfileProgram program;
+    program.handler(hardFault, 0x600, [&] { program.exit(0); });
+    program.code({0xDE00}); // udf
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    std::string events;
+    const auto note = [&](const char *name, std::initializer_list<const char *> fields) {
+        return [&events, name, fields = std::vector(fields)](const host::TraceEvent &event) {
+            events += name;
+            for (const char *const field : fields)
+                events += ' ' + std::to_string(event.number(field));
+            events += '\n';
+        };
+    };
+    auto &registry = machine.getCore().getTraceRegistry();
+    const host::TraceListener reasons(*registry.FindTraceSource("INFO_EXCEPTION_REASON"), note("reason", {"PHASE", "REASONS", "VECTOR", "FaultCause"})),
+        frames(*registry.FindTraceSource("INFO_STACKING"), note("stacking", {"PHASE", "REASONS"})),
+        signals(*registry.FindTraceSource("SIGNAL"), note("signal", {"SIGNAL", "STATE"}));
+    Driven<kq::Signal>(machine, "cpuwait").port.drive(false);
+    machine.run(1000);
+    EXPECT_EQ(events, "signal 8 0\nreason 0 0 6 16\nreason 2 2 6 32\nreason 3 3 3 62\nstacking 0 0\nstacking 1 0\nreason 5 0 3 32\n");
 }

@@ -1,5 +1,6 @@
 #include "Core/State/CoreTraceSources.h"
 
+#include "Core/StateM/EventTraceM.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 
@@ -149,25 +150,6 @@ constexpr EnumName prefetches[] = {
 };
 constexpr EnumName accessTypes[] = {{0, "Generic"}, {1, "FP_SIMD"}, {2, "SVE"}};
 constexpr EnumName addressSpaces[] = {{0, "Secure"}, {1, "NonSecure"}, {2, "Root"}, {3, "Realm"}};
-
-std::span<const EnumName> exceptionsOfMProfile()
-{
-    constexpr unsigned firstInterrupt = 16, interrupts = 496;
-    static const auto interruptNames = [] {
-        std::vector<std::string> texts;
-        for (unsigned i = 0; i < interrupts; ++i)
-            texts.push_back("EXT_INT" + std::to_string(i));
-        return texts;
-    }();
-    static const auto names = [] {
-        std::vector<EnumName> list{{1, "RESET"}, {2, "NMI"}, {3, "HARDFAULT"}, {4, "MEMMANAGE"}, {5, "BUSFAULT"}, {6, "USGFAULT"}, {7, "SECUREFAULT"},
-                                   {11, "SVCALL"}, {12, "DEBUG_MONITOR"}, {14, "PENDSV"}, {15, "SYSTICK"}};
-        for (unsigned i = 0; i < interrupts; ++i)
-            list.push_back({firstInterrupt + i, interruptNames[i].c_str()});
-        return list;
-    }();
-    return names;
-}
 
 constexpr TraceField coreNumber = number("CORE_NUM", 1, "Core number in a multi processor.");
 

@@ -65,6 +65,7 @@ void CoreStateM::publishTraceSources(kq::ComponentTrace &registry)
 {
     CoreState::publishTraceSources(registry);
     warnings.publish(registry, UnpredictableWarnings::Profile::Microcontroller);
+    events.registerTraceSources(registry);
     if (isMainline())
         instrumentation->registerTraceSources(registry);
 }
@@ -166,7 +167,7 @@ void CoreStateM::fetchResetVectors()
     if ((!stackPointerGiven && !readVector(0, top)) || (!pcGiven && !readVector(mexception::Reset, start))) {
         exceptions.setActive(mexception::HardFault, true);
         setExceptionNumber(mexception::HardFault);
-        return enterLockup(lockupAddress());
+        return enterLockup(lockupAddress(), EventTraceM::VectorRefused);
     }
     if (!stackPointerGiven)
         r[13] = top & ~3u;

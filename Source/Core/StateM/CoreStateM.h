@@ -2,6 +2,7 @@
 
 #include "Bus/RegisterFrame.h"
 #include "Core/State/CoreState.h"
+#include "Core/StateM/EventTraceM.h"
 #include "Core/StateM/ExceptionStateM.h"
 #include "Core/StateM/MProfileSettings.h"
 #include "Features/CoreFeatures.h"
@@ -57,6 +58,7 @@ public:
     UnpredictableWarnings warnings;
     const std::unique_ptr<DebugUnitM> debug;
     const std::unique_ptr<InstrumentationTraceM> instrumentation;
+    EventTraceM events{*this};
     const std::unique_ptr<VectorUnit> vectors; // null without them
 
     // --- Registers
@@ -271,7 +273,7 @@ private:
     void raise(std::uint32_t exception, std::uint32_t returnAddress);
     std::uint32_t escalate(std::uint32_t exception);
     bool canTake(std::uint32_t exception) const { return exceptions.isEnabled(exception) && exceptions.canPreempt(exception); }
-    std::uint32_t noteUsageFault(std::uint32_t cause, msecurity::State state);
+    std::uint32_t noteUsageFault(std::uint32_t cause, msecurity::State state, EventTraceM::Reason reason = EventTraceM::Unspecified);
     std::uint32_t noteBusFault(std::uint32_t cause);
     std::uint32_t noteSecureFault(std::uint32_t cause);
     // Notes what the memory system says about an access that failed; returns the exception that it causes. The causes are
@@ -280,6 +282,8 @@ private:
         std::uint32_t protection, bus;
     };
     std::uint32_t classifyFault(const FaultCauses &causes);
+    void noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address);
+    std::uint32_t escalateToHardFault(std::uint32_t exception);
 
     void enter(std::uint32_t exception, std::uint32_t returnAddress);
     // Which of two to take: saving registers for the first caused the second.
@@ -303,7 +307,7 @@ private:
     void returnFromFunction();
     // Where a locked-up core is depends on its version, and before 8 on what has locked it up.
     std::uint32_t lockupAddress() const;
-    void enterLockup(std::uint32_t address);
+    void enterLockup(std::uint32_t address, EventTraceM::LockupCause cause);
     void leaveLockup();
     void fetchResetVectors();
     void sleep(CoreRunState state);

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <utility>
 
 // How exceptions are taken and left. The core itself saves eight words on the stack in use, and LR gets a code that says how
@@ -56,21 +57,31 @@ constexpr std::uint32_t signatureFor(std::uint32_t returnCode)
 
 // --- Causes
 
-std::uint32_t CoreStateM::noteUsageFault(std::uint32_t cause, msecurity::State state)
+// The fault, as trace tools number them
+static std::uint32_t bitOf(std::uint32_t cause)
 {
+    return static_cast<std::uint32_t>(std::countr_zero(cause));
+}
+
+std::uint32_t CoreStateM::noteUsageFault(std::uint32_t cause, msecurity::State state, EventTraceM::Reason reason)
+{
+    const std::uint32_t exception = exceptions.identify(UsageFault, state);
     banked[state].faultStatus |= cause;
-    return exceptions.identify(UsageFault, state);
+    events.exceptionChanged(EventTraceM::Raised, exception, reason, bitOf(cause));
+    return exception;
 }
 
 std::uint32_t CoreStateM::noteBusFault(std::uint32_t cause)
 {
     banked[Secure].faultStatus |= cause;
+    events.exceptionChanged(EventTraceM::Raised, BusFault, EventTraceM::Unspecified, bitOf(cause));
     return BusFault;
 }
 
 std::uint32_t CoreStateM::noteSecureFault(std::uint32_t cause)
 {
     registers.secureFaultStatus |= cause;
+    events.exceptionChanged(EventTraceM::Raised, SecureFault, EventTraceM::Unspecified, EventTraceM::OfSecureFault + bitOf(cause));
     return SecureFault;
 }
 
@@ -100,6 +111,7 @@ void CoreStateM::raiseBreakpoint(std::uint32_t, std::uint32_t)
     }
     registers.debugFaultStatus |= DebugUnitM::Breakpoint;
     registers.hardFaultStatus |= DebugEvent;
+    events.exceptionChanged(EventTraceM::Raised, HardFault, EventTraceM::Unspecified, EventTraceM::OfHardFault + bitOf(DebugEvent));
     raise(exceptions.identify(HardFault, securityState), static_cast<std::uint32_t>(pc));
 }
 
@@ -108,6 +120,16 @@ void CoreStateM::breakpointHook(std::uint32_t answer)
 {
     if (static_cast<BreakpointAnswer>(answer) == BreakpointAnswer::RaiseException)
         raise(DebugMonitor, static_cast<std::uint32_t>(pc));
+}
+
+void CoreStateM::noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address)
+{
+    addressRegister = address;
+    if (!settings.sharesFaultAddress)
+        return;
+    registers.busFaultAddress = current().memManageAddress = address;
+    if (isSecure())
+        registers.secureFaultAddress = address;
 }
 
 std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
@@ -120,20 +142,21 @@ std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
     case ABT_PRIVATE_FAULT:
         if (!fault.isData)
             return noteSecureFault(securityState == NonSecure ? InvalidEntry : InvalidTransition);
-        registers.secureFaultAddress = address;
+        noteFaultAddress(registers.secureFaultAddress, address);
         return noteSecureFault((causes.bus == BusPreserving ? LazyPreservation : AttributionViolation) | SecureAddressValid);
     case ABT_PERM:
     case ABT_BACKGROUND:
         current().faultStatus |= causes.protection;
         if (causes.protection & DataAccess) {
-            current().memManageAddress = address;
+            noteFaultAddress(current().memManageAddress, address);
             current().faultStatus |= MemManageAddressValid;
         }
+        events.exceptionChanged(EventTraceM::Raised, exceptions.identify(MemManage, securityState), EventTraceM::Unspecified, bitOf(causes.protection));
         return exceptions.identify(MemManage, securityState);
     default:
         if (causes.bus & PreciseBus) {
-            registers.busFaultAddress = address;
-            noteBusFault(BusAddressValid);
+            noteFaultAddress(registers.busFaultAddress, address);
+            banked[Secure].faultStatus |= BusAddressValid;
         }
         return noteBusFault(causes.bus);
     }
@@ -171,12 +194,22 @@ std::uint32_t CoreStateM::escalate(std::uint32_t exception)
     if (canTake(exception))
         return exception;
     const std::uint32_t hardFault = exceptions.identify(HardFault, exceptions.getTarget(exception));
-    if (exception != hardFault && exceptions.canPreempt(hardFault)) {
-        registers.hardFaultStatus |= Forced;
-        return hardFault;
-    }
-    enterLockup(features.architectureVersion == 70 ? static_cast<std::uint32_t>(pc) : lockupAddress());
+    if (exception != hardFault && exceptions.canPreempt(hardFault))
+        return escalateToHardFault(exception);
+    enterLockup(features.architectureVersion == 70 ? static_cast<std::uint32_t>(pc) : lockupAddress(), EventTraceM::SynchronousFault);
     return None;
+}
+
+std::uint32_t CoreStateM::escalateToHardFault(std::uint32_t exception)
+{
+    const std::uint32_t hardFault = exceptions.identify(HardFault, exceptions.getTarget(exception));
+    registers.hardFaultStatus |= Forced;
+    events.exceptionChanged(EventTraceM::Escalating, exception,
+                            !isMainline()                        ? EventTraceM::NotInArchitecture
+                            : !exceptions.isEnabled(exception) ? EventTraceM::NotEnabled
+                                                               : EventTraceM::PriorityTooLow);
+    events.exceptionChanged(EventTraceM::Escalated, hardFault, EventTraceM::PriorityTooLow, EventTraceM::OfHardFault + bitOf(Forced));
+    return hardFault;
 }
 
 std::uint32_t CoreStateM::lockupAddress() const
@@ -184,13 +217,14 @@ std::uint32_t CoreStateM::lockupAddress() const
     return features.isV8MProfile() ? 0xEFFFFFFE : 0xFFFFFFFE;
 }
 
-void CoreStateM::enterLockup(std::uint32_t address)
+void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cause)
 {
     setPC(address);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     if (std::exchange(lockedUp, true))
         return;
     traces->fire(CoreTrace::LockupEntry, pc);
+    events.lockupEntered(cause);
     if (debugger)
         debugger->exceptionTaken(DebugUnitM::LockupEntry);
     portsM.lockup.drive(true);
@@ -201,6 +235,7 @@ void CoreStateM::leaveLockup()
     lockedUp = false;
     portsM.lockup.drive(false);
     traces->fire(CoreTrace::LockupExit);
+    events.lockupLeft();
     if (debugger)
         debugger->exceptionTaken(DebugUnitM::LockupExit);
 }
@@ -227,9 +262,7 @@ std::uint32_t CoreStateM::makeReturnCode() const
 // The stack may be what the exception is about: the more urgent of the two comes first.
 std::uint32_t CoreStateM::chooseDerived(std::uint32_t exception, std::uint32_t fault)
 {
-    const std::uint32_t derived = canTake(fault) ? fault : exceptions.identify(HardFault, exceptions.getTarget(fault));
-    if (derived != fault)
-        registers.hardFaultStatus |= Forced;
+    const std::uint32_t derived = canTake(fault) ? fault : escalateToHardFault(fault);
     if (derived == exception)
         return exception;
     const bool isFirst = exceptions.precedes(derived, exception);
@@ -278,11 +311,11 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
         words[i] = r[frameRegisters[i]];
     words[ReturnAddress] = returnAddress;
     words[Status] = getProgramStatus() | (aligns && r[13] & 4 ? realigned : 0) | (isSecure() && secureFloatingPoint ? secureFloatingPointInUse : 0);
+    events.stacking(EventTraceM::OfException, false);
     const std::uint32_t fault = pushWords(activeStack, frame, words, frameOrders[features.mProfile.pushOrder]);
-    if (!floatingPointActive)
-        return fault;
-    const std::uint32_t floatingPointFault = pushFloatingPoint(frame + FrameWords * 4, savesAll);
-    return fault ? fault : floatingPointFault;
+    const std::uint32_t ofFloatingPoint = floatingPointActive ? pushFloatingPoint(frame + FrameWords * 4, savesAll) : +None;
+    events.stacking(EventTraceM::OfException, true);
+    return fault ? fault : ofFloatingPoint;
 }
 
 // Keeps the Non-secure state from seeing what Secure code has in its registers.
@@ -301,7 +334,9 @@ std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &
             std::array<std::uint32_t, hiddenWords> words{signatureFor(returnCode)};
             std::copy_n(r + firstHidden, 8, words.begin() + 2);
             memory->setTranslationContext(false, isPrivilegedIn(Secure, toHandler), false); // on behalf of the code that was interrupted
+            events.stacking(EventTraceM::OfSecureState, false);
             fault = pushWords(stack, stackPointer(stack) - hiddenWords * 4, words, hiddenOrder);
+            events.stacking(EventTraceM::OfSecureState, true);
         }
         returnCode |= withoutHidden;
         std::fill_n(r + firstHidden, 8, 0);
@@ -323,8 +358,10 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
     traces->fire(CoreTrace::ExceptionVectorFetch, coreNumber, address, value, result == VectorRead::Done);
     if (result == VectorRead::Refused) {
         banked[Secure].faultStatus |= InstructionBus | BusAddressValid;
-        registers.busFaultAddress = address;
+        noteFaultAddress(registers.busFaultAddress, address);
     }
+    if (result != VectorRead::Done)
+        events.exceptionChanged(EventTraceM::Raised, HardFault, EventTraceM::Unspecified, EventTraceM::OfHardFault + bitOf(VectorTable));
     return result == VectorRead::Done;
 }
 
@@ -355,6 +392,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     setExceptionNumber(numberOf(exception));
     exceptions.setPending(exception, false);
     exceptions.setActive(exception, true);
+    events.exceptionChanged(EventTraceM::Activated, exception);
     itWord = 0;
     if (vectors)
         vectors->setProgress(0, 0);
@@ -367,7 +405,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     r[14] = returnCode;
     memory->clearExclusive();
     if (!hasHandler)
-        return enterLockup(lockupAddress());
+        return enterLockup(lockupAddress(), EventTraceM::VectorRefused);
     setPC(handler);
     setT32State(handler & 1);
     sendEvent(EventSource::ExceptionTaken);
@@ -416,7 +454,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     const msecurity::State state = features.hasSecurityExtension && !(returnCode & fromSecure) ? NonSecure : Secure;
     std::uint32_t exception = exceptions.identify(exceptionNumber, state);
     if (!fault && !(exceptions.isActive(exception) && exceptions.getTarget(exception) == state))
-        fault = noteUsageFault(InvalidPc, securityState);
+        fault = noteUsageFault(InvalidPc, securityState, EventTraceM::NotActive);
     control[state] = (control[state] & ~UseProcessStack) | (returnCode & withProcessStack ? std::uint32_t{UseProcessStack} : 0);
 
     bool unmasksFaults = exceptionNumber != Nmi;
@@ -429,6 +467,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     if (unmasksFaults)
         exceptions.setFaultmask(state, false);
     exceptions.setActive(exception, false);
+    events.exceptionChanged(EventTraceM::Deactivated, exception);
     noteException(exceptionNumber, state, InstrumentationTraceM::Exited);
     if (!fault && floatingPointActive && floatingPoint[securityState].control & ClearOnReturn) {
         if (features.hasSecurityExtension && floatingPoint[Secure].control & ContextReserved)
@@ -475,7 +514,7 @@ void CoreStateM::completeReturn(std::uint32_t returnCode)
     const bool isKnown = !(returnCode & neverSet) && (features.isV8MProfile() || (returnCode & fromSecure && (returnsToThread || !(returnCode & withProcessStack))));
     const bool isAllowed = returnsToThread ? !nested || current().configuration & NonBaseThreadEnable : nested;
     if (!isKnown || !isAllowed)
-        return failReturn(noteUsageFault(InvalidPc, state), returnCode);
+        return failReturn(noteUsageFault(InvalidPc, state, EventTraceM::InvalidReturnCode), returnCode);
     popFrame(returnCode);
 }
 
@@ -523,7 +562,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
             return failReturn(fault, returnCode);
     const std::uint32_t status = words[Status], number = status & (features.architectureVersion > 60 ? 0x1FF : 0x3F);
     if ((number != 0) != toHandler)
-        return failReturn(noteUsageFault(InvalidPc, securityState), returnCode);
+        return failReturn(noteUsageFault(InvalidPc, securityState, number ? EventTraceM::StatusWithNumber : EventTraceM::StatusWithoutNumber), returnCode);
     if (hasFloatingPoint && features.hasSecurityExtension && !isSecure() && floatingPoint[Secure].control & ContextReserved)
         return failReturn(noteSecureFault(LazyStateError), returnCode);
     if (hasFloatingPoint)
@@ -547,7 +586,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
         vectors->setProgress(static_cast<std::uint32_t>(pc), status);
     traces->fire(CoreTrace::ExceptionReturn, oldPc, getInstructionSetState(), pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
     if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress())
-        return enterLockup(lockupAddress());
+        return enterLockup(lockupAddress(), EventTraceM::Unstacking);
     updatePendingException();
 }
 

@@ -140,6 +140,7 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
     if (features.hasSecurityExtension)
         changeFloatingPointControl(Secure, OwnedBySecure, bitsIf(securityState == Secure, OwnedBySecure));
     if (floatingPoint[securityState].control & PreserveAutomatically && !hasFloatingPointContext()) {
+        events.floatingPointChanged(EventTraceM::NewContext);
         const std::uint32_t given = features.isV8MProfile() ? ~0u : floatingPointModes;
         writeFpscr((getFpscr() & ~given) | (floatingPoint[securityState].defaultStatus & given));
         if (vectors)
@@ -147,6 +148,7 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
         floatingPointActive = true;
         secureFloatingPoint = isSecure();
         updateCoprocessorAccessSummary();
+        events.floatingPointChanged(EventTraceM::ContextEnd);
     }
     return 0;
 }
@@ -193,7 +195,10 @@ std::uint32_t CoreStateM::storeFloatingPointContext(std::uint32_t address)
         reserveFloatingPoint(address, false);
         return None;
     }
-    if (!writeFloatingPointFrame(address, savesAllRegisters()))
+    events.stacking(EventTraceM::OfContext, false);
+    const bool isWritten = writeFloatingPointFrame(address, savesAllRegisters());
+    events.stacking(EventTraceM::OfContext, true);
+    if (!isWritten)
         return classifyFault({DataAccess, PreciseBus});
     clearFloatingPoint(savesAllRegisters());
     return None;
@@ -305,6 +310,8 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
     protection->setNegativePriority(owner, !(control & HardFaultReady));
     protection->applyChanges();
     const bool savesAll = savesAllRegisters();
+    events.floatingPointChanged(EventTraceM::ContextPreserved);
+    events.stacking(EventTraceM::OfFloatingPoint, false);
     std::uint32_t fault = None;
     if (const auto denial = whoDeniesFloatingPoint(owner, wasPrivileged); denial && isVersion8)
         fault = noteUsageFault(NoCoprocessor, *denial);
@@ -313,6 +320,8 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
     protection->setNegativePriority(owner, exceptions.isPriorityNegative(owner));
     securityState = user;
     updatePrivilege();
+    events.stacking(EventTraceM::OfFloatingPoint, true);
+    events.floatingPointChanged(EventTraceM::ContextEnd);
 
     if (fault) {
         const std::uint32_t secure = floatingPoint[Secure].control;

@@ -135,6 +135,7 @@ void DebugUnitM::updateMonitorTarget()
 
 void DebugUnitM::onEnable(kq::Signal::State level)
 {
+    core.events.signalChanged(EventTraceM::DebugEnable, level == kq::Signal::Set);
     enabled = level == kq::Signal::Set;
     if (!enabled && !halted)
         control &= ~HaltRequested;
@@ -143,6 +144,7 @@ void DebugUnitM::onEnable(kq::Signal::State level)
 
 void DebugUnitM::onSecureEnable(kq::Signal::State level)
 {
+    core.events.signalChanged(EventTraceM::SecureEnable, level == kq::Signal::Set);
     secureEnabled = level == kq::Signal::Set;
     updateMonitorTarget();
     updateStepping();
@@ -150,11 +152,13 @@ void DebugUnitM::onSecureEnable(kq::Signal::State level)
 
 void DebugUnitM::onNonInvasive(kq::Signal::State level)
 {
+    core.events.signalChanged(EventTraceM::NonInvasiveEnable, level == kq::Signal::Set);
     nonInvasiveEnabled = level == kq::Signal::Set;
 }
 
 void DebugUnitM::onSecureNonInvasive(kq::Signal::State level)
 {
+    core.events.signalChanged(EventTraceM::SecureNonInvasiveEnable, level == kq::Signal::Set);
     secureNonInvasiveEnabled = level == kq::Signal::Set;
 }
 
@@ -167,6 +171,7 @@ void DebugUnitM::setRestarted(bool on)
 void DebugUnitM::onRestart(kq::Signal::State level)
 {
     const bool isSet = level == kq::Signal::Set;
+    core.events.signalChanged(EventTraceM::Restart, isSet);
     if (isSet && halted && hasRestarted) {
         wentOn = true;
         setRestarted(false);
@@ -179,6 +184,7 @@ void DebugUnitM::onRestart(kq::Signal::State level)
 
 void DebugUnitM::onRequest(kq::Signal::State level)
 {
+    core.events.signalChanged(EventTraceM::DebugRequest, level == kq::Signal::Set);
     requested = level == kq::Signal::Set;
     if (requested && !halted)
         report(ExternalRequest);
@@ -509,6 +515,7 @@ void DebugUnitM::armWatch(Watch &watch)
             if (!isWatching() || (core.getCurrentPC() == passedPc && core.instructionCount == passedCount))
                 return BreakpointAnswer::GoOn;
             watch.function |= matched;
+            core.events.comparatorMatched(EventTraceM::InstructionAddress, static_cast<std::uint32_t>(&watch - watches.data()));
             const Response response = isEvent() ? respondTo(Watchpoint) : Response::None;
             return response == Response::Monitor ? BreakpointAnswer::RaiseException
                 : response == Response::Halted   ? BreakpointAnswer::Stop
@@ -529,6 +536,7 @@ void DebugUnitM::armWatch(Watch &watch)
                 return BreakpointAnswer::GoOn;
         }
         watch.function |= matched;
+        core.events.comparatorMatched(comparesValue ? EventTraceM::DataValue : EventTraceM::DataAddress, static_cast<std::uint32_t>(&watch - watches.data()));
         if (isEvent())
             report(Watchpoint);
         return BreakpointAnswer::GoOn;

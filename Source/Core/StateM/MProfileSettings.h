@@ -13,6 +13,8 @@ struct MProfileSettings {
     std::uint32_t generalRegisters = 0; // each one
     std::array<std::uint32_t, 2> tickCalibration{}; // until the platform says another one
 
+    bool sharesFaultAddress = true; // MMFAR, BFAR and SFAR are one register
+
     // --- Registers that software can't change, unless the platform lets it: a bit for each
     enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, LockCount };
     std::uint32_t locks = 0;

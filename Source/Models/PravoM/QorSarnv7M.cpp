@@ -246,8 +246,8 @@ void QorSarnv7M::connectPorts()
         if (timers[i])
             ports.tickCalibrations[i].setValue.addBehaviour<&SysTickTimer::setCalibration>(timers[i].get());
     ports.nmi.setValue.addBehaviour<&QorSarnv7M::onNmi>(this);
-    ports.reset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
-    powerOnReset.setValue.addBehaviour<&QorSarnv7M::onReset>(this);
+    ports.reset.setValue.addOwnedBehaviour<&QorSarnv7M::onReset>(this, std::uint32_t{EventTraceM::SystemReset});
+    powerOnReset.setValue.addOwnedBehaviour<&QorSarnv7M::onReset>(this, std::uint32_t{EventTraceM::PowerOnReset});
     ports.floatingPointDisable.setValue.addBehaviour<&QorSarnv7M::onFloatingPointDisable>(this);
     ports.protectionDisable.setValue.addBehaviour<&QorSarnv7M::onProtectionDisable>(this);
     for (const msecurity::State state : msecurity::states)
@@ -286,11 +286,13 @@ void QorSarnv7M::onInterrupt(std::uint32_t number, kq::Signal::State level)
 
 void QorSarnv7M::onNmi(kq::Signal::State level)
 {
+    core->events.signalChanged(EventTraceM::Nmi, level == kq::Signal::Set);
     core->setExceptionInput(mexception::Nmi, level == kq::Signal::Set);
 }
 
-void QorSarnv7M::onReset(kq::Signal::State level)
+void QorSarnv7M::onReset(std::uint32_t signal, kq::Signal::State level)
 {
+    core->events.signalChanged(static_cast<EventTraceM::Signal>(signal), level == kq::Signal::Set);
     core->setResetInput(level == kq::Signal::Set);
 }
 
@@ -302,11 +304,13 @@ void QorSarnv7M::onAttributionChange(std::uint64_t)
 
 void QorSarnv7M::onFloatingPointDisable(kq::Signal::State level)
 {
+    core->events.signalChanged(EventTraceM::FloatingPointDisable, level == kq::Signal::Set);
     core->setFloatingPointDisabled(level == kq::Signal::Set);
 }
 
 void QorSarnv7M::onProtectionDisable(kq::Signal::State level)
 {
+    core->events.signalChanged(EventTraceM::ProtectionDisable, level == kq::Signal::Set);
     memory->getProtectionUnit(msecurity::Secure).setDisabled(level == kq::Signal::Set);
     core->updateProtection();
 }
@@ -318,16 +322,21 @@ void QorSarnv7M::onVectorTable(std::uint32_t state, std::uint32_t address)
 
 void QorSarnv7M::onWait(kq::Signal::State level)
 {
+    core->events.signalChanged(EventTraceM::Wait, level == kq::Signal::Set);
     core->setWaiting(level == kq::Signal::Set);
 }
 
 void QorSarnv7M::onBigEndian(kq::Signal::State level)
 {
+    core->events.signalChanged(EventTraceM::BigEndian, level == kq::Signal::Set);
     core->settings.isBigEndian = level == kq::Signal::Set;
 }
 
 void QorSarnv7M::onLock(std::uint32_t lock, kq::Signal::State level)
 {
+    constexpr EventTraceM::Signal signals[] = {EventTraceM::LockAttribution, EventTraceM::LockSecureProtection, EventTraceM::LockNonSecureProtection,
+                                               EventTraceM::LockSecureVectors, EventTraceM::LockNonSecureVectors};
+    core->events.signalChanged(signals[lock], level == kq::Signal::Set);
     controlSpace->setLock(static_cast<MProfileSettings::Lock>(lock), level == kq::Signal::Set);
 }
 

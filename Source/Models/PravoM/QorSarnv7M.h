@@ -80,7 +80,7 @@ private:
 
     void onInterrupt(std::uint32_t number, kq::Signal::State level);
     void onNmi(kq::Signal::State level);
-    void onReset(kq::Signal::State level);
+    void onReset(std::uint32_t signal, kq::Signal::State level);
     void onAttributionChange(std::uint64_t range);
     void onFloatingPointDisable(kq::Signal::State level);
     void onProtectionDisable(kq::Signal::State level);

@@ -90,6 +90,7 @@ constexpr ParameterRow architectureRows[] = {
     flag("AIRCR.PRIS_writable", true, "Secure software can give its exceptions priority."),
     flag("AIRCR.BFHFNMINS_writable", true, "Secure software can let the Non-secure state handle bus faults, HardFaults and NMI."),
     flag("AIRCR.BFHFNMINS_reset", false, "The Non-secure state handles them after a reset."),
+    flag("share_fault_address_reg", false, "MMFAR, BFAR and SFAR are one register."),
     flag("CCR.BP", true, "Branch prediction is enabled after a reset."),
     flag("CCR.BP_writable", false, "Software can change that."),
     number("SYST_CALIB_reset", 0, 0, 0xFFFFFFFF, "SYST_CALIB of the Secure timer, or the only one, until the platform gives another value."),
@@ -188,6 +189,7 @@ MProfileDescription baseline(const kq::ParameterMap &parameters, const Names &na
 {
     MProfileDescription core{.architectureVersion = 80, .isBaseline = true, .refusedWrites = RefusedWrites::Precise};
     const bool isSecure = core.hasSecurityExtension = parameters.getBool("SECEXT");
+    core.settings.sharesFaultAddress = false;
     core.ports = {isSecure ? names.vectors : names.vectorsWithoutSecurity, waitAndObservation, auxiliaryFaults};
     const auto readRegions = [&](const char *name) { return parameters.getUint32(name) / names.regionStep * names.regionStep; };
     MProfileFeatures &features = core.features;
@@ -224,6 +226,7 @@ void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, 
     };
     MProfileFeatures &features = core.features;
     core.isBaseline = false;
+    core.settings.sharesFaultAddress = true;
     core.ports.push_back(mainlinePorts);
     for (const auto &[name, lock] : locks)
         core.settings.locks |= std::uint32_t{parameters.getBool(name)} << lock;
@@ -402,6 +405,7 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     features.configuration |= parameters.getBool("CCR.BP") ? branchPrediction : 0;
     features.configurationMask |= parameters.getBool("CCR.BP_writable") ? branchPrediction : 0;
     settings.tickCalibration = {parameters.getUint32("SYST_CALIB_reset"), parameters.getUint32("SYST_CALIB_NS_reset")};
+    settings.sharesFaultAddress = parameters.getBool("share_fault_address_reg");
     settings.flags = parameters.getUint32("condition_flags_reset") << 28;
     settings.generalRegisters = parameters.getUint32("register_reset_data");
     features.hasBitBand = parameters.getBool("BB_PRESENT");

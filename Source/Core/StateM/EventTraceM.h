@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Features/SecurityStateM.h"
+#include "Framework/EventSource.h"
+
+#include <cstdint>
+#include <span>
+
+class CoreStateM;
+namespace kq {
+class ComponentTrace;
+}
+
+// The numbers of exceptions, for trace fields
+std::span<const kq::EnumName> exceptionsOfMProfile();
+
+// What an M-profile core tells trace tools beyond what all cores do: why exceptions happen, when they use the stack, and what
+// comes from outside.
+class EventTraceM {
+public:
+    explicit EventTraceM(const CoreStateM &core);
+    void registerTraceSources(kq::ComponentTrace &registry);
+
+    // --- What happens to an exception, and why
+    enum Phase : std::uint8_t { Raised, Escalating = 2, Escalated, Activated = 5, Deactivated };
+    enum Reason : std::uint8_t { Unspecified, NotEnabled = 2, PriorityTooLow, NotInArchitecture, StatusWithNumber = 6, StatusWithoutNumber, NotActive = 10, InvalidReturnCode };
+    // The bits of CFSR, then those of HFSR, DFSR and, further on, SFSR
+    enum Cause : std::uint32_t { OfConfigurableFault = 0, OfHardFault = 32, NoCause = 32, OfDebugEvent = 64, OfSecureFault = 1504 };
+    // The exception is named as ExceptionStateM does.
+    void exceptionChanged(Phase phase, std::uint32_t exception, Reason reason = Unspecified, std::uint32_t cause = NoCause);
+
+    // --- Registers on the stack
+    enum Frame : std::uint8_t { OfException, OfFloatingPoint, OfContext, OfSecureState };
+    void stacking(Frame frame, bool ends) { frames.fire(std::uint8_t{ends}, std::uint8_t{frame}); }
+    enum ContextChange : std::uint8_t { ContextEnd, NewContext, ContextPreserved };
+    void floatingPointChanged(ContextChange change) { contexts.fire(std::uint8_t{change}); }
+
+    // --- Lock-up
+    enum LockupCause : std::uint8_t { NotLockedUp, SynchronousFault, VectorRefused, Unstacking };
+    void lockupEntered(LockupCause cause);
+    void lockupLeft();
+
+    // --- Inputs and comparators
+    enum Signal : std::uint8_t {
+        PowerOnReset, SystemReset, Nmi, DebugRequest, DebugEnable, NonInvasiveEnable, SecureEnable, SecureNonInvasiveEnable, Wait, Restart, BigEndian,
+        FloatingPointDisable, ProtectionDisable, LockAttribution = 15, LockSecureProtection, LockNonSecureProtection, LockNonSecureVectors, LockSecureVectors,
+    };
+    void signalChanged(Signal signal, bool isSet) { signals.fire(std::uint8_t{signal}, isSet); }
+    enum Comparison : std::uint8_t { InstructionAddress, DataAddress, DataValue };
+    void comparatorMatched(Comparison comparison, std::uint32_t number) { matches.fire(std::uint8_t{comparison}, number); }
+
+private:
+    void modeChanged(bool isLockedUp);
+
+    const CoreStateM &core;
+    kq::EventSourceBase reasons, frames, contexts, lockups, modes, signals, matches;
+};
