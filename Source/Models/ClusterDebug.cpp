@@ -98,7 +98,7 @@ void ClusterDebug::readPlaces(const kq::ParameterMap &parameters, std::uint32_t 
         refuse("this is no JSON: " + errors);
     try {
         if (parsed->get("format").asString() != placesFormat)
-            refuse(std::string("the format has to be \"") + placesFormat + '"');
+            refuse("the format has to be \"" + std::string(placesFormat) + '"');
         const kq::JSONValue::Array &list = parsed->get("cores").elements();
         if (list.size() < coreCount)
             refuse("\"cores\" has to have the addresses of all " + std::to_string(coreCount) + " cores");

@@ -459,7 +459,7 @@ void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
 std::uint64_t CoreScheduler::timeToNextEvent() const
 {
     std::uint64_t result = ~0ull;
-    if (nextEvents == decltype(nextEvents){})
+    if (std::ranges::all_of(nextEvents, [](std::uint64_t event) { return event == 0; }))
         return result; // mostly, and then there is no time to calculate
     const std::uint64_t now = host.currentTimeTicks() + getTimeAhead();
     for (const std::uint64_t event : nextEvents)
