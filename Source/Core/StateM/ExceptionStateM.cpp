@@ -120,6 +120,8 @@ void ExceptionStateM::setPending(std::uint32_t exception, bool isPending)
     entry->pending = isPending;
     if (!isPending) {
         std::erase(pending, exception);
+        if (onCleared)
+            onCleared(exception);
         return;
     }
     pending.push_back(exception);

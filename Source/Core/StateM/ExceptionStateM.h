@@ -113,6 +113,7 @@ public:
     kq::ValuePort priorityPort; // the execution priority
     std::function<void()> onNegativePriority; // isPriorityNegative() may have changed
     std::function<void(std::uint32_t exception)> onPending; // it has become pending, but may be masked or disabled
+    std::function<void(std::uint32_t exception)> onCleared; // it isn't pending any more
 
 private:
     struct Entry {

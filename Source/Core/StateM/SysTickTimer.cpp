@@ -79,7 +79,9 @@ void SysTickTimer::update()
         }
         zeroCount += ((count - zeroCount) / period + 1) * period;
     }
-    // The exception is to come in time.
+    // The exception is to come in time. While it is pending, the next one changes nothing.
+    if (!(control & TickInterrupt) || core.exceptions.isPending(exception))
+        return;
     source().requestSignalUpdate(zeroCount);
     core.scheduler->endSliceAfter(source().timeFor(zeroCount - count));
 }

@@ -16,6 +16,9 @@ public:
     void connectClocks(kq::ClockSignal &core, kq::ClockSignal &reference);
     void reset();
 
+    // Catches up with the clock. The core calls it when the timer's exception isn't pending any more.
+    void update();
+
     // SYST_CSR, SYST_RVR, SYST_CVR and SYST_CALIB. Reading the first one clears a flag, but not for a debugger.
     std::uint32_t readControl(bool isDebugger);
     void writeControl(std::uint32_t value);
@@ -36,7 +39,6 @@ private:
 
     CounterComponent &source() { return control & CoreClock ? coreCounter : referenceCounter; }
     std::uint64_t now(CounterComponent &counter);
-    void update();
     void start();
     void stop();
 

@@ -48,6 +48,12 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &p
     , timers{timer, nonSecureTimer}
     , locks(core.settings.locks)
 {
+    core.exceptions.onCleared = [this](std::uint32_t exception) {
+        if (exception == SysTick && timers[Secure])
+            timers[Secure]->update();
+        else if (exception == (SysTick | ofNonSecure) && timers[NonSecure])
+            timers[NonSecure]->update();
+    };
 }
 
 void SystemControlSpace::reset()
