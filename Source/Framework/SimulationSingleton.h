@@ -46,7 +46,11 @@ private:
         T object;
     };
 
-    static std::string name() { return std::string("SingletonRegistry.") + typeid(T).name(); }
+    static std::string name()
+    {
+        std::string name = "SingletonRegistry.";
+        return name += typeid(T).name();
+    }
 
     ComponentRegistry *const components;
     Holder *shared = nullptr;
