@@ -31,6 +31,7 @@ void Decoder::beginTranslation(OpEmitter &newEmitter, Driver &newDriver, const T
     emitter = &newEmitter;
     driver = &newDriver;
     state = newState;
+    lastCheck = 0;
 }
 
 DecodeResult Decoder::decode()
@@ -53,7 +54,7 @@ DecodeResult Decoder::decode()
     decodeInstruction();
     queueEpilogue();
 
-    if (modifier && !isReplaced) {
+    if (modifier && !isReplaced && modifier->isInvolved()) {
         policy->warnings.note(modifier->getCases());
         modifier->instructionDecoded(ops, result);
     }
@@ -74,9 +75,18 @@ void Decoder::beginInstruction()
         driver->forEachBreakpointAt(current.address, [this](std::uint32_t id) { emitter->checkBreakpoint(id); });
 
     // Long stretches without a branch look at the clock too.
-    if ((current.address + current.size) % state.checkInterval < current.size)
+    if (passesCheck())
         emitter->checkTimeAndSignals();
     emitter->countInstruction(current.ticks);
+}
+
+// The instruction ends at a multiple of the interval, or not a whole instruction behind it.
+bool Decoder::passesCheck()
+{
+    const std::uint64_t end = current.address + current.size;
+    if (end - lastCheck >= state.checkInterval)
+        lastCheck = end - end % state.checkInterval;
+    return end - lastCheck < current.size;
 }
 
 void Decoder::queueEpilogue()

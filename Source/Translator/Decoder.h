@@ -64,8 +64,11 @@ public:
     DecodeResult decode();
 
     // Bytes that are fetched at a time, and the size of the instruction that begins with them.
-    virtual std::uint32_t fetchGranule() const = 0;
-    virtual std::uint32_t instructionSize(std::uint32_t firstUnit) const = 0;
+    std::uint32_t fetchGranule() const { return instructionSet == InstructionSet::A64 || instructionSet == InstructionSet::A32 ? 4 : 2; }
+    std::uint32_t instructionSize(std::uint32_t firstUnit) const
+    {
+        return instructionSet == InstructionSet::T32 && firstUnit >= 0xE800 ? 4 : fetchGranule();
+    }
 
 protected:
     Decoder(const CoreFeatures &features, InstructionSet instructionSet);
@@ -136,10 +139,12 @@ private:
 
     std::uint64_t branchTarget(std::int64_t offset) const;
     void beginInstruction();
+    bool passesCheck();
     void queueEpilogue();
     void queueBranchType();
     bool checksBranchTargets() const;
 
+    std::uint64_t lastCheck = 0; // a multiple of the check interval, mostly the one before the instruction
     OpEmitter *emitter = nullptr;
     Driver *driver = nullptr;
     BranchTypeSource branchType = BranchTypeSource::Default;

@@ -93,9 +93,10 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     instruction.ticks = coreState.getInstructionCost();
     holder.isBeingWritten = true;
     statistics = {};
+    isTraced = coreState.traces->isActive(CoreTrace::CompileInst);
     coreState.traces->fire(CoreTrace::StartCompile, start);
-    if (const std::uint8_t *code = holder.guestCode())
-        holder.branchTargets = findBranchTargets(decoder.getInstructionSet(), code);
+    if (holder.guestCode)
+        holder.branchTargets = findBranchTargets(decoder.getInstructionSet(), holder.guestCode->bytes.data());
     decoder.beginTranslation(*translator, *this, captureState(false));
     translator->beginTranslation(holder, false);
     pendingBlocks.assign(1, start);
@@ -134,7 +135,9 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         }
         if (goesOn)
             noteContinuation(holder);
-        traceInstruction();
+        ++statistics.instructions;
+        if (isTraced)
+            traceInstruction();
         const DecodeResult result = decoder.decode();
         instruction.itState = static_cast<std::uint8_t>(result.nextItState);
         address += instruction.size;
@@ -154,9 +157,6 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
 
 void DecoderDriver::traceInstruction()
 {
-    ++statistics.instructions;
-    if (!coreState.traces->isActive(CoreTrace::CompileInst))
-        return;
     kq::EventSourceBase &source = *(*coreState.traces)[CoreTrace::CompileInst];
     char text[128] = "";
     if (source.subscribedFieldMask() >> source.FindField("DISASS")->GetIndex() & 1)
@@ -174,18 +174,26 @@ void DecoderDriver::noteContinuation(TranslationHolder &holder)
     }
 }
 
+bool DecoderDriver::read(FetchRequest &request)
+{
+    if (!current || !current->guestCode || !current->contains(request.address))
+        return pages.current().fetch(request);
+    current->guestCode->fetch(request);
+    return true;
+}
+
 bool DecoderDriver::fetch(std::uint64_t address)
 {
     const std::uint32_t granule = decoder.fetchGranule();
     FetchRequest first{.address = address, .size = granule};
-    if (!pages.current().fetch(first))
+    if (!read(first))
         return false;
     instruction.address = address;
     instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(static_cast<std::uint32_t>(first.value)));
     instruction.opcode = first.value;
     if (instruction.size > granule) {
         FetchRequest second{.address = address + granule, .size = instruction.size - granule};
-        if (!pages.current().fetch(second))
+        if (!read(second))
             return false;
         instruction.opcode |= second.value << 8 * granule;
     }

@@ -36,6 +36,7 @@ private:
     void noteContinuation(TranslationHolder &holder);
     void runAlone(); // the instruction
     bool fetch(std::uint64_t address);
+    bool read(FetchRequest &request); // mostly from the page that is being translated
     void measureInstruction();
     TranslationState captureState(bool singleInstruction) const;
 
@@ -44,6 +45,7 @@ private:
         std::uint32_t instructions, fetchFailures, pageEnds, straddles, ends;
     };
     void traceInstruction();
+    bool isTraced = false; // each instruction
 
     void noteBranchTarget(std::uint64_t address) override;
     void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) override;

@@ -11,9 +11,6 @@ class KestoDecoder final : public Dovov3Decoder {
 public:
     explicit KestoDecoder(const CoreFeatures &features) : Dovov3Decoder(features, InstructionSet::T32) {}
 
-    std::uint32_t fetchGranule() const override { return 2; }
-    std::uint32_t instructionSize(std::uint32_t firstHalfword) const override { return firstHalfword >= 0xE800 ? 4 : 2; }
-
 private:
     // --- Top level
     void decodeInstruction() override;

@@ -8,9 +8,6 @@ class QorDecoder final : public Dovov3Decoder {
 public:
     explicit QorDecoder(const CoreFeatures &features) : Dovov3Decoder(features, InstructionSet::A32) {}
 
-    std::uint32_t fetchGranule() const override { return 4; }
-    std::uint32_t instructionSize(std::uint32_t) const override { return 4; }
-
 private:
     // --- Top level
     void decodeInstruction() override;

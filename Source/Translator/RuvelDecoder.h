@@ -8,9 +8,6 @@ class RuvelDecoder final : public Decoder {
 public:
     explicit RuvelDecoder(const CoreFeatures &features) : Decoder(features, InstructionSet::A64) {}
 
-    std::uint32_t fetchGranule() const override { return 4; }
-    std::uint32_t instructionSize(std::uint32_t) const override { return 4; }
-
 private:
     // The syndrome of a floating-point or vector instruction that may not run now, in the layout of ESR.
     static constexpr std::uint32_t trappedVectorAccess = 0x1FE00000;

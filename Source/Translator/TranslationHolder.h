@@ -2,10 +2,12 @@
 
 #include "HostCode/FilledEntries.h"
 #include "HostCode/StreamAllocator.h"
+#include "Memory/InstructionSide/FetchRequest.h"
 
 #include <array>
 #include <bitset>
 #include <cstdint>
+#include <cstring>
 #include <vector>
 
 // Where the code for guest addresses that were jumped to lately begins, each in the place that the address selects. The
@@ -72,8 +74,28 @@ public:
 
     const Entries &getEntries() const { return entries; }
 
-    // The page's bytes, when they are at hand.
-    virtual const std::uint8_t *guestCode() const { return nullptr; }
+    // What the page held when it was last looked at.
+    struct GuestCode {
+        std::array<std::uint8_t, pageSize> bytes{};
+        std::bitset<units> fetched; // what instructions were read from
+        bool isNonSecure = false;
+
+        void fetch(FetchRequest &request)
+        {
+            const std::size_t unit = unitOf(request.address);
+            std::uint16_t halfwords[2] = {};
+            std::memcpy(&halfwords[0], &bytes[unit * unitSize], unitSize);
+            fetched[unit] = true;
+            if (request.size > unitSize) {
+                std::memcpy(&halfwords[1], &bytes[(unit + 1) * unitSize], unitSize);
+                fetched[unit + 1] = true;
+            }
+            request.value = halfwords[0] | std::uint32_t{halfwords[1]} << 16;
+            request.nonSecure = isNonSecure;
+        }
+    };
+    GuestCode *guestCode = nullptr; // while it is at hand
+
     // Where direct branches of the page lead, as far as that is known: blocks begin there.
     std::bitset<units> branchTargets;
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }

@@ -5,14 +5,7 @@
 // Stands in for an instruction set that a core lacks: every instruction is UNDEFINED.
 class UndefDecoder final : public Decoder {
 public:
-    UndefDecoder(const CoreFeatures &features, InstructionSet instructionSet)
-        : Decoder(features, instructionSet)
-        , granule(instructionSet == InstructionSet::A32 ? 4 : 2)
-    {
-    }
-
-    std::uint32_t fetchGranule() const override { return granule; }
-    std::uint32_t instructionSize(std::uint32_t) const override { return granule; }
+    UndefDecoder(const CoreFeatures &features, InstructionSet instructionSet) : Decoder(features, instructionSet) {}
 
 private:
     void decodeInstruction() override
@@ -20,6 +13,4 @@ private:
         result.continueBlock = false;
         emit<&OpEmitter::undefinedInstruction>();
     }
-
-    const std::uint32_t granule;
 };

@@ -4,14 +4,6 @@
 
 #include <algorithm>
 
-void UnpredictableDecodeModifier::beginInstruction(InstructionSet instructionSet, std::uint32_t newWord)
-{
-    set = instructionSet == InstructionSet::A64 ? DecodeChoice::A64 : instructionSet == InstructionSet::A32 ? DecodeChoice::A32 : DecodeChoice::T32;
-    word = newWord;
-    cases.clear();
-    outcome = DecodeChoice::AsDecoded;
-}
-
 void UnpredictableDecodeModifier::recordCase(std::uint32_t kind, std::uint32_t value1, std::uint32_t value2, std::uint64_t value3)
 {
     cases.push_back({kind, value1, value2, value3});
@@ -33,8 +25,6 @@ bool UnpredictableDecodeModifier::hasCase(std::uint32_t kind, std::uint32_t valu
 
 const DecodeChoice *UnpredictableDecodeModifier::findChoice() const
 {
-    if (cases.empty())
-        return nullptr;
     const auto found = std::ranges::find_if(choices, [&](const DecodeChoice &choice) {
         return choice.sets & set && (word & choice.mask) == choice.word && hasCase(choice.kind, choice.value1, choice.value2);
     });

@@ -47,7 +47,15 @@ public:
     virtual ~UnpredictableDecodeModifier() = default;
 
     // The word is the one that was fetched, as manuals write it.
-    void beginInstruction(InstructionSet instructionSet, std::uint32_t word);
+    void beginInstruction(InstructionSet instructionSet, std::uint32_t newWord)
+    {
+        set = instructionSet == InstructionSet::A64 ? DecodeChoice::A64 : instructionSet == InstructionSet::A32 ? DecodeChoice::A32 : DecodeChoice::T32;
+        word = newWord;
+        cases.clear();
+        outcome = DecodeChoice::AsDecoded;
+    }
+    // Something has been reported of the instruction, or is to come in its place.
+    bool isInvolved() const { return !cases.empty() || outcome != DecodeChoice::AsDecoded; }
     void recordCase(std::uint32_t kind, std::uint32_t value1 = 0, std::uint32_t value2 = 0, std::uint64_t value3 = 0);
     const std::vector<DecodeCaseReport> &getCases() const { return cases; }
 

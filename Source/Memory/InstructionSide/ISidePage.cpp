@@ -11,8 +11,9 @@ ISidePage::ISidePage(CompileContext &context, std::uint64_t address, std::uint64
     , context(context)
     , cache(context.cache)
     , physicalBase(pageOf(physicalAddress))
-    , nonSecure(nonSecure)
 {
+    memory.isNonSecure = nonSecure;
+    guestCode = &memory;
     jumpTargets = &context.jumpTargets;
     cache.pagesByPhysicalNumber.emplace(physicalBase / pageSize, this);
 }
@@ -89,28 +90,28 @@ bool ISidePage::refresh(std::uint64_t address)
 
 bool ISidePage::readInPieces()
 {
-    std::array<std::uint8_t, pageSize> memory;
+    std::array<std::uint8_t, pageSize> present;
     qx::TransactionRecord record;
-    record.data = memory.data();
+    record.data = present.data();
     record.setLog2Size(8);
     record.count = pageSize / 8;
-    return cache.access(physicalBase, record, attributes) == qx::Tx_Result::Ok && takeOver(memory.data());
+    return cache.access(physicalBase, record, attributes) == qx::Tx_Result::Ok && takeOver(present.data());
 }
 
-bool ISidePage::takeOver(const std::uint8_t *memory)
+bool ISidePage::takeOver(const std::uint8_t *present)
 {
-    if (std::memcmp(copy.data(), memory, pageSize) != 0) {
+    if (std::memcmp(memory.bytes.data(), present, pageSize) != 0) {
         // Data beside the code may change as it likes.
         for (std::size_t unit = 0; unit < units && !codeIsObsolete; ++unit)
-            codeIsObsolete = fetched[unit] && std::memcmp(&copy[unit * unitSize], memory + unit * unitSize, unitSize) != 0;
-        std::memcpy(copy.data(), memory, pageSize);
+            codeIsObsolete = memory.fetched[unit] && std::memcmp(&memory.bytes[unit * unitSize], present + unit * unitSize, unitSize) != 0;
+        std::memcpy(memory.bytes.data(), present, pageSize);
     }
     if (!codeIsObsolete)
         return true;
     if (isBeingWritten)
         return false;
     reset();
-    fetched.reset();
+    memory.fetched.reset();
     codeIsObsolete = false;
     return true;
 }
@@ -140,18 +141,4 @@ void ISidePage::acquireDirectAccess(std::uint64_t address)
     std::snprintf(text, sizeof text, "Simulation code-translation cache failed to gain DMI for PC=0x%08llx. "
                                      "Simulation performance will be reduced.", static_cast<unsigned long long>(address));
     core->message(text, 0);
-}
-
-void ISidePage::fetch(FetchRequest &request)
-{
-    const std::size_t unit = unitOf(request.address);
-    std::uint16_t halfwords[2] = {};
-    std::memcpy(&halfwords[0], &copy[unit * unitSize], unitSize);
-    fetched[unit] = true;
-    if (request.size > unitSize) {
-        std::memcpy(&halfwords[1], &copy[(unit + 1) * unitSize], unitSize);
-        fetched[unit + 1] = true;
-    }
-    request.value = halfwords[0] | std::uint32_t{halfwords[1]} << 16;
-    request.nonSecure = nonSecure;
 }

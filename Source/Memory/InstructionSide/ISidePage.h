@@ -5,8 +5,6 @@
 #include "Memory/InstructionSide/FetchRequest.h"
 #include "Translator/TranslationHolder.h"
 
-#include <array>
-#include <bitset>
 #include <cstdint>
 
 class CompilationCache;
@@ -27,17 +25,16 @@ public:
     bool isMapped() const { return mapping != nullptr; }
     bool isAt(std::uint64_t physicalAddress, bool fromNonSecure) const
     {
-        return pageOf(physicalAddress) == physicalBase && nonSecure == fromNonSecure;
+        return pageOf(physicalAddress) == physicalBase && memory.isNonSecure == fromNonSecure;
     }
-    bool isNonSecure() const { return nonSecure; }
+    bool isNonSecure() const { return memory.isNonSecure; }
     bool isWatched() const;
     // A translation of the page's addresses, which leads to where it lies.
     void attach(qx::MemoryMapping &newMapping);
 
     // Makes copy and code fit memory, before the page is used. False when the address may not be fetched from, or memory can't be read directly.
     bool refresh(std::uint64_t address);
-    void fetch(FetchRequest &request);
-    const std::uint8_t *guestCode() const override { return copy.data(); }
+    void fetch(FetchRequest &request) { memory.fetch(request); }
 
     // The copy may be out of date.
     void memoryMayHaveChanged();
@@ -48,14 +45,13 @@ private:
     void mappingInvalidated(qx::MemoryMapping *) override;
     void acquireDirectAccess(std::uint64_t address); // that is fetched
     bool readInPieces();
-    bool takeOver(const std::uint8_t *memory);
+    bool takeOver(const std::uint8_t *present);
 
     static constexpr unsigned maxWithdrawals = 4;
 
     CompileContext &context;
     CompilationCache &cache;
     const std::uint64_t physicalBase;
-    const bool nonSecure;
     qx::MemoryMapping *mapping = nullptr;
     qx::MemoryAttributes attributes;
     const std::uint8_t *host = nullptr; // where memory can be read directly, for as long as that isn't withdrawn
@@ -63,6 +59,5 @@ private:
     bool liesInCache = false; // or may: there is no host memory that has all of it
 
     bool codeIsObsolete = false;
-    std::bitset<units> fetched; // what instructions were read from
-    std::array<std::uint8_t, pageSize> copy{};
+    GuestCode memory;
 };
