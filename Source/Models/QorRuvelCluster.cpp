@@ -74,7 +74,7 @@ constexpr struct {
 
 // What a product that is no cluster has of the ports of each core.
 constexpr std::string_view portsOfSingleCore[]
-    = {"irq", "fiq", "reset", "cpuporeset", "vinithi", "teinit", "cfgend", "cp15sdisable", "cfgnmfi", "pmuirq", "standbywfi", "standbywfe"};
+    = {"irq", "fiq", "reset", "cpuporeset", "vinithi", "teinit", "cfgend", "cp15sdisable", "cfgnmfi", "pmuirq", "standbywfi", "standbywfe", "halt", "ticks"};
 
 // Outputs of each core's timers, in their order.
 constexpr const char *timerPorts[TimerComponent::TimerCount]
@@ -201,7 +201,7 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishAll("rvbar", rvbar);
     publishAll("config64", config64);
     publishAll("smpnamp", coherency);
-    publishPeerPort("clusterid", clusterId);
+    publishPeerPort(profile ? profile->findPortAlias("clusterid") : "clusterid", clusterId);
     publishPeerPort(profile ? profile->findPortAlias("periphbase") : "periphbase", peripheralBase);
     publishPeerPort("event", event);
     if (!pravo32) {
@@ -211,6 +211,7 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
         unusedPorts = std::make_unique<UnusedPorts>(*this, profile);
     }
     publishAll("halt", halt);
+    publishAll("ticks", ticks);
     publishPeerPort("clrexmonreq", clearMonitorsRequest);
     publishPeerPort("clrexmonack", clearMonitorsAcknowledge);
 
@@ -278,6 +279,7 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
         state->scheduler->setClockStopped(level == kq::Signal::Set);
     }>(&stateOf(core));
 
+    ticks[core].attach(stateOf(core));
     CoreStatePorts &outputs = stateOf(core).ports;
     kq::connectPorts(outputs.standbyWfe, standbyWfe[core]);
     kq::connectPorts(outputs.standbyWfi, standbyWfi[core]);

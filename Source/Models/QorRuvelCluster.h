@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/Bus.h"
+#include "Core/Component/TickPort.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Interrupts/Comms.h"
 #include "Core/Timer/CounterComponent.h"
@@ -160,6 +161,7 @@ private:
     std::array<kq::PChannel, ClusterConfiguration::maxCores> powerChannels; // "pchannel_core", of physical cores
     std::vector<std::unique_ptr<PowerChannelSplitter>> splitters;           // for each of them, if they have threads
     CoreSignals halt;                       // the core stands still meanwhile
+    std::array<TickPort, ClusterConfiguration::maxCores> ticks;
     std::unique_ptr<CoreSignals[]> configuration;
     CoreSignals faultHandling, errorRecovery, criticalError; // "FAULTIRQ", "ERRORIRQ", "CRITICALIRQ"
     CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt;

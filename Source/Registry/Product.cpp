@@ -29,9 +29,9 @@ constexpr CpuProfile::PortAlias
     cacheResetInputs[] = {{"l1reset_disable", "dbgl1rstdisable"}, {"l2reset_disable", "l2rstdisable"}},
     snoopControlPorts[] = {{"irqs", "ints"}},
     bluvoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"cpuporeset", "poreset"}, {"teinit", "cfgte"}, {"cfgend", "cfgend0"}},
-    lambroPorts[] = {{"qxbus_m0", "qxbus_m"}, {"teinit", "cfgte"}, {"cfgend", "cfgend0"}, {"clusterid", "groupid"}},
+    lambroPorts[] = {{"qxbus_m0", "qxbus_m"}, {"teinit", "cfgte"}, {"cfgend", "cfgend0"}, {"clusterid", "groupid"}, {"halt", "cpuhalt"}},
     qualdoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"cpuporeset", "poreset"}},
-    leftoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"clusterid", "groupid"}},
+    leftoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"clusterid", "groupid"}, {"halt", "cpuhalt"}},
     sharedUnitInputs[] = {{"rvbar", "rvbaraddr"}, {"l2reset", "sporeset"}};
 
 class Catalogue {

@@ -1,3 +1,5 @@
+#include "Core/Component/TickPort.h"
+#include "Framework/Component.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/GuestProgram.h"
 
@@ -60,6 +62,7 @@ TEST(RProfile, IdentifiesItself)
         {"QOR_Pravo-Lambro", "CCSIDR", {0, 1, 0, 0}, 0xF03FE019},
         {"QOR_Pravo-Lambro", "CCSIDR of a small cache", {0, 1, 0, 0}, 0xF003E019, {{"dcache-size", "4096"}}},
         {"QOR_Pravo-Lambro", "SCTLR", {1, 0, 0, 0}, 0x00E50878},
+        {"QOR_Pravo-Lambro", "software increments", {9, 0, 12, 4}, 0},
         {"QOR_Pravo-Lambro", "ACTLR", {1, 0, 0, 1}, 0x20},
         {"QOR_Pravo-Lambro", "DTCM", dataMemory, 0x800010},
         {"QOR_Pravo-Lambro", "DTCM of 16 KB, enabled", dataMemory, 0x20000015, {{"dtcm0_size", "16"}, {"INITRAMD", "1"}, {"dtcm0_base", "0x20000000"}}},
@@ -264,6 +267,41 @@ TEST(RProfile, SharesWorkInACluster)
         kernel.word(0xE1B0F00E); // movs pc, lr
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(timerInterrupt + message)) << model;
     }
+}
+
+// A counter in the set of an output tells the platform that it has overflowed, without an interrupt of its own.
+TEST(RProfile, TellsThePlatformOfFullCounters)
+{
+    constexpr Cp15Encoding control{9, 0, 12, 0}, enable{9, 0, 12, 1}, selection{9, 0, 12, 5}, type{9, 0, 13, 1}, count{9, 0, 13, 2}, fiqSet{15, 0, 1, 1}, irqClear{15, 0, 1, 4};
+    constexpr std::uint32_t instructions = 8, all = ~0u, implemented = 0x80000007;
+    RKernel kernel;
+    kernel.set(selection, 5); // of three: only two bits count
+    kernel.set(type, instructions);
+    kernel.set(count, -100);
+    kernel.set(fiqSet, all);
+    kernel.set(irqClear, all);
+    kernel.set(enable, 2);
+    kernel.set(control, 1);
+    kernel.mov(5, 1000);
+    const std::uint32_t wait = kernel.here();
+    kernel.word(0xE2555001); // subs r5, r5, #1
+    kernel.branch(wait, 1);  // ne
+    kernel.mrc(4, fiqSet);
+    kernel.exit(4);
+
+    host::Machine machine("QOR_Pravo-Lambro", {});
+    kernel.loadInto(machine);
+    std::array<bool, 3> levels{};
+    std::array<kq::Signal, 3> outputs;
+    for (std::uint32_t output = 0; const char *const name : {"val_irq", "val_fiq", "val_reset"}) {
+        outputs[output].setValue.addBehaviour<[](bool *level, kq::Signal::State state) { *level = state == kq::Signal::Set; }>(&levels[output]);
+        kq::connectPorts(machine.getModel().findPort(name), outputs[output++]);
+    }
+    TickPort ticks;
+    kq::connectPorts(ticks, machine.getModel().findPort("ticks"));
+    EXPECT_EQ(machine.run().exitCode, static_cast<int>(implemented));
+    EXPECT_EQ(levels, (std::array{false, true, false}));
+    EXPECT_EQ(ticks.getValue(), machine.instructionCount());
 }
 
 // In lock step the second core does what the first does, and so nothing of its own.

@@ -35,7 +35,7 @@ constexpr std::uint32_t forAll = 1 << 0, forIncrements = 1 << 1, forCycles = 1 <
 // PMEVTYPER, whose other filters isAllowed() knows
 constexpr unsigned realmHypervisor = 20, inTransactions = 23, allThreads = 25;
 
-constexpr std::uint32_t longCountersVersion = 6, freezingVersion = 7;
+constexpr std::uint32_t firstOf64Bits = 3, longCountersVersion = 6, freezingVersion = 7;
 
 // EL0 needs one of these permissions to read, and one of those to write.
 QorRuvelPMU::Rule userRule(const QorRuvelPMU &monitor, std::uint32_t toRead, std::uint32_t toWrite)
@@ -54,7 +54,7 @@ QorRuvelPMU::Rule userRule(const QorRuvelPMU &monitor, std::uint32_t toRead, std
     private:
         AccessOutcome check(unsigned level, std::uint32_t needed) const
         {
-            return level > 0 || monitor.userPermissions & needed ? AccessOutcome::Allowed : AccessOutcome::TrapToEl1;
+            return level > 0 || monitor.readUserPermissions() & needed ? AccessOutcome::Allowed : AccessOutcome::TrapToEl1;
         }
 
         const QorRuvelPMU &monitor;
@@ -171,10 +171,14 @@ std::uint32_t QorRuvelPMU::guestCounters() const
     return core.features.hasEL2 && (guests != 0 || core.features.canLeaveGuestsNoCounters) ? std::min(guests, all) : all;
 }
 
+std::uint32_t QorRuvelPMU::allCounters() const
+{
+    return ((1u << core.features.eventCounterCount) - 1) | 1u << cycles;
+}
+
 std::uint32_t QorRuvelPMU::visibleCounters() const
 {
-    const std::uint32_t count = core.isBelowEnabledEL2() && !isSeenFromOutside ? guestCounters() : core.features.eventCounterCount;
-    return ((1u << count) - 1) | 1u << cycles;
+    return core.isBelowEnabledEL2() && !isSeenFromOutside ? ((1u << guestCounters()) - 1) | 1u << cycles : allCounters();
 }
 
 std::uint32_t QorRuvelPMU::checkedSelection() const
@@ -320,6 +324,8 @@ void QorRuvelPMU::add(std::uint32_t index, std::uint64_t amount)
         return;
     overflowed |= 1u << index;
     core.traces->fire(CoreTrace::PmuCounterOverflow, index, counter.type & 0xFFFF, hasBit(interruptsEnabled, index));
+    if (onOverflow)
+        onOverflow(index);
     if (!isLong(index) && index != cycles && counters[index + 1].isCounting && isChained(index + 1))
         add(index + 1, overflows);
     updateInterrupt();
@@ -366,7 +372,7 @@ std::uint64_t QorRuvelPMU::instructionsToOverflow() const
     std::uint64_t next = 0;
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
         const Counter &counter = counters[index];
-        if (!counter.isCounting || !(hasBit(interruptsEnabled, index) || (mayFreeze && index != cycles)))
+        if (!counter.isCounting || !(hasBit(interruptsEnabled | watched, index) || (mayFreeze && index != cycles)))
             continue;
         const PerformanceEvent *const event = counters[isChained(index) ? index - 1 : index].event;
         if (!event || event->plus == 0)
@@ -470,6 +476,19 @@ void QorRuvelPMU::writeOverflowClear(std::uint64_t set)
     overflowed &= ~(set & visibleCounters());
     updateCounters(); // frozen ones go on
     updateInterrupt();
+    if (onAllSeen && !(overflowed & (interruptsEnabled | watched)))
+        onAllSeen();
+}
+
+void QorRuvelPMU::watchOverflows(std::uint32_t set)
+{
+    watched = set;
+    updateCounters();
+}
+
+void QorRuvelPMU::writeUserPermissions(std::uint64_t value)
+{
+    userPermissions = value & (core.features.pmuVersion < firstOf64Bits ? forAll : forAll | forIncrements | forCycles | forCounters);
 }
 
 void QorRuvelPMU::writeSoftwareIncrement(std::uint64_t set)
@@ -504,7 +523,7 @@ void QorRuvelPMU::writeEventType(std::uint64_t value, std::uint32_t index)
     if (!hasBit(visibleCounters(), index))
         return;
     advance();
-    const std::uint32_t event = index == cycles ? 0 : core.features.pmuVersion >= 4 ? 0xFFFF : 0x3FF;
+    const std::uint32_t event = index == cycles ? 0 : core.features.pmuVersion < firstOf64Bits ? 0xFF : core.features.pmuVersion >= 4 ? 0xFFFF : 0x3FF;
     counters[index].type = value & ((core.features.eventFilters & ~(index == cycles ? 1u << allThreads : 0)) | event);
     chooseEvent(index);
     counters[index].seen = happened(index);

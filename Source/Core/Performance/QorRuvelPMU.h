@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -62,7 +63,8 @@ public:
     std::uint64_t readCommonEvents(std::uint32_t index) const; // PMCEID0, PMCEID1
     std::uint32_t getSelection() const { return selected; }
     void setSelection(std::uint64_t value) { selected = value & 31; }
-    std::uint32_t userPermissions = 0; // PMUSERENR
+    std::uint32_t readUserPermissions() const { return userPermissions; } // PMUSERENR
+    void writeUserPermissions(std::uint64_t value);
 
     // Who looks from outside sees all counters, whatever the core does.
     class View {
@@ -88,6 +90,13 @@ public:
     SystemRegisterAccessControl &isOwn(std::uint32_t index) const { return *ownCounters[index]; }
 
     kq::Signal interrupt;
+
+    // That there are, whoever may use them
+    std::uint32_t allCounters() const;
+    // Some products look at overflows for themselves, also where no interrupt is wanted: of these counters, in time.
+    void watchOverflows(std::uint32_t set);
+    std::function<void(std::uint32_t counter)> onOverflow;
+    std::function<void()> onAllSeen; // software has cleared those that somebody waited for
 
 private:
     static constexpr std::uint32_t cycles = 31;
@@ -143,5 +152,7 @@ private:
     std::uint32_t enabled = 0;
     std::uint32_t interruptsEnabled = 0;
     std::uint32_t overflowed = 0;
+    std::uint32_t watched = 0;
     std::uint32_t selected = 0;
+    std::uint32_t userPermissions = 0;
 };

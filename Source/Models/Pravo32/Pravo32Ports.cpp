@@ -13,6 +13,30 @@
 
 using namespace pravo32;
 
+namespace {
+
+struct UnusedPort {
+    Pravo32Models models;
+    const char *name;
+    std::uint32_t count = 0; // 0: one, without a number in its name
+};
+constexpr UnusedPort unusedSignalPorts[] = {
+    {Bluvo | Qualdo, "bigendinit"}, {Bluvo | Qualdo, "initram"}, {Bluvo | Qualdo, "ubitinit"},
+    {Bluvo | Qualdo, "dmairq"}, {Bluvo | Qualdo, "dmasirq"}, {Bluvo | Qualdo, "dmaexterrirq"},
+    {dimors, "set_exc", 4}, {dimors, "trickbox_step", 4}, {dimors, "wfi_wfe_override"},
+    // What the single cores lack of the cluster around the others
+    {DabroUP | BexilUP, "wdresetreq", 1}, {DabroUP | BexilUP, "wdreset", 1}, {DabroUP | BexilUP, "periphreset"}, {DabroUP | BexilUP, "filteren"}, {DabroUP | BexilUP, "scureset"},
+};
+constexpr UnusedPort unusedValuePorts[] = {
+    {~(lambros | Qualdo), "cache_validation_control"},
+    {dimors, "ext_abt", 4}, {dimors, "ext_abt_addr"},
+    {withSnoopControl | lidvos, "imprec_abt", 4},
+    {lidvos, "fpuflags", 4}, {lidvos, "cfgitcmsz", 4}, {lidvos, "cfgdtcmsz", 4},
+    {DabroUP | BexilUP, "pwrctli", 1}, {DabroUP | BexilUP, "pwrctlo", 1}, {DabroUP | BexilUP, "filterstart"}, {DabroUP | BexilUP, "filterend"},
+};
+
+}
+
 Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Core> newCores, VGIC_Component *controller)
     : busMaster(busMaster)
     , cores(std::move(newCores))
@@ -46,9 +70,8 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
                 core.registers.setSplit(isSplit);
         };
     }
-    if (traits.bit & (Bluvo | Qualdo))
-        for (std::size_t port = 0; port < std::size(unusedNames); ++port)
-            cluster.publishPeerPort(unusedNames[port], unused[port]);
+    publishOverflowOutputs(cluster);
+    publishUnused(cluster);
     if (!traits.interruptController && traits.hasCoupledMemories())
         return;
     cluster.publishPeerPort("cfgsdisable", lock);
@@ -57,6 +80,33 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         cluster.publishPeerPortIndexed("irqout", irqOutputs[core], core);
         cluster.publishPeerPortIndexed("fiqout", fiqOutputs[core], core);
     }
+}
+
+void Pravo32Ports::publishUnused(kq::Component &cluster)
+{
+    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    const auto publish = [&](const auto &rows, auto &ports) {
+        for (const auto &[models, name, count] : rows) {
+            if (!(models & model))
+                continue;
+            if (!count)
+                cluster.publishPeerPort(name, ports.emplace_back());
+            for (std::uint32_t index = 0; index < count; ++index)
+                cluster.publishPeerPortIndexed(name, ports.emplace_back(), index);
+        }
+    };
+    publish(unusedSignalPorts, unusedSignals);
+    publish(unusedValuePorts, unusedValues);
+}
+
+void Pravo32Ports::publishOverflowOutputs(kq::Component &cluster)
+{
+    constexpr const char *names[] = {"val_irq", "val_fiq", "val_reset"};
+    const bool hasNumbers = cores.front().registers.getTraits().bit == Lefto;
+    for (std::uint32_t core = 0; core < cores.size(); ++core)
+        if (OverflowOutputs *const outputs = cores[core].registers.getOverflowOutputs())
+            for (std::size_t output = 0; output < std::size(names); ++output)
+                cluster.publishPeerPort(hasNumbers ? std::string(names[output]) + '[' + std::to_string(core) + ']' : names[output], outputs->ports[output]);
 }
 
 void Pravo32Ports::publishHandlerPorts(kq::Component &cluster)

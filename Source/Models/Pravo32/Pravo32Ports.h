@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -58,6 +59,8 @@ public:
 private:
     void createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters);
     void publishHandlerPorts(kq::Component &cluster);
+    void publishOverflowOutputs(kq::Component &cluster);
+    void publishUnused(kq::Component &cluster);
     void onLineLength(kq::Signal::State level);
     void onLevel2Reset(kq::Signal::State level);
     void onLock(kq::Signal::State level);
@@ -83,7 +86,7 @@ private:
     };
     std::array<HandlerPorts, 2> handlerPorts;
 
-    // Bluvo and Qualdo have these for hosts to connect; nothing listens or speaks there.
-    static constexpr const char *unusedNames[] = {"bigendinit", "initram", "ubitinit", "dmairq", "dmasirq", "dmaexterrirq"};
-    std::array<kq::Signal, std::size(unusedNames)> unused;
+    // Platforms connect these; nothing listens or speaks there.
+    std::deque<kq::Signal> unusedSignals;
+    std::deque<kq::ValuePort> unusedValues;
 };

@@ -1,9 +1,12 @@
 #include "Models/Pravo32/Pravo32Registers.h"
 
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitR.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Memory/VMSA/MaintenanceOperations.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Models/Pravo32/AddressFilter.h"
 
 #include <algorithm>
@@ -48,6 +51,11 @@ using namespace pravo32;
 
 constexpr Rule *el0WriteEL3 = shared<&SharedAccessControls::readEL0WriteEL3>, *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
                *secureLock = shared<&SharedAccessControls::secureLock>, *tidcp = hyp<&HypTrapControls::tidcp>;
+
+SystemRegisterAccessControl *forUser(const RegisterUnits &units)
+{
+    return unitOf<QorRuvelPMU>(units).userAccess.get();
+}
 
 std::uint32_t level2Control(const Registers::Context &context)
 {
@@ -131,6 +139,9 @@ std::uint32_t auxiliaryControlOfLidvo(const Registers::Context &context)
 // input of the core forbids Secure software.
 using AccessWord = std::uint16_t;
 
+template <OverflowOutputs::Output output, bool isAdding>
+constexpr Row::Value overflowSet{.ownRead = &Registers::readOverflowSet<output>, .ownWrite = &Registers::changeOverflowSet<output, isAdding>};
+
 #include "Models/Pravo32/Pravo32Registers.inc"
 
 class EmptyRegister final : public SystemRegister<std::uint32_t> {
@@ -198,7 +209,7 @@ const Pravo32Registers::KeptNumbers Pravo32Registers::keptWithoutTranslation[] =
     {0, 0, 0, 0xFF}, {0, 0, 1, 0xFF}, {0, 0, 2, 0xFF}, {0, 1, 0, 0x83}, {0, 2, 0, 0x01},   // identification
     {1, 0, 0, 0x07}, {5, 0, 0, 0x03}, {5, 0, 1, 0x03}, {6, 0, 0, 0x05}, {13, 0, 0, 0x1F},  // control, faults and threads
     {7, 0, 1, 0x41}, {7, 0, 5, 0xD3}, {7, 0, 6, 0x06}, {7, 0, 10, 0x36}, {7, 0, 11, 0x02}, {7, 0, 14, 0x06}, // caches and barriers
-    {9, 0, 12, 0x3F}, {9, 0, 13, 0x07}, {9, 0, 14, 0x07}, // performance monitors
+    {9, 0, 12, 0x2F}, {9, 0, 13, 0x07}, {9, 0, 14, 0x07}, // performance monitors
 };
 
 const Pravo32Registers::KeptNumbers Pravo32Registers::keptBeforeVersion7[] = {
@@ -238,6 +249,9 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     state = &units.state;
     coprocessor = &units.registers;
     memory = &units.memory;
+    monitor = state->find<QorRuvelPMU>();
+    if (traits.bit & (Bluvo | Lambro | Lefto))
+        overflowOutputs = std::make_unique<OverflowOutputs>(*monitor);
     state->addUnit<ResetWithCore>(*this);
 
     if (!traits.hasVirtualization())
@@ -402,6 +416,18 @@ void Pravo32Registers::writeFilterEnd(std::uint32_t value, std::uint32_t bank)
     filter->setWindow(bank, {filter->getWindow(bank).start, value & 0xFFFFF000});
 }
 
+void Pravo32Registers::countSoftwareIncrement(std::uint32_t counters, std::uint32_t) { monitor->writeSoftwareIncrement(counters); }
+std::uint32_t Pravo32Registers::readCounterSelection(std::uint32_t) const { return monitor->getSelection(); }
+void Pravo32Registers::writeCounterSelection(std::uint32_t value, std::uint32_t) { monitor->setSelection(value & 3); }
+
+std::uint32_t Pravo32Registers::readInstructionFaultAddress(std::uint32_t bank) const { return state->faultAddress[bank].high; }
+void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::uint32_t bank) { state->faultAddress[bank].high = address & ~1u; }
+
+void Pravo32Registers::invalidateDataCaches(std::uint32_t, std::uint32_t)
+{
+    memory->getVMSAInterface()->maintainCaches({CacheOperation::Data, CacheOperation::Invalidate, CacheOperation::All}, 0);
+}
+
 // --- Of the R profile
 
 std::uint32_t Pravo32Registers::readMainId(std::uint32_t) const
@@ -471,6 +497,8 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
     serializer->field("non_secure_access", &nonSecureAccess);
     serializer->field("peripheral_base", &peripheralBase);
     serializer->field("has_long_lines", &hasLongLines);
+    if (overflowOutputs)
+        overflowOutputs->serialize(*serializer);
     if (traits.isRProfile()) {
         serializer->field("auxiliary_control", &auxiliaryControl);
         serializer->field("slave_port_control", &slavePortControl);

@@ -1,17 +1,20 @@
 #pragma once
 
 #include "Framework/SerializationInterface.h"
+#include "Models/Pravo32/OverflowOutputs.h"
 #include "Models/Pravo32/Pravo32Traits.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <span>
 #include <vector>
 
 class AddressFilter;
 class CoreStateRuvel;
 class MemoryInterface;
+class QorRuvelPMU;
 class SysCoproc;
 struct RegisterUnits;
 
@@ -36,6 +39,9 @@ public:
     // For products that have one, before the first access.
     void setFilter(AddressFilter &newFilter) { filter = &newFilter; }
 
+    // Of products that have them, or null
+    OverflowOutputs *getOverflowOutputs() const { return overflowOutputs.get(); }
+
     // The core begins or ends to take part in coherency.
     std::function<void(bool)> onCoherency;
 
@@ -55,6 +61,17 @@ public:
     void writeFilterStart(std::uint32_t value, std::uint32_t bank);
     std::uint32_t readFilterEnd(std::uint32_t bank) const;
     void writeFilterEnd(std::uint32_t value, std::uint32_t bank);
+
+    // --- Of cores with the first performance monitors
+    void countSoftwareIncrement(std::uint32_t counters, std::uint32_t);
+    std::uint32_t readCounterSelection(std::uint32_t) const;
+    void writeCounterSelection(std::uint32_t value, std::uint32_t);
+    template <OverflowOutputs::Output output> std::uint32_t readOverflowSet(std::uint32_t) const { return overflowOutputs->getSet(output); }
+    template <OverflowOutputs::Output output, bool isAdding> void changeOverflowSet(std::uint32_t counters, std::uint32_t) { overflowOutputs->changeSet(output, counters, isAdding); }
+
+    std::uint32_t readInstructionFaultAddress(std::uint32_t bank) const;
+    void writeInstructionFaultAddress(std::uint32_t address, std::uint32_t bank);
+    void invalidateDataCaches(std::uint32_t, std::uint32_t);
 
     // --- Of the R profile
     std::uint32_t readMainId(std::uint32_t) const;
@@ -100,6 +117,8 @@ private:
     SysCoproc *coprocessor = nullptr;
     MemoryInterface *memory = nullptr;
     AddressFilter *filter = nullptr;
+    QorRuvelPMU *monitor = nullptr;
+    std::unique_ptr<OverflowOutputs> overflowOutputs;
     std::vector<Cell> cells;
     std::uint32_t nonSecureAccess = 0; // what NSACR opens besides coprocessors
     std::uint32_t peripheralBase = 0;

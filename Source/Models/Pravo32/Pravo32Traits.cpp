@@ -71,34 +71,34 @@ static constexpr Pravo32Traits products[] = {
      .cacheType = 0x84448003, .events = 0x23FFFFFF, .floatingPoint = floatingPointOfDimor(0x41023070, 0xFFF7009F, 0xC000), .nonSecureAccess = 0x40000,
      .instructionCacheSizes = from8K, .dataCacheSizes = from8K, .level2Sizes = level2OfBofra, .sharedInterrupts = 480, .interruptController = "pravo-bofra"},
     {.name = "QOR_Pravo-DabroMP", .bit = pravo32::DabroMP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83338003,
-     .events = ~0u, .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
+     .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
      .level2Sizes = {}, .interruptController = "pravo-dabro"},
     {.name = "QOR_Pravo-DabroUP", .bit = pravo32::DabroUP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83038003,
-     .events = ~0u, .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
+     .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
      .level2Sizes = {}},
     {.name = "QOR_Pravo-BexilMP", .bit = pravo32::BexilMP, .identification = identifyBexil(0x00100103), .revision = midrOfBexil, .cacheType = 0x80038003,
-     .events = ~0u, .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
+     .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
      .level2Sizes = {}, .interruptController = "pravo-dabro"},
     {.name = "QOR_Pravo-Bexil", .bit = pravo32::BexilUP, .identification = identifyBexil(0x00100003), .revision = midrOfBexil, .cacheType = 0x80038003,
-     .events = ~0u, .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
+     .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
      .level2Sizes = {}},
     {.name = "QOR_Pravo-Bluvo", .bit = pravo32::Bluvo, .identification = identificationOfBluvo, .revision = midrOfBluvo, .cacheType = 0x82048004,
-     .events = ~0u, .floatingPoint = floatingPointOfBluvo, .nonSecureAccess = 0x70000, .instructionCacheSizes = level1OfBluvo,
+     .floatingPoint = floatingPointOfBluvo, .nonSecureAccess = 0x70000, .instructionCacheSizes = level1OfBluvo,
      .dataCacheSizes = level1OfBluvo, .level2Sizes = level2OfBluvo},
     {.name = "QOR_Pravo-Lambro", .bit = pravo32::Lambro, .identification = identificationOfLambro, .revision = midrOfLambro, .cacheType = 0x8003C003,
-     .events = ~0u, .floatingPoint = floatingPointOfLambro(0x5B02A726), .nonSecureAccess = 0x20000, .instructionCacheSizes = level1OfLambro,
+     .floatingPoint = floatingPointOfLambro(0x5B02A726), .nonSecureAccess = 0x20000, .instructionCacheSizes = level1OfLambro,
      .dataCacheSizes = level1OfLambro, .level2Sizes = {}, .control = {0x00E50878, 0x430A7407}},
     {.name = "QOR_Pravo-Lefto", .bit = pravo32::Lefto, .identification = identificationOfLefto, .revision = midrOfLefto, .cacheType = 0x8003C003,
-     .events = ~0u, .floatingPoint = floatingPointOfLambro(0x5B02A733), .nonSecureAccess = 0x20000, .instructionCacheSizes = level1OfLambro,
+     .floatingPoint = floatingPointOfLambro(0x5B02A733), .nonSecureAccess = 0x20000, .instructionCacheSizes = level1OfLambro,
      .dataCacheSizes = level1OfLambro, .level2Sizes = {}, .control = {0x00E50878, 0x430A7407}},
     {.name = "QOR_Pravo-Lidvo", .bit = pravo32::Lidvo, .identification = identificationOfLidvo, .revision = 0, .cacheType = 0x8333C003,
-     .events = ~0u, .floatingPoint = floatingPointOfLidvo(0x5B02A740), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
+     .floatingPoint = floatingPointOfLidvo(0x5B02A740), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
      .dataCacheSizes = from4K, .level2Sizes = {}, .sharedInterrupts = 480, .interruptController = "pravo-lidvo", .control = {0x00C50078, 0x422A3C07}},
     {.name = "QOR_Pravo-Lonka", .bit = pravo32::Lonka, .identification = identificationOfLidvo, .revision = 0, .cacheType = 0x8333C003,
-     .events = ~0u, .floatingPoint = floatingPointOfLidvo(0x41023180), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
+     .floatingPoint = floatingPointOfLidvo(0x41023180), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
      .dataCacheSizes = from4K, .level2Sizes = {}, .sharedInterrupts = 480, .interruptController = "pravo-lonka", .control = {0x00C50078, 0x422A3C07}},
     {.name = "QOR_Qualdo", .bit = pravo32::Qualdo, .identification = identificationOfQualdo, .revision = midrOfQualdo, .cacheType = 0x1D152152,
-     .events = ~0u, .floatingPoint = {0x410120B3, 0xFFF7009F, {0x11111111, 0}, {0x11111111, 0}, 0, 0}, .nonSecureAccess = 0,
+     .floatingPoint = {0x410120B3, 0xFFF7009F, {0x11111111, 0}, {0x11111111, 0}, 0, 0}, .nonSecureAccess = 0,
      .instructionCacheSizes = level1OfQualdo, .dataCacheSizes = level1OfQualdo, .level2Sizes = {}, .control = {0x00050078, 0x33E0FB87}},
 };
 
@@ -124,8 +124,11 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     features.isBeforeVersion7 = bit == pravo32::Qualdo;
     features.hasHalt = features.hasSevl = false;
     features.hasHalfDoubleConversion = features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = false;
+    features.pmuVersion = hasVirtualization() ? 2 : 1;
+    features.eventFilters = hasVirtualization() ? 0xF8000000 : 0;
     features.commonEvents[0] = events;
     features.commonEvents[1] = 0;
+    features.trapsReservedIdentification = bit & (pravo32::Dimor | pravo32::Bofra);
     chooseSize(caches.instructionCaches[0], instructionCacheSizes);
     chooseSize(caches.dataCaches[0], dataCacheSizes);
     if (caches.dataCaches[1].present())

@@ -24,8 +24,8 @@ enum : Pravo32Models {
 };
 
 constexpr Pravo32Models dimors = Dimor | Delso | Dovra | Bofra, dabros = DabroMP | DabroUP, bexils = BexilMP | BexilUP,
-                        lidvos = Lidvo | Lonka, // of the R profile, as the two before them
-                        rProfile = Lambro | Lefto | lidvos, withSnoopControl = DabroMP | BexilMP;
+                        lambros = Lambro | Lefto, lidvos = Lidvo | Lonka, // of the R profile
+                        rProfile = lambros | lidvos, withSnoopControl = DabroMP | BexilMP;
 
 }
 
@@ -37,7 +37,7 @@ struct Pravo32Traits {
     std::array<std::uint32_t, 12> identification;
     std::uint32_t revision;  // REVIDR
     std::uint32_t cacheType; // CTR
-    std::uint32_t events;    // PMCEID0
+    std::uint32_t events = 0x3FFFF; // that the first performance monitors count, or PMCEID0
     struct FloatingPoint {
         std::uint32_t id;           // FPSID
         std::uint32_t statusMask;   // FPSCR
