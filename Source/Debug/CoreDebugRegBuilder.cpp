@@ -16,6 +16,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MaintenanceOperations.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
 
 #include <algorithm>
 #include <cstring>
@@ -156,6 +158,47 @@ const PseudoRegister internalState[] = {
      [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }},
     {"VAL_PA_SIZE", 8, OskiAccess::ReadOnly, "Get the PA size of the core.",
      [](Core &core) -> std::uint64_t { return core.getMemory().memorySpaces().back()->getAddressBits(); }, nullptr},
+};
+
+// The same, of cores with exception levels. Which register width and security state the highest level has is decided at reset.
+struct LevelRegister {
+    PseudoRegister reg;
+    bool (*exists)(const CoreFeatures &);
+    Field field{};
+};
+
+void invalidateTlbs(Core &core)
+{
+    for (const TlbiOperation::Target target : {TlbiOperation::El1AllVmids, TlbiOperation::El2, TlbiOperation::El3})
+        for (const bool nonSecure : {false, true})
+            core.getMemory().getVMSAInterface()->maintainTlb({"all", 0, 0, 0, TlbiOperation::Local, target, false, false, false, false}, 0, nonSecure, false);
+}
+
+const Field registerWidth{"RW", "Register Width", 0, 1, "AArch32,AArch64"}, securityState{"NS", "Secure or Nonsecure state", 0, 1, "SECURE,NON_SECURE"};
+constexpr const char *configuredState = "Secure or Nonsecure state";
+bool startsInEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
+bool startsInEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
+std::uint64_t startsNonSecure(Core &core) { return core.getRuvelState().startsNonSecure(); }
+
+const LevelRegister levelState[] = {
+    {{"ANY_RESET", 1, OskiAccess::ReadOnly, "Any of the core's reset signals have been asserted.  They core may not yet have entered reset state.",
+      [](Core &core) -> std::uint64_t { return core.getRuvelState().anyResetAsserted(); }, nullptr},
+     [](const CoreFeatures &) { return true; }},
+    {{"DCACHE_CLEAN_AND_INVALIDATE_ALL", 1, OskiAccess::WriteOnly, "Clean and invalidate all data caches attached to this processing element", nullptr,
+      [](Core &core, std::uint64_t) {
+          core.getMemory().getVMSAInterface()->maintainCaches({CacheOperation::Data, CacheOperation::CleanInvalidate, CacheOperation::All}, 0);
+      }},
+     [](const CoreFeatures &) { return true; }},
+    {{"INVALIDATE_TLB", 1, OskiAccess::WriteOnly, "Invalidate all TLBs", nullptr, [](Core &core, std::uint64_t) { invalidateTlbs(core); }},
+     [](const CoreFeatures &) { return true; }},
+    {{"EL3_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL3", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL3AArch64(); }, nullptr},
+     [](const CoreFeatures &features) { return features.hasEL3; }, registerWidth},
+    {{"EL2_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL2", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL2AArch64(); }, nullptr},
+     startsInEL2, registerWidth},
+    {{"EL2_NONSECURE_CONFIGURATION", 1, OskiAccess::ReadOnly, configuredState, startsNonSecure, nullptr}, startsInEL2, securityState},
+    {{"EL1_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL1", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL1AArch64(); }, nullptr},
+     startsInEL1, registerWidth},
+    {{"EL1_NONSECURE_CONFIGURATION", 1, OskiAccess::ReadOnly, configuredState, startsNonSecure, nullptr}, startsInEL1, securityState},
 };
 
 template <std::uint32_t level>
@@ -609,6 +652,20 @@ void CoreDebugRegBuilder::buildInternalStateGroup()
     beginGroup("Internal State", functionsOf(core, internalState));
     for (std::uint32_t id = 0; id < std::size(internalState); ++id)
         addRegister(internalState[id].name, id, internalState[id].width, internalState[id].description, internalState[id].access);
+    if (!core.getState().asCoreStateRuvel())
+        return;
+    beginGroup("Internal State", {
+        .read = [&core = core](std::uint32_t id, std::uint64_t *words) { return *words = levelState[id].reg.read(core), OskiStatusOk; },
+        .write = [&core = core](std::uint32_t id, const std::uint64_t *words) { return levelState[id].reg.write(core, *words), OskiStatusOk; },
+    });
+    for (std::uint32_t id = 0; id < std::size(levelState); ++id) {
+        const auto &[reg, exists, field] = levelState[id];
+        if (!exists(core.getState().features))
+            continue;
+        const std::uint32_t number = addRegister(reg.name, id, reg.width, reg.description, reg.access);
+        if (!field.name.empty())
+            target.AddRegisterField(number, field);
+    }
 }
 
 void CoreDebugRegBuilder::buildSimulationGroup()

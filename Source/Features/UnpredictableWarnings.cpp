@@ -224,6 +224,8 @@ const Row rows[] = {
      {number("ADDR", 8, "Address")}},
     {RestartUnaligned, "warning_unpredictable_dbg_exit_unaligned_dlr",
      "DISPLAY Debug exit to AArch32 with DLR[0] set to 1. PC[0] can be set to 0 or to DLR[0]"},
+    {RestartUnknown, "unknown_DLR_DSPSR", "Exiting debug state with unknown DLR or DSPSR."},
+    {ReturnUnknown, "unknown_ELR_SPSR", "Returning from debug exception with unknown ELR or SPSR."},
 
     {CoprocessorControlMismatch, "warning_cp10_cp11_mismatch",
      "DISPLAY Unpredictable configuration of CP10 and CP11 controls at EL%{EL:d}",

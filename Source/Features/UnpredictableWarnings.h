@@ -27,7 +27,7 @@ enum class UnpredictableWarning : std::uint8_t {
 
     WatchpointMaskReserved, WatchpointMaskAndBytes, WatchpointBytesApart, WatchpointMaskedAddress,
     WatchpointHalfDoubleword, ReservedPointState, BreakpointWithinInstruction, StepWhileEnabled,
-    ReentrantVectorCatch, ChannelFlowIgnored, MemoryReadUnaligned, MemoryWriteUnaligned, RestartUnaligned,
+    ReentrantVectorCatch, ChannelFlowIgnored, MemoryReadUnaligned, MemoryWriteUnaligned, RestartUnaligned, RestartUnknown, ReturnUnknown,
 
     CoprocessorControlMismatch, CoprocessorControlReserved, BankedRegisterAccess, GuestsWithoutCounters,
     BranchUnaligned,

@@ -59,6 +59,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     state.debugState = coreState.debugStateByte != 0;
     const CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
     state.cryptographyDisabled = ruvel && ruvel->cryptographyDisabled;
+    state.itDisabled = ruvel && ruvel->isItDisabled();
     state.singleInstruction = singleInstruction;
     // What a debugger has the halted core execute isn't at an address.
     state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints() && !state.debugState;

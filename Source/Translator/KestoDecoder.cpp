@@ -26,7 +26,7 @@ void KestoDecoder::decodeEncoding()
         result.continueBlock = false;
         return emit<&Op::invalidEntry>();
     }
-    if (features.isBeforeVersion7 && cameWithVersion7())
+    if ((features.isBeforeVersion7 && cameWithVersion7()) || (state.itDisabled && inItBlock() && isDisabledInItBlock()))
         return replaceWithUndefined();
     current.size == 2 ? decode16() : decode32();
 }
@@ -39,14 +39,20 @@ bool KestoDecoder::cameWithVersion7() const
     return (word & 0xF800C000) != 0xF000C000;
 }
 
+bool KestoDecoder::matchesAny(std::initializer_list<Pattern> patterns) const
+{
+    return std::any_of(patterns.begin(), patterns.end(), [this](Pattern pattern) { return (word & pattern.mask) == pattern.value; });
+}
+
+// All of two halfwords, branches, what is miscellaneous or moves several registers, and what uses the PC.
+bool KestoDecoder::isDisabledInItBlock() const
+{
+    return current.size == 4
+           || matchesAny({{0xC000, 0xC000}, {0xF000, 0xB000}, {0xF478, 0x4478}, {0xFC87, 0x4487}, {0xF800, 0xA000}, {0xF800, 0x4800}});
+}
+
 BranchType KestoDecoder::branchType() const
 {
-    struct Encoding {
-        std::uint32_t mask, value;
-    };
-    const auto matchesAny = [this](std::initializer_list<Encoding> encodings) {
-        return std::any_of(encodings.begin(), encodings.end(), [this](Encoding e) { return (word & e.mask) == e.value; });
-    };
     if (current.size == 2) {
         if (matchesAny({{0xF000, 0xD000}, {0xF800, 0xE000}}))
             return BranchType::Immediate;
@@ -75,9 +81,9 @@ void KestoDecoder::lastInItBlock()
 
 void KestoDecoder::decodeIfThen()
 {
-    if (isBaselineM())
-        return replaceWithUndefined();
     const std::uint32_t condition = bits(7, 4), mask = bits(3, 0);
+    if (isBaselineM() || (state.itDisabled && mask != 8))
+        return replaceWithUndefined();
     notInItBlock();
     if (condition == 15 || (condition == DecodedInst::always && mask & (mask - 1)))
         report(Unpredictable::InvalidValue);

@@ -17,6 +17,10 @@ private:
     void expectUnconditional() override { notInItBlock(); }
     void decodeEncoding();
     bool isUndefinedInDebugState() const;
+    struct Pattern {
+        std::uint32_t mask, value;
+    };
+    bool matchesAny(std::initializer_list<Pattern> patterns) const;
     BranchType branchType() const;
     bool cameWithVersion7() const;
 
@@ -56,6 +60,7 @@ private:
     // Where a core refuses to leave an IT block before its end; true when the instruction is UNDEFINED for that reason.
     // The same for a load of the PC, which some cores don't have at all.
     void decodeIfThen();
+    bool isDisabledInItBlock() const;
 
     // --- One halfword
     void decode16();

@@ -8,6 +8,7 @@ struct TranslationState {
     bool nonSecure = false;
     bool debugState = false;                     // halted, with a debugger feeding the instructions
     bool cryptographyDisabled = false;
+    bool itDisabled = false;                     // IT blocks may only have one instruction, of one halfword
     bool singleInstruction = false;              // one that is run once
     bool hasBreakpoints = true;                  // perhaps none where instructions are translated
     bool stopsAfterAccesses = false;             // the core can be stopped behind each load or store, and each access to a system register

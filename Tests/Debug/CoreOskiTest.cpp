@@ -373,3 +373,13 @@ TEST_F(CoreOskiTest, InstructionsAreShownAsText)
     endLoop(1);
     EXPECT_EQ(finish(), 2);
 }
+
+TEST_F(CoreOskiTest, TellsHowTheCoreStartedAndMaintainsItsCaches)
+{
+    EXPECT_EQ(debugger.read("EL3_REGISTER_WIDTH"), 1u);
+    EXPECT_EQ(debugger.read("ANY_RESET"), 0u);
+    debugger.write("INVALIDATE_TLB", 1);
+    debugger.write("DCACHE_CLEAN_AND_INVALIDATE_ALL", 1);
+    endLoop(1);
+    EXPECT_EQ(finish(), 2);
+}

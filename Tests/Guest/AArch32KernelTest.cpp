@@ -459,6 +459,46 @@ TEST(AArch32Kernel, ChoosesTheStateOfTheNextReset)
     EXPECT_EQ(state.currentLevelByte, 3);
 }
 
+TEST(AArch32Kernel, ReturnsFromExceptionsAreBranchesToo)
+{
+    constexpr std::uint32_t target = 0x400;
+    Kernel kernel;
+    kernel.enter(Kernel::System, target);
+    kernel.at(target);
+    kernel.branch(target);
+    host::Machine machine("QOR_Sarnv8-A_MP", Kernel::resetToAArch32);
+    kernel.loadInto(machine);
+    std::vector<std::string> events;
+    std::vector<std::unique_ptr<host::TraceListener>> listeners;
+    for (const char *const source : {"EXCEPTION_RETURN_PREBRANCH", "EXCEPTION_RETURN", "BRA_INDIR"})
+        listeners.push_back(std::make_unique<host::TraceListener>(*machine.getCore().getTraceRegistry().FindTraceSource(source), [&events, source](const host::TraceEvent &event) {
+            events.push_back(source + (' ' + std::to_string(event.number("TARGET_PC"))));
+        }));
+    machine.run(20);
+    EXPECT_EQ(events, (std::vector<std::string>{"EXCEPTION_RETURN_PREBRANCH 0", "EXCEPTION_RETURN 1024", "BRA_INDIR 1024"}));
+}
+
+TEST(AArch32Kernel, ResetsHaveNoPlaceToReturnTo)
+{
+    constexpr Cp15Encoding rmr{12, 0, 0, 2};
+    constexpr std::uint32_t link = 0x1234;
+    Kernel kernel;
+    kernel.mov(14, link);
+    kernel.mov(0, 2);
+    kernel.mcr(rmr, 0);
+    kernel.word(0xE320F003); // wfi
+    host::Machine machine("QOR_Sarnv8-A_MP", Kernel::resetToAArch32);
+    kernel.loadInto(machine);
+    std::vector<std::uint64_t> places;
+    const host::TraceListener exceptions(*machine.getCore().getTraceRegistry().FindTraceSource("EXCEPTION"), [&](const host::TraceEvent &event) {
+        if (event.number("VECTOR") == 0)
+            places.insert(places.end(), {event.number("LR"), event.number("PREFERRED_RETURN"), event.number("TARGET_PC")});
+    });
+    machine.run(20);
+    ASSERT_GE(places.size(), 3u);
+    EXPECT_EQ(std::vector(places.end() - 3, places.end()), (std::vector<std::uint64_t>{link, 0, 0}));
+}
+
 // Random moves between registers, modes and saved status, compared with a table of who shares what.
 TEST(AArch32Kernel, KeepsTheRegistersOfEachMode)
 {

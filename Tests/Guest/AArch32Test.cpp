@@ -381,3 +381,38 @@ TEST(AArch32, TracesShowWhatRegistersBecome)
     machine.run(1000);
     EXPECT_EQ(log, "R0/0 0->1 R1/1 0->16384 R1/1 16384->16392 R2/2 0->5 R3/3 0->6 R0/0 1->6 ");
 }
+
+// What the kernel can deny its users, since later cores may run it slowly.
+TEST(AArch32, ItBlocksCanBeLimited)
+{
+    constexpr std::uint64_t disabled = 1 << 7, undefined = 0;
+    const struct {
+        const char *rule;
+        std::initializer_list<std::uint16_t> code;
+        bool isAllowed;
+    } cases[] = {
+        {"one short calculation", {0xBF08, 0x3001}, true},          // it eq; addeq r0, #1
+        {"two instructions", {0xBF04, 0x3001, 0x3001}, false},      // itt eq
+        {"a long one", {0xBF08, 0xF100, 0x0001}, false},            // add.w r0, r0, #1
+        {"a branch", {0xBF08, 0xE7FF}, false},                      // beq
+        {"a load beside the code", {0xBF08, 0x4800}, false},        // ldr r0, [pc]
+    };
+    for (const auto &test : cases) {
+        for (const std::uint64_t control : {disabled, std::uint64_t{0}}) {
+            AArch32Program program(AArch32Program::T32);
+            program.exitWith(vectorsEL1 + 0x600, esrEL1, 26, 6);
+            program.halfwords({0x2000, 0x2800}); // mov r0, #0; cmp r0, #0
+            program.halfwords(test.code);
+            program.call();
+            LeveledProgram::Setting limit{sctlrEL1, 0x30D00800 | 1 << 5 | control};
+            GuestProgram whole = program;
+            whole.at(codeEL1);
+            whole.set(limit.reg, limit.value);
+            whole.set(elrEL1, codeEL0);
+            whole.set(spsrEL1, 0x30);
+            whole.eret();
+            constexpr std::uint64_t systemCall = 0x11;
+            EXPECT_EQ(outcomeOf(whole), std::to_string(test.isAllowed || !control ? systemCall : undefined)) << test.rule;
+        }
+    }
+}

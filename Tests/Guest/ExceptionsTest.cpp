@@ -316,6 +316,30 @@ TEST(Exceptions, TraceToolsSeeWhereSoftwareReturnsTo)
     EXPECT_EQ(values.back(), el1) << "SPSR_EL3";
 }
 
+TEST(Exceptions, TraceToolsSeeAccessesToTheProcessorState)
+{
+    constexpr SysRegEncoding daif{3, 3, 4, 2, 1}, nzcv{3, 3, 4, 2, 0};
+    LeveledProgram program;
+    program.set(daif, ~0ull);
+    program.mrs(5, daif);
+    program.set(nzcv, 5ull << 28 | 1);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    using Access = std::pair<std::uint64_t, std::uint64_t>; // number and value
+    std::vector<Access> accesses;
+    const auto note = [&](const char *value) {
+        return [&accesses, value](const host::TraceEvent &event) { accesses.emplace_back(event.number("REGNUM"), event.number(value)); };
+    };
+    auto &registry = machine.getCore().getTraceRegistry();
+    const host::TraceListener writes(*registry.FindTraceSource("SYSREG_WRITE64"), note("UPDATED_VALUE")),
+        reads(*registry.FindTraceSource("SYSREG_READ64"), note("VALUE"));
+    machine.run(1000);
+    const std::vector<Access> expected{{daif.key(), 0x3C0}, {daif.key(), 0x3C0}, {nzcv.key(), 5ull << 28}};
+    ASSERT_GE(accesses.size(), expected.size());
+    EXPECT_EQ(std::vector(accesses.end() - static_cast<std::ptrdiff_t>(expected.size()), accesses.end()), expected);
+}
+
 TEST(Exceptions, SoftwareWaitsForTheResetThatItAsksFor)
 {
     constexpr SysRegEncoding rmrEL3{3, 6, 12, 0, 2};

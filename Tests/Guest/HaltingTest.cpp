@@ -3,6 +3,7 @@
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/WarningLog.h"
 
 #include <gtest/gtest.h>
 
@@ -315,6 +316,36 @@ TEST(Halting, InstructionsCanBeSentAhead)
     machine.run(100);
     debugger.write(EDRCR, 4);
     EXPECT_EQ(debugger.readRegister(3), 3u) << "what follows a failure is dropped";
+}
+
+TEST(Halting, DebuggersAreToldWhatTheyForgotToRestore)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    counting().loadInto(machine);
+    machine.run(1000);
+    const WarningLog log(machine.getCore().getTraceRegistry());
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    const std::uint64_t place = debugger.core.restartAddress, status = debugger.core.restartStatus;
+    debugger.restart();
+    EXPECT_EQ(log.entries, std::vector<std::string>{});
+
+    debugger.halt();
+    debugger.execute(0xD4A00003); // dcps3
+    debugger.execute(0xD6BF03E0); // drps
+    debugger.restart();
+    EXPECT_EQ(log.entries, (std::vector<std::string>{"unknown_ELR_SPSR 0", "unknown_DLR_DSPSR 0"}));
+
+    debugger.halt();
+    debugger.execute(0xD4A00003);
+    debugger.writeRegister(1, static_cast<std::uint32_t>(status));
+    debugger.execute(0xD51E4001); // msr spsr_el3, x1
+    debugger.execute(0xD51B4501); // msr dspsr_el0, x1
+    debugger.writeRegister(1, static_cast<std::uint32_t>(place));
+    debugger.execute(0xD51B4521); // msr dlr_el0, x1
+    debugger.execute(0xD6BF03E0);
+    debugger.restart();
+    EXPECT_EQ(log.entries.size(), 2u);
 }
 
 TEST(Halting, EL3KeepsNonSecureDebuggersOut)

@@ -118,6 +118,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     serializer.field("edwar", &watchedAddress);
     serializer.field("dlr_el0", &core.restartAddress);
     serializer.field("dspsr_el0", &core.restartStatus);
+    serializer.field("unknown_restart_parts", &core.unknownRestartParts);
     serializer.field("rom_address", &romAddress);
     fieldAs<std::uint32_t>(serializer, "edbgrq", haltRequested);
     fieldAs<std::uint32_t>(serializer, "dbgen", authentication.invasive);

@@ -179,7 +179,8 @@ void V8DebugBackend::halt(DebugEvent event)
     instructions.clear();
     restartRequested = false;
     haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
-    transferStatus = AcceptsInstruction | (isSecureInvasiveEnabled() ? 0u : SecureDebugDisabled);
+    const bool isOpen = isSecureInvasiveEnabled() && (!core.features.hasRealmManagement || (authentication.realm && authentication.root));
+    transferStatus = AcceptsInstruction | (isOpen ? 0u : SecureDebugDisabled);
     {
         const CoreState::ExceptionTrace trace(core); // which the event is a part of
         core.enterDebugState();
@@ -339,10 +340,12 @@ std::uint32_t V8DebugBackend::getEDSCR() const
 
 void V8DebugBackend::setEDSCR(std::uint64_t value)
 {
-    constexpr std::uint32_t upperInterruptMask = 1 << 23, traceFilterOverride = 1u << 31;
+    constexpr std::uint32_t lowerInterruptMask = 1 << 22, upperInterruptMask = 1 << 23, traceFilterOverride = 1u << 31;
     std::uint32_t fields = controlFields | (core.features.hasSelfHostedTraceExtension ? traceFilterOverride : 0);
     if (features.level >= 6)
         fields &= ~upperInterruptMask;
+    else if (!core.features.hasEL2 && !core.features.hasEL3) // where there is nothing between none and all
+        value = value & upperInterruptMask ? value | lowerInterruptMask : value & ~std::uint64_t{lowerInterruptMask};
     monitorControl = mergeBits(monitorControl, value, fields);
     transferStatus = mergeBits(transferStatus, value, MemoryAccess);
     core.debugRequestsChanged();

@@ -68,6 +68,9 @@ public:
     // Whether a level uses AArch64; for level 0, whether the current mode does.
     bool registerWidthOfLevel(std::uint32_t level) const;
     bool isSecureEL2Enabled() const;
+    // Software of AArch32 has done without IT blocks of several instructions.
+    bool isItDisabled() const { return itDisabled; }
+    bool startsNonSecure() const { return resetNonSecure; }
     bool isEL2EnabledIn(bool nonSecure) const override;
     std::uint32_t levelOfMode(std::uint32_t mode) const override;
 
@@ -238,8 +241,13 @@ public:
     bool mayEnterInDebugState(std::uint32_t level) const; // by DCPS1 to DCPS3
     void enterInDebugState(std::uint32_t level);
     void returnInDebugState(); // by DRPS
+    void forgetSavedState(std::uint32_t level);
     std::uint64_t restartAddress = 0; // DLR_EL0
     std::uint64_t restartStatus = 0;  // DSPSR_EL0
+    // Exceptions of the debugger's instructions leave these unknown until it writes them.
+    enum RestartPart : std::uint32_t { AddressPart = 1, StatusPart = 2 };
+    std::uint32_t unknownRestartParts = AddressPart | StatusPart;
+    std::uint32_t unknownSavedStates = 0; // SPSR_ELx, by level
 
     // --- Exceptions
     void raiseHalt(std::uint32_t returnOffset, std::uint32_t comment) override;
@@ -270,6 +278,11 @@ public:
     std::uint32_t emitSpecialRegisterRead(CodeGen &, std::uint32_t key);
     std::uint32_t emitSpecialRegisterWriteCheck(CodeGen &, std::uint32_t key);
     std::uint32_t emitSpecialRegisterWrite(CodeGen &, std::uint32_t key);
+
+    // As MRS would read it now, without its checks.
+    std::uint64_t peekSpecialRegister(std::uint32_t key);
+    // The register that an access comes to, where hypervisors have others than those that they name.
+    std::uint32_t reachedSpecialRegister(std::uint32_t key) const;
 
     // MSR (immediate), and whatever else writes PSTATE fields.
     void emitWritePstateFieldsCall(CodeGen &, HostRegister value, std::uint64_t mask);
@@ -355,6 +368,7 @@ private:
     std::uint64_t *specialRegisterStorage(std::uint32_t key);
     std::uint32_t *aarch32SpsrStorage(std::uint32_t key);
     void emitSpecialRegisterAddress(CodeGen &, std::uint32_t key);
+    void emitReportSpecialRegister(CodeGen &, std::uint32_t key, bool isRead);
     AccessOutcome accessVncrPage(std::uint32_t offset, std::uint64_t &value, bool isRead);
     std::uint32_t emitHypervisorRegisterCheck(CodeGen &, std::uint32_t key);
     bool mayLieInMemory(std::uint32_t key) const;
@@ -394,6 +408,7 @@ private:
     // --- What the control registers come to at the current level
     std::uint8_t daifAccess = 0;          // EL0 may change the interrupt masks
     std::uint32_t stackAlignmentMask = 0;
+    bool itDisabled = false;              // as T32 code has been translated
     std::uint8_t hostExtension = 0;       // HCR_EL2.E2H
     std::uint8_t hostRegime = 0;
     std::uint8_t guestHypervisor = 0;

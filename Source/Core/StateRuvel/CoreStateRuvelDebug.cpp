@@ -42,6 +42,7 @@ void CoreStateRuvel::enterDebugState()
     runPostponedCalls();
     restartAddress = pc;
     restartStatus = getPstateAsSpsr();
+    unknownRestartParts = 0;
     if (getRunState() == CoreRunState::StandbyWfi || getRunState() == CoreRunState::StandbyWfe)
         setRunState(CoreRunState::Running);
     debugStateByte = 1;
@@ -56,6 +57,8 @@ void CoreStateRuvel::leaveDebugState()
     const auto status = static_cast<std::uint32_t>(restartStatus);
     const bool wasAtEL0 = currentLevelByte == 0;
     const ExceptionTrace trace(*this);
+    if (unknownRestartParts)
+        warn(*this, UnpredictableWarning::RestartUnknown);
     debugStateByte = 0;
     setIllegalState(false);
     pc = restartAddress;
@@ -115,11 +118,20 @@ void CoreStateRuvel::enterInDebugState(std::uint32_t level)
         writePstate(mode | (hasBit(control, 25) ? bigEndian : 0) | pan, modeBits | bigEndian | pan, PstateLayout::AArch64);
     }
     writeDebugPstate();
+    forgetSavedState(target);
     contextSynchronization();
+}
+
+void CoreStateRuvel::forgetSavedState(std::uint32_t level)
+{
+    unknownSavedStates |= 1u << level;
+    unknownRestartParts = AddressPart | StatusPart;
 }
 
 void CoreStateRuvel::returnInDebugState()
 {
+    if (hasBit(unknownSavedStates, currentLevelByte))
+        warn(*this, UnpredictableWarning::ReturnUnknown);
     restorePstateFromSpsr(static_cast<std::uint32_t>(aarch64 ? spsr[currentLevelByte] : banked.spsr), ~0u);
     writeDebugPstate();
     contextSynchronization();

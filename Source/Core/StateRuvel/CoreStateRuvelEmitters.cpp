@@ -51,6 +51,33 @@ constexpr NestedPlace nestedPlaces[] = {
     {special::elrEL2, CoreStateRuvel::WithAnyNV1, 0},
 };
 
+// The bits of PSTATE that a register stands for, at their places in SPSR; none for other registers.
+constexpr std::uint32_t stateFieldMask(std::uint32_t key)
+{
+    switch (key) {
+    case special::spSel:
+        return 1;
+    case special::daif:
+        return 0x3C0;
+    case special::ssbs:
+        return 1u << 12;
+    case special::allint:
+        return 1u << 13;
+    case special::pan:
+        return 1u << 22;
+    case special::uao:
+        return 1u << 23;
+    case special::dit:
+        return 1u << 24;
+    case special::tco:
+        return 1u << 25;
+    case special::nzcv:
+        return 0xF0000000;
+    default:
+        return 0;
+    }
+}
+
 // An instruction is translated for one exception level, so that what depends on the level alone is decided here.
 constexpr unsigned lowestLevel(std::uint32_t key)
 {
@@ -348,6 +375,7 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32
         code.mov(r12, ::memory(rax));
         break;
     }
+    emitReportSpecialRegister(code, key, true);
     code.mov(ecx, 0);
     code.bind(done);
     return maybeInMemory ? maybeMemoryFault : onlyAllowed;
@@ -362,18 +390,8 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
     const bool maybeInMemory = mayLieInMemory(key);
     if (maybeInMemory)
         emitVncrAccess(code, key, false, done);
-    struct Field {
-        std::uint32_t key;
-        std::uint32_t mask;
-    };
-    static constexpr Field fields[] = {
-        {special::spSel, 1}, {special::daif, 0x3C0}, {special::nzcv, 0xF0000000}, {special::pan, 1u << 22},
-        {special::uao, 1u << 23}, {special::dit, 1u << 24}, {special::ssbs, 1u << 12}, {special::allint, 1u << 13},
-        {special::tco, 1u << 25},
-    };
-    const auto field = std::ranges::find(fields, key, &Field::key);
-    if (field != std::end(fields))
-        emitWritePstateFieldsCall(code, r12, field->mask);
+    if (const std::uint32_t mask = stateFieldMask(key))
+        emitWritePstateFieldsCall(code, r12, mask);
     else if (key == special::fpcr)
         code.callHost(hostRoutine<&CoreStateRuvel::writeFpcr>, this, r12);
     else if (key == special::fpsr) {
@@ -384,16 +402,57 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
         if ((key & 0x70F) == (special::spsrEL1 & 0x70F)) {
             code.mov(rax, spsrWritable);
             code.and_(r12, rax);
+            if (debugStateByte) // the code is for this instruction of the debugger alone
+                code.and_(variable(&unknownSavedStates), ~(1u << currentLevelByte));
         }
         emitSpecialRegisterAddress(code, key);
         code.mov(::memory(rax), r12);
-        if (sysCoproc)
-            code.callHost(hostRoutine<&SysCoproc::reportSavedStateWrite>, sysCoproc, key, r12);
     } else if (std::uint32_t *storage = aarch32SpsrStorage(key))
         code.mov(variable(storage), r12d);
+    emitReportSpecialRegister(code, key, false);
     code.mov(ecx, 0);
     code.bind(done);
     return maybeInMemory ? maybeMemoryFault : onlyAllowed;
+}
+
+// Trace tools hear of these registers as of all others.
+void CoreStateRuvel::emitReportSpecialRegister(CodeGen &code, std::uint32_t key, bool isRead)
+{
+    if (!sysCoproc)
+        return;
+    CGLabel unheard;
+    code.cmp(variable(isRead ? &sysCoproc->areReadsTraced : &sysCoproc->areWritesTraced), 0);
+    code.jump(HostCondition::Equal, unheard);
+    if (isRead)
+        code.callHost(hostRoutine<&SysCoproc::reportSpecialRead>, sysCoproc, key, r12);
+    else
+        code.callHost(hostRoutine<&SysCoproc::reportSpecialWrite>, sysCoproc, key, r12);
+    code.bind(unheard);
+}
+
+std::uint32_t CoreStateRuvel::reachedSpecialRegister(std::uint32_t key) const
+{
+    if (key == special::elrEL1 && hostRegime)
+        return special::elrEL2;
+    if (key == special::spsrEL1 && hostRegime)
+        return special::spsrEL2;
+    if (currentLevelByte == 1 && (key == special::elrEL2 || key == special::spsrEL2))
+        return key == special::elrEL2 ? special::elrEL1 : special::spsrEL1;
+    return key;
+}
+
+std::uint64_t CoreStateRuvel::peekSpecialRegister(std::uint32_t key)
+{
+    if (const std::uint32_t mask = stateFieldMask(key))
+        return getPstateAsSpsr() & mask;
+    if (key == special::fpcr)
+        return fpscrControl | fpcrExtension;
+    if (key == special::fpsr)
+        return fpscrStatus;
+    if (const std::uint64_t *const storage = specialRegisterStorage(key))
+        return *storage;
+    const std::uint32_t *const storage = aarch32SpsrStorage(key);
+    return storage ? *storage : 0;
 }
 
 // Null on cores without the AArch32 modes.

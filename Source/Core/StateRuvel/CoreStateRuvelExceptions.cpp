@@ -327,6 +327,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
 
     if (debugStateByte) {
         debugBackend->instructionFailed();
+        forgetSavedState(level);
     } else {
         spsr[level] = saved;
         elr[level] = preferredReturn;
@@ -476,8 +477,10 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     if (branchRecords)
         branchRecords->exceptionBegins();
 
+    traces->fire(CoreTrace::ExceptionReturnPrebranch);
     const std::uint64_t from = std::exchange(pc, address);
     const std::uint32_t fromSet = getInstructionSetState();
+    const bool isBranchToo = !aarch64; // AArch32 returns by instructions that branch elsewhere
     const std::uint32_t value = static_cast<std::uint32_t>(status);
     // Where steps are possible already, the return itself was one.
     const bool beginsStep = !softwareStepActive && value & softwareStep;
@@ -492,7 +495,10 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     }
     if (aarch64 && memory)
         pc = memory->stripTag(pc);
-    traces->fire(CoreTrace::ExceptionReturn, from, fromSet, pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
+    const auto report = [&](CoreTrace source) { traces->fire(source, from, fromSet, pc, getInstructionSetState(), false, instructionCount, coreNumber, false); };
+    report(CoreTrace::ExceptionReturn);
+    if (isBranchToo)
+        report(CoreTrace::BraIndir);
     if (debugger)
         debugger->exceptionTaken(DebuggerImpl::returnNumber(getCurrentMode()));
     contextSynchronization();

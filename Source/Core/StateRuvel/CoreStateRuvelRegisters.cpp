@@ -227,6 +227,9 @@ void CoreStateRuvel::updateCurrentSCTLR()
     if (aarch64) {
         const std::int32_t needed = isUser ? 0 : 1;
         setDataEndianness(features.mixedEndianLevel >= needed && hasBit(currentSctlr, isUser ? 24 : 25));
+    } else if (hasBit(currentSctlr, Sctlr::ITD) != itDisabled) {
+        itDisabled = !itDisabled;
+        requestCodeCacheFlush();
     }
 }
 

@@ -147,7 +147,7 @@ void CoreStateRuvel::WarmReset::run()
 void CoreStateRuvel::takeReset()
 {
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
-    const std::uint64_t from = pc;
+    const std::uint64_t from = pc, link = r[14];
 
     const ExceptionTrace trace(*this);
     CoreStateAR::takeReset();
@@ -164,7 +164,8 @@ void CoreStateRuvel::takeReset()
     }
     if (memory) // which may have been reset too
         memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());
-    traces->fire(CoreTrace::Exception, from, from, from, pc, 0, getInstructionSetState(), coreNumber, true, 0);
+    // AArch32 has no place to return to.
+    traces->fire(CoreTrace::Exception, from, nextResetAArch64 ? from : link, nextResetAArch64 ? from : 0, pc, 0, getInstructionSetState(), coreNumber, true, 0);
     runFlags |= RunFlag::ContextChanged;
     contextSynchronization();
 }

@@ -78,7 +78,10 @@ void SysCoproc::attachCore(CoreState &state)
 static constexpr std::pair<SysRegEncoding, const char *> savedState[] = {
     {{3, 0, 4, 0, 0}, "SPSR_EL1"}, {{3, 0, 4, 0, 1}, "ELR_EL1"},  {{3, 0, 4, 1, 0}, "SP_EL0"},    {{3, 4, 4, 0, 0}, "SPSR_EL2"},  {{3, 4, 4, 0, 1}, "ELR_EL2"},
     {{3, 4, 4, 1, 0}, "SP_EL1"},   {{3, 5, 4, 0, 0}, "SPSR_EL12"}, {{3, 5, 4, 0, 1}, "ELR_EL12"}, {{3, 6, 4, 0, 0}, "SPSR_EL3"}, {{3, 6, 4, 0, 1}, "ELR_EL3"},
-    {{3, 6, 4, 1, 0}, "SP_EL2"},
+    {{3, 6, 4, 1, 0}, "SP_EL2"},   {{3, 0, 4, 2, 0}, "SPSel"},     {{3, 0, 4, 2, 2}, "CurrentEL"}, {{3, 0, 4, 2, 3}, "PAN"},       {{3, 0, 4, 2, 4}, "UAO"},
+    {{3, 0, 4, 3, 0}, "ALLINT"},   {{3, 3, 4, 2, 0}, "NZCV"},      {{3, 3, 4, 2, 1}, "DAIF"},      {{3, 3, 4, 2, 5}, "DIT"},       {{3, 3, 4, 2, 6}, "SSBS"},
+    {{3, 3, 4, 2, 7}, "TCO"},      {{3, 3, 4, 4, 0}, "FPCR"},      {{3, 3, 4, 4, 1}, "FPSR"},      {{3, 4, 4, 3, 0}, "SPSR_irq"},  {{3, 4, 4, 3, 1}, "SPSR_abt"},
+    {{3, 4, 4, 3, 2}, "SPSR_und"}, {{3, 4, 4, 3, 3}, "SPSR_fiq"},
 };
 
 void SysCoproc::publishTraceSources(kq::ComponentTrace &registry)
@@ -88,6 +91,8 @@ void SysCoproc::publishTraceSources(kq::ComponentTrace &registry)
     for (auto &[key, reg] : registers)
         traces.nameRegister(key, reg->getName());
     traces.publish(registry, core->features.hasRealmManagement);
+    traces.sysregRead64.addActiveFlag(&areReadsTraced);
+    traces.sysregWrite64.addActiveFlag(&areWritesTraced);
 }
 
 RuvelSystemRegister &SysCoproc::addRuvelRegister(std::string name, std::string description, std::uint32_t key,
@@ -223,15 +228,16 @@ std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, 
     return static_cast<std::uint32_t>(outcome);
 }
 
-void SysCoproc::reportSavedStateWrite(std::uint32_t key, std::uint64_t value)
+void SysCoproc::reportSpecialRead(std::uint32_t key, std::uint64_t value)
 {
-    if (!traces.sysregWrite64.isActive())
-        return;
-    // A host hypervisor's ELR_EL1 and SPSR_EL1 are those of EL2.
-    SysRegEncoding reached = SysRegEncoding::fromKey(key);
-    if (reached.op1 == 0 && reached.crm == 0 && core->asCoreStateRuvel()->isHostRegime())
-        reached.op1 = 4;
-    traces.fireWrite(key, reached.key(), value, value, describe(AccessOutcome::Allowed, core->scr & 1));
+    traces.fireRead(key, core->asCoreStateRuvel()->reachedSpecialRegister(key), value, describe(AccessOutcome::Allowed, core->scr & 1));
+}
+
+void SysCoproc::reportSpecialWrite(std::uint32_t key, std::uint64_t value)
+{
+    CoreStateRuvel &state = *core->asCoreStateRuvel();
+    const std::uint32_t reached = state.reachedSpecialRegister(key);
+    traces.fireWrite(key, reached, value, state.peekSpecialRegister(reached), describe(AccessOutcome::Allowed, core->scr & 1));
 }
 
 AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)

@@ -86,8 +86,11 @@ public:
     AccessEmission emitRuvelRead(CodeGen &, HostRegister to, std::uint32_t key);
     AccessEmission emitRuvelWrite(CodeGen &, HostRegister from, std::uint32_t key);
     bool isContextChanging(std::uint32_t key) const;
-    // For trace tools: the core keeps some registers itself, where translated code writes them.
-    void reportSavedStateWrite(std::uint32_t key, std::uint64_t value);
+    // For trace tools: the core keeps some registers itself, where translated code accesses them. It only reports while
+    // somebody wants to hear of it.
+    void reportSpecialRead(std::uint32_t key, std::uint64_t value);
+    void reportSpecialWrite(std::uint32_t key, std::uint64_t value);
+    std::uint8_t areReadsTraced = 0, areWritesTraced = 0;
 
 private:
     // The register that answers an access, be it one that stands for many encodings.

@@ -61,7 +61,11 @@ public:
     AccessOutcome checkRead(bool, unsigned) override { return state.debugStateByte ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
     AccessOutcome checkWrite(bool, unsigned) override { return checkRead(false, 0); }
     AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return value = state.*field, AccessOutcome::Allowed; }
-    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return state.*field = value, AccessOutcome::Allowed; }
+    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override
+    {
+        state.unknownRestartParts &= ~(field == &State::restartAddress ? State::AddressPart : State::StatusPart);
+        return state.*field = value, AccessOutcome::Allowed;
+    }
 
 private:
     State &state;
