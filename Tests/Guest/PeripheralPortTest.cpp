@@ -1,0 +1,52 @@
+#include "Bus/CommonRAM.h"
+#include "Bus/TestMaster.h"
+#include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+TEST(PeripheralPort, LiesWhereSoftwareAndInputsSay)
+{
+    constexpr SysRegEncoding start{3, 0, 15, 9, 0}, end{3, 0, 15, 9, 1}; // IMP_CLUSTERPPSTART_EL1 and its like
+    constexpr std::uint64_t mebibyte = 1 << 20, gibibyte = 1 << 30;
+    GuestProgram program;
+    program.set(start, 3 * mebibyte);
+    program.set(end, 4 * mebibyte);
+    program.mov(9, 3 * mebibyte);
+    program.load(5, 9);
+    program.mov(9, 4 * mebibyte);
+    program.load(6, 9);
+    program.subtract(5, 5, 6);
+    program.exit(5);
+    host::Machine machine("QOR_Pravo-Jarlo", {{"has_peripheral_port", "1"}});
+    qx::CommonRAM peripherals{"peripherals", machine.getModel().getSimulationContext(), 4 * gibibyte};
+    kq::connectPorts(machine.getModel().findPort("qxbus_periph_m"), peripherals.findPort("qxbus_s"));
+    peripherals.memoryControl.setFillPattern(7, 7);
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1000).exitCode, 7);
+
+    // Inputs count from the next reset on.
+    kq::ValuePort64 from, to;
+    kq::Signal reset, inversion;
+    kq::connectPorts(from, machine.getModel().findPort("ASTART1MP"));
+    kq::connectPorts(to, machine.getModel().findPort("AEND1MP"));
+    kq::connectPorts(inversion, machine.getModel().findPort("defaultMP"));
+    kq::connectPorts(reset, machine.getModel().findPort("sporeset"));
+    qx::TestMaster master(machine.getModel().findPort("acp_s"));
+    // There is no memory behind the other bus.
+    const auto isPeripheral = [&](std::uint64_t address) {
+        std::uint32_t value = 0;
+        return master.access<qx::AccessRead>(address, &value, 2) == qx::Tx_Result::Ok;
+    };
+    from.setValue(2 * gibibyte);
+    to.setValue(3 * gibibyte);
+    EXPECT_FALSE(isPeripheral(2 * gibibyte));
+    for (const bool isInverted : {false, true}) {
+        inversion.drive(isInverted);
+        reset.drive(true);
+        reset.drive(false);
+        EXPECT_EQ(isPeripheral(2 * gibibyte), !isInverted);
+        EXPECT_EQ(isPeripheral(3 * gibibyte), isInverted);
+    }
+}
