@@ -74,6 +74,8 @@ BusSlave::BusSlave(const std::string &instanceName, kq::SimulationContext *conte
     publishPeerPort("device", device);
     publishPeerPort("control", slaveControl);
     publishPeerPort("reset", reset);
+    registerOskiInterface("", &traces.registry);
+    Component::control.populateOskiMap.addBehaviour<&BusSlave::populateOskiMap>(this);
 }
 
 BusSlave::~BusSlave()

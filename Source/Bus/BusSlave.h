@@ -2,6 +2,7 @@
 
 #include "Bus/Bus.h"
 #include "Bus/BusSlaveControl.h"
+#include "Bus/BusSlaveTraces.h"
 #include "Bus/IntervalMap.h"
 #include "Bus/LegacyTransactionForwarder.h"
 #include "Bus/MemoryPage.h"
@@ -20,6 +21,8 @@ public:
     // Addresses wrap at the size; 0 for none. Devices get beats of at most 2^log2MaxAccess bytes.
     BusSlave(const std::string &instanceName, kq::SimulationContext *context, std::uint64_t size, unsigned log2MaxAccess);
     ~BusSlave() override;
+
+    kq::ComponentTrace &getTraces() { return traces.registry; }
 
 private:
     friend class MemoryPage;
@@ -64,6 +67,7 @@ private:
     const std::uint64_t size;
     const unsigned log2MaxAccess;
     slave_config_t config;
+    BusSlaveTraces traces;
 
     alignas(16) std::uint8_t fillPattern[4096] = {}; // what memory reads as until it is written
     std::map<std::uint64_t, std::uint8_t *> storage; // by address >> 26

@@ -1,5 +1,6 @@
 #include "Bus/MemoryPage.h"
 
+#include "Bus/AtomicPayload.h"
 #include "Bus/BusSlave.h"
 
 #include <algorithm>
@@ -154,18 +155,23 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
 
     const accessMode mode = blockAt(address).mode(Access());
     const bool debug = attributes.attributes & MemoryAttributes::Debug;
-    if (record.accelerator && (mode != accessMode::Device || !slave.config.acceptAtomics))
+    if (record.atomic && mode == accessMode::Memory && slave.config.acceptFarAtomics)
+        return serveAtomic(attributes, *record.atomic, address);
+    if ((record.accelerator || record.atomic) && (mode != accessMode::Device || !slave.config.acceptAtomics))
         return Tx_Result::NoTransfer;
     if (mode == accessMode::Memory) {
+        const bool isTracked = slave.config.trackedMemory;
         if (record.wantsTags)
             record.pageTags = getTags();
-        if (record.allowDMI)
+        if (record.allowDMI && !isTracked)
             grant<Access>(record, address);
         if (record.count == 0)
-            return Tx_Result::Ok;
+            return isTracked ? Tx_Result::NoTransfer : Tx_Result::Ok;
         if ((attributes.attributes & MemoryAttributes::Exclusive) && !debug && record.count == 1) {
-            if (!slave.config.monitoredExclusives)
+            if (!slave.config.monitoredExclusives) {
+                slave.traces.unmonitoredExclusive.fire(address, (attributes.attributes & MemoryAttributes::NonSecure) != 0, isRead<Access>);
                 return Tx_Result::ExclusiveAbort;
+            }
             return serveFromDevice<Access>(attributes, record, address);
         }
         if (isRead<Access> && isCacheOperation(record.requestKind))
@@ -173,10 +179,14 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
 
         const std::uint64_t offset = address & (blockSize() - 1);
         if constexpr (isRead<Access>) {
+            for (std::uint64_t beat = 0; isTracked && beat < length; beat += record.beatSize())
+                trackRead(address + beat, static_cast<std::uint32_t>(record.beatSize()));
             std::memcpy(record.data, blockAt(address).readStorage + offset, length);
             record.elapsedTicks += length * slave.readRegions.at(address).latency;
         } else {
             prepareForWriting(address);
+            if (isTracked)
+                trackWrite(address, static_cast<std::uint32_t>(length));
             std::memcpy(blockAt(address).writeStorage + offset, record.data, length);
             record.elapsedTicks += length * slave.writeRegions.at(address).latency;
         }
@@ -198,6 +208,34 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
         respond(record, Tx_Result::Ok);
         return Tx_Result::Ok;
     }
+}
+
+Tx_Result MemoryPage::serveAtomic(const MemoryAttributes &attributes, AtomicPayload &payload, std::uint64_t address)
+{
+    if (blockAt(address).writeMode != accessMode::Memory || !blockRange(address).contains(address + payload.size - 1))
+        return Tx_Result::NoTransfer;
+    prepareForWriting(address);
+    std::uint8_t *const data = blockAt(address).writeStorage + (address & (blockSize() - 1));
+    if (payload.apply(data))
+        slave.traces.reportAtomic(address, attributes, payload, data);
+    return Tx_Result::NoTransfer;
+}
+
+void MemoryPage::trackRead(std::uint64_t address, std::uint32_t size)
+{
+    std::uint32_t unknown = 0;
+    for (std::uint32_t byte = 0; byte < size; ++byte)
+        unknown |= !written || !written->test((address + byte) & 0xfff) ? 1u << byte : 0;
+    if (unknown)
+        slave.traces.reportUninitialised(address, size, unknown);
+}
+
+void MemoryPage::trackWrite(std::uint64_t address, std::uint32_t size)
+{
+    if (!written)
+        written = std::make_unique<std::bitset<0x1000>>();
+    for (std::uint32_t byte = 0; byte < size; ++byte)
+        written->set((address + byte) & 0xfff);
 }
 
 // Serves a request that lies in several blocks piece by piece. The first piece that fails ends it.

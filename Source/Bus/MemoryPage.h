@@ -3,6 +3,7 @@
 #include "Bus/BusSlaveControl.h"
 #include "Bus/DownstreamRequestEndpoint.h"
 
+#include <bitset>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -81,6 +82,9 @@ private:
     template <class Access> Tx_Result serveByBlock(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
     template <class Access> Tx_Result serveFromDevice(const MemoryAttributes &, TransactionRecord &, std::uint64_t address);
     template <class Access> AddressRange directRun(std::uint64_t address) const;
+    Tx_Result serveAtomic(const MemoryAttributes &, AtomicPayload &, std::uint64_t address);
+    void trackRead(std::uint64_t address, std::uint32_t size);
+    void trackWrite(std::uint64_t address, std::uint32_t size);
     template <class Access> void grant(TransactionRecord &, std::uint64_t address);
 
     BusSlave &slave;
@@ -88,6 +92,7 @@ private:
     unsigned log2Block = 12;
     std::vector<Block> blocks;
     std::unique_ptr<std::uint8_t[]> tags; // once somebody has asked for them
+    std::unique_ptr<std::bitset<0x1000>> written; // bytes of tracked memory
     Endpoint<AccessRead> reads{*this};
     Endpoint<AccessWrite> writes{*this};
 };

@@ -8,6 +8,7 @@
 namespace qx {
 
 struct AcceleratorAtomicPayload;
+struct AtomicPayload;
 
 // The direction of an access, for classes that exist once for reads and once for writes.
 struct AccessRead {};
@@ -96,6 +97,7 @@ struct TransactionRecord {
     std::int32_t log2Size = noData;         // of a beat
     std::uint8_t *beatResponses = nullptr;  // a Tx_Result for each beat, when wanted
     AcceleratorAtomicPayload *accelerator = nullptr; // of an access that has this and no data
+    AtomicPayload *atomic = nullptr;                 // the same
 
     // The direct-access answer. The host pointers belong to granted.lo.
     bool allowDMI = false;                  // the master asks for it; cleared on the way where it is forbidden

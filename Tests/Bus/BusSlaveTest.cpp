@@ -1,5 +1,7 @@
+#include "Bus/AtomicPayload.h"
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
+#include "Framework/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -198,6 +200,51 @@ TEST_F(BusSlaveTest, WholeTransactionsTakeTheSameWay)
     EXPECT_EQ(master.port.write({0x2004, &record, nullptr}), Tx_Result::Ok);
     EXPECT_EQ(record.index, 1u);
     EXPECT_EQ(master.read32(0x2004), 77u);
+}
+
+TEST_F(BusSlaveTest, MemoryMakesAtomicAccessesItself)
+{
+    slave_config_t config;
+    config.acceptFarAtomics = true;
+    ram.memoryControl.configure(&config);
+    using enum AtomicPayload::Operation;
+    const struct { AtomicPayload::Operation operation; std::uint32_t operand, result; } cases[] = {
+        {Add, 0x10, 0x80000011},           {Clear, 1, 0x80000000},          {ExclusiveOr, 3, 0x80000002},   {Set, 2, 0x80000003},
+        {SignedMaximum, 5, 5},             {SignedMinimum, 5, 0x80000001},  {UnsignedMaximum, 5, 0x80000001},
+        {UnsignedMinimum, 5, 5},           {Swap, 9, 9},                    {CompareAndSwap, 7, 0x80000001},
+    };
+    for (const auto &[operation, operand, result] : cases) {
+        master.write32(0x1000, 0x80000001);
+        AtomicPayload payload{.operation = operation, .size = 4};
+        std::memcpy(payload.operand, &operand, 4);
+        master.record.atomic = &payload;
+        master.access<AccessRead>(0x1000, nullptr, TransactionRecord::noData);
+        master.record.atomic = nullptr;
+        EXPECT_TRUE(payload.served);
+        EXPECT_EQ(payload.prior[3], 0x80);
+        EXPECT_EQ(master.read32(0x1000), result) << "operation " << int{operation};
+    }
+}
+
+TEST_F(BusSlaveTest, TrackedMemoryReportsReadsOfBytesThatNobodyWrote)
+{
+    BusSlave slave("slave", nullptr, 0x2000, 3);
+    BusSlaveControl control;
+    control.connectTo(slave.findPort("control"));
+    control.setAccess(0, 0x2000, accessType::ReadWrite, accessMode::Memory);
+    slave_config_t config;
+    config.trackedMemory = true;
+    control.configure(&config);
+    TestMaster user(slave.findPort("qxbus_s"));
+    std::vector<std::uint64_t> masks;
+    const kq::TraceListener listener(*slave.getTraces().FindTraceSource("ArchMsg.Warning.uninitialized_data_read"),
+                                     [&](const kq::TraceEvent &event) { masks.push_back(event.number("MASK")); });
+    std::uint16_t half = 1;
+    user.access<AccessWrite>(0x1002, &half, 1);
+    user.read32(0x1000);
+    user.write32(0x1000, 3);
+    user.read32(0x1000);
+    EXPECT_EQ(masks, (std::vector<std::uint64_t>{0xffff}));
 }
 
 } // namespace

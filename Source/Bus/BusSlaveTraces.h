@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Framework/ComponentTrace.h"
+#include "Framework/EventSource.h"
+
+#include <cstdint>
+
+namespace qx {
+
+struct AtomicPayload;
+struct MemoryAttributes;
+
+// What a bus slave tells trace tools about accesses that are likely mistakes, and about those that it makes itself.
+class BusSlaveTraces {
+public:
+    BusSlaveTraces();
+
+    // A bit for each byte that nobody has written, from the address on.
+    void reportUninitialised(std::uint64_t address, std::uint32_t size, std::uint32_t bytes);
+    void reportAtomic(std::uint64_t address, const MemoryAttributes &attributes, const AtomicPayload &payload, const std::uint8_t *stored);
+
+    kq::ComponentTrace registry;
+    kq::EventSourceBase uninitialisedRead, unmonitoredExclusive, atomicAccess;
+};
+
+} // namespace qx
