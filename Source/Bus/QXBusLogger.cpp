@@ -1,5 +1,6 @@
 #include "Bus/QXBusLogger.h"
 
+#include "Bus/SnoopRequest.h"
 #include "Framework/Version.h"
 
 namespace qx {
@@ -43,6 +44,25 @@ constexpr TraceField
 constexpr TraceField startFields[] = {address, size, beats, masterId, attributes, operation, userFlags, extendedId, data};
 constexpr TraceField endFields[] = {address, size, beats, masterId, attributes, operation, response, userFlags, extendedId, latency, data};
 
+constexpr EnumName domains[] = {{0, "nsh"}, {1, "ish"}, {2, "osh"}, {3, "sys"}};
+constexpr TraceField
+    snoopedAddress{"PADDR", "Physical address of snoop", FieldKind::Unsigned, 8},
+    snoopedSize{"SIZE", "Number of bytes snooped", FieldKind::Unsigned, 4},
+    isNonSecure{"NS", "Non-secure", FieldKind::Boolean, 1},
+    domain{"DOMAIN", "Shareability domain", FieldKind::Enumeration, 1, 0, domains},
+    snoop{"ACE_OPERATION", "Encodes the ACE operation", FieldKind::Enumeration, 1, 0, operations},
+    snoopCause{"FOR_ACE_OPERATION", "Encodes the downstream ACE operation that triggered the snoop", FieldKind::Enumeration, 1, 0, operations};
+constexpr TraceField snoopFields[] = {snoopedAddress, snoopedSize, isNonSecure, domain, snoop, snoopCause};
+constexpr TraceField answerFields[] = {
+    snoopedAddress, snoopedSize, isNonSecure, domain, snoop, snoopCause,
+    {"CRRESP_DATA_TRANSFER", "Snoop response includes a full cache line of data", FieldKind::Boolean, 1},
+    {"CRRESP_ERROR", "Snoop request generated an error", FieldKind::Boolean, 1},
+    {"CRRESP_PASS_DIRTY", "Cache line was dirty and is now passing the dirty responsibility downstream", FieldKind::Boolean, 1},
+    {"CRRESP_SHARED", "Snooped cache retains a copy of the cache line", FieldKind::Boolean, 1},
+    {"CRRESP_WAS_UNIQUE", "Cache line was in the unique state", FieldKind::Boolean, 1},
+    {"DATA", "Full cache line data", FieldKind::Unsigned, 0, 128},
+};
+
 Response responseOf(Tx_Result result, const MemoryAttributes &attributes)
 {
     switch (result) {
@@ -64,26 +84,36 @@ QXBusLogger::AccessSource::AccessSource(QXBusLogger &logger, const char *name, s
 {
 }
 
-QXBusLogger::QXBusLogger(const std::string &instanceName, kq::SimulationContext *context, bool tracesDebug)
+QXBusLogger::QXBusLogger(const std::string &instanceName, kq::SimulationContext *context, const Options &options)
     : Component(instanceName, context)
-    , tracesDebug(tracesDebug)
+    , options(options)
     , traces("QXBusLogger", quorinVersion)
     , reads(*this, "READ_ACCESS", endFields)
     , writes(*this, "WRITE_ACCESS", endFields)
     , readStarts(*this, "READ_ACCESS_START", startFields)
     , writeStarts(*this, "WRITE_ACCESS_START", startFields)
+    , snoops("SNOOP_REQUEST", "Trace upstream snoop request at this point in the QXBus hierarchy", snoopFields)
+    , snoopAnswers("SNOOP_RESPONSE", "Trace downstream snoop response at this point in the QXBus hierarchy", answerFields)
 {
     for (AccessSource *source : {&reads, &writes, &readStarts, &writeStarts})
         traces.addTraceSource(source);
+    if (options.tracesSnoops) {
+        traces.addTraceSource(&snoops);
+        traces.addTraceSource(&snoopAnswers);
+    }
     registerOskiInterface("", &traces);
     Component::control.populateOskiMap.addBehaviour<&QXBusLogger::populateOskiMap>(this);
 
-    auto *mapper = new QXBusMapper(colonQualifiedName("mapper"), context, 1, {});
+    kq::ParameterMap handling;
+    if (options.tracesSnoops)
+        handling.set("handling_of_upstream_snoop_requests", std::string("handle"));
+    auto *mapper = new QXBusMapper(colonQualifiedName("mapper"), context, 1, handling);
     addChild(mapper);
     mapper->findPort("control").connectTo(control);
     slavePort.connectTo(mapper->findPort("qxbus_s"));
     mapper->findPort("qxbus_m").connectTo(masterPort);
     control.remap.addBehaviour<&QXBusLogger::remap>(this);
+    control.handleSnoopRequest.addBehaviour<&QXBusLogger::handleSnoop>(this);
     publishPeerPort("qxbus_s", slavePort);
     publishPeerPort("qxbus_m", masterPort);
 }
@@ -103,9 +133,27 @@ std::uint32_t QXBusLogger::remap(RemapRequest &request)
     request.noPageTranslation = true;
     request.allowDirectAccess = true;
     const bool isDebug = request.attributes.attributes & MemoryAttributes::Debug;
-    if (isWanted && (!isDebug || tracesDebug))
+    if (isWanted && (!isDebug || options.tracesDebug))
         request.intermediary = this;
     return 0;
+}
+
+void QXBusLogger::handleSnoop(ACE::SnoopRequest *request, bool isDebug)
+{
+    const bool isTraced = !isDebug || options.tracesDebug;
+    const std::uint32_t word = request->attributes.attributes, sharing = (word & MemoryAttributes::ShareabilityMask) / MemoryAttributes::InnerShareable;
+    const bool nonSecure = word & MemoryAttributes::NonSecure;
+    const TransactionKind kind = request->kind;
+    if (isTraced)
+        snoops.fire(request->address, request->size, nonSecure, sharing, kind, kind);
+    control.injectSnoopRequest(request, isDebug);
+    if (!isTraced)
+        return;
+    const auto has = [&](ACE::Response flag) { return (request->response & flag) != 0; };
+    const std::uint8_t nothing = 0;
+    const bool hasData = has(ACE::DataTransfer) && request->data;
+    snoopAnswers.fire(request->address, request->size, nonSecure, sharing, kind, kind, has(ACE::DataTransfer), has(ACE::Error), has(ACE::PassDirty), has(ACE::IsShared),
+                      has(ACE::WasUnique), hasData ? kq::TraceBytes{request->data, request->size} : kq::TraceBytes{&nothing, 1});
 }
 
 Tx_Result QXBusLogger::interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next)

@@ -10,8 +10,11 @@ namespace qx {
 // memory directly.
 class QXBusLogger : public kq::Component, private RemapTransactionIntermediary {
 public:
-    // With tracesDebug it shows what debuggers do too.
-    QXBusLogger(const std::string &instanceName, kq::SimulationContext *context, bool tracesDebug = false);
+    struct Options {
+        bool tracesDebug;  // what debuggers do, too
+        bool tracesSnoops; // questions to caches on their way up, with the answers
+    };
+    QXBusLogger(const std::string &instanceName, kq::SimulationContext *context, const Options &options = {});
 
     kq::ComponentTrace &getTraceRegistry() { return traces; }
 
@@ -31,15 +34,17 @@ private:
     std::uint32_t remap(RemapRequest &request);
     Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
     Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
+    void handleSnoop(ACE::SnoopRequest *snoop, bool isDebug);
     Tx_Result observe(AccessSource &start, AccessSource &end, bool isWrite, std::uint64_t address, TransactionRecord &record, Continuation &next);
 
     Bus slavePort;
     Bus masterPort;
     QXBusMapperControl control;
-    const bool tracesDebug;
+    const Options options;
     bool isWanted = false;
     kq::ComponentTrace traces;
     AccessSource reads, writes, readStarts, writeStarts;
+    kq::EventSourceBase snoops, snoopAnswers;
 };
 
 } // namespace qx

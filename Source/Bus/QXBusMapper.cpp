@@ -1,6 +1,7 @@
 #include "Bus/QXBusMapper.h"
 
 #include "Bus/AcceleratorAtomicPayload.h"
+#include "Bus/AtomicPayload.h"
 
 #include <array>
 #include <cstring>
@@ -49,6 +50,7 @@ QXBusMapperControl::QXBusMapperControl()
     registerBehaviour("allBusMapChanging", allBusMapChanging);
     registerBehaviour("injectSnoopRequest", injectSnoopRequest);
     registerBehaviour("reset", reset);
+    registerBehaviour("withdrawDirectAccess", withdrawDirectAccess);
 }
 
 QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t masterPortCount,
@@ -75,6 +77,7 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
     controller.injectSnoopRequest.addBehaviour<[](QXBusMapper *mapper, ACE::SnoopRequest *snoop, bool debug) {
         (debug ? mapper->slavePort.debugACESnoopRequest : mapper->slavePort.aceSnoopRequest)(snoop);
     }>(this);
+    controller.withdrawDirectAccess.addBehaviour<[](QXBusMapper *mapper, AddressRange range) { mapper->invalidate(range); }>(this);
     reset.setValue.addBehaviour<[](QXBusMapper *mapper, kq::Signal::State state) { mapper->setReset(state == kq::Signal::Set); }>(this);
 
     const Choice forward{"forward", Handling::Forward}, terminate{"terminate", Handling::Terminate};
@@ -180,6 +183,10 @@ Tx_Result QXBusMapper::finish(DownstreamRequest<Access> &request, Tx_Result resu
     if (record.accelerator) {
         record.accelerator->served = true;
         record.accelerator->status = static_cast<std::uint32_t>(result);
+    }
+    if (record.atomic) {
+        record.atomic->served = true;
+        record.atomic->status = static_cast<std::uint32_t>(result);
     }
     record.index = record.count;
     return result;

@@ -28,6 +28,8 @@ public:
     kq::MasterConnector<void()> allBusMapChanging;
     kq::MasterConnector<void(ACE::SnoopRequest *, bool)> injectSnoopRequest;
     kq::MasterConnector<void()> reset;
+    // Masters that an intermediary has let through directly ask it again, for these addresses behind the mapper.
+    kq::MasterConnector<void(AddressRange)> withdrawDirectAccess;
 };
 
 } // namespace qx

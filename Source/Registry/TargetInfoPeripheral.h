@@ -33,3 +33,5 @@ private:
 
 // For debug tools; Debug/External/ defines them.
 std::span<const TargetInfoPeripheral> getDebugUnits();
+// Between masters and memory; Debug/BusUnits.cpp defines them.
+std::span<const TargetInfoPeripheral> getBusUnits();

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Bus/QXBusMapper.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/EventSource.h"
+#include "Framework/SerializationInterface.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace qx {
+
+// The global exclusive monitor of a platform: between "qxbus_s" and "qxbus_m" it lets everything pass but the exclusive stores
+// of masters whose reservation has ended. A master has one reservation, since its last exclusive load, and whoever stores there
+// ends it. "excl_cleared" pulses then.
+//
+// Cores of this library keep reservations of their own. To this monitor they are masters that store.
+class QXBusExclusiveMonitor : public kq::Component, public cp::Serializable, private RemapTransactionIntermediary {
+public:
+    QXBusExclusiveMonitor(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
+
+    struct Reservation {
+        bool isHeld = false;
+        std::uint8_t space = 0; // 0 Secure, 1 Non-secure, 2 root, 3 realm
+        std::int8_t log2Width = -1; // of the load, if it is known
+        std::uint32_t masterId = 0;
+        std::uint64_t address = 0; // where the reserved granule begins
+    };
+    const std::vector<Reservation> &getReservations() const { return reservations; }
+    std::uint64_t granuleSize() const { return std::uint64_t{1} << log2Granule; }
+    kq::ComponentTrace &getTraces() { return traces; }
+
+    void serialize(const char *name, cp::SerializationInterface *serializer) override;
+
+private:
+    // Why a reservation has begun or ended, as traces number it.
+    enum class Reason : std::uint8_t { StoreSucceeded, StoreFailed, OtherStoreSucceeded, StoreOfSame, StoreOfOther, Reset, Evicted, FarAtomic, Load = 9 };
+    enum Kind : std::uint64_t { Plain, Exclusive }; // of the accesses of a route
+    struct Access;
+
+    std::uint32_t route(RemapRequest &request);
+    Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
+    Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
+    Tx_Result storeExclusively(const Access &access, TransactionRecord &record, Continuation &next);
+    bool covers(const Reservation &reservation, const Access &access, bool checksWidth) const;
+    void reserve(Reservation &reservation, const Access &access);
+    Reservation &reservationFor(std::uint32_t masterId);
+    void end(Reservation &reservation, Reason reason);
+    void traceReservation(const Reservation &reservation, Reason reason);
+    void reset();
+
+    const bool isEnabled, matchesWidth, matchesSpace, matchesWidthOfStores, endsOnMismatch, endsOnOwnStore, endsOnOwnAtomic;
+    const std::uint32_t shareabilityLimit, accessLevel;
+    const std::uint32_t log2Granule;
+    std::vector<Reservation> reservations;
+    std::uint32_t nextVictim = 0;
+
+    Bus slavePort, masterPort;
+    QXBusMapperControl mapping;
+    kq::Signal cleared;
+    kq::ComponentTrace traces;
+    kq::EventSourceBase reservationTrace, accessTrace;
+};
+
+} // namespace qx

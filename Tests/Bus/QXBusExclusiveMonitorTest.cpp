@@ -1,0 +1,73 @@
+#include "Bus/CommonRAM.h"
+#include "Bus/QXBusExclusiveMonitor.h"
+#include "Bus/TestMaster.h"
+#include "Framework/ParameterMap.h"
+
+using namespace qx;
+
+namespace {
+
+struct QXBusExclusiveMonitorTest : testing::Test {
+    QXBusExclusiveMonitorTest()
+    {
+        monitor.findPort("qxbus_m").connectTo(ram.findPort("qxbus_s"));
+        second.attributes.masterId = 2;
+        for (TestMaster *master : {&first, &second}) {
+            master->attributes.attributes = MemoryAttributes::ShareabilityMask;
+            master->record.allowDMI = true;
+        }
+    }
+
+    static kq::ParameterMap parameters()
+    {
+        kq::ParameterMap given;
+        for (const char *flag : {"enable_component", "match_secure_state", "apply_access_width_criteria_to_non_excl_stores", "clear_on_strex_address_mismatch",
+                                 "exclusive_monitor_clear_on_atomic_from_same_master"})
+            given.set(flag, true);
+        for (const char *flag : {"match_access_width", "monitor_non_excl_stores"})
+            given.set(flag, false);
+        given.set("number_of_monitors", std::uint64_t{2});
+        given.set("log2_granule_size", std::uint64_t{4});
+        given.set("shareability_domain", std::uint64_t{3});
+        given.set("monitor_access_level", std::uint64_t{0});
+        return given;
+    }
+
+    template <class Access>
+    Tx_Result exclusive(TestMaster &master, std::uint64_t address)
+    {
+        const std::uint32_t before = master.attributes.attributes;
+        master.attributes.attributes |= MemoryAttributes::Exclusive;
+        std::uint32_t value = 5;
+        const Tx_Result result = master.access<Access>(address, &value, 2);
+        master.attributes.attributes = before;
+        return result;
+    }
+
+    CommonRAM ram{"ram", nullptr, 0x10000};
+    QXBusExclusiveMonitor monitor{"monitor", nullptr, parameters()};
+    TestMaster first{monitor.findPort("qxbus_s")}, second{monitor.findPort("qxbus_s")};
+};
+
+TEST_F(QXBusExclusiveMonitorTest, AStoreSucceedsOnceAfterTheLoad)
+{
+    EXPECT_EQ(exclusive<AccessWrite>(first, 0x1000), Tx_Result::ExclusiveAbort);
+    EXPECT_EQ(exclusive<AccessRead>(first, 0x1000), Tx_Result::Ok);
+    EXPECT_EQ(exclusive<AccessWrite>(first, 0x1000), Tx_Result::Ok);
+    EXPECT_EQ(exclusive<AccessWrite>(first, 0x1000), Tx_Result::ExclusiveAbort);
+    EXPECT_EQ(first.read32(0x1000), 5u);
+}
+
+TEST_F(QXBusExclusiveMonitorTest, AnotherMastersStoreEndsAReservation)
+{
+    second.write32(0x1008, 1);
+    EXPECT_NE(second.record.writeHost, nullptr);
+    exclusive<AccessRead>(first, 0x1000);
+    EXPECT_TRUE(second.invalidated) << "stores past the monitor end with the reservation's begin";
+    second.write32(0x1010, 1);
+    EXPECT_TRUE(monitor.getReservations()[0].isHeld) << "behind the granule";
+    second.write32(0x1008, 1);
+    EXPECT_EQ(exclusive<AccessWrite>(first, 0x1000), Tx_Result::ExclusiveAbort);
+}
+
+} // namespace
