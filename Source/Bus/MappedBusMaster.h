@@ -21,11 +21,6 @@ struct PageCrossingRequest {
     std::uint32_t count;
     std::uint32_t overflowBytes;  // beyond the first page; 0 when an unaligned access ends exactly there
     bool unaligned;
-    // For the owner's own use
-    bool firstPageFailed = false;
-    bool secondPageFailed = false;
-    bool firstPageIsDevice = false;
-    bool secondPageIsDevice = false;
 };
 
 struct PageCrossingDecision {

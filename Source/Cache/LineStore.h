@@ -87,7 +87,6 @@ public:
     Line &chooseVictim(SpaceAddress address, std::uint32_t allowedWays = ~0u);
     // A bit for each way that takes no new lines. One way always does.
     void lockWays(std::uint32_t mask) { lockedWays = mask; }
-    std::uint32_t getLockedWays() const { return lockedWays; }
 
     std::uint32_t selector = 0; // counts victims, and so decides among valid lines
 

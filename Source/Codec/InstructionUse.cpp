@@ -34,7 +34,7 @@ unsigned countOf(Record record)
 {
     return record.immediate & 0xffff;
 }
-std::uint64_t bit(unsigned number)
+std::uint64_t maskOf(unsigned number)
 {
     return std::uint64_t{number < 64} << (number & 63);
 }
@@ -45,14 +45,14 @@ std::uint64_t lowHalf(View view, unsigned first, unsigned bytes)
     const unsigned shift = 2 + static_cast<unsigned>(view), limit = view == View::Q ? 16 : 32;
     std::uint64_t mask = 0;
     for (unsigned number = first >> shift; bytes && number <= (first + bytes - 1) >> shift && number < limit; number++)
-        mask |= bit(number);
+        mask |= maskOf(number);
     return mask;
 }
 
 std::uint64_t wholeRegister(View view, unsigned sort, unsigned number)
 {
     const unsigned bytes = sort == singleSort ? 4 : sort == doubleSort ? 8 : 16;
-    return number < 32 ? lowHalf(view, number * bytes, bytes) | bit(32 + number) : 0;
+    return number < 32 ? lowHalf(view, number * bytes, bytes) | maskOf(32 + number) : 0;
 }
 
 std::uint64_t operand(Record record, View view, unsigned operand, unsigned number)
@@ -67,7 +67,7 @@ std::uint64_t lane(Record record, View view, unsigned number)
     const std::uint64_t low
         = view == View::S ? lowHalf(view, number * 8 + half * 4, bits == 64 ? 8 : 4) : lowHalf(view, number * 8, 8);
     const bool isInView = view == View::Q || index < 128 / bits / (view == View::S ? 4 : 2);
-    return low | (isInView && number < 32 ? bit(32 + number) : 0);
+    return low | (isInView && number < 32 ? maskOf(32 + number) : 0);
 }
 
 template <class Register> std::uint64_t registers(unsigned first, unsigned count, unsigned step, Register &&mask)
@@ -125,12 +125,12 @@ constexpr struct {
     std::uint64_t (*answer)(Record, View);
 } answers[] = {
     // Core registers
-    {"rd", [](Record record, View) { return bit(record.rd()); }},
-    {"rn", [](Record record, View) { return bit(record.rn()); }},
-    {"rm", [](Record record, View) { return bit(record.rm()); }},
-    {"rt", [](Record record, View) { return bit(record.rt()); }},
-    {"rt2", [](Record record, View) { return bit(record.rt2()); }},
-    {"rs", [](Record record, View) { return bit(record.rs()); }},
+    {"rd", [](Record record, View) { return maskOf(record.rd()); }},
+    {"rn", [](Record record, View) { return maskOf(record.rn()); }},
+    {"rm", [](Record record, View) { return maskOf(record.rm()); }},
+    {"rt", [](Record record, View) { return maskOf(record.rt()); }},
+    {"rt2", [](Record record, View) { return maskOf(record.rt2()); }},
+    {"rs", [](Record record, View) { return maskOf(record.rs()); }},
     {"all", [](Record, View) { return ~std::uint64_t{0}; }},
 
     {"sp", [](Record, View) -> std::uint64_t { return UsesSP; }},

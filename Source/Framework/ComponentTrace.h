@@ -30,7 +30,6 @@ public:
 
     // The component's debug interface: answers the requests that this object doesn't.
     void setProvider(zorvane::CAInterface *newProvider) { provider = newProvider; }
-    zorvane::CAInterface *getProvider() const { return provider; }
     void setComponentInfo(std::string newInstanceName, std::string newTypeName, std::string newVersion);
     const std::string &getInstanceName() const { return instanceName; }
 

@@ -91,7 +91,6 @@ public:
     // A byte that is kept equal to "anybody subscribes", for code that can't afford to ask, such as translated code.
     void addActiveFlag(std::uint8_t *mirror);
     void removeActiveFlag(std::uint8_t *mirror);
-    ActivationFlag &activationFlag() { return active; }
 
     // The fields that at least one subscription has selected, or all while the source is printed.
     std::uint32_t subscribedFieldMask() const;

@@ -14,8 +14,6 @@ public:
     {
     }
 
-    void setImmediate(bool value) { immediate = value; }
-
     void post(std::uint32_t key, std::function<void()> call)
     {
         if (immediate)

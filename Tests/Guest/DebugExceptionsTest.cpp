@@ -11,7 +11,7 @@ constexpr Cp15Encoding status = debugRegister(0, 2, 2), userStatus = debugRegist
                        vectorCatch = debugRegister(0, 7, 0), breakValue0 = debugRegister(0, 0, 4), breakControl0 = debugRegister(0, 0, 5),
                        watchValue0 = debugRegister(0, 0, 6), watchControl0 = debugRegister(0, 0, 7);
 
-constexpr std::uint32_t vectors = 0x1000, program = 0x800, data = 0x2000, monitorDebug = 1 << 15, thumb = 1 << 5;
+constexpr std::uint32_t vectors = 0x1000, program = 0x800, data = 0x2000, monitorDebug = 1 << 15, t32 = 1 << 5;
 // Of all levels below a hypervisor
 constexpr std::uint32_t enabled = 1 | 3 << 1, allBytes = 15 << 5, lowerHalfword = 3 << 5, upperHalfword = 12 << 5, mismatch = 4 << 20;
 constexpr std::uint32_t stores = 2 << 3, watchedBytes = 0xFF << 5;
@@ -57,8 +57,8 @@ TEST(DebugExceptions, SoftwareOfAArch32LearnsWhatHasHappened)
     } cases[] = {
         {"BKPT", [](Kernel &) {}, 0, {0xE1A00000, 0xE1200070}, instruction, 4},
         {"a breakpoint", [](Kernel &k) { k.set(breakValue0, program + 8); k.set(breakControl0, enabled | allBytes); }, 0, {0xE1A00000, 0xE1A00000, 0xE1A00000}, breakpoint, 8},
-        {"one on the first halfword", [](Kernel &k) { k.set(breakValue0, program + 4); k.set(breakControl0, enabled | lowerHalfword); }, thumb, {0xBF00BF00, 0xBF00BF00}, breakpoint, 4},
-        {"one on the second halfword", [](Kernel &k) { k.set(breakValue0, program + 4); k.set(breakControl0, enabled | upperHalfword); }, thumb, {0xBF00BF00, 0xBF00BF00}, breakpoint, 6},
+        {"one on the first halfword", [](Kernel &k) { k.set(breakValue0, program + 4); k.set(breakControl0, enabled | lowerHalfword); }, t32, {0xBF00BF00, 0xBF00BF00}, breakpoint, 4},
+        {"one on the second halfword", [](Kernel &k) { k.set(breakValue0, program + 4); k.set(breakControl0, enabled | upperHalfword); }, t32, {0xBF00BF00, 0xBF00BF00}, breakpoint, 6},
         {"without bytes it matches nothing", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, enabled); }, 0, {0xE1A00000, 0xE1200070}, instruction, 4},
         {"a step: all other addresses match", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, 1 | 2 << 1 | allBytes | mismatch); }, 0, {0xE1A00000, 0xE1A00000}, breakpoint, 4},
         {"a watchpoint", [](Kernel &k) { k.set(watchValue0, data); k.set(watchControl0, enabled | stores | watchedBytes); }, 0, {0xE1A00000, 0xE5967000, 0xE5867004}, watchpoint, 8},

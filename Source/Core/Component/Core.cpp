@@ -74,7 +74,6 @@ public:
     CoreRunState getRunState() override { return state.getRunState(); }
     bool isSingleStep() override { return state.runFlags & RunFlag::LeaveTranslatedCode; }
     bool isInDebugAccess() override { return state.isInDebugAccess(); }
-    bool isInDebugState() override { return state.debugStateByte; }
     bool isRunStateUnknown() override { return state.getRunState() == CoreRunState::Unknown; }
     bool isHalted() override { return state.getRunState() == CoreRunState::Halted; }
     bool isInSlice() override { return state.sliceRunning; }
@@ -341,16 +340,6 @@ void Core::runUntilStopped()
     } while (!(state->runFlags & RunFlag::Stop));
     serveRequests();
     clearRunFlags();
-}
-
-void Core::runSlice()
-{
-    state->sliceRunning = true;
-    const bool mayRun = state->runUntilStop();
-    serveRequests();
-    if (mayRun)
-        state->executeSlice();
-    state->sliceRunning = state->instructionDone = false;
 }
 
 void Core::stepInstructions(std::uint64_t count)

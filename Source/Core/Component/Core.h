@@ -123,7 +123,6 @@ private:
     // CoreSchedulerCoreInterface
     void watchReservations() override;
     void runUntilStopped() override;
-    void runSlice() override;
     void stepInstructions(std::uint64_t count) override;
     void requestBreakAndWake() override { scheduler.requestBreakAndWake(); }
     void clearRunFlags() override;

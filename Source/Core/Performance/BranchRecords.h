@@ -66,7 +66,6 @@ private:
     bool isExceptionRecordable(Type type) const;
     void add(Type type, Valid valid, std::uint64_t source, std::uint64_t target);
     std::uint64_t takeCycleCount();
-    void freezeIfAsked(bool guests, bool hypervisors);
     const Record *find(std::uint32_t index) const;
 
     CoreStateRuvel &core;

@@ -24,7 +24,6 @@ public:
     // A core goes on from a saved state, perhaps the first: all of them must see what the others store from now on.
     virtual void watchReservations() = 0;
     virtual void runUntilStopped() = 0;
-    virtual void runSlice() = 0;
     virtual void stepInstructions(std::uint64_t count) = 0;
     virtual void requestBreakAndWake() = 0;
     // Forgets stop requests and the marks of a running slice.
@@ -54,7 +53,6 @@ public:
     virtual CoreRunState getRunState() = 0;
     virtual bool isSingleStep() = 0;
     virtual bool isInDebugAccess() = 0;
-    virtual bool isInDebugState() = 0;
     virtual bool isRunStateUnknown() = 0;
     virtual bool isHalted() = 0;
     virtual bool isInSlice() = 0;

@@ -24,9 +24,6 @@ public:
             }
     }
 
-    const std::vector<FunctionInfoEntry> &GetFunctions() const { return functions; }
-    const std::vector<FunctionInfoEntry> &GetSections() const { return sections; }
-
 private:
     std::vector<FunctionInfoEntry> functions, sections;
 };
