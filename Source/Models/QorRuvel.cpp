@@ -18,6 +18,7 @@
 #include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/Features.h"
 #include "Models/Configuration/MemorySystem.h"
+#include "Models/Configuration/RealTimeMemory.h"
 #include "Models/Configuration/UnpredictableConfiguration.h"
 #include "Models/ModelNames.h"
 #include "Models/Pravo32/Pravo32Registers.h"
@@ -60,6 +61,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
         pravo32->configureMemory(parameters, memoryConfiguration);
     if (isVersion8R()) {
         memoryConfiguration.regionsOfLevels = {parameters.getUint32("num_protection_regions_s1"), parameters.getUint32("num_protection_regions_s2")};
+        memoryConfiguration.tellsContext = parameters.getBool("memory.transmit_vmid_in_user_flags");
         memoryConfiguration.vtcrEl2.writable |= std::uint64_t{parameters.getBool("VMSA_supported")} << 31;
     }
     for (std::uint32_t core = 0; core < group.count; ++core) {
@@ -125,6 +127,7 @@ void QorRuvel::configureCore(std::uint32_t core)
             reg->writable |= defaultMapForPrivileged;
         registers.sctlrBanked |= defaultMapForPrivileged;
         features.isVersion8R = true;
+        configureRealTimeMemory(own, caches);
     }
     markUnknownAtReset(unknownBits, features);
     cluster.readCoreConfigSignals(index, own);

@@ -19,6 +19,7 @@
 #include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelMPSubcluster.h"
+#include "Models/RealTimeMemoryPorts.h"
 #include "Models/Shared/ClusterMonitor.h"
 #include "Models/Shared/ClusterPower.h"
 #include "Models/Shared/PYXModule.h"
@@ -111,6 +112,12 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     publishPorts(profile);
     publishMemoryPorts(profile, shared);
     publishPravo32Ports();
+    if (stateOf(0).features.isVersion8R) {
+        std::vector<CoreStateRuvel *> states;
+        for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+            states.push_back(&stateOf(core));
+        realTimePorts = std::make_unique<RealTimeMemoryPorts>(*this, shared, std::move(states));
+    }
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
     connectBuses();
@@ -364,6 +371,14 @@ void QorRuvelCluster::connectBuses()
                     kq::connectPorts(registers->coherency, coherency[path]);
                 qx::Bus &data = memory.getCoreDSidePort(core);
                 kq::Port &shared = wayOn(core, true);
+                if (realTimePorts) {
+                    RealTimePorts &ports = realTimePorts->getPorts(path);
+                    kq::connectPorts(data, ports.coreSide(true));
+                    kq::connectPorts(ports.busSide(true), shared);
+                    kq::connectPorts(memory.getCoreISidePort(core), ports.coreSide(false));
+                    kq::connectPorts(ports.busSide(false), wayOn(core, false));
+                    continue;
+                }
                 if (qx::CoreWindow *const window = findWindow(path)) {
                     kq::connectPorts(data, window->coreSide());
                     kq::connectPorts(window->busSide(), shared);
@@ -548,6 +563,8 @@ void QorRuvelCluster::reset(int level)
         peripheralPort->reset();
     if (pravo32Ports)
         pravo32Ports->reset();
+    if (realTimePorts)
+        realTimePorts->reset();
 }
 
 // 32-bit products have two more.
@@ -572,6 +589,8 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     domain.serialize("global_monitor", serializer);
     if (pravo32Ports)
         pravo32Ports->serialize(*serializer);
+    if (realTimePorts)
+        realTimePorts->serialize(*serializer);
     serializer->start_array("caches", nullptr);
     for (const auto &view : caches) {
         serializer->start_object(nullptr);
@@ -688,6 +707,8 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
     const bool level = state == kq::Signal::Set;
     if (pravo32Ports && signal == CoreSignal::Reset)
         pravo32Ports->coreResetChanged(level);
+    if (realTimePorts && signal == CoreSignal::Reset)
+        realTimePorts->resetChanged(core, level);
     GICv3::CPUInterface *const interface = stateOf(core).interruptInterface;
     if (interruptController && signal == CoreSignal::Irq)
         interruptController->setBypassIrq(core, level);

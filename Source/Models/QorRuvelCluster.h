@@ -34,6 +34,7 @@ class PartitionRegisters;
 class PeripheralPort;
 class PowerChannelSplitter;
 class ProductRegisters;
+class RealTimeMemoryPorts;
 class GICWindows;
 class Pravo32Ports;
 struct Pravo32Traits;
@@ -137,6 +138,7 @@ private:
     std::unique_ptr<Pravo32Ports> pravo32Ports;            // the same
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
+    std::unique_ptr<RealTimeMemoryPorts> realTimePorts;    // null unless the cores are real-time ones of version 8
     std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"

@@ -86,6 +86,8 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
     const std::uint32_t cores = std::max(coresOfName, completion.parameters.getUint32("NUM_CORES"));
     for (std::uint32_t core = 0; core < cores; ++core) {
         const std::string name = "cpu" + std::to_string(core);
+        if (isRProfile())
+            completion.add(name, getParameterGroup(CoreR));
         for (const auto group : {CoreAArch64Options, CoreCommon, UnlistedCore})
             completion.add(name, getParameterGroup(group));
         if (hasSharedUnit())
@@ -127,6 +129,8 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
         ofCluster.add({ClassicCluster});
 
     ParameterList ofCore(profile, "cpu0");
+    if (isRProfile())
+        ofCore.add({CoreR});
     if (hasSharedUnit())
         ofCore.add({L2Cache});
     ofCore.add({CoreAArch64Options, CoreCommon});

@@ -1,3 +1,5 @@
+#include "Bus/ErrorRanges.h"
+#include "Bus/TransactionGenerator.h"
 #include "Core/Component/TickPort.h"
 #include "Framework/Component.h"
 #include "Guest/AArch32Kernel.h"
@@ -448,4 +450,57 @@ TEST(RProfile8, GivesAGuestTablesBehindTheHypervisorsUnit)
         const auto outcome = program.run({{"has_aarch64", "1"}}, "QOR_Sarnv8-R_MP");
         EXPECT_EQ(outcome.exitCode & 0xFF, static_cast<int>(result)) << name << ": " << outcome.message;
     }
+}
+
+// Beside the RAM a core has coupled memories, which others reach at addresses of their own, and a port to devices.
+TEST(RProfile8, HasMemoriesAndPortsOfItsOwn)
+{
+    constexpr std::uint32_t coupled = 0x10000000, port = 0x20000000, forOthers = 0x80000000, sizeForOthers = 0x400000, handler = 0xC00, aborted = 0xBAD;
+    host::Machine machine("QOR_Sarnv8-R_MP", {{"NUM_CORES", "2"}, {"cpu1.tcm-present", "1"}, {"cpu0.tcm-present", "1"}, {"cpu0.tcm.a.enable", "1"}, {"cpu0.tcm.a.base", "0x10000000"},
+                                              {"has_llpp", "1"}, {"cpu0.llpp.base", "0x20000000"}, {"memory.ext_slave_base", "0x80000000"}, {"memory.ext_slave_size_per_core", "0x400000"}});
+    qx::BusSlave device("device", nullptr, 0x1000 + port, 3);
+    qx::BusSlaveControl control;
+    control.connectTo(device.findPort("control"));
+    control.setAccess(port, port + 0x1000, qx::accessType::ReadWrite, qx::accessMode::Memory);
+    kq::connectPorts(machine.getModel().findPort("llpp_m", 0), device.findPort("qxbus_s"));
+    qx::Bus others;
+    qx::TransactionGenerator access(others);
+    kq::connectPorts(others, machine.getModel().findPort("ext_slave_s"));
+    qx::ErrorConfigPort errors;
+    kq::connectPorts(errors, machine.getModel().findPort("atcm_error_s"));
+
+    // What another master has put there is executed, what the core stores is seen by others.
+    Kernel kernel;
+    kernel.mrc(5, {0, 0, 0, 5});
+    kernel.word(0xE2155003); // ands r5, r5, #3
+    kernel.branch(0, 1);     // ne
+    kernel.set(Kernel::hvbar, handler);
+    kernel.mov(1, coupled);
+    kernel.word(0xE12FFF31); // blx r1
+    kernel.word(0xE5814010); // str r4, [r1, #16]
+    kernel.mov(1, port);
+    kernel.store(4, 1);
+    kernel.mov(1, coupled + 0x1000);
+    kernel.load(4, 1);
+    kernel.exit(4);
+    kernel.at(handler + Kernel::DataVector);
+    kernel.mov(4, aborted);
+    kernel.exit(4);
+    kernel.loadInto(machine);
+    const std::uint32_t code[] = {0xE3A0402A, 0xE12FFF1E}; // mov r4, #42; bx lr
+    for (std::uint64_t offset = 0; std::uint32_t word : code) {
+        EXPECT_EQ(access.write({}, forOthers + offset, {&word, 2}), qx::Tx_Result::Ok);
+        offset += 4;
+    }
+    errors.setErrorRange(0x1000, 4, qx::ErrorRanges::Uncorrectable);
+
+    EXPECT_EQ(machine.run(1'000'000).exitCode, static_cast<int>(aborted));
+    std::uint32_t value = 0;
+    EXPECT_EQ(access.read({}, forOthers + 16, {&value, 2}), qx::Tx_Result::Ok);
+    EXPECT_EQ(value, 42u);
+    EXPECT_EQ(access.read({}, forOthers + sizeForOthers + 16, {&value, 2}), qx::Tx_Result::Ok) << "the second core's";
+    EXPECT_EQ(value, 0u);
+    EXPECT_NE(access.read({}, forOthers + 3 * 0x100000, {&value, 2}), qx::Tx_Result::Ok) << "behind the third memory";
+    std::memcpy(&value, control.getReadStorage(port, nullptr), sizeof value);
+    EXPECT_EQ(value, 42u) << "the device";
 }

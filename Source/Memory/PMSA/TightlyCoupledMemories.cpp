@@ -4,6 +4,7 @@
 #include "Bus/QXBusMapper.h"
 #include "Framework/Component.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/BusAttributes.h"
 
 #include <algorithm>
 
@@ -36,12 +37,20 @@ TightlyCoupledMemories::TightlyCoupledMemories(kq::Component &owner, const std::
 std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
 {
     constexpr std::uint64_t pageSize = 0x1000;
+    const bool isHypervisor = AccessContext::of(request.attributes.userWord).exceptionLevel == 2;
     request.allowDirectAccess = true;
     for (std::size_t index = 0; index < memories.size(); ++index) {
         const Window &window = memories[index].window;
         const std::uint64_t size = getSize(index), offset = request.address - (window.base & ~(size - 1));
-        if (!window.isEnabled || offset >= size)
+        if (!(isHypervisor ? window.isEnabledForHypervisor : window.isEnabled) || offset >= size)
             continue;
+        if (const auto error = memories[index].errors.at(offset); error != qx::ErrorRanges::None) {
+            const bool isFatal = error == qx::ErrorRanges::Uncorrectable;
+            if (onError)
+                onError(isFatal);
+            if (isFatal)
+                return qx::QXBusMapperControl::refuse;
+        }
         request.targetPage = offset & ~(pageSize - 1);
         return static_cast<std::uint32_t>(1 + index);
     }
@@ -68,10 +77,28 @@ void TightlyCoupledMemories::windowsChanged()
         way.control.allBusMapChanging();
 }
 
+bool TightlyCoupledMemories::setErrors(std::size_t memory, std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error)
+{
+    const std::uint64_t size = configuration.memories[memory].size;
+    if (offset >= size || length > size - offset)
+        return false;
+    memories[memory].errors.set(offset, length, error);
+    windowsChanged();
+    return true;
+}
+
+void TightlyCoupledMemories::clearErrors(std::size_t memory)
+{
+    memories[memory].errors.clear();
+    windowsChanged();
+}
+
 void TightlyCoupledMemories::reset()
 {
-    for (std::size_t index = 0; index < memories.size(); ++index)
-        setWindow(index, {configuration.memories[index].base, configuration.memories[index].isEnabledAtReset});
+    for (std::size_t index = 0; index < memories.size(); ++index) {
+        const CoreCacheConfiguration::CoupledMemory &memory = configuration.memories[index];
+        setWindow(index, {memory.base, memory.isEnabledAtReset, memory.isEnabledAtReset});
+    }
 }
 
 void TightlyCoupledMemories::serialize(cp::SerializationInterface &serializer)
@@ -82,6 +109,7 @@ void TightlyCoupledMemories::serialize(cp::SerializationInterface &serializer)
         serializer.field("size", &memory.size);
         serializer.field("base", &memory.window.base);
         serializer.field("enabled", &memory.window.isEnabled);
+        serializer.field("enabled_el2", &memory.window.isEnabledForHypervisor);
         serializer.end_object(nullptr);
     }
     serializer.end_array("tightly_coupled_memories");

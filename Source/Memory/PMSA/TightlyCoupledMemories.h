@@ -1,12 +1,14 @@
 #pragma once
 
 #include "Bus/BusSlaveControl.h"
+#include "Bus/ErrorRanges.h"
 #include "Bus/QXBusMapperControl.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Framework/Component.h"
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <string>
 
 namespace cp {
@@ -34,10 +36,16 @@ public:
     struct Window {
         std::uint32_t base = 0;
         bool isEnabled = false;
+        bool isEnabledForHypervisor = false; // where buses tell that it is one
         bool operator==(const Window &) const = default;
     };
     const Window &getWindow(std::size_t memory) const { return memories[memory].window; }
     void setWindow(std::size_t memory, Window window);
+
+    // Errors that a platform wants to happen. The answer is whether the range lies in the memory.
+    bool setErrors(std::size_t memory, std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error);
+    void clearErrors(std::size_t memory);
+    std::function<void(bool isFatal)> onError;
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
@@ -48,6 +56,7 @@ private:
         std::uint32_t size = 0;
         qx::BusSlaveControl control;
         Window window;
+        qx::ErrorRanges errors;
     };
     struct Way {
         kq::Component *mapper = nullptr;

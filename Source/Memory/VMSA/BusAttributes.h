@@ -5,5 +5,14 @@
 
 #include <cstdint>
 
+// Whose an access is, in the user flags of cores that tell it
+struct AccessContext {
+    std::uint32_t exceptionLevel = 0;
+    std::uint16_t virtualMachine = 0;
+
+    static AccessContext of(std::uint64_t userWord) { return {static_cast<std::uint32_t>(userWord >> 16 & 3), static_cast<std::uint16_t>(userWord)}; }
+    std::uint64_t inUserWord() const { return exceptionLevel << 16 | virtualMachine; }
+};
+
 // The attribute word of a bus access to memory of this kind: type, caching, shareability and address space.
 std::uint32_t busAttributeWord(const MemoryAttributes &attributes, PhysicalSpace space, bool isRead);

@@ -65,6 +65,8 @@ qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
         word |= Bus::Debug;
     if (request.exclusive && memorySystem.busMonitorsExclusives())
         word |= Bus::Exclusive;
+    if (memorySystem.configuration.tellsContext)
+        result.userWord = AccessContext{request.exceptionLevel, static_cast<std::uint16_t>(memorySystem.getVSCTLR() >> 48)}.inUserWord();
     memorySystem.getPartitions().label(result, request.exceptionLevel, request.isData);
     return result;
 }

@@ -3,8 +3,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Framework/Component.h"
-#include "Framework/SimulationContext.h"
-#include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Models/Pravo32/Pravo32Registers.h"
@@ -14,15 +12,6 @@ using namespace pravo32;
 static TightlyCoupledMemories &memoriesOf(const Pravo32Ports::Core &core)
 {
     return *core.state.memory->getCoupledMemories();
-}
-
-CoupledMemoryPorts::View::View(kq::Component &cluster, const std::string &name, TightlyCoupledMemories &memories, std::size_t memory)
-    : trace(name, quorinVersion)
-    , debugInterface(cluster.getHierarchicalName() + "." + name, cluster.getSimulationContext() ? cluster.getSimulationContext()->getHostComponent() : nullptr, trace)
-    , checkpoint(debugInterface, memories.contents(memory))
-{
-    debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
-    cluster.registerOskiInterface(name.c_str(), &debugInterface);
 }
 
 CoupledMemoryPorts::SlavePort::SlavePort(kq::Component &cluster, const std::string &name, std::uint32_t firstSelector, std::vector<const Core *> newCores)
@@ -60,7 +49,7 @@ CoupledMemoryPorts::CoupledMemoryPorts(kq::Component &cluster, std::vector<Core>
         bases.push_back({configured[0].base, configured[1].base});
         for (std::size_t memory = 0; memory < memories.count(); ++memory)
             if (memories.getSize(memory))
-                views.push_back(std::make_unique<View>(cluster, (memory ? "dtcm" : "itcm") + std::to_string(core), memories, memory));
+                views.push_back(std::make_unique<CoupledMemoryView>(cluster, (memory ? "dtcm" : "itcm") + std::to_string(core), memories, memory));
         all.push_back(&cores[core]);
     }
     if (model == Qualdo)

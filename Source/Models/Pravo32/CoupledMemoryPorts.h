@@ -3,19 +3,15 @@
 #include "Bus/Bus.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
-#include "Debug/Checkpoint/QXBusSlaveMemoryCP.h"
-#include "Debug/OskiBase.h"
-#include "Framework/ComponentTrace.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
+#include "Models/CoupledMemoryView.h"
 #include "Models/Pravo32/Pravo32Ports.h"
 
 #include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
-
-class TightlyCoupledMemories;
 
 // What the platform has to do with the coupled memories of R-profile cores: inputs say where they are after a reset, and a port
 // leads other masters to their contents.
@@ -44,14 +40,6 @@ private:
         qx::QXBusMapper *const mapper; // a child of the cluster
         qx::QXBusMapperControl control;
     };
-    // What debuggers and checkpoints find of a memory
-    struct View {
-        View(kq::Component &cluster, const std::string &name, TightlyCoupledMemories &memories, std::size_t memory);
-
-        kq::ComponentTrace trace;
-        kq::OskiBase debugInterface;
-        QXBusSlaveMemoryCP checkpoint;
-    };
 
     void publishInputs(kq::Component &cluster);
     void onEnable(std::uint32_t coreAndMemory, kq::Signal::State level);
@@ -61,7 +49,7 @@ private:
     const std::vector<Core> cores;
     std::vector<std::array<std::uint32_t, 2>> bases; // of each core's memories, unless they begin at 0
     std::vector<std::unique_ptr<SlavePort>> slavePorts; // "qxbus_s"
-    std::vector<std::unique_ptr<View>> views;
+    std::vector<std::unique_ptr<CoupledMemoryView>> views;
 
     std::array<std::array<kq::Signal, 2>, maxCores> enables; // "initrama", "initramb" and their like
     std::array<std::array<kq::ValuePort, 2>, maxCores> sizes; // "cfgatcmsz", "cfgbtcmsz"

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Framework/Port.h"
+
+#include <cstdint>
+#include <map>
+
+namespace qx {
+
+// Which pages of a memory have errors, for platforms that test how software copes with them.
+class ErrorRanges {
+public:
+    enum Error : std::uint32_t { None, Correctable, Uncorrectable };
+
+    Error at(std::uint64_t offset) const;
+    // Whole pages that the range touches
+    void set(std::uint64_t offset, std::uint64_t length, Error error);
+    void clear() { changes.clear(); }
+
+private:
+    std::map<std::uint64_t, Error> changes; // what holds from an offset on, until the next one
+};
+
+// Where a platform says so. Offsets count from the start of the memory; the type is an ErrorRanges::Error.
+class ErrorConfigPort final : public kq::Port {
+public:
+    ErrorConfigPort();
+
+    kq::PeerConnector<void(std::uint32_t offset, std::uint32_t length, std::uint32_t type)> setErrorRange;
+    kq::PeerConnector<void()> clearErrorRange;
+};
+
+}

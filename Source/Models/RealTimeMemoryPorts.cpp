@@ -1,0 +1,149 @@
+#include "Models/RealTimeMemoryPorts.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/Component.h"
+#include "Framework/ParameterMap.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
+
+// Software that can't switch a port, for lack of registers, finds it switched on.
+static RealTimePorts::Places placePorts(const kq::ParameterMap &cluster, const kq::ParameterMap &core)
+{
+    RealTimePorts::Places places;
+    auto &[lowLatencyPort, sharedPort, fastMemory, flash] = places;
+    if (cluster.getBool("has_llpp"))
+        lowLatencyPort = {core.getUint64("llpp.base"), core.getUint32("llpp.size"), true, true};
+    if (cluster.getBool("has_spp"))
+        sharedPort = {cluster.getUint64("spp.base"), cluster.getUint32("spp.size"), true, false};
+    if (cluster.getBool("memory.has_llram"))
+        fastMemory = {cluster.getUint64("memory.llram_base"), cluster.getUint32("memory.llram_size"), cluster.getBool("memory.llram_enable_at_reset"), true};
+    if (cluster.getBool("has_flash"))
+        flash = {cluster.getUint64("memory.flash_base"), cluster.getUint32("memory.flash_size"), core.getBool("flash.enable"), false};
+    return places;
+}
+
+// Outputs of the mapper for other masters: the fast RAM, then the memories of each core
+static constexpr std::uint32_t toFastMemory = 0, toFirstMemory = 1;
+
+RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<CoreStateRuvel *> newCores)
+    : cores(std::move(newCores))
+    , base(parameters.getUint64("memory.ext_slave_base"))
+    , sizeOfCore(parameters.getUint32("memory.ext_slave_size_per_core"))
+    , mapper(new qx::QXBusMapper(cluster.colonQualifiedName("ExternalSlaveMapper"), cluster.getSimulationContext(), toFirstMemory + memoriesOfCore * maxCores, {}))
+{
+    for (std::uint32_t core = 0; core < maxCores; ++core) {
+        cluster.publishPeerPortIndexed("llpp_m", lowLatencyPorts[core], core);
+        cluster.publishPeerPortIndexed("flash_m", flashes[core], core);
+        cluster.publishPeerPortIndexed("fatal_ecc", fatalErrors[core], core);
+    }
+    cluster.publishPeerPort("spp_m", sharedPort);
+    cluster.publishPeerPort("llram_m", fastMemory);
+    cluster.publishPeerPort("ext_slave_s", slavePort);
+    constexpr const char *errorPorts[] = {"atcm_error_s", "btcm_error_s", "ctcm_error_s", "llram_error_s"};
+    for (std::uint32_t memory = 0; memory < errors.size(); ++memory) {
+        cluster.publishPeerPort(errorPorts[memory], errors[memory]);
+        errors[memory].setErrorRange.addOwnedBehaviour<&RealTimeMemoryPorts::onErrorRange>(this, memory);
+        errors[memory].clearErrorRange.addOwnedBehaviour<&RealTimeMemoryPorts::onErrorsCleared>(this, memory);
+    }
+
+    cluster.addChild(mapper);
+    kq::connectPorts(mapper->findPort("control"), control);
+    control.remap.addBehaviour<&RealTimeMemoryPorts::route>(this);
+    kq::connectPorts(slavePort, mapper->findPort("qxbus_s"));
+    kq::connectPorts(mapper->findPort("qxbus_m", toFastMemory), fastMemory);
+    for (std::uint32_t core = 0; core < cores.size(); ++core)
+        connectCore(cluster, parameters, core);
+}
+
+void RealTimeMemoryPorts::connectCore(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t core)
+{
+    const auto onError = [this, core](bool isFatal) { reportError(core, isFatal); };
+    const std::string name = "cpu" + std::to_string(core);
+    RealTimePorts &own = *ports.emplace_back(std::make_unique<RealTimePorts>(cluster, name, placePorts(parameters, parameters.subset(name))));
+    kq::connectPorts(own.ports[RealTimePorts::LowLatencyPort], lowLatencyPorts[core]);
+    kq::connectPorts(own.ports[RealTimePorts::SharedPort], sharedPort);
+    kq::connectPorts(own.ports[RealTimePorts::FastMemory], fastMemory);
+    kq::connectPorts(own.ports[RealTimePorts::Flash], flashes[core]);
+    own.onError = onError;
+    TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories();
+    if (!memories)
+        return;
+    memories->onError = onError;
+    for (std::uint32_t memory = 0; memory < memories->count(); ++memory)
+        if (memories->getSize(memory)) {
+            kq::connectPorts(mapper->findPort("qxbus_m", toFirstMemory + memoriesOfCore * core + memory), memories->memoryPort(memory));
+            views.push_back(std::make_unique<CoupledMemoryView>(cluster, "cpu" + std::to_string(core) + ".tcm" + std::to_string(memory), *memories, memory));
+        }
+}
+
+// Each core has its own part of the addresses, and each of its memories a megabyte there.
+std::uint32_t RealTimeMemoryPorts::route(qx::RemapRequest &request)
+{
+    constexpr std::uint32_t sizeOfMemory = 0x100000, inPage = 0xFFF;
+    const std::uint64_t offset = request.address - base;
+    request.allowDirectAccess = true;
+    if (sizeOfCore && offset < std::uint64_t{sizeOfCore} * cores.size()) {
+        const auto core = static_cast<std::uint32_t>(offset / sizeOfCore), inCore = static_cast<std::uint32_t>(offset % sizeOfCore);
+        const std::uint32_t memory = inCore / sizeOfMemory, inMemory = inCore % sizeOfMemory;
+        const TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories();
+        if (!memories || memory >= memories->count() || inMemory >= memories->getSize(memory) || isInReset[core])
+            return qx::QXBusMapperControl::refuse;
+        request.targetPage = inMemory & ~inPage;
+        return toFirstMemory + memoriesOfCore * core + memory;
+    }
+    const RealTimePorts::Place &place = ports.front()->getPlace(RealTimePorts::FastMemory);
+    return request.address - place.base < place.size ? toFastMemory : qx::QXBusMapperControl::refuse;
+}
+
+void RealTimeMemoryPorts::resetChanged(std::uint32_t core, bool isAsserted)
+{
+    if (core >= maxCores || isInReset[core] == isAsserted)
+        return;
+    isInReset[core] = isAsserted;
+    control.allBusMapChanging();
+}
+
+// --- Errors
+
+void RealTimeMemoryPorts::onErrorRange(std::uint32_t memory, std::uint32_t offset, std::uint32_t length, std::uint32_t type)
+{
+    const auto error = static_cast<qx::ErrorRanges::Error>(type);
+    for (std::uint32_t core = 0; core < cores.size(); ++core)
+        if (memory == memoriesOfCore)
+            ports[core]->setErrors(offset, length, error);
+        else if (TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories())
+            memories->setErrors(memory, offset, length, error);
+}
+
+void RealTimeMemoryPorts::onErrorsCleared(std::uint32_t memory)
+{
+    for (std::uint32_t core = 0; core < cores.size(); ++core)
+        if (memory == memoriesOfCore)
+            ports[core]->clearErrors();
+        else if (TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories())
+            memories->clearErrors(memory);
+}
+
+void RealTimeMemoryPorts::reportError(std::uint32_t core, bool isFatal)
+{
+    if (!isFatal)
+        return;
+    fatalErrors[core].drive(kq::Signal::Set);
+    fatalErrors[core].drive(kq::Signal::Clear);
+}
+
+// ---
+
+void RealTimeMemoryPorts::reset()
+{
+    for (const auto &own : ports)
+        own->reset();
+}
+
+void RealTimeMemoryPorts::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_array("real_time_ports", nullptr);
+    for (const auto &own : ports)
+        own->serialize(serializer);
+    serializer.end_array("real_time_ports");
+}

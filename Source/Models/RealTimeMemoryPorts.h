@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/ErrorRanges.h"
+#include "Bus/QXBusMapper.h"
+#include "Bus/QXBusMapperControl.h"
+#include "Framework/Signal.h"
+#include "Models/CoupledMemoryView.h"
+#include "Models/RealTimePorts.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class CoreStateRuvel;
+
+// What the platform has to do with the memories of real-time cores of version 8: where their ports lead to, how other masters
+// reach the coupled memories, and errors that it wants to happen.
+class RealTimeMemoryPorts {
+public:
+    static constexpr std::uint32_t maxCores = 8;
+
+    // Publishes the ports at the cluster.
+    RealTimeMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<CoreStateRuvel *> cores);
+
+    // On the way between the core's caches and what all cores share
+    RealTimePorts &getPorts(std::uint32_t core) { return *ports[core]; }
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+
+    // While it is in reset, nobody else reaches a core's memories.
+    void resetChanged(std::uint32_t core, bool isAsserted);
+
+private:
+    static constexpr std::uint32_t memoriesOfCore = 3;
+
+    void connectCore(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t core);
+    std::uint32_t route(qx::RemapRequest &request);
+    void onErrorRange(std::uint32_t memory, std::uint32_t offset, std::uint32_t length, std::uint32_t type);
+    void onErrorsCleared(std::uint32_t memory);
+    void reportError(std::uint32_t core, bool isFatal);
+
+    const std::vector<CoreStateRuvel *> cores;
+    const std::uint64_t base;        // where the memories lie for others
+    const std::uint32_t sizeOfCore;
+    std::array<bool, maxCores> isInReset{};
+
+    std::array<qx::Bus, maxCores> lowLatencyPorts, flashes; // "llpp_m", "flash_m"
+    qx::Bus sharedPort, fastMemory, slavePort;              // "spp_m", "llram_m", "ext_slave_s"
+    std::array<kq::Signal, maxCores> fatalErrors;           // "fatal_ecc"
+    std::array<qx::ErrorConfigPort, memoriesOfCore + 1> errors; // "atcm_error_s" and so on, "llram_error_s"
+    qx::QXBusMapper *const mapper; // a child of the cluster
+    qx::QXBusMapperControl control;
+    std::vector<std::unique_ptr<RealTimePorts>> ports; // of each core
+    std::vector<std::unique_ptr<CoupledMemoryView>> views;
+};

@@ -1,0 +1,120 @@
+#include "Models/RealTimePorts.h"
+
+#include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/BusAttributes.h"
+
+using Attributes = qx::MemoryAttributes;
+using Control = qx::QXBusMapperControl;
+
+static constexpr std::uint32_t commonMemory = 0; // the port that isn't one of a window
+
+RealTimePorts::RealTimePorts(kq::Component &owner, const std::string &core, const Places &places)
+    : places(places)
+{
+    for (Way &way : ways) {
+        const std::string name = core + (&way == ways ? ".mapper_iside" : ".mapper_dside");
+        way.mapper = new qx::QXBusMapper(owner.colonQualifiedName(name), owner.getSimulationContext(), 1 + WindowCount, {});
+        owner.addChild(way.mapper);
+        kq::connectPorts(way.mapper->findPort("control"), way.control);
+        way.control.remap.addBehaviour<&RealTimePorts::route>(this);
+        for (std::uint32_t window = 0; window < WindowCount; ++window)
+            kq::connectPorts(way.mapper->findPort("qxbus_m", 1 + window), ports[window]);
+    }
+    reset();
+}
+
+std::uint32_t RealTimePorts::route(qx::RemapRequest &request)
+{
+    const bool isHypervisor = AccessContext::of(request.attributes.userWord).exceptionLevel == 2;
+    request.allowDirectAccess = true;
+    for (unsigned index = 0; index < WindowCount; ++index)
+        if (request.address - places[index].base < places[index].size) {
+            const bool isEnabled = isHypervisor ? enables[index].hypervisor : enables[index].guest;
+            return routeTo(static_cast<Window>(index), isEnabled, request);
+        }
+    return commonMemory;
+}
+
+std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapRequest &request)
+{
+    std::uint32_t &word = request.attributes.attributes;
+    const bool isExclusive = word & Attributes::Exclusive;
+    if (window == FastMemory) {
+        if (!isEnabled)
+            return commonMemory;
+        const auto error = errors.at(request.address - places[window].base);
+        if (error != qx::ErrorRanges::None && onError)
+            onError(error == qx::ErrorRanges::Uncorrectable);
+        return error == qx::ErrorRanges::Uncorrectable ? Control::refuse : 1 + window;
+    }
+    if (window == Flash) {
+        request.allowDirectAccess = false; // what can be read can't be written
+        if (!isEnabled || isExclusive || (!request.isRead && !(word & Attributes::Debug)))
+            return Control::refuse;
+        word &= ~std::uint32_t{Attributes::ShareabilityMask};
+        return 1 + window;
+    }
+    if (word & Attributes::Instruction) {
+        if (!isEnabled)
+            return commonMemory;
+        request.completion = qx::Tx_Result::DecodeError;
+        return Control::refuse;
+    }
+    const bool isAtomic = request.attributes.getTransactionClass() == Attributes::TransactionClass::FarAtomic;
+    if (!isEnabled || ((isExclusive || isAtomic) && !places[window].takesAtomics))
+        return Control::refuse;
+    // Whatever the program thinks lies there, these are devices.
+    constexpr std::uint32_t device = Attributes::OuterDevice | Attributes::Bufferable | Attributes::OuterShareable;
+    word &= ~(Attributes::InnerMask | Attributes::OuterMask | Attributes::ShareabilityMask | Attributes::DeviceReordering | Attributes::DeviceGathering);
+    word |= device;
+    return 1 + window;
+}
+
+void RealTimePorts::setEnables(Window window, Enables newEnables)
+{
+    if (enables[window] == newEnables)
+        return;
+    enables[window] = newEnables;
+    routesChanged();
+}
+
+void RealTimePorts::setErrors(std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error)
+{
+    const std::uint64_t size = places[FastMemory].size;
+    if (offset >= size || length > size - offset)
+        return;
+    errors.set(offset, length, error);
+    routesChanged();
+}
+
+void RealTimePorts::clearErrors()
+{
+    errors.clear();
+    routesChanged();
+}
+
+void RealTimePorts::routesChanged()
+{
+    for (Way &way : ways)
+        way.control.allBusMapChanging();
+}
+
+void RealTimePorts::reset()
+{
+    for (unsigned window = 0; window < WindowCount; ++window)
+        setEnables(static_cast<Window>(window), {places[window].isEnabledAtReset, places[window].isEnabledAtReset});
+}
+
+void RealTimePorts::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_array(nullptr, nullptr);
+    for (Enables &enable : enables) {
+        serializer.start_object(nullptr);
+        serializer.field("enabled", &enable.guest);
+        serializer.field("enabled_el2", &enable.hypervisor);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array(nullptr);
+    if (!serializer.is_saving())
+        routesChanged();
+}

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Bus/Bus.h"
+#include "Bus/ErrorRanges.h"
+#include "Bus/QXBusMapper.h"
+#include "Bus/QXBusMapperControl.h"
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <string>
+
+// Where a real-time core of version 8 leaves the way to common memory: ports to devices, a fast RAM and a flash, each in a
+// window of its addresses.
+class RealTimePorts {
+public:
+    // The first that an address lies in counts.
+    enum Window : unsigned { LowLatencyPort, SharedPort, FastMemory, Flash, WindowCount };
+    struct Place {
+        std::uint64_t base = 0;
+        std::uint32_t size = 0;    // 0: there is none
+        bool isEnabledAtReset = false;
+        bool takesAtomics = false; // and exclusive accesses
+    };
+    using Places = std::array<Place, WindowCount>;
+
+    // Its parts are children of the owner.
+    RealTimePorts(kq::Component &owner, const std::string &core, const Places &places);
+
+    // On the core's way to data and to instructions
+    kq::Port &coreSide(bool isData) { return ways[isData].mapper->findPort("qxbus_s"); }
+    kq::Port &busSide(bool isData) { return ways[isData].mapper->findPort("qxbus_m", 0); }
+
+    std::array<qx::Bus, WindowCount> ports;
+
+    // For EL1 and EL0, and for EL2
+    struct Enables {
+        bool guest = false, hypervisor = false;
+        bool operator==(const Enables &) const = default;
+    };
+    const Enables &getEnables(Window window) const { return enables[window]; }
+    void setEnables(Window window, Enables newEnables);
+    const Place &getPlace(Window window) const { return places[window]; }
+
+    // Errors of the fast RAM that a platform wants to happen
+    void setErrors(std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error);
+    void clearErrors();
+    std::function<void(bool isFatal)> onError;
+
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+
+private:
+    struct Way {
+        qx::QXBusMapper *mapper = nullptr;
+        qx::QXBusMapperControl control;
+    };
+    std::uint32_t route(qx::RemapRequest &request);
+    std::uint32_t routeTo(Window window, bool isEnabled, qx::RemapRequest &request);
+    void routesChanged();
+
+    const Places places;
+    std::array<Enables, WindowCount> enables{};
+    qx::ErrorRanges errors;
+    Way ways[2]; // of instructions and of data
+};
