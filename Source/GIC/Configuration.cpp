@@ -147,6 +147,8 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     hasActivityInputs = flag("cpu_active_supported");
 
     priorityBits = std::clamp(number("priority-bits"), 4u, 8u);
+    if (hasTwoSecurityStates && priorityBits == 4)
+        warn("GICv3 architecture mandates at least 5 bits priorities support for PE supporting 2 security states", true);
     sharedInterrupts = std::min(number("SPI-count"), endOfShared - firstShared);
     extendedSharedInterrupts = std::min(number("extended-spi-count"), endOfExtendedShared - firstExtendedShared);
     extendedPrivateInterrupts = std::min(number("extended-ppi-count"), endOfExtendedPrivate - firstExtendedPrivate);
@@ -177,6 +179,8 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
 
     translationServices = isVersion2 ? 0 : number("ITS-count");
     hasVirtualMessages = !isVersion2 && flag("virtual-lpi-support");
+    if (isVersion2 && flag("virtual-lpi-support"))
+        warn("Virtual LPIs can not be supported in GICv2 only mode. Defaulting virtual lpi support to false.", false);
     hasVirtualCoreTable = hasVirtualMessages && flag("has-gicv4.1");
     showsLoading = flag("has_VPENDBASER-dirty-flag-on-load");
     hasDirectMessages = flag("direct-lpi-support");

@@ -15,10 +15,10 @@ constexpr std::uint32_t offsetMask = (1u << ownerShift) - 1;
 
 }
 
-ControllerView::ControllerView(const std::string &instanceName, kq::Component *host, kq::ComponentTrace &trace)
+ControllerView::ControllerView(const std::string &instanceName, kq::Component *host, kq::ComponentTrace &trace, const char *targetName)
     : OskiBase(instanceName, host, trace)
 {
-    zorvane::copyText(features.targetName, "GICv3IRI");
+    zorvane::copyText(features.targetName, targetName);
     zorvane::copyText(features.targetVersion, quorinVersion);
 }
 

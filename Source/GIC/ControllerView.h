@@ -18,7 +18,7 @@ public:
         std::string name;
     };
 
-    ControllerView(const std::string &instanceName, kq::Component *host, kq::ComponentTrace &trace);
+    ControllerView(const std::string &instanceName, kq::Component *host, kq::ComponentTrace &trace, const char *targetName = "GICv3IRI");
 
     // The registers are listed when a debugger asks for the first time: large controllers have tens of thousands.
     template <class Unit>

@@ -390,8 +390,9 @@ void Distributor::carryOut(const MessageOrder &order)
         traceForGuest(order, core->getMonitor());
     switch (order.kind) {
     case MessageOrder::Set:
+        return core->receiveMessage(order.id);
     case MessageOrder::Clear:
-        return core->setMessage(order.id, order.kind == MessageOrder::Set);
+        return core->setMessage(order.id, false);
     case MessageOrder::Move:
         for (const std::uint32_t id : order.id ? std::vector{order.id} : core->allMessages()) {
             if (!core->hasMessage(id))
@@ -412,9 +413,11 @@ void Distributor::carryOut(const MessageOrder &order)
     case MessageOrder::ConfigureGuest:
         return server.configure(guest, order.id, order.settings);
     case MessageOrder::MapGuest:
+        if (order.isFirstOrLast && order.isEmpty && !own.promisesEmptyTables())
+            core->getMonitor().fire(UnitEvent::GuestMappedToUsedMemory, order.guest.number);
         return own.map(order.guest.number, {order.properties, order.guest.pendingTable, order.address, order.idBits, order.doorbell});
     case MessageOrder::UnmapGuest:
-        return own.unmap(order.guest.number);
+        return order.isFirstOrLast ? own.unmap(order.guest.number) : void();
     case MessageOrder::ReloadDoorbell:
         return own.doorbellChanged(order.guest.number);
     case MessageOrder::MoveGuest:

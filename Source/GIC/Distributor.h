@@ -3,6 +3,7 @@
 #include "GIC/ChipLink.h"
 #include "GIC/Configuration.h"
 #include "GIC/DistributorInterruptSet.h"
+#include "GIC/MessageOrder.h"
 #include "GIC/Redistributor.h"
 #include "GIC/UnitMonitor.h"
 #include "GIC/RegisterBlock.h"
@@ -22,12 +23,11 @@ namespace GICv3 {
 class ErrorRecords;
 class QXBusMaster;
 enum class SoftwareError : std::uint8_t;
-struct MessageOrder;
 
 // The part of the interrupt controller that all cores share: it has the shared interrupts, chooses a core for each, and
 // takes interrupts that software sends to where they belong. Software of version 2 finds all interrupts here, and names up
 // to eight cores by a bit for each; others route interrupts by affinity.
-class Distributor {
+class Distributor final : public OrderReceiver {
 public:
     Distributor(const Configuration &configuration, QXBusMaster &memory);
     Distributor(const Distributor &) = delete;
@@ -37,7 +37,7 @@ public:
     void setErrorRecords(ErrorRecords &records) { errorRecords = &records; }
     // Returns whether anybody records what software does wrong.
     bool report(SoftwareError error, std::optional<std::uint64_t> information = {}) const;
-    void reportCommand(bool isExtra, std::uint32_t error) const;
+    void reportCommand(bool isExtra, std::uint32_t error) const override;
 
     // Before anything else, in the order of their frames.
     Redistributor &addRedistributor(std::uint32_t affinity, std::uint32_t number);
@@ -76,17 +76,18 @@ public:
 
     // By which software knows a core
     std::uint32_t numberOf(const Redistributor &core) const;
-    bool hasOwnCore(std::uint32_t number) const { return coreOfNumber(number) != nullptr; }
-    bool takesMessages(std::uint32_t number) const;
+    bool hasOwnCore(std::uint32_t number) const override { return coreOfNumber(number) != nullptr; }
+    bool takesMessages(std::uint32_t number) const override;
     // On this chip or another one that is there
     bool hasCore(std::uint32_t number) const;
-    void carryOut(const MessageOrder &order);
+    void carryOut(const MessageOrder &order) override;
     // Where a guest runs, by its table of pending interrupts; null: nowhere
     Redistributor *hostOf(std::uint64_t pendingTable) const;
     void setHost(std::uint64_t pendingTable, Redistributor *host);
 
     // --- For the other chips; null without any
     ChipLink *getLink() { return link.get(); }
+    std::uint8_t ownChip() const override { return link ? link->getNumber() : 0; }
     std::uint32_t getControl() const { return control; }
     void setControl(std::uint32_t value);
     void setOwnInput(std::uint32_t id, bool level);

@@ -29,7 +29,7 @@ std::string hexadecimal(std::uint64_t value)
 
 // Which units tell which events: from the first one up to the one behind the last
 using EventRange = std::pair<UnitEvent, UnitEvent>;
-constexpr EventRange eventsOfBoth{UnitEvent{}, UnitEvent::SharedInputChanged}, eventsOfDistributor{eventsOfBoth.second, UnitEvent::SecureChipRegister},
+constexpr EventRange eventsOfBoth{UnitEvent{}, UnitEvent::SharedInputChanged}, updatesOfService{UnitEvent::RegisterUpdated, UnitEvent::SharedInputChanged}, eventsOfDistributor{eventsOfBoth.second, UnitEvent::SecureChipRegister},
     eventsOfChips{eventsOfDistributor.second, UnitEvent::PrivateInputChanged}, eventsOfRedistributor{eventsOfChips.second, UnitEvent::GuestEntered},
     eventsOfLaterRedistributor{eventsOfRedistributor.second, UnitEvent::CommandInt}, eventsOfService{eventsOfLaterRedistributor.second, UnitEvent::CommandVSGI},
     eventsOfLaterService{eventsOfService.second, UnitEvent::RouterVMOVPSynchronization}, eventsOfRouter{eventsOfLaterService.second, UnitEvent::RouterVSGIInterruptForwarding},
@@ -54,11 +54,15 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     if (errorRecords && parameters.getString("device") != "OrbEmber")
         distributor.setErrorRecords(*errorRecords);
     addRedistributors();
+    if (parameters.getBool("enable_protocol_checking"))
+        addProtocolCheckers();
     for (std::uint32_t i = 0; i < configuration.translationServices; ++i)
         translationServices.push_back(std::make_unique<InterruptTranslationService>(
             configuration, translationSettings, memory, distributor,
             InterruptTranslationService::Cores{[this](std::uint64_t target) { return findCore(target); }, [this](std::uint32_t core) { return addressOf(core); }},
             translationServices, router));
+    if (!translationServices.empty())
+        translationSettings.checkTables([this](const std::string &text, bool isError) { message(text, isError ? Error : Warning); }, configuration.hasVirtualMessages);
     if (distributor.getLink() && !translationServices.empty())
         distributor.getLink()->setTranslationService(*translationServices.front());
     for (const bool isNonSecure : {false, true})
@@ -151,7 +155,7 @@ void GICv3IRI::showToTools()
         const std::string name = "ITS" + std::to_string(i);
         view.addUnit("GITS Registers (" + name + ")", translationServices[i]->getRegisters());
         UnitMonitor &monitor = translationServices[i]->getMonitor();
-        monitor.publish(addUnit(name, "GICv3InterruptTranslationService", monitor, {eventsOfService, onlyIf(isLater, eventsOfLaterService)}), "GICv3_ITS");
+        monitor.publish(addUnit(name, "GICv3InterruptTranslationService", monitor, {updatesOfService, eventsOfService, onlyIf(isLater, eventsOfLaterService)}), "GICv3_ITS");
     }
     addUnit("router", "GICv4Router", router, {eventsOfRouter, onlyIf(isLater, eventsOfLaterRouter)});
     for (std::size_t i = 0; i < consolidators.size(); ++i) {
@@ -203,6 +207,24 @@ void GICv3IRI::addRedistributors()
             numbers[affinities[i]] = i;
     for (const std::uint32_t affinity : groupByCluster(affinities))
         distributor.addRedistributor(affinity, static_cast<std::uint32_t>(numbers[affinity]));
+}
+
+void GICv3IRI::addProtocolCheckers()
+{
+    const auto &cores = distributor.getRedistributors();
+    for (unsigned number = 0; number < cores.size(); ++number) {
+        const std::string name = "GICV3_ProtocolChecker" + (number ? "_" + std::to_string(number) : "");
+        auto *const checker = new ProtocolChecker(colonQualifiedName(name), getSimulationContext(), number, true);
+        addChild(checker);
+        kq::connectPorts(cores[number]->comms, checker->findPort("gicv3_comms"));
+        checkers[cores[number].get()] = checker;
+    }
+}
+
+kq::Port &GICv3IRI::linkOf(Redistributor &core) const
+{
+    const auto checker = checkers.find(&core);
+    return checker == checkers.end() ? static_cast<kq::Port &>(core.comms) : checker->second->findPort("cpu_comms");
 }
 
 // Products let their user group cores. That changes nothing here, but they are told of mistakes.
@@ -353,9 +375,12 @@ void GICv3IRI::buildMemoryMap()
         map(alias, 0x10000, Distributor::frameSize, "GICD message based SPI signalling registers aliases", distributor);
     map(base, Distributor::frameSize, 0, "GICD registers.", distributor);
     if (ChipLink *const link = distributor.getLink())
-        windows.back().access = [link, others = windows.back().access](bool isWrite, std::uint32_t place, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by) {
+        windows.back().access = [link, &monitor = distributor.getMonitor(), others = windows.back().access](bool isWrite, std::uint32_t place, unsigned bytes, std::uint64_t &value,
+                                                                                                            const qx::RegisterAccess &by) {
             if (!isWrite || place - ChipLink::port >= ChipLink::portSize)
                 return others(isWrite, place, bytes, value, by);
+            if (place == ChipLink::port)
+                monitor.onPortWrite(place, static_cast<std::uint8_t>(value), by.security == nonSecure, "GICD_DGIPORT");
             link->receive(place, bytes, value);
             return true;
         };

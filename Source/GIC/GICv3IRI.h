@@ -20,9 +20,11 @@
 #include "GIC/FaultManagementUnit.h"
 #include "GIC/InterruptTranslationService.h"
 #include "GIC/MessageFrame.h"
+#include "GIC/ProtocolChecker.h"
 #include "GIC/QXBusMaster.h"
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -62,6 +64,9 @@ private:
     std::vector<std::uint32_t> readAffinities();
     void addRedistributors();
     void addConsolidators();
+    void addProtocolCheckers();
+    // To the core's CPU interface
+    kq::Port &linkOf(Redistributor &core) const;
     void publishPorts();
     void publishProductPorts(const std::string &device);
     void publishClusterPorts();
@@ -114,6 +119,7 @@ private:
     kq::Signal resetInput, powerOnResetInput, lockInput;
     kq::ValuePort chipId;
     FaultManagementUnit *faultManagement = nullptr; // a child of OrbDaro
+    std::map<const Redistributor *, ProtocolChecker *> checkers; // children
 
     kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
     ControllerView view;

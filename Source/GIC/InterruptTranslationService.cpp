@@ -2,7 +2,6 @@
 
 #include "Core/Interrupts/Affinity.h"
 #include "Framework/ParameterMap.h"
-#include "GIC/Distributor.h"
 
 #include <algorithm>
 #include <string>
@@ -95,12 +94,28 @@ InterruptTranslationService::Settings::Settings(const kq::ParameterMap &paramete
     }
 }
 
-InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, Distributor &distributor, Cores cores, const Services &all,
+void InterruptTranslationService::Settings::checkTables(const Configuration::Warn &warn, bool hasVirtualMessages) const
+{
+    constexpr const char *names[] = {"", "Devices", "VirtualProcessors", "PhysicalProcessors", "InterruptCollections"};
+    std::array<bool, std::size(names)> isFound{};
+    for (unsigned i = 0; i < tableCount; ++i) {
+        const unsigned type = tables[i].type;
+        if (type && type != PhysicalCores && isFound[type])
+            warn("GITS_BASER" + std::to_string(i) + " redefines storage for type:GITS_BASER_type_" + names[type] + " and is ignored", true);
+        isFound[type] = true;
+    }
+    if (!isFound[Devices] || (!isFound[Collections] && !ownCollections))
+        warn("The GITS_BASERn and GITS_TYPER.HCC configuration does not allow physical LPI to be translated", true);
+    if (hasVirtualMessages && !isFound[VirtualCores])
+        warn("The GITS_BASERn configuration do not allow virtual LPI to be translated", false);
+}
+
+InterruptTranslationService::InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, OrderReceiver &receiver, Cores cores, const Services &all,
                                                          const UnitMonitor &router)
     : configuration(configuration)
     , settings(settings)
     , memory(memory)
-    , distributor(distributor)
+    , receiver(receiver)
     , cores(std::move(cores))
     , all(all)
     , router(router)
@@ -125,6 +140,12 @@ void InterruptTranslationService::reset()
     errors = 0;
     wrongMessage = 0;
     partition = {};
+    monitor.fire(UnitEvent::RegisterUpdated, control | 1u << 31, "GITS_CTLR");
+    for (const char *const reg : {"GITS_CBASER", "GITS_CWRITER", "GITS_CREADR"})
+        monitor.fire(UnitEvent::WideRegisterUpdated, 0, reg);
+    for (unsigned i = 0; i < tableCount; ++i)
+        if (tables[i])
+            monitor.fire(UnitEvent::WideRegisterUpdated, tables[i], "GITS_BASER" + std::to_string(i));
 }
 
 // As software wants the queue and the tables to be accessed
@@ -258,6 +279,7 @@ void InterruptTranslationService::writeQueue(std::uint64_t value)
     const std::uint64_t beyond = ~std::uint64_t{0} << configuration.addressBits & queueAddress;
     queue = value & implementedQueue & ~beyond;
     readOffset = 0;
+    monitor.fire(UnitEvent::WideRegisterUpdated, std::uint64_t{isStalled}, "GITS_CREADR");
 }
 
 void InterruptTranslationService::writeQueueEnd(std::uint64_t value)
@@ -515,7 +537,7 @@ InterruptTranslationService::Translation InterruptTranslationService::request(st
         if (isSet)
             release(orders.size());
     }
-    if (!core || distributor.hasOwnCore(*core))
+    if (!core || receiver.hasOwnCore(*core))
         monitor.fire(UnitEvent::LPISent, device, found->table, number, isSet, event->target, event->interrupt, addressOf(*collection));
     return Translation::Done;
 }
@@ -596,9 +618,9 @@ void InterruptTranslationService::carryOut(const MessageOrder &order)
 {
     if (configuration.hasVirtualCoreTable)
         traceRouting(order);
-    if (const ChipLink *const link = distributor.getLink(); link && !distributor.hasOwnCore(order.core))
-        traceSending(order, link->getNumber());
-    distributor.carryOut(order);
+    if (configuration.hasOtherChips && !receiver.hasOwnCore(order.core))
+        traceSending(order, receiver.ownChip());
+    receiver.carryOut(order);
 }
 
 void InterruptTranslationService::traceSending(const MessageOrder &order, std::uint8_t chip) const
@@ -648,9 +670,9 @@ void InterruptTranslationService::traceRouting(const MessageOrder &order) const
         return router.fire(RouterVMAPPForwarding, guest, core, order.properties, order.guest.pendingTable, order.doorbell, order.kind == MessageOrder::MapGuest, order.isEmpty,
                            order.isFirstOrLast, order.idBits);
     case MessageOrder::MoveGuest:
-        if (!distributor.hasOwnCore(order.core))
+        if (!receiver.hasOwnCore(order.core))
             return router.fire(RouterMChipVMOVPSrcForwarding, guest, other, order.core, order.doorbell);
-        if (!distributor.hasOwnCore(order.otherCore))
+        if (!receiver.hasOwnCore(order.otherCore))
             return router.fire(RouterMChipVMOVPDstForwarding, guest, order.otherCore, core, order.rings, order.doorbell);
         router.fire(RouterVMOVPForwarding, guest, other, core, order.rings, order.doorbell);
         return router.fire(RouterVMOVPperformForwarding, guest, other, core, order.rings, order.doorbell);

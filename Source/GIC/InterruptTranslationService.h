@@ -2,6 +2,7 @@
 
 #include "Bus/PartitionLabels.h"
 #include "Core/Interrupts/Interrupt.h"
+#include "GIC/Configuration.h"
 #include "GIC/MessageOrder.h"
 #include "GIC/UnitMonitor.h"
 #include "GIC/QXBusMaster.h"
@@ -29,7 +30,6 @@ class ParameterMap;
 namespace GICv3 {
 
 struct Configuration;
-class Distributor;
 
 // Turns the messages of devices into interrupts (LPIs) for cores, or for the virtual processors of guests. A device writes
 // the number of an event; software has said, by commands that it leaves in memory, which interrupt that is and where it goes.
@@ -41,6 +41,8 @@ public:
     // What the parameters of the controller say of all its services
     struct Settings {
         explicit Settings(const kq::ParameterMap &parameters);
+        // Tells what software will miss: nothing is translated without tables for it.
+        void checkTables(const Configuration::Warn &warn, bool hasVirtualMessages) const;
 
         struct Table {
             unsigned type, entryBytes;
@@ -68,7 +70,7 @@ public:
     using Services = std::vector<std::unique_ptr<InterruptTranslationService>>;
 
     // All services are those of the controller, this one included. The router hears what they tell redistributors.
-    InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, Distributor &distributor, Cores cores, const Services &all,
+    InterruptTranslationService(const Configuration &configuration, const Settings &settings, QXBusMaster &memory, OrderReceiver &receiver, Cores cores, const Services &all,
                                 const UnitMonitor &router);
 
     void reset();
@@ -216,7 +218,7 @@ private:
     const Configuration &configuration;
     const Settings &settings;
     QXBusMaster &memory;
-    Distributor &distributor;
+    OrderReceiver &receiver;
     const Cores cores;
     const Services &all;
     const UnitMonitor &router;

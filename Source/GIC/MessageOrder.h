@@ -41,4 +41,18 @@ struct MessageOrder {
     ResidentProcessor::SoftwareInterrupt settings{};
 };
 
+// Where a translation service's orders go: to the redistributors of its controller, or over a bus.
+class OrderReceiver {
+public:
+    virtual ~OrderReceiver() = default;
+
+    virtual void carryOut(const MessageOrder &order) = 0;
+    virtual bool takesMessages(std::uint32_t core) const = 0;
+    // Others are on other chips.
+    virtual bool hasOwnCore(std::uint32_t core) const = 0;
+    virtual std::uint8_t ownChip() const { return 0; }
+    // A command's error, for whoever records these
+    virtual void reportCommand(bool, std::uint32_t) const {}
+};
+
 }

@@ -33,7 +33,7 @@ void GICv3IRI::publishProductPorts(const std::string &device)
         for (std::uint32_t core = 0; core < maxCores; ++core)
             publishPeerPortIndexed(name, portOrNone(core < cores.size() ? portOf(*cores[core]) : nullptr), core);
     };
-    const auto comms = [](Redistributor &core) -> kq::Port * { return &core.comms; };
+    const auto comms = [this](Redistributor &core) -> kq::Port * { return &linkOf(core); };
     const auto wakeRequest = [](Redistributor &core) -> kq::Port * { return &core.wakeRequest; };
     const auto activity = [](Redistributor &core) -> kq::Port * { return &core.activity; };
 
@@ -78,7 +78,7 @@ void GICv3IRI::publishClusterPorts()
     const auto &cores = distributor.getRedistributors();
     if (!hasLinksByCluster)
         for (std::uint32_t core = 0; core < maxCores; ++core)
-            publishPeerPortIndexed("redistributor_m", portOrNone(core < cores.size() ? &cores[core]->comms : nullptr), core);
+            publishPeerPortIndexed("redistributor_m", portOrNone(core < cores.size() ? &linkOf(*cores[core]) : nullptr), core);
     std::uint32_t next = 0;
     for (std::uint32_t cluster = 0; cluster < clusters; ++cluster) {
         const std::string number = std::to_string(cluster);
@@ -93,7 +93,7 @@ void GICv3IRI::publishClusterPorts()
             publish("cpu_active_", &Redistributor::activity);
             publish("wake_request_", &Redistributor::wakeRequest);
             if (hasLinksByCluster)
-                publish("redistributor_", &Redistributor::comms);
+                publishPeerPortIndexed("redistributor_" + number, portOrNone(core ? &linkOf(*core) : nullptr), place);
         }
     }
 }

@@ -458,6 +458,14 @@ bool Redistributor::receiveLegacySGI(std::uint32_t id, std::uint8_t sender, bool
 
 // --- Messages
 
+void Redistributor::receiveMessage(std::uint32_t id)
+{
+    if (sleeps)
+        monitor.fire(UnitEvent::RedistributorSleeps, "GICR_SETLPIR");
+    else
+        setMessage(id, true);
+}
+
 void Redistributor::setMessage(std::uint32_t id, bool pending)
 {
     const char *const reg = pending ? "GICR_SETLPIR" : "GICR_CLRLPIR";

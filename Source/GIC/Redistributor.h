@@ -82,6 +82,9 @@ public:
 
     // --- For the translation of devices' messages
     void setMessage(std::uint32_t id, bool pending);
+    // From a device: it gets lost while the redistributor sleeps.
+    void receiveMessage(std::uint32_t id);
+    bool isSleeping() const { return sleeps; }
     // Software has changed its properties in memory.
     void messageChanged(std::uint32_t id);
     void allMessagesChanged();

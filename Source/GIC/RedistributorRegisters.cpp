@@ -62,7 +62,7 @@ std::span<const qx::FrameRow<Redistributor>> Redistributor::registerRows()
              r.distributor.coreChanged();
          },
          {.exists = laterProducts, .isOpen = secureOnly}},
-        {0x0040, "GICR_SETLPIR", nullptr, [](R &r, std::uint64_t id, const Access &) { r.setMessage(static_cast<std::uint32_t>(id), true); }, {.bytes = 8, .merging = Zero, .exists = direct}},
+        {0x0040, "GICR_SETLPIR", nullptr, [](R &r, std::uint64_t id, const Access &) { r.receiveMessage(static_cast<std::uint32_t>(id)); }, {.bytes = 8, .merging = Zero, .exists = direct}},
         {0x0048, "GICR_CLRLPIR", nullptr, [](R &r, std::uint64_t id, const Access &) { r.setMessage(static_cast<std::uint32_t>(id), false); }, {.bytes = 8, .merging = Zero, .exists = direct}},
         {0x0070, "GICR_PROPBASER", [](R &r, const Access &) { return r.messages.getProperties(); }, qx::set<&R::writeProperties>, {.bytes = 8}},
         {0x0078, "GICR_PENDBASER", [](R &r, const Access &) -> std::uint64_t { return r.messages.getPendingTable() & ~(1ull << 62); }, qx::set<&R::writePendingTable>, {.bytes = 8}},

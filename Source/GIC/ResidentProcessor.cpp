@@ -82,18 +82,31 @@ void ResidentProcessor::writeEntry(std::uint16_t number, const Entry &entry)
 
 ResidentProcessor::SoftwareInterrupts ResidentProcessor::readSoftwareInterrupts(std::uint64_t pendingTable)
 {
+    const auto read = [this](std::uint64_t address) {
+        const auto word = memory.read<std::uint64_t>(address, attributes);
+        if (!word)
+            core.getMonitor().fire(UnitEvent::GuestSGIsUnreachable, true, address);
+        return word.value_or(0);
+    };
     const std::uint64_t address = pendingTable + softwareInterruptsOffset;
-    return {memory.read<std::uint64_t>(address, attributes).value_or(0), memory.read<std::uint64_t>(address + 8, attributes).value_or(0)};
+    return {read(address), read(address + 8)};
 }
 
 void ResidentProcessor::writePendingBit(std::uint64_t pendingTable, std::uint32_t id, bool value)
 {
-    const std::uint64_t address = pendingTable + id / 8 + (id < firstPrivate ? softwareInterruptsOffset : 0);
-    const std::uint8_t byte = memory.read<std::uint8_t>(address, attributes).value_or(0), bit = 1 << id % 8;
+    const bool isSoftware = id < firstPrivate;
+    const UnitMonitor &monitor = core.getMonitor();
+    const std::uint64_t address = pendingTable + id / 8 + (isSoftware ? softwareInterruptsOffset : 0);
+    const auto tellOfFailure = [&](bool isRead) { monitor.fire(isSoftware ? UnitEvent::GuestSGIsUnreachable : UnitEvent::PendingTableUnreachable, isRead, address); };
+    const auto old = memory.read<std::uint8_t>(address, attributes);
+    if (!old)
+        tellOfFailure(true);
+    const std::uint8_t byte = old.value_or(0), bit = 1 << id % 8;
     if (((byte & bit) != 0) == value)
         return;
-    core.getMonitor().fire(id < firstPrivate ? UnitEvent::GuestSGIChanged : UnitEvent::GuestMessageChanged, id, pendingTable, value);
-    memory.write<std::uint8_t>(address, byte ^ bit, attributes);
+    monitor.fire(isSoftware ? UnitEvent::GuestSGIChanged : UnitEvent::GuestMessageChanged, id, pendingTable, value);
+    if (!memory.write<std::uint8_t>(address, byte ^ bit, attributes))
+        tellOfFailure(false);
 }
 
 bool ResidentProcessor::isPending(QXBusMaster &memory, const Guest &guest, std::uint32_t id, const qx::MemoryAttributes &attributes)
@@ -195,8 +208,20 @@ bool ResidentProcessor::isLinkBusy() const
 
 void ResidentProcessor::setPending(const Guest &guest, std::uint32_t id, std::uint32_t doorbell)
 {
-    if (!core.takesMessages())
-        return core.getMonitor().fire(UnitEvent::GuestMessagesAreOff, false, "GICR_VSETLPIR");
+    const UnitMonitor &monitor = core.getMonitor();
+    constexpr const char *reg = "GICR_VSETLPIR";
+    if (const bool isMessage = id >= firstPrivate; isMessage && core.isSleeping())
+        return monitor.fire(UnitEvent::RedistributorSleeps, reg);
+    else if (isMessage && !core.takesMessages())
+        return monitor.fire(UnitEvent::GuestMessagesAreOff, false, reg);
+    else if (isMessage && (id < firstMessage || id >> (isHere(guest.pendingTable) ? resident.idBits : configuration.idBits)))
+        return monitor.fire(UnitEvent::WrongGuestMessage, id, guest.pendingTable, reg);
+    if (configuration.hasVirtualCoreTable && !isHere(guest.pendingTable)) {
+        if (pendingTableOf(readEntry(guest.number)) != guest.pendingTable)
+            return monitor.fire(UnitEvent::PendingTableUnknown, guest.pendingTable);
+        if (!isEnabled(guest, id))
+            monitor.fire(UnitEvent::NoDoorbellWhileOff, id < firstPrivate, id, guest.number);
+    }
     writePendingBit(guest.pendingTable, id, true);
     if (isHere(guest.pendingTable))
         offer(id);
@@ -245,10 +270,12 @@ void ResidentProcessor::configure(const Guest &guest, std::uint32_t id, const So
 // Version 4.1: one doorbell is enough while the guest is away, and only for what it would take.
 bool ResidentProcessor::mayRing(const Guest &guest, std::uint32_t id)
 {
-    const Absent &away = absent[guest.number];
-    if (isSilent || away.hasRung)
-        return false;
-    const auto isWanted = [&](bool isEnabled, bool isGroup1) { return isEnabled && (!configuration.groupsControlDoorbell || away.groups[isGroup1]); };
+    return !isSilent && !absent[guest.number].hasRung && isEnabled(guest, id);
+}
+
+bool ResidentProcessor::isEnabled(const Guest &guest, std::uint32_t id)
+{
+    const auto isWanted = [&](bool isOn, bool isGroup1) { return isOn && (!configuration.groupsControlDoorbell || absent[guest.number].groups[isGroup1]); };
     if (id >= firstPrivate)
         return isWanted(readProperties(readEntry(guest.number)[0] & tableAddress, id) & 1, true);
     const std::uint64_t flags = readSoftwareInterrupts(guest.pendingTable).flags;

@@ -63,6 +63,7 @@ public:
     };
     void map(std::uint16_t number, const Mapping &mapping);
     void unmap(std::uint16_t number);
+    bool promisesEmptyTables() const { return table >> 52 & 1; } // GICR_VPROPBASER.Z
     // It comes from another core. Returns the doorbell that it had there, or none.
     std::uint32_t take(std::uint16_t number, std::uint64_t core, std::uint32_t doorbell, bool rings);
     void doorbellChanged(std::uint16_t number);
@@ -107,6 +108,7 @@ private:
     void offer(std::uint32_t id);
     void offerAll();
     bool mayRing(const Guest &guest, std::uint32_t id);
+    bool isEnabled(const Guest &guest, std::uint32_t id);
     void ring(const Guest &guest, std::uint32_t doorbell);
 
     void sendSet(const Interrupt &interrupt) override;

@@ -1,5 +1,4 @@
 #include "GIC/ErrorRecords.h"
-#include "GIC/Distributor.h"
 #include "GIC/InterruptTranslationService.h"
 
 #include <algorithm>
@@ -138,7 +137,7 @@ void InterruptTranslationService::reportError(unsigned command, unsigned cause)
     const std::uint32_t recorded = command == INT ? 1 << 2 : 1 << 3;
     isStalled |= !goesOn;
     if (goesOn || functions & recorded)
-        distributor.reportCommand(isExtra, 0x10000 | command << 8 | cause);
+        receiver.reportCommand(isExtra, 0x10000 | command << 8 | cause);
 }
 
 void InterruptTranslationService::traceCommand(const Words &command) const
@@ -264,7 +263,7 @@ std::optional<InterruptTranslationService::Outcome> InterruptTranslationService:
         return std::nullopt;
     if (!core)
         return NoCore;
-    return distributor.takesMessages(*core) ? std::nullopt : std::optional(CoreIsOff);
+    return receiver.takesMessages(*core) ? std::nullopt : std::optional(CoreIsOff);
 }
 
 // --- Devices, their events, and collections of these
@@ -317,7 +316,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::mapCollection(
         return Done;
     }
     const auto core = findCore(target, "MAPC");
-    const bool isHere = !core || distributor.hasOwnCore(*core);
+    const bool isHere = !core || receiver.hasOwnCore(*core);
     if (!core && (settings.recordsErrors || !settings.findsCoresByAddress))
         return NoCore;
     if (const auto refusal = isHere ? refusalOf(core) : std::nullopt)
@@ -388,7 +387,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::moveEvent(cons
     const std::uint16_t oldCollection = std::exchange(event->target, collection);
     if (from && to && from != to)
         order({MessageOrder::Move, *from, event->interrupt, *to});
-    if ((!from || distributor.hasOwnCore(*from)) && (!to || distributor.hasOwnCore(*to)))
+    if ((!from || receiver.hasOwnCore(*from)) && (!to || receiver.hasOwnCore(*to)))
         monitor.fire(UnitEvent::MOVI, id, device->table, number, event->interrupt, oldCollection, collection, from != to);
     return Done;
 }
@@ -422,7 +421,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::moveAll(const 
     if (!settings.findsCoresByAddress) {
         if (!from || !to)
             return !settings.recordsErrors ? Ignored : from ? NoOtherCore : NoCore;
-        if (distributor.hasOwnCore(*from) && distributor.hasOwnCore(*to))
+        if (receiver.hasOwnCore(*from) && receiver.hasOwnCore(*to))
             for (const auto &[core, outcome] : {std::pair{from, CoreIsOff}, {to, OtherCoreIsOff}})
                 if (refusalOf(core))
                     return outcome;
@@ -461,7 +460,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::invalidate(con
         return NotMapped;
     }
     const auto core = findCore(*target, "INV");
-    const bool isHere = !core || distributor.hasOwnCore(*core);
+    const bool isHere = !core || receiver.hasOwnCore(*core);
     if (const auto refusal = isHere ? refusalOf(core) : std::nullopt)
         return *refusal;
     if (!core)
@@ -482,7 +481,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::invalidateForG
         return Untold;
     }
     orderForGuest(event.target, *guest, {MessageOrder::ReloadForGuest, 0, event.interrupt});
-    if (const auto core = cores.find(guest->core); core && distributor.hasOwnCore(*core))
+    if (const auto core = cores.find(guest->core); core && receiver.hasOwnCore(*core))
         monitor.fire(UnitEvent::INV, device, devices[device].table, number, event.interrupt, 0, addressOf(guest->core));
     return Done;
 }
@@ -498,7 +497,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::invalidateAll(
         return NoCollection;
     }
     const auto core = findCore(*target, "INVALL");
-    const bool isHere = !core || distributor.hasOwnCore(*core);
+    const bool isHere = !core || receiver.hasOwnCore(*core);
     if (const auto refusal = isHere ? refusalOf(core) : std::nullopt)
         return *refusal;
     if (core)
@@ -532,7 +531,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::mapGuest(const
     const auto core = findCore(address, "VMAPP");
     if (!core && !settings.findsCoresByAddress)
         return Ignored;
-    if (hasTable && core && (isMapped || isFirstOrLast))
+    if (hasTable && core)
         order({.kind = isMapped ? MessageOrder::MapGuest : MessageOrder::UnmapGuest, .core = *core, .guest = {id, pendingTable}, .doorbell = doorbell,
                .properties = coreAddress(command[0]), .address = address, .idBits = idBits, .isFirstOrLast = isFirstOrLast, .isEmpty = (command[0] >> 9 & 1) != 0});
     if (!isMapped) {

@@ -126,10 +126,15 @@ const std::array<UnitMonitor::Row, UnitMonitor::sourceCount> UnitMonitor::rows{{
      {offset, number("VALUE", 8, "Value returned"), nonSecureAccess, banked, affinity3, affinity2, affinity1, affinity0, readName}},
     {"Write64", "Trace write to a GICv3 memory-mapped register.",
      {offset, written, number("UPDATED_VALUE", 8, newValue), nonSecureAccess, banked, affinity3, affinity2, affinity1, affinity0, writtenName}},
+    {"WritePort", "Trace write to a GICv3 memory-mapped register acting as imp def port.",
+     {offset, number("FIRST_BYTE_IN_BURST", 1, "First byte written in the burst"), nonSecureAccess, writtenName}},
     {"ReadWriteOnlyReg", "DISPLAY GICv3 write-only register %{REG_NAME} attempting to be read.", {offset, readName}},
     {"WriteReadOnlyReg", "DISPLAY GICv3 read-only register %{REG_NAME} attempting to be written with value %{VALUE}.", {offset, written, writtenName}},
     {"ReadReserved", "DISPLAY GICv3 reserved location attempting to be read.", {offset}},
     {"WriteReserved", "DISPLAY GICv3 reserved location attempting to be written with value %{VALUE}.", {offset, written}},
+    // Tools look for these, but no register ignores accesses that way.
+    {"ReadIgnored", "DISPLAY GICv3 attempting to read location but ignored and RAZ.", {offset}},
+    {"WriteIgnored", "DISPLAY GICv3 location attempting to be written with value %{VALUE} but ignored.", {offset, written}},
 }};
 
 void UnitMonitor::publish(kq::ComponentTrace &registry, const std::string &prefix, AffinityOf askAffinity)
@@ -161,6 +166,12 @@ void UnitMonitor::onAccess(const qx::FrameEvent &event)
     status.onAccess(event);
     if (sources[Read])
         traceAccess(event);
+}
+
+void UnitMonitor::onPortWrite(std::uint32_t offset, std::uint8_t firstByte, bool isNonSecure, const char *reg) const
+{
+    if (sources[WritePort])
+        sources[WritePort]->fire(offset, firstByte, isNonSecure, reg);
 }
 
 void UnitMonitor::traceAccess(const qx::FrameEvent &event)

@@ -45,10 +45,12 @@ public:
     void publish(kq::ComponentTrace &registry, const std::string &prefix, AffinityOf affinityOf = {});
 
     void onAccess(const qx::FrameEvent &event) override;
+    // To a register that takes messages of any length
+    void onPortWrite(std::uint32_t offset, std::uint8_t firstByte, bool isNonSecure, const char *reg) const;
     bool comparesValues() const override;
 
 private:
-    enum Source { Read, Write, Read64, Write64, ReadWriteOnly, WriteReadOnly, ReadReserved, WriteReserved, sourceCount };
+    enum Source { Read, Write, Read64, Write64, WritePort, ReadWriteOnly, WriteReadOnly, ReadReserved, WriteReserved, ReadIgnored, WriteIgnored, sourceCount };
     struct Row;
     static const std::array<Row, sourceCount> rows;
 

@@ -7,6 +7,9 @@
 #include "Registry/Products/Row.h"
 
 #include <algorithm>
+#include <iterator>
+#include <string_view>
+#include <vector>
 
 namespace products {
 namespace {
@@ -97,11 +100,45 @@ std::span<const TargetInfoGICv3IRI> getInterruptControllers()
     constexpr auto translateBrisa = [](const kq::ParameterMap &parameters, const std::string &) { return GICv3::translateOrbBrisa(parameters); };
     static const TargetInfoGICv3IRI controllers[] = {
         TargetInfoGICv3IRI({"GICv3IRI", "GICv3 Interrupt Redistribution Infrastucture component"}),
-        TargetInfoGICv3IRI({"OrbBrisa", "OrbBrisa", false, &brisa, orbBrisaParameters, translateBrisa, true}),
-        TargetInfoGICv3IRI({"OrbCinder", "OrbCinder", false, &cinder, orbCinderParameters, GICv3::translateOrb}),
-        TargetInfoGICv3IRI({"OrbDaro", "OrbDaro", false, &daro, orbCinderParameters, GICv3::translateOrb}),
+        TargetInfoGICv3IRI({"OrbBrisa", "OrbBrisa GICv3 IRI implementation", false, &brisa, orbBrisaParameters, translateBrisa, true}),
+        TargetInfoGICv3IRI({"OrbCinder", "OrbCinder IRI implementation - Validation model", false, &cinder, orbCinderParameters, GICv3::translateOrb}),
+        TargetInfoGICv3IRI({"OrbDaro", "OrbDaro IRI implementation - Validation model", false, &daro, orbCinderParameters, GICv3::translateOrb}),
         TargetInfoGICv3IRI({"GIC_IRI", "GIC Interrupt Redistribution Infrastucture component", true}),
-        TargetInfoGICv3IRI({"OrbEmber", "OrbEmber", true, &ember, orbEmberParameters, GICv3::translateOrb}),
+        TargetInfoGICv3IRI({"OrbEmber", "OrbEmber IRI implementation - Validation model", true, &ember, orbEmberParameters, GICv3::translateOrb}),
     };
     return controllers;
+}
+
+std::span<const ParameterRow> getControllerParameters()
+{
+    static const auto all = [] {
+        std::vector<ParameterRow> rows;
+        for (const auto &[row, isVersion4] : controllerParameters)
+            rows.push_back(row);
+        rows.insert(rows.end(), std::begin(unlisted), std::end(unlisted));
+        return rows;
+    }();
+    return all;
+}
+
+std::span<const ParameterRow> getTranslationServiceParameters()
+{
+    static const auto own = [] {
+        constexpr std::string_view names[] = {"GITS_PIDR", "supports-shareability", "ITS-vmovp-bit", "ITS-device-bits", "ITS-entry-size", "ITS-hardware-collection-count", "ITS-MOVALL-update-collections",
+                                              "ITS-use-physical-target-addresses", "ITS-threaded-command-queue", "ITS-TRANSLATE64R", "ITS-BASER-force-page-alignement"};
+        std::vector<ParameterRow> rows;
+        std::ranges::copy_if(getControllerParameters(), std::back_inserter(rows), [&](const ParameterRow &row) {
+            const std::string_view name = row.name;
+            return std::ranges::find(names, name) != std::end(names) || (name.starts_with("GITS_BASER") && !name.ends_with("-indirect-RAZ"));
+        });
+        return rows;
+    }();
+    return own;
+}
+
+kq::ParameterMap withControllerDefaults(const kq::ParameterMap &given)
+{
+    ParameterCompletion completion("", given, nullptr);
+    completion.add("", getControllerParameters());
+    return completion.parameters;
 }

@@ -37,3 +37,8 @@ private:
 };
 
 std::span<const TargetInfoGICv3IRI> getInterruptControllers();
+
+// For units of the controller that platforms also have alone: all its parameters, and those of a translation service.
+std::span<const ParameterRow> getControllerParameters();
+std::span<const ParameterRow> getTranslationServiceParameters();
+kq::ParameterMap withControllerDefaults(const kq::ParameterMap &given);

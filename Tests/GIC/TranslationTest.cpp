@@ -51,6 +51,22 @@ TEST_F(TranslationTest, CoresHearOfCommandsWhenSoftwareWaits)
     EXPECT_EQ(cores[1].offered, interrupt);
 }
 
+TEST_F(TranslationTest, SleepingRedistributorsLoseMessages)
+{
+    write(translater, own);
+    for (const std::uint32_t asleep : {2, 3})
+        write(firstCore + waker, asleep);
+    clearEvent();
+    synchronize(0);
+    write(translater, own);
+    for (const std::uint32_t awake : {2, 0})
+        write(firstCore + waker, awake);
+    cores[0].enableGroups();
+    EXPECT_EQ(cores[0].offered, none);
+    write(translater, own);
+    EXPECT_EQ(cores[0].offered, interrupt);
+}
+
 // What the registers say of messages that nobody wants
 struct LostMessagesTest : TranslationTest {
     LostMessagesTest() : TranslationTest({{"report-MSI-error-via-statusr", "1"}}) {}

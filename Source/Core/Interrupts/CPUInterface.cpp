@@ -478,16 +478,29 @@ void CPUInterface::update()
             return bypass.isSet() && (!systemRegistersEL3 || !bypass.isDisabled)
                    && (servesBoth ? !(disabled[0] && disabled[1]) : !enabled.group0 && !disabled[ownGroup]);
         };
-        if (passes(irqBypass, usesFiqs, 1) && !isInUse(false))
+        const bool irqPasses = passes(irqBypass, usesFiqs, 1) && !isInUse(false), fiqPasses = passes(fiqBypass, !usesFiqs, 0) && !isInUse(true);
+        if (irqPasses)
             (irqBypass.nonMaskableLine ? newNonMaskableIrq : newIrq) = true;
-        if (passes(fiqBypass, !usesFiqs, 0) && !isInUse(true))
+        if (fiqPasses)
             (fiqBypass.nonMaskableLine ? newNonMaskableFiq : newFiq) = true;
+        tellOfLegacy(irqBypass, irqBypass.isSet() && !irqPasses, false);
+        tellOfLegacy(fiqBypass, fiqBypass.isSet() && !fiqPasses, true);
+    } else {
+        tellOfLegacy(irqBypass, false, false);
+        tellOfLegacy(fiqBypass, false, true);
     }
 
     drive(CoreSignal::NmiIrq, nonMaskableIrq, newNonMaskableIrq);
     drive(CoreSignal::NmiFiq, nonMaskableFiq, newNonMaskableFiq);
     drive(CoreSignal::Irq, irq, newIrq);
     drive(CoreSignal::Fiq, fiq, newFiq);
+}
+
+// A controller of version 2 has outputs of its own for what passes it by without reaching the core.
+void CPUInterface::tellOfLegacy(Bypass &bypass, bool level, bool isFiq)
+{
+    if (isVersion2 && std::exchange(bypass.isLegacyOutput, level) != level)
+        traces.fire(InterfaceEvent::LegacySignalOut, level, isFiq);
 }
 
 void CPUInterface::setBypass(CoreSignal signal, bool level)

@@ -157,6 +157,7 @@ private:
     };
     struct Bypass {
         bool line = false, nonMaskableLine = false;
+        bool isLegacyOutput = false;
         bool isDisabled = false;                // ICC_SRE
         std::array<bool, 2> isDisabledFor{};    // GICC_CTLR, by group
 
@@ -166,6 +167,7 @@ private:
     static std::span<const qx::FrameRow<CPUInterface>> registerRows();
 
     void introduce();
+    void tellOfLegacy(Bypass &bypass, bool level, bool isFiq);
     void receive(std::uint8_t length, const std::uint8_t *bytes);
     void offer(const Command &set);
     void applySettings(const Command &write);

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "Bus/DownstreamRequestEndpoint.h"
+#include "Bus/LegacyTransactionForwarder.h"
+#include "Bus/TransactionGenerator.h"
+#include "Core/Interrupts/Comms.h"
+#include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/ValuePort.h"
+
+#include <array>
+#include <vector>
+
+namespace GICv3 {
+
+// Carries the messages between an interrupt controller and CPU interfaces over a bus, for platforms that join them that way.
+// One bridge stands at each side: its "qxbus_m" leads to the other's "qxbus_s". A message is one write, by a master whose
+// number is that of the link.
+class CommsBridge final : public kq::Component {
+public:
+    enum Side { AtController, AtCores };
+    CommsBridge(const std::string &instanceName, kq::SimulationContext *context, Side side);
+
+private:
+    static constexpr std::uint32_t links = 256;
+    enum Event { Processed, Failed, MasterIdReceived, TooBig, UnknownDestination, Delivered, eventCount };
+
+    template <class Access>
+    struct Endpoint final : qx::DownstreamRequestEndpoint<Access> {
+        explicit Endpoint(CommsBridge &bridge) : bridge(bridge) {}
+        qx::Tx_Result handle(qx::DownstreamRequest<Access> &request) override { return bridge.serve(request); }
+        CommsBridge &bridge;
+    };
+    qx::Tx_Result serve(qx::DownstreamRequest<qx::AccessRead> &request);
+    qx::Tx_Result serve(qx::DownstreamRequest<qx::AccessWrite> &request);
+    template <class Access>
+    qx::Tx_Result access(qx::DownstreamRequest<Access> *request);
+
+    auto &wayOut(Comms &link) { return side == AtController ? link.sendTowardsCPU : link.sendTowardsTopLevel; }
+    auto &wayIn(Comms &link) { return side == AtController ? link.sendTowardsTopLevel : link.sendTowardsCPU; }
+    void send(std::uint32_t link, std::uint8_t length, const std::uint8_t *bytes);
+    void passMasterId(std::uint32_t link, std::uint32_t id);
+    qx::Tx_Result receive(std::uint32_t link, const std::uint8_t *bytes, std::uint64_t length);
+    qx::Tx_Result receiveByte(std::uint32_t link, std::uint8_t byte);
+    unsigned lengthOf(std::uint8_t firstByte) const;
+
+    const Side side;
+    std::array<Comms, links> comms;
+    std::array<kq::ValuePort, links> masterIds; // what a CPU interface says of itself goes beside the bus
+    std::vector<std::uint8_t> parts;            // of a message that comes byte by byte
+    unsigned missing = 0;
+
+    qx::Bus out, in;
+    qx::TransactionGenerator generator{out};
+    Endpoint<qx::AccessRead> reads{*this};
+    Endpoint<qx::AccessWrite> writes{*this};
+    qx::LegacyTransactionForwarder forwarder{in};
+
+    kq::ComponentTrace traces;
+    std::array<kq::EventSourceBase *, eventCount> events; // the registry's
+};
+
+}

@@ -1,0 +1,86 @@
+#pragma once
+
+#include "Bus/BusSlave.h"
+#include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+#include "GIC/Configuration.h"
+#include "GIC/Consolidator.h"
+#include "GIC/ControllerView.h"
+#include "GIC/InterruptTranslationService.h"
+#include "GIC/QXBusMaster.h"
+
+#include <functional>
+
+namespace GICv3 {
+
+// A unit of an interrupt controller that platforms can also have by itself. Ports: "qxbus_s" to its registers, and "qxbus_m"
+// to where it writes.
+class LoneUnit : public kq::Component {
+protected:
+    using Access = std::function<bool(bool isWrite, std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by)>;
+
+    LoneUnit(const std::string &instanceName, kq::SimulationContext *context, const char *typeName, std::uint64_t size, bool hasSecurity);
+
+    // The unit is a member of the derived class. Returns the registry, for more trace sources.
+    template <class Unit>
+    kq::ComponentTrace &show(Unit &unit, const std::string &group, const std::string &tracePrefix)
+    {
+        auto &registers = unit.getRegisters();
+        access = [&registers](bool isWrite, std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &by) {
+            return isWrite ? registers.write(offset, bytes, value, by) : registers.read(offset, bytes, value, by);
+        };
+        view.addUnit(group, registers);
+        unit.getMonitor().publish(traces, tracePrefix);
+        return traces;
+    }
+    virtual void onReset() {}
+
+    QXBusMaster memory;
+
+private:
+    template <bool isDebugger>
+    qx::Tx_Result read(qx::ReadTransaction transaction);
+    template <bool isDebugger>
+    qx::Tx_Result write(qx::WriteTransaction transaction);
+    qx::RegisterAccess describe(const qx::MemoryAttributes *attributes, bool isDebugger) const;
+    void reset(int) { onReset(); }
+    void resetByPort(kq::Signal::State level) { level == kq::Signal::Set ? onReset() : void(); }
+
+    const bool hasSecurity;
+    Access access;
+    qx::BusSlave slave;
+    qx::Device device;
+    kq::Signal resetInput, powerOnResetInput;
+    kq::ComponentTrace traces;
+    ControllerView view;
+};
+
+// Port "interruptLine[n]": the lines that become messages
+class LoneConsolidator final : public LoneUnit {
+public:
+    LoneConsolidator(const std::string &instanceName, kq::SimulationContext *context, const Consolidator::Settings &settings, std::uint32_t implementation, bool hasSecurity);
+
+private:
+    Consolidator consolidator;
+};
+
+// Writes to the registers of redistributors, which software names by their addresses.
+class LoneTranslationService final : public LoneUnit, private OrderReceiver {
+public:
+    // The parameters are those of the whole controller.
+    LoneTranslationService(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
+
+private:
+    void onReset() override { service.reset(); }
+    void carryOut(const MessageOrder &order) override;
+    bool takesMessages(std::uint32_t core) const override;
+    bool hasOwnCore(std::uint32_t) const override { return true; }
+
+    const Configuration configuration;
+    const InterruptTranslationService::Settings settings;
+    const InterruptTranslationService::Services others; // none
+    UnitMonitor router;
+    InterruptTranslationService service;
+};
+
+}

@@ -1,0 +1,150 @@
+#include "GIC/PlayedCores.h"
+
+#include "Framework/TraceListener.h"
+#include "Framework/ComponentTrace.h"
+#include "GIC/TrickboxBreakout.h"
+
+#include <algorithm>
+
+using namespace gicTest;
+
+// Units that platforms have beside an interrupt controller, or in place of one
+
+TEST_F(GICv3IRITest, CoresCanBeReachedOverABus)
+{
+    const auto atController = make("GICv3CommsQXBus", {}), atCores = make("QXBusGICv3Comms", {});
+    kq::connectPorts(atController->findPort("qxbus_m"), atCores->findPort("qxbus_s"));
+    kq::connectPorts(atCores->findPort("qxbus_m"), atController->findPort("qxbus_s"));
+    for (unsigned core = 0; core < 2; ++core) {
+        cores[core].comms.disconnectAll();
+        kq::connectPorts(gic->findPort("redistributor_m", core), atController->findPort("distributor_s", core));
+        kq::connectPorts(atCores->findPort("distributor_m", core), cores[core].comms);
+    }
+    write(distributor + routers + 8 * 80, 1);
+    makePending(80);
+    makePending(81);
+    EXPECT_EQ(cores[1].take(), 80u);
+    EXPECT_EQ(cores[0].take(), 81u);
+    constexpr std::uint64_t active = 0x300;
+    EXPECT_EQ(read(distributor + active + 8), 3u << 16);
+}
+
+TEST(ProtocolChecker, TellsWhoBreaksTheRules)
+{
+    using Messages = std::vector<Command>;
+    const Command settings(Command::DownstreamWrite), settled(Command::DownstreamWriteAcknowledge);
+    const auto set = [](std::uint32_t id) { return Command(Command::Set, id, 0); };
+    const auto taken = [](std::uint32_t id) { return Command(Command::Activate, id, 0); };
+    const struct {
+        const char *rule;
+        Messages messages;
+        std::vector<std::string> complaints;
+    } cases[] = {
+        {"settings come first", {set(40)}, {"Distributor sent the first command to CPU interface 7 which is not a DOWNSTREAM WRITE.\n"}},
+        {"an offer is taken", {settings, settled, set(40), taken(40), set(40)}, {}},
+        {"offers are answered in their order", {settings, settled, set(40), set(41), taken(41)},
+         {"CPU sent a ACTIVATE packet to GIC from cpu interface7 for SET which is out of order. Expected id 40 Recieved id 41\n"}},
+        {"only two wait", {settings, settled, set(40), set(41), set(42)}, {"Distributor sent a SET packet to interface 7 while there are 2 outstanding SET packets waiting for response\n"}},
+        {"nothing comes before an answer", {settings, set(40)},
+         {"Distributor is not allowed to send any Non-Acknowledgement packet while DOWNSTREAM WRITE is pending but a SET was received.\n"}},
+        {"what is withdrawn is given back", {settings, settled, set(40), Command(Command::Clear, 40, 0), Command(Command::ClearAcknowledge)},
+         {"CPU sent a CLEAR ACK packet to Distributor on interface 7 without sending any RELEASE command for interrupt id 40\n"}},
+        {"senders are named in other numbers", {settings, settled, set(1024 + 3), set(2000)}, {"Distributor sent a SET with invalid id 2000 to interface 7 and ARE is clear\n"}},
+    };
+    for (const auto &[rule, messages, complaints] : cases) {
+        const auto checker = make("GICv3ProtocolChecker", {{"cpu_interface_id", "7"}});
+        Comms controller, core;
+        kq::connectPorts(controller, checker->findPort("gicv3_comms"));
+        kq::connectPorts(core, checker->findPort("cpu_comms"));
+        kq::OskiMap interfaces;
+        checker->populateOskiMap(interfaces, "");
+        auto &traces = dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        std::vector<std::string> heard;
+        const kq::TraceListener listener(*traces.FindTraceSource("gic.protocol_violation"), [&](const kq::TraceEvent &event) { heard.push_back(event.text("MESSAGE")); });
+        for (const Command &message : messages)
+            (message.isTowardsCPU() ? controller : core).send(message);
+        EXPECT_EQ(heard, complaints) << rule;
+    }
+}
+
+// A unit that writes to the memory of the tables
+struct LoneUnitTest : GuestsTest {
+    static constexpr std::uint64_t frame = 0xB0000; // where it finds the registers of others
+
+    void begin(const char *model, const kq::ParameterMap &parameters)
+    {
+        unit = make(model, parameters);
+        registers.connectTo(unit->findPort("qxbus_s"));
+        kq::connectPorts(unit->findPort("qxbus_m"), slave.findPort("qxbus_s"));
+    }
+    void set(std::uint64_t offset, std::uint64_t value, int log2Size = 2) { EXPECT_EQ(master.write({.masterId = 0}, offset, {&value, log2Size}), qx::Tx_Result::Ok); }
+    std::uint32_t written(std::uint64_t offset) const { return memory[frame + offset] | memory[frame + offset + 1] << 8; }
+
+    std::unique_ptr<kq::Component> unit;
+    qx::Bus registers;
+    qx::TransactionGenerator master{registers};
+};
+
+TEST_F(LoneUnitTest, ConsolidatorsTurnLinesIntoMessages)
+{
+    begin("GICv3Consolidator", {{"BaseINTID", "4096"}, {"itline-count", "40"}, {"has-two-security-states", "0"}});
+    set(0x10, frame << 16, 3);
+    set(0, 1);
+    kq::Signal line;
+    kq::connectPorts(line, unit->findPort("interruptLine", 3));
+    line.drive(true);
+    EXPECT_EQ(written(0x40), 4099u);
+    line.drive(false);
+    EXPECT_EQ(written(0x48), 4099u);
+}
+
+TEST_F(LoneUnitTest, TranslationServicesWriteToRedistributors)
+{
+    begin("GICv3InterruptTranslationService", {{"GITS_BASER0-type", "1"}, {"ITS-hardware-collection-count", "1"}});
+    set(0x100, valid | deviceTable, 3);
+    set(0x80, valid | queue, 3);
+    set(0, 1);
+    const std::uint64_t commands[][4] = {{0x08, 7, valid | 0x70000, 0}, {0x09, 0, valid | frame, 0}, {0x0A, std::uint64_t{message} << 32 | event, 0, 0}}; // MAPD, MAPC, MAPTI
+    std::memcpy(&memory[queue], commands, sizeof commands);
+    set(0x88, sizeof commands, 3);
+    set(0x10040, event);
+    EXPECT_EQ(written(0x40), message);
+}
+
+TEST(TrickboxBreakout, DrivesLinesWhenItIsTold)
+{
+    const auto trickbox = make("GICv3TrickboxBreakout", {{"extended-ppi-count", "32"}});
+    TrickboxStimulus bench;
+    kq::connectPorts(bench, trickbox->findPort("trickbox"));
+    struct Line : kq::Signal {
+        Line() { setValue.addBehaviour<&Line::set>(this); }
+        void set(State state)
+        {
+            level = state == Set;
+            ++changes;
+        }
+        bool level = true;
+        unsigned changes = 0;
+    } shared, ofCore, extended, error;
+    kq::connectPorts(trickbox->findPort("spi", 0), shared);
+    kq::connectPorts(trickbox->findPort("ppi_3", 5), ofCore);
+    kq::connectPorts(trickbox->findPort("extended_ppi_3", 0), extended);
+    kq::connectPorts(trickbox->findPort("rei", 2), error);
+    trickbox->control.reset(0);
+    EXPECT_FALSE(ofCore.level || extended.level || error.level) << "each is driven once";
+    enum { forShared = 2, forPrivate = 4, forREI = 16 };
+    constexpr std::uint32_t extendedWord = 1u << 28;
+    EXPECT_TRUE(bench.setSPI(1, 1));
+    EXPECT_FALSE(bench.setSPI(0, 1));
+    bench.setPPI(3, 1 << 5);
+    bench.setPPI(extendedWord | 3, 1);
+    bench.setPPI(2 * extendedWord | 3, 1);
+    EXPECT_EQ(bench.getPPI(2 * extendedWord | 3), 0u) << "there are fewer";
+    bench.setREI(2, true);
+    bench.setControl(forShared | forPrivate);
+    EXPECT_TRUE(shared.level && ofCore.level && extended.level && bench.getREI(2));
+    EXPECT_FALSE(error.level);
+    bench.setControl(forREI | forShared);
+    EXPECT_TRUE(error.level);
+    EXPECT_EQ(shared.changes, 1u);
+}
