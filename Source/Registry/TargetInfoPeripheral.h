@@ -35,5 +35,5 @@ private:
 std::span<const TargetInfoPeripheral> getDebugUnits();
 // Between masters and memory; Debug/BusUnits.cpp defines them.
 std::span<const TargetInfoPeripheral> getBusUnits();
-// Units of interrupt controllers
+// Units of interrupt controllers; GIC/ defines them.
 std::span<const TargetInfoPeripheral> getInterruptUnits();

@@ -39,6 +39,7 @@ const struct {
     {"debug_out", "Debug trace from the VGIC model, this contains implementation detail that is unlikely to be generally useful.", {sequence, text(200)}},
     {"gic_log_warnings_out", "Warnings from the VGIC model", {sequence, text(400)}},
     {"gic_log_errors_out", "Errors from the VGIC model", {sequence, text(400)}},
+    {"gic_log_fatal_out", "Fatal error from the VGIC model", {text(800)}},
     {"vgic_legacy_fiq_in", "The legacy FIQ input signal into the VGIC.", {legacyCore, state}},
     {"vgic_legacy_irq_in", "The legacy IRQ input signal into the VGIC.", {legacyCore, state}},
     {"vgic_spi", "Shared Peripheral Interrupt signal changed",

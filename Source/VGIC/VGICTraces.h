@@ -15,6 +15,7 @@ public:
         InterfaceAccess, DistributorAccess, HypervisorAccess, GuestAccess,
         // In the order of GICSeverity
         TraceText, WarningText, ErrorText,
+        FatalText, // tools look for it, but nothing is that bad
         LegacyFiqIn, LegacyIrqIn, SharedInput, Reset, Lock,
         IrqOut, FiqOut, WakeupIrq, WakeupFiq, VirtualIrq, VirtualFiq, Maintenance,
         Count

@@ -53,11 +53,8 @@ TEST_F(TranslationTest, CoresHearOfCommandsWhenSoftwareWaits)
 
 TEST_F(TranslationTest, SleepingRedistributorsLoseMessages)
 {
-    write(translater, own);
     for (const std::uint32_t asleep : {2, 3})
         write(firstCore + waker, asleep);
-    clearEvent();
-    synchronize(0);
     write(translater, own);
     for (const std::uint32_t awake : {2, 0})
         write(firstCore + waker, awake);
