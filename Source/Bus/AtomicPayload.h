@@ -24,4 +24,14 @@ struct AtomicPayload {
     bool apply(std::uint8_t *data);
 };
 
+// Between an instruction that changes a value in memory and the page where it is. Usually the two accesses of the instruction
+// are enough. A page whose memory may make such accesses itself stops the load to ask for the payload; the instruction adds it,
+// and loads again. When the memory has served it, the store that follows is already done.
+struct AtomicUpdate {
+    enum State : std::uint8_t { None, Asked, Ready, Done };
+
+    State state = None;
+    AtomicPayload payload;
+};
+
 } // namespace qx

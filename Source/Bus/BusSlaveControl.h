@@ -25,7 +25,7 @@ struct QXBusSlaveRegionInfo {
 struct slave_config_t {
     std::uint32_t servedKinds = 0x00c5f83f; // a bit for each TransactionKind; other kinds succeed without effect
     bool acceptAtomics = false;      // devices get accesses that have a payload instead of data
-    bool acceptFarAtomics = false;   // memory makes atomic accesses itself
+    bool acceptFarAtomics = true;    // memory makes atomic accesses itself
     bool forwardZeroLength = false;  // direct-access questions reach the device
     bool monitoredExclusives = false; // exclusive accesses go to the device; without it they fail
     bool trackedMemory = false;      // reads of what nobody has written are reported; there is no direct access

@@ -8,6 +8,7 @@ struct FaultInfo;
 
 namespace qx {
 
+struct AtomicUpdate;
 struct MemoryAttributes;
 
 // What an access does, as mappings and page states number it.
@@ -44,6 +45,7 @@ constexpr std::uint32_t storesTags = 0x2000; // allocation tags instead of data
 constexpr std::uint32_t ignoresTags = 0x4000; // as the stack pointer or the program counter with a constant offset do
 constexpr std::uint32_t unaligned = 0x400; // checkPolicyFault comes first
 constexpr std::uint32_t atomic = 0x20000;
+constexpr std::uint32_t updates = 0x40000; // one of the two accesses of an AtomicUpdate
 } // namespace AccessFlags
 
 // How a core reaches one page of its address space for one kind of access: where the page lies on the bus,
@@ -98,6 +100,8 @@ public:
 
     // Turns the status of a failed transfer (qx::Tx_Result) into a fault; true when a fault is to be taken now.
     virtual bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) = 0;
+    // That of the core, where memory may change values itself.
+    virtual AtomicUpdate *getAtomicUpdate() const { return nullptr; }
     // What a read returns whose external abort comes later.
     virtual std::uint64_t getAbortFillData() const = 0;
     // The fault that the mapping stands for; NO_FAULT when it has none.

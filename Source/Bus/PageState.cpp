@@ -1,5 +1,6 @@
 #include "Bus/PageState.h"
 
+#include "Bus/AtomicPayload.h"
 #include "Bus/MemoryCoreCallbackInterface.h"
 
 #include <algorithm>
@@ -181,6 +182,10 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
             return PageAccessOk;
     }
 
+    if ((flags & AccessFlags::updates) && check == AccessCheck::Proceed && count == 1)
+        if (const auto status = updateFar(record, mapping, address, data, log2Size, flags))
+            return *status;
+
     // No bus is wider than 8 bytes.
     constexpr std::uint32_t widestBeat = 3;
     TransactionRecord transaction;
@@ -230,23 +235,69 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
 }
 
 template <class A, class Access>
-bool PageState<A, Access>::isReadableMemory(const Record &record, std::uint64_t busAddress)
+std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t flags)
+{
+    AtomicUpdate *const update = mapping.getAtomicUpdate();
+    if (!update)
+        return {};
+    if constexpr (!isRead<Access>) {
+        const bool isDone = std::exchange(update->state, AtomicUpdate::None) == AtomicUpdate::Done;
+        return isDone ? std::optional(PageAccessOk) : std::nullopt;
+    } else {
+        const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
+        if (update->state != AtomicUpdate::Ready) {
+            if (isHostMemory<AccessRead>(record, busAddress) || isHostMemory<AccessWrite>(record, busAddress))
+                return {};
+            update->state = AtomicUpdate::Asked;
+            return PageAccessAborted;
+        }
+        std::uint64_t stopAddress = address;
+        const AccessCheck check = mapping.checkAccess(address, ReadModifyWriteAccess, log2Size, stopAddress, 1, flags);
+        if (check == AccessCheck::Retry)
+            return PageAccessRefresh;
+        update->state = AtomicUpdate::None;
+        if (check != AccessCheck::Proceed)
+            return PageAccessAborted;
+
+        AtomicPayload &payload = update->payload;
+        payload.served = false;
+        TransactionRecord transaction;
+        transaction.count = 0;
+        transaction.atomic = &payload;
+        send(record, busAddress, transaction);
+        if (!payload.served)
+            return {};
+        if (payload.status != static_cast<std::uint32_t>(Tx_Result::Ok) && mappingFor(record, address).handleBusResponse(address, WriteAccess, payload.status))
+            return PageAccessAborted;
+        std::memcpy(data, payload.prior, payload.size);
+        update->state = AtomicUpdate::Done;
+        return PageAccessOk;
+    }
+}
+
+template <class A, class Access>
+template <class Direction>
+bool PageState<A, Access>::isHostMemory(const Record &record, std::uint64_t busAddress)
 {
     TransactionRecord question;
     question.count = 0;
     question.allowDMI = true;
-    return bus.channels<AccessRead>().acquire(busAddress, question, record.attributes).result == Tx_Result::Ok && question.readHost;
+    return bus.channels<Direction>().acquire(busAddress, question, record.attributes).result == Tx_Result::Ok && question.hostFor<Direction>();
 }
 
 template <class A, class Access>
 Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
 {
     if (costSink) {
-        const bool synchronises = costSink->synchronisesWithDevices(record.attributes) && !isReadableMemory(record, busAddress);
+        const bool synchronises = costSink->synchronisesWithDevices(record.attributes) && !isHostMemory<AccessRead>(record, busAddress);
         costSink->beforeBusAccess(synchronises, transaction.elapsedTicks);
     }
     Tx_Result result;
-    if (record.channel) {
+    if (transaction.atomic) {
+        MemoryAttributes attributes = record.attributes;
+        attributes.userWord |= std::uint64_t{static_cast<std::uint8_t>(MemoryAttributes::TransactionClass::FarAtomic)} << 32;
+        result = bus.channels<Access>().acquire(busAddress, transaction, attributes).result;
+    } else if (record.channel) {
         result = record.channel->request(busAddress, transaction);
     } else {
         const auto answer = bus.channels<Access>().acquire(busAddress, transaction, record.attributes);

@@ -1,7 +1,10 @@
 #include "Bus/QXBusLogger.h"
 
+#include "Bus/AtomicPayload.h"
 #include "Bus/SnoopRequest.h"
 #include "Framework/Version.h"
+
+#include <bit>
 
 namespace qx {
 
@@ -169,17 +172,18 @@ Tx_Result QXBusLogger::interceptWrite(std::uint64_t address, TransactionRecord &
 Tx_Result QXBusLogger::observe(AccessSource &start, AccessSource &end, bool isWrite, std::uint64_t address, TransactionRecord &record,
                                Continuation &next)
 {
-    if (record.count == 0) // only asks for direct access
+    const AtomicPayload *const atomic = record.atomic;
+    if (record.count == 0 && !atomic) // only asks for direct access
         return next.forward(address, record);
 
     const MemoryAttributes by = next.getAttributes();
-    const std::uint8_t *const moved = record.data;
-    const auto log2Size = static_cast<std::uint8_t>(record.log2Size);
+    const std::uint8_t *const moved = atomic ? atomic->prior : record.data;
+    const auto log2Size = static_cast<std::uint8_t>(atomic ? std::countr_zero(atomic->size) : record.log2Size);
     const auto kind = static_cast<std::uint8_t>(record.requestKind);
-    const std::uint32_t count = record.count;
+    const std::uint32_t count = atomic ? 1 : record.count;
     const std::uint8_t nothing = 0;
     const auto bytes = [&](bool isKnown) {
-        return moved && isKnown ? kq::TraceBytes{moved, static_cast<std::uint32_t>(record.beatSize() * count)} : kq::TraceBytes{&nothing, 1};
+        return moved && isKnown ? kq::TraceBytes{moved, count << log2Size} : kq::TraceBytes{&nothing, 1};
     };
     const std::uint64_t before = record.elapsedTicks;
     start.fire(address, log2Size, count, by.masterId, by.attributes, kind, by.getUserFlags(), by.extendedId, bytes(isWrite));

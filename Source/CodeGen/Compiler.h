@@ -630,6 +630,7 @@ private:
         bool acquire, release;
         Reg expected{guest::zero}; // of a comparison
     };
+    void offerUpdate(const AtomicUpdate &, CGLabel &abort);
     void updateMemory(const AtomicUpdate &, const std::function<void()> &emitUpdate);
     // For trace tools, around the accesses of an atomic instruction, with the address in r12. Both change the registers that a call does.
     void beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected);

@@ -65,22 +65,52 @@ void Compiler::endAtomic(const void *loaded)
         callCore(hostRoutine<&CoreStateTran::traceAtomic>, r12, loaded);
 }
 
+// A load that has stopped may be asked for the whole update (see qx::AtomicUpdate).
+void Compiler::offerUpdate(const AtomicUpdate &update, CGLabel &abort)
+{
+    using Payload = qx::AtomicPayload;
+    const unsigned bytes = 1u << update.size;
+    const bool compares = update.kind == CoreStateTran::IsComparedStore;
+    Payload &payload = state.atomicUpdate.payload;
+    const auto put = [&](std::uint8_t *place, Reg value) {
+        if (const auto host = pinnedHost(value))
+            cold.mov(rax, *host);
+        else
+            state.emitLoadRegisterExtended(cold, rax, value.id, CoreStateEmitters::Extend::None);
+        cold.mov(variable(place).as(bytes), rax.as(bytes));
+    };
+    cold.cmp(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Asked);
+    cold.jump(HostCondition::NotEqual, abort);
+    cold.mov(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Ready);
+    cold.mov(variable(&payload.operation).as(1), compares ? std::uint32_t{Payload::CompareAndSwap} : (update.kind - CoreStateTran::IsAtomicOperation) >> 20);
+    cold.mov(variable(&payload.size), bytes);
+    if (compares)
+        put(payload.operand, update.expected);
+    put(payload.operand + (compares ? bytes : 0), update.operand);
+}
+
 // Writes code that turns the old value, in rcx, into the new one. Registers only change when the store has succeeded.
 void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void()> &emitUpdate)
 {
     const auto &[size, rn, oldValue, operand, kind, acquire, release, expected] = update;
     const unsigned bytes = 1u << size;
     const HostMemory old = loadedValue(8);
-    CGLabel abort;
+    CGLabel abort, again, stopped;
     const Address address{.base = rn};
-    const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
+    const std::uint32_t flags = qx::AccessFlags::atomic | qx::AccessFlags::updates | accessFlags(address);
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
     const bool compares = kind == CoreStateTran::IsComparedStore;
     beginAtomic(compares ? std::uint32_t{CoreStateTran::IsComparison} : kind, bytes, {operand}, {expected});
     beginAccess(kind | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 1);
     isAccessTraced &= oldValue.id != guest::zero || kind >= CoreStateTran::IsSwap; // others only store then
-    dataSide.emitLoad(bytes, code, abort, flags);
+    const std::int32_t debt = code.debt();
+    code.bindOwing(again);
+    dataSide.emitLoad(bytes, code, stopped, flags);
+    cold.bind(stopped);
+    offerUpdate(update, abort);
+    cold.owe(-debt);
+    cold.jump(again);
     code.mov(old, rcx);
     reportAccess(&state.loadedValue);
     beginAccess(CoreStateTran::IsStore | kind | (release ? CoreStateTran::IsOrdered : 0u), bytes, 1);

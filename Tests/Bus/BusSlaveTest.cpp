@@ -204,9 +204,6 @@ TEST_F(BusSlaveTest, WholeTransactionsTakeTheSameWay)
 
 TEST_F(BusSlaveTest, MemoryMakesAtomicAccessesItself)
 {
-    slave_config_t config;
-    config.acceptFarAtomics = true;
-    ram.memoryControl.configure(&config);
     using enum AtomicPayload::Operation;
     const struct { AtomicPayload::Operation operation; std::uint32_t operand, result; } cases[] = {
         {Add, 0x10, 0x80000011},           {Clear, 1, 0x80000000},          {ExclusiveOr, 3, 0x80000002},   {Set, 2, 0x80000003},

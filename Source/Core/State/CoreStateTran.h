@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/AtomicPayload.h"
 #include "Core/State/CoreStateDovo.h"
 #include "Core/State/EventCounts.h"
 #include "Core/State/CoreTraceSources.h"
@@ -170,6 +171,7 @@ public:
         bool compares = false;
         std::uint64_t operand[2] = {}, expected[2] = {};
     } atomicAccess;
+    qx::AtomicUpdate atomicUpdate;
     virtual void traceAtomic(std::uint64_t /*address*/, const void * /*loaded*/) {}
 
     // --- AArch32 status, by the selector of the operations that read and write it, and the registers of other modes

@@ -110,6 +110,8 @@ void DSideMappedFastFuncs::setCodeBlockAllocator(CoreCodeBlockAllocator *allocat
 DSideMappedFastFuncs::Shape DSideMappedFastFuncs::oneElement(bool isRead, std::uint32_t size, DataAccessKind kind,
                                                              std::uint32_t attributes) const
 {
+    if (bigEndianData) // values in memory only change as they are
+        attributes &= ~qx::AccessFlags::updates;
     return {isRead, true, kind, size, 1, attributes, false, bigEndianData, strictAlignment, address64, coreState->isAArch64State(), dataSide.currentContext()};
 }
 

@@ -105,6 +105,11 @@ void VMSA::compareAttributes(const AttributeConflicts::Use &use)
         translator.forEachEntry([&](const TLBEntry &known) { attributeConflicts.compare(known, use); });
 }
 
+qx::AtomicUpdate *VMSA::getAtomicUpdate() const
+{
+    return coreState ? &coreState->atomicUpdate : nullptr;
+}
+
 void VMSA::count(CountedEvent event)
 {
     if (coreState)

@@ -137,6 +137,7 @@ public:
     void noteTagFault(std::uint64_t address, const MappingRequest &request);
     // Exclusive accesses are watched by the memory itself too.
     bool busMonitorsExclusives() const { return false; }
+    qx::AtomicUpdate *getAtomicUpdate() const;
 
     bool heedsPrefetches() const override;
     void prefetch(std::uint64_t address, const qx::MemoryAttributes &location, bool forWrite) override;

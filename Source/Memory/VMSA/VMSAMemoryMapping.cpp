@@ -214,6 +214,13 @@ bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     return !memorySystem.reportDataAbort(abort, address, isWrite, 0);
 }
 
+// Of memory that caches may hold, the core changes its own copy.
+qx::AtomicUpdate *VMSAMemoryMapping::getAtomicUpdate() const
+{
+    const bool isPlain = request.isData && !request.debug && !request.exclusive && !request.inTransaction && !isWatched;
+    return isPlain && !attributes.isCacheable() ? memorySystem.getAtomicUpdate() : nullptr;
+}
+
 std::uint64_t VMSAMemoryMapping::getAbortFillData() const
 {
     return memorySystem.configuration.externalAbortFillData;

@@ -1,0 +1,31 @@
+#include "Framework/ComponentTrace.h"
+#include "Framework/TraceListener.h"
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
+{
+    constexpr std::uint32_t add = 0xF8260125, compareAndSwap = 0xC8A57D27; // ldadd x6, x5, [x9]; cas x5, x7, [x9]
+    GuestProgram program;
+    program.mov(9, 0x9000);
+    program.mov(6, 3);
+    program.store(6, 9);
+    program.word(add);
+    program.mov(5, 6);
+    program.mov(7, 8);
+    program.word(compareAndSwap);
+    program.load(7, 9);
+    program.add(5, 5, 7);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}});
+    program.loadInto(machine);
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    int reads = 0, writes = 0;
+    // Nobody reaches the memory directly meanwhile.
+    const auto countIn = [](int &count) { return [&count](const kq::TraceEvent &event) { count += event.number("PADDR") == 0x9000; }; };
+    const kq::TraceListener ofReads(*traces.FindTraceSource("READ_ACCESS"), countIn(reads)), ofWrites(*traces.FindTraceSource("WRITE_ACCESS"), countIn(writes));
+    EXPECT_EQ(machine.run(1000).exitCode, 6 + 8);
+    EXPECT_EQ(reads, 3);
+    EXPECT_EQ(writes, 1);
+}
