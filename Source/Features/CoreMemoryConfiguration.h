@@ -58,6 +58,7 @@ struct CoreMemoryConfiguration {
     bool outputs52Bit = false;                  // either of the two
     bool largeVirtualAddress = false;
     bool txszUndersizeFaults = false;
+    bool checksUpperAddressBits = false;        // bits 15:12 of descriptors for 64 KB, also where addresses are shorter
     bool tableBase52Bit = false;                // base registers carry address bits 51:48 in bits 5:2
     std::uint32_t vmidBits = 8;
     std::uint32_t asidBits = 8;
@@ -106,6 +107,8 @@ struct CoreMemoryConfiguration {
 
     bool hasRealms = false;
     std::uint32_t level0GptBits = 30;           // log2 of the bytes that one level-0 entry protects
+    bool refusesUnequalGranules = false;        // whose table entry says that all of a block have the same owner
+    bool mayOpenStage2Tables = false;           // GPCCR_EL3.GPCP lets walks of stage 2 read any memory
     bool hasMte2 = false;
     bool hasTagControls = false;                // software can set the bits of control registers that are for tags
     bool nonShareableTaggedIsTagged = true;

@@ -14,6 +14,8 @@ struct DebugFeatures {
     bool samplesInMonitors() const { return hasSampling && level >= 5; }
     std::uint64_t romAddress = 0; // as software finds it; bits 1 and 0 say that it is valid
 
+    // A breakpoint that can't match contexts, and is to, matches its address; else nothing.
+    bool ignoresContextOfBreakpoints = false;
     bool catchesVectorsByException = true; // in AArch32; otherwise whoever fetches from a vector is caught
     bool hasIdentificationForUsers = true; // in AArch32 applications of a kernel that can only be AArch64
 

@@ -54,6 +54,7 @@ public:
     virtual bool executesFromDeviceMemory() = 0;
     // A translation size field out of range is a translation fault; else it is forced into range.
     virtual bool tsizeOutOfRangeFaults() = 0;
+    virtual bool stage2SizeTooLargeFaults() { return tsizeOutOfRangeFaults(); }
     // The value to use of a register whose masked bits should be zero.
     virtual std::uint64_t maskValue(std::uint64_t, std::uint64_t value, std::uint64_t mask) = 0;
     // A tag store to Device memory: true is an alignment fault, false stores the data.
@@ -76,6 +77,22 @@ public:
     virtual std::uint32_t describeAbsentCache() { return 0; }
     // What HCR_EL2 comes to with NV1 set and NV clear.
     virtual std::uint64_t resolveNestedVirtualization(std::uint64_t hcr) { return hcr; }
+
+    // A breakpoint on an instruction of AArch32 whose byte selection isn't made for it: on one of A32 that it selects in part, on
+    // one of T32 in the second half of a word that it selects whole.
+    struct PartialBreakpoint {
+        std::uint64_t instruction, address;
+        std::uint32_t bytes;
+        bool isOfT32, isMismatch;
+    };
+    virtual bool matchesPartialBreakpoint(const PartialBreakpoint &breakpoint) { return breakpoint.isOfT32; }
+    // One that can't match contexts and is to do so takes the address instead; else it never matches.
+    virtual bool ignoresContextOfBreakpoints() { return false; }
+    // A watchpoint that selects bytes as well as a masked range. Both repeat the selection, the first for each doubleword.
+    enum class MaskedWatchpoint : std::uint32_t { UsesBytes, UsesMask, RepeatsBytes, RepeatsBytesOfValue };
+    virtual MaskedWatchpoint maskedWatchpoint() { return MaskedWatchpoint::UsesMask; }
+    // The address that is reported: the lowest of the access, the first watched one, or what lies between them.
+    virtual std::uint64_t watchpointAddress(std::uint64_t /*lowest*/, std::uint64_t watched) { return watched; }
 
     // --- Memory copy and set: how the signed number of bytes n is shared out ---
 

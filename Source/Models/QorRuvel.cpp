@@ -116,7 +116,7 @@ void QorRuvel::configureCore(std::uint32_t core)
         if (!own.getBool("force-fpsid"))
             features.fpsid = identifyFloatingPoint(*product, features);
         const kq::ParameterMap &level2 = own.contains("l2cache-size") ? own : parameters;
-        announceEvents(*product, level2.getUint32("l2cache-size") != 0, parameters.getUint32("l3cache-size") != 0, features);
+        ::configureCore(*product, level2.getUint32("l2cache-size") != 0, parameters.getUint32("l3cache-size") != 0, features);
     }
     if (pravo32)
         pravo32->configure(own, features, caches);
@@ -191,7 +191,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     state.writeRvbar(own.getUint64("RVBAR"));
     state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && parameters.getUint32("pstate_ssbs_type") != 0;
     state.treatsWaitsAsNop = parameters.getBool("treat_wfi_wfe_as_nop");
-    QORv8UnpredictableConfiguration choices = buildUnpredictableConfiguration(caches, memoryConfiguration, parameters);
+    QORv8UnpredictableConfiguration choices = buildUnpredictableConfiguration(caches, memoryConfiguration, parameters, own);
     if (product)
         chooseForProduct(product->bit, choices);
     policies.push_back(std::make_unique<QORv8UnpredictablePolicy>(choices));

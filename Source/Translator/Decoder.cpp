@@ -196,7 +196,7 @@ std::uint32_t Decoder::conditionSyndrome() const
     const std::uint32_t condition = current.condition << 20;
     switch (current.instructionSet) {
     case InstructionSet::A64: return valid | DecodedInst::always << 20;
-    case InstructionSet::A32: return valid | condition;
+    case InstructionSet::A32: return valid | (features.conditionSyndromeMode == 3 ? DecodedInst::always << 20 : condition);
     default: break;
     }
     switch (features.conditionSyndromeMode) {

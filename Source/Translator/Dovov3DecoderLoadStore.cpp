@@ -160,6 +160,8 @@ void Dovov3Decoder::queuePreload(Preload kind, const GuestAddress &address)
 {
     // As A64 numbers them, for the nearest cache
     constexpr std::uint32_t operations[] = {0, 16, 8};
+    if (kind == Preload::Instruction ? features.ignoresCodePreloads : features.ignoresDataPreloads)
+        return;
     const std::uint32_t operation = operations[static_cast<unsigned>(kind)];
     loads = kind != Preload::Instruction;
     if (address.index.id == guest::zero)

@@ -59,6 +59,7 @@ TEST(DebugExceptions, SoftwareOfAArch32LearnsWhatHasHappened)
         {"a breakpoint", [](Kernel &k) { k.set(breakValue0, program + 8); k.set(breakControl0, enabled | allBytes); }, 0, {0xE1A00000, 0xE1A00000, 0xE1A00000}, breakpoint, 8},
         {"one on the first halfword", [](Kernel &k) { k.set(breakValue0, program + 4); k.set(breakControl0, enabled | lowerHalfword); }, t32, {0xBF00BF00, 0xBF00BF00}, breakpoint, 4},
         {"one on the second halfword", [](Kernel &k) { k.set(breakValue0, program + 4); k.set(breakControl0, enabled | upperHalfword); }, t32, {0xBF00BF00, 0xBF00BF00}, breakpoint, 6},
+        {"half an instruction isn't one", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, enabled | lowerHalfword); }, 0, {0xE1A00000, 0xE1200070}, instruction, 4},
         {"without bytes it matches nothing", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, enabled); }, 0, {0xE1A00000, 0xE1200070}, instruction, 4},
         {"a step: all other addresses match", [](Kernel &k) { k.set(breakValue0, program); k.set(breakControl0, 1 | 2 << 1 | allBytes | mismatch); }, 0, {0xE1A00000, 0xE1A00000}, breakpoint, 4},
         {"a watchpoint", [](Kernel &k) { k.set(watchValue0, data); k.set(watchControl0, enabled | stores | watchedBytes); }, 0, {0xE1A00000, 0xE5967000, 0xE5867004}, watchpoint, 8},

@@ -120,6 +120,39 @@ TEST(Exceptions, AbortsDescribeTheAccess)
     }
 }
 
+TEST(Exceptions, TheAddressOfAnExternalAbortCanBeUnknown)
+{
+    constexpr std::uint64_t noMemory = 0x20000000;
+    constexpr unsigned addressNotValid = 10;
+    TranslatedProgram program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, addressNotValid, 1);
+    program.mov(9, noMemory);
+    program.load(5, 9);
+    EXPECT_EQ(outcomeOf(program), "0");
+    EXPECT_EQ(outcomeOf(program, {{"has_far_not_valid_dfsc", "1"}}), "1");
+}
+
+// An application that may flush lines could throw away what others have written there.
+TEST(Exceptions, CacheMaintenanceCanNeedThePermissionToWrite)
+{
+    using P = TranslatedProgram;
+    constexpr SysRegEncoding dcCivac{1, 3, 7, 14, 1};
+    constexpr std::uint64_t readOnlyForAll = 3 << 6, maintainedByEL0 = 1 << 26, needsWritePermission = 1ull << 32;
+    constexpr unsigned permissionFaultOfWrite = 0x4E;
+    for (const bool isNeeded : {false, true}) {
+        TranslatedProgram program;
+        program.exitWith(vectorsEL1 + fromLowerLevel, esrEL1, 0, 7);
+        program.data(P::level2, P::memory | readOnlyForAll);
+        program.set(sctlrEL1, 0x30D01805 | maintainedByEL0 | (isNeeded ? needsWritePermission : 0));
+        program.isb();
+        program.goToEL0();
+        program.mov(9, P::gigabyte);
+        program.msr(dcCivac, 9);
+        program.word(0xD4000021); // svc #1
+        EXPECT_EQ(outcomeOf(program, {{"has_cmo_wr_control", "2"}}), std::to_string(isNeeded ? permissionFaultOfWrite : 1));
+    }
+}
+
 TEST(Exceptions, AllInterruptsCanBeMaskedAtOnce)
 {
     constexpr SysRegEncoding allint{3, 0, 4, 3, 0}, hcrxEL2{3, 4, 1, 2, 2};

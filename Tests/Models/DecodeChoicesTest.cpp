@@ -1,5 +1,6 @@
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Models/Products/DecodeChoices.h"
+#include "Models/Products/UnpredictableChoices.h"
 #include "Translator/DecoderFixture.h"
 
 using namespace product;
@@ -38,5 +39,24 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
         DecoderFixture fixture(test.set);
         fixture.decoder->setUnpredictablePolicy(&policy);
         EXPECT_EQ(fixture.decode(test.word), test.operations) << test.instruction;
+    }
+}
+
+// Where a breakpoint selects only half of an instruction of A32, or an instruction of T32 begins in the other half.
+TEST(UnpredictableChoices, BreakpointsOnPartsOfInstructionsAreThoseOfTheProduct)
+{
+    constexpr std::uint64_t address = 0x1000;
+    constexpr std::uint32_t firstHalf = 3, secondHalf = 12, both = 15;
+    const struct {
+        Products product;
+        bool firstOfA32, secondOfA32, behindOfT32;
+    } cases[] = {{Folby, false, false, true}, {Kiplo, false, true, false}, {Halvo, false, false, true}, {Jarlo, false, true, true}};
+    for (const auto &[product, firstOfA32, secondOfA32, behindOfT32] : cases) {
+        QORv8UnpredictableConfiguration configuration;
+        chooseForProduct(product, configuration);
+        QORv8UnpredictablePolicy policy(configuration);
+        EXPECT_EQ(policy.matchesPartialBreakpoint({address, address, firstHalf, false, false}), firstOfA32) << product;
+        EXPECT_EQ(policy.matchesPartialBreakpoint({address, address, secondHalf, false, false}), secondOfA32) << product;
+        EXPECT_EQ(policy.matchesPartialBreakpoint({address + 2, address, both, true, false}), behindOfT32) << product;
     }
 }

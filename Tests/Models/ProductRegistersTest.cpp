@@ -126,6 +126,31 @@ TEST(ProductRegisters, OfActivityMonitorsAreGuardedAgainstReadsToo)
     }
 }
 
+// AArch32 has names of its own for them, and in Secure state a copy that AArch64 finds at EL3.
+TEST(ProductRegisters, AreThereForAArch32)
+{
+    constexpr struct {
+        const char *model, *name;
+        Cp15Encoding encoding;
+        SysRegEncoding secure, nonSecure;
+    } cases[] = {
+        {"QOR_Pravo-Gadrel", "I-L1 Data 0 Register", {15, 0, 0, 0}, {3, 0, 15, 0, 0}, {3, 0, 15, 0, 0}},
+        {"QOR_Pravo-Halvo", "ATTBCR", {15, 0, 7, 0}, {3, 6, 15, 7, 0}, {3, 0, 15, 7, 0}},
+        {"QOR_Pravo-Furno", "ATTBCR", {15, 0, 7, 0}, {3, 6, 15, 7, 0}, {3, 0, 15, 7, 0}},
+    };
+    for (const auto &[model, name, encoding, secure, nonSecure] : cases) {
+        host::Machine machine(model, {});
+        Registers registers(machine);
+        SystemRegister<std::uint32_t> *const reg = registers.table.findRegister32(encoding);
+        ASSERT_TRUE(reg) << model;
+        EXPECT_EQ(reg->getName(), name);
+        reg->setValue(0x11, 0);
+        EXPECT_EQ(registers.read(secure), 0x11u) << model;
+        reg->setValue(0x22, 1);
+        EXPECT_EQ(registers.read(nonSecure), 0x22u) << model;
+    }
+}
+
 TEST(ProductRegisters, TellThePlatformOfCoherencyAndAreSharedByTheCoresOfACluster)
 {
     InternalCpuFactory *made = nullptr;

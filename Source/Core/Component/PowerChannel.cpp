@@ -123,7 +123,7 @@ PowerChannel::Answer PowerChannel::switchOff()
     }
     // What its caches hold would be lost.
     if (MemoryVMSAInterface *const mmu = state.memory->getVMSAInterface(); mmu && state.features.threadIndex == 0)
-        mmu->maintainCaches({CacheOperation::Data, CacheOperation::Clean, CacheOperation::All}, 0);
+        mmu->maintainCaches({CacheOperation::Data, CacheOperation::Clean, CacheOperation::All}, CacheOperation::everyLevel);
     state.setRunState(CoreRunState::Shutdown);
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);
     threadMode = ThreadOff;

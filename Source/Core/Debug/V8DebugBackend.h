@@ -36,7 +36,7 @@ public:
     bool areDebugExceptionsEnabled(Kind kind = Points) const;
     bool isSoftwareStepEnabled() override { return monitorControl & 1 && areDebugExceptionsEnabled(Steps); }
     bool hasWatchpoints() override;
-    bool matchesWatchpoint(std::uint64_t address, std::uint32_t size, bool isWrite, bool isPrivileged) override;
+    bool matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, bool isPrivileged) override;
     bool catchesVector(std::uint32_t vectorOffset) override;
     void setMethodOfEntry(DebugEvent event) override;
 
@@ -207,7 +207,7 @@ private:
     std::uint32_t breakpointType(std::uint32_t number) const; // of those that this core has
     bool isAddressMismatch(std::uint32_t number) const;
     bool matchesState(const Point &point, std::uint32_t level, bool isBreakpoint) const;
-    bool matchesAddress(const Point &breakpoint) const;
+    bool matchesAddress(const Point &breakpoint, bool isMismatch) const;
     bool matchesContext(std::uint32_t number) const;
     bool matchesPartner(const Point &point) const;
     // Plants the checks that the breakpoint needs into translated code, or takes them out.

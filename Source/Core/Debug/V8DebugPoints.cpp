@@ -4,6 +4,7 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 
@@ -23,6 +24,7 @@ enum BreakpointType : std::uint32_t {
     VirtualMachineAndContextId,
     ContextIdOfEL2,
     BothContextIds,
+    NoType,
 };
 
 constexpr std::uint64_t everywhere = ~std::uint64_t{0};
@@ -135,8 +137,12 @@ std::uint32_t V8DebugBackend::breakpointType(std::uint32_t number) const
 {
     const CoreFeatures &has = core.features;
     std::uint32_t type = breakpoints[number].control >> 21 & 7;
-    if (!canMatchContext(number))
+    if (!canMatchContext(number)) {
+        const bool ignoresContext = features.ignoresContextOfBreakpoints || (core.unpredictablePolicy && core.unpredictablePolicy->ignoresContextOfBreakpoints());
+        if (type & ~AddressMismatch && !ignoresContext)
+            return NoType;
         type &= AddressMismatch;
+    }
     else if (!has.hasEL2)
         type &= ~VirtualMachine;
     if (has.max32BitEL < 1 && !has.hasVirtualizationHostExtensions)
@@ -150,7 +156,7 @@ bool V8DebugBackend::isAddressMismatch(std::uint32_t number) const
     return breakpointType(number) == AddressMismatch && isAArch32Kernel();
 }
 
-bool V8DebugBackend::matchesAddress(const Point &breakpoint) const
+bool V8DebugBackend::matchesAddress(const Point &breakpoint, bool isMismatch) const
 {
     constexpr std::uint32_t secondHalfword = 0b1100;
     const std::uint64_t here = core.getCurrentPC(), address = extendAddress(breakpoint.value);
@@ -160,11 +166,15 @@ bool V8DebugBackend::matchesAddress(const Point &breakpoint) const
         return false;
     if (core.features.max32BitEL < 0)
         return true;
-    const std::uint32_t bytes = breakpoint.control >> 5 & 15;
-    constexpr std::uint32_t t32 = 1;
-    if (core.getInstructionSetState() != t32)
-        return bytes && bytes != secondHalfword;
-    return bytes & (here & 2 ? secondHalfword : secondHalfword >> 2);
+    constexpr std::uint32_t t32 = 1, wholeWord = 15;
+    const std::uint32_t bytes = breakpoint.control >> 5 & wholeWord;
+    const bool isT32 = core.getInstructionSetState() == t32;
+    if (isT32 && !(bytes & (here & 2 ? secondHalfword : secondHalfword >> 2)))
+        return false;
+    if (isT32 ? !(here & 2) || bytes != wholeWord : bytes == wholeWord)
+        return true;
+    UnpredictablePolicy *const policy = core.unpredictablePolicy;
+    return policy ? policy->matchesPartialBreakpoint({here, address, bytes, isT32, isMismatch}) : isT32;
 }
 
 bool V8DebugBackend::matchesContext(std::uint32_t number) const
@@ -209,12 +219,13 @@ bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
         return false;
     const std::uint32_t type = breakpointType(number);
     const bool isOfAddress = type == Address || type == AddressMismatch;
-    if (isOfAddress ? matchesAddress(breakpoint) == isAddressMismatch(number) : !matchesContext(number))
+    const bool isMismatch = isAddressMismatch(number);
+    if (isOfAddress ? matchesAddress(breakpoint, isMismatch) == isMismatch : !matchesContext(number))
         return false;
     constexpr std::uint32_t a32 = 0, wholeInstruction = 15;
     const std::uint32_t bytes = breakpoint.control >> 5 & 15;
     if (isOfAddress && core.features.max32BitEL >= 0 && core.getInstructionSetState() == a32 && bytes != wholeInstruction)
-        warn(core, UnpredictableWarning::BreakpointWithinInstruction, core.getCurrentPC(), 0, bytes, isAddressMismatch(number), number, breakpoint.value);
+        warn(core, UnpredictableWarning::BreakpointWithinInstruction, core.getCurrentPC(), 0, bytes, isMismatch, number, breakpoint.value);
     reportPoint(DebugEvent::Breakpoint);
     return true;
 }
@@ -240,6 +251,8 @@ void V8DebugBackend::install(std::uint32_t number)
     }
     case AddressMismatch:
         installAt({0, everywhere});
+        return;
+    case NoType:
         return;
     default:
         // A linked context only narrows another point.
@@ -273,15 +286,23 @@ bool V8DebugBackend::covers(const Point &watchpoint, std::uint64_t byte) const
 {
     const std::uint32_t mask = watchpoint.control >> 24 & 31, bytes = watchpoint.control >> 5 & 0xFF;
     const std::uint64_t difference = core.isAArch64State() ? byte ^ extendAddress(watchpoint.value) : static_cast<std::uint32_t>(byte ^ watchpoint.value);
-    if (mask >= 3)
-        return difference >> mask == 0;
+    constexpr std::uint32_t allBytes = 0xFF;
+    if (mask >= 3) {
+        using enum UnpredictablePolicy::MaskedWatchpoint;
+        const auto choice = bytes != allBytes && core.unpredictablePolicy ? core.unpredictablePolicy->maskedWatchpoint() : UsesMask;
+        if (choice == UsesMask || choice == RepeatsBytes)
+            return difference >> mask == 0 && (choice == UsesMask || hasBit(bytes, byte & 7));
+        if (choice == RepeatsBytesOfValue)
+            return difference >> mask == 0 && hasBit(bytes, byte & (watchpoint.value & 4 ? 3 : 7));
+    }
     // A value in the upper half of a doubleword selects from that half.
     const unsigned unit = watchpoint.value & 4 ? 2 : 3;
     return difference >> unit == 0 && hasBit(bytes, byte & ((1u << unit) - 1));
 }
 
-bool V8DebugBackend::matchesWatchpoint(std::uint64_t address, std::uint32_t size, bool isWrite, bool isPrivileged)
+bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, bool isPrivileged)
 {
+    std::uint64_t watched = address;
     if (!isPointEnabled())
         return false;
     const unsigned direction = isWrite ? 4 : 3;
@@ -289,13 +310,14 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t address, std::uint32_t size
     const bool isHit = std::ranges::any_of(watchpoints, [&](const Point &watchpoint) {
         if (!watchpoint.isEnabled() || !hasBit(watchpoint.control, direction) || !matchesState(watchpoint, level, false) || !matchesPartner(watchpoint))
             return false;
-        for (std::uint32_t byte = 0; byte < size; ++byte)
-            if (covers(watchpoint, address + byte))
+        for (watched = address; watched < address + size; ++watched)
+            if (covers(watchpoint, watched))
                 return true;
         return false;
     });
     if (isHit) {
         reportPoint(DebugEvent::Watchpoint);
+        address = core.unpredictablePolicy ? core.unpredictablePolicy->watchpointAddress(address, watched) : address;
         watchedAddress = address;
         watchpointFaultAddress = static_cast<std::uint32_t>(core.getCurrentPC()) + (core.getInstructionSetState() ? 4 : 8);
     }

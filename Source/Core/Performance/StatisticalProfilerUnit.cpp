@@ -41,7 +41,7 @@ std::uint64_t writableBits(unsigned index, const CoreFeatures &features, std::ui
         return level >= 3 ? 0x7000F : 0x70007;
     case Unit::PMSEVFR:
     case Unit::PMSNEVFR:
-        return (level >= 3 ? 0xEA : 0xAA) | (level >= 2 ? 0x60800 : 0) | (features.tmeImplementationType ? 0x10000 : 0);
+        return (level >= 3 ? 0xEA : 0xAA) | (level >= 2 ? 0x60800 : 0) | (features.tmeImplementationType ? 0x10000 : 0) | features.profiling.ownEvents;
     case Unit::PMSLATFR:
         return 0xFFF;
     case Unit::PMBLIMITR:
@@ -335,6 +335,8 @@ std::uint64_t StatisticalProfilerUnit::readIdentification() const
 {
     constexpr std::uint64_t filtersAndArchitecturalInstructions = 15, counters12 = 2, counters16 = 3;
     const ProfilingFeatures &features = core.features.profiling;
+    if (features.identification)
+        return features.identification;
     return filtersAndArchitecturalInstructions | std::uint64_t{features.hasSeparateRandomInterval} << 5
            | std::uint64_t{core.features.statisticalProfilingLevel >= 3} << 6 | features.intervalCode << 8 | features.log2LargestRecord << 12
            | (features.hasWideCounters ? counters16 : counters12) << 16 | std::uint64_t{features.hasPreviousTargets} << 24;

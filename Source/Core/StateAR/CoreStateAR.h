@@ -207,6 +207,7 @@ public:
 protected:
     std::uint32_t getTracedStatus() const override { return getCPSR(); }
     bool isHvcUndefined() const;
+    void skipCall(std::uint32_t size); // one that does nothing
     bool isSmcUndefined() const;
     void raiseUndefined(std::uint32_t syndrome);
 

@@ -163,9 +163,17 @@ bool CoreStateAR::isSmcUndefined() const
     return currentLevelByte == 0 || !features.hasEL3 || scrFlags.smd;
 }
 
+void CoreStateAR::skipCall(std::uint32_t size)
+{
+    advanceItState();
+    pc += size;
+}
+
 void CoreStateAR::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
     if (isHvcUndefined()) {
+        if (features.reports.hvcIsNop && getCurrentMode() == HypMode && isAArch32State())
+            return skipCall(returnOffset);
         raiseUndefinedInstruction(returnOffset);
         return;
     }
@@ -183,6 +191,8 @@ void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32
         return;
     }
     if (isSmcUndefined()) {
+        if (features.reports.smcIsNop && scrFlags.smd && currentLevelByte && !nonSecure && isAArch32State())
+            return skipCall(returnOffset);
         raiseUndefinedInstruction(returnOffset);
         return;
     }
@@ -233,7 +243,8 @@ void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
     if (debugger && debugger->hasInterruptedAccess())
         return;
     traceFailedAccess();
-    const FaultInfo &fault = memory->faultInfo();
+    FaultInfo &fault = memory->faultInfo();
+    fault.addressUnknown |= fault.status == ABT_EXTERN && features.reports.hidesDataAddress;
     recordError(fault);
     ExceptionRoute route = routeAbort(fault);
     // EL2 has to do with it as if it had made the access.
@@ -241,7 +252,8 @@ void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
     if (ofRegister && route.level < 2)
         route = {2, true};
     const bool sameLevel = route.level == currentLevelByte || (ofRegister && route.level == 2);
-    std::uint32_t access = fault.stage == 2 && !fault.isExternalAbort() && route.level == 2 ? syndrome & ofTheAccess : 0;
+    const bool isDescribed = !fault.isExternalAbort() || (fault.status == ABT_EXTERN_WALK && !features.rasVersion && !features.reports.hidesAccessOfWalks);
+    std::uint32_t access = fault.stage == 2 && isDescribed && route.level == 2 ? syndrome & ofTheAccess : 0;
     if (!(access & instructionSyndromeValid))
         access = 0;
     const std::uint32_t length = access ? syndrome & longInstruction : longInstruction;
@@ -266,7 +278,8 @@ void CoreStateAR::signalAsyncAbort()
 
 void CoreStateAR::raisePrefetchAbort()
 {
-    const FaultInfo &fault = memory->faultInfo();
+    FaultInfo &fault = memory->faultInfo();
+    fault.addressUnknown |= fault.status == ABT_EXTERN && features.reports.hidesFetchAddress;
     recordError(fault);
     const ExceptionRoute route = routeAbort(fault);
     if (fault.status == ABT_ALIGN)

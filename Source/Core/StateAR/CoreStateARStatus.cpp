@@ -123,7 +123,10 @@ std::uint32_t CoreStateAR::readStatusRegister(std::uint32_t selector)
         return judgeBankedAccess(selector) == BankedAccess::Allowed ? *selectedRegister(banked, selector).storage : 0;
     if (selector & selectsSpsr)
         return hasSpsr() ? banked.spsr : 0;
-    return getCPSR() & ~(itBits | tBit | illegalStateBit);
+    // N, Z, C, V, Q and GE
+    const std::uint32_t ofApplications = 0xF80F0000 | features.hasPstateDit << 21 | (features.pstateSsbsType != 0) << 23;
+    const std::uint32_t shown = currentLevelByte == 0 && features.reports.hidesUnknownStatus ? ofApplications : ~(itBits | tBit | illegalStateBit);
+    return getCPSR() & shown;
 }
 
 void CoreStateAR::writeStatusRegister(std::uint32_t value, std::uint32_t selector)

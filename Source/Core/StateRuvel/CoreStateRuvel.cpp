@@ -40,6 +40,8 @@ std::uint64_t psrWritableMask(const CoreFeatures &features)
     std::uint64_t mask = 0xF03003CF;
     if (features.max32BitEL >= 0)
         mask |= 0x0E0FFE30;
+    else if (features.reports.keepsModeBit4)
+        mask |= 0x10;
     if (features.hasPstatePan)
         mask |= 1u << 22;
     if (features.hasPstateUao || features.pstateSsbsType)

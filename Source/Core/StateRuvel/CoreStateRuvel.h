@@ -11,6 +11,7 @@
 #include <random>
 
 class AllocationTags;
+struct CacheOperation;
 class CGLabel;
 class FineGrainedTraps;
 namespace GICv3 {
@@ -185,6 +186,8 @@ public:
 
     std::uint64_t getHcrxEl2() const { return hcrx; }
     void writeHcrxEl2(std::uint64_t value);
+    // With the permissions that the operation needs where the core is.
+    CacheOperation withWriteChecks(CacheOperation operation) const;
     std::uint32_t readIsr() const;
     std::array<std::uint64_t, 4> contextNumbers{}; // SCXTNUM_ELx
     std::array<std::uint64_t, 3> traceFilters{};   // TRFCR_ELx

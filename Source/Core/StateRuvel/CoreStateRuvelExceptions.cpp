@@ -24,6 +24,26 @@ constexpr std::uint32_t exceptionClass(std::uint32_t code)
     return code << 26;
 }
 
+// The instruction behind a branch hasn't begun when these are taken.
+constexpr bool leavesBranchType(std::uint32_t reason)
+{
+    switch (reason) {
+    case 0x0D: // branch target
+    case 0x0E: // illegal state
+    case 0x20:
+    case 0x21: // its fetch
+    case 0x22: // the PC's alignment
+    case 0x30:
+    case 0x31: // breakpoints
+    case 0x32:
+    case 0x33: // software steps
+    case 0x3C: // BRK
+        return true;
+    default:
+        return false;
+    }
+}
+
 // AArch32 register numbers in a syndrome grow by a bit when AArch64 takes the exception.
 struct RegisterField {
     std::uint32_t exceptionClass;
@@ -270,6 +290,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     std::uint32_t saved = getPstateAsSpsr();
     if (preferredReturn != pc)
         saved &= ~softwareStep; // the instruction is complete
+    if (kind == ExceptionKind::Synchronous && features.branchTargetChecks && !features.reports.keepsBranchType && !leavesBranchType(pendingSyndrome >> 26))
+        saved &= ~(3u << 10);
     const std::uint64_t hypervisor = hcr.applied;
     // A guest hypervisor at EL1 is to believe that it runs at EL2.
     if (features.hasNestedVirtualization && level == 1 && currentLevelByte == 1 && isEL2Enabled() && hasBit(hypervisor, Hcr::NV)

@@ -8,6 +8,7 @@
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MaintenanceOperations.h"
 
 namespace {
 
@@ -118,6 +119,18 @@ void CoreStateRuvel::writeHpfarEl2(std::uint64_t value)
 void CoreStateRuvel::writeHcrxEl2(std::uint64_t value)
 {
     hcrx = mergeBits(hcrx, value, features.controlRegisters.hcrx.writable);
+}
+
+CacheOperation CoreStateRuvel::withWriteChecks(CacheOperation operation) const
+{
+    constexpr unsigned byKernel = 32, byHypervisor = 9; // CMOW of SCTLR_ELx and HCRX_EL2
+    const bool isConcerned = operation.scope == CacheOperation::ToUnification ? operation.side == CacheOperation::Instruction
+                                                                               : operation.hasAddress() && operation.function == CacheOperation::CleanInvalidate;
+    if (features.checksMaintenance && isConcerned) {
+        operation.checksStage1 = currentLevelByte == 0 && hasBit(currentSctlr, byKernel);
+        operation.checksStage2 = isBelowEnabledEL2() && hasBit(hcrx, byHypervisor);
+    }
+    return operation;
 }
 
 void CoreStateRuvel::writeMdcrEl3(std::uint64_t value)

@@ -75,7 +75,7 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     sctlrTscxtTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, Sctlr::TSCXT); });
 
     if (features.trapsIdentificationRegisters) {
-        identificationTrap = rule(TrapToEl1, [](bool, unsigned level) { return level == 0; }, ReadsOnly);
+        identificationTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && !core.isAArch32State(); }, ReadsOnly);
         reservedIdentificationTrap = std::make_unique<Control>(
             [](bool, unsigned level) { return level == 3 ? TrapToEl3 : level == 2 ? TrapToEl2 : TrapToEl1; }, ReadsOnly);
     }

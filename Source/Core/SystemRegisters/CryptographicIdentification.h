@@ -8,11 +8,13 @@
 // after the core has been built: the fields are zero until then, and while an input of the core forbids the instructions.
 class CryptographicIdentification final : public RuvelSystemRegister {
 public:
-    CryptographicIdentification(SystemRegisterAccessList access, const CoreFeatures &features, std::uint64_t value, std::uint64_t fields)
+    CryptographicIdentification(SystemRegisterAccessList access, const CoreFeatures &features, std::uint64_t value, std::uint64_t fields,
+                                unsigned width = 64)
         : RuvelSystemRegister(std::move(access))
         , features(features)
         , value(value)
         , fields(fields)
+        , width(width)
     {
     }
 
@@ -22,9 +24,11 @@ public:
         return AccessOutcome::Allowed;
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    unsigned getWidth() const override { return width; }
 
 private:
     const CoreFeatures &features;
     const std::uint64_t value;
     const std::uint64_t fields;
+    const unsigned width;
 };

@@ -137,9 +137,9 @@ void IdentificationValues::describeAArch32(const CoreFeatures &f)
     afr0 = f.auxiliaryFeatures;
     constexpr std::uint64_t longDescriptorsAndPxn = 5;
     mmfr0 = 0x10201100 | longDescriptorsAndPxn;
-    mmfr1 = 0x40000000;
+    mmfr1 = at(28, f.predictorFlushes);
     mmfr2 = 0x01260000;
-    mmfr3 = 0x02102211;
+    mmfr3 = 0x02102011 | at(8, f.predictorOperations);
     mmfr4 = at(4, f.hasActlr2);
     isar0 = 0x02101110;
     isar1 = 0x13112111;

@@ -4,6 +4,7 @@
 #include "Memory/VMSA/MemoryAttributes.h"
 #include "Translator/DecodeChoice.h"
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -39,9 +40,15 @@ struct QORv8UnpredictableConfiguration {
     std::uint32_t absentCacheLevels = 0;            // the bits of a level without caches that CSSELR keeps
     void (*replaceAbsentCache)(std::uint32_t &selection) = nullptr;
     bool absentCachesReadAsZero = false;            // in CCSIDR, else all ones
+    bool (*matchesPartialBreakpoint)(const UnpredictablePolicy::PartialBreakpoint &) = nullptr; // null: any of T32, none of A32
+    bool ignoresContextOfBreakpoints = false;
+    bool reportsStartOfWatchedAccess = false;       // else the first watched address
     bool replacesTaggedMemory = false;              // by write-back memory, on cores without allocation tags
 
     // --- From parameters ---
+    std::uint32_t maskedWatchpoint = 1;             // UnpredictablePolicy::MaskedWatchpoint
+    std::uint32_t log2WatchpointUnit = 0;           // to whose multiples reported addresses are rounded
+    bool tsizePamaxAborts = false;                  // the same for stage 2 alone, beyond the physical size
     std::uint32_t exclusiveAbortMemtype = 0;        // exclusives abort in: 0 no type, 1 Device, 2 all but write-back
     bool hasUnsupportedExclusiveFault = false;
     bool tsizeAborts = false;                       // else sizes are forced into range
@@ -82,6 +89,7 @@ public:
     void chooseTcrGranule(std::uint32_t, std::uint32_t &used, bool) override { used = config.substituteGranule ? config.substituteGranule : used; }
     bool executesFromDeviceMemory() override { return !config.abortExecutionFromDevice; }
     bool tsizeOutOfRangeFaults() override { return config.tsizeAborts; }
+    bool stage2SizeTooLargeFaults() override { return config.tsizeAborts || config.tsizePamaxAborts; }
     std::uint64_t maskValue(std::uint64_t, std::uint64_t value, std::uint64_t mask) override { return value & ~mask; }
     bool mteTagStoreToDeviceAsAlignmentFault(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.mteTagStoreToDeviceFaults; }
     bool contiguousBitError(std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t) override { return true; }
@@ -96,6 +104,17 @@ public:
             config.replaceAbsentCache(selection);
     }
     std::uint32_t describeAbsentCache() override { return config.absentCachesReadAsZero ? 0 : ~0u; }
+
+    bool matchesPartialBreakpoint(const PartialBreakpoint &breakpoint) override
+    {
+        return config.matchesPartialBreakpoint ? config.matchesPartialBreakpoint(breakpoint) : breakpoint.isOfT32;
+    }
+    bool ignoresContextOfBreakpoints() override { return config.ignoresContextOfBreakpoints; }
+    MaskedWatchpoint maskedWatchpoint() override { return static_cast<MaskedWatchpoint>(config.maskedWatchpoint); }
+    std::uint64_t watchpointAddress(std::uint64_t lowest, std::uint64_t watched) override
+    {
+        return config.reportsStartOfWatchedAccess ? lowest : std::max(lowest, watched >> config.log2WatchpointUnit << config.log2WatchpointUnit);
+    }
 
     std::int64_t mopsCopyBlockSize(std::uint64_t, std::uint64_t, std::int64_t n, std::uint64_t) override;
     std::int64_t mopsCopyPrologueSize(std::uint64_t, std::uint64_t, std::int64_t n) override;

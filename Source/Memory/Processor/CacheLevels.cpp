@@ -5,6 +5,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace {
@@ -113,8 +114,8 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
         if (cache::Cache *const cache = dataCaches[place.level]; cache)
             cache->maintainSetWay({.cleans = function != Operation::Invalidate, .invalidates = function != Operation::Clean}, place.set, place.way, context.space);
     } else if (isData) {
-        for (cache::Cache *const cache : dataCaches)
-            if (cache)
+        for (std::uint64_t level = 0; level < std::min<std::uint64_t>(operand, dataCaches.size()); ++level)
+            if (cache::Cache *const cache = dataCaches[level])
                 cache->maintainAll({.cleans = function != Operation::Invalidate, .invalidates = function != Operation::Clean}, cache::Cache::everySpace);
     } else {
         undefinedInstructions &= nonSecure ? ~NonSecure : 0;
@@ -137,7 +138,7 @@ bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t
     if (handling == Handling::Ignored)
         return true;
     Location location;
-    if (!memory.locate(address, isData && invalidates, location))
+    if (!memory.locate(address, operation, location))
         return false;
     if (handling == Handling::OnlyFaults)
         return true;

@@ -37,7 +37,7 @@ public:
     class Memory {
     public:
         // False when maintenance may not reach the address; the fault has been recorded.
-        virtual bool locate(std::uint64_t address, bool discards, Location &location) = 0;
+        virtual bool locate(std::uint64_t address, const CacheOperation &operation, Location &location) = 0;
         // On the way of the core's data, where all copies of the line are found.
         virtual void maintainLine(qx::TransactionKind kind, const Location &location) = 0;
 

@@ -288,7 +288,7 @@ void AddressTranslator::protect(TLBEntry &entry, const TranslationRequest &reque
 bool AddressTranslator::mayAccessTable(const TableAddress &address, const WalkRequest &request, int level, FaultInfo &fault)
 {
     unsigned blockBits;
-    if (!isProtected())
+    if (!isProtected() || (request.stage == 2 && granules->opensStage2Tables()))
         return true;
     const FaultInfo refused = granules->check(address, request.isData, request.debug, blockBits);
     if (refused.status == NO_FAULT)

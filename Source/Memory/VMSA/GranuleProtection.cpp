@@ -75,6 +75,12 @@ void GranuleProtection::apply()
     applied.table = tableBase << 12 & ~ones(alignment);
 }
 
+bool GranuleProtection::opensStage2Tables() const
+{
+    constexpr unsigned withoutPriority = 17; // GPCCR_EL3.GPCP
+    return configuration.mayOpenStage2Tables && applied.control >> withoutPriority & 1;
+}
+
 FaultStatus GranuleProtection::checkConfiguration(std::uint64_t address) const
 {
     const unsigned granule = granuleBits(), bits = protectedBits(), shareability = field(applied.control, 12, 2);
@@ -172,12 +178,14 @@ FaultInfo GranuleProtection::check(const TableAddress &address, bool isData, boo
     if (const FaultStatus status = checkOwner(lookup, address.space); status != NO_FAULT)
         return refuse(status, lookup.level);
     blockBits = lookup.blockBits;
-    if (lookup.isContiguous && configuration.checkContiguousEntries) {
+    if (lookup.isContiguous && (configuration.checkContiguousEntries || configuration.refusesUnequalGranules)) {
         const std::uint64_t first = address.address & ~ones(blockBits);
         for (std::uint64_t granule = first; granule < first + ones(blockBits); granule += 1ull << granuleBits()) {
             const Lookup other = walk(granule, isData, true);
             if (const FaultStatus status = checkOwner(other, address.space); status != NO_FAULT)
                 return refuse(status, other.level);
+            if (configuration.refusesUnequalGranules && (other.owners != lookup.owners || other.blockBits != lookup.blockBits))
+                return refuse(ABT_GRANULE_PROTECTION_FAULT, other.level);
         }
     }
     return {};

@@ -21,6 +21,7 @@ public:
     void setTableBase(std::uint64_t value);
     void reset();
     void apply();
+    bool opensStage2Tables() const; // to walks, whoever owns them
 
     bool isEnabled() const { return applied.control >> 16 & 1; }
     // The bytes of a granule, as a power of two

@@ -43,12 +43,17 @@ struct CacheOperation {
     enum Side : std::uint8_t { Instruction, Data };
     enum Function : std::uint8_t { Clean, Invalidate, CleanInvalidate };
     // Which lines: one by its place in the cache, by virtual or physical address, or all; and to where memory agrees.
+    // The operand says which, for all data caches how many levels.
     enum Scope : std::uint8_t { BySetWay, ToCoherency, ToUnification, All, AllInnerShareable, ToPersistence, ToPhysicalAliasing };
+
+    static constexpr std::uint64_t everyLevel = ~0ull;
 
     Side side;
     Function function;
     Scope scope;
     bool keepsData = false; // only tags may be lost
+    // Software of a lower level needs write permission.
+    bool checksStage1 = false, checksStage2 = false;
 
     bool hasAddress() const { return scope == ToCoherency || scope == ToUnification || scope == ToPersistence; }
 };

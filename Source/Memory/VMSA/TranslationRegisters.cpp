@@ -83,7 +83,7 @@ void WalkRangeParameters::setAddressSizes(std::uint32_t ps, bool ds, const CoreM
                                   : granuleShift == 14 && configuration.outputs52BitWith16K);
     outputSizeFromPs = configuration.physicalAddressSizes[ps & 7];
     outputSize = std::min(outputSizeFromPs, caches.physicalAddressBits);
-    hasUpperBitsBelow = granuleShift == 16 && caches.physicalAddressBits == 52;
+    hasUpperBitsBelow = granuleShift == 16 && (outputSize == 52 || configuration.checksUpperAddressBits);
     oaLimit = ds52 || (granuleShift == 16 && outputSizeFromPs == 52) ? 52 : std::min(outputSizeFromPs, 48u);
 }
 

@@ -951,7 +951,7 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
     return cacheLevels.maintain(operation, operand, {currentSecurityState(), isContained || checksTags});
 }
 
-bool VMSA::locate(std::uint64_t address, bool discards, CacheLevels::Location &location)
+bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheLevels::Location &location)
 {
     const MappingRequest current = currentRequest();
     vmsa::TranslationRequest request = makeRequest(address, current);
@@ -959,11 +959,15 @@ bool VMSA::locate(std::uint64_t address, bool discards, CacheLevels::Location &l
     TLBEntry *entry = translator.translate(request);
     FaultInfo fault = entry->accessFault;
     if (fault.status == NO_FAULT) {
+        const bool discards = operation.side == CacheOperation::Data && operation.function == CacheOperation::Invalidate;
         const std::uint8_t permission = (discards ? Permission::Write : 0) | (current.isPrivileged() ? 0 : Permission::Read);
         const std::uint8_t needed = Permission::forLevel(permission, current.isPrivileged());
+        const std::uint8_t writing = Permission::forLevel(Permission::Write, current.isPrivileged());
         const AccessPermissions permissions = entry->permissions(PanMode::Off, true);
         if (!permissions.allow(needed))
             fault = entry->permissionFault(permissions, needed);
+        else if ((operation.checksStage1 && !(permissions.stage1 & writing)) || (operation.checksStage2 && !(permissions.stage2 & writing)))
+            fault = entry->permissionFault({operation.checksStage1 ? permissions.stage1 : Permission::All, permissions.stage2}, writing);
         location.address = entry->outputAddress(address);
         location.attributes.attributes = busAttributeWord(entry->getAttributes(), entry->pas, true);
     }

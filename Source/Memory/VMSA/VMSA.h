@@ -164,7 +164,7 @@ private:
         return bank == 0 ? translator.el3 : bank == 1 ? translator.el1 : translator.el2;
     }
     bool isEl2Enabled(std::uint32_t securityState) const;
-    bool locate(std::uint64_t address, bool discards, CacheLevels::Location &location) override;
+    bool locate(std::uint64_t address, const CacheOperation &operation, CacheLevels::Location &location) override;
     void maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location) override;
 
     MappingRequest currentRequest();

@@ -142,8 +142,9 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     const bool isStore = kind != qx::ReadAccess;
     if (isWatched) {
         const std::uint32_t size = count << elementSizeLog2;
-        if (memorySystem.getDebugBackend()->matchesWatchpoint(address, size, isStore, request.isPrivileged())) {
-            memorySystem.reportFault(true, address, FaultInfo(ABT_DEBUG_EVENT, 0, 0), isStore);
+        std::uint64_t watched = address;
+        if (memorySystem.getDebugBackend()->matchesWatchpoint(watched, size, isStore, request.isPrivileged())) {
+            memorySystem.reportFault(true, watched, FaultInfo(ABT_DEBUG_EVENT, 0, 0), isStore);
             return AccessCheck::Stopped;
         }
         const std::uint8_t accesses = kind == qx::ReadAccess    ? DebuggerImpl::Read

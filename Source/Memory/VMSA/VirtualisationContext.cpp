@@ -102,7 +102,7 @@ bool VirtualisationContext::setInputSize(WalkRangeParameters &range, std::uint64
     if (range.inputSize == requested || !policy)
         return true;
     range.warn([=](UnpredictablePolicy &target) { target.warnings.note(UnpredictableWarning::InputSizeOutOfRange, VtcrId, 0, requested, largest); });
-    return !policy->tsizeOutOfRangeFaults();
+    return !(requested > largest ? policy->stage2SizeTooLargeFaults() : policy->tsizeOutOfRangeFaults());
 }
 
 WalkRangeParameters &VirtualisationContext::selectRange(std::uint64_t ipa, bool nonSecure)

@@ -88,7 +88,7 @@ void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)
     static constexpr RegisterReset Resets::*list[] = {
         &Resets::sctlrEL1, &Resets::sctlrEL2, &Resets::sctlrEL3, &Resets::scr, &Resets::hcr, &Resets::hcrx, &Resets::cpacr,
         &Resets::cptrEL2, &Resets::cptrEL3, &Resets::vbarEL1, &Resets::vbarEL2, &Resets::vbarEL3, &Resets::far, &Resets::hpfar,
-        &Resets::threadIds,
+        &Resets::threadIds, &Resets::vbar, &Resets::hvbar, &Resets::mvbar, &Resets::nsacr,
     };
     // The highest level starts without MMU and caches, and little-endian.
     const auto highest = features.hasEL3 ? &Resets::sctlrEL3 : features.hasEL2 ? &Resets::sctlrEL2 : &Resets::sctlrEL1;

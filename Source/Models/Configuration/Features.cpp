@@ -68,6 +68,7 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_const_pac", Options::V8_8, VersionedFeature::Optional, &CoreFeatures::hasConstantCodeField},
     {"has_nmi", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasNmi},
     {"has_tidcp1", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::hasTidcp1},
+    {"has_cmo_wr_control", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::checksMaintenance},
 };
 
 // Events of branches by kind, which users can leave out by name.
@@ -276,7 +277,8 @@ private:
 
     void readInstructionSets()
     {
-        features.hasAtomics = options.hasLargeSystemExtension;
+        // Tests can leave the atomic instructions out of versions that have them.
+        features.hasAtomics = std::getenv("KORVEX_FEATURE_27604") ? cluster.getBool("has_large_system_ext") : options.hasLargeSystemExtension;
         features.hasCrc32 = core.getUint32("enable_crc32") != 0 || options.hasLargeSystemExtension;
         features.hasLimitedOrdering = options.is(Options::V8_1) && (options.hasEL3 || features.nonSecureWithoutEL3);
         features.synchronizesTranslation = options.is(Options::V8_7) || cluster.getBool("has_ets");
@@ -405,6 +407,7 @@ private:
         }
         debug.hasSampling = cluster.getBool("has_pc_sample_based_profiling");
         debug.romAddress = cluster.getUint64("DBGROMADDR") | (cluster.getBool("DBGROMADDRV") ? 3 : 0);
+        debug.ignoresContextOfBreakpoints = debug.level < 4 && cluster.getBool("DBGBCR_BT_applies_RES0_before_valid_check");
         debug.catchesVectorsByException = cluster.getBool("has_exception_trapping_form_of_vector_catch");
         debug.hasIdentificationForUsers = features.max32BitEL >= 1 || cluster.getBool("has_aarch32_dbgdidr_etc");
         debug.authenticationInputs = cluster.getUint32("enable_debug_auth_signals_config");
@@ -543,9 +546,13 @@ private:
                                     : "amu_aux_type_fixed Sarn parameter does not contain valid JSON: " + text, kq::Component::Error);
             return;
         }
-        for (const auto &[counter, event] : events->members())
-            if (const auto index = std::strtoul(counter.c_str(), nullptr, 0); index < monitors.fixedEvents.size())
-                monitors.fixedEvents[index] = event.asInteger<std::uint16_t>();
+        try {
+            for (const auto &[counter, event] : events->members())
+                if (const auto index = std::strtoul(counter.c_str(), nullptr, 0); index < monitors.fixedEvents.size())
+                    monitors.fixedEvents[index] = event.asInteger<std::uint16_t>();
+        } catch (const kq::JSONValue::WrongType &error) {
+            reporter.message(error.what(), kq::Component::Error);
+        }
     }
 
     void readFloatingPoint()
@@ -626,6 +633,23 @@ private:
         features.clearRegTopEret = cluster.getUint32("clear_reg_top_eret");
         features.alignPcOnIllegalReturn = cluster.getBool("align_pc_on_illegal_exception_return_to_aarch32");
         features.truncatePcOnIllegalReturn = cluster.getBool("truncate_pc_on_illegal_exception_return_to_aarch32");
+        if (cluster.getBool("hsr_uncond_cc"))
+            features.conditionSyndromeMode = 3;
+        const bool hidesAddresses = cluster.getBool("has_far_not_valid");
+        features.reports = {
+            .hidesDataAddress = hidesAddresses || cluster.getBool("has_far_not_valid_dfsc"),
+            .hidesFetchAddress = hidesAddresses || cluster.getBool("has_far_not_valid_ifsc"),
+            .hidesAccessOfWalks = cluster.getBool("ISV_set_to_0_for_stage2_synch_external_abort"),
+            .keepsBranchType = !cluster.getBool("unpred_zero_spsr_btype"),
+            .keepsModeBit4 = !cluster.getBool("spsr_m4_res0"),
+            .hidesUnknownStatus = cluster.getBool("apsr_read_restrict"),
+            .hvcIsNop = cluster.getUint32("unpredictable_hvc_behaviour") != 0,
+            .smcIsNop = cluster.getUint32("unpredictable_smc_behaviour") != 0,
+        };
+        features.ignoresDataPreloads = cluster.getBool("treat_pld_as_nop");
+        features.ignoresCodePreloads = cluster.getBool("treat_pli_as_nop");
+        features.predictorFlushes = cluster.getUint32("branch-predictor-clear-policy");
+        features.predictorOperations = cluster.getUint32("branch-predictor-supported-ops");
     }
 
     const kq::ParameterMap &cluster;

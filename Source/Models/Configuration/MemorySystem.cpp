@@ -21,6 +21,8 @@ void configureRealms(const kq::ParameterMap &parameters, const Options &options,
     static constexpr std::uint32_t level0GptBits[] = {30, 34, 36, 39};
     if (const std::uint32_t size = parameters.getUint32("rme_level0_gpt_size"); size < std::size(level0GptBits))
         memory.level0GptBits = level0GptBits[size];
+    memory.refusesUnequalGranules = parameters.getBool("fault_on_misprogrammed_gpt_contig_region");
+    memory.mayOpenStage2Tables = parameters.getUint32("gpccr_el3_gpcp_behaviour") == 1;
 }
 
 std::uint32_t mainTlbSize(const kq::ParameterMap &parameters, const Options &options)
@@ -67,6 +69,7 @@ void configureGranules(const kq::ParameterMap &parameters, const Options &option
     if (options.is(Options::V8_2)) {
         memory.txszUndersizeFaults = memory.largeVirtualAddress || parameters.getBool("tcr_txsz_undersize_should_fault");
         memory.tableBase52Bit = true;
+        memory.checksUpperAddressBits = !parameters.getBool("ignore_large_address_top_bits_in_page_walk");
     }
     memory.granule4K = parameters.getBool("has_4k_granule");
     memory.granule16K = parameters.getBool("has_16k_granule");

@@ -17,6 +17,7 @@ struct Flag {
 constexpr Flag flags[] = {
     {"has_unsupported_exclusive_fault", &QORv8UnpredictableConfiguration::hasUnsupportedExclusiveFault},
     {"unpred_tsize_aborts", &QORv8UnpredictableConfiguration::tsizeAborts},
+    {"unpred_tsize_pamax_aborts", &QORv8UnpredictableConfiguration::tsizePamaxAborts},
     {"tlbi_invalid_xt_behave_as_undef", &QORv8UnpredictableConfiguration::tlbiInvalidXtBehavesAsUndef},
     {"unpred_mte_tag_store_to_device_mem_as_alignment_fault", &QORv8UnpredictableConfiguration::mteTagStoreToDeviceFaults},
     {"mops_setg_unaligned_does_mismatch_fault", &QORv8UnpredictableConfiguration::mopsSetgUnalignedMismatchFault},
@@ -34,6 +35,7 @@ constexpr Number numbers[] = {
     {"unpred_store_pair_and_single_reg_overlap_with_wb", &QORv8UnpredictableConfiguration::storeWritebackOverlap},
     {"unpred_store_exclusive_base_overlap", &QORv8UnpredictableConfiguration::storeExclusiveBaseOverlap},
     {"unpredictable_exclusive_abort_memtype", &QORv8UnpredictableConfiguration::exclusiveAbortMemtype},
+    {"watchpoint-log2secondary_restriction", &QORv8UnpredictableConfiguration::log2WatchpointUnit},
     {"mops_cpy_block_size", &QORv8UnpredictableConfiguration::mopsCopyBlockSize},
     {"mops_cpy_pre_size", &QORv8UnpredictableConfiguration::mopsCopyPreSize},
     {"mops_cpy_post_size", &QORv8UnpredictableConfiguration::mopsCopyPostSize},
@@ -46,9 +48,10 @@ constexpr Number numbers[] = {
 
 QORv8UnpredictableConfiguration buildUnpredictableConfiguration(const CoreCacheConfiguration &caches,
                                                                 const CoreMemoryConfiguration &memory,
-                                                                const kq::ParameterMap &clusterParameters)
+                                                                const kq::ParameterMap &clusterParameters, const kq::ParameterMap &coreParameters)
 {
     QORv8UnpredictableConfiguration configuration;
+    configuration.maskedWatchpoint = coreParameters.getUint32("unpredictable_WPMASKANDBAS");
     configuration.unalignedDeviceFaults = caches.checkUnalignedDevice;
     configuration.unalignedStronglyOrderedFaults = caches.checkUnalignedStronglyOrdered;
     configuration.abortExecutionFromDevice = caches.abortExecutionFromDevice;

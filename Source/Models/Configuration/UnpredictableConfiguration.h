@@ -10,4 +10,4 @@ struct QORv8UnpredictableConfiguration;
 // Collects one core's choices for UNPREDICTABLE cases from its records and parameters.
 QORv8UnpredictableConfiguration buildUnpredictableConfiguration(const CoreCacheConfiguration &caches,
                                                                 const CoreMemoryConfiguration &memory,
-                                                                const kq::ParameterMap &clusterParameters);
+                                                                const kq::ParameterMap &clusterParameters, const kq::ParameterMap &coreParameters);

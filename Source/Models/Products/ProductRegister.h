@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 namespace kq {
 class ParameterMap;
@@ -14,11 +15,13 @@ class ParameterMap;
 // encoding, the rules that guard it, the bit of ACTLR_ELx that opens it for writes from below EL3 (-1: none), the bits that
 // can be written, and its value after a reset.
 struct ProductRegister {
-    // AArch32's way to the register, if any: 32 bits by MCR, or 64 by MCRR with opc1 and CRm.
+    // AArch32's ways to the register, if any: 32 bits by MCR, 64 by MCRR.
     struct Classic {
-        unsigned width = 0;
-        unsigned crn = 0, opc1 = 0, crm = 0, opc2 = 0;
-        bool isTrapped = false; // by HCR.TIDCP
+        std::optional<Cp15Encoding> mcr;
+        std::optional<Cp15Encoding64> mcrr;
+        bool isTrapped = false;            // by HCR.TIDCP
+        const char *name = nullptr;        // null: the name without the exception level
+        const char *secureCopy = nullptr;  // the register that Secure software finds there; empty: none
     };
     enum Write : std::uint8_t {
         Replace, // bits that can't be written become 0
@@ -59,6 +62,7 @@ struct ProductRegister {
     bool isAddress = false;                             // AArch32 finds bits 39 to 32 in the lowest ones
     bool ofActivityMonitor = false;                     // the gate is one of such a unit
     std::uint8_t slots = 0;                             // values of its own for each patch, which CPUPSELR_EL3 selects
+    std::uint64_t firstSlotsMask = 0;                   // of the first two patches, if it is another one
 
     constexpr ProductRegister with(auto ProductRegister::*field, auto value) const
     {
@@ -85,12 +89,31 @@ struct ProductRegister {
     // By MCR and MRC, and by MCRR and MRRC
     constexpr ProductRegister mcr(unsigned crn, unsigned opc1, unsigned crm, unsigned opc2, bool isTrapped = false) const
     {
-        return with(&ProductRegister::classic, Classic{32, crn, opc1, crm, opc2, isTrapped});
+        ProductRegister row = *this;
+        row.classic.mcr = Cp15Encoding{crn, opc1, crm, opc2};
+        row.classic.isTrapped = isTrapped;
+        return row;
     }
     constexpr ProductRegister mcrr(unsigned opc1, unsigned crm = 15) const
     {
-        return with(&ProductRegister::classic, Classic{64, 0, opc1, crm, 0, false});
+        ProductRegister row = *this;
+        row.classic.mcrr = Cp15Encoding64{opc1, crm};
+        return row;
     }
+    constexpr ProductRegister called(const char *name) const
+    {
+        ProductRegister row = *this;
+        row.classic.name = name;
+        return row;
+    }
+    constexpr ProductRegister calledAsDescribed() const { return called(description); }
+    constexpr ProductRegister withSecureCopy(const char *name) const
+    {
+        ProductRegister row = *this;
+        row.classic.secureCopy = name;
+        return row;
+    }
+    constexpr ProductRegister onlyNonSecure() const { return withSecureCopy(""); }
 };
 
 // Stands among the rules where the gate comes before them all; else it is the last.

@@ -4,6 +4,7 @@
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MaintenanceOperations.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 
 #include <algorithm>
@@ -23,6 +24,7 @@ std::uint64_t ProductRegister::Context::number(const char *parameter) const
 namespace {
 
 constexpr std::uint64_t coherencyBit = 1 << 6;
+constexpr CacheOperation flush{CacheOperation::Data, CacheOperation::CleanInvalidate, CacheOperation::All};
 
 // Lower levels write a register only when the higher ones have opened it to them.
 class Gate final : public SystemRegisterAccessControl {
@@ -127,18 +129,21 @@ public:
     {
     }
 
-    Value getValue(std::uint32_t) override
+    Value getValue(std::uint32_t bank) override
     {
-        const std::uint64_t value = owner.read(cell);
+        const std::uint64_t value = owner.read(cellOf(bank));
         return static_cast<Value>(row.isAddress ? (value & 0xFFFC0000) | value >> 32 : value);
     }
-    AccessOutcome setValue(Value value, std::uint32_t) override
+    AccessOutcome setValue(Value value, std::uint32_t bank) override
     {
-        owner.write(row, cell, value);
+        owner.write(row, cellOf(bank), value);
         return AccessOutcome::Allowed;
     }
+    bool isBanked() const override { return row.classic.secureCopy && *row.classic.secureCopy; }
 
 private:
+    ProductRegisters::Cell &cellOf(std::uint32_t bank) { return bank == 0 && isBanked() ? *owner.findCell(row.classic.secureCopy) : cell; }
+
     ProductRegisters &owner;
     const ProductRegister &row;
     ProductRegisters::Cell &cell;
@@ -193,13 +198,14 @@ std::uint64_t ProductRegisters::read(const Cell &cell) const
 void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64_t value)
 {
     const std::size_t slot = selected(cell);
-    if (slot >= cell.values.size() || cell.mask == 0)
+    const std::uint64_t mask = slot < 2 && row.firstSlotsMask ? row.firstSlotsMask : cell.mask;
+    if (slot >= cell.values.size() || mask == 0)
         return;
     std::uint64_t &stored = cell.values[slot];
     switch (row.write) {
-    case ProductRegister::Replace: stored = value & cell.mask; break;
-    case ProductRegister::Merge: stored = (stored & ~cell.mask) | (value & cell.mask); break;
-    case ProductRegister::Set: stored |= value & cell.mask; break;
+    case ProductRegister::Replace: stored = value & mask; break;
+    case ProductRegister::Merge: stored = (stored & ~mask) | (value & mask); break;
+    case ProductRegister::Set: stored |= value & mask; break;
     case ProductRegister::Clear: stored &= ~value; break;
     }
     if (cell.place)
@@ -302,15 +308,19 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
     };
     units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), owner, row, *cell));
 
-    const auto &classic = row.classic;
-    if (classic.width == 0 || !hasAArch32(units.features))
+    const ProductRegister::Classic &classic = row.classic;
+    if (!hasAArch32(units.features))
         return;
-    if (classic.width == 64)
-        units.registers.addRegister64(row.name, Cp15Encoding64{classic.opc1, classic.crm},
-                                      std::make_shared<ClassicRegister<std::uint64_t>>(rules(false), rules(classic.isTrapped), owner, row, *cell));
-    else
-        units.registers.addRegister32(row.name, Cp15Encoding{classic.crn, classic.opc1, classic.crm, classic.opc2},
-                                      std::make_shared<ClassicRegister<std::uint32_t>>(rules(false), rules(classic.isTrapped), owner, row, *cell));
+    const std::string name = classic.name ? classic.name : std::string(row.name).substr(0, std::string_view(row.name).find("_EL"));
+    const auto secureRules = [&] {
+        return classic.secureCopy && !*classic.secureCopy ? SystemRegisterAccessList{units.registers.controls().noAccess.get()} : rules(false);
+    };
+    if (classic.mcrr)
+        units.registers.addRegister64(name, *classic.mcrr,
+                                      std::make_shared<ClassicRegister<std::uint64_t>>(secureRules(), rules(classic.isTrapped), owner, row, *cell));
+    if (classic.mcr)
+        units.registers.addRegister32(name, *classic.mcr,
+                                      std::make_shared<ClassicRegister<std::uint32_t>>(secureRules(), rules(classic.isTrapped), owner, row, *cell));
 }
 
 void ProductRegisters::defineRegisters(const RegisterUnits &units)
@@ -336,6 +346,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
             define(row, units, context);
     defineMonitorViews(units);
     defineErrorViews(units);
+    defineCacheInstruction(units);
     monitorPermission = findCell("CPUAMUSERENR_EL0");
     patchSelector = findCell("CPUPSELR_EL3");
     if (!patchSelector)
@@ -357,6 +368,33 @@ void ProductRegisters::defineErrorViews(const RegisterUnits &units)
     using Errors = CoreErrorRecords;
     define("ERXPFGCTLR_EL1", {3, 0, 15, 2, 1}, unit<&Errors::readInjection, &Errors::writeInjection>);
     define("ERXPFGCDNR_EL1", {3, 0, 15, 2, 2}, unit<&Errors::readCountdown, &Errors::writeCountdown>);
+}
+
+// Cleans and invalidates all data caches; in AArch32 those up to a level.
+void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
+{
+    class Classic final : public SystemRegister<std::uint32_t> {
+    public:
+        Classic(const SystemRegisterAccessList &access, MemoryVMSAInterface &mmu) : SystemRegister(access, access), mmu(mmu) {}
+        std::uint32_t getValue(std::uint32_t) override { return 0; }
+        AccessOutcome setValue(std::uint32_t value, std::uint32_t) override
+        {
+            mmu.maintainCaches(flush, (value >> 1 & 7) + 1);
+            return AccessOutcome::Allowed;
+        }
+
+    private:
+        MemoryVMSAInterface &mmu;
+    };
+    constexpr const char *name = "C+I DCache all Set/Way by level";
+    if (!(traits.bit & product::Gumbra))
+        return;
+    units.registers.addRuvelRegister("DC CIALL", name, SysRegEncoding{1, 1, 15, 14, 0}.key(),
+                                     std::make_shared<RuvelSystemRegisterSimple>(
+                                         accessList(units, std::array{el1, tidcp, el1Write}), 64, &units.mmu, [](void *) -> std::uint64_t { return 0; },
+                                         [](void *mmu, std::uint64_t) { static_cast<MemoryVMSAInterface *>(mmu)->maintainCaches(flush, CacheOperation::everyLevel); }));
+    if (hasAArch32(units.features))
+        units.registers.addRegister32(name, Cp15Encoding{15, 1, 14, 0}, std::make_shared<Classic>(accessList(units, std::array{el1Write}), units.mmu));
 }
 
 // Each core has 32 bytes of a device: a random number, and behind 16 bytes one of a generator seeded anew.

@@ -55,6 +55,9 @@ public:
         std::uint64_t *place = nullptr; // of a value that others count
         Service service = {};
     };
+    // Null for a register that the product lacks.
+    Cell *findCell(std::string_view name);
+    const Cell *findCell(std::string_view name) const { return const_cast<ProductRegisters *>(this)->findCell(name); }
     std::uint64_t read(const Cell &cell) const;
     void write(const ProductRegister &row, Cell &cell, std::uint64_t value);
     // ACTLR_EL2 and ACTLR_EL3
@@ -65,8 +68,6 @@ public:
 
 private:
     Cell &addCell(const char *name, std::uint64_t mask, std::uint64_t reset, ProductRegister::Keep keep, std::uint8_t slots = 0);
-    Cell *findCell(std::string_view name);
-    const Cell *findCell(std::string_view name) const { return const_cast<ProductRegisters *>(this)->findCell(name); }
     void defineAuxiliaryControl(const RegisterUnits &units);
     void define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context);
     // Where in the values the selected patch is; behind the last when there is no such patch.
@@ -77,6 +78,7 @@ private:
     void defineMonitorViews(const RegisterUnits &units);
     SystemRegisterAccessControl *addMonitorGate(unsigned bit);
     void defineErrorViews(const RegisterUnits &units);
+    void defineCacheInstruction(const RegisterUnits &units);
 
     const ProductTraits &traits;
     const kq::ParameterMap &parameters;

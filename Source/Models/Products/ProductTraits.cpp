@@ -127,9 +127,8 @@ std::uint32_t identifyMonitors(const ProductTraits &product, const CoreFeatures 
     return code ? (features.midr & 0xFF000000) | (code & 0xFF) << 16 : 0;
 }
 
-void announceEvents(const ProductTraits &product, bool hasLevel2, bool hasLevel3, CoreFeatures &features)
+static void announceEvents(const ProductTraits &product, bool hasLevel2, bool hasLevel3, CoreFeatures &features)
 {
-    features.hasInterruptEvents = product.bit & (folbys | Furno | kelbins);
     if (!features.announcesAllEvents)
         return;
     for (const auto &row : announcedEvents) {
@@ -140,6 +139,24 @@ void announceEvents(const ProductTraits &product, bool hasLevel2, bool hasLevel3
             features.commonEvents[word] = static_cast<std::uint32_t>(row.common[caches] >> 32 * word);
             features.extendedEvents[word] = static_cast<std::uint32_t>(row.extended[caches] >> 32 * word);
         }
+    }
+}
+
+void configureCore(const ProductTraits &product, bool hasLevel2, bool hasLevel3, CoreFeatures &features)
+{
+    features.hasInterruptEvents = product.bit & (folbys | Furno | kelbins);
+    announceEvents(product, hasLevel2, hasLevel3, features);
+    if (product.bit & (extendedKiplos | kaldos | vindars)) {
+        features.profiling.identification = product.bit & extendedKiplos ? 0x26497 : 0x26417;
+        features.profiling.ownEvents = 0xFFFF0000FF06F8AA;
+    }
+    if (product.bit & vindars) {
+        constexpr std::uint32_t issueSlots = 0xFF; // of PMMIR_EL1
+        constexpr std::uint64_t stackAlignment = 1 << 3, stackAlignmentOfEL0 = 1 << 4;
+        features.machineIdentification = (features.machineIdentification & ~issueSlots) | (product.bit == Vindar ? 5 : 8);
+        features.controlRegisters.sctlrEL1.value |= stackAlignment | stackAlignmentOfEL0;
+        features.controlRegisters.sctlrEL2.value |= stackAlignment | stackAlignmentOfEL0;
+        features.controlRegisters.sctlrEL3.value |= stackAlignment;
     }
 }
 

@@ -48,9 +48,9 @@ std::uint32_t identifyFloatingPoint(const ProductTraits &product, const CoreFeat
 // The upper half of PMCR.
 std::uint32_t identifyMonitors(const ProductTraits &product, const CoreFeatures &features, const kq::ParameterMap &parameters);
 
-// Which events the product's monitors announce when they are to name also those that they don't count. It depends on the
-// caches that the core has above the first level.
-void announceEvents(const ProductTraits &product, bool hasLevel2, bool hasLevel3, CoreFeatures &features);
+// What the product's cores have that no parameter says. The events that their monitors announce depend on the caches above
+// the first level.
+void configureCore(const ProductTraits &product, bool hasLevel2, bool hasLevel3, CoreFeatures &features);
 
 // Null for a name that isn't a product's.
 const ProductTraits *findProductTraits(std::string_view name);

@@ -116,6 +116,31 @@ void selectVindar(std::uint32_t &selection)
     selection = nearest << 1 | (selection & 1 && nearest == 0);
 }
 
+// --- Breakpoints on instructions that they select in part
+
+using PartialBreakpoint = UnpredictablePolicy::PartialBreakpoint;
+constexpr std::uint32_t secondHalf = 12;
+
+bool breakLikeKiplo(const PartialBreakpoint &point)
+{
+    return !point.isOfT32 && point.instruction == point.address && point.bytes == secondHalf;
+}
+
+bool breakLikeHalvo(const PartialBreakpoint &point)
+{
+    return point.isOfT32 || point.instruction != point.address;
+}
+
+bool breakLikeJarlo(const PartialBreakpoint &point)
+{
+    return point.isOfT32 || point.bytes == secondHalf;
+}
+
+constexpr struct {
+    Products products;
+    bool (*matches)(const PartialBreakpoint &);
+} partialBreakpoints[] = {{likeKiplo, breakLikeKiplo}, {Halvo, breakLikeHalvo}, {Jarlo, breakLikeJarlo}};
+
 constexpr struct {
     Products products;
     void (*replace)(std::uint32_t &selection);
@@ -143,6 +168,10 @@ void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices
     for (const auto &row : absentCaches)
         if (row.products & product)
             choices.replaceAbsentCache = row.replace;
+    for (const auto &row : partialBreakpoints)
+        if (row.products & product)
+            choices.matchesPartialBreakpoint = row.matches;
+    choices.ignoresContextOfBreakpoints = choices.reportsStartOfWatchedAccess = product == Jarlo;
     choices.absentCachesReadAsZero = product & (Gumbra | Halvo | Vindar | Jarlo);
     if (product & (gadrels | likeKiplo | Vindar | Jarlo))
         choices.absentCacheLevels = product & gadrels ? 1 : product & likeKiplo ? 2 : 3;

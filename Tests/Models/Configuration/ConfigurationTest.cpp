@@ -202,7 +202,7 @@ TEST(FeatureConfiguration, UnknownBitsTakeTheResetData)
 TEST(UnpredictableConfiguration, ComesFromRecordsAndParameters)
 {
     Configured core({{"check_memory_attributes", "1"}});
-    const auto configuration = buildUnpredictableConfiguration(core.caches, core.memory, modelParameters({{"unpred_tsize_aborts", "1"}, {"mops_set_pre_size", "20"}}));
+    const auto configuration = buildUnpredictableConfiguration(core.caches, core.memory, modelParameters({{"unpred_tsize_aborts", "1"}, {"mops_set_pre_size", "20"}}), coreParameters({}));
     EXPECT_TRUE(configuration.tsizeAborts);
     EXPECT_EQ(configuration.mopsSetPreSize, 20u);
     EXPECT_EQ(configuration.mopsCopyPreSize, 10u);

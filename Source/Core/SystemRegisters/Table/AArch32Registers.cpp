@@ -464,7 +464,7 @@ void defineIdentification(const RegisterUnits &units)
         RuvelSystemRegister &reg = units.registers.addRuvelRegister(
             std::string(name) + "_EL1", description, key,
             std::make_shared<CryptographicIdentification>(accessList(units, std::array{idTrap, el1Read, tid3}), units.features,
-                                                          units.identification.*value, value == &Id::isar5 ? aesAndSha : 0));
+                                                          units.identification.*value, value == &Id::isar5 ? aesAndSha : 0, value == &Id::afr0 ? 64 : 32));
         for (const Field &field : fields)
             if (!field.exists || field.exists(units.features))
                 reg.addField({field.name, field.lsb, field.width, field.description, field.values});
@@ -475,7 +475,7 @@ void defineIdentification(const RegisterUnits &units)
     for (unsigned number = 0; number < 3; ++number)
         units.registers.addRuvelRegister("MVFR" + std::to_string(number) + "_EL1", "Media and Dovo Feature " + std::to_string(number),
                                          SysRegEncoding{3, 0, 0, 3, number}.key(),
-                                         std::make_shared<RuvelSystemRegisterConst>(accessList(units, std::array{idTrap, el1Read, tid3}), ofVectors[number]));
+                                         std::make_shared<RuvelSystemRegisterConst>(accessList(units, std::array{idTrap, el1Read, tid3}), ofVectors[number], 32));
 }
 
 void defineAliases(const RegisterUnits &units)
@@ -613,7 +613,7 @@ void defineAddressTranslation(const RegisterUnits &units)
         const auto translate = [&mmu = units.mmu, &row](std::uint32_t address, bool nonSecure) {
             return mmu.translateAddress(row, address, nonSecure || row.withStage2, true) ? AccessOutcome::Allowed : AccessOutcome::Refused;
         };
-        const std::string name = std::string(row.withStage2 ? "ATS12NSO" : row.op1 ? "ATS1H" : "ATS1C") + (row.op1 ? "" : row.exceptionLevel ? "P" : "U")
+        const std::string name = std::string(row.withStage2 ? "ATS12NSO" : row.op1 ? "ATS1H" : "ATS1C") + (row.op1 && !row.withStage2 ? "" : row.exceptionLevel ? "P" : "U")
                                  + (row.isWrite ? "W" : "R") + (row.obeysPan ? "P" : "");
         // Both stages are translated for Non-secure state, from above it.
         if (row.withStage2)
@@ -646,8 +646,8 @@ void defineCacheMaintenanceAndBarriers(const RegisterUnits &units)
         {"DCCISW", {7, 0, 14, 2}, {el1Write, tsw}, {Data, CleanInvalidate, BySetWay}},
     };
     for (const auto &row : rows)
-        define(units, row.name, row.encoding, row.access, [&mmu = units.mmu, operation = row.operation](std::uint32_t operand, bool) {
-            return mmu.maintainCaches(operation, operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+        define(units, row.name, row.encoding, row.access, [&mmu = units.mmu, &state = units.state, operation = row.operation](std::uint32_t operand, bool) {
+            return mmu.maintainCaches(state.withWriteChecks(operation), operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
         });
 
     // Branches aren't predicted, but an address can have to be one.

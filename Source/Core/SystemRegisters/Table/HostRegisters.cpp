@@ -7,8 +7,6 @@ namespace registerTable {
 
 namespace {
 
-constexpr unsigned aliasOp1 = 5;
-
 constexpr Rule *trapsPartitions = [](const RegisterUnits &units) { return unitOf<MemoryPartitions>(units).monitors.get(); };
 
 // An alias is called like the register of the lower level, with a 2 behind it.
@@ -30,6 +28,7 @@ constexpr struct {
     {"MAIR_EL1 alias", {3, 0, 10, 2, 0}, {3, 4, 10, 2, 0}},
     {"AMAIR_EL1 alias", {3, 0, 10, 3, 0}, {3, 4, 10, 3, 0}},
     {"TFSR_EL1 alias", {3, 0, 5, 6, 0}, {3, 4, 5, 6, 0}, {}, trap<&RuvelAccessControls::scrAtaTrap>},
+    {"TFSR_EL1 alias", {3, 0, 6, 5, 0}, {3, 4, 6, 5, 0}, {}, trap<&RuvelAccessControls::scrAtaTrap>},
     {"VBAR_EL1 alias", {3, 0, 12, 0, 0}, {3, 4, 12, 0, 0}},
     {"ATCR_EL1 alias", {3, 0, 15, 7, 0}, {3, 4, 15, 7, 0}}, // of products
     {"CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
@@ -114,9 +113,7 @@ void defineHostRegisters(const RegisterUnits &units)
         access.add(trap<&RuvelAccessControls::hostVirtualisationEnabled>(units));
         if (row.trap)
             access.add(row.trap(units));
-        SysRegEncoding encoding = row.lower;
-        encoding.op1 = aliasOp1;
-        RuvelSystemRegister &alias = registers.addRuvelRegister(hosted->getName() + "2", row.description, encoding.key(),
+        RuvelSystemRegister &alias = registers.addRuvelRegister(hosted->getName() + "2", row.description, aliasForHost(row.lower).key(),
                                                                 std::make_shared<AliasRegister>(std::move(access), hosted->lower));
         if (hosted->lower->isContextChanging())
             alias.markContextChanging();

@@ -18,10 +18,10 @@ constexpr Field midrFields[] = {
 };
 
 constexpr Field ctrFields[] = {
-    {"IminLine", 0, 4, "IminLine"},
-    {"L1Ip", 14, 2, "L1Ip"},
-    {"DminLine", 16, 4, "DminLine"},
-    {"TminLine", 32, 6, "TminLine", "", has<&CoreFeatures::memoryTaggingSupportLevel>},
+    {"CTR_EL0_IminLine", 0, 4, "IminLine"},
+    {"CTR_EL0_L1Ip", 14, 2, "L1Ip"},
+    {"CTR_EL0_DminLine", 16, 4, "DminLine"},
+    {"CTR_EL0_TminLine", 32, 6, "TminLine", "", has<&CoreFeatures::memoryTaggingSupportLevel>},
 };
 
 bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel >= 2; }

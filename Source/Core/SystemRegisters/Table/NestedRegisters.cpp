@@ -81,6 +81,7 @@ constexpr struct {
     {{3, 3, 14, 2, 1}, 0x180, timerRule<&Timer::cntpNested>}, // CNTP_CTL_EL0
     {{3, 0, 13, 0, 7}, 0x188}, // SCXTNUM_EL1
     {{3, 0, 5, 6, 0}, 0x190},  // TFSR_EL1
+    {{3, 0, 6, 5, 0}, 0x190},  // the same with its first encoding
     {{3, 0, 2, 0, 0}, 0x200},  // TTBR0_EL1
     {{3, 0, 2, 0, 1}, 0x210},  // TTBR1_EL1
     {{3, 0, 6, 0, 0}, 0x220},  // FAR_EL1
@@ -98,6 +99,7 @@ constexpr struct {
     {{3, 4, 5, 2, 0}, {3, 0, 5, 2, 0}}, // ESR
     {{3, 4, 6, 0, 0}, {3, 0, 6, 0, 0}}, // FAR
     {{3, 4, 5, 6, 0}, {3, 0, 5, 6, 0}}, // TFSR
+    {{3, 4, 6, 5, 0}, {3, 0, 6, 5, 0}}, // the same with its first encoding
 };
 
 class RegisterInMemory final : public RuvelSystemRegister {
@@ -193,11 +195,8 @@ void defineNestedRegisters(const RegisterUnits &units)
         }
     }
     for (const auto &row : guests) {
-        constexpr unsigned aliasOp1 = 5;
-        SysRegEncoding alias = row.encoding;
-        alias.op1 = aliasOp1;
         replace(row.encoding, CoreStateRuvel::WithNV1, nullptr, inMemory(row.offset));
-        replace(alias, CoreStateRuvel::WithoutNV1, row.guard, inMemory(row.offset));
+        replace(aliasForHost(row.encoding), CoreStateRuvel::WithoutNV1, row.guard, inMemory(row.offset));
     }
 }
 

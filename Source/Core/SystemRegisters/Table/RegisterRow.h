@@ -251,6 +251,17 @@ bool isReserved(const CoreFeatures &features, unsigned crm, unsigned op2, std::u
 // The rules of a register in their order; some are null.
 SystemRegisterAccessList accessList(const RegisterUnits &units, std::span<Rule *const> rules, Rule *first = nullptr);
 
+// --- Where a host at EL2 finds the register of EL1 or EL0
+
+constexpr SysRegEncoding aliasForHost(SysRegEncoding lower)
+{
+    constexpr SysRegEncoding firstTfsrEL1 = {3, 0, 6, 5, 0}; // the encoding that TFSR_EL1 had at first
+    if (lower.key() == firstTfsrEL1.key())
+        return {3, 5, 6, 6, 0};
+    lower.op1 = 5;
+    return lower;
+}
+
 // --- The tables, in the order in which they are walked
 
 extern const std::span<const Row> identificationRegisters, controlRegisters, translationRegisters, exceptionRegisters,

@@ -211,8 +211,8 @@ void defineCacheMaintenance(const RegisterUnits &units)
     };
     for (auto &row : rows) {
         if (row.exists)
-            define(units, row.name, row.description, row.encoding, row.access, [&mmu = units.mmu, operation = row.operation](std::uint64_t operand, bool) {
-                return mmu.maintainCaches(operation, operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+            define(units, row.name, row.description, row.encoding, row.access, [&mmu = units.mmu, &state = units.state, operation = row.operation](std::uint64_t operand, bool) {
+                return mmu.maintainCaches(state.withWriteChecks(operation), operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
             });
     }
 }
