@@ -22,7 +22,7 @@ struct CacheLevelsTest : testing::Test, private CacheLevels::Memory {
             traces.FindTraceSource(name)->RegisterCounter32(counter);
         levels.reset(true);
     }
-    bool locate(std::uint64_t address, bool, CacheLevels::Location &) override { return address != unmapped; }
+    bool locate(std::uint64_t address, const Operation &, CacheLevels::Location &) override { return address != unmapped; }
     void maintainLine(qx::TransactionKind, const CacheLevels::Location &) override {}
     bool maintain(Operation operation, std::uint64_t operand, bool nonSecure = false, bool keepsData = false)
     {

@@ -151,6 +151,16 @@ TEST(ProductRegisters, AreThereForAArch32)
     }
 }
 
+TEST(ProductRegisters, ShowWhatTheClusterIsToPowerDown)
+{
+    constexpr SysRegEncoding wanted{3, 0, 15, 3, 6}, status{3, 0, 15, 3, 7};
+    host::Machine machine("QOR_Pravo-Furno", {});
+    Registers registers(machine);
+    EXPECT_EQ(registers.read(status), 0u);
+    registers.write(wanted, 7);
+    EXPECT_EQ(registers.read(status), 3u);
+}
+
 TEST(ProductRegisters, TellThePlatformOfCoherencyAndAreSharedByTheCoresOfACluster)
 {
     InternalCpuFactory *made = nullptr;

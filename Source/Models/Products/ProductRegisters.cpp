@@ -352,6 +352,8 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     if (!patchSelector)
         patchSelector = findCell("IMP_CPUPSELR_EL3");
     connectRandomNumbers(units);
+    if (Cell *const status = first.findCell("CLUSTERPWRSTAT_EL1")) // shows what a core has asked for last
+        serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted) { status->values[0] = wanted & 3; }});
 }
 
 // Fault injection of the architecture, before it had registers for that.
