@@ -44,6 +44,7 @@ constexpr struct {
     {"it", BlockMask, 0},             // first condition, mask: the letters after "IT"
     {"vpt", VectorPredicateMask, 0},  // mask: the letters after "VPT"
     {"bits", Bitmask, 0},             // is 64 bits wide, N, immr, imms
+    {"movbits", Bitmask, 1},          // only what MOVZ and MOVN can't give
     {"movz", WideImmediate, 0},       // shift, value
     {"movn", WideInverted, 0},        // is 64 bits wide, shift, value
     {"a32", ModifiedA32, 0},

@@ -16,6 +16,17 @@ constexpr std::string_view arrangements[] = {"8B", "16B", "4H", "8H", "2S", "4S"
 
 std::uint32_t rotateRight(std::uint64_t value, unsigned amount) { return std::rotr(static_cast<std::uint32_t>(value), amount); }
 
+// Whether MOVZ or MOVN gives it, which assemblers prefer to ORR.
+bool isWideConstant(std::uint64_t value, bool is64)
+{
+    const std::uint64_t width = is64 ? ~0ull : 0xffffffff;
+    for (unsigned shift = 0; shift < (is64 ? 64u : 32u); shift += 16)
+        for (const std::uint64_t candidate : {value, ~value})
+            if (!(candidate & width & ~(0xffffull << shift)))
+                return true;
+    return false;
+}
+
 bool isCanonicalA32(std::uint32_t packed)
 {
     const std::uint32_t constant = packed & 0xff, rotation = packed >> 8 << 1;
@@ -450,7 +461,7 @@ bool Printer::print(const PatternStep &step)
     case Bitmask: {
         const bool is64 = value >> 13;
         const std::optional<std::uint64_t> mask = expandBitmask(value & 0x1fff);
-        if (!mask || (!is64 && value & 0x1000))
+        if (!mask || (!is64 && value & 0x1000) || (step.detail && isWideConstant(*mask, is64)))
             return false;
         unsignedNumber(is64 ? *mask : static_cast<std::uint32_t>(*mask));
         return true;

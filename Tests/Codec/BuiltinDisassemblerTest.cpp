@@ -83,6 +83,10 @@ TEST(BuiltinDisassembler, PrintsA32)
         {0xe1000090, "DCI      0xe1000090 ; ? Undefined"},
         {0x01200070, "BKPTEQ   #0 ; ?  "},
         {0xee700e1f, "MRC      p14,#0x3,r0,c0,c15,#0"},
+        {0xe7af1a50, "SBFX     r1,r0,#20,#16 ; ?  "},
+        {0xec9f5e10, "LDC      p14,c5,[pc],{0x10}"},
+        {0xec1f5e10, "DCI      0xec1f5e10 ; ? Undefined"},
+        {0xee205f0e, "DCI      0xee205f0e ; ? Undefined"},
     };
     for (const Line &line : lines) {
         BuiltinDisassembler disassembler;
@@ -126,6 +130,8 @@ TEST(BuiltinDisassembler, PrintsT32)
         {0x46c00000, "MOV      r8,r8"},
         {0xefc00850, "VMOV.I16 q8,#0"},
         {0xff000d10, "VMUL.F32 d0,d0,d0"},
+        {0xf3ce5a1d, "UBFX     r10,lr,#20,#30 ; ?  "},
+        {0xfe275fd8, "DCI.W    0xfe275fd8 ; ? Undefined"},
     };
     for (const Line &line : lines) {
         BuiltinDisassembler disassembler;
