@@ -235,6 +235,7 @@ void Compiler::store(Reg to, HostRegister from)
         state.emitStoreRegister64(code, to.id, from.as(8));
     } else if (guest::isProgramCounter(to.id)) {
         code.mov(guestPc.as(4), from.as(4));
+        traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
         branchToRegister(instructionSet == InstructionSet::A32);
         return;
     } else {
@@ -531,6 +532,20 @@ void Compiler::traceCondition(CoreTrace outcome, std::uint32_t condition)
 {
     if (state.traces->isActive(outcome))
         callCore(&reportCondition, outcome, condition);
+}
+
+void Compiler::traceChoice(std::uint32_t condition)
+{
+    if (!state.traces->isActive(CoreTrace::CcPassUnc) && !state.traces->isActive(CoreTrace::CcFailUnc))
+        return;
+    CGLabel failed, end;
+    if (condition < DecodedInst::always)
+        code.jump(opposite(testCondition(condition)), failed);
+    traceCondition(CoreTrace::CcPassUnc, condition);
+    code.jump(end);
+    code.bind(failed);
+    traceCondition(CoreTrace::CcFailUnc, condition);
+    code.bind(end);
 }
 
 void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchType branch)

@@ -548,6 +548,8 @@ private:
     // The same about an instruction with a condition.
     bool tracesConditions(BranchType) const;
     void traceCondition(CoreTrace outcome, std::uint32_t condition);
+    // Of an instruction that is executed either way
+    void traceChoice(std::uint32_t condition);
     CoreStateTran *core() { return &state; }
     std::uint64_t nextPc() const { return currentPc + currentSize; }
     std::uint64_t targetOf(std::int32_t offset) const
@@ -761,6 +763,7 @@ private:
     void accessCoprocessor(Result(QUORIN_HOST_CALL *routine)(Cp15Registers *, Parameters...), std::uint32_t syndrome, CGLabel &ignored,
                            const Arguments &...arguments);
     void raiseUndefinedUnlessAllowed(); // by the answer in ecx
+    void refuseUnlessAllowed(std::uint32_t selector); // the same about a banked register, which may trap
     void check64ByteAccess(std::uint32_t control, std::uint32_t hypervisorControl, bool needsEL3, std::uint32_t description);
     void prepareFloatingPoint(std::uint32_t accessMask); // as the M profile checks the access
     CoreStateRuvel &ruvel();

@@ -163,7 +163,8 @@ void Compiler::atomicMemoryOperation(std::uint32_t size, Reg rt, Reg rs, Reg rn,
 
 void Compiler::swapMemory(std::uint32_t size, Reg rt, Reg rs, Reg rn, bool acquire, bool release)
 {
-    updateMemory({size, rn, rt, rs, CoreStateTran::IsSwap, acquire, release}, [&] { load(rcx, rs); });
+    constexpr std::uint32_t isLocked = 2 << 20; // as traces call it
+    updateMemory({size, rn, rt, rs, isA64() ? std::uint32_t{CoreStateTran::IsSwap} : isLocked, acquire, release}, [&] { load(rcx, rs); });
 }
 
 // Where the values differ, memory gets what it had: the access counts as a store all the same.

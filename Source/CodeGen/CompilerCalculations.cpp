@@ -321,6 +321,7 @@ HostCondition Compiler::testCondition(std::uint32_t condition)
 void Compiler::select(unsigned width, Otherwise otherwise, Reg rd, Reg rm, Reg rn, std::uint32_t condition)
 {
     const HostRegister result = with(width, rcx), chosen = with(width, r8);
+    traceChoice(condition);
     const HostCondition passed = testCondition(condition);
     // From here on, nothing changes the host's flags.
     load(result, rm);
@@ -336,6 +337,7 @@ void Compiler::select(unsigned width, Otherwise otherwise, Reg rd, Reg rm, Reg r
 void Compiler::compareIf(std::uint32_t condition, std::uint32_t nzcv, const std::function<void()> &compare)
 {
     CGLabel failed, end;
+    traceChoice(condition);
     if (condition < DecodedInst::always)
         code.jump(opposite(testCondition(condition)), failed);
     compare();

@@ -37,6 +37,9 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     else
         dropUnreadFlags(setFlags, setFlags && setsCarry, setFlags && isArithmetic);
 
+    if (writesPc && operation == Mov && operand.rm.id == guest::r14)
+        reportExecution(CoreTrace::BraRet);
+
     const bool isInverted = operation == Bic || operation == Mvn || operation == Orn;
     const bool isReversed = operation == Rsb || operation == Rsc;
     const bool isConstant = operand.rm.id == guest::zero && !(setFlags && !isArithmetic && operand.amount) && !isReversed;

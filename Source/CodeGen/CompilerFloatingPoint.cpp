@@ -509,6 +509,7 @@ void Compiler::fpConditionalCompareSignaling(Reg rn, Reg rm, std::uint32_t condi
 
 void Compiler::fpConditionalSelect(Reg rd, Reg rn, Reg rm, std::uint32_t condition, RuvelFpFormat format)
 {
+    traceChoice(condition);
     const HostCondition passed = testCondition(condition);
     code.movzx(rcx, element(rn, bytesOf(format)));
     code.movzx(rdx, element(rm, bytesOf(format)));

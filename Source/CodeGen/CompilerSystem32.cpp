@@ -35,8 +35,13 @@ void Compiler::raiseUndefinedUnlessAllowed()
 
 void Compiler::checkBankedRegister(std::uint32_t selector)
 {
-    CGLabel refused;
     callCore(hostRoutine<&CoreStateTran::isBankedRegisterAllowed>, selector);
+    refuseUnlessAllowed(selector);
+}
+
+void Compiler::refuseUnlessAllowed(std::uint32_t selector)
+{
+    CGLabel refused;
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);
@@ -106,8 +111,12 @@ void Compiler::storeReturnState(bool before, bool increment, std::uint32_t mode,
     auto *const words = reinterpret_cast<std::uint32_t *>(state.transferBuffer);
 
     CGLabel abort;
+    constexpr std::uint32_t monitorMode = 22, stackPointerOfMonitor = 13 << 8 | 1 << 5 | 1 << 4;
     callCore(hostRoutine<&CoreStateTran::beginReturnState>, mode, words);
-    raiseUndefinedUnlessAllowed();
+    if (mode == monitorMode)
+        refuseUnlessAllowed(stackPointerOfMonitor);
+    else
+        raiseUndefinedUnlessAllowed();
     code.mov(r12d, variable(words + 2));
     code.add(r12d, offset);
     checkOrderedAlignment({.size = 2}, true, abort);

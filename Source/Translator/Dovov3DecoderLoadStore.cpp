@@ -53,8 +53,11 @@ void Dovov3Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress
         endBlockIfPc(rt2);
     }
     if (address.writeback) {
-        endBlockIfPc(address.base);
         checkNotPc(Unpredictable::Rn, address.base, Unpredictable::PcAsBase);
+        if (isLoad && isPc(address.base))
+            address.writeback = false;
+        else
+            endBlockIfPc(address.base);
         checkDifferent(Unpredictable::Rn, address.base, Unpredictable::Rt, rt);
         checkDifferent(Unpredictable::Rn, address.base, Unpredictable::Rt2, rt2);
         checkStackLimit(address.base, address.offset);
@@ -103,7 +106,7 @@ void Dovov3Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t lis
     if (isPc(rn))
         writeback = 0;
     if (writeback)
-        checkStackLimit(rn, lowest);
+        checkStackLimit(rn, writeback);
     // A store of the base is of its old value when it is the first.
     const bool isLowest = (list & ((2u << (rn.id & 31)) - 1)) == 1u << (rn.id & 31);
     if (writeback && testBit(list, rn.id & 31) && (isLoad || !isLowest))

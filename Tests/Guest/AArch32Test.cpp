@@ -147,6 +147,7 @@ TEST(AArch32, LoadsAndStoresInA32)
     program.word(0xE3A0DA03); // mov sp, #0x3000
     program.word(0xE3A00011); // mov r0, #17
     program.word(0xE3A01003); // mov r1, #3
+    program.word(0xE16F20D8); // ldrd r2, r3, [pc, #-8]!       doesn't branch
     program.word(0xE92D4003); // push {r0, r1, lr}
     program.word(0xE59D2004); // ldr r2, [sp, #4]              3
     program.word(0xE5DD3000); // ldrb r3, [sp]                 17

@@ -77,6 +77,22 @@ TEST(MProfileVersion8, LimitsTheStack)
     }
 }
 
+TEST(MProfileVersion8, LetsPopLeaveTheForbiddenPartOfTheStack)
+{
+    constexpr std::uint32_t limit = MProfileProgram::stackTop - 64;
+    MProfileProgram program;
+    program.handler(usageFault, handlerCode, [&] { program.exit(1); });
+    program.write(MProfileProgram::handlerControl, 7 << 16);
+    program.mov(0, limit - 4);
+    program.mov(1, limit);
+    program.code({0x4685}); // mov sp, r0
+    program.msr(mspLimit, 1);
+    program.code({0xBC01}); // pop {r0}
+    program.mov(0, 0x55);
+    program.exit(0);
+    EXPECT_EQ(program.run(mainline, withoutSecurity), "85");
+}
+
 TEST(MProfileVersion8, RefusesAStackInThePrivateRegion)
 {
     constexpr unsigned busFault = 5, psp = 9;

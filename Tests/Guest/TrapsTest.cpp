@@ -184,3 +184,27 @@ TEST(Traps, OfApplicationsGoToTheirOperatingSystem)
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(trap.syndrome)) << trap.name;
     }
 }
+
+TEST(Traps, KeepSecureSoftwareFromMonitorMode)
+{
+    constexpr std::uint64_t supervisorMode = 0x1D3, secureHypervisor = 1 << 18, fromAArch32 = 0x600;
+    for (const std::uint32_t instruction : {0xF96D0516u /* srsdb sp!, #mon */, 0xE10D0300u /* mrs r0, sp_mon */}) {
+        for (const bool hasHypervisor : {false, true}) {
+            GuestProgram program;
+            program.set(scrEL3, hasHypervisor ? secureHypervisor : 0);
+            program.set(vbarEL2, vectorsEL2);
+            program.set(vbarEL3, vectorsEL3);
+            program.set(elrEL3, codeEL1);
+            program.set(spsrEL3, supervisorMode);
+            program.eret();
+            program.at(codeEL1);
+            program.word(instruction);
+            for (const unsigned level : {2, 3}) {
+                program.at((level == 2 ? vectorsEL2 : vectorsEL3) + fromAArch32);
+                program.mov(5, level);
+                program.exit(5);
+            }
+            EXPECT_EQ(program.run({{"has_qor_v8-4", "1"}}).exitCode, hasHypervisor ? 2 : 3) << std::hex << instruction;
+        }
+    }
+}

@@ -80,7 +80,9 @@ constexpr EnumName eventReasons[] = {
     {64, "Set by SEVL instruction"}, {128, "Set by Global Timer event"}, {256, "Set by Global Virtual Timer event"},
     {512, "Set by loss of global monitor reservation"}, {1024, "Set by loss of local monitor reservation"},
 };
-constexpr EnumName instructionSets[] = {{0, "QOR"}, {1, "Kesto"}, {2, "Pomeru"}, {3, "Kestrix"}, {4, "AArch64"}};
+constexpr EnumName instructionSets[] = {{0, "QOR"}, {1, "Kesto"}, {4, "AArch64"}};
+constexpr EnumName instructionSetsOfAArch32[] = {{0, "QOR"}, {1, "Kesto"}, {2, "Pomeru"}, {3, "Kestrix"}};
+constexpr EnumName instructionSetsOfMProfile[] = {{1, "Kesto"}, {5, "InvalidState"}};
 constexpr EnumName accessKinds[] = {
     {0, "Normal"}, {1, "Exclusive"}, {2, "Locked"}, {3, "Atomic (ADD)"}, {4, "Atomic (BIC)"}, {5, "Atomic (EOR)"},
     {6, "Atomic (ORR)"}, {7, "Atomic (SMAX)"}, {8, "Atomic (SMIN)"}, {9, "Atomic (UMAX)"}, {10, "Atomic (UMIN)"},
@@ -526,8 +528,11 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
         for (TraceField field : row.fields) {
             if (field.size == addressSize)
                 field.size = features.profile == CoreFeatures::SixtyFourBitProfile ? 8 : 4;
-            if (features.profile == CoreFeatures::MProfile && field.names.data() == processorModes)
+            const bool isMProfile = features.profile == CoreFeatures::MProfile;
+            if (isMProfile && field.names.data() == processorModes)
                 field.names = handlerModes;
+            if (features.profile != CoreFeatures::SixtyFourBitProfile && field.names.data() == instructionSets)
+                field.names = isMProfile ? std::span<const EnumName>(instructionSetsOfMProfile) : instructionSetsOfAArch32;
             source->addField(field);
         }
     }

@@ -107,12 +107,12 @@ std::uint32_t CoreStateAR::isBankedRegisterAllowed(std::uint32_t selector)
     return access == BankedAccess::Allowed || access == BankedAccess::Ignored;
 }
 
-// What Secure software wants of Monitor mode is the business of an AArch64 EL3.
+// What Secure software wants of Monitor mode is the business of an AArch64 EL3, or of the hypervisor before it.
 void CoreStateAR::refuseBankedRegister(std::uint32_t selector, std::uint32_t instructionSize)
 {
     constexpr std::uint32_t unknownReason = 1u << 25;
     if (judgeBankedAccess(selector) == BankedAccess::Trapped)
-        raiseTrapToLevel(3, unknownReason);
+        raiseTrapToLevel(isEL2Enabled() ? 2 : 3, unknownReason);
     else
         raiseUndefinedInstruction(instructionSize);
 }
@@ -169,7 +169,7 @@ void CoreStateAR::exceptionReturn32To(std::uint32_t address, std::uint32_t statu
 
 std::uint32_t CoreStateAR::beginReturnState(std::uint32_t mode, std::uint32_t *words)
 {
-    const bool canUse = isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || !nonSecure);
+    const bool canUse = isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || currentLevelByte == 3);
     if (!canUse && unpredictablePolicy)
         unpredictablePolicy->warnings.note(UnpredictableWarning::IllegalReturnStateMode, mode);
     if (!canUse || !hasSpsr())

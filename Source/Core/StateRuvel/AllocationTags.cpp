@@ -192,7 +192,14 @@ std::uint32_t AllocationTags::store(std::uint64_t address, std::uint64_t source,
 {
     std::array<std::uint8_t, 2> values;
     values.fill(static_cast<std::uint8_t>(of(source)));
-    return write(address, values.data(), count) && (!zeroes || zero(address, count));
+    if (!write(address, values.data(), count))
+        return false;
+    if (!zeroes)
+        return true;
+    constexpr std::uint64_t stored[4] = {};
+    const bool isDone = zero(address, count);
+    core.traceAccess(address, CoreStateTran::IsStore | 8 << 8 | count * granule, isDone ? CoreStateTran::AccessDone : CoreStateTran::AccessAborted, stored);
+    return isDone;
 }
 
 std::uint32_t AllocationTags::storeBlock(std::uint64_t address, std::uint64_t source)

@@ -163,11 +163,13 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     };
     registers.cpacr = controls(0, coprocessors, floatingPoint.vectorControls);
     registers.nsacr = controls(nonSecureAccess, ofNonSecure, floatingPoint.vectorAccess);
-    constexpr std::uint64_t branchPrediction = 1 << 11;
+    constexpr std::uint64_t branchPrediction = 1 << 11, swaps = 1 << 10;
     const bool alwaysPredicts = bit & (pravo32::Delso | pravo32::Dovra | pravo32::Bofra);
     const auto atReset = [&](const char *input, unsigned bit) { return core.contains(input) && core.getBool(input) ? 1u << bit : 0u; };
     registers.sctlr.value = control.value | atReset("BIGENDINIT", 7) | atReset("UBITINIT", 22) | (alwaysPredicts ? branchPrediction : 0);
     registers.sctlr.writable &= alwaysPredicts ? ~branchPrediction : ~std::uint64_t{0};
+    if (bit != pravo32::Delso)
+        registers.sctlrBanked |= swaps;
     if (control.writable) {
         registers.sctlr.writable = registers.sctlrBanked = control.writable;
         registers.sctlrShared = 0;
