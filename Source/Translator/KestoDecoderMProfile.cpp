@@ -31,7 +31,7 @@ constexpr Encoding ofBaseline[] = {
 // What no core of the profile has.
 constexpr Encoding ofOtherProfiles[] = {
     {0xFFC00000, 0xE8000000}, {0xFFC00000, 0xE9800000}, // SRS and RFE
-    {0xFFE000F0, 0xE8C00070},                           // LDREXD and STREXD
+    {0xFFE00070, 0xE8C00070},                           // LDREXD and STREXD, LDAEXD and STLEXD
     {0xFFE0D000, 0xF3C08000},                           // BXJ, and SUBS PC, LR
     {0xFFE0D000, 0xF7E08000},                           // HVC and SMC
     {0xFFF0D700, 0xF3A08100}, {0xFFF0D600, 0xF3A08400}, {0xFFF0D600, 0xF3A08600}, // CPS
@@ -148,6 +148,9 @@ void KestoDecoder::decodeSpecialRegister()
 
 void KestoDecoder::decodeInterruptMasks16()
 {
+    const bool masksFaults = bit(0);
+    if (bit(3) || (masksFaults && isBaselineM()))
+        return replaceWithUndefined();
     notInItBlock();
     if (!bits(1, 0))
         report(Unpredictable::ContradictoryCps);

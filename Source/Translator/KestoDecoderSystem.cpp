@@ -56,8 +56,12 @@ void KestoDecoder::decodeProcessorState16()
     case 0b000:
         return setPrivilegedAccessNever(bit(3));
     case 0b010:
+        if (!bit(4) || bits(2, 0))
+            break;
         return setEndianness(bit(3));
     case 0b011:
+        if (bit(3))
+            break;
         notInItBlock();
         return changeProcessorState(change | bits(4, 4), bits(2, 0), false, 0);
     }

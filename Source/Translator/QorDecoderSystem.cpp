@@ -96,9 +96,12 @@ void QorDecoder::decodeReturnState()
         return replaceWithUndefined();
     const bool before = bit(24), increment = bit(23);
     if (bit(22)) {
-        checkFixedBits(0x000FFFE0, 0x000D0500);
+        if (bits(11, 5) != 0b0101000)
+            return replaceWithUndefined();
+        checkFixedBits(0x000FF000, 0x000D0000);
         return decodeStoreReturnState(before, increment);
     }
-    checkFixedBits(0x0000FFFF, 0x00000A00);
+    if (bits(15, 0) != 0x0A00)
+        return replaceWithUndefined();
     decodeReturnFromException(before, increment);
 }

@@ -57,6 +57,10 @@ TEST(Dovov3Decoder, TranslatesSystemInstructions)
         {"ldc p14, c5, [r1, #-8]", t32, 0xED115E02, "loadImmediateOffset(2, t0, r1, 1, -8, 0, 0, 0); moveToCoprocessor(0xee000e15, t0, 0x1ae02025)"},
         {"mcr2 p15, 0, r0, c1, c0, 0", a32, 0xFE010F10, undefined},
         {"cdp p15, 0, c0, c0, c0, 0", a32, 0xEE000F00, undefined},
+        {"rfe with other bits", a32, 0xF9BD92FB, undefined},
+        {"srs with other bits", a32, 0xF8C02E99, undefined},
+        {"cps with another bit", t32, 0xB668, undefined},
+        {"setend with another bit", t32, 0xB640, undefined},
     };
     for (const auto &test : cases) {
         DecoderFixture fixture(test.set);
