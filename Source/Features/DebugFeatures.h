@@ -19,6 +19,11 @@ struct DebugFeatures {
     bool catchesVectorsByException = true; // in AArch32; otherwise whoever fetches from a vector is caught
     bool hasIdentificationForUsers = true; // in AArch32 applications of a kernel that can only be AArch64
 
+    // Which writes take effect at the next context synchronization; they are read back at once.
+    bool delaysPoints = false; // to breakpoints, watchpoints and vector catches
+    bool delaysLock = false;
+    std::uint32_t delayedMonitorControl = 0; // bits of MDSCR_EL1
+
     // A bit for each of the inputs DBGEN and SPIDEN; those without one are asserted for good.
     std::uint32_t authenticationInputs = 15;
 };

@@ -1,4 +1,5 @@
 #include "Guest/AArch32Kernel.h"
+#include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -119,4 +120,44 @@ TEST(DebugExceptions, RegistersKeepWhatTheCoreHas)
     kernel.word(0xEC554E01); // mrrc p14, 0, r4, r5, c1
     kernel.exit(4);
     EXPECT_EQ(static_cast<std::uint32_t>(std::stoll(kernel.outcome(settings))), rom | 3) << "with 64 bits";
+}
+
+// A core may keep what it does until a context synchronization, although software reads the new value at once.
+TEST(DebugExceptions, WritesCanWaitForASynchronization)
+{
+    constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, value0{2, 0, 0, 0, 4}, control0{2, 0, 0, 0, 5};
+    constexpr std::uint64_t debugged = 0x900, kernelAndMonitor = 1 << 13 | 1 << 15, atEL1 = 1 | 1 << 1 | 15 << 5;
+    constexpr std::uint32_t unmaskDebugExceptions = 0xD50348FF;
+    constexpr const char *hit = "49", *missed = "7";
+    const host::Settings version{{"has_qor_v8-4", "1"}};
+    const auto with = [&](const char *parameter) { host::Settings all = version; all.emplace_back(parameter, "1"); return all; };
+    const struct {
+        const char *rule;
+        host::Settings settings;
+        bool synchronizes;
+        const char *outcome;
+    } cases[] = {
+        {"all at once", version, false, hit},
+        {"breakpoints wait", with("has_delayed_dbgreg"), false, missed},
+        {"until now", with("has_delayed_dbgreg"), true, hit},
+        {"the control register waits", with("has_delayed_mdscr_el1"), false, missed},
+        {"until now", with("has_delayed_mdscr_el1"), true, hit},
+    };
+    for (const auto &test : cases) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.word(unmaskDebugExceptions);
+        program.set(osLock, 0);
+        program.isb();
+        program.set(monitorControl, kernelAndMonitor);
+        program.set(value0, debugged);
+        program.set(control0, atEL1);
+        if (test.synchronizes)
+            program.isb();
+        program.call(debugged);
+        program.at(debugged);
+        program.mov(5, 7);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, test.settings), test.outcome) << test.rule;
+    }
 }

@@ -62,6 +62,7 @@ V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
 // A debugger's settings outlive a warm reset.
 void V8DebugBackend::reset(bool powerOn)
 {
+    delayedWrites.run();
     osDoubleLock = channelInterrupts = 0;
     monitorControl &= ~1u;
     if (core.debugStateByte) {
@@ -95,10 +96,12 @@ void V8DebugBackend::forgetDebugger()
         setDBGBCR(0, number);
         setDBGWCR(0, number);
     }
+    delayedWrites.run();
 }
 
 void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
 {
+    delayedWrites.run();
     fieldAs<std::uint32_t>(serializer, "oslar_el1", osLocked);
     serializer.field("osdlr_el1", &osDoubleLock);
     serializer.field("mdscr_el1", &monitorControl);
@@ -128,14 +131,15 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
         serializer.start_array(name, nullptr);
         for (std::uint32_t number = 0; number < all.size(); ++number) {
             serializer.start_object(nullptr);
-            fieldBy(serializer, "value", all[number].value, [&](std::uint64_t value) { (this->*setValue)(value, number); });
-            fieldBy(serializer, "control", all[number].control, [&](std::uint32_t value) { (this->*setControl)(value, number); });
+            fieldBy(serializer, "value", all[number].written.value, [&](std::uint64_t value) { (this->*setValue)(value, number); });
+            fieldBy(serializer, "control", all[number].written.control, [&](std::uint32_t value) { (this->*setControl)(value, number); });
             serializer.end_object(nullptr);
         }
         serializer.end_array(name);
     };
     points("breakpoints", breakpoints, &V8DebugBackend::setDBGBVR, &V8DebugBackend::setDBGBCR);
     points("watchpoints", watchpoints, &V8DebugBackend::setDBGWVR, &V8DebugBackend::setDBGWCR);
+    delayedWrites.run();
 }
 
 // --- Who may be debugged
@@ -240,7 +244,28 @@ void V8DebugBackend::setMDSCR(std::uint64_t value)
     constexpr std::uint32_t step = 1;
     if (!(monitorControl & step) && value & step && areDebugExceptionsEnabled(Steps))
         warn(core, UnpredictableWarning::StepWhileEnabled);
-    monitorControl = mergeBits(monitorControl, value, mask);
+    writtenControl = mergeBits(getMDSCR(), value, mask);
+    waitingControl |= mask;
+    const auto apply = [this](std::uint32_t bits) {
+        monitorControl = mergeBits(monitorControl, writtenControl, waitingControl & bits);
+        waitingControl &= ~bits;
+    };
+    apply(~features.delayedMonitorControl);
+    if (waitingControl)
+        takeEffect(true, [apply] { apply(~0u); });
+}
+
+void V8DebugBackend::takeEffect(bool isDelayed, std::function<void()> write)
+{
+    if (isDelayed)
+        delayedWrites.post(0, std::move(write));
+    else
+        write();
+}
+
+void V8DebugBackend::writeOSLAR(std::uint64_t value)
+{
+    takeEffect(features.delaysLock, [this, value] { lock(value & 1); });
 }
 
 void V8DebugBackend::setMethodOfEntry(DebugEvent event)

@@ -3,6 +3,7 @@
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebugEvent.h"
 #include "Core/SystemRegisters/AccessControl.h"
+#include "Framework/PostponedCalls.h"
 #include "Framework/Signal.h"
 #include "Framework/TraceSource.h"
 
@@ -107,13 +108,13 @@ public:
     bool isSelfHostedTraceEnabled() const;
 
     // --- Registers
-    std::uint32_t getMDSCR() const { return monitorControl; }
+    std::uint32_t getMDSCR() const { return (monitorControl & ~waitingControl) | (writtenControl & waitingControl); }
     void setMDSCR(std::uint64_t value);
     // As AArch32 sees them: the first for applications, which can't write it.
     std::uint32_t getDBGDSCRint() const;
     std::uint32_t getDBGDSCRext() const;
-    void writeOSLAR(std::uint64_t value) { lock(value & 1); }
-    void writeDBGOSLAR(std::uint64_t value) { lock(value == 0xC5ACCE55); }
+    void writeOSLAR(std::uint64_t value);
+    void writeDBGOSLAR(std::uint64_t value) { writeOSLAR(value == 0xC5ACCE55); }
     std::uint32_t getOSLSR() const { return osLocked << 1 | 8; }
     std::uint32_t getOSDLR() const { return osDoubleLock; }
     void setOSDLR(std::uint64_t value);
@@ -128,14 +129,14 @@ public:
     std::uint64_t getMDRAR() const;
     std::uint32_t getAuthenticationStatus() const;
 
-    std::uint64_t getDBGBVR(std::uint32_t number) const { return breakpoints[number].value; }
+    std::uint64_t getDBGBVR(std::uint32_t number) const { return breakpoints[number].written.value; }
     void setDBGBVR(std::uint64_t value, std::uint32_t number);
-    std::uint32_t getDBGBCR(std::uint32_t number) const { return breakpoints[number].control; }
+    std::uint32_t getDBGBCR(std::uint32_t number) const { return breakpoints[number].written.control; }
     void setDBGBCR(std::uint64_t value, std::uint32_t number);
 
-    std::uint64_t getDBGWVR(std::uint32_t number) const { return watchpoints[number].value; }
+    std::uint64_t getDBGWVR(std::uint32_t number) const { return watchpoints[number].written.value; }
     void setDBGWVR(std::uint64_t value, std::uint32_t number);
-    std::uint32_t getDBGWCR(std::uint32_t number) const { return watchpoints[number].control; }
+    std::uint32_t getDBGWCR(std::uint32_t number) const { return watchpoints[number].written.control; }
     void setDBGWCR(std::uint64_t value, std::uint32_t number);
 
     // The channel: what the core receives, and what it sends. A flag of MDSCR says which of them is full.
@@ -158,10 +159,13 @@ public:
 private:
     static constexpr std::uint32_t transmitFull = 1u << 29, receiveFull = 1u << 30;
 
-    // A breakpoint or a watchpoint.
-    struct Point {
+    struct PointRegisters {
         std::uint64_t value = 0;
         std::uint32_t control = 0;
+    };
+    // A breakpoint or a watchpoint.
+    struct Point : PointRegisters {
+        PointRegisters written{}; // what software reads, and what holds from the next context synchronization on
         std::vector<std::uint32_t> installed{}; // their numbers among all breakpoints of the core
 
         bool isEnabled() const { return control & 1; }
@@ -183,6 +187,8 @@ private:
     bool isPowered() const;
     bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
     void lock(bool isLocked);
+    // Now, or at the next context synchronization.
+    void takeEffect(bool isDelayed, std::function<void()> write);
     bool isSecureInvasiveEnabled() const { return authentication.invasive && authentication.secureInvasive; }
     bool isSecureWatched() const;
     bool isNonSecureWatched() const;
@@ -212,6 +218,9 @@ private:
     bool matchesPartner(const Point &point) const;
     // Plants the checks that the breakpoint needs into translated code, or takes them out.
     void install(std::uint32_t number);
+    void setBreakpoint(std::uint32_t number);
+    void setWatchpoint(std::uint32_t number);
+    void catchVectors(std::uint32_t vectors);
     bool matchesBreakpoint(std::uint32_t number);
     bool covers(const Point &watchpoint, std::uint64_t byte) const;
     // What the architecture leaves open of such settings
@@ -223,8 +232,11 @@ private:
     CoreStateRuvel &core;
     const DebugFeatures &features;
     std::uint32_t monitorControl = 0; // MDSCR; with the method of entry, which AArch32 sees
+    std::uint32_t writtenControl = 0, waitingControl = 0; // what has been written to it without an effect yet, and to which bits
+    PostponedCalls delayedWrites{false};
     std::uint32_t claimTags = 0;
-    std::uint32_t channelInterrupts = 0, exceptionCatch = 0, osDoubleLock = 0, powerControl = 0, vectorCatch = 0;
+    std::uint32_t channelInterrupts = 0, exceptionCatch = 0, osDoubleLock = 0, powerControl = 0;
+    std::uint32_t vectorCatch = 0, caughtVectors = 0; // DBGVCR, and what has taken effect of it
     bool osLocked = true;
     struct {
         bool invasive = false, secureInvasive = false, nonInvasive = false, secureNonInvasive = false, realm = false, root = false;

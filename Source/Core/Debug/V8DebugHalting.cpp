@@ -143,6 +143,7 @@ void V8DebugBackend::levelEntered(bool byReturn)
 // What was requested may have become possible.
 void V8DebugBackend::contextChanged()
 {
+    delayedWrites.run();
     if (haltRequested || pendingEvents)
         core.signalsChanged();
 }
@@ -371,7 +372,19 @@ void V8DebugBackend::setEDECR(std::uint64_t value)
 
 void V8DebugBackend::setEDECCR(std::uint64_t value)
 {
-    exceptionCatch = static_cast<std::uint32_t>(value);
+    // Each security state has four bits, one for each level, and from level 5 of the architecture on four more for returns.
+    const CoreFeatures &has = core.features;
+    constexpr std::uint32_t ofEL2 = 0x4444, ofEL3 = 0x8888, ofSecure = 0x0F0F, ofNonSecure = 0xF0F0, ofRealms = 0x760000;
+    std::uint32_t implemented = 0x6A | (has.hasSecureEL2 ? 4 : 0);
+    if (features.level >= 5)
+        implemented |= 0x7B00 | (has.hasSecureEL2 ? 0x400 : 0);
+    if (!has.hasEL2)
+        implemented &= ~ofEL2;
+    if (!has.hasEL3)
+        implemented &= ~ofEL3 & (core.nonSecure ? ofNonSecure : ofSecure);
+    if (has.hasRealmManagement)
+        implemented |= ofRealms;
+    exceptionCatch = value & implemented;
     catchesExceptions = exceptionCatch;
 }
 

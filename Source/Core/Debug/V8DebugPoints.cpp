@@ -263,16 +263,27 @@ void V8DebugBackend::install(std::uint32_t number)
 
 void V8DebugBackend::setDBGBVR(std::uint64_t value, std::uint32_t number)
 {
-    breakpoints[number].value = value;
-    install(number);
+    breakpoints[number].written.value = value;
+    setBreakpoint(number);
 }
 
 void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
 {
     const std::uint32_t implemented = 0x00FFE1E7 | (core.features.hasRealmManagement ? 1u << 29 : 0);
-    breakpoints[number].control = value & implemented;
-    warnOfState(breakpoints[number], true);
-    install(number);
+    breakpoints[number].written.control = value & implemented;
+    setBreakpoint(number);
+}
+
+void V8DebugBackend::setBreakpoint(std::uint32_t number)
+{
+    takeEffect(features.delaysPoints, [this, number, registers = breakpoints[number].written] {
+        Point &breakpoint = breakpoints[number];
+        const bool isOtherState = breakpoint.control != registers.control;
+        static_cast<PointRegisters &>(breakpoint) = registers;
+        if (isOtherState)
+            warnOfState(breakpoint, true);
+        install(number);
+    });
 }
 
 // --- Watchpoints
@@ -326,21 +337,31 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
 
 void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)
 {
-    watchpoints[number].value = value & ~3ull;
+    watchpoints[number].written.value = value & ~3ull;
     if (value & 4)
-        warn(core, UnpredictableWarning::WatchpointHalfDoubleword, number, watchpoints[number].value);
-    warnOfWatchpoint(watchpoints[number]);
+        warn(core, UnpredictableWarning::WatchpointHalfDoubleword, number, watchpoints[number].written.value);
+    setWatchpoint(number);
 }
 
 void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
 {
     const std::uint32_t implemented = 0x1F1FFFFF | (core.features.hasRealmManagement ? 1u << 29 : 0);
-    const bool hadWatchpoints = hasWatchpoints();
-    watchpoints[number].control = value & implemented;
-    warnOfState(watchpoints[number], false);
-    warnOfWatchpoint(watchpoints[number]);
-    if (hadWatchpoints != hasWatchpoints())
-        core.memory->revalidateWatchpoints();
+    watchpoints[number].written.control = value & implemented;
+    setWatchpoint(number);
+}
+
+void V8DebugBackend::setWatchpoint(std::uint32_t number)
+{
+    takeEffect(features.delaysPoints, [this, number, registers = watchpoints[number].written] {
+        Point &watchpoint = watchpoints[number];
+        const bool hadWatchpoints = hasWatchpoints(), isOtherState = watchpoint.control != registers.control;
+        static_cast<PointRegisters &>(watchpoint) = registers;
+        if (isOtherState)
+            warnOfState(watchpoint, false);
+        warnOfWatchpoint(watchpoint);
+        if (hadWatchpoints != hasWatchpoints())
+            core.memory->revalidateWatchpoints();
+    });
 }
 
 void V8DebugBackend::warnOfWatchpoint(const Point &watchpoint) const
@@ -367,11 +388,17 @@ void V8DebugBackend::setDBGVCR(std::uint64_t value)
     constexpr std::uint32_t ofOneState = 0xDE;
     const CoreFeatures &has = core.features;
     vectorCatch = value & (!has.hasEL3 ? ofOneState : has.max32BitEL >= 3 ? 0xDE00DCDE : 0xDE0000DE);
+    takeEffect(features.delaysPoints, [this, vectors = vectorCatch] { catchVectors(vectors); });
+}
+
+void V8DebugBackend::catchVectors(std::uint32_t vectors)
+{
+    caughtVectors = vectors;
     if (features.catchesVectorsByException)
         return;
     if (vectorPoint)
         core.debugger->remove(*std::exchange(vectorPoint, std::nullopt));
-    if (vectorCatch)
+    if (vectors)
         vectorPoint = core.debugger->addSoftwareBreakpoint({0, everywhere}, [this](std::uint32_t) {
             if (!isAtCaughtVector())
                 return BreakpointAnswer::GoOn;
@@ -383,7 +410,7 @@ void V8DebugBackend::setDBGVCR(std::uint64_t value)
 // Each table of vectors has eight bits, by the places in it.
 bool V8DebugBackend::isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const
 {
-    return hasBit(vectorCatch, firstBit + offset / 4);
+    return hasBit(caughtVectors, firstBit + offset / 4);
 }
 
 bool V8DebugBackend::isAtCaughtVector() const
@@ -402,7 +429,7 @@ bool V8DebugBackend::isAtCaughtVector() const
 bool V8DebugBackend::catchesVector(std::uint32_t vectorOffset)
 {
     constexpr std::uint32_t ofMonitor = 8, ofNonSecure = 24, prefetchAbort = 0x0C, dataAbort = 0x10;
-    if (!vectorCatch || !features.catchesVectorsByException || !isAArch32Kernel() || !areDebugExceptionsEnabled())
+    if (!caughtVectors || !features.catchesVectorsByException || !isAArch32Kernel() || !areDebugExceptionsEnabled())
         return false;
     const bool inMonitor = core.getCurrentMode() == MonitorMode;
     if (!isVectorCaught(vectorOffset, inMonitor ? ofMonitor : core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0))

@@ -410,6 +410,10 @@ private:
         debug.ignoresContextOfBreakpoints = debug.level < 4 && cluster.getBool("DBGBCR_BT_applies_RES0_before_valid_check");
         debug.catchesVectorsByException = cluster.getBool("has_exception_trapping_form_of_vector_catch");
         debug.hasIdentificationForUsers = features.max32BitEL >= 1 || cluster.getBool("has_aarch32_dbgdidr_etc");
+        debug.delaysPoints = debug.level >= 6 && cluster.getBool("has_delayed_dbgreg");
+        debug.delaysLock = debug.delaysPoints || cluster.getBool("has_delayed_oslar_el1");
+        if (debug.delaysPoints || cluster.getBool("has_delayed_mdscr_el1"))
+            debug.delayedMonitorControl = cluster.getBool("has_partial_delayed_mdscr_el1") ? 0xB001 : ~0u;
         debug.authenticationInputs = cluster.getUint32("enable_debug_auth_signals_config");
         features.log2SmallestGranule = cluster.getBool("has_4k_granule") ? 12 : cluster.getBool("has_16k_granule") ? 14 : cluster.getBool("has_64k_granule") ? 16 : 12;
         readProfiling();
