@@ -10,6 +10,7 @@
 #include "Host/MachineCheckpoint.h"
 #include "Loader/ObjectLoader.h"
 #include "Loader/ObjectLoaderError.h"
+#include "Platform/SharedLibrary.h"
 #include "Registry/InternalCpuFactory.h"
 #include "Registry/ProcessorComponent.h"
 #include "Registry/TargetInfoRegistryObject.h"
@@ -202,6 +203,12 @@ Machine::~Machine()
 void Machine::printMessage(const std::string &text, int)
 {
     std::fprintf(stderr, "%s%s", text.c_str(), text.ends_with('\n') ? "" : "\n");
+}
+
+void Machine::loadPlugin(const std::string &fileName)
+{
+    using Loaded = void(kq::SimulationContext &);
+    reinterpret_cast<Loaded *>(platform::loadFunction(fileName, "quorinPluginLoaded"))(*model->getSimulationContext());
 }
 
 void Machine::load(const std::string &fileName)

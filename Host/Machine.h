@@ -40,6 +40,9 @@ public:
     Machine(const std::string &modelName, const Settings &settings, const std::map<std::string, zorvane::CAInterface *> &services = {});
     ~Machine();
 
+    // Loads a shared library with models of time for the cores; see Framework/CorePlugins.h. Throws std::runtime_error.
+    void loadPlugin(const std::string &fileName);
+
     // Writes an image into the RAM; one in ELF has the cores start in the state that it is for. Throws ObjectLoaderError.
     void load(const std::string &fileName);
     std::uint64_t getRamSize() const { return ramEnd; }

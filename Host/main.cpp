@@ -21,6 +21,7 @@ struct Options {
     std::string image;
     std::string model = "QOR_Sarnv8-A_MP";
     host::Settings settings;
+    std::vector<std::string> plugins;
     std::optional<std::uint64_t> limit;
     std::string saveTo, restoreFrom; // directories
     bool statistics = false, listsParameters = false;
@@ -35,6 +36,7 @@ void printHelp(const Options &defaults)
                 "  --model NAME       the processor model; default %s\n"
                 "  --set NAME=VALUE   sets a parameter of the model; as often as needed\n"
                 "  --parameters       lists the model's parameters, with their defaults\n"
+                "  --plugin FILE      loads more instructions, or a model of branches, caches or pipelines, as in Plugins/\n"
                 "  --limit N          ends after N guest instructions, with exit code 1\n"
                 "  --save DIRECTORY   when the limit is reached, saves the whole state there, and ends with exit code 0\n"
                 "  --restore DIRECTORY  goes on from there; model and parameters must be the same\n"
@@ -88,6 +90,8 @@ bool parse(int count, char **arguments, Options &options)
             if (equals == std::string::npos)
                 throw std::runtime_error("--set takes NAME=VALUE, not '" + setting + "'");
             options.settings.emplace_back(setting.substr(0, equals), setting.substr(equals + 1));
+        } else if (argument == "--plugin") {
+            options.plugins.push_back(value());
         } else if (argument == "--parameters") {
             options.listsParameters = true;
         } else if (argument == "--limit") {
@@ -162,6 +166,8 @@ try {
     platform::prepareHeap(std::size_t{16} << 20);
     OutputToError preparation;
     host::Machine machine(options.model, options.settings);
+    for (const std::string &plugin : options.plugins)
+        machine.loadPlugin(plugin);
     if (options.restoreFrom.empty())
         machine.load(options.image);
     else

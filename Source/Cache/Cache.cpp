@@ -35,12 +35,13 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     : Component(instanceName, context)
     , configuration(configuration)
     , policy(this->configuration.policy)
+    , latencies(configuration.latencies)
     , turn(turn)
     , registry("QXCache", quorinVersion)
     , traces([this](bool isWatched) {
         watchers += isWatched ? 1 : -1;
-        for (std::uint32_t i = 0; i < lines.size() && isWatched; ++i)
-            revokeGrants(lines[i]);
+        if (isWatched)
+            revokeAllGrants();
     })
     , upstream(configuration.upstreamPorts)
     , below(downstream, false)
@@ -212,7 +213,6 @@ void Cache::grant(qx::TransactionRecord &record, Line &line)
     record.granted = qx::AddressRange::sized(line.address.address(), configuration.geometry.lineLength);
     record.readHost = lines.dataOf(line);
     record.writeHost = line.isUnique && line.isDirty && !line.isWatched ? record.readHost : nullptr;
-    const Latencies &latencies = configuration.latencies;
     record.readLatency = latencies.readPerAccess ? latencies.readPerAccess / std::max(latencies.readWidth, 1u) : latencies.readPerByte;
     record.writeLatency = latencies.writePerAccess ? latencies.writePerAccess / std::max(latencies.writeWidth, 1u) : latencies.writePerByte;
     line.isGranted = true;
@@ -231,6 +231,18 @@ void Cache::revokeGrants(Line &line)
         page->second->reads.revokeGrants(range);
         page->second->writes.revokeGrants(range);
     }
+}
+
+void Cache::revokeAllGrants()
+{
+    for (std::uint32_t i = 0; i < lines.size(); ++i)
+        revokeGrants(lines[i]);
+}
+
+void Cache::setLatency(std::uint64_t Latencies::*latency, std::uint64_t value)
+{
+    latencies.*latency = value;
+    revokeAllGrants(); // they say what direct accesses cost
 }
 
 // --- Lines
@@ -431,7 +443,7 @@ std::uint8_t Cache::askAbove(Kind kind, Request &request, std::uint8_t *data)
             continue;
         ACE::SnoopRequest question{kind, request.address.alignedTo(configuration.geometry.lineLength).address(), configuration.geometry.lineLength, request.attributes, data};
         upstream[port].aceSnoopRequest(&question);
-        request.ticks += question.elapsedTicks + configuration.latencies.snoop;
+        request.ticks += question.elapsedTicks + latencies.snoop;
         answers |= question.response;
         const bool isSettled = question.response & (ACE::Error | ACE::WasUnique) || (isRead && question.response & ACE::DataTransfer);
         if (isSettled)

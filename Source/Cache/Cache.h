@@ -71,6 +71,8 @@ public:
     LineStore &getLines() { return lines; }
     kq::ComponentTrace &getTraces() { return registry; }
     const Configuration &getConfiguration() const { return configuration; }
+    const Latencies &getLatencies() const { return latencies; }
+    void setLatency(std::uint64_t Latencies::*latency, std::uint64_t value);
 
     // For software that counts them. What masters do with a line that they use directly is one hit.
     std::uint64_t hits = 0, misses = 0;
@@ -158,6 +160,7 @@ private:
     void clean(Line &line, const Maintenance &operation);
     void grant(qx::TransactionRecord &record, Line &line);
     void revokeGrants(Line &line);
+    void revokeAllGrants();
     std::uint8_t *dataAt(Line &line, const Request &request) { return lines.dataOf(line) + (request.address.address() - line.address.address()); }
 
     // --- Others
@@ -179,6 +182,7 @@ private:
 
     const Configuration configuration;
     const AllocationPolicy &policy;
+    Latencies latencies;
     Turn &turn;
     std::uint32_t watchers = 0; // of every access: none may be direct
     std::vector<Listener> listeners;

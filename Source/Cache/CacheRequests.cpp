@@ -21,7 +21,6 @@ bool keepsCopy(Kind kind)
 void Cache::charge(Request &request, bool isRead) const
 {
     report(Work::Access, request);
-    const Latencies &latencies = configuration.latencies;
     const std::uint64_t perAccess = isRead ? latencies.readPerAccess : latencies.writePerAccess;
     const std::uint32_t width = isRead ? latencies.readWidth : latencies.writeWidth;
     if (perAccess)
@@ -76,10 +75,10 @@ qx::Tx_Result Cache::read(Request &request)
     const bool isCacheable = lines.size() && policy.isCacheable(request.attributes);
     Line *line = isCacheable ? lookUp(request) : nullptr;
     if (line) {
-        request.ticks += configuration.latencies.hit;
+        request.ticks += latencies.hit;
         traceAccess(traces.readHit, request);
     } else if (isCacheable) {
-        request.ticks += configuration.latencies.miss;
+        request.ticks += latencies.miss;
         traceAccess(traces.readMiss, request);
         if (policy.keepsWhatIsRead(request.attributes)) {
             Result result;
@@ -120,7 +119,7 @@ qx::Tx_Result Cache::readUniquely(Request &request)
 {
     charge(request, true);
     if (Line *const line = lookUp(request)) {
-        request.ticks += configuration.latencies.hit;
+        request.ticks += latencies.hit;
         traceAccess(traces.readHit, request);
         if (!line->isUnique)
             makeUnique(*line, request);
@@ -131,7 +130,7 @@ qx::Tx_Result Cache::readUniquely(Request &request)
         invalidate(*line);
         return Result::Ok;
     }
-    request.ticks += configuration.latencies.miss;
+    request.ticks += latencies.miss;
     traceAccess(traces.readMiss, request);
     const std::uint8_t answer = askAbove(Kind::ReadUnique, request, request.data);
     if (!(answer & ACE::DataTransfer))
@@ -149,10 +148,10 @@ qx::Tx_Result Cache::write(Request &request)
     const bool isCacheable = lines.size() && policy.isCacheable(request.attributes);
     Line *line = isCacheable ? lookUp(request) : nullptr;
     if (line) {
-        request.ticks += configuration.latencies.hit;
+        request.ticks += latencies.hit;
         traceAccess(traces.writeHit, request);
     } else if (isCacheable) {
-        request.ticks += configuration.latencies.miss;
+        request.ticks += latencies.miss;
         traceAccess(traces.writeMiss, request);
         if (policy.keepsWhatIsWritten(request.attributes)) {
             Result result;
@@ -211,7 +210,7 @@ qx::Tx_Result Cache::maintainLine(Request &request)
 {
     const Kind kind = request.kind;
     const bool drops = kind == Kind::MakeInvalid || kind == Kind::MakeUnique, keeps = kind == Kind::CleanShared;
-    request.ticks += configuration.latencies.maintenance;
+    request.ticks += latencies.maintenance;
     bool isKept = false, wasUnique = false;
     if (Line *const line = lookUp(request)) {
         wasUnique = line->isUnique;

@@ -43,7 +43,7 @@ void Cache::showLine(ACE::SnoopRequest &question)
         if (question.data)
             std::memcpy(question.data, dataAt(*line, request), question.size);
         traceRead(*line, question.kind, request.address, true);
-        question.elapsedTicks += question.size * configuration.latencies.snoopedDataPerByte;
+        question.elapsedTicks += question.size * latencies.snoopedDataPerByte;
     } else {
         question.response = askAbove(question.kind, request, question.data);
         question.elapsedTicks += request.ticks;
@@ -61,7 +61,7 @@ void Cache::giveUpLine(ACE::SnoopRequest &question)
             std::memcpy(question.data, dataAt(*line, request), question.size);
             traceRead(*line, question.kind, request.address, true);
             question.response |= ACE::DataTransfer | (passesDirty ? ACE::PassDirty : 0);
-            question.elapsedTicks += question.size * configuration.latencies.snoopedDataPerByte;
+            question.elapsedTicks += question.size * latencies.snoopedDataPerByte;
         }
         isSettled = line->isUnique && line->isShareable(); // the caches above have no copy
         question.response |= isSettled ? ACE::WasUnique : 0;

@@ -525,7 +525,7 @@ bool Compiler::tracesConditions(BranchType branch) const
 {
     const CoreTraceSources &traces = *state.traces;
     return traces.isActive(CoreTrace::CcPass) || traces.isActive(CoreTrace::CcFail)
-           || (branch != BranchType::None && (traces.isActive(skippedBranch(branch)) || state.events.asked));
+           || (branch != BranchType::None && (traces.isAnyActive({skippedBranch(branch), CoreTrace::Waypoint}) || state.events.asked));
 }
 
 void Compiler::traceCondition(CoreTrace outcome, std::uint32_t condition)
@@ -567,8 +567,10 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
     CGLabel passed;
     code.jump(passes, passed);
     traceCondition(CoreTrace::CcFail, condition);
-    if (branch != BranchType::None)
+    if (branch != BranchType::None) {
         reportExecution(skippedBranch(branch));
+        traceSkippedBranch();
+    }
     code.jump(failed);
     code.bind(passed);
     traceCondition(CoreTrace::CcPass, condition);

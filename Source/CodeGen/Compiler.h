@@ -542,9 +542,10 @@ private:
             callCore(hostRoutine<&CoreStateTran::recordBranch>, target, kind);
             code.bind(unrecorded);
         }
-        if (state.traces->isActive(kind & CoreStateTran::IsIndirectBranch ? CoreTrace::BraIndir : CoreTrace::BraDir))
+        if (state.traces->isAnyActive({isIndirect ? CoreTrace::BraIndir : CoreTrace::BraDir, CoreTrace::Waypoint}))
             callCore(hostRoutine<&CoreStateTran::traceBranch>, target, kind);
     }
+    void traceSkippedBranch();
     // The same about an instruction with a condition.
     bool tracesConditions(BranchType) const;
     void traceCondition(CoreTrace outcome, std::uint32_t condition);

@@ -5,6 +5,7 @@
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Translator/BranchTargets.h"
 #include "Translator/TranslationHolder.h"
 
 #include <algorithm>
@@ -88,7 +89,7 @@ void Compiler::branchImmediateExchange(std::int32_t offset)
     storeReturnAddress();
     endItBlock();
     const std::uint64_t target = isT32() ? targetOf(offset) & ~3ull : targetOf(offset);
-    traceBranch(target, CoreStateTran::IsBranchWithLink);
+    traceBranch(target, CoreStateTran::IsBranchWithLink | CoreStateTran::ExchangesSet);
     changeInstructionSet(code);
     leaveAt(code, target);
 }
@@ -162,6 +163,15 @@ void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t of
     code.bindOwing(notTaken);
     traceCondition(isA64() ? CoreTrace::CcFail : CoreTrace::CcFailUnc, ifNonZero);
     reportExecution(CoreTrace::BraDirFail);
+    traceSkippedBranch();
+}
+
+void Compiler::traceSkippedBranch()
+{
+    if (!state.traces->isActive(CoreTrace::Waypoint))
+        return;
+    const std::int64_t distance = branchDistance(instructionSet, currentOpcode);
+    callCore(hostRoutine<&CoreStateTran::traceSkippedBranch>, distance ? currentPc + static_cast<std::uint64_t>(distance) : 0);
 }
 
 void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)

@@ -87,7 +87,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
                                  CoreFactory makeCore, const CpuProfile *profile)
     : ProcessorComponent(instanceName, context, parameters)
     , traceRegistry("Cluster", quorinVersion)
-    , debugInterface(getHierarchicalName(), context ? context->getHostComponent() : nullptr, traceRegistry)
+    , debugInterface(*this, traceRegistry)
     , savedParameters(getClusterConfiguration().parameters)
     , checkpoint(debugInterface)
     , counter(getHierarchicalName() + ".counter", context)
@@ -101,6 +101,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
     sharedUnit = new dxm::PYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared);
     addChild(sharedUnit);
+    debugInterface.setLevel3(sharedUnit->getCache());
     if (!pravo32)
         debug = std::make_unique<ClusterDebug>(*this, shared, clusterNumCores, profile);
     for (const auto &subcluster : subclusters)

@@ -91,6 +91,11 @@ Targets scanHalfwords(const std::uint8_t *page)
 
 } // namespace
 
+std::int64_t branchDistance(InstructionSet instructionSet, std::uint32_t word)
+{
+    return instructionSet == InstructionSet::A64 ? distanceA64(word) : instructionSet == InstructionSet::A32 ? distanceA32(word) : distanceT32(word);
+}
+
 std::bitset<TranslationHolder::units> findBranchTargets(InstructionSet instructionSet, const std::uint8_t *page)
 {
     switch (instructionSet) {

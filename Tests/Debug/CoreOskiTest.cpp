@@ -286,6 +286,45 @@ TEST_F(CoreOskiTest, MemoryIsSeenThroughTheTablesOfTheGuest)
     EXPECT_EQ(finish(), 10);
 }
 
+// What the cores of a cluster share changes on all of them.
+TEST(ClusterOski, ParametersChangeWhileTheSimulationRuns)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"dcache-state_modelled", "1"}, {"l3cache-size", "0x100000"}});
+    AttachedDebugger cluster(machine, "cluster.cluster");
+    const struct {
+        const char *name;
+        std::int64_t initially, wanted;
+        bool isAccepted;
+    } cases[] = {
+        {"tlb_latency", 0, 4, true},
+        {"dcache-hit_latency", 0, 5, true},
+        {"l3cache-read_access_latency", 0, 6, true},
+        {"icache-miss_latency", 0, 7, true}, // without an effect
+        {"dcache-state_modelled", 1, 0, false},
+        {"dcache-state_modelled", 1, 1, true},
+        {"l3cache-size", 0x100000, 0, false},
+    };
+    for (const auto &test : cases) {
+        OskiParameterInfo_t info;
+        ASSERT_EQ(cluster.target.OskiGetParameterInfo(test.name, &info), OskiStatusOk) << test.name;
+        OskiParameterValue_t value;
+        value.parameterId = info.id;
+        value.dataType = info.dataType;
+        const auto read = [&] {
+            std::uint32_t count = 0;
+            EXPECT_EQ(cluster.target.OskiGetParameterValues(1, &count, &value), OskiStatusOk) << test.name;
+            return value.intValue;
+        };
+        EXPECT_EQ(read(), test.initially) << test.name;
+        value.intValue = test.wanted;
+        OskiFactoryErrorMessage_t error;
+        EXPECT_EQ(cluster.target.OskiSetParameters(1, &value, &error) == OskiStatusOk, test.isAccepted) << test.name;
+        EXPECT_EQ(read(), test.isAccepted ? test.wanted : test.initially) << test.name;
+    }
+    EXPECT_EQ(machine.getCore(1).getRuntimeParameter("tlb_latency"), 4u);
+    EXPECT_EQ(machine.getCore(1).getRuntimeParameter("dcache-hit_latency"), 5u);
+}
+
 TEST_F(CoreOskiTest, ParametersAreReadAndSomeWritten)
 {
     const auto find = [this](const char *name) {

@@ -50,6 +50,19 @@ struct TaggedProgram : TranslatedProgram {
 
 } // namespace
 
+TEST(AllocationTags, DifferencesOfPointersDontCountThem)
+{
+    constexpr std::uint32_t subps = 0xBAC40065, csetCarry = 0x9A9F37E6; // x5 = x3 - x4; x6
+    LeveledProgram program;
+    program.mov(3, TaggedProgram::tagged(5, 0x4100));
+    program.mov(4, TaggedProgram::tagged(9, 0x4080));
+    program.word(subps);
+    program.word(csetCarry);
+    program.add(5, 5, 6);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, withTags()), "129");
+}
+
 TEST(AllocationTags, InstructionsCalculateAndMoveThem)
 {
     const struct {

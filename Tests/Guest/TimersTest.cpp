@@ -1,4 +1,3 @@
-#include "Core/Component/CyclePlugin.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -212,48 +211,5 @@ TEST(Timers, TimerInterruptsComeInTime)
         EXPECT_GE(late, -1) << withoutAnnotation;
         EXPECT_LE(late, 5) << withoutAnnotation;
     }
-    unsetenv("KORVEX_DISABLE_TA");
-}
-
-namespace {
-
-// A plug-in for which multiplications take ten cycles.
-struct SlowMultiplications : CPIPluginFactory, CPIPluginInterface, CPICalculator {
-    CPIPluginInterface *getPlugin() override { return this; }
-    CPICalculator *createCalculator(const char *) override { return ++cores, this; }
-    void destroyCalculator(CPICalculator *) override { --cores; }
-    double getCycles(std::uint32_t instructionSet, std::uint64_t instruction) override
-    {
-        constexpr std::uint32_t a64 = 4;
-        return instructionSet == a64 && instruction >> 24 == 0x9B ? 10 : 1;
-    }
-
-    int cores = 0;
-};
-
-}
-
-TEST(Timers, APluginKnowsHowLongInstructionsTake)
-{
-    setenv("KORVEX_DISABLE_TA", "0", 1);
-    LeveledProgram program;
-    program.mrs(8, cntpct);
-    for (int i = 0; i < 10; ++i)
-        program.word(0x9B057C84); // mul x4, x4, x5
-    program.dsb();
-    program.mrs(9, cntpct);
-    program.subtract(5, 9, 8);
-    program.exit(5);
-    SlowMultiplications plugin;
-    {
-        host::Machine machine("QOR_Sarnv8-A_MP", {});
-        program.loadInto(machine);
-        const kq::SharedInterfaceRegistry registry(machine.getModel().getSimulationContext(), "CPIPluginInterface");
-        auto *const loader = static_cast<kq::FactoryPluginInterface<CPIPluginFactory> *>(registry->ObtainInterface("CPIPluginInterface", 0, nullptr));
-        ASSERT_TRUE(loader && loader->registerFactory(&plugin, 11, 16, 26));
-        EXPECT_EQ(plugin.cores, 1);
-        EXPECT_EQ(machine.run(100'000).exitCode, 102);
-    }
-    EXPECT_EQ(plugin.cores, 0);
     unsetenv("KORVEX_DISABLE_TA");
 }

@@ -1,8 +1,11 @@
 #include "Core/Component/Core.h"
 
 #include "Bus/TransactionAttributes.h"
-#include "Core/Component/CoreParameters.h"
+#include "Core/Component/CoreExtensions.h"
+#include "Core/Component/ProcessorParameters.h"
+#include "Core/Component/RuntimeSettings.h"
 #include "Core/Component/SemiHost.h"
+#include "Core/Component/TimingModels.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/QorRuvelAMU.h"
@@ -27,7 +30,6 @@
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Registry/ProcessorComponent.h"
-#include "Registry/TargetInfoRegistryObject.h"
 #include "Translator/CoreStateContext.h"
 
 #include <algorithm>
@@ -110,7 +112,9 @@ Core::Core(ProcessorComponent &owner, const std::string &instanceName, const Clu
 Core::~Core()
 {
     messageInterface.reset(); // it listens to trace sources of all other parts,
-    executionSteps.reset();   // and so does this
+    executionSteps.reset();   // and so do these
+    scheduler.setTimingModels(nullptr);
+    timingModels.reset();
     terminate();
     if (state)
         state->units.clear(); // they refer to the whole state
@@ -128,9 +132,14 @@ void Core::setResetInput(bool CoreResetInputs::*input, bool level)
     sampleResetInputs();
 }
 
-void Core::setRuntimeParameter(const std::string &name, std::uint64_t value)
+std::optional<std::uint64_t> Core::getRuntimeParameter(const std::string &name)
 {
-    CoreParameters::set(*this, name, value);
+    return getRuntimeSetting(*this, name);
+}
+
+bool Core::setRuntimeParameter(const std::string &name, std::uint64_t value)
+{
+    return setRuntimeSetting(*this, name, value);
 }
 
 void Core::createState()
@@ -182,14 +191,17 @@ CoreStateRuvel &Core::getRuvelState()
 void Core::createUnits(CounterComponent *counter)
 {
     scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
-    scheduler.waitForCyclePlugin(owner.getSimulationContext());
+    timingModels = std::make_unique<TimingModels>(*state, scheduler, owner.getSimulationContext(), [this](const std::string &text) { owner.message(text.c_str(), kq::Component::Warning); });
+    scheduler.setTimingModels(timingModels.get());
     CoreStateRuvel *const ruvel = state->asCoreStateRuvel();
     if (!ruvel) {
         state->debugBackend = &state->addUnit<ArchitecturalDebugBackend>();
+        state->addUnit<CoreExtensions>(*state, nullptr, owner.getSimulationContext());
         return;
     }
     systemRegisters = std::make_unique<SysCoproc>();
     systemRegisters->attachCore(*state);
+    state->addUnit<CoreExtensions>(*state, systemRegisters.get(), owner.getSimulationContext());
     state->addUnit<V8DebugBackend>(*ruvel);
     if (counter)
         state->addUnit<TimerComponent>(*counter, *ruvel, scheduler);
@@ -397,18 +409,8 @@ const std::string &Core::getModelName() const
 
 zorvane::OskiTargetInfo_t Core::publishParameters(kq::Port &debugPort)
 {
-    const TargetInfoRegistryObject *model = TargetInfoRegistry::findByName(getModelName());
-    if (!model)
-        return {};
-    const ModelParts parts = model->getParts(getModelName(), std::max(model->matchName(getModelName()), owner.getNumCores()));
-    const std::string name = instanceName.substr(instanceName.rfind('.') + 1);
-    const auto own = std::ranges::find(parts, name, &ModelPart::instanceName);
-    if (own == parts.end())
-        return {};
-    kq::ParameterMap values = parameters;
-    model->addOfferedNames(values);
-    runtimeParameters = std::make_unique<CoreParameters>(*this, own->parameters, values, debugPort, owner);
-    return own->makeTargetInfo();
+    runtimeParameters = ProcessorParameters::create(owner, instanceName.substr(instanceName.rfind('.') + 1), {this}, nullptr, parameters, debugPort);
+    return runtimeParameters ? runtimeParameters->targetInfo : zorvane::OskiTargetInfo_t{};
 }
 
 bool Core::hasProgramEnded() const

@@ -22,11 +22,12 @@ struct OskiTargetInfo_t;
 class CheckpointVector;
 class CoreNuvio;
 class CoreOski;
-class CoreParameters;
 class CoreStateRuvel;
 class ExecutionSteps;
 class ProcessorComponent;
+class ProcessorParameters;
 class SemiHost;
+class TimingModels;
 
 // A core put together: the state of its profile, the scheduler that runs it, its system registers, debug logic and
 // semihosting. It is what each of them, and the memory system, sees of the others.
@@ -66,7 +67,8 @@ public:
     void configure(const CoreResetInputs &inputs, const SemiHostConfig &semihosting,
                    const std::string &consoleName) override;
     void setResetInput(bool CoreResetInputs::*input, bool level) override;
-    void setRuntimeParameter(const std::string &name, std::uint64_t value) override;
+    std::optional<std::uint64_t> getRuntimeParameter(const std::string &name) override;
+    bool setRuntimeParameter(const std::string &name, std::uint64_t value) override;
     void setParameters(const kq::ParameterMap &newParameters) override { parameters = newParameters; }
     void createState() override;
     CoreState &getState() override;
@@ -150,11 +152,12 @@ private:
     std::vector<cp::Serializable *> modelState;
 
     kq::ParameterMap parameters;
-    std::unique_ptr<CoreParameters> runtimeParameters;
+    std::unique_ptr<ProcessorParameters> runtimeParameters;
     CoreResetInputs resetInputs;
     std::unique_ptr<SemiHost> semiHost;
     std::unique_ptr<CoreState> state;
     std::unique_ptr<StateForScheduler> stateForScheduler;
+    std::unique_ptr<TimingModels> timingModels;
     std::unique_ptr<SysCoproc> systemRegisters;
     MemoryInterface *memory = nullptr;
 

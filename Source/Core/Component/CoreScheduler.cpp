@@ -1,6 +1,6 @@
 #include "Core/Component/CoreScheduler.h"
 
-#include "Core/Component/CyclePlugin.h"
+#include "Core/Component/TimingModels.h"
 #include "Core/State/CoreState.h"
 #include "Framework/ClockDivider.h"
 #include "Framework/EnvironmentVariables.h"
@@ -227,14 +227,14 @@ std::int64_t CoreScheduler::getInstructionsPerQuantum() const
 
 std::int64_t CoreScheduler::getInstructionCost(std::uint32_t instructionSet, std::uint64_t instruction) const
 {
-    if (timingAnnotationDisabled || !cyclePlugin || !cyclePlugin->isLoaded())
+    if (timingAnnotationDisabled || !timingModels || !timingModels->knowsInstructions())
         return getInstructionCost();
-    return capped(cyclePlugin->getCycles(instructionSet, instruction) * period / timeBase);
+    return ticksForCycles(timingModels->getCycles(instructionSet, instruction));
 }
 
-void CoreScheduler::waitForCyclePlugin(kq::SimulationContext *context)
+std::int64_t CoreScheduler::ticksForCycles(double cycles) const
 {
-    cyclePlugin = std::make_unique<CyclePlugin>(*this, context);
+    return capped(cycles * period / timeBase);
 }
 
 std::int64_t CoreScheduler::ticksForInstructions(std::uint32_t count) const

@@ -8,7 +8,7 @@
 #include <string>
 
 class CoreSchedulerCoreInterface;
-class CyclePlugin;
+class TimingModels;
 class CoreSchedulerCoreStateInterface;
 class InDebugAccessInterface;
 class CoreState;
@@ -127,10 +127,11 @@ public:
     std::int64_t getInstructionCost() const { return timingAnnotationDisabled ? 1 : ticksPerSingleInstruction; }
     // Of one that a plug-in may know better.
     std::int64_t getInstructionCost(std::uint32_t instructionSet, std::uint64_t instruction) const;
-    void waitForCyclePlugin(kq::SimulationContext *context);
+    void setTimingModels(const TimingModels *models) { timingModels = models; }
     void instructionCostsChanged() { recomputeClockFactors(); }
     // Host ticks.
     std::int64_t ticksForInstructions(std::uint32_t count) const;
+    std::int64_t ticksForCycles(double cycles) const;
     std::int64_t getLocalQuantum() const { return localQuantum; }
     // Lets the present and the next slices end when this time has passed, at the latest, until it is set again: something
     // happens to the core then. Each unit that says so has a time of its own.
@@ -231,7 +232,7 @@ private:
     double ticksPerInstruction = 1.0;
     std::int64_t ticksPerSingleInstruction = 1;
 
-    std::unique_ptr<CyclePlugin> cyclePlugin;
+    const TimingModels *timingModels = nullptr;
 
     std::unique_ptr<kq::v1_scheduler::ThreadSignal> sleepEvent;
     std::unique_ptr<kq::v1_scheduler::SchedulerThread> thread;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 
 namespace cp {
@@ -39,8 +41,9 @@ public:
     virtual void setResetInput(bool CoreResetInputs::*, bool /*level*/) {}
     // What the model has made the core from, for debuggers.
     virtual void setParameters(const kq::ParameterMap &) { }
-    // A parameter that debuggers can also change later, by its name.
-    virtual void setRuntimeParameter(const std::string &, std::uint64_t /*value*/) { }
+    // A parameter that debuggers can also change later, by its name. Nothing or false when the core has none of that name.
+    virtual std::optional<std::uint64_t> getRuntimeParameter(const std::string &) { return std::nullopt; }
+    virtual bool setRuntimeParameter(const std::string &, std::uint64_t /*value*/) { return false; }
     // Makes the state of the core's profile from its finished features.
     virtual void createState() = 0;
     virtual CoreState &getState() = 0;

@@ -45,7 +45,7 @@ constexpr PerformanceEvent events[] = {
     {0x0D, "BR_IMMED_RETIRED", E::DirectBranch | E::SkippedDirectBranch},
     {0x0E, "BR_RETURN_RETIRED", only(E::Return)},
     {0x0F, "UNALIGNED_LDST_RETIRED", only(E::UnalignedAccess)},
-    {0x10, "BR_MIS_PRED", 0},
+    {0x10, "BR_MIS_PRED", only(E::MispredictedBranch)},
     {0x11, "CPU_CYCLES", only(E::Instruction)}, // each instruction takes one
     {0x13, "MEM_ACCESS", E::Load | E::Store},
     {0x14, "L1I_CACHE", only(E::Instruction)},

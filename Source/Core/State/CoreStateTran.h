@@ -133,9 +133,10 @@ public:
     virtual bool takePendingEvent() = 0;
 
     // --- Reports of translated code to trace tools, about the instruction at the PC
-    enum BranchKind : std::uint32_t { IsConditionalBranch = 1, IsBranchWithLink = 2, IsIndirectBranch = 4, IsReturnBranch = 8 };
+    enum BranchKind : std::uint32_t { IsConditionalBranch = 1, IsBranchWithLink = 2, IsIndirectBranch = 4, IsReturnBranch = 8, ExchangesSet = 16 };
     virtual void traceInstruction(std::uint32_t, std::uint32_t) {} // its opcode and size
     void traceBranch(std::uint64_t target, std::uint32_t kind);
+    void traceSkippedBranch(std::uint64_t target); // 0 for one to a register
     virtual void recordBranch(std::uint64_t, std::uint32_t) {}
     void warnRecursiveBranch() { traces->fire(CoreTrace::RecursiveBranch, pc); }
     void traceHalt(std::uint32_t immediate);

@@ -22,7 +22,7 @@ enum class CoreTrace : std::uint8_t {
     CoreRegs, CoreLoads, CoreStores, MemtagLoads, MemtagStores, MemtagLoadInst, MemtagStoreInst, NestedLoads, NestedStores,
     MemoryReads, MemoryWrites, LoadedRegisters, StoredRange, TagStoredRange,
     Periodic, SoftwareStep, ExtBusEvent, Sync, ContextSync,
-    BraDir, BraIndir, PmuCounterOverflow, PmuSwinc, TtbrWrite, BrbFiltrate, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
+    BraDir, BraIndir, Waypoint, BranchMispredict, PmuCounterOverflow, PmuSwinc, TtbrWrite, BrbFiltrate, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
     DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs,
     SemihostingPrecall, SemihostingCall, Hlt,
     RunState, WfiStart, WfiEnd, WfiWakeup, WfiIgnored, WfeStart, WfeEnd, WfeIgnored, WfeEventRegister,

@@ -15,6 +15,7 @@ enum class CountedEvent : std::uint8_t {
     SkippedDirectBranch,
     SkippedIndirectBranch,
     SkippedReturn,
+    MispredictedBranch, // where a plug-in predicts them
     CryptographicInstruction,
     ContextIdWrite,
     TranslationTableWrite,

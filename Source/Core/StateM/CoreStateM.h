@@ -14,6 +14,7 @@
 #include <optional>
 #include <span>
 
+class CoreExtensions;
 class DebugUnitM;
 class InstrumentationTraceM;
 class MemoryPMSAInterfaceM;
@@ -223,14 +224,15 @@ public:
     std::uint32_t testTarget(std::uint32_t address, std::uint32_t options) override;
     void raiseInvalidEntry() override { raiseSecureFault(InvalidEntry); }
     void raiseStackOverflow() override { raiseUsageFault(StackOverflow); }
-    void raiseUndefinedInstruction(std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
+    CoreExtensions *extensions = nullptr; // they know instructions that the core doesn't, and those of coprocessors
+    void raiseUndefinedInstruction(std::uint32_t size) override;
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t) override;
     void raiseHypervisorCall(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
     void raiseSecureMonitorCall(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
     void raiseTrapToLevel(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
     void raiseIllegalState(std::uint32_t) override { raiseUsageFault(InvalidState); }
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
-    void raiseCoprocessorTrap(std::uint32_t, std::uint32_t) override { raiseUsageFault(NoCoprocessor); }
+    void raiseCoprocessorTrap(std::uint32_t size, std::uint32_t) override;
     std::uint32_t prepareFloatingPoint(std::uint32_t reasons) override;
     void raiseFPAccessTrap(std::uint32_t, std::uint32_t reasons, std::uint32_t) override;
     // VLSTM and VLLDM. The answer is a reason for raiseFPAccessTrap(), or 0.

@@ -1,5 +1,6 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Core/Component/CoreExtensions.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
@@ -88,6 +89,18 @@ std::uint32_t CoreStateM::noteSecureFault(std::uint32_t cause)
 void CoreStateM::raiseUsageFault(std::uint32_t cause)
 {
     raise(noteUsageFault(cause, securityState), static_cast<std::uint32_t>(pc));
+}
+
+void CoreStateM::raiseUndefinedInstruction(std::uint32_t size)
+{
+    if (!extensions || !extensions->execute(size))
+        raiseUsageFault(UndefinedInstruction);
+}
+
+void CoreStateM::raiseCoprocessorTrap(std::uint32_t size, std::uint32_t)
+{
+    if (!extensions || !extensions->execute(size))
+        raiseUsageFault(NoCoprocessor);
 }
 
 void CoreStateM::raiseSecureFault(std::uint32_t cause)

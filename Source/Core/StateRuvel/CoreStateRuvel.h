@@ -13,6 +13,7 @@
 class AllocationTags;
 struct CacheOperation;
 class CGLabel;
+class CoreExtensions;
 class FineGrainedTraps;
 namespace GICv3 {
 class CPUInterface;
@@ -195,6 +196,8 @@ public:
     void writeSder(std::uint32_t value) { sder = value & 3; }
     // Both clear the condition flags, the sign of success. Of some products they come from a device, which can fail.
     std::function<std::optional<std::uint64_t>(bool isReseeded)> externalRandomNumbers;
+    CoreExtensions *extensions = nullptr; // they know instructions that the core doesn't
+    void raiseUndefinedInstruction(std::uint32_t size) override;
     std::uint64_t readRandomNumber();
     std::uint64_t readReseededRandomNumber();
 

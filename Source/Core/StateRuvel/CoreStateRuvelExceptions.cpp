@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Component/CoreExtensions.h"
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/Interrupts/CPUInterface.h"
@@ -431,6 +432,12 @@ void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
     }
 }
 
+void CoreStateRuvel::raiseUndefinedInstruction(std::uint32_t size)
+{
+    if (!extensions || !extensions->execute(size))
+        CoreStateAR::raiseUndefinedInstruction(size);
+}
+
 // --- Software steps: after an exception return with SPSR_ELx.SS the core executes one instruction
 
 void CoreStateRuvel::updateSoftwareStep()
@@ -443,9 +450,9 @@ void CoreStateRuvel::updateSoftwareStep()
 void CoreStateRuvel::contextSynchronization()
 {
     CoreStateAR::contextSynchronization();
-    updateSoftwareStep();
     for (const auto &unit : units)
         unit->contextChanged();
+    updateSoftwareStep();
 }
 
 bool CoreStateRuvel::takeSoftwareStep()

@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/State/CoreWarnings.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 
@@ -131,6 +132,18 @@ const char *widthName(bool aarch64)
     return aarch64 ? "AArch64" : "AArch32";
 }
 
+// Says why, if somebody listens.
+template <typename... Pieces>
+bool refuseMode(CoreTraceSources &traces, const Pieces &...pieces)
+{
+    if (traces.isActive(CoreTrace::WhyIllegalState)) {
+        std::ostringstream message;
+        (message << ... << pieces);
+        traces.fire(CoreTrace::WhyIllegalState, message.str());
+    }
+    return false;
+}
+
 }
 
 // The first rule that the mode breaks is reported.
@@ -140,14 +153,7 @@ bool CoreStateRuvel::isLegalTargetMode(std::uint32_t value) const
     const std::uint32_t target = levelOfMode(mode);
     const bool toAArch64 = !(mode & aarch32Bit);
 
-    const auto refuse = [this](const auto &...pieces) {
-        if (traces->isActive(CoreTrace::WhyIllegalState)) {
-            std::ostringstream message;
-            (message << ... << pieces);
-            traces->fire(CoreTrace::WhyIllegalState, message.str());
-        }
-        return false;
-    };
+    const auto refuse = [this](const auto &...pieces) { return refuseMode(*traces, pieces...); };
     const auto refuseWidth = [&](const char *relation, const auto &level, bool configured) {
         std::ostringstream name;
         name << "0x" << std::hex << mode;
@@ -220,16 +226,28 @@ void CoreStateRuvel::writePstateFields(std::uint64_t value, std::uint64_t mask)
         updateSoftwareStep();
 }
 
+// Only exceptions and their returns change the register width, or lead to Hyp mode and out of it.
 bool CoreStateRuvel::isModeChangeAllowed(std::uint32_t cpsr)
 {
     const std::uint32_t mode = cpsr & modeBits;
     const std::uint32_t target = levelOfMode(mode);
-    if (!(mode & aarch32Bit) || registerWidthOfLevel(target) || target > currentLevelByte)
-        return false;
+    const auto refuse = [&](bool wasUnpredictable, const auto &...pieces) {
+        if (wasUnpredictable && unpredictablePolicy)
+            unpredictablePolicy->warnings.note(UnpredictableWarning::IllegalMode, mode);
+        return refuseMode(*traces, pieces...);
+    };
+    if (isModeImplemented(mode) && (target == 2) != (currentLevelByte == 2))
+        return refuse(true, "formerly UNPREDICTABLE change to or from Hyp mode");
+    const bool isAArch64Mode = !(mode & aarch32Bit);
+    if (isAArch64Mode || registerWidthOfLevel(target))
+        return refuse(isAArch64Mode, "cannot change to AArch64 from AArch32");
     if (target == 1 && scrFlags.ns && isTgeSet())
-        return false;
+        return refuse(false, "cannot enter EL1_n when HCR_EL2.TGE=1");
+    if (!isModeImplemented(mode))
+        return refuse(true, "mode 0x", std::hex, mode, " is not an implemented mode");
     constexpr unsigned fiqReserved = 19; // NSACR.RFR
-    if (nonSecure && mode == FiqMode && hasBit(nsacr, fiqReserved))
-        return false;
+    const bool isReserved = nonSecure && (mode == MonitorMode || (mode == FiqMode && hasBit(nsacr, fiqReserved)));
+    if (target > currentLevelByte || isReserved)
+        return refuse(true, "mode 0x", std::hex, mode, " is higher privilege than the current mode (", target, " > ", +currentLevelByte, ")");
     return CoreStateAR::isModeChangeAllowed(cpsr);
 }

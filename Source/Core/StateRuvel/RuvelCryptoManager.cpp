@@ -6,6 +6,7 @@ RuvelCryptoManager::RuvelCryptoManager()
     : interfaces("RuvelCryptoManager")
 {
     interfaces.setErrorContext("You need a newer release of the tool to work with this Crypto plugin.\n");
+    interfaces.RegisterInterface("zorvane.CAInterface", 0, this);
     interfaces.RegisterInterface(interfaceName, 0, this);
 }
 

@@ -1,6 +1,7 @@
 #include "Memory/Processor/CacheLevels.h"
 
 #include "Cache/Cache.h"
+#include "Cache/LatencyNames.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
@@ -161,6 +162,33 @@ void CacheLevels::invalidateInstructions(const cache::SpaceAddress *line)
         instructionCache->maintainAddress(invalidation, *line);
     else
         instructionCache->maintainAll(invalidation, cache::Cache::everySpace);
+}
+
+cache::Cache *CacheLevels::findCache(std::string_view prefix) const
+{
+    if (prefix == "icache" || prefix == "l1_icache")
+        return instructionCache;
+    if (prefix == "dcache" || prefix == "l1_dcache")
+        return dataCaches[0];
+    return prefix == "l2cache" || prefix == "l2_cache" ? dataCaches[1] : nullptr;
+}
+
+std::optional<std::uint64_t> CacheLevels::getLatency(std::string_view name) const
+{
+    const std::size_t dash = std::min(name.find('-'), name.size() - 1);
+    const cache::Cache *const cache = findCache(name.substr(0, dash));
+    const auto latency = cache::findLatency(name.substr(dash + 1));
+    return cache && latency ? std::optional(cache->getLatencies().*latency) : std::nullopt;
+}
+
+bool CacheLevels::setLatency(std::string_view name, std::uint64_t value)
+{
+    const std::size_t dash = std::min(name.find('-'), name.size() - 1);
+    cache::Cache *const cache = findCache(name.substr(0, dash));
+    const auto latency = cache::findLatency(name.substr(dash + 1));
+    if (cache && latency)
+        cache->setLatency(latency, value);
+    return cache && latency;
 }
 
 CacheLevels::Place CacheLevels::placeOf(std::uint32_t setAndWay) const

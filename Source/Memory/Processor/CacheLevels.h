@@ -6,6 +6,8 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
+#include <string_view>
 #include <vector>
 
 namespace cache {
@@ -56,6 +58,10 @@ public:
     // By this core or another
     void invalidateInstructions(const cache::SpaceAddress *line);
 
+    // By the name of its parameter, if the state of the cache is modelled.
+    std::optional<std::uint64_t> getLatency(std::string_view name) const;
+    bool setLatency(std::string_view name, std::uint64_t value);
+
     // What the core's state makes of operations.
     struct Context {
         std::uint32_t space; // 0 Secure, 1 Non-secure, 2 root, 3 realm
@@ -70,6 +76,8 @@ private:
     struct Place {
         std::uint32_t level, set, way;
     };
+    // Null when there is none.
+    cache::Cache *findCache(std::string_view prefix) const;
     Place placeOf(std::uint32_t setAndWay) const;
     void define(const Place &place);
     bool maintainAddress(const CacheOperation &operation, std::uint64_t address, bool keepsData);

@@ -37,7 +37,8 @@ constexpr std::uint32_t flatEntries = 8;
 
 AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
                                      std::unique_ptr<VMSAWalkTransactionGenerator> generator, std::uint32_t coreNumber)
-    : trace(coreNumber)
+    : latencies{configuration.tlbLatency, configuration.walkCacheLatency, configuration.descriptorLatency}
+    , trace(coreNumber)
     , el1(configuration, caches)
     , el2(configuration, caches)
     , el3(configuration, caches)
@@ -125,7 +126,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
         const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
         TLBEntry *entry = tlb.lookup(key);
         if (!request.debug)
-            time += configuration.tlbLatency;
+            time += latencies.tlb;
         trace.tlbLookup(key, request.isData, entry);
         if (entry
             && !(writes(request.access) && entry->allowedWithDirtyUpdate(requiredPermission(request), request.pan)))
@@ -220,7 +221,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
     if (!isShort && hasWalkCache) {
         trace.walkCacheLookup(key, start.regionSizeLog2 != 0);
         if (!request.debug)
-            time += configuration.walkCacheLatency;
+            time += latencies.walkCache;
     }
     const WalkResult result = isShort ? walkShortDescriptors(registers, *this, walkRequest)
                                       : walkLongDescriptors(registers.selectRange(request.address), *this,
@@ -336,7 +337,7 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
     if (onUse && !request.debug)
         onUse({access.address.space, physical, physical, physical, access.attributes, "", true});
     if (!request.debug)
-        time += configuration.descriptorLatency;
+        time += latencies.descriptor;
     trace.tableReadBegins(physical);
     access.address.address &= ~std::uint64_t{7}; // a short one comes with its neighbour
     const auto status = generator->readDescriptor64(access, descriptor);

@@ -16,6 +16,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <string_view>
 #include <utility>
 
 namespace vmsa {
@@ -45,6 +46,16 @@ public:
     TLBEntry *translate(TranslationRequest request);
     // Ticks that the translations for guests took since the last call
     std::uint64_t takeTime() { return std::exchange(time, 0); }
+
+    struct Latencies {
+        std::uint64_t tlb, walkCache, descriptor;
+
+        // By the name of its parameter, or null.
+        std::uint64_t *find(std::string_view name)
+        {
+            return name == "tlb_latency" ? &tlb : name == "walk_cache_latency" ? &walkCache : name == "ptw_latency" ? &descriptor : nullptr;
+        }
+    } latencies;
 
     MMUTraceSources trace;
     // A table couldn't be read. True when the walk goes on with the descriptor that the callee has made up.

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <string>
 
 struct AtOperation;
 struct CacheOperation;
@@ -83,4 +85,10 @@ public:
     // The result is in PAR_EL1, for AArch32 perhaps in its short format. False: an abort on the way is to be taken as an
     // exception instead.
     virtual bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32) = 0;
+
+    // --- What accesses cost, in ticks: "tlb_latency", or a latency of a cache whose state is modelled, "dcache-hit_latency" ----
+
+    virtual std::optional<std::uint64_t> getLatency(const std::string &name) = 0;
+    // False when there is none of that name.
+    virtual bool setLatency(const std::string &name, std::uint64_t value) = 0;
 };

@@ -423,6 +423,20 @@ void VMSA::dropMappings(std::uint32_t view)
     translator.forEachEntry([view](TLBEntry &entry) { entry.dropMappings(view); });
 }
 
+std::optional<std::uint64_t> VMSA::getLatency(const std::string &name)
+{
+    const std::uint64_t *const latency = translator.latencies.find(name);
+    return latency ? *latency : cacheLevels.getLatency(name);
+}
+
+bool VMSA::setLatency(const std::string &name, std::uint64_t value)
+{
+    std::uint64_t *const latency = translator.latencies.find(name);
+    if (latency)
+        *latency = value;
+    return latency || cacheLevels.setLatency(name, value);
+}
+
 void VMSA::dropAllMappings()
 {
     trace.flushBegins.fire();

@@ -1,7 +1,9 @@
-#include "Core/Component/CoreParameters.h"
+#include "Core/Component/RuntimeSettings.h"
 
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
 
 #include <algorithm>
 
@@ -36,30 +38,18 @@ const Row *find(const std::string &name)
 
 } // namespace
 
-CoreParameters::CoreParameters(Core &core, std::span<const ParameterRow> descriptions, const kq::ParameterMap &initValues,
-                               kq::Port &debugPort, kq::Component &owner)
-    : ComponentRuntimeParameters(descriptions, initValues, debugPort, owner)
-    , core(core)
+std::optional<std::uint64_t> getRuntimeSetting(Core &core, const std::string &name)
 {
+    if (const Row *row = find(name))
+        return static_cast<std::uint64_t>(row->get(core));
+    MemoryVMSAInterface *const mmu = core.getMemory().getVMSAInterface();
+    return mmu ? mmu->getLatency(name) : std::nullopt;
 }
 
-bool CoreParameters::getRuntimeValue(const std::string &name, std::int64_t &number, std::string &)
+bool setRuntimeSetting(Core &core, const std::string &name, std::uint64_t value)
 {
-    const Row *row = find(name);
-    if (row)
-        number = row->get(core);
-    return row;
-}
-
-bool CoreParameters::set(Core &core, const std::string &name, std::uint64_t value)
-{
-    const Row *row = find(name);
-    if (row)
-        row->set(core, value);
-    return row;
-}
-
-bool CoreParameters::setRuntimeValue(const std::string &name, std::int64_t number, const std::string &)
-{
-    return set(core, name, static_cast<std::uint64_t>(number));
+    if (const Row *row = find(name))
+        return row->set(core, value), true;
+    MemoryVMSAInterface *const mmu = core.getMemory().getVMSAInterface();
+    return mmu && mmu->setLatency(name, value);
 }

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Core/CoreUnit.h"
+#include "Framework/CorePlugins.h"
+
+#include <vector>
+
+class CoreState;
+class SysCoproc;
+
+// What plug-ins add to the instructions and registers of one core.
+class CoreExtensions final : public CoreUnit,
+                             private FactoryPluginLoader<kq::CorePlugin<kq::CoreExtension>>::Client,
+                             private kq::ExtensibleCore {
+public:
+    // Registers are only for cores with AArch64; null for others.
+    CoreExtensions(CoreState &core, SysCoproc *registers, kq::SimulationContext *context);
+    ~CoreExtensions() override;
+
+    // The instruction at the PC, which the core doesn't know. False when no plug-in does.
+    bool execute(std::uint32_t size);
+
+private:
+    using Plugin = kq::CorePlugin<kq::CoreExtension>;
+
+    void factoryAvailable(Plugin *plugin) override;
+
+    // kq::ExtensibleCore
+    const char *getName() override;
+    std::uint32_t getNumber() override;
+    unsigned getExceptionLevel() override;
+    std::uint64_t readRegister(unsigned number) override;
+    void writeRegister(unsigned number, std::uint64_t value) override;
+    bool addRegister(const kq::ExtensionRegisterName &name, kq::ExtensionRegister &reg) override;
+
+    CoreState &core;
+    SysCoproc *const registers;
+    struct Extension {
+        Plugin *plugin;
+        kq::CoreExtension *extension;
+    };
+    std::vector<Extension> extensions;
+};

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Framework/CorePlugins.h"
+#include "Framework/TraceListener.h"
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+class CoreScheduler;
+class CoreState;
+
+// The models that plug-ins have made for one core: of its instructions' time, its branches and its caches. They listen as trace
+// tools do, so that a core without any doesn't notice them.
+class TimingModels final : private kq::TimedCore {
+public:
+    // Messages are for the user.
+    TimingModels(CoreState &state, CoreScheduler &scheduler, kq::SimulationContext *context, std::function<void(const std::string &)> warn);
+    ~TimingModels();
+
+    bool knowsInstructions() const { return cycles.model || pipeline.model; }
+    // In cycles of the core's clock
+    double getCycles(std::uint32_t instructionSet, std::uint64_t opcode) const;
+
+private:
+    template <class Model>
+    class Slot final : public FactoryPluginLoader<kq::CorePlugin<Model>>::Client {
+    public:
+        // The function decides about a model, once there is a plug-in; what it refuses is given back.
+        Slot(TimingModels &owner, kq::SimulationContext *context, bool (TimingModels::*accept)(Model &));
+        ~Slot() { release(); }
+        Model *model = nullptr;
+
+    private:
+        void factoryAvailable(kq::CorePlugin<Model> *newPlugin) override;
+        void release();
+
+        TimingModels &owner;
+        bool (TimingModels::*const accept)(Model &);
+        kq::CorePlugin<Model> *plugin = nullptr;
+    };
+
+    // kq::TimedCore
+    const char *getName() override;
+    std::uint32_t getNumber() override;
+    void spend(double cycles) override;
+    void mispredicted(std::uint64_t pc, double cycles) override;
+    void prefetch(std::uint64_t address) override;
+
+    bool acceptCycles(kq::CycleModel &model);
+    bool acceptPipeline(kq::PipelineModel &model);
+    bool acceptPredictor(kq::BranchPredictor &model);
+    bool acceptInstructionPrefetcher(kq::InstructionPrefetcher &model);
+    bool acceptDataPrefetcher(kq::DataPrefetcher &model);
+    template <class Model>
+    bool followBranches(Model &model);
+
+    CoreState &state;
+    CoreScheduler &scheduler;
+    const std::function<void(const std::string &)> warn;
+    std::vector<std::unique_ptr<kq::TraceListener>> listeners;
+    Slot<kq::CycleModel> cycles;
+    Slot<kq::PipelineModel> pipeline;
+    Slot<kq::BranchPredictor> predictor;
+    Slot<kq::InstructionPrefetcher> instructionPrefetcher;
+    Slot<kq::DataPrefetcher> dataPrefetcher;
+};

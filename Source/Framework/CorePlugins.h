@@ -1,0 +1,168 @@
+#pragma once
+
+#include "Framework/ComponentRegistry.h"
+#include "Framework/FactoryPluginLoader.h"
+#include "Framework/SimulationContext.h"
+
+#include <cstdint>
+
+// What a plug-in needs to give cores more instructions and registers, or to tell them how long their programs take. It is a shared
+// library that includes this header alone, links nothing, and has a function
+//
+//     extern "C" void quorinPluginLoaded(kq::SimulationContext &context)
+//
+// which hands over a plug-in of one of the kinds below with kq::registerPlugin(). Each core asks that for a model of its own.
+namespace kq {
+
+// The numbers of instruction sets
+enum : std::uint8_t { A32Set, T32Set, A64Set = 4 };
+
+// What a core offers to models of its time. That only passes differently for cores that have a time of their own
+// (KORVEX_DISABLE_TA=0); models hear of all events anyway.
+class TimedCore {
+public:
+    virtual const char *getName() = 0;
+    virtual std::uint32_t getNumber() = 0; // in its cluster
+    // Time that passes besides that of the instructions themselves, in cycles of the core's clock.
+    virtual void spend(double cycles) = 0;
+    // The same since a branch went another way than predicted, which trace tools and performance monitors learn, too.
+    virtual void mispredicted(std::uint64_t pc, double cycles) = 0;
+    // Brings the line with this address into caches, where their state is modelled.
+    virtual void prefetch(std::uint64_t address) = 0;
+
+protected:
+    ~TimedCore() = default;
+};
+
+struct Branch {
+    std::uint64_t pc, target;
+    std::uint8_t instructionSet, targetInstructionSet;
+    bool isTaken, isConditional;
+};
+
+struct DataAccess {
+    std::uint64_t address;
+    std::uint32_t size;
+    bool isStore;
+};
+
+struct Instruction {
+    std::uint64_t address;
+    std::uint32_t opcode;
+    std::uint8_t size, instructionSet;
+};
+
+// --- Models of time
+
+// Says how long each instruction takes, whatever happens around it. It is asked once, when the instruction is translated.
+class CycleModel {
+public:
+    static constexpr const char *interfaceName = "CPIPluginInterface";
+    using Core = TimedCore;
+
+    virtual ~CycleModel() = default;
+    virtual double getCycles(std::uint32_t instructionSet, std::uint64_t opcode) = 0;
+};
+
+// Takes the place of a CycleModel: each instruction takes the minimum, and what the model spends when it is executed.
+class PipelineModel {
+public:
+    static constexpr const char *interfaceName = "PipelineModelPluginInterface";
+    using Core = TimedCore;
+
+    virtual ~PipelineModel() = default;
+    virtual double getMinimumCycles() = 0; // more than none
+    virtual void execute(const Instruction &instruction) = 0;
+};
+
+class BranchPredictor {
+public:
+    static constexpr const char *interfaceName = "BranchPredictionPluginInterface";
+    using Core = TimedCore;
+
+    virtual ~BranchPredictor() = default;
+    virtual void branched(const Branch &branch) = 0;
+};
+
+class InstructionPrefetcher {
+public:
+    static constexpr const char *interfaceName = "InstPrefetchPluginInterface";
+    using Core = TimedCore;
+
+    virtual ~InstructionPrefetcher() = default;
+    virtual void branched(const Branch &branch) = 0;
+};
+
+class DataPrefetcher {
+public:
+    static constexpr const char *interfaceName = "DataPrefetchPluginInterface";
+    using Core = TimedCore;
+
+    virtual ~DataPrefetcher() = default;
+    virtual void accessed(const DataAccess &access) = 0;
+};
+
+// --- Instructions and registers
+
+// What AArch64 software reads with MRS and writes with MSR.
+class ExtensionRegister {
+public:
+    virtual ~ExtensionRegister() = default;
+    virtual std::uint64_t read() = 0;
+    virtual void write(std::uint64_t value) = 0;
+};
+
+struct ExtensionRegisterName {
+    const char *name;
+    std::uint8_t op0, op1, crn, crm, op2;
+    std::uint8_t lowestLevel; // that may use it
+};
+
+class ExtensibleCore {
+public:
+    virtual const char *getName() = 0;
+    virtual std::uint32_t getNumber() = 0;
+    virtual unsigned getExceptionLevel() = 0;
+    // X0 to X30, and 31 for the stack pointer; in AArch32 only R0 to R12.
+    virtual std::uint64_t readRegister(unsigned number) = 0;
+    virtual void writeRegister(unsigned number, std::uint64_t value) = 0;
+    // False when the core has a register there, or no AArch64. It must live as long as the extension.
+    virtual bool addRegister(const ExtensionRegisterName &name, ExtensionRegister &reg) = 0;
+
+protected:
+    ~ExtensibleCore() = default;
+};
+
+class CoreExtension {
+public:
+    static constexpr const char *interfaceName = "ISetExtensionInterface2";
+    using Core = ExtensibleCore;
+
+    virtual ~CoreExtension() = default;
+    // An instruction that the core would call undefined, or one of a coprocessor that an M-profile core doesn't have. False: it
+    // remains one.
+    virtual bool execute(const Instruction &) { return false; }
+};
+
+// Makes models of one kind. It must outlive the simulation.
+template <class Model>
+class CorePlugin {
+public:
+    virtual Model *create(typename Model::Core &core) = 0;
+    virtual void destroy(Model *model) = 0;
+
+protected:
+    ~CorePlugin() = default;
+};
+
+// Hands the plug-in to all cores that exist. False when there are none, or the plug-in is for another version of the library.
+template <class Model>
+bool registerPlugin(SimulationContext &context, CorePlugin<Model> &plugin)
+{
+    auto *const components = static_cast<ComponentRegistry *>(context.getInterfaceRegistry()->ObtainInterface(ComponentRegistry::interfaceName, 0, nullptr));
+    zorvane::CAInterface *const registry = components ? components->findComponent(Model::interfaceName) : nullptr;
+    zorvane::CAInterface *const loader = registry ? registry->ObtainInterface(Model::interfaceName, 0, nullptr) : nullptr;
+    return loader && static_cast<FactoryPluginInterface<CorePlugin<Model>> *>(loader)->registerFactory(&plugin, 11, 16, 26);
+}
+
+} // namespace kq

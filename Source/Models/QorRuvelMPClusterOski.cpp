@@ -1,0 +1,42 @@
+#include "Models/QorRuvelMPClusterOski.h"
+
+#include "Core/Component/ProcessorCore.h"
+#include "Core/Component/ProcessorParameters.h"
+#include "Framework/SimulationContext.h"
+#include "Framework/Version.h"
+#include "Registry/ProcessorComponent.h"
+
+#include <cstring>
+
+QorRuvelMPClusterOski::QorRuvelMPClusterOski(ProcessorComponent &cluster, kq::ComponentTrace &trace)
+    : OskiBase(cluster.getHierarchicalName(), cluster.getSimulationContext() ? cluster.getSimulationContext()->getHostComponent() : nullptr, trace)
+    , cluster(cluster)
+{
+    zorvane::copyText(features.targetName, "RIRo8Revudav");
+    zorvane::copyText(features.targetVersion, quorinVersion);
+}
+
+QorRuvelMPClusterOski::~QorRuvelMPClusterOski() = default;
+
+zorvane::CAInterface *QorRuvelMPClusterOski::ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found)
+{
+    if (!parameters && (std::strcmp(name, "zorvane.Oski2") == 0 || std::strcmp(name, "zorvane.SOski2") == 0))
+        inSimulation([this] {
+            std::vector<ProcessorCore *> cores;
+            for (const auto &core : cluster.getCores())
+                cores.push_back(core.get());
+            parameters = ProcessorParameters::create(cluster, "", std::move(cores), level3, cluster.getClusterConfiguration().parameters, getComponentPort());
+            return zorvane::OskiStatusOk;
+        });
+    return OskiBase::ObtainInterface(name, revision, found);
+}
+
+QorRuvelMPClusterOski::Status QorRuvelMPClusterOski::OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info)
+{
+    // The host may know it under another name.
+    const Status status = OskiBase::OskiGetTargetInfo(info);
+    if (status != zorvane::OskiStatusUnsupported || !parameters)
+        return status;
+    *info = parameters->targetInfo;
+    return zorvane::OskiStatusOk;
+}

@@ -1,0 +1,14 @@
+#include "Platform/SharedLibrary.h"
+
+#include <dlfcn.h>
+#include <stdexcept>
+
+void *platform::loadFunction(const std::string &library, const char *function)
+{
+    // Only a path with a slash isn't looked for elsewhere.
+    void *const handle = dlopen((library.find('/') == library.npos ? "./" + library : library).c_str(), RTLD_NOW | RTLD_LOCAL);
+    void *const address = handle ? dlsym(handle, function) : nullptr;
+    if (!address)
+        throw std::runtime_error(dlerror());
+    return address;
+}

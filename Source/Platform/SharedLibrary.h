@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+
+namespace platform {
+
+// A function of a shared library, which is loaded for good. Throws std::runtime_error with the reason when there is no such library,
+// or it lacks the function.
+void *loadFunction(const std::string &library, const char *function);
+
+}

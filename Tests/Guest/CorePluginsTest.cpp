@@ -1,0 +1,257 @@
+#include "Core/Component/Core.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/CorePlugins.h"
+#include "Framework/TraceListener.h"
+#include "Guest/LeveledProgram.h"
+#include "Guest/MProfileProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cstdlib>
+#include <memory>
+#include <string>
+
+namespace {
+
+constexpr SysRegEncoding cntpct{3, 3, 14, 0, 1};
+constexpr std::uint32_t mulX4 = 0x9B057C84;
+
+// Ends with the time that ten multiplications took.
+LeveledProgram multiplying()
+{
+    LeveledProgram program;
+    program.mrs(8, cntpct);
+    for (int i = 0; i < 10; ++i)
+        program.word(mulX4);
+    program.dsb();
+    program.mrs(9, cntpct);
+    program.subtract(5, 9, 8);
+    program.exit(5);
+    return program;
+}
+
+// Cores have a time of their own as long as it lives.
+struct TimeOfTheirOwn {
+    TimeOfTheirOwn() { setenv("KORVEX_DISABLE_TA", "0", 1); }
+    ~TimeOfTheirOwn() { unsetenv("KORVEX_DISABLE_TA"); }
+};
+
+template <class Model>
+struct Plugin : kq::CorePlugin<typename Model::Kind> {
+    typename Model::Kind *create(typename Model::Kind::Core &core) override { return ++models, new Model{core}; }
+    void destroy(typename Model::Kind *model) override { --models, delete model; }
+    int models = 0;
+};
+
+bool isMultiplication(std::uint64_t opcode) { return opcode == mulX4; }
+
+struct SlowMultiplications final : kq::CycleModel {
+    using Kind = kq::CycleModel;
+    explicit SlowMultiplications(kq::TimedCore &) {}
+    double getCycles(std::uint32_t set, std::uint64_t opcode) override { return set == kq::A64Set && isMultiplication(opcode) ? 10 : 1; }
+};
+
+struct LateMultiplications final : kq::PipelineModel {
+    using Kind = kq::PipelineModel;
+    explicit LateMultiplications(kq::TimedCore &core) : core(core) {}
+    double getMinimumCycles() override { return 1; }
+    void execute(const kq::Instruction &instruction) override
+    {
+        if (isMultiplication(instruction.opcode))
+            core.spend(4);
+    }
+    kq::TimedCore &core;
+};
+
+// Has the next line brought in each time.
+struct NextLine final : kq::DataPrefetcher {
+    using Kind = kq::DataPrefetcher;
+    explicit NextLine(kq::TimedCore &core) : core(core) {}
+    void accessed(const kq::DataAccess &access) override { core.prefetch(access.address + 64); }
+    kq::TimedCore &core;
+};
+
+struct Walk final : kq::InstructionPrefetcher {
+    using Kind = kq::InstructionPrefetcher;
+    explicit Walk(kq::TimedCore &) {}
+    void branched(const kq::Branch &branch) override
+    {
+        text += std::to_string(branch.pc) + (branch.isConditional ? branch.isTaken ? " taken " : " skipped " : " always ") + std::to_string(branch.target) + '\n';
+    }
+    static inline std::string text;
+};
+
+// An instruction that counts the ones of X0 in X1, and a register that it adds them to.
+struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
+    using Kind = kq::CoreExtension;
+    static constexpr std::uint32_t opcode = 0x00001234;
+    static constexpr SysRegEncoding sum{3, 3, 15, 14, 7}, taken{3, 0, 0, 0, 0};
+
+    explicit OnesCounter(kq::ExtensibleCore &core)
+        : core(core)
+    {
+        EXPECT_TRUE(core.addRegister({"ONES", sum.op0, sum.op1, sum.crn, sum.crm, sum.op2, 1}, *this));
+        EXPECT_FALSE(core.addRegister({"MIDR_EL1", taken.op0, taken.op1, taken.crn, taken.crm, taken.op2, 1}, *this));
+    }
+    bool execute(const kq::Instruction &instruction) override
+    {
+        if (instruction.opcode != opcode)
+            return false;
+        const int ones = std::popcount(core.readRegister(0));
+        core.writeRegister(1, ones);
+        total += ones;
+        return true;
+    }
+    std::uint64_t read() override { return total; }
+    void write(std::uint64_t value) override { total = value; }
+
+    kq::ExtensibleCore &core;
+    std::uint64_t total = 0;
+};
+
+// Coprocessor 1, which doubles R0.
+struct Doubler final : kq::CoreExtension {
+    using Kind = kq::CoreExtension;
+    explicit Doubler(kq::ExtensibleCore &core) : core(core) {}
+    bool execute(const kq::Instruction &instruction) override
+    {
+        if (instruction.opcode != 0xEE000110)
+            return false;
+        core.writeRegister(0, 2 * core.readRegister(0));
+        return true;
+    }
+    kq::ExtensibleCore &core;
+};
+
+}
+
+TEST(CorePlugins, KnowHowLongInstructionsTake)
+{
+    const TimeOfTheirOwn annotated;
+    Plugin<SlowMultiplications> cycles;
+    Plugin<LateMultiplications> pipeline;
+    for (const bool isPipelined : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        multiplying().loadInto(machine);
+        kq::SimulationContext &context = *machine.getModel().getSimulationContext();
+        EXPECT_TRUE(isPipelined ? kq::registerPlugin(context, pipeline) : kq::registerPlugin(context, cycles));
+        // One of them is enough.
+        EXPECT_TRUE(isPipelined ? kq::registerPlugin(context, cycles) : kq::registerPlugin(context, pipeline));
+        EXPECT_EQ(cycles.models, !isPipelined);
+        EXPECT_EQ(pipeline.models, isPipelined);
+        EXPECT_EQ(machine.run(100'000).exitCode, isPipelined ? 52 : 102);
+    }
+    EXPECT_EQ(cycles.models + pipeline.models, 0);
+}
+
+TEST(CorePlugins, SeeWhereProgramsBranch)
+{
+    GuestProgram program;
+    program.mov(3, 0);
+    program.branchIfZero(3, 8); // once
+    program.mov(3, 1);
+    program.branchIfZero(3, 0);
+    program.word(0xF100047F); // cmp x3, #1
+    program.word(0x54000041); // b.ne . + 8
+    program.call(0x40);
+    program.at(0x40);
+    program.exit(3);
+    Plugin<Walk> plugin;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    Walk::text.clear();
+    machine.run(1000);
+    EXPECT_EQ(Walk::text, "4 taken 8\n12 skipped 0\n20 skipped 28\n24 always 64\n");
+}
+
+TEST(CorePlugins, BringDataIntoCachesInTime)
+{
+    constexpr std::uint64_t buffer = 0x200000, lineLength = 64, lines = 20;
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    for (std::uint64_t line = 0; line < lines; ++line) {
+        program.load(3, 9);
+        program.addConstant(9, 9, lineLength);
+    }
+    program.exit(3);
+    Plugin<NextLine> plugin;
+    for (const bool isLoaded : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"dcache-prefetch_enabled", "1"}});
+        program.loadInto(machine);
+        if (isLoaded) {
+            ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        }
+        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        std::uint64_t preloads = 0, misses = 0;
+        const kq::TraceListener listener(*traces.FindTraceSource("CACHE_READ_MISS"), [&](const kq::TraceEvent &event) { ++(event.number("IS_PRELOAD") ? preloads : misses); });
+        machine.run(100'000);
+        EXPECT_EQ(preloads >= lines, isLoaded);
+        EXPECT_EQ(misses < lines, isLoaded);
+    }
+}
+
+TEST(CorePlugins, AreLoadedFromFiles)
+{
+    constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmevtyper0{3, 3, 14, 12, 0}, pmevcntr0{3, 3, 14, 8, 0};
+    constexpr std::uint64_t mispredicted = 0x10;
+    GuestProgram program;
+    program.set(pmevtyper0, mispredicted);
+    program.set(pmcntenset, 1);
+    program.set(pmcr, 1);
+    program.mov(3, 100);
+    const std::uint64_t loop = program.here();
+    program.word(0xD1000463); // sub x3, x3, #1
+    program.word(0xB5000003 | ((loop - program.here()) / 4 & 0x7FFFF) << 5); // cbnz x3, loop
+    program.mrs(5, pmevcntr0);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    EXPECT_THROW(machine.loadPlugin("no such file"), std::runtime_error);
+    machine.loadPlugin(QUORIN_BUILD "/TwoBitPredictor.so");
+    EXPECT_EQ(machine.run(10'000).exitCode, 3) << "twice at the beginning, and once at the end";
+}
+
+TEST(CorePlugins, AddInstructionsAndRegisters)
+{
+    Plugin<OnesCounter> plugin;
+    for (const bool isLoaded : {false, true}) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(5, 100);
+        program.msr(OnesCounter::sum, 5);
+        program.mov(0, 0xFF);
+        program.word(OnesCounter::opcode);
+        program.word(OnesCounter::opcode);
+        program.mrs(5, OnesCounter::sum);
+        program.add(5, 5, 1);
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        if (isLoaded) {
+            ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        }
+        EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 100 + 8 + 8 + 8 : 0);
+    }
+}
+
+TEST(CorePlugins, AddCoprocessorsToSmallCores)
+{
+    constexpr unsigned usageFault = 6, noCoprocessor = 8;
+    Plugin<Doubler> plugin;
+    for (const bool isLoaded : {false, true}) {
+        MProfileProgram program;
+        program.handler(usageFault, 0x600, [&] { program.exitWithCause(2); });
+        program.write(program.handlerControl, 7 << 16);
+        program.mov(0, 5);
+        program.code({0x2A00, 0xBF0C, 0xEE00, 0x0110, 0x3001}); // cmp r2, #0; ite eq; mcreq p1, 0, r0, c0, c0, 0; addne r0, #1
+        program.exit(0);
+        host::Machine machine("QOR_Pravo-Pelko", {});
+        program.loadInto(machine);
+        if (isLoaded) {
+            ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        }
+        EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 10 : noCoprocessor);
+    }
+}
