@@ -70,7 +70,7 @@ PageAccessStatus MappedBusMaster<A>::access(A address, void *data, std::uint32_t
     const std::uint32_t inPage = (pageSize - (address & (pageSize - 1))) >> log2Size;
     if (count <= inPage) {
         const auto &entry = lookup<Access>(address);
-        if (entry.hostPage && !(flags & AccessFlags::nonFaulting)) {
+        if (entry.hostPage && AccessFlags::mayGoDirectly(flags)) {
             copyDirectly(entry, address, data, count << log2Size);
             return PageAccessOk;
         }
@@ -123,7 +123,7 @@ PageAccessStatus MappedBusMaster<A>::accessUnaligned(A address, void *data, std:
     auto *bytes = static_cast<std::uint8_t *>(data);
     if (decision.doFirst && first != 0) {
         const auto &entry = lookup<Access>(address);
-        if (overflow == 0 && entry.hostPage && entry.allowsUnaligned && !(flags & AccessFlags::nonFaulting)) {
+        if (overflow == 0 && entry.hostPage && entry.allowsUnaligned && AccessFlags::mayGoDirectly(flags)) {
             copyDirectly(entry, address, data, first);
             return PageAccessOk;
         }

@@ -44,8 +44,12 @@ constexpr std::uint32_t needsNormalMemory = 0x200;
 constexpr std::uint32_t storesTags = 0x2000; // allocation tags instead of data
 constexpr std::uint32_t ignoresTags = 0x4000; // as the stack pointer or the program counter with a constant offset do
 constexpr std::uint32_t unaligned = 0x400; // checkPolicyFault comes first
-constexpr std::uint32_t atomic = 0x20000;
+constexpr std::uint32_t ordered = 0x10000; // load-acquire or store-release
+constexpr std::uint32_t atomic = 0x20000; // a part of an atomic operation
 constexpr std::uint32_t updates = 0x40000; // one of the two accesses of an AtomicUpdate
+constexpr std::uint32_t withoutResult = 0x80000; // of an atomic operation that only stores
+constexpr std::uint32_t alwaysChecked = 0x100000; // though the page has a host pointer
+constexpr bool mayGoDirectly(std::uint32_t flags) { return !(flags & (nonFaulting | alwaysChecked)); }
 } // namespace AccessFlags
 
 // How a core reaches one page of its address space for one kind of access: where the page lies on the bus,

@@ -1,6 +1,7 @@
 #include "Bus/MemoryMapping.h"
 #include "CodeGen/Compiler.h"
 #include "Core/State/CoreState.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 // Instructions that read memory and write it at once. Cores take turns between instructions: a load and a store are one
@@ -59,6 +60,12 @@ void Compiler::reportExpected(unsigned bytes, std::initializer_list<Reg> registe
              static_cast<const void *>(values));
 }
 
+std::uint32_t Compiler::atomicFlags(const Address &address, bool hasResult) const
+{
+    return qx::AccessFlags::atomic | accessFlags(address) | (state.features.refusesAtomics ? qx::AccessFlags::alwaysChecked : 0)
+           | (hasResult ? 0 : qx::AccessFlags::withoutResult);
+}
+
 void Compiler::endAtomic(const void *loaded)
 {
     if (state.traces->isAnyActive({CoreTrace::AtomicStart, CoreTrace::AtomicEnd}))
@@ -97,7 +104,7 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     const HostMemory old = loadedValue(8);
     CGLabel abort, again, stopped;
     const Address address{.base = rn};
-    const std::uint32_t flags = qx::AccessFlags::atomic | qx::AccessFlags::updates | accessFlags(address);
+    const std::uint32_t flags = atomicFlags(address, oldValue.id != guest::zero) | qx::AccessFlags::updates;
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
     const bool compares = kind == CoreStateTran::IsComparedStore;
@@ -186,14 +193,11 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     const auto element = [&](std::byte *pair, unsigned index) { return variable(pair + index * bytes).as(bytes); };
     const Reg expected[] = {rs, partnerOf(rs)}, replacement[] = {rt, partnerOf(rt)};
 
-    CGLabel abort, differs, write, misaligned;
+    CGLabel abort, differs, write;
     const Address address{.base = rn};
-    const std::uint32_t flags = qx::AccessFlags::atomic | accessFlags(address);
+    const std::uint32_t flags = atomicFlags(address, true);
     formAddress(address);
-    code.test(r12d, 2 * bytes - 1);
-    code.jump(HostCondition::NotZero, misaligned);
-    cold.bind(misaligned);
-    dataSide.emitAlignmentFault(cold, abort, 0);
+    checkAlignmentWithin16(2 * bytes, 0, abort, false);
 
     beginAtomic(CoreStateTran::IsComparison, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]});
     beginAccess(CoreStateTran::IsComparedStore | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 2);

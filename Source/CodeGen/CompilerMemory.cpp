@@ -148,9 +148,12 @@ void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
 
 void Compiler::checkOrderedAlignment(const Access &access, bool isStore, CGLabel &abort, bool isAtomic)
 {
-    const unsigned bytes = bytesOf(access.size);
-    if (bytes == 1)
-        return;
+    if (const unsigned bytes = bytesOf(access.size); bytes > 1)
+        checkAlignmentWithin16(bytes, (isStore ? 4 : 0) + access.unprivileged, abort, !isAtomic);
+}
+
+void Compiler::checkAlignmentWithin16(unsigned bytes, std::uint32_t faultCode, CGLabel &abort, bool isOrdered)
+{
     CGLabel misaligned, allowed;
     code.test(r12d, bytes - 1);
     code.jump(HostCondition::NotZero, misaligned);
@@ -160,13 +163,15 @@ void Compiler::checkOrderedAlignment(const Access &access, bool isStore, CGLabel
         cold.and_(eax, 15);
         cold.cmp(eax, 16 - bytes);
         cold.jump(HostCondition::BelowOrEqual, allowed);
-        if (!isAtomic) {
+        if (!(state.features.unalignedFaults & CoreFeatures::AcrossSixteen)) {
+            cold.jump(allowed);
+        } else if (isOrdered) {
             constexpr std::uint32_t anyAddress = 1 << 6; // SCTLR_ELx.nAA
             cold.test(variable(&ruvel().currentSctlr.low), anyAddress);
             cold.jump(HostCondition::NotZero, allowed);
         }
     }
-    dataSide.emitAlignmentFault(cold, abort, (isStore ? 4 : 0) + access.unprivileged);
+    dataSide.emitAlignmentFault(cold, abort, faultCode);
     code.bind(allowed);
 }
 
@@ -309,7 +314,7 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
     if (access.ordered)
         checkOrderedAlignment(access, false, abort);
     const unsigned bytes = bytesOf(access.size);
-    const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::atomic : 0);
+    const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::ordered : 0);
     beginAccess(accessKind(CoreStateTran::IsLoad, rt, access.ordered, access.unprivileged), bytes, 1);
     if (access.unprivileged)
         dataSide.emitLoadUnprivileged(bytes, code, abort, flags);
@@ -349,7 +354,7 @@ void Compiler::storeElement(const Access &access, Reg rt, const Address &address
     if (access.ordered)
         checkOrderedAlignment(access, true, abort);
     const unsigned bytes = bytesOf(access.size);
-    const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::atomic : 0);
+    const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::ordered : 0);
     const bool isTraced = beginAccess(accessKind(CoreStateTran::IsStore, rt, access.ordered, access.unprivileged), bytes, 1);
     loadElementValue(rcx, rt);
     if (isTraced)

@@ -17,6 +17,7 @@ struct DecodeCaseReport {
 };
 
 enum class ExclusiveOutcome : std::uint8_t { Allowed, UnsupportedExclusiveFault, ExternalAbort };
+enum class AtomicOutcome : std::uint8_t { Allowed, UnsupportedFault, ExternalAbort, AsyncExternalAbort };
 
 // Decides what a core does wherever the architecture leaves the behaviour open. Whoever meets such a
 // case asks here; a null policy means the architected or simplest behaviour.
@@ -44,6 +45,8 @@ public:
     virtual bool acceptsUpperBits(std::uint64_t & /*address*/) { return true; }
     virtual ExclusiveOutcome exclusiveToNonNormal(std::uint64_t address) = 0;
     virtual ExclusiveOutcome exclusiveToNonWriteback(std::uint64_t address) = 0;
+    // To memory that isn't shareable and cached with write-back. Some only store, and give the core no result.
+    virtual AtomicOutcome atomicToUnsupportedMemory(bool /*hasResult*/) { return AtomicOutcome::Allowed; }
     // Alignment faults; else the access is made.
     virtual bool unalignedToDeviceFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
     virtual bool unalignedToStronglyOrderedFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;

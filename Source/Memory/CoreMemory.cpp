@@ -201,7 +201,7 @@ void CoreMemory::enterState()
 
     MemoryAccessInterface &access = *dataSide->getMemoryAccess();
     access.selectContext(view);
-    access.setAlignmentControls(controls.alignmentCheck, false);
+    access.setAlignmentControls(controls.alignmentCheck);
     access.setAddress64(controls.is64Bit);
     dataSide->setUse64BitMasters(controls.is64Bit);
     dataSide->setSeparateUnprivileged(controls.separateUnprivileged);

@@ -28,7 +28,7 @@ public:
     void attachCoreState(CoreState *) override {}
     CoreState *getCoreState() const override { return nullptr; }
     void setBigEndianData(bool) override {}
-    void setAlignmentControls(bool, bool) override {}
+    void setAlignmentControls(bool) override {}
     void setAddress64(bool) override {}
     void selectContext(std::uint32_t) override {}
 

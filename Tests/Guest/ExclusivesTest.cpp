@@ -164,3 +164,62 @@ TEST(GuestExclusives, MostStoresFailIfAsked)
         EXPECT_TRUE(*isAsked == '1' ? failed > 70 && failed < 100 : failed == 0) << failed;
     }
 }
+
+TEST(GuestExclusives, AccessesWithin16BytesNeedNoAlignment)
+{
+    constexpr std::uint64_t instructions[] = {
+        0xC85F7D28,             // LDXR  x8, [x9]
+        0xF8200128,             // LDADD x0, x8, [x9]
+        0xC8DFFD28,             // LDAR  x8, [x9]
+    };
+    constexpr std::uint32_t checksAlignment = 2;
+    const auto faults = [&](std::uint64_t address, std::uint32_t control, const char *faultyKinds, bool isCached) {
+        std::string result;
+        for (const std::uint64_t instruction : instructions) {
+            TranslatedProgram program;
+            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+            if (!isCached)
+                program.set(mairEL1, 0x44);
+            program.set(sctlrEL1, 0x30D01805 | control);
+            program.set(tlbiVmalle1, 0);
+            program.dsb();
+            program.isb();
+            program.mov(9, address);
+            program.mov(0, 0);
+            program.word(instruction);
+            program.exit(31);
+            result += outcomeOf(program, {{"has_qor_v8-4", "1"}, {"fault_unalign_to_unsupported_access", faultyKinds}}) + " ";
+        }
+        return result;
+    };
+    EXPECT_EQ(faults(0x20003, 0, "8", true), "0 0 0 ");
+    EXPECT_EQ(faults(0x2000C, 0, "8", true), "33 33 33 ");
+    EXPECT_EQ(faults(0x2000C, 0, "0", true), "0 0 0 ");
+    EXPECT_EQ(faults(0x20003, checksAlignment, "8", true), "33 33 33 ");
+    EXPECT_EQ(faults(0x20003, 0, "10", false), "33 0 0 ");
+    EXPECT_EQ(faults(0x20003, 0, "15", false), "33 33 33 ");
+}
+
+TEST(GuestExclusives, MemoryThatIsNotSharedCanRefuseAtomics)
+{
+    // The status of LDADD and STADD
+    const struct {
+        const char *faultType, *result;
+    } cases[] = {{"0", "0 0 "}, {"1", "53 53 "}, {"2", "16 16 "}};
+    for (const auto &c : cases) {
+        std::string result;
+        for (const std::uint64_t instruction : {0xF8200128u, 0xF820013Fu}) {
+            TranslatedProgram program;
+            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+            program.set(mairEL1, 0x44);
+            program.set(tlbiVmalle1, 0);
+            program.dsb();
+            program.isb();
+            program.mov(9, value);
+            program.word(instruction);
+            program.exit(31);
+            result += outcomeOf(program, {{"has_qor_v8-4", "1"}, {"unsupported_atomic_fault_type", c.faultType}}) + " ";
+        }
+        EXPECT_EQ(result, c.result) << c.faultType;
+    }
+}

@@ -51,6 +51,9 @@ struct QORv8UnpredictableConfiguration {
     bool tsizePamaxAborts = false;                  // the same for stage 2 alone, beyond the physical size
     std::uint32_t exclusiveAbortMemtype = 0;        // exclusives abort in: 0 no type, 1 Device, 2 all but write-back
     bool hasUnsupportedExclusiveFault = false;
+    std::uint32_t unsupportedAtomicFault = 0;       // an AtomicOutcome
+    bool loadAtomicsAbortAtOnce = true;             // instead of later
+    bool storeAtomicsAbortAtOnce = false;
     bool tsizeAborts = false;                       // else sizes are forced into range
     bool tlbiInvalidXtBehavesAsUndef = false;
     bool mteTagStoreToDeviceFaults = false;
@@ -77,6 +80,12 @@ public:
     bool acceptsUpperBits(std::uint64_t &address) override;
     ExclusiveOutcome exclusiveToNonNormal(std::uint64_t) override { return exclusiveOutcome(1); }
     ExclusiveOutcome exclusiveToNonWriteback(std::uint64_t) override { return exclusiveOutcome(2); }
+    AtomicOutcome atomicToUnsupportedMemory(bool hasResult) override
+    {
+        const auto outcome = static_cast<AtomicOutcome>(config.unsupportedAtomicFault);
+        const bool isAtOnce = hasResult ? config.loadAtomicsAbortAtOnce : config.storeAtomicsAbortAtOnce;
+        return outcome == AtomicOutcome::AsyncExternalAbort && isAtOnce ? AtomicOutcome::ExternalAbort : outcome;
+    }
     bool unalignedToDeviceFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedDeviceFaults; }
     bool unalignedToStronglyOrderedFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedStronglyOrderedFaults; }
     void reservedMemoryType(std::uint32_t texCB, bool texRemap, MemoryAttributes &attributes) override;

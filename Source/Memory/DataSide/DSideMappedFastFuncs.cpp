@@ -328,7 +328,7 @@ const std::uint8_t *DSideMappedFastFuncs::findStub(const Shape &shape)
     code.stackDepth = 1; // the aligned stack of emitAccess
     const std::uint8_t *const start = code.startRoutine();
     code.mov(given, rcx);
-    if (!shape.isExclusive() || shape.usesDirectPages()) {
+    if ((!shape.isExclusive() && !shape.isAlwaysChecked()) || shape.usesDirectPages()) {
         CGLabel slow;
         writeFastPath(shape, code, slow);
         code.bind(slow);

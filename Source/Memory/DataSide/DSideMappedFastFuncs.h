@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/MemoryMapping.h"
 #include "HostCode/CodeGen.h"
 #include "HostCode/StreamAllocator.h"
 #include "Memory/DataSide/MemoryAccess.h"
@@ -57,7 +58,8 @@ private:
         bool notesPage = false; // for the instruction: r11 says where
 
         // Exclusive accesses use the pages of normal ones.
-        bool usesDirectPages() const { return kind != DataAccessKind::Unprivileged && !bigEndian; }
+        bool usesDirectPages() const { return kind != DataAccessKind::Unprivileged && !bigEndian && !isAlwaysChecked(); }
+        bool isAlwaysChecked() const { return attributes & qx::AccessFlags::alwaysChecked; }
         bool isExclusive() const { return kind == DataAccessKind::Exclusive; }
         // AArch32 code calculates addresses with 32 bits, whatever its regime has.
         unsigned addressWidth() const { return address64 && isAArch64 ? 8 : 4; }

@@ -1,6 +1,9 @@
 #include "Memory/DataSide/MemoryAccess.h"
 
 #include "Bus/FastAccessInterface.h"
+#include "Bus/MemoryMapping.h"
+#include "Core/State/CoreState.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
 
 #include <algorithm>
@@ -112,8 +115,18 @@ std::uint32_t MemoryAccess::write8(std::uint64_t address, const void *data, std:
     return writeElements(address, data, 1, 1, DataAccessKind::Normal, attributes);
 }
 
+// An exclusive access that isn't aligned
+bool MemoryAccess::mayLieAnywhere(std::uint64_t address, std::uint32_t total) const
+{
+    constexpr std::uint32_t pageSize = 0x1000;
+    if (!coreState->features.hasUnalignedAtomicity || !coreState->isAArch64State())
+        return false;
+    return address % 16 + total <= 16
+           || (!(coreState->features.unalignedFaults & CoreFeatures::AcrossSixteen) && address % pageSize + total <= pageSize);
+}
+
 bool MemoryAccess::chooseUnits(std::uint64_t address, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
-                               std::uint32_t attributes, bool isRead, Units &units)
+                               std::uint32_t &attributes, bool isRead, Units &units)
 {
     const std::uint32_t total = size * count;
     std::uint32_t unit = 0;
@@ -132,12 +145,14 @@ bool MemoryAccess::chooseUnits(std::uint64_t address, std::uint32_t size, std::u
     units = unit ? Units{unit, total / unit, true} : Units{size, count, true};
     if (address % alignment == 0)
         return true;
-    // Exclusive accesses are never made in parts.
-    if (strictAlignment || (attributes & ElementUnits) || kind == DataAccessKind::Exclusive) {
+    if (strictAlignment || (attributes & ElementUnits) || (kind == DataAccessKind::Exclusive && !mayLieAnywhere(address, total))) {
         dataSide.raiseAlignmentFault(address, kind, isRead);
         return false;
     }
     units.aligned = false;
+    const std::uint32_t faults = coreState ? coreState->features.unalignedFaults : 0;
+    if ((attributes & qx::AccessFlags::atomic && faults & CoreFeatures::Atomics) || (attributes & qx::AccessFlags::ordered && faults & CoreFeatures::OrderedAccesses))
+        attributes |= qx::AccessFlags::alwaysChecked;
     return true;
 }
 

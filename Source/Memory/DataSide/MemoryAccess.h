@@ -16,7 +16,7 @@ public:
     void attachCoreState(CoreState *coreState) override;
     CoreState *getCoreState() const override { return coreState; }
     void setBigEndianData(bool on) override { bigEndianData = on; }
-    void setAlignmentControls(bool strict, bool) override { strictAlignment = strict; }
+    void setAlignmentControls(bool strict) override { strictAlignment = strict; }
     void setAddress64(bool on) override { address64 = on; }
     void selectContext(std::uint32_t index) override;
 
@@ -63,7 +63,8 @@ private:
         std::uint32_t count;
         bool aligned;
     };
-    // False after an alignment fault.
+    // False after an alignment fault. The attributes tell the memory what it may refuse then.
     bool chooseUnits(std::uint64_t address, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
-                     std::uint32_t attributes, bool isRead, Units &units);
+                     std::uint32_t &attributes, bool isRead, Units &units);
+    bool mayLieAnywhere(std::uint64_t address, std::uint32_t total) const;
 };

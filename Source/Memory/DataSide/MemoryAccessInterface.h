@@ -47,8 +47,8 @@ public:
 
     // --- The state of the core that accesses depend on. Code is written for the state at that time.
     virtual void setBigEndianData(bool on) = 0;
-    // strict: every unaligned access faults. allowCross16: where those within 16 bytes are allowed, so are others.
-    virtual void setAlignmentControls(bool strict, bool allowCross16) = 0;
+    // strict: every unaligned access faults.
+    virtual void setAlignmentControls(bool strict) = 0;
     // Addresses keep all 64 bits, else the low 32.
     virtual void setAddress64(bool on) = 0;
     // The translation context, which has page tables of its own: 0 to 15.

@@ -4,6 +4,7 @@
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/VMSA/BusAttributes.h"
@@ -104,6 +105,40 @@ std::uint32_t VMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::ui
     return fault.stage;
 }
 
+// Memory that isn't cached with write-back may lack what atomic, exclusive and ordered accesses need.
+AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t kind, std::uint32_t flags)
+{
+    const CoreFeatures &features = memorySystem.features;
+    const bool isAtomic = flags & qx::AccessFlags::atomic, isWrite = kind != qx::ReadAccess;
+    const std::uint32_t unalignedKinds = (isAtomic ? CoreFeatures::Atomics : 0u) | (request.exclusive ? CoreFeatures::Exclusives : 0u)
+                                         | (flags & qx::AccessFlags::ordered ? CoreFeatures::OrderedAccesses : 0u);
+    if (flags & qx::AccessFlags::unaligned && !attributes.isWriteBack() && features.unalignedFaults & unalignedKinds) {
+        memorySystem.reportFault(true, address, entry.alignmentFault(), isWrite);
+        return AccessCheck::Stopped;
+    }
+    UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
+    if (!isAtomic || !policy || (attributes.isWriteBack() && attributes.shareability != MemoryAttributes::NonShareable))
+        return AccessCheck::Proceed;
+    const unsigned stage = entry.hasStage2 ? 2 : 1;
+    switch (policy->atomicToUnsupportedMemory(!(flags & qx::AccessFlags::withoutResult))) {
+    case AtomicOutcome::Allowed:
+        return AccessCheck::Proceed;
+    case AtomicOutcome::UnsupportedFault:
+        memorySystem.reportFault(true, address, FaultInfo(ABT_EXCLUSIVE_UNSUPPORTED, stage, entry.level), true);
+        return AccessCheck::Stopped;
+    case AtomicOutcome::ExternalAbort:
+        memorySystem.reportFault(true, address, FaultInfo(ABT_EXTERN, stage, entry.level), true);
+        return AccessCheck::Stopped;
+    case AtomicOutcome::AsyncExternalAbort:
+        break;
+    }
+    // The abort comes later; until then memory stays as it was.
+    if (isWrite)
+        return AccessCheck::StoreExclusiveFails;
+    memorySystem.recordAsyncAbort(BusAbort::AsyncExternal, address, true, 0);
+    return AccessCheck::Proceed;
+}
+
 AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                            std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags)
 {
@@ -112,6 +147,8 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     stopAddress = address;
     if ((flags & qx::AccessFlags::unaligned) && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;
+    if (const AccessCheck support = checkSupport(address, kind, flags); support != AccessCheck::Proceed)
+        return support;
     if (!attributes.isNormal()) {
         if (flags & qx::AccessFlags::nonFaulting)
             return AccessCheck::Stopped;
@@ -218,7 +255,7 @@ bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
 // Of memory that caches may hold, the core changes its own copy.
 qx::AtomicUpdate *VMSAMemoryMapping::getAtomicUpdate() const
 {
-    const bool isPlain = request.isData && !request.debug && !request.exclusive && !request.inTransaction && !isWatched;
+    const bool isPlain = request.isData && !request.debug && !request.exclusive && !request.inTransaction && !isWatched && !memorySystem.features.refusesAtomics;
     return isPlain && !attributes.isCacheable() ? memorySystem.getAtomicUpdate() : nullptr;
 }
 

@@ -59,6 +59,7 @@ public:
 private:
     std::uint8_t requiredPermission(std::uint32_t kind) const;
     bool unalignedFaults(std::uint64_t address) const;
+    qx::AccessCheck checkSupport(std::uint64_t address, std::uint32_t kind, std::uint32_t flags);
     qx::MemoryAttributes makeAttributes(std::uint32_t kind) const;
 
     VMSA &memorySystem;

@@ -16,6 +16,8 @@ struct Flag {
 
 constexpr Flag flags[] = {
     {"has_unsupported_exclusive_fault", &QORv8UnpredictableConfiguration::hasUnsupportedExclusiveFault},
+    {"has_synchronous_load_atomics", &QORv8UnpredictableConfiguration::loadAtomicsAbortAtOnce},
+    {"has_synchronous_store_atomics", &QORv8UnpredictableConfiguration::storeAtomicsAbortAtOnce},
     {"unpred_tsize_aborts", &QORv8UnpredictableConfiguration::tsizeAborts},
     {"unpred_tsize_pamax_aborts", &QORv8UnpredictableConfiguration::tsizePamaxAborts},
     {"tlbi_invalid_xt_behave_as_undef", &QORv8UnpredictableConfiguration::tlbiInvalidXtBehavesAsUndef},
@@ -36,6 +38,7 @@ constexpr Number numbers[] = {
     {"unpred_store_exclusive_base_overlap", &QORv8UnpredictableConfiguration::storeExclusiveBaseOverlap},
     {"unpredictable_exclusive_abort_memtype", &QORv8UnpredictableConfiguration::exclusiveAbortMemtype},
     {"watchpoint-log2secondary_restriction", &QORv8UnpredictableConfiguration::log2WatchpointUnit},
+    {"unsupported_atomic_fault_type", &QORv8UnpredictableConfiguration::unsupportedAtomicFault},
     {"mops_cpy_block_size", &QORv8UnpredictableConfiguration::mopsCopyBlockSize},
     {"mops_cpy_pre_size", &QORv8UnpredictableConfiguration::mopsCopyPreSize},
     {"mops_cpy_post_size", &QORv8UnpredictableConfiguration::mopsCopyPostSize},
