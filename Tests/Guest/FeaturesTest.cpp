@@ -210,6 +210,7 @@ TEST(Features, BringTheirControlBits)
         {"prediction restriction by EL0", sctlrEL1, 10, 1, {{"has_qor_v8-5", "1"}}},
         {"implicit error synchronization", sctlrEL1, 21, 1, {{"has_qor_v8-2", "1"}}},
         {"exceptions without synchronization", sctlrEL1, 22, 1, {{"has_qor_v8-5", "1"}, {"has_non_context_synchronizing_exception_controls", "1"}}},
+        {"a choice of allocation tags' caches", {3, 2, 0, 0, 0}, 4, 1, {{"has_qor_v8-5", "1"}, {"memory_tagging_support_level", "3"}}},
         {"traps of activity monitors", cptrEL2, 30, 1, {{"has_amu", "2"}}},
         {"traps of activity monitors to EL3", cptrEL3, 30, 1, {{"has_amu", "2"}}},
         {"traps of trace filters", mdcrEL2, 19, 1, {{"has_qor_v8-4", "1"}}},

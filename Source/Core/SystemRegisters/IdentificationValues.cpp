@@ -125,8 +125,11 @@ void IdentificationValues::describeAArch32(const CoreFeatures &f)
 {
     // Instruction sets A32 and T32 as version 8 has them, and the state of the J bit without any instructions
     pfr0 = 0x131;
-    pfr1 = 1 | at(12, f.hasEL2) | at(16, 1);
-    dfr0 = (aa64dfr0 & 15) | at(4, f.hasEL3 ? aa64dfr0 : 0) | at(24, f.pmuVersion);
+    // What only higher levels have is described where these can run in AArch32, and in part elsewhere.
+    const bool hasKernels = f.max32BitEL > 0, hasMonitor = f.hasEL3 && f.max32BitEL > 2, hasHypervisor = f.hasEL2 && hasKernels;
+    const std::uint64_t partOfSecurity = hasMonitor || (f.hasEL2 && f.hasEL3 && !hasKernels) ? 0 : f.hasEL3 ? 2 : 1;
+    pfr1 = at(0, hasKernels) | at(4, hasMonitor) | at(12, hasHypervisor) | at(16, 1) | at(20, partOfSecurity) | at(24, hasKernels && !hasHypervisor);
+    dfr0 = (aa64dfr0 & 15) | at(4, f.hasEL3 ? aa64dfr0 : 0) | at(16, 1) | at(24, f.pmuVersion);
     constexpr std::uint64_t describesDevice = 8, secureDebug = 5;
     didr = at(12, f.hasEL3 ? describesDevice | secureDebug : describesDevice) | at(16, aa64dfr0) | at(20, aa64dfr0 >> 28) | at(24, aa64dfr0 >> 12) | at(28, aa64dfr0 >> 20);
     constexpr std::uint64_t samplesWithContexts = 3, masksAddresses = 0xF1;
@@ -140,7 +143,7 @@ void IdentificationValues::describeAArch32(const CoreFeatures &f)
     mmfr1 = at(28, f.predictorFlushes);
     mmfr2 = 0x01260000;
     mmfr3 = 0x02102011 | at(8, f.predictorOperations);
-    mmfr4 = at(4, f.hasActlr2);
+    mmfr4 = at(4, f.hasActlr2) | at(28, f.max32BitEL >= 2 ? f.virtualizationTrapsLevel : 0);
     isar0 = 0x02101110;
     isar1 = 0x13112111;
     isar2 = 0x21232042;
