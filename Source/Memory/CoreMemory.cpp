@@ -595,6 +595,9 @@ std::vector<CoreDebugMemoryInterface *> CoreMemory::memorySpaces()
 
 // --- Cache identification
 
+// CSSELR: instructions rather than data, allocation tags rather than the data that they belong to, and the level
+constexpr std::uint32_t ofInstructions = 1, ofTags = 1 << 4, nextLevel = 1 << 1;
+
 static const CacheDescriptor &findCache(const CoreCacheConfiguration &caches, std::uint32_t selection)
 {
     return (selection & 1 ? caches.instructionCaches : caches.dataCaches)[selection >> 1 & 7];
@@ -603,16 +606,29 @@ static const CacheDescriptor &findCache(const CoreCacheConfiguration &caches, st
 static bool hasCache(const CoreCacheConfiguration &caches, std::uint32_t selection)
 {
     const CacheDescriptor &cache = findCache(caches, selection);
-    return cache.present() || cache.ccsidrOverride;
+    const bool holdsTags = cache.kind == CacheDescriptor::TaggedData || cache.kind == CacheDescriptor::TaggedUnified;
+    return selection & ofTags && !(selection & ofInstructions) ? holdsTags : cache.present() || cache.ccsidrOverride;
+}
+
+// The data cache that is described in place of one that its level lacks: cores can have the second level at the place of the third.
+static std::uint32_t resolveSelection(const CoreCacheConfiguration &caches, std::uint32_t selection)
+{
+    const std::uint32_t level = selection >> 1 & 7;
+    if (selection & (ofInstructions | ofTags) || level == 7)
+        return selection;
+    if (!hasCache(caches, selection) && hasCache(caches, selection + nextLevel))
+        return selection + nextLevel;
+    return level == 2 && hasCache(caches, selection) && !hasCache(caches, selection - nextLevel) ? selection - nextLevel : selection;
 }
 
 void CoreMemory::setCsselr(std::uint32_t value, std::uint32_t bank)
 {
-    constexpr std::uint32_t instruction = 1, level = 0xE;
-    std::uint32_t selection = value & 0xF;
-    if (unpredictablePolicy && !hasCache(caches, selection | instruction) && !hasCache(caches, selection & ~instruction)) {
+    constexpr std::uint32_t level = 0xE;
+    const bool hasTags = features.memoryTaggingSupportLevel >= 2 || (features.memoryTaggingSupportLevel && features.hasMteCtrlBitsStateful);
+    std::uint32_t selection = value & (hasTags ? 0x1F : 0xF);
+    if (unpredictablePolicy && !hasCache(caches, selection | ofInstructions) && !hasCache(caches, selection & ~(ofInstructions | ofTags))) {
         const auto implemented = std::ranges::count_if(caches.dataCaches, &CacheDescriptor::present);
-        unpredictablePolicy->warnings.note(UnpredictableWarning::CacheLevelOutOfRange, selection >> 1 & 7, implemented, !(selection & instruction));
+        unpredictablePolicy->warnings.note(UnpredictableWarning::CacheLevelOutOfRange, selection >> 1 & 7, implemented, !(selection & ofInstructions));
         selection = (selection & ~level) | (unpredictablePolicy->selectAbsentCacheLevel(selection >> 1) << 1 & level);
     }
     csselr[bank & 1] = selection;
@@ -620,7 +636,7 @@ void CoreMemory::setCsselr(std::uint32_t value, std::uint32_t bank)
 
 std::uint64_t CoreMemory::readCcsidr()
 {
-    std::uint32_t selection = csselr[nonSecure || features.profile == CoreFeatures::SixtyFourBitProfile];
+    std::uint32_t selection = resolveSelection(caches, csselr[nonSecure || features.profile == CoreFeatures::SixtyFourBitProfile]);
     if (!hasCache(caches, selection) && unpredictablePolicy) {
         unpredictablePolicy->warnings.note(UnpredictableWarning::CacheLevelUnimplemented, selection);
         unpredictablePolicy->replaceAbsentCache(selection);
