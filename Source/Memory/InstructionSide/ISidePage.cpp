@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 ISidePage::ISidePage(CompileContext &context, std::uint64_t address, std::uint64_t physicalAddress, bool nonSecure)
     : TranslationHolder(context.cache.blocks.get(), address)
@@ -132,13 +133,22 @@ void ISidePage::acquireDirectAccess(std::uint64_t address)
         host = record.readHost + (physicalBase - record.granted.lo);
         return;
     }
-    static bool warned = false;
-    qx::MemoryCoreCallbackInterface *core = cache.memory.coreCallback();
-    if (warned || !core)
+    qx::MemoryCoreCallbackInterface *const core = cache.memory.coreCallback();
+    static bool hasWarnedOfNone = false, hasWarnedOfPart = false;
+    bool &hasWarned = record.hasGrant() ? hasWarnedOfPart : hasWarnedOfNone;
+    if (!core || std::exchange(hasWarned, true))
         return;
-    warned = true;
-    char text[160];
-    std::snprintf(text, sizeof text, "Simulation code-translation cache failed to gain DMI for PC=0x%08llx. "
-                                     "Simulation performance will be reduced.", static_cast<unsigned long long>(address));
+    using Number = unsigned long long; // as the formats want it
+    char text[256];
+    if (record.hasGrant()) {
+        std::snprintf(text, sizeof text, "I-side given unusable DMI at 0x%08llx. Performance will be compromised.\n"
+                                         "     revoke-read-prefetch-on-write=%d, prefetch=[%08llx, %08llx], host_pointer=%p, write-denied=%d\n",
+                      Number{address}, isWatched(), Number{record.granted.lo}, Number{record.granted.hi}, static_cast<const void *>(record.readHost), !record.writeHost);
+    } else {
+        constexpr const char *spaces[] = {"Secure", "Non-Secure", "Root", "Realm"};
+        const bool isExtended = attributes.attributes & qx::MemoryAttributes::ExtendedSecurity, isNonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
+        std::snprintf(text, sizeof text, "Simulation code-translation cache failed to gain DMI for PC=0x%08llx (PA = %s-%08llx). Simulation performance will be reduced.",
+                      Number{address}, spaces[2 * isExtended + isNonSecure], Number{physicalBase + address % pageSize});
+    }
     core->message(text, 0);
 }
