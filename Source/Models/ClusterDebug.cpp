@@ -1,5 +1,6 @@
 #include "Models/ClusterDebug.h"
 
+#include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
@@ -24,7 +25,6 @@ constexpr unsigned authenticationKinds = 6; // the first of them
 constexpr const char *powerParameter = "user_defined_rom_table_debug_power_config";
 constexpr unsigned powerDomainCount = 32;
 
-constexpr const char *placesParameter = "debug_components_dap_address", *placesFormat = "all_addrs_are_absolute_wrt_debugbus";
 constexpr std::uint64_t pageSize = 0x1000, spaceOfCore = 0x100000;
 
 // Triggers by their numbers, in each direction
@@ -45,7 +45,8 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
     , table(tableIdentity)
     , bus(cluster.getHierarchicalName() + ".debug_bus", cluster.getSimulationContext())
 {
-    readPlaces(parameters, coreCount);
+    places = readPlaces(parameters, {"debug_components_dap_address", "all_addrs_are_absolute_wrt_debugbus", {"rom", "ed", "cti", "pmu", "etm"}}, coreCount);
+    activityPlaces = readPlaces(parameters, {"amu_mmap_address", "all_addrs_are_absolute_wrt_systembus", {"amu"}}, coreCount);
     readPowerDomains(parameters, coreCount);
     if (tables != Tables::None)
         bus.place(0, table);
@@ -87,23 +88,23 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
 
 // --- Where units lie on the bus
 
-void ClusterDebug::readPlaces(const kq::ParameterMap &parameters, std::uint32_t coreCount)
+kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const Places &which, std::uint32_t coreCount) const
 {
-    if (!parameters.contains(placesParameter) || parameters.getString(placesParameter).empty())
-        return;
-    const auto refuse = [](const std::string &reason) { throw std::runtime_error(std::string("Parameter '") + placesParameter + "': " + reason); };
+    if (!parameters.contains(which.parameter) || parameters.getString(which.parameter).empty())
+        return {};
+    const auto refuse = [&](const std::string &reason) { throw std::runtime_error(std::string("Parameter '") + which.parameter + "': " + reason); };
     std::string errors;
-    const std::optional<kq::JSONValue> parsed = kq::parseJSON(parameters.getString(placesParameter), &errors);
+    const std::optional<kq::JSONValue> parsed = kq::parseJSON(parameters.getString(which.parameter), &errors);
     if (!parsed)
         refuse("this is no JSON: " + errors);
     try {
-        if (parsed->get("format").asString() != placesFormat)
-            refuse("the format has to be \"" + std::string(placesFormat) + '"');
+        if (parsed->get("format").asString() != which.format)
+            refuse("the format has to be \"" + std::string(which.format) + '"');
         const kq::JSONValue::Array &list = parsed->get("cores").elements();
         if (list.size() < coreCount)
             refuse("\"cores\" has to have the addresses of all " + std::to_string(coreCount) + " cores");
         for (const kq::JSONValue &core : list)
-            for (const std::string unit : {"rom", "ed", "cti", "pmu", "etm"}) {
+            for (const std::string &unit : which.units) {
                 if (unit == "rom" && (tables == Tables::Flat || !core.hasKey(unit)))
                     continue;
                 if (core.get(unit).asInteger<std::uint64_t>() % pageSize)
@@ -112,7 +113,7 @@ void ClusterDebug::readPlaces(const kq::ParameterMap &parameters, std::uint32_t 
     } catch (const kq::JSONValue::SerializationException &error) {
         refuse(error.what());
     }
-    places = *parsed;
+    return *parsed;
 }
 
 namespace {
@@ -244,7 +245,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     });
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
     debug.windows = {registers.get(), &triggers};
-    cores.push_back({std::move(registers), &triggers, nullptr, nullptr});
+    cores.push_back({std::move(registers), &triggers, nullptr, nullptr, nullptr});
 
     if (isOverPowerDown)
         debug.caughtEvents = &triggers.deviceControl;
@@ -261,7 +262,14 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     if (QorRuvelPMU *const monitor = state.find<QorRuvelPMU>()) {
         kq::connectPorts(monitor->interrupt, monitorInterrupt[core]);
         monitorInterrupt[core].setValue.addOwnedBehaviour<&ClusterDebug::onMonitorInterrupt>(this, core);
-        cores[core].monitors = std::make_unique<MonitorRegisterBlock>(state, *monitor);
+        cores[core].monitors = std::make_unique<MonitorRegisterBlock>(state, *monitor, hasLock);
+    }
+    if (QorRuvelAMU *const activity = state.find<QorRuvelAMU>(); activity && numberIn(parameters, "amu_has_external_interface")) {
+        cores[core].activity = std::make_unique<ActivityRegisterBlock>(state, *activity, numberIn(parameters, "AMPIDR") | numberIn(parameters, "revision_number") << 20,
+                                                                       static_cast<std::uint32_t>(numberIn(parameters, "AMIIDR") | numberIn(parameters, "revision_number") << 16));
+        const std::uint64_t place = activityPlaces.kind() == kq::JSONValue::Null ? 0 : activityPlaces.get("cores").at(core).get("amu").asInteger<std::uint64_t>();
+        if (place)
+            bus.place(place, *cores[core].activity);
     }
     for (std::uint32_t trigger = 0; trigger < externalTriggers; ++trigger)
         externalInputs[trigger][core].setValue.addOwnedBehaviour<&ClusterDebug::onExternalTrigger>(this, trigger * ClusterConfiguration::maxCores + core);
@@ -279,6 +287,14 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         if (cores[core].monitors)
             list(listing, tableAddress, "PMU", monitorsAt, core);
     }
+}
+
+std::vector<DebugWindow *> ClusterDebug::getActivityMonitors() const
+{
+    std::vector<DebugWindow *> monitors;
+    for (const Core &core : cores)
+        monitors.push_back(core.activity.get());
+    return monitors;
 }
 
 void ClusterDebug::interconnect()

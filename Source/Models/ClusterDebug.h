@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Debug/External/ActivityRegisterBlock.h"
 #include "Debug/External/CrossTriggerComponent.h"
 #include "Debug/External/DebugBus.h"
 #include "Debug/External/DebugRegisterBlock.h"
@@ -31,6 +32,9 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
+    // Of each core, null where others don't see them
+    std::vector<DebugWindow *> getActivityMonitors() const;
+
 private:
     using Input = V8DebugBackend::Input;
     using Signals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
@@ -41,9 +45,16 @@ private:
         CrossTriggerUnit *triggers;
         std::unique_ptr<MonitorRegisterBlock> monitors; // null where there are none
         std::unique_ptr<DebugRomTable> table; // null: the cluster's table has it all
+        std::unique_ptr<ActivityRegisterBlock> activity; // null where others don't see it
     };
 
-    void readPlaces(const kq::ParameterMap &parameters, std::uint32_t cores);
+    // A parameter that says where each core's units lie, and what its text calls itself.
+    struct Places {
+        const char *parameter, *format;
+        std::vector<std::string> units;
+    };
+    // Null when the parameter is empty.
+    kq::JSONValue readPlaces(const kq::ParameterMap &parameters, const Places &which, std::uint32_t cores) const;
     void readPowerDomains(const kq::ParameterMap &parameters, std::uint32_t cores);
     std::optional<unsigned> powerDomainOf(std::uint32_t core, const char *unit) const;
     std::uint64_t placeOf(std::uint32_t core, const char *unit, std::uint64_t usual) const;
@@ -73,7 +84,8 @@ private:
     std::uint64_t presentRomAddress = 0;
     bool isRomAddressValid = false;
 
-    kq::JSONValue places;       // null: the usual ones
+    kq::JSONValue places;         // null: the usual ones
+    kq::JSONValue activityPlaces; // null: none
     kq::JSONValue powerDomains; // null: none
     const kq::ParameterMap &parameters;
     const bool sharesAuthentication; // one set of inputs for all cores

@@ -522,7 +522,8 @@ void QorRuvelCluster::createUtilityBus()
         for (const auto &model : subcluster->getCoreModels())
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
                 cores.push_back(model->getProductRegisters(core));
-    utilityBus = std::make_unique<UtilityBus>(colonQualifiedName("utility_bus"), getSimulationContext(), std::move(cores), stateOf(0).errorRecords, units);
+    utilityBus = std::make_unique<UtilityBus>(colonQualifiedName("utility_bus"), getSimulationContext(), std::move(cores), stateOf(0).errorRecords, units,
+                                              debug->getActivityMonitors());
     publishPeerPort("utility_bus_s", utilityBus->platformSide());
 
     // Otherwise the platform has units of its own.

@@ -192,6 +192,31 @@ TEST(DebugBus, SoftwareUnlocksRegistersBeforeItChangesThem)
         software.write(unit + claimSet, 1);
         EXPECT_EQ(software.read(unit + claimClear), 1u) << std::hex << unit;
     }
+    constexpr std::uint32_t monitors = 0x30000;
+    software.write(0x10000 + OSLAR, 0);
+    for (const std::uint32_t counters : {0, 4}) {
+        software.write(monitors + PMCNTENSET, 4);
+        EXPECT_EQ(software.read(monitors + PMCNTENSET), counters);
+        software.write(monitors + lockAccess, key);
+    }
+}
+
+TEST(DebugBus, ShowsActivityMonitorsWhereThePlatformWantsThem)
+{
+    constexpr const char *places = R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": [{"amu": 1048576}]})";
+    constexpr std::uint32_t instructions = 0x100000 + 0x10;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"has_amu", "1"}, {"amu_has_external_interface", "2"}, {"amu_mmap_address", places}});
+    GuestProgram program;
+    program.set({3, 3, 13, 2, 5}, 4); // AMCNTENSET0_EL0: instructions
+    program.isb();
+    program.branch(program.here());
+    program.loadInto(machine);
+    machine.run(1000);
+    BusDebugger controller(machine, "memorymapped_debug_s");
+    const std::uint32_t count = controller.read(instructions);
+    EXPECT_GT(count, 900u);
+    controller.write(instructions, 0);
+    EXPECT_EQ(controller.read(instructions), count);
 }
 
 TEST(DebugBus, DebuggersAskForPowerByTheTable)

@@ -121,6 +121,25 @@ TEST(PerformanceMonitor, AHypervisorKeepsCountersForItself)
     EXPECT_EQ(outcomeOf(program), std::to_string(3 + 2 * 16));
 }
 
+TEST(PerformanceMonitor, OnlyTheHypervisorsCountersRunInAMonitorThatWantsIt)
+{
+    constexpr std::uint64_t notInMonitor = 1ull << 35, whenSecure = 1 << 17, hypervisorsFromTwoOn = 2 | 1 << 7;
+    GuestProgram program;
+    program.set({3, 6, 1, 3, 1}, notInMonitor | whenSecure); // MDCR_EL3
+    program.set(mdcrEL2, hypervisorsFromTwoOn);
+    program.set(eventType(1), 0x06); // loads
+    program.set(eventType(2), 0x06);
+    program.set(pmcntenset, 6);
+    program.set(pmcr, 1);
+    program.isb();
+    workload(program);
+    program.mrs(5, eventCount(1));
+    program.mrs(6, eventCount(2));
+    program.add(5, 6, 5, 7);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), "20");
+}
+
 TEST(PerformanceMonitor, ACounterAboveCountsEachOverflow)
 {
     LeveledProgram program;

@@ -163,9 +163,10 @@ std::uint64_t countOf(const PerformanceEvent &event, const CoreStateRuvel &core)
 
 std::uint64_t presentPerformanceEvents(std::uint32_t first, const CoreFeatures &features)
 {
+    constexpr std::uint32_t branchesRetired = 0x21; // counts without being announced
     std::uint64_t present = 0;
     for (const PerformanceEvent &event : events)
-        if (event.number >= first && event.number < first + 64 && isPresent(event, features))
+        if (event.number >= first && event.number < first + 64 && event.number != branchesRetired && isPresent(event, features))
             present |= bit(event.number - first);
     return present;
 }

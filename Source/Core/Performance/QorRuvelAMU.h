@@ -34,6 +34,7 @@ public:
     void writeCountEnableSet(std::uint64_t set, std::uint32_t group) { enable(enabled[group] | set, group); }
     void writeCountEnableClear(std::uint64_t set, std::uint32_t group) { enable(enabled[group] & ~set, group); }
     std::uint64_t readCounter(std::uint32_t group, std::uint32_t index);
+    std::uint64_t valueOf(std::uint32_t group, std::uint32_t index) const; // without what software is spared
     void writeCounter(std::uint64_t value, std::uint32_t group, std::uint32_t index);
     std::uint32_t readEvent(std::uint32_t group, std::uint32_t index) { return counters[group][index].number; }
     void writeEvent(std::uint64_t number, std::uint32_t index); // of the second group
@@ -59,7 +60,6 @@ private:
     void choose(Counter &counter, std::uint32_t number);
     // How often a counter's event has happened since some time in the past.
     std::uint64_t happened(const Counter &counter) const;
-    std::uint64_t valueOf(std::uint32_t group, std::uint32_t index) const;
     bool hidesOffsets() const;
 
     CoreStateRuvel &core;

@@ -229,7 +229,8 @@ bool QorRuvelPMU::isProhibited(std::uint32_t index) const
     // Before version 8.2 a debugger's signals decided, which allow it.
     const bool stopped = (isSecure && features.architectureVersion >= 82 && !hasBit(monitor, countSecure))
                          || (core.currentLevelByte == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
-                         || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor));
+                         || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
+                             && !(isHypervisors(index) && hasBit(monitor, countSecure)));
     if (index != cycles)
         return stopped;
     if (stopped && control & notWhenProhibited)

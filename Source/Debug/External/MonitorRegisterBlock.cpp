@@ -37,6 +37,14 @@ constexpr auto configuration = [](Block &block, const qx::RegisterAccess &) -> s
     return wideCounters | cycleCounter | exportsEvents | (has.max32BitEL >= 0 ? divider : 0) | (has.pmuVersion >= 7 ? freezesOnOverflow : 0) | has.eventCounterCount;
 };
 
+// What is sampled, as trace tools see it among the registers that the core writes, which have lower numbers.
+constexpr std::uint32_t counterSample = 0x100;
+constexpr struct {
+    std::uint32_t number;
+    const char *name;
+    std::uint32_t Block::*value;
+} contextSamples[] = {{0x100, "PMCID1SR", &Block::sampledContext}, {0x101, "PMVIDSR", &Block::sampledMachine}, {0x102, "PMCID2SR", &Block::sampledContextEL2}};
+
 // Registers have eight bits more for the core itself.
 constexpr std::uint64_t ofControl = 0xFF;
 
@@ -74,6 +82,8 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0xE2C, "PMCEID3", commonEvents<1, 32>, nullptr, {.isOpen = isOpen}},
     {0xE40, "PMMIR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.core.features.machineIdentification; }, nullptr, {.isOpen = isOpen}},
     {0xFA8, "PMDEVAFF", [](Block &block, const qx::RegisterAccess &) { return block.core.mpidr; }, nullptr, {.bytes = 8}},
+    {0xFB0, "PMLAR", nullptr, set<&SoftwareLock::writeKey>, {.merging = Merging::Zero}},
+    {0xFB4, "PMLSR", get<&SoftwareLock::readStatus>, nullptr},
     {0xFB8, "PMAUTHSTATUS", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.debug.getAuthenticationStatus() & 0xCC; }, nullptr},
     {0xFBC, "PMDEVARCH", constant<1 << 20 | 0x2A16>, nullptr},
     {0xFC8, "PMDEVID", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return samples(block, 0); }, nullptr},
@@ -83,12 +93,18 @@ constexpr qx::FrameRow<Block> rows[] = {
 
 }
 
-MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, QorRuvelPMU &monitor)
+MonitorRegisterBlock::MonitorRegisterBlock(CoreStateRuvel &core, QorRuvelPMU &monitor, bool hasSoftwareLock)
     : core(core)
     , monitor(monitor)
     , debug(*core.find<V8DebugBackend>())
+    , lock(hasSoftwareLock)
     , frame(*this, rows, this)
 {
+    if (!samples(*this, 0))
+        return;
+    (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, counterSample, "PMPCSR");
+    for (const auto &[number, name, value] : contextSamples)
+        (*core.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, number, name);
 }
 
 bool MonitorRegisterBlock::finish()
@@ -108,27 +124,38 @@ bool MonitorRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint6
 bool MonitorRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
     const QorRuvelPMU::View view(monitor);
-    return frame.write(offset, bytes, value, access) && finish();
+    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (frame.write(offset, bytes, value, access) && finish());
 }
 
 std::uint64_t MonitorRegisterBlock::sample(const Access &access)
 {
+    constexpr unsigned upperHalf = 4;
+    // The upper half belongs to the sample that the lower one has taken. Who hasn't the key gets the last one.
+    if (!access.isDebugger && access.bits >> upperHalf * 8 << upperHalf * 8 != access.bits && lock.isOpenTo(access)) {
+        takeSample();
+        core.traces->fire(CoreTrace::SysregUpdate64, counterSample, sampledCounter, 0, core.nonSecure != 0);
+        for (const auto &[number, name, value] : contextSamples)
+            core.traces->fire(CoreTrace::SysregUpdate32, number, this->*value, 0, core.nonSecure != 0);
+    }
+    return sampledCounter;
+}
+
+void MonitorRegisterBlock::takeSample()
+{
     constexpr std::uint64_t none = 0xFFFFFFFF, addressBits = (std::uint64_t{1} << 56) - 1;
-    constexpr unsigned ofLevel = 61, isTransactional = 60, isExtended = 59, isNonSecure = 63, upperHalf = 4;
-    // The upper half belongs to the sample that the lower one has taken.
-    if (access.isDebugger || access.bits >> upperHalf * 8 << upperHalf * 8 == access.bits)
-        return sampledCounter;
+    constexpr unsigned ofLevel = 61, isTransactional = 60, isExtended = 59, isNonSecure = 63;
     sampledContext = sampledContextEL2 = sampledMachine = 0;
+    sampledCounter = none;
     if (!debug.maySampleProgramCounter())
-        return sampledCounter = none;
+        return;
     const bool hasEL2 = core.isEL2Enabled();
     constexpr std::uint32_t bankOfEL2 = 2;
     sampledContextEL2 = hasEL2 ? core.memory->readContextId(bankOfEL2) : 0;
     sampledContext = hasEL2 && core.isHostRegime() ? sampledContextEL2 : core.memory->readContextId(core.currentLevelByte < 3);
     sampledMachine = core.isBelowEnabledEL2() ? static_cast<std::uint32_t>(core.memory->getVMSAInterface()->getVTTBR() >> 48) : 0;
     const bool isRealm = core.isRealm() && core.currentLevelByte < 3, isRoot = core.currentLevelByte == 3 && core.features.hasRealmManagement;
-    return sampledCounter = (core.getCurrentPC() & addressBits) | std::uint64_t{core.currentLevelByte} << ofLevel | std::uint64_t{core.nonSecure != 0 || isRealm} << isNonSecure
-                            | std::uint64_t{isRealm || isRoot} << isExtended | std::uint64_t{core.transactionDepth != 0} << isTransactional;
+    sampledCounter = (core.getCurrentPC() & addressBits) | std::uint64_t{core.currentLevelByte} << ofLevel | std::uint64_t{core.nonSecure != 0 || isRealm} << isNonSecure
+                     | std::uint64_t{isRealm || isRoot} << isExtended | std::uint64_t{core.transactionDepth != 0} << isTransactional;
 }
 
 void MonitorRegisterBlock::takeSnapshot(std::uint64_t command)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Debug/External/DebugWindow.h"
+#include "Debug/External/SoftwareLock.h"
 
 class CoreStateRuvel;
 class QorRuvelPMU;
@@ -10,7 +10,7 @@ class V8DebugBackend;
 // snapshot of all counters.
 class MonitorRegisterBlock final : public DebugWindow, private qx::FrameObserver {
 public:
-    MonitorRegisterBlock(CoreStateRuvel &core, QorRuvelPMU &monitor);
+    MonitorRegisterBlock(CoreStateRuvel &core, QorRuvelPMU &monitor, bool hasSoftwareLock);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
@@ -21,8 +21,14 @@ public:
 
     // --- For the rows of the table
     using Access = qx::RegisterAccess;
-    template <class>
-    QorRuvelPMU &part(const Access &) { return monitor; }
+    template <class Part>
+    Part &part(const Access &)
+    {
+        if constexpr (std::is_same_v<Part, SoftwareLock>)
+            return lock;
+        else
+            return monitor;
+    }
     // The program counter now. Reading it also keeps what else is sampled with it.
     std::uint64_t sample(const Access &access);
     std::uint64_t sampledCounter = 0;
@@ -39,7 +45,9 @@ public:
 private:
     void onAccess(const qx::FrameEvent &event) override { isRefused |= event.refusal == qx::FrameRefusal::NotOpen; }
     bool finish();
+    void takeSample();
 
+    SoftwareLock lock;
     bool isRefused = false;
     qx::RegisterFrame<MonitorRegisterBlock> frame;
 };

@@ -1,6 +1,7 @@
 #include "Models/Shared/UtilityBus.h"
 
 #include "Core/Errors/CoreErrorRecords.h"
+#include "Debug/External/DebugWindow.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Products/ProductRegisters.h"
 
@@ -11,9 +12,9 @@
 namespace {
 
 constexpr std::uint64_t windowSize = 0x10000, clusterErrors = 0x20000, clusterPowerUnit = 0x30000, firstCore = 0x80000, coreStride = 0x100000,
-    powerMitigation = 0x30000; // of a core
+    activityMonitors = 0x10000, powerMitigation = 0x30000; // of a core
 
-// The windows of the slave that has all registers, one behind the other
+// The windows of the slave that has all registers, one behind the other; the activity monitors come behind the last mitigation.
 enum Window : std::uint64_t { Cluster, Errors, FirstMitigation };
 
 // By their places, eight bytes for each.
@@ -81,12 +82,13 @@ bool isRegisterAccess(std::uint64_t address, std::uint64_t bytes)
 }
 
 UtilityBus::UtilityBus(const std::string &name, kq::SimulationContext *context, std::vector<ProductRegisters *> allCores, CoreErrorRecords *errors,
-                       const std::vector<kq::Component *> &powerUnits)
+                       const std::vector<kq::Component *> &powerUnits, std::vector<DebugWindow *> allActivity)
     : cores(std::move(allCores))
     , errors(errors)
+    , activity(std::move(allActivity))
     , powerUnitCount(static_cast<std::uint32_t>(powerUnits.size()))
     , mapper(name + ".mapper", context, firstPowerUnit + powerUnitCount, {})
-    , slave(name + ".bus_slave", context, (FirstMitigation + cores.size()) * windowSize, 3)
+    , slave(name + ".bus_slave", context, (FirstMitigation + cores.size() + activity.size()) * windowSize, 3)
 {
     control.remap.addBehaviour<&UtilityBus::route>(this);
     device.read.addBehaviour<&UtilityBus::read>(this);
@@ -102,14 +104,17 @@ UtilityBus::UtilityBus(const std::string &name, kq::SimulationContext *context, 
 
 std::uint32_t UtilityBus::route(qx::RemapRequest &request)
 {
-    if (request.attributes.attributes & qx::MemoryAttributes::NonSecure)
-        return qx::QXBusMapperControl::discard;
     const auto liesIn = [&](std::uint64_t start, std::uint64_t window = 0) {
         const bool isInside = request.address - start < windowSize;
         if (isInside)
             request.targetPage = request.address - start + window * windowSize;
         return isInside;
     };
+    for (std::uint32_t core = 0; core < activity.size(); ++core)
+        if (activity[core] && liesIn(firstCore + core * coreStride + activityMonitors, FirstMitigation + cores.size() + core))
+            return registers;
+    if (request.attributes.attributes & qx::MemoryAttributes::NonSecure)
+        return qx::QXBusMapperControl::discard;
     if (liesIn(0, Cluster) || liesIn(clusterErrors, Errors))
         return registers;
     if (liesIn(clusterPowerUnit))
@@ -156,8 +161,16 @@ void UtilityBus::writeRegister(std::uint64_t place, std::uint64_t value)
     }
 }
 
+DebugWindow *UtilityBus::activityAt(std::uint64_t place) const
+{
+    const std::uint64_t window = place / windowSize, first = FirstMitigation + cores.size();
+    return window >= first ? activity[window - first] : nullptr;
+}
+
 qx::Tx_Result UtilityBus::read(qx::ReadTransaction transaction)
 {
+    if (DebugWindow *const monitor = activityAt(transaction.address))
+        return accessWindow(monitor, transaction, DebugWindow::System, false);
     const std::uint64_t address = transaction.address, bytes = transaction.record->beatSize();
     const std::uint64_t value = isRegisterAccess(address, bytes) ? readRegister(address & ~7ull) >> address % 8 * 8 : 0;
     std::memcpy(transaction.record->data, &value, bytes);
@@ -166,6 +179,8 @@ qx::Tx_Result UtilityBus::read(qx::ReadTransaction transaction)
 
 qx::Tx_Result UtilityBus::write(qx::WriteTransaction transaction)
 {
+    if (DebugWindow *const monitor = activityAt(transaction.address))
+        return accessWindow(monitor, transaction, DebugWindow::System, false);
     const std::uint64_t address = transaction.address, place = address & ~7ull, bytes = transaction.record->beatSize();
     if (!isRegisterAccess(address, bytes))
         return qx::Tx_Result::Ok;

@@ -77,6 +77,16 @@ TEST(UtilityBus, ShowsWhatLimitsThePowerOfACoreAndTheErrorsOfTheCluster)
     EXPECT_EQ(controller.read32(errorAddress + 4), 0x12u);
 }
 
+TEST(UtilityBus, ShowsTheActivityOfEachCore)
+{
+    constexpr std::uint64_t affinity = 0x190FA8;
+    Platform platform({{"NUM_CORES", "2"}});
+    qx::TestMaster controller(platform.cluster->findPort("utility_bus_s"));
+    controller.attributes.attributes = qx::MemoryAttributes::NonSecure;
+    EXPECT_EQ(controller.read32(affinity) & 0xFFFF00, 0x100u);
+    EXPECT_EQ(controller.read32(affinity - 0x100000) & 0xFFFF00, 0u);
+}
+
 TEST(UtilityBus, LetsASystemControllerSwitchCoresOn)
 {
     Platform platform({{"NUM_CORES", "2"}, {"has_internal_ppu_support", "1"}});

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Debug/External/DebugWindow.h"
+
+class CoreStateRuvel;
+class QorRuvelAMU;
+
+// The activity monitors of a core, for a system controller that looks on: nothing can be changed here.
+class ActivityRegisterBlock final : public DebugWindow {
+public:
+    ActivityRegisterBlock(CoreStateRuvel &core, QorRuvelAMU &monitor, std::uint64_t peripheralId, std::uint32_t implementation);
+
+    bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
+    bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
+
+    CoreStateRuvel &core;
+    QorRuvelAMU &monitor;
+    const std::uint64_t peripheralId;
+    const std::uint32_t implementation;
+
+private:
+    qx::RegisterFrame<ActivityRegisterBlock> frame;
+};
