@@ -20,6 +20,7 @@
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelMPSubcluster.h"
 #include "Models/RealTimeMemoryPorts.h"
+#include "Models/Shared/AcceleratorPort.h"
 #include "Models/Shared/ClusterMonitor.h"
 #include "Models/Shared/ClusterPower.h"
 #include "Models/Shared/PYXModule.h"
@@ -234,7 +235,9 @@ void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::Pa
     const auto publish = [&](const char *name, kq::Port &port) { publishPeerPort(profile ? profile->findPortAlias(name) : name, port); };
     publish("acp_s", acceleratorPort);
     publish("virtio_s", devicePort);
-    kq::connectPorts(acceleratorPort, sharedUnit->findPort("acp_s"));
+    accelerators = std::make_unique<AcceleratorPort>(colonQualifiedName("acp"), getSimulationContext(), parameters);
+    kq::connectPorts(acceleratorPort, accelerators->deviceSide());
+    kq::connectPorts(accelerators->clusterSide(), sharedUnit->findPort("acp_s"));
     kq::connectPorts(devicePort, sharedUnit->findPort("virtio_s"));
 
     constexpr const char *joined = "broadcastinner_is_broadcastouter";

@@ -32,6 +32,7 @@ class CpuProfile;
 enum class CoreSignal : std::uint32_t;
 class PartitionRegisters;
 class PeripheralPort;
+class AcceleratorPort;
 class PowerChannelSplitter;
 class ProductRegisters;
 class RealTimeMemoryPorts;
@@ -146,6 +147,7 @@ private:
     kq::Signal powerUnitReset;              // "cluster_nReset"
     std::unique_ptr<PartitionRegisters> partitionRegisters; // null unless the level 3 cache can be partitioned
     std::unique_ptr<ClusterMonitor> monitor; // the same
+    std::unique_ptr<AcceleratorPort> accelerators;
     std::unique_ptr<PeripheralPort> peripheralPort; // null when the cluster has none
     qx::Bus peripheralMaster;               // "qxbus_periph_m"
     std::array<kq::ValuePort64, 4> peripheralStarts, peripheralEnds; // "ASTARTMP", "AENDMP", or "ASTART0MP" and so on

@@ -136,6 +136,22 @@ TEST(GuestCaches, DevicesCanTakePart)
     }
 }
 
+TEST(GuestCaches, SomeProductsTakeOnlyCachedAccessesFromAccelerators)
+{
+    using Attributes = qx::MemoryAttributes;
+    constexpr std::uint32_t writeBack = Attributes::Bufferable | Attributes::Modifiable;
+    host::Machine machine("QOR_Pravo-Gadrel", {});
+    qx::TestMaster device(machine.getModel().findPort("acp_s"));
+    const auto read = [&](std::uint32_t attributes) {
+        std::uint32_t value;
+        device.attributes.attributes = attributes;
+        return device.access<qx::AccessRead>(buffer, &value, 2);
+    };
+    EXPECT_EQ(read(writeBack), qx::Tx_Result::Ok);
+    EXPECT_NE(read(Attributes::Modifiable), qx::Tx_Result::Ok);
+    EXPECT_NE(read(writeBack | Attributes::Exclusive), qx::Tx_Result::Ok);
+}
+
 TEST(GuestCaches, PlatformsFlushTheSecondLevel)
 {
     TranslatedProgram program;
