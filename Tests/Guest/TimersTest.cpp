@@ -31,6 +31,23 @@ TEST(Timers, TimerInterruptsWakeTheCore)
     EXPECT_EQ(outcomeOf(program), std::to_string(6 + 16 * 5));
 }
 
+TEST(Timers, AHypervisorSetsAnOffsetTimerByTheCountThatItReads)
+{
+    constexpr SysRegEncoding cntpoff{3, 4, 14, 0, 6}, cntpCval{3, 3, 14, 2, 2};
+    constexpr std::uint64_t isAllowed = 1 << 28, isOffset = 1 << 12;
+    GuestProgram program;
+    program.set(scrEL3, nonSecure | lowerIsAArch64 | isAllowed);
+    program.set(cnthctl, isOffset);
+    program.set(cntpoff, 0x100000);
+    program.set(cntpTval, 0x200000);
+    program.mrs(5, cntpCval);
+    program.mrs(6, cntpct);
+    program.subtract(5, 5, 6);
+    program.extract(5, 5, 16, 8);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}, {"ecv_support_level", "2"}}), "31");
+}
+
 TEST(Timers, TheCountFollowsEachInstruction)
 {
     LeveledProgram program;

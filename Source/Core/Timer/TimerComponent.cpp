@@ -214,7 +214,8 @@ void TimerComponent::setTimerValue(std::uint64_t value, std::uint32_t timer)
 {
     const TimeAccess time(*this);
     const std::int64_t delay = static_cast<std::int32_t>(value);
-    writeCompare(readCounter() - offsetOf(timer) + static_cast<std::uint64_t>(delay), timer);
+    const std::uint64_t offset = timer <= SecurePhysical ? visiblePhysicalOffset() : offsetOf(timer);
+    setCompareValue(readCounter() - offset + static_cast<std::uint64_t>(delay), timer);
 }
 
 // --- Counts
@@ -225,10 +226,14 @@ std::uint64_t TimerComponent::getSystemCount()
     return readCounter();
 }
 
+std::uint64_t TimerComponent::visiblePhysicalOffset() const
+{
+    return core.isBelowEnabledEL2() && isPhysicalOffsetInForce() ? physicalOffset : 0;
+}
+
 std::uint64_t TimerComponent::getCNTPCT()
 {
-    const bool shifted = core.isBelowEnabledEL2() && isPhysicalOffsetInForce();
-    return getSystemCount() - (shifted ? physicalOffset : 0);
+    return getSystemCount() - visiblePhysicalOffset();
 }
 
 std::uint64_t TimerComponent::getCNTVCT()

@@ -89,6 +89,7 @@ private:
     std::uint64_t readCounter();
     std::uint64_t offsetOf(std::uint32_t timer) const { return timer == Virtual ? virtualOffset : 0; }
     bool isPhysicalOffsetInForce() const;
+    std::uint64_t visiblePhysicalOffset() const; // in the count as the core reads it
     bool isExpired(std::uint32_t timer, std::uint64_t count) const;
     bool isHeldBack(std::uint32_t timer) const;
     void contextChanged() override;
