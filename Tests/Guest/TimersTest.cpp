@@ -1,4 +1,6 @@
+#include "Core/Component/Core.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -46,6 +48,23 @@ TEST(Timers, AHypervisorSetsAnOffsetTimerByTheCountThatItReads)
     program.extract(5, 5, 16, 8);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-6", "1"}, {"ecv_support_level", "2"}}), "31");
+}
+
+TEST(Timers, TraceToolsSeeThemExpire)
+{
+    LeveledProgram program;
+    program.set(cntpTval, 1000);
+    program.set(cntpCtl, 1);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    auto &updates = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE64");
+    std::string log;
+    const host::TraceListener listener(updates, [&](const host::TraceEvent &event) {
+        log += std::string(updates.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))) + ' ' + std::to_string(event.number("VALUE"));
+    });
+    machine.run(5000);
+    EXPECT_EQ(log, "CNTP_CTL_EL0 5");
 }
 
 TEST(Timers, TheCountFollowsEachInstruction)

@@ -7,6 +7,7 @@
 #include "Framework/SerializationInterface.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -16,6 +17,15 @@ constexpr std::uint32_t enable = 1, mask = 2, condition = 4;
 // CNTKCTL and CNTHCTL
 constexpr unsigned eventsEnabled = 2, eventDirection = 3, eventBit = 4, coarseEvents = 17;
 constexpr unsigned physicalOffsetEnabled = 12, holdsVirtual = 18, holdsPhysical = 19; // CNTHCTL
+
+// The timers as trace tools see them among the registers that change by themselves, which have lower numbers.
+constexpr std::uint32_t firstNumber = 0x110;
+constexpr struct {
+    const char *name, *name32;
+} controls[] = {
+    {"CNTP_CTL_EL0", "CNTP_CTL_NS"}, {"CNTPS_CTL_EL1", "CNTP_CTL_S"}, {"CNTV_CTL_EL0", "CNTV_CTL"}, {"CNTHP_CTL_EL2", "CNTHP_CTL"},
+    {"CNTHV_CTL_EL2", nullptr}, {"CNTHPS_CTL_EL2", nullptr}, {"CNTHVS_CTL_EL2", nullptr},
+};
 
 }
 
@@ -51,6 +61,11 @@ TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, 
     counter.port.eventUpdate.addBehaviour<&TimerComponent::serveEventStreams>(this);
     core.timer = this;
     scheduler.setTimer(this);
+    for (std::uint32_t index = 0; index < TimerCount; ++index) {
+        (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + index, controls[index].name);
+        if (controls[index].name32)
+            (*core.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, firstNumber + index, controls[index].name32);
+    }
 }
 
 std::uint64_t TimerComponent::readCounter()
@@ -130,13 +145,15 @@ void TimerComponent::updateTimers()
         State &timer = timers[index];
         if (!timer.control && !timer.interrupt)
             continue;
-        timer.control &= ~condition;
+        const std::uint32_t before = std::exchange(timer.control, timer.control & ~condition);
         if (timer.control & enable) {
             if (isExpired(index, count))
                 timer.control |= condition;
             else if (!(timer.control & mask))
                 ticksToNext = std::min(ticksToNext, timer.compare + offsetOf(index) - count);
         }
+        if (timer.control != before && (core.isAArch64State() || controls[index].name32))
+            core.traces->fire(core.isAArch64State() ? CoreTrace::SysregUpdate64 : CoreTrace::SysregUpdate32, firstNumber + index, timer.control, 0, core.nonSecure != 0);
         const bool interrupt = (timer.control & (condition | mask)) == condition && !isHeldBack(index);
         if (timer.interrupt != interrupt) {
             timer.interrupt = interrupt;
