@@ -246,7 +246,7 @@ std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, 
     } else {
         const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
         if (update->state != AtomicUpdate::Ready) {
-            if (isHostMemory<AccessRead>(record, busAddress) || isHostMemory<AccessWrite>(record, busAddress))
+            if (mapping.getDirectAccessGranuleLog2() && (isHostMemory<AccessRead>(record, busAddress) || isHostMemory<AccessWrite>(record, busAddress)))
                 return {};
             update->state = AtomicUpdate::Asked;
             return PageAccessAborted;
@@ -267,7 +267,7 @@ std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, 
         send(record, busAddress, transaction);
         if (!payload.served)
             return {};
-        if (payload.status != static_cast<std::uint32_t>(Tx_Result::Ok) && mappingFor(record, address).handleBusResponse(address, WriteAccess, payload.status))
+        if (payload.status != static_cast<std::uint32_t>(Tx_Result::Ok) && mappingFor(record, address).handleBusResponse(address, ReadAccess, payload.status))
             return PageAccessAborted;
         std::memcpy(data, payload.prior, payload.size);
         update->state = AtomicUpdate::Done;

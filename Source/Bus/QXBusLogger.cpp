@@ -138,7 +138,7 @@ std::uint32_t QXBusLogger::remap(RemapRequest &request)
     const bool isDebug = request.attributes.attributes & MemoryAttributes::Debug;
     if (isWanted && (!isDebug || options.tracesDebug))
         request.intermediary = this;
-    return 0;
+    return convert(request.attributes);
 }
 
 void QXBusLogger::handleSnoop(ACE::SnoopRequest *request, bool isDebug)

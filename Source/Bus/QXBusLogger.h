@@ -18,6 +18,12 @@ public:
 
     kq::ComponentTrace &getTraceRegistry() { return traces; }
 
+protected:
+    // For a bus that looks otherwise behind this point: changes the attributes of a page's accesses, or answers as
+    // QXBusMapperControl::remap. Holds until conversionChanged().
+    virtual std::uint32_t convert(MemoryAttributes &) { return 0; }
+    void conversionChanged() { control.allBusMapChanging(); }
+
 private:
     // Accesses are only seen while one of these is wanted.
     class AccessSource final : public kq::EventSourceBase {

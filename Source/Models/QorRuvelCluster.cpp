@@ -1,6 +1,5 @@
 #include "Models/QorRuvelCluster.h"
 
-#include "Bus/QXBusLogger.h"
 #include "Core/Component/PowerChannel.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Interrupts/CPUInterface.h"
@@ -13,6 +12,7 @@
 #include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/ClusterDebug.h"
+#include "Models/ExternalBus.h"
 #include "Models/PowerChannelSplitter.h"
 #include "Models/Pravo32/Pravo32Ports.h"
 #include "Models/Pravo32/Pravo32Registers.h"
@@ -240,12 +240,16 @@ void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::Pa
     kq::connectPorts(accelerators->clusterSide(), sharedUnit->findPort("acp_s"));
     kq::connectPorts(devicePort, sharedUnit->findPort("virtio_s"));
 
+    externalBus = new ExternalBus(colonQualifiedName("ext_bus"), getSimulationContext());
+    addChild(externalBus);
     constexpr const char *joined = "broadcastinner_is_broadcastouter";
     innerIsOuter = parameters.contains(joined) && parameters.getBool(joined);
     constexpr struct {
         const char *port, *parameter;
-    } inputs[] = {{"broadcastinner", "BROADCASTINNER"}, {"broadcastouter", "BROADCASTOUTER"}, {"broadcastcachemaint", "BROADCASTCACHEMAINT"}};
+    } inputs[] = {{"broadcastinner", "BROADCASTINNER"}, {"broadcastouter", "BROADCASTOUTER"}, {"broadcastcachemaint", "BROADCASTCACHEMAINT"}, {"broadcastatomic", "BROADCASTATOMIC"}};
     for (std::uint32_t input = 0; input < std::size(inputs); ++input) {
+        if (!parameters.contains(inputs[input].parameter))
+            continue;
         publish(inputs[input].port, broadcasts[input]);
         broadcasts[input].setValue.addOwnedBehaviour<&QorRuvelCluster::onBroadcast>(this, input);
         onBroadcast(input, parameters.getBool(inputs[input].parameter) ? kq::Signal::Set : kq::Signal::Clear);
@@ -393,11 +397,9 @@ void QorRuvelCluster::connectBuses()
             }
         }
     }
-    auto *logger = new qx::QXBusLogger(colonQualifiedName("ext_bus"), getSimulationContext());
-    addChild(logger);
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
     const auto isSet = [&](const char *ofProducts) { return shared.contains(ofProducts) && shared.getBool(ofProducts); };
-    kq::Port *way = &logger->findPort("qxbus_s");
+    kq::Port *way = &externalBus->findPort("qxbus_s");
     if (isSet("has_peripheral_port")) {
         peripheralPort = std::make_unique<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared, findLirraRegisters());
         kq::connectPorts(peripheralPort->busSide(), *way);
@@ -422,9 +424,9 @@ void QorRuvelCluster::connectBuses()
     }
     kq::connectPorts(sharedUnit->busMaster, *way);
     if (pravo32Ports)
-        pravo32Ports->connectBus(logger->findPort("qxbus_m"));
+        pravo32Ports->connectBus(externalBus->findPort("qxbus_m"));
     else
-        kq::connectPorts(logger->findPort("qxbus_m"), busMaster);
+        kq::connectPorts(externalBus->findPort("qxbus_m"), busMaster);
     domain.addMasterPort(busMaster);
 }
 
@@ -814,6 +816,8 @@ void QorRuvelCluster::onBroadcast(std::uint32_t input, kq::Signal::State level)
     isBroadcast[input] = level == kq::Signal::Set;
     const bool inner = isBroadcast[innerIsOuter ? Outer : Inner];
     domain.reachOthers(inner);
+    domain.allowFarAtomics(isBroadcast[Atomics]);
+    externalBus->setSharing({inner, isBroadcast[Outer], isBroadcast[Atomics]});
     if (cache::Cache *const cache = sharedUnit->getCache())
         cache->setDomain({.level = inner && isBroadcast[Outer] ? 1u : inner || isBroadcast[Outer] ? 2u : 3u, .passesMaintenance = isBroadcast[CacheMaintenance]});
 }

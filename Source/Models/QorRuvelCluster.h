@@ -29,6 +29,7 @@ class ClusterMonitor;
 class QorRuvelPMU;
 class CoreStateRuvel;
 class CpuProfile;
+class ExternalBus;
 enum class CoreSignal : std::uint32_t;
 class PartitionRegisters;
 class PeripheralPort;
@@ -153,9 +154,10 @@ private:
     std::array<kq::ValuePort64, 4> peripheralStarts, peripheralEnds; // "ASTARTMP", "AENDMP", or "ASTART0MP" and so on
     kq::Signal invertPeripherals;           // "defaultMP"
     qx::Bus acceleratorPort, devicePort;    // "acp_s", "virtio_s": devices that see what the cores' caches hold
-    enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance };
-    std::array<kq::Signal, 3> broadcasts;   // "broadcastinner", "broadcastouter", "broadcastcachemaint"
-    std::array<bool, 3> isBroadcast{};      // what masters outside hear of
+    enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics };
+    std::array<kq::Signal, 4> broadcasts;   // "broadcastinner", "broadcastouter", "broadcastcachemaint", "broadcastatomic"
+    std::array<bool, 4> isBroadcast{true, true, true, true}; // what masters outside hear of
+    ExternalBus *externalBus = nullptr;     // a child, "ext_bus"
     bool innerIsOuter = false;
     kq::Signal level1ResetDisable, level2ResetDisable; // "l1reset_disable", "l2reset_disable": caches keep their lines
     bool keepsLevel1 = false, keepsLevel2 = false;

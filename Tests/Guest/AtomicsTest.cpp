@@ -29,3 +29,19 @@ TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
     EXPECT_EQ(reads, 3);
     EXPECT_EQ(writes, 1);
 }
+
+TEST(GuestAtomics, FailOutsideTheCachesWhereThePlatformTakesNone)
+{
+    for (const bool isTaken : {false, true}) {
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+        program.mov(9, 0x9000);
+        program.mov(6, 3);
+        program.store(6, 9);
+        program.word(0xF8260125); // ldadd x6, x5, [x9]
+        program.exit(5);
+        host::Machine machine("QOR_Pravo-Furno", {{"BROADCASTATOMIC", isTaken ? "1" : "0"}});
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(1000).exitCode, isTaken ? 3 : 0x10);
+    }
+}

@@ -147,6 +147,24 @@ TEST(GuestExclusives, TheMonitorTellsWhenItOpensAndCloses)
     EXPECT_EQ(changes, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{1, value}, {0, value}, {1, flags}, {0, flags}}));
 }
 
+TEST(GuestExclusives, CachesTellWhatIsReservedInThem)
+{
+    ExclusiveProgram program;
+    program.loadExclusive(5, 9);
+    program.storeExclusive(6, 5, 9);
+    program.loadExclusive(5, 10);
+    program.exit(31);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}});
+    program.loadInto(machine);
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1dcache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> changes;
+    const host::TraceListener monitor(*traces.FindTraceSource("GLOBAL_MONITOR"),
+                                      [&](const host::TraceEvent &event) { changes.emplace_back(event.number("STATE"), event.number("PADDR")); });
+    machine.run();
+    constexpr std::uint64_t line = value & ~63;
+    EXPECT_EQ(changes, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{1, line}, {0, line}, {1, flags}}));
+}
+
 TEST(GuestExclusives, MostStoresFailIfAsked)
 {
     for (const char *isAsked : {"0", "1"}) {

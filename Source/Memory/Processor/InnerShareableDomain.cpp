@@ -4,6 +4,7 @@
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -50,6 +51,12 @@ void InnerShareableDomain::invalidateInstructions(const cache::SpaceAddress *lin
         core->getCacheLevels().invalidateInstructions(line);
 }
 
+void InnerShareableDomain::allowFarAtomics(bool areAllowed)
+{
+    for (VMSA *const core : cores)
+        core->allowFarAtomics(areAllowed);
+}
+
 // --- Exclusive accesses
 
 void InnerShareableDomain::broadcastUse(const AttributeConflicts::Use &use)
@@ -81,9 +88,13 @@ bool InnerShareableDomain::check(std::uint32_t masterId, std::uint64_t address, 
 
 void InnerShareableDomain::commit(std::uint32_t, std::uint64_t address, std::uint32_t)
 {
-    for (Reservation &reservation : reservations)
-        if (reservation.block == (address & ~blockMask))
-            reservation.valid = false;
+    for (Reservation &reservation : reservations) {
+        if (reservation.block != (address & ~blockMask) || !std::exchange(reservation.valid, false))
+            continue;
+        for (VMSA *const core : cores)
+            if (core->getBusMasterId() == reservation.masterId)
+                core->getExclusiveMonitor().endGlobalReservation();
+    }
 }
 
 void InnerShareableDomain::serialize(const char *name, cp::SerializationInterface *serializer)

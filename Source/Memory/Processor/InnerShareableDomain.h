@@ -27,6 +27,8 @@ public:
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
     // Whether other clusters hear of it, too.
     void reachOthers(bool isWanted) { reachesOthers = isWanted; }
+    // Of Device and Non-cacheable memory. Without them atomic accesses to it fail.
+    void allowFarAtomics(bool areAllowed);
     // The caches of the cores, and those that they share, take turns.
     cache::Turn &getTurn() { return turn; }
 

@@ -14,13 +14,24 @@ constexpr kq::TraceField fields[] = {
     {"PADDR", "Local Monitor Address", kq::FieldKind::Unsigned, 8},
 };
 
+constexpr std::uint32_t granule = 64;
+constexpr kq::EnumName securities[] = {{0, "Secure"}, {1, "NonSecure"}}, spaces[] = {{0, "secure"}, {1, "non_secure"}, {2, "root"}, {3, "realm"}};
+constexpr kq::TraceField globalFields[] = {
+    {"MASTER_ID", "Indicates the master associated with this monitor", kq::FieldKind::Unsigned, 4},
+    {"STATE", "State of the monitor (Open/Exclusive)", kq::FieldKind::Enumeration, 4, 0, states},
+    {"PADDR", "Physical address of the region monitored", kq::FieldKind::Unsigned, 8},
+    {"NS", "Secure state of the region monitored", kq::FieldKind::Enumeration, 4, 0, securities},
+    {"SIZE", "Exclusive granule size in bytes", kq::FieldKind::Unsigned, 4},
+    {"PAS", "The Physical Address Space.", kq::FieldKind::Enumeration, 4, 0, spaces},
+};
+
 }
 
 L1ExclusiveMonitorPolicy::L1ExclusiveMonitorPolicy(std::uint32_t masterId)
-    : trace("LOCAL_MONITOR", "Local monitor activity", fields)
+    : trace(*this, "LOCAL_MONITOR", "Local monitor activity", fields)
+    , globalTrace(*this, "GLOBAL_MONITOR", "Global monitor activity", globalFields)
     , masterId(masterId)
 {
-    trace.addActiveFlag(&isTraced);
 }
 
 void L1ExclusiveMonitorPolicy::clear()
@@ -36,8 +47,26 @@ void L1ExclusiveMonitorPolicy::markExclusive(const Mark &newMark, bool shareable
     if (!isKnown)
         trace.fire(Exclusive, mark.address);
     guard = NotNeeded;
-    if (shareable && global)
+    if (shareable && global) {
         global->mark(masterId, mark.address, mark.size);
+        isReservedGlobally = true;
+        traceGlobalReservation();
+    }
+}
+
+void L1ExclusiveMonitorPolicy::endGlobalReservation()
+{
+    if (std::exchange(isReservedGlobally, false))
+        traceGlobalReservation();
+}
+
+void L1ExclusiveMonitorPolicy::traceGlobalReservation()
+{
+    using Attributes = qx::MemoryAttributes;
+    const std::uint32_t word = mark.attributes.attributes;
+    const bool isNonSecure = word & Attributes::NonSecure;
+    globalTrace.fire(masterId, isReservedGlobally, mark.address & -std::uint64_t{granule}, isNonSecure, granule,
+                     isNonSecure | (word & Attributes::ExtendedSecurity ? 2 : 0));
 }
 
 void L1ExclusiveMonitorPolicy::startWatch(bool isWatched, const Contents &contents)
@@ -51,6 +80,7 @@ void L1ExclusiveMonitorPolicy::invalidate(const qx::AddressRange &range)
     if (reservation != marked || guard != Watched || !range.contains(mark.address))
         return;
     clear();
+    endGlobalReservation();
     if (onLoss)
         onLoss();
 }
@@ -65,6 +95,7 @@ bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::u
     if (reservation == nothing)
         return false;
     clear();
+    endGlobalReservation();
     if (failingShare && kq::nextRandom(chance) % 100 < failingShare)
         return false;
     if (guard == Compared && address == mark.address && contents != markedContents)

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <span>
 
 // Keeps the reservations of all cores that share memory.
 class GlobalExclusiveMonitor {
@@ -61,19 +62,34 @@ public:
     // True when the store may be performed. The contents are those before it, if they are compared.
     bool checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable, const Contents &contents);
 
-    // LOCAL_MONITOR tells when it opens and closes. Translated code leaves each load-exclusive to this class while somebody listens.
-    kq::EventSourceBase trace;
-    std::uint8_t isTraced = 0;
+    // LOCAL_MONITOR tells when it opens and closes, GLOBAL_MONITOR the same of what it keeps with the global monitor. Translated
+    // code leaves each load-exclusive to this class while somebody listens.
+    class Trace final : public kq::EventSourceBase {
+    public:
+        Trace(L1ExclusiveMonitorPolicy &owner, const char *name, const char *description, std::span<const kq::TraceField> fields)
+            : EventSourceBase(name, description, fields)
+            , owner(owner)
+        {
+        }
+
+    private:
+        void activationChanged(bool isActive) override { owner.listeners += isActive ? 1 : -1; }
+        L1ExclusiveMonitorPolicy &owner;
+    };
+    Trace trace, globalTrace;
+    // Somebody else has stored there.
+    void endGlobalReservation();
 
     // For tests of guest software: so many store-exclusives of a hundred fail for no reason.
     void failStores(std::uint32_t share) { failingShare = share; }
     // Not 0 while translated code is to leave each load-exclusive to this class.
-    std::uint8_t *getObserved() { return failingShare ? &isTested : &isTraced; }
+    std::uint8_t *getObserved() { return failingShare ? &isTested : &listeners; }
     // Every store-exclusive ends with this result.
     void setForce(bool on, bool result);
     bool isForced() const { return forced; }
 
 private:
+    void traceGlobalReservation();
     void invalidate(const qx::AddressRange &range) override;
     void routeChanged(bool, bool, bool) override {}
 
@@ -84,7 +100,8 @@ private:
     Contents markedContents{};
     std::uint32_t failingShare = 0;
     std::atomic<std::uint64_t> chance{0x9E3779B97F4A7C15};
-    std::uint8_t isTested = 1;
+    std::uint8_t isTested = 1, listeners = 0;
+    bool isReservedGlobally = false;
     bool forced = false;
     bool forcedResult = false;
 };

@@ -27,6 +27,8 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
         own = firstThread->own;
     else
         addCaches(owner, caches, features.coreIndex);
+    if (own.data && !firstThread)
+        own.data->getTraces().addTraceSource(&vmsa.getExclusiveMonitor().globalTrace);
     CacheLevels &levels = vmsa.getCacheLevels();
     cache::Cache *const level2 = own.level2 ? own.level2 : owner.getSharedCache();
     levels.setInstructionCache(own.instructions);

@@ -110,6 +110,12 @@ qx::AtomicUpdate *VMSA::getAtomicUpdate() const
     return coreState ? &coreState->atomicUpdate : nullptr;
 }
 
+void VMSA::allowFarAtomics(bool areAllowed)
+{
+    if (std::exchange(hasFarAtomics, areAllowed) != areAllowed)
+        dropAllMappings();
+}
+
 void VMSA::count(CountedEvent event)
 {
     if (coreState)

@@ -140,6 +140,9 @@ public:
     // Exclusive accesses are watched by the memory itself too.
     bool busMonitorsExclusives() const { return false; }
     qx::AtomicUpdate *getAtomicUpdate() const;
+    // Where they fail, no access to such memory may pass the bus by.
+    bool allowsFarAtomics() const { return hasFarAtomics; }
+    void allowFarAtomics(bool areAllowed);
 
     bool heedsPrefetches() const override;
     void prefetch(std::uint64_t address, const qx::MemoryAttributes &location, bool forWrite) override;
@@ -196,6 +199,7 @@ private:
     std::uint64_t hcr = 0;
     bool hostExtension = false;
     bool checksTags = false;
+    bool hasFarAtomics = true;
     std::uint32_t tagFaults[4] = {}; // TFSRE0_EL1 and TFSR_ELx: a bit for lower, one for upper addresses
     std::uint64_t par[2] = {};
     V8LORegion regions;

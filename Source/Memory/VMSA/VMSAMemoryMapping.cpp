@@ -252,6 +252,12 @@ bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     return !memorySystem.reportDataAbort(abort, address, isWrite, 0);
 }
 
+std::uint32_t VMSAMemoryMapping::getDirectAccessGranuleLog2() const
+{
+    const bool mustPassBus = request.isData && !memorySystem.allowsFarAtomics() && !attributes.isCacheable();
+    return isWatched || request.inTransaction || mustPassBus ? 0 : getPageSizeLog2(0);
+}
+
 // Of memory that caches may hold, the core changes its own copy.
 qx::AtomicUpdate *VMSAMemoryMapping::getAtomicUpdate() const
 {

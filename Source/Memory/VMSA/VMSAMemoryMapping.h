@@ -39,7 +39,7 @@ public:
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry.ipaOf(address); }
     const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
     std::uint32_t getPageSizeLog2(std::uint64_t) const override { return std::min(entry.sizeLog2, 12u); }
-    std::uint32_t getDirectAccessGranuleLog2() const override { return isWatched || request.inTransaction ? 0 : getPageSizeLog2(0); }
+    std::uint32_t getDirectAccessGranuleLog2() const override;
     qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                 std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
     std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) override;
