@@ -27,6 +27,7 @@
 #include "Models/Products/UnpredictableChoices.h"
 #include "Models/QorRuvelCluster.h"
 
+#include <span>
 #include <stdexcept>
 
 static const ProductTraits *findProduct(const kq::ParameterMap &parameters)
@@ -154,20 +155,36 @@ static void setPace(ProcessorCore &processor, std::uint32_t mode)
 }
 
 // Of the interface to interrupt controllers.
-static void imposeSettingsForRealms(kq::ParameterMap &parameters, kq::Component &cluster)
+struct ImposedSetting {
+    const char *group, *name;
+    std::uint32_t value;
+};
+
+static void impose(std::span<const ImposedSetting> settings, const char *reason, kq::ParameterMap &parameters, kq::Component &cluster)
 {
-    constexpr struct {
-        const char *group, *name;
-        std::uint32_t value;
-    } settings[] = {{"gicv3.", "without-DS-support", 1}, {"gicv3.", "cpuintf-mmap-access-level", 2}, {"gicv4.", "mask-virtual-interrupt", 1}};
     for (const auto &[group, name, value] : settings) {
         const std::uint32_t given = parameters.getUint32(name);
         if (given == value)
             continue;
         const std::string parameter = std::string(group) + name + " = ";
-        cluster.message(parameter + std::to_string(given) + " is not valid for RME. Refer to RME Specification. Proceeding with " + parameter + std::to_string(value), 0);
+        cluster.message(parameter + std::to_string(given) + reason + parameter + std::to_string(value), 0);
         parameters.set(name, value);
     }
+}
+
+static void imposeSettingsForRealms(kq::ParameterMap &parameters, kq::Component &cluster)
+{
+    constexpr ImposedSetting settings[] = {{"gicv3.", "without-DS-support", 1}, {"gicv3.", "cpuintf-mmap-access-level", 2}, {"gicv4.", "mask-virtual-interrupt", 1}};
+    impose(settings, " is not valid for RME. Refer to RME Specification. Proceeding with ", parameters, cluster);
+}
+
+static void imposeSettingsForVersion8R(kq::ParameterMap &parameters, kq::Component &cluster)
+{
+    constexpr ImposedSetting settings[] = {
+        {"gicv3.", "cpuintf-mmap-access-level", 2}, {"gicv3.", "SRE-enable-action-on-mmap", 2}, {"gicv3.", "SRE-EL2-enable-RAO", 1}, {"gicv3.", "dir-trap-support", 1},
+        {"gicv3.", "without-DS-support", 0}, {"gicv3.", "extended-interrupt-range-support", 1}, {"gicv3.", "local-SEIs", 0},
+    };
+    impose(settings, " is not valid for v8-R64. Refer GICv3.2 Specification, proceeding with ", parameters, cluster);
 }
 
 void QorRuvel::buildCore(std::uint32_t core)
@@ -216,6 +233,8 @@ void QorRuvel::buildCore(std::uint32_t core)
         ownParameters.setFrom("supports_vsgi_injection", parameters, "has-gicv4.1");
         if (features.hasRealmManagement)
             imposeSettingsForRealms(ownParameters, cluster);
+        if (isVersion8R() && features.hasAArch64)
+            imposeSettingsForVersion8R(ownParameters, cluster);
         state.addUnit<GICv3::CPUInterface>(ownParameters, state);
     }
 

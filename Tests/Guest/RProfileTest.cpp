@@ -453,6 +453,15 @@ TEST(RProfile8, GivesAGuestTablesBehindTheHypervisorsUnit)
 }
 
 // Beside the RAM a core has coupled memories, which others reach at addresses of their own, and a port to devices.
+TEST(RProfile8, CorrectsSettingsThatNoInterruptInterfaceOfAArch64Has)
+{
+    testing::internal::CaptureStderr();
+    host::Machine machine("QOR_Sarnv8-R_MP", {{"has_aarch64", "1"}, {"GICDISABLE", "0"}, {"gicv3.local-SEIs", "1"}});
+    const std::string warnings = testing::internal::GetCapturedStderr();
+    EXPECT_NE(warnings.find("gicv3.local-SEIs = 1 is not valid for v8-R64. Refer GICv3.2 Specification, proceeding with gicv3.local-SEIs = 0"), std::string::npos) << warnings;
+    EXPECT_EQ(warnings.find("without-DS-support"), std::string::npos) << "is right";
+}
+
 TEST(RProfile8, HasMemoriesAndPortsOfItsOwn)
 {
     constexpr std::uint32_t coupled = 0x10000000, port = 0x20000000, forOthers = 0x80000000, sizeForOthers = 0x400000, handler = 0xC00, aborted = 0xBAD;
