@@ -20,6 +20,7 @@ struct ErrorRecordSettings {
         bool isOfCluster = false;   // all cores have the same one
         std::uint64_t miscWritable = 0, miscReset = 0; // ERR<n>MISC0
         std::uint32_t codes = 0xFF00;                  // that ERR<n>STATUS.IERR can hold
+        bool hidesAddress = false;                     // ERR<n>ADDR reads as zero
     };
 
     std::vector<Record> records;

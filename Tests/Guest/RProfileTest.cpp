@@ -455,9 +455,9 @@ TEST(RProfile8, GivesAGuestTablesBehindTheHypervisorsUnit)
 // Beside the RAM a core has coupled memories, which others reach at addresses of their own, and a port to devices.
 TEST(RProfile8, CorrectsSettingsThatNoInterruptInterfaceOfAArch64Has)
 {
-    testing::internal::CaptureStderr();
+    testing::internal::CaptureStdout();
     host::Machine machine("QOR_Sarnv8-R_MP", {{"has_aarch64", "1"}, {"GICDISABLE", "0"}, {"gicv3.local-SEIs", "1"}});
-    const std::string warnings = testing::internal::GetCapturedStderr();
+    const std::string warnings = testing::internal::GetCapturedStdout();
     EXPECT_NE(warnings.find("gicv3.local-SEIs = 1 is not valid for v8-R64. Refer GICv3.2 Specification, proceeding with gicv3.local-SEIs = 0"), std::string::npos) << warnings;
     EXPECT_EQ(warnings.find("without-DS-support"), std::string::npos) << "is right";
 }

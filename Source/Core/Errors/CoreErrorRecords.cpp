@@ -230,7 +230,7 @@ void CoreErrorRecords::writeStatus(std::uint64_t ones)
 std::uint64_t CoreErrorRecords::readAddress() const
 {
     const Entry *const entry = chosen();
-    return entry ? entry->record->address : 0;
+    return entry && !entry->settings->hidesAddress ? entry->record->address : 0;
 }
 
 void CoreErrorRecords::writeAddress(std::uint64_t value)

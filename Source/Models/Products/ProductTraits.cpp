@@ -2,9 +2,11 @@
 
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
+#include "RAS/ErrorRecordSettings.h"
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 
 using namespace product;
 
@@ -157,6 +159,15 @@ void configureCore(const ProductTraits &product, bool hasLevel2, bool hasLevel3,
         features.controlRegisters.sctlrEL1.value |= stackAlignment | stackAlignmentOfEL0;
         features.controlRegisters.sctlrEL2.value |= stackAlignment | stackAlignmentOfEL0;
         features.controlRegisters.sctlrEL3.value |= stackAlignment;
+        if (features.errorRecords) {
+            const auto settings = std::make_shared<ras::ErrorRecordSettings>(*features.errorRecords);
+            for (ras::ErrorRecordSettings::Record &record : settings->records)
+                if (record.isOfCluster)
+                    record.miscWritable = 0xF0FFFFCF;
+            if (!settings->records.empty())
+                settings->records.front().hidesAddress = true;
+            features.errorRecords = settings;
+        }
     }
 }
 
