@@ -10,6 +10,8 @@
 #include "Host/MachineCheckpoint.h"
 #include "Loader/ObjectLoader.h"
 #include "Loader/ObjectLoaderError.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Platform/SharedLibrary.h"
 #include "Registry/InternalCpuFactory.h"
 #include "Registry/ProcessorComponent.h"
@@ -234,16 +236,33 @@ void Machine::startIn(bool aarch64)
     control.reset(0);
 }
 
+// Programs are loaded where the first core finds them, also into its coupled memories.
+Machine::Place Machine::memoryAt(std::uint64_t address)
+{
+    TightlyCoupledMemories *const coupled = cores.front()->getState().memory->getCoupledMemories();
+    std::uint64_t limit = ramEnd - address;
+    for (std::size_t index = 0; coupled && index < coupled->count(); ++index) {
+        const TightlyCoupledMemories::Window &window = coupled->getWindow(index);
+        const std::uint64_t size = coupled->getSize(index), offset = address - window.base;
+        if (window.isEnabled && offset < size)
+            return {&coupled->contents(index), offset, size - offset};
+        if (window.isEnabled && size && window.base > address)
+            limit = std::min(limit, window.base - address);
+    }
+    return {&ramControl, address, limit};
+}
+
 template <class Visit>
 bool Machine::forEachPiece(std::uint64_t address, std::uint64_t size, const Visit &visit)
 {
     if (address > ramEnd || size > ramEnd - address)
         return false;
     for (std::uint64_t done = 0; done < size;) {
+        const auto [memory, place, limit] = memoryAt(address + done);
         std::uint64_t end = 0;
-        const std::uint8_t *const storage = ramControl.getReadStorage(address + done, &end);
-        const std::uint64_t piece = std::min(size - done, end - (address + done));
-        visit(storage, done, piece);
+        const std::uint8_t *const storage = memory->getReadStorage(place, &end);
+        const std::uint64_t piece = std::min({size - done, end - place, limit});
+        visit(*memory, place, storage, done, piece);
         done += piece;
     }
     return true;
@@ -253,15 +272,15 @@ bool Machine::forEachPiece(std::uint64_t address, std::uint64_t size, const Visi
 bool Machine::write(std::uint64_t address, const void *data, std::uint64_t size)
 {
     const auto *const bytes = static_cast<const std::uint8_t *>(data);
-    return forEachPiece(address, size, [&](const std::uint8_t *storage, std::uint64_t done, std::uint64_t piece) {
+    return forEachPiece(address, size, [&](qx::BusSlaveControl &memory, std::uint64_t place, const std::uint8_t *storage, std::uint64_t done, std::uint64_t piece) {
         if (std::memcmp(storage, bytes + done, piece) != 0)
-            std::memcpy(ramControl.getWriteStorage(address + done, nullptr), bytes + done, piece);
+            std::memcpy(memory.getWriteStorage(place, nullptr), bytes + done, piece);
     });
 }
 
 bool Machine::read(std::uint64_t address, void *data, std::uint64_t size)
 {
-    return forEachPiece(address, size, [&](const std::uint8_t *storage, std::uint64_t done, std::uint64_t piece) {
+    return forEachPiece(address, size, [&](qx::BusSlaveControl &, std::uint64_t, const std::uint8_t *storage, std::uint64_t done, std::uint64_t piece) {
         std::memcpy(static_cast<std::uint8_t *>(data) + done, storage, piece);
     });
 }

@@ -80,6 +80,11 @@ public:
 
 private:
     // Calls visit(host memory, bytes done, bytes) for each piece of a range.
+    struct Place {
+        qx::BusSlaveControl *memory;
+        std::uint64_t address, size; // there, and how much follows
+    };
+    Place memoryAt(std::uint64_t address);
     template <class Visit>
     bool forEachPiece(std::uint64_t address, std::uint64_t size, const Visit &visit);
     void startIn(bool aarch64);

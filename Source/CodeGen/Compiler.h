@@ -728,6 +728,7 @@ private:
 
     // --- Vectors of the M profile
     std::function<void(CGLabel &fails)> findWholeVector(OvalinEncoding, std::uint32_t word);
+    void countVector(OvalinEncoding, std::uint32_t word);
     void accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned elementBytes, bool isSigned, Reg rd, const Address &, CGLabel &fails);
     void addElements(std::uint32_t size, bool isUnsigned, std::optional<Reg> rn, Reg rm, Reg sum, bool accumulates);
     void addLongProducts(std::uint32_t size, bool isUnsigned, Reg rn, Reg rm, Reg low, Reg high, bool accumulates);

@@ -214,6 +214,7 @@ void Compiler::checkNoLoopTail()
 
 void Compiler::endLoop(bool hasTail, std::int32_t offset)
 {
+    countEvent(CountedEvent::LoopEnd);
     if (hasTail)
         return endLoopWithTail(offset);
     checkNoLoopTail();

@@ -2,6 +2,7 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/PerformanceUnitM.h"
 #include "Core/StateM/VectorUnit.h"
 #include "Translator/ModifiedImmediate.h"
 #include "Translator/OvalinInstructions.h"
@@ -102,7 +103,8 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
         ? nullptr : findWholeVector(static_cast<OvalinEncoding>(encoding), word);
     if (!whole) {
         callUnit(hostRoutine<&VectorUnit::execute>, unit, encoding, word);
-        return raiseIfStopped();
+        raiseIfStopped();
+        return countVector(static_cast<OvalinEncoding>(encoding), word);
     }
     const auto wasKnown = known;
     CGLabel partly, done, stops;
@@ -113,6 +115,7 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
     code.jump(HostCondition::Below, partly);
     whole(partly);
     code.bind(done);
+    countVector(static_cast<OvalinEncoding>(encoding), word);
 
     cold.bind(partly);
     storePosition(cold, currentPc);
@@ -124,6 +127,16 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
     cold.bind(stops);
     raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
     known = wasKnown; // or it is raised
+}
+
+void Compiler::countVector(OvalinEncoding encoding, std::uint32_t word)
+{
+    if (!state.events.asked)
+        return;
+    const EventSet set = PerformanceUnitM::eventsOf(encoding, word);
+    for (unsigned event = 0; event < static_cast<unsigned>(CountedEvent::Count); ++event)
+        if (set >> event & 1)
+            countEvent(static_cast<CountedEvent>(event));
 }
 
 // Writes code for the instruction; what that can't do goes to the label, with nothing changed. Null for those that the unit executes.

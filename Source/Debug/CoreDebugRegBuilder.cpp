@@ -443,6 +443,9 @@ void CoreDebugRegBuilder::buildMProfileVectors()
     }
     target.addExceptionRegister("LOCKUP", "The core locks up", DebugUnitM::LockupEntry);
     target.addExceptionRegister("LOCKUP_EXIT", "The core leaves a lock-up", DebugUnitM::LockupExit);
+    target.addExceptionRegister("RESET", "A reset is requested", DebugUnitM::ResetRequest);
+    for (std::uint32_t interrupt = 0; interrupt < core.getState().features.mProfile.interruptCount; ++interrupt)
+        target.addExceptionRegister("EXT_INT" + std::to_string(interrupt), "Entry to external interrupt " + std::to_string(interrupt), DebugUnitM::InterruptEntries + interrupt);
 }
 
 void CoreDebugRegBuilder::buildAArch64CoreGroup()

@@ -48,6 +48,8 @@ struct MProfileFeatures {
     std::array<std::uint32_t, 14> featureRegisters{}; // ID_PFR0 to ID_ISAR5
     std::uint32_t cacheLevels = 0, cacheType = 0;     // CLIDR and CTR
     std::uint32_t peripheralId = 0;       // of the system control space
+    std::uint32_t romTableId = 0xBB000;
+    std::array<std::uint32_t, 3> unitIds{0xBB001, 0xBB001, 0xBB001}; // of ITM, DWT and FPB
     std::uint32_t componentId = 0xB105E00D;
 
     // The order in which exceptions save registers, and in which the return reads them: as they lie, the last first, or the

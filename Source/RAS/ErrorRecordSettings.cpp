@@ -128,14 +128,8 @@ void readFeatures(ErrorRecordSettings &settings, const kq::ParameterMap &paramet
         if (!entry->members().empty()) {
             record.startsNode = true;
             entry->get("ED");
-            for (const Key &key : keys)
-                if (entry->hasKey(key.name))
-                    record.features |= readKey(*entry, key);
+            record.features = ErrorRecordSettings::featuresOf(*entry);
             record.isOfCluster = entry->hasKey("Visibility") && readVisibility(*entry);
-            if (feature::isExtended.of(record.features))
-                for (const Key &key : extendedKeys)
-                    if (entry->hasKey(key.name))
-                        record.features |= readKey(*entry, key);
         }
         for (const Deprecated &old : deprecated) {
             const std::uint32_t given = !isFirst || !parameters.getUint32(old.parameter) ? 0 : old.kind == Injection ? injectsFaults : parameters.getUint32(old.parameter);
@@ -236,6 +230,16 @@ void readExtras(ErrorRecordSettings &settings, const std::string &text, std::uin
         throw std::runtime_error(instance + ": Configuration error for parameter ras_extra_configurations:\n" + errors);
 }
 
+}
+
+std::uint64_t ErrorRecordSettings::featuresOf(const JSONValue &object)
+{
+    std::uint64_t features = 0;
+    const auto add = [&](const Key &key) { features |= object.hasKey(key.name) ? readKey(object, key) : 0; };
+    std::ranges::for_each(keys, add);
+    if (feature::isExtended.of(features))
+        std::ranges::for_each(extendedKeys, add);
+    return features;
 }
 
 bool ErrorRecordSettings::injectsFaults() const

@@ -6,6 +6,7 @@
 #include <vector>
 
 namespace kq {
+class JSONValue;
 class ParameterMap;
 }
 
@@ -27,6 +28,8 @@ struct ErrorRecordSettings {
     bool isVersion1_1 = false;
 
     bool injectsFaults() const;
+    // ERR<n>FR from an object that names its fields
+    static std::uint64_t featuresOf(const kq::JSONValue &object);
 
     // Throws std::runtime_error for what no core can have; the rest is a warning. Fault injection is a feature that depends on
     // the architecture's version.

@@ -1,6 +1,6 @@
 #include "Core/Performance/PerformanceEvents.h"
 
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/State/CoreState.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
 
@@ -141,7 +141,7 @@ const PerformanceEvent *findPerformanceEvent(std::uint32_t number, const CoreFea
     return event != std::end(events) && event->number == number && isPresent(*event, features) ? event : nullptr;
 }
 
-void askFor(const PerformanceEvent &event, CoreStateRuvel &core)
+void askFor(const PerformanceEvent &event, CoreState &core)
 {
     const EventSet before = core.events.asked;
     core.events.asked |= (event.plus | event.minus) & ((EventSet{0} | CountedEvent::Count) - 1);
@@ -149,7 +149,7 @@ void askFor(const PerformanceEvent &event, CoreStateRuvel &core)
         core.requestCodeCacheFlush();
 }
 
-std::uint64_t countOf(const PerformanceEvent &event, const CoreStateRuvel &core)
+std::uint64_t countOf(const PerformanceEvent &event, const CoreStateTran &core)
 {
     const auto sum = [&](EventSet set) {
         std::uint64_t total = hasBit(set, static_cast<unsigned>(CountedEvent::Instruction)) ? core.instructionCount : 0;

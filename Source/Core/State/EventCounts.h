@@ -51,6 +51,22 @@ enum class CountedEvent : std::uint8_t {
     TransactionMetImplementation,
     TransactionTooLarge,
     InstructionInTransaction,
+    VectorInstruction, // of the M profile, then what is special about some
+    FloatVectorInstruction,
+    HalfVectorInstruction,
+    FloatVectorProductSum, // multiplies and adds
+    VectorProductSum,
+    VectorLoad,
+    VectorStore,
+    VectorLoadOfStructures,
+    VectorStoreOfStructures,
+    VectorReduction, // to general registers
+    FloatVectorReduction,
+    PredicatedVectorInstruction,
+    LoopEnd,
+    BranchFuture,
+    SecureEntry, // through a gateway
+    NonSecureCall,
     Count,
 
     Instruction = Count, // the core counts them anyway
@@ -58,6 +74,7 @@ enum class CountedEvent : std::uint8_t {
 
 // A set of events, a bit for each.
 using EventSet = std::uint64_t;
+static_assert(static_cast<unsigned>(CountedEvent::Instruction) < 64);
 constexpr EventSet operator|(EventSet set, CountedEvent event) { return set | EventSet{1} << static_cast<unsigned>(event); }
 constexpr EventSet operator|(CountedEvent a, CountedEvent b) { return EventSet{0} | a | b; }
 

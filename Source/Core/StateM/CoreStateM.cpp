@@ -1,10 +1,17 @@
 #include "Core/StateM/CoreStateM.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/Debug/DebuggerImpl.h"
+#include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/ErrorRecordsM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
+#include "Core/StateM/MemoryPortsM.h"
+#include "Core/StateM/PerformanceUnitM.h"
+#include "Core/StateM/PowerInterfaceM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Core/StateM/VectorUnit.h"
+#include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -65,7 +72,7 @@ void CoreStateM::publishTraceSources(kq::ComponentTrace &registry)
 {
     CoreState::publishTraceSources(registry);
     warnings.publish(registry, UnpredictableWarnings::Profile::Microcontroller);
-    events.registerTraceSources(registry);
+    eventTrace.registerTraceSources(registry);
     if (isMainline())
         instrumentation->registerTraceSources(registry);
 }
@@ -119,8 +126,15 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     exceptions.reset();
     if (features.hasSecurityExtension && settings.nonSecureHandlesFaults)
         exceptions.letNonSecureHandleFaults(true);
+    counters->reset();
     debug->reset();
     instrumentation->reset();
+    if (monitors)
+        monitors->reset();
+    memoryPorts->reset();
+    power->reset();
+    if (errorRecords)
+        errorRecords->reset();
 
     setExceptionNumber(0);
     sleepingReturn = 0;
@@ -184,6 +198,8 @@ void CoreStateM::setResetInput(bool asserted)
 {
     resetHeld = asserted;
     resetPending |= asserted;
+    if (asserted && debugger)
+        debugger->exceptionTaken(DebugUnitM::ResetRequest);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     wakeScheduler();
 }
@@ -264,6 +280,15 @@ void CoreStateM::updatePrivilege()
     memory->setTranslationContext(securityState == msecurity::NonSecure, currentLevelByte, false);
     if (features.hasFloatingPoint())
         updateCoprocessorAccessSummary();
+    if (features.hasSecurityExtension || debug->getConfiguration().hasUnprivileged)
+        debug->permissionsChanged();
+}
+
+void CoreStateM::updateCounting()
+{
+    counters->updateCounting();
+    if (monitors && monitors->isEnabled())
+        monitors->updateCounters();
 }
 
 void CoreStateM::setSecurityState(msecurity::State state)
@@ -273,7 +298,6 @@ void CoreStateM::setSecurityState(msecurity::State state)
     portsM.nonSecure.drive(state == msecurity::NonSecure);
     selectStackPointer();
     updatePrivilege();
-    debug->updateStepping();
 }
 
 void CoreStateM::setExceptionNumber(std::uint32_t number)
@@ -580,6 +604,10 @@ bool CoreStateM::runUntilStop()
         memory->reset(false);
         reset(false, false);
     }
+    if (power->isOff()) {
+        scheduler->sleepUntilWoken();
+        return false;
+    }
     if (resetHeld) {
         setRunState(CoreRunState::InReset);
         scheduler->sleepUntilWoken();
@@ -626,6 +654,8 @@ bool CoreStateM::runUntilStop()
     }
     setRunState(CoreRunState::Running);
     portsM.sleepDeep.drive(false);
+    counters->sleepEnds();
+    power->sleepEnds();
     if (const std::uint32_t returnCode = std::exchange(sleepingReturn, 0))
         completeReturn(returnCode);
     return getRunState() == CoreRunState::Running;
@@ -634,8 +664,11 @@ bool CoreStateM::runUntilStop()
 void CoreStateM::sleep(CoreRunState state)
 {
     setRunState(state);
-    if (banked[msecurity::Secure].systemControl & SleepDeep)
+    counters->sleepBegins();
+    if (banked[msecurity::Secure].systemControl & SleepDeep) {
         portsM.sleepDeep.drive(true);
+        power->deepSleepBegins(state == CoreRunState::StandbyWfe);
+    }
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
 }
 

@@ -14,12 +14,18 @@
 #include <optional>
 #include <span>
 
+class CoprocessorsM;
 class CoreExtensions;
 class DebugUnitM;
 class InstrumentationTraceM;
+class ErrorRecordsM;
 class MemoryPMSAInterfaceM;
+class MemoryPortsM;
+class PerformanceUnitM;
+class PowerInterfaceM;
 class SystemControlSpace;
 class VectorUnit;
+class WatchCountersM;
 
 // Signals that only cores of the M profile have.
 struct CoreStateMPorts {
@@ -51,6 +57,12 @@ public:
     bool isMainline() const { return features.architectureVersion == 70 || features.isV8MProfileVariant2(); }
     bool isHandlerMode() const { return exceptionNumber != 0; }
     bool isPrivileged() const { return currentLevelByte != 0; }
+    bool isPrivilegedIn(msecurity::State state) const { return isPrivilegedIn(state, isHandlerMode()); }
+    msecurity::State floatingPointOwner() const; // whose the registers of that unit are
+    // The state whose registers say that code of a state mustn't use a coprocessor
+    std::optional<msecurity::State> whoDeniesCoprocessor(std::uint32_t number, msecurity::State state, bool privileged) const;
+    void writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual);
+    bool hasReservedContext(msecurity::State state) const { return floatingPoint[state].control & ContextReserved; }
 
     ExceptionStateM exceptions;
     CoreStateMPorts portsM;
@@ -59,8 +71,16 @@ public:
     UnpredictableWarnings warnings;
     const std::unique_ptr<DebugUnitM> debug;
     const std::unique_ptr<InstrumentationTraceM> instrumentation;
-    EventTraceM events{*this};
+    EventTraceM eventTrace{*this};
     const std::unique_ptr<VectorUnit> vectors; // null without them
+    std::unique_ptr<WatchCountersM> counters;
+    std::unique_ptr<PerformanceUnitM> monitors; // null without them
+    std::unique_ptr<MemoryPortsM> memoryPorts;
+    std::unique_ptr<PowerInterfaceM> power;
+    std::unique_ptr<CoprocessorsM> coprocessors;
+    std::unique_ptr<ErrorRecordsM> errorRecords; // null before version 8.1
+    // The core has changed its security state, or who may look at it.
+    void updateCounting();
 
     // --- Registers
     CoreStateContext *getTranslationContext() override;
@@ -137,6 +157,7 @@ public:
         std::uint32_t secureFaultAddress = 0;
         std::uint32_t debugControl = 0;
         std::uint32_t nonSecureCoprocessors = 0; // NSACR: what the Non-secure state may use
+        std::uint32_t coprocessorPower = 0;      // CPPWR: whose state may be lost, so that nobody may use them
     } registers;
     struct BankedRegisters {
         std::uint32_t vectorTable = 0; // VTOR
@@ -150,6 +171,9 @@ public:
     void writeConfiguration(msecurity::State state, std::uint32_t value);
     void writeCoprocessorAccess(std::uint64_t value, const qx::RegisterAccess &access);
     void writeNonSecureCoprocessors(std::uint64_t value);
+    std::uint64_t readCoprocessorPower(const qx::RegisterAccess &access) const;
+    std::uint32_t coprocessorFields() const; // of those registers that have two bits for each
+    void writeCoprocessorPower(std::uint64_t value, const qx::RegisterAccess &access);
     enum FloatingPointControl : std::uint32_t { // FPCCR: what held when a frame got a place for registers to be written later
         ContextReserved = 1 << 0,
         ReservedUnprivileged = 1 << 1,
@@ -232,7 +256,7 @@ public:
     void raiseTrapToLevel(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
     void raiseIllegalState(std::uint32_t) override { raiseUsageFault(InvalidState); }
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
-    void raiseCoprocessorTrap(std::uint32_t size, std::uint32_t) override;
+    void raiseCoprocessorTrap(std::uint32_t size, std::uint32_t) override; // which may be there after all
     std::uint32_t prepareFloatingPoint(std::uint32_t reasons) override;
     void raiseFPAccessTrap(std::uint32_t, std::uint32_t reasons, std::uint32_t) override;
     // VLSTM and VLLDM. The answer is a reason for raiseFPAccessTrap(), or 0.
@@ -318,9 +342,7 @@ private:
     void updateCoprocessorAccessSummary() override;
     void hostArithmeticChanged() override; // as the control word of floating point
     void driveFpExceptionFlags() override { portsM.floatingPointExceptions.drive(fpscrStatus & exceptionFlags); }
-    // The state whose registers say that code of a state mustn't use the unit
     std::optional<msecurity::State> whoDeniesFloatingPoint(msecurity::State state, bool privileged) const;
-    msecurity::State floatingPointOwner() const;
     bool hasFloatingPointContext() const;
     std::uint32_t hiddenFloatingPointControl(msecurity::State state) const;
     void changeFloatingPointControl(msecurity::State state, std::uint32_t mask, std::uint32_t value);
@@ -350,7 +372,6 @@ private:
     void rememberRegisters() override;
     void reportChangedRegisters() override;
     void reportStackAccess(std::uint32_t address, std::uint32_t word, bool isStore, bool succeeds);
-    void writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual);
     void setT32State(bool on);
     // Of a state whose stack is to be used in Thread or Handler mode
     std::uint32_t stackOf(msecurity::State state, bool isHandler) const;

@@ -1,9 +1,14 @@
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/ErrorRecordsM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
+#include "Core/StateM/MemoryPortsM.h"
+#include "Core/StateM/PerformanceUnitM.h"
+#include "Core/StateM/PowerInterfaceM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Core/StateM/VectorUnit.h"
+#include "Core/StateM/WatchCountersM.h"
 
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -68,8 +73,15 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     serializer.field("waits_after_reset", &waitsAfterReset);
     bool isBigEndian = memory->isBigEndian();
     serializer.field("big_endian", &isBigEndian);
+    counters->serialize(serializer);
     debug->serialize(serializer);
     instrumentation->serialize(serializer);
+    if (monitors)
+        monitors->serialize(serializer);
+    memoryPorts->serialize(serializer);
+    power->serialize(serializer);
+    if (errorRecords)
+        errorRecords->serialize(serializer);
     serializeBaseState(serializer);
     serializer.field("sev_state", &eventRegister);
     serializer.field("wfi_wakeup", &wfiWakePending);
@@ -111,6 +123,7 @@ void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
         serializer.end_object(name);
     }
     serializer.field("nsacr", &registers.nonSecureCoprocessors);
+    serializer.field("cppwr", &registers.coprocessorPower);
     serializer.field("fpca", &floatingPointActive);
     serializer.field("sfpa", &secureFloatingPoint);
     serializer.field("disabled", &floatingPointDisabled);
@@ -169,8 +182,7 @@ void SystemControlSpace::serialize(SerializationInterface &serializer)
     serializer.field("reset_requested", &resetRequested);
     serializer.field("locks", &locks);
     serializer.field("reset_is_secure", &resetIsSecure);
-    serializer.field("counts_cycles", &countsCycles);
-    serializer.field("cycle_offset", &cycleOffset);
+    serializer.field("iesb", &hasErrorBarrier);
 }
 
 void SysTickTimer::serialize(SerializationInterface &serializer)

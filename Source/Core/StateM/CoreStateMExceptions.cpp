@@ -2,10 +2,12 @@
 
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Core/StateM/VectorUnit.h"
+#include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -68,21 +70,21 @@ std::uint32_t CoreStateM::noteUsageFault(std::uint32_t cause, msecurity::State s
 {
     const std::uint32_t exception = exceptions.identify(UsageFault, state);
     banked[state].faultStatus |= cause;
-    events.exceptionChanged(EventTraceM::Raised, exception, reason, bitOf(cause));
+    eventTrace.exceptionChanged(EventTraceM::Raised, exception, reason, bitOf(cause));
     return exception;
 }
 
 std::uint32_t CoreStateM::noteBusFault(std::uint32_t cause)
 {
     banked[Secure].faultStatus |= cause;
-    events.exceptionChanged(EventTraceM::Raised, BusFault, EventTraceM::Unspecified, bitOf(cause));
+    eventTrace.exceptionChanged(EventTraceM::Raised, BusFault, EventTraceM::Unspecified, bitOf(cause));
     return BusFault;
 }
 
 std::uint32_t CoreStateM::noteSecureFault(std::uint32_t cause)
 {
     registers.secureFaultStatus |= cause;
-    events.exceptionChanged(EventTraceM::Raised, SecureFault, EventTraceM::Unspecified, EventTraceM::OfSecureFault + bitOf(cause));
+    eventTrace.exceptionChanged(EventTraceM::Raised, SecureFault, EventTraceM::Unspecified, EventTraceM::OfSecureFault + bitOf(cause));
     return SecureFault;
 }
 
@@ -95,12 +97,6 @@ void CoreStateM::raiseUndefinedInstruction(std::uint32_t size)
 {
     if (!extensions || !extensions->execute(size))
         raiseUsageFault(UndefinedInstruction);
-}
-
-void CoreStateM::raiseCoprocessorTrap(std::uint32_t size, std::uint32_t)
-{
-    if (!extensions || !extensions->execute(size))
-        raiseUsageFault(NoCoprocessor);
 }
 
 void CoreStateM::raiseSecureFault(std::uint32_t cause)
@@ -124,7 +120,7 @@ void CoreStateM::raiseBreakpoint(std::uint32_t, std::uint32_t)
     }
     registers.debugFaultStatus |= DebugUnitM::Breakpoint;
     registers.hardFaultStatus |= DebugEvent;
-    events.exceptionChanged(EventTraceM::Raised, HardFault, EventTraceM::Unspecified, EventTraceM::OfHardFault + bitOf(DebugEvent));
+    eventTrace.exceptionChanged(EventTraceM::Raised, HardFault, EventTraceM::Unspecified, EventTraceM::OfHardFault + bitOf(DebugEvent));
     raise(exceptions.identify(HardFault, securityState), static_cast<std::uint32_t>(pc));
 }
 
@@ -164,7 +160,7 @@ std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
             noteFaultAddress(current().memManageAddress, address);
             current().faultStatus |= MemManageAddressValid;
         }
-        events.exceptionChanged(EventTraceM::Raised, exceptions.identify(MemManage, securityState), EventTraceM::Unspecified, bitOf(causes.protection));
+        eventTrace.exceptionChanged(EventTraceM::Raised, exceptions.identify(MemManage, securityState), EventTraceM::Unspecified, bitOf(causes.protection));
         return exceptions.identify(MemManage, securityState);
     default:
         if (causes.bus & PreciseBus) {
@@ -186,6 +182,20 @@ void CoreStateM::raiseDataAbort(std::uint32_t size, std::uint32_t)
     // That is how handlers find out what is there: the instruction does nothing.
     advanceItState();
     setPC(pc + size);
+}
+
+void CoreStateM::raiseCoprocessorTrap(std::uint32_t size, std::uint32_t)
+{
+    if (extensions && extensions->execute(size))
+        return;
+    switch (coprocessors->execute()) {
+    case CoprocessorsM::Outcome::Done:
+        advanceItState();
+        return setPC(pc + size);
+    case CoprocessorsM::Outcome::Absent: return raise(noteUsageFault(NoCoprocessor, coprocessors->deniedBy), static_cast<std::uint32_t>(pc));
+    case CoprocessorsM::Outcome::Undefined: return raiseUsageFault(UndefinedInstruction);
+    case CoprocessorsM::Outcome::Aborted: return raiseDataAbort(size, 0);
+    }
 }
 
 void CoreStateM::raisePrefetchAbort()
@@ -217,11 +227,11 @@ std::uint32_t CoreStateM::escalateToHardFault(std::uint32_t exception)
 {
     const std::uint32_t hardFault = exceptions.identify(HardFault, exceptions.getTarget(exception));
     registers.hardFaultStatus |= Forced;
-    events.exceptionChanged(EventTraceM::Escalating, exception,
+    eventTrace.exceptionChanged(EventTraceM::Escalating, exception,
                             !isMainline()                        ? EventTraceM::NotInArchitecture
                             : !exceptions.isEnabled(exception) ? EventTraceM::NotEnabled
                                                                : EventTraceM::PriorityTooLow);
-    events.exceptionChanged(EventTraceM::Escalated, hardFault, EventTraceM::PriorityTooLow, EventTraceM::OfHardFault + bitOf(Forced));
+    eventTrace.exceptionChanged(EventTraceM::Escalated, hardFault, EventTraceM::PriorityTooLow, EventTraceM::OfHardFault + bitOf(Forced));
     return hardFault;
 }
 
@@ -237,7 +247,7 @@ void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cau
     if (std::exchange(lockedUp, true))
         return;
     traces->fire(CoreTrace::LockupEntry, pc);
-    events.lockupEntered(cause);
+    eventTrace.lockupEntered(cause);
     if (debugger)
         debugger->exceptionTaken(DebugUnitM::LockupEntry);
     portsM.lockup.drive(true);
@@ -248,7 +258,7 @@ void CoreStateM::leaveLockup()
     lockedUp = false;
     portsM.lockup.drive(false);
     traces->fire(CoreTrace::LockupExit);
-    events.lockupLeft();
+    eventTrace.lockupLeft();
     if (debugger)
         debugger->exceptionTaken(DebugUnitM::LockupExit);
 }
@@ -324,10 +334,10 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
         words[i] = r[frameRegisters[i]];
     words[ReturnAddress] = returnAddress;
     words[Status] = getProgramStatus() | (aligns && r[13] & 4 ? realigned : 0) | (isSecure() && secureFloatingPoint ? secureFloatingPointInUse : 0);
-    events.stacking(EventTraceM::OfException, false);
+    eventTrace.stacking(EventTraceM::OfException, false);
     const std::uint32_t fault = pushWords(activeStack, frame, words, frameOrders[features.mProfile.pushOrder]);
     const std::uint32_t ofFloatingPoint = floatingPointActive ? pushFloatingPoint(frame + FrameWords * 4, savesAll) : +None;
-    events.stacking(EventTraceM::OfException, true);
+    eventTrace.stacking(EventTraceM::OfException, true);
     return fault ? fault : ofFloatingPoint;
 }
 
@@ -347,9 +357,9 @@ std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &
             std::array<std::uint32_t, hiddenWords> words{signatureFor(returnCode)};
             std::copy_n(r + firstHidden, 8, words.begin() + 2);
             memory->setTranslationContext(false, isPrivilegedIn(Secure, toHandler), false); // on behalf of the code that was interrupted
-            events.stacking(EventTraceM::OfSecureState, false);
+            eventTrace.stacking(EventTraceM::OfSecureState, false);
             fault = pushWords(stack, stackPointer(stack) - hiddenWords * 4, words, hiddenOrder);
-            events.stacking(EventTraceM::OfSecureState, true);
+            eventTrace.stacking(EventTraceM::OfSecureState, true);
         }
         returnCode |= withoutHidden;
         std::fill_n(r + firstHidden, 8, 0);
@@ -374,7 +384,7 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
         noteFaultAddress(registers.busFaultAddress, address);
     }
     if (result != VectorRead::Done)
-        events.exceptionChanged(EventTraceM::Raised, HardFault, EventTraceM::Unspecified, EventTraceM::OfHardFault + bitOf(VectorTable));
+        eventTrace.exceptionChanged(EventTraceM::Raised, HardFault, EventTraceM::Unspecified, EventTraceM::OfHardFault + bitOf(VectorTable));
     return result == VectorRead::Done;
 }
 
@@ -405,7 +415,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     setExceptionNumber(numberOf(exception));
     exceptions.setPending(exception, false);
     exceptions.setActive(exception, true);
-    events.exceptionChanged(EventTraceM::Activated, exception);
+    eventTrace.exceptionChanged(EventTraceM::Activated, exception);
     itWord = 0;
     if (vectors)
         vectors->setProgress(0, 0);
@@ -422,6 +432,8 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     setPC(handler);
     setT32State(handler & 1);
     sendEvent(EventSource::ExceptionTaken);
+    events.addIfAsked(CountedEvent::ExceptionTaken);
+    counters->exceptionTaken();
     traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), returnCode, pc, exceptionNumber, getInstructionSetState(), coreNumber);
     noteException(exceptionNumber, target, InstrumentationTraceM::Entered);
     debug->exceptionTaken(exceptionNumber, target);
@@ -438,6 +450,8 @@ void CoreStateM::noteException(std::uint32_t number, msecurity::State state, std
     const std::uint32_t first = change == InstrumentationTraceM::Entered ? DebugUnitM::Entries : DebugUnitM::Returns;
     if (debugger && change != InstrumentationTraceM::Returned)
         debugger->exceptionTaken(first + (isBanked ? DebugUnitM::OfNonSecure + nonSecurePlaces[place] : places[place]));
+    if (debugger && change == InstrumentationTraceM::Entered && number >= FirstInterrupt)
+        debugger->exceptionTaken(DebugUnitM::InterruptEntries + number - FirstInterrupt);
     if (features.isV8MProfile())
         instrumentation->traceException(number, static_cast<InstrumentationTraceM::Change>(change));
 }
@@ -480,7 +494,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     if (unmasksFaults)
         exceptions.setFaultmask(state, false);
     exceptions.setActive(exception, false);
-    events.exceptionChanged(EventTraceM::Deactivated, exception);
+    eventTrace.exceptionChanged(EventTraceM::Deactivated, exception);
     noteException(exceptionNumber, state, InstrumentationTraceM::Exited);
     if (!fault && floatingPointActive && floatingPoint[securityState].control & ClearOnReturn) {
         if (features.hasSecurityExtension && floatingPoint[Secure].control & ContextReserved)
@@ -496,6 +510,18 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
 // The Non-secure state can't pretend to end a Secure exception, nor that registers aren't hidden.
 std::uint32_t CoreStateM::checkReturnCode(std::uint32_t &returnCode)
 {
+    const bool isVersion8 = features.isV8MProfile();
+    const std::uint32_t alwaysSet = (isVersion8 ? 0xFFFFFF80 : 0xFFFFFFE0) | (features.hasSecurityExtension ? 0 : +withoutHidden) | (isVersion8 && !isMainline() ? +withoutFloatingPoint : 0);
+    if (settings.completesReturnCodes) {
+        returnCode |= alwaysSet;
+    } else if ((returnCode & alwaysSet) != alwaysSet) {
+        if (features.hasSecurityExtension && isMainline())
+            return noteSecureFault(InvalidReturn);
+        const std::uint32_t exception = exceptions.identify(MemManage, securityState);
+        banked[securityState].faultStatus |= InstructionAccess;
+        eventTrace.exceptionChanged(EventTraceM::Raised, exception, EventTraceM::Unspecified, bitOf(InstructionAccess));
+        return exception;
+    }
     if (!features.hasSecurityExtension)
         return None;
     const bool isForged = returnCode & fromSecure ? securityState == NonSecure : !(returnCode & withoutHidden);
@@ -597,6 +623,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     setPC(words[ReturnAddress]);
     if (vectors)
         vectors->setProgress(static_cast<std::uint32_t>(pc), status);
+    events.addIfAsked(CountedEvent::ExceptionReturn);
     traces->fire(CoreTrace::ExceptionReturn, oldPc, getInstructionSetState(), pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
     if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress())
         return enterLockup(lockupAddress(), EventTraceM::Unstacking);

@@ -1,5 +1,6 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/VectorUnit.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
@@ -32,13 +33,21 @@ constexpr std::uint32_t registerIn(std::uint32_t word) { return word < statusWor
 
 // --- Access
 
+std::optional<msecurity::State> CoreStateM::whoDeniesCoprocessor(std::uint32_t number, msecurity::State state, bool privileged) const
+{
+    const std::uint32_t access = banked[state].coprocessorAccess >> number * 2 & 3, power = registers.coprocessorPower >> number * 2;
+    if (access & 1 && power & 1) // its state may be lost
+        return features.hasSecurityExtension && power & 2 ? Secure : state;
+    if (!(access == 3 || (access == 1 && privileged)))
+        return state;
+    const bool isReserved = features.hasSecurityExtension && state == NonSecure && !(registers.nonSecureCoprocessors >> number & 1);
+    return isReserved ? std::optional(Secure) : std::nullopt;
+}
+
 std::optional<msecurity::State> CoreStateM::whoDeniesFloatingPoint(msecurity::State state, bool privileged) const
 {
-    const std::uint32_t access = banked[state].coprocessorAccess >> 20 & 3;
-    if (floatingPointDisabled || !(access == 3 || (access == 1 && privileged)))
-        return state;
-    const bool isReserved = features.hasSecurityExtension && state == NonSecure && !(registers.nonSecureCoprocessors >> 10 & 1);
-    return isReserved ? std::optional(Secure) : std::nullopt;
+    constexpr std::uint32_t floatingPointUnit = 10;
+    return floatingPointDisabled ? std::optional(state) : whoDeniesCoprocessor(floatingPointUnit, state, privileged);
 }
 
 msecurity::State CoreStateM::floatingPointOwner() const
@@ -68,17 +77,40 @@ void CoreStateM::updateCoprocessorAccessSummary()
     fpAccessTrapWord = upperRegisters | bitsIf(!isReady, contextCheck) | (!denial ? 0 : *denial == securityState ? ownDenial : secureDenial);
 }
 
+std::uint32_t CoreStateM::coprocessorFields() const
+{
+    constexpr std::uint32_t ofFloatingPoint = 0xF << 20;
+    return (features.hasFloatingPoint() ? ofFloatingPoint : 0) | coprocessors->accessFields();
+}
+
 void CoreStateM::writeCoprocessorAccess(std::uint64_t value, const qx::RegisterAccess &access)
 {
-    constexpr std::uint32_t floatingPointFields = 0xF << 20;
-    banked[access.security].coprocessorAccess = features.hasFloatingPoint() ? value & floatingPointFields : 0;
+    banked[access.security].coprocessorAccess = value & coprocessorFields();
     updateCoprocessorAccessSummary();
 }
 
 void CoreStateM::writeNonSecureCoprocessors(std::uint64_t value)
 {
     constexpr std::uint32_t ofFloatingPoint = 3 << 10;
-    registers.nonSecureCoprocessors = features.hasFloatingPoint() ? value & ofFloatingPoint : 0;
+    const CoprocessorsM::Configuration &others = coprocessors->configuration;
+    registers.nonSecureCoprocessors = value & ((features.hasFloatingPoint() ? ofFloatingPoint : 0) | (others.present & others.nonSecure));
+    updateCoprocessorAccessSummary();
+}
+
+std::uint64_t CoreStateM::readCoprocessorPower(const qx::RegisterAccess &access) const
+{
+    const std::uint32_t secures = registers.coprocessorPower & 0xAAAAAAAA;
+    return access.security == Secure ? registers.coprocessorPower : registers.coprocessorPower & ~(secures | secures >> 1);
+}
+
+// The Non-secure state changes what the Secure one leaves to it.
+void CoreStateM::writeCoprocessorPower(std::uint64_t value, const qx::RegisterAccess &access)
+{
+    constexpr std::uint32_t firstHalf = 3 << 20, secondHalf = firstHalf << 2; // of floating point
+    std::uint32_t &power = registers.coprocessorPower;
+    const std::uint32_t writable = coprocessorFields() & (access.security == Secure ? ~0u : ~power >> 1 & 0x55555555);
+    power = (power & ~writable) | (value & writable);
+    power = (power & ~secondHalf) | (power & firstHalf) << 2;
     updateCoprocessorAccessSummary();
 }
 
@@ -140,7 +172,7 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
     if (features.hasSecurityExtension)
         changeFloatingPointControl(Secure, OwnedBySecure, bitsIf(securityState == Secure, OwnedBySecure));
     if (floatingPoint[securityState].control & PreserveAutomatically && !hasFloatingPointContext()) {
-        events.floatingPointChanged(EventTraceM::NewContext);
+        eventTrace.floatingPointChanged(EventTraceM::NewContext);
         const std::uint32_t given = features.isV8MProfile() ? ~0u : floatingPointModes;
         writeFpscr((getFpscr() & ~given) | (floatingPoint[securityState].defaultStatus & given));
         if (vectors)
@@ -148,7 +180,7 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
         floatingPointActive = true;
         secureFloatingPoint = isSecure();
         updateCoprocessorAccessSummary();
-        events.floatingPointChanged(EventTraceM::ContextEnd);
+        eventTrace.floatingPointChanged(EventTraceM::ContextEnd);
     }
     return 0;
 }
@@ -195,9 +227,9 @@ std::uint32_t CoreStateM::storeFloatingPointContext(std::uint32_t address)
         reserveFloatingPoint(address, false);
         return None;
     }
-    events.stacking(EventTraceM::OfContext, false);
+    eventTrace.stacking(EventTraceM::OfContext, false);
     const bool isWritten = writeFloatingPointFrame(address, savesAllRegisters());
-    events.stacking(EventTraceM::OfContext, true);
+    eventTrace.stacking(EventTraceM::OfContext, true);
     if (!isWritten)
         return classifyFault({DataAccess, PreciseBus});
     clearFloatingPoint(savesAllRegisters());
@@ -310,8 +342,8 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
     protection->setNegativePriority(owner, !(control & HardFaultReady));
     protection->applyChanges();
     const bool savesAll = savesAllRegisters();
-    events.floatingPointChanged(EventTraceM::ContextPreserved);
-    events.stacking(EventTraceM::OfFloatingPoint, false);
+    eventTrace.floatingPointChanged(EventTraceM::ContextPreserved);
+    eventTrace.stacking(EventTraceM::OfFloatingPoint, false);
     std::uint32_t fault = None;
     if (const auto denial = whoDeniesFloatingPoint(owner, wasPrivileged); denial && isVersion8)
         fault = noteUsageFault(NoCoprocessor, *denial);
@@ -320,8 +352,8 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
     protection->setNegativePriority(owner, exceptions.isPriorityNegative(owner));
     securityState = user;
     updatePrivilege();
-    events.stacking(EventTraceM::OfFloatingPoint, true);
-    events.floatingPointChanged(EventTraceM::ContextEnd);
+    eventTrace.stacking(EventTraceM::OfFloatingPoint, true);
+    eventTrace.floatingPointChanged(EventTraceM::ContextEnd);
 
     if (fault) {
         const std::uint32_t secure = floatingPoint[Secure].control;

@@ -27,6 +27,7 @@ void CoreStateM::secureGateway()
         r[14] &= ~1u;
         secureFloatingPoint = false;
         setSecurityState(Secure);
+        events.addIfAsked(CountedEvent::SecureEntry);
     }
     setPC(address + 4);
 }
@@ -52,6 +53,7 @@ void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress
     secureFloatingPoint = false;
     setPC(target);
     setSecurityState(NonSecure);
+    events.addIfAsked(CountedEvent::NonSecureCall);
 }
 
 void CoreStateM::returnFromFunction()

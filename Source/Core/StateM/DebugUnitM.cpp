@@ -3,6 +3,8 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/InstrumentationTraceM.h"
+#include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
@@ -19,8 +21,9 @@ namespace {
 
 // DHCSR. Whoever writes gives the key, and reads the status there.
 enum HaltingControl : std::uint32_t {
-    HaltingEnabled = 1 << 0, HaltRequested = 1 << 1, StepRequested = 1 << 2, InterruptsMasked = 1 << 3, StallImprecise = 1 << 5,
-    RegisterReady = 1 << 16, IsHalted = 1 << 17, IsSleeping = 1 << 18, IsLockedUp = 1 << 19, SecureAllowed = 1 << 20, HasRetired = 1 << 24, HasReset = 1 << 25, WentOn = 1 << 26,
+    HaltingEnabled = 1 << 0, HaltRequested = 1 << 1, StepRequested = 1 << 2, InterruptsMasked = 1 << 3, StallImprecise = 1 << 5, HaltsOnOverflow = 1 << 6,
+    RegisterReady = 1 << 16, IsHalted = 1 << 17, IsSleeping = 1 << 18, IsLockedUp = 1 << 19, SecureAllowed = 1 << 20,
+    NonSecureRestricted = 1 << 21, SecureRestricted = 1 << 22, FloatingPointHidden = 1 << 23, HasRetired = 1 << 24, HasReset = 1 << 25, WentOn = 1 << 26,
 };
 constexpr std::uint32_t haltingKey = 0xA05F;
 
@@ -28,12 +31,13 @@ constexpr std::uint32_t haltingKey = 0xA05F;
 enum MonitorControl : std::uint32_t {
     CatchReset = 1 << 0, CatchMemManage = 1 << 4, CatchNoCoprocessor = 1 << 5, CatchChecks = 1 << 6, CatchState = 1 << 7, CatchBusFault = 1 << 8,
     CatchExceptionErrors = 1 << 9, CatchHardFault = 1 << 10, CatchSecureFault = 1 << 11,
-    MonitorPending = 1 << 17, MonitorStep = 1 << 18, MonitorRequest = 1 << 19, MonitorIsSecure = 1 << 20,
+    MonitorPending = 1 << 17, MonitorStep = 1 << 18, MonitorRequest = 1 << 19, MonitorIsSecure = 1 << 20, UnprivilegedMonitorEnable = 1 << 21,
 };
 constexpr std::uint32_t ofMainline = 0x7F0, monitorBits = +CoreStateM::MonitorEnable | MonitorStep | MonitorRequest;
 
 // DAUTHCTRL: software replaces the input signals.
-enum AuthenticationControl : std::uint32_t { SelectsSecure = 1 << 0, SecureEnabled = 1 << 1, SelectsSecureNonInvasive = 1 << 2, SecureNonInvasiveEnabled = 1 << 3 };
+enum AuthenticationControl : std::uint32_t { SelectsSecure = 1 << 0, SecureEnabled = 1 << 1, SelectsSecureNonInvasive = 1 << 2, SecureNonInvasiveEnabled = 1 << 3,
+    MonitorsSecure = 1 << 8, UnprivilegedAccess = 1 << 9, UnprivilegedEnabled = 1 << 10 };
 
 // DSCSR: the state whose registers a debugger sees
 enum SecurityControl : std::uint32_t { SelectsBank = 1 << 0, SecureBank = 1 << 1, CurrentIsSecure = 1 << 16, KeepsCurrent = 1 << 17 };
@@ -43,8 +47,8 @@ enum MonitorChange : std::uint32_t { SetPending = 1 << 1, SetRequest = 1 << 3, C
 
 // Comparators of version 8 say with MATCH what they compare; before, the lowest bits say it in another way.
 constexpr std::uint32_t matched = 1 << 24, actionIsEvent = 1 << 4;
-enum Match : std::uint32_t { InstructionAddress = 2, InstructionLimit = 3, DataAddress = 4, DataLimit = 7, DataValue = 8, LinkedValue = 11, AddressWithValue = 12 };
-constexpr std::uint32_t oldInstructionAddress = 4, oldDataRead = 5, oldDataWrite = 6, oldDataAccess = 7, oldComparesValue = 1 << 8;
+enum Match : std::uint32_t { CycleCount = 1, InstructionAddress = 2, InstructionLimit = 3, DataAddress = 4, DataLimit = 7, DataValue = 8, LinkedValue = 11, AddressWithValue = 12 };
+constexpr std::uint32_t oldCycleCount = 1 << 7, oldInstructionAddress = 4, oldDataRead = 5, oldDataWrite = 6, oldDataAccess = 7, oldComparesValue = 1 << 8;
 
 // Which status bits a vector catch looks at
 struct Catch {
@@ -82,7 +86,7 @@ void DebugUnitM::configure(const Configuration &newConfiguration)
 {
     configuration = newConfiguration;
     watches.resize(configuration.watchComparators);
-    breaks.resize(configuration.breakComparators);
+    breaks.resize(configuration.breakComparators + configuration.literalComparators);
 }
 
 void DebugUnitM::reset()
@@ -103,6 +107,7 @@ void DebugUnitM::reset()
         breakpoint.value = 0;
         armBreak(breakpoint);
     }
+    writeReplacements(0);
     updateMonitorTarget();
 }
 
@@ -113,16 +118,51 @@ bool DebugUnitM::isSecureAllowed() const
     return authentication & SelectsSecure ? authentication & SecureEnabled : secureEnabled;
 }
 
-bool DebugUnitM::canHalt(msecurity::State state) const
+bool DebugUnitM::isAllowed(msecurity::State state) const
 {
-    return configuration.hasHalting && control & HaltingEnabled && enabled && !halted
-        && (!core.features.hasSecurityExtension || state == NonSecure || isSecureAllowed());
+    return enabled && (!core.features.hasSecurityExtension || state == NonSecure || isSecureAllowed());
 }
 
-bool DebugUnitM::canMonitor() const
+bool DebugUnitM::isUnprivilegedOpen(msecurity::State state) const
+{
+    return (authentication | (state == NonSecure ? nonSecureAuthentication : 0)) & UnprivilegedEnabled;
+}
+
+bool DebugUnitM::isRestricted(msecurity::State state) const
+{
+    return !isAllowed(state) && isUnprivilegedOpen(state) && !core.isPrivilegedIn(state);
+}
+
+bool DebugUnitM::canHalt(msecurity::State state) const
+{
+    return configuration.hasHalting && control & HaltingEnabled && !halted && (isAllowed(state) || isRestricted(state));
+}
+
+bool DebugUnitM::canMonitor(bool isNow) const
 {
     const bool isHidden = core.isSecure() && core.exceptions.getTarget(DebugMonitor) != Secure;
-    return core.isMainline() && core.registers.debugControl & CoreStateM::MonitorEnable && !isHidden && core.exceptions.canPreempt(DebugMonitor);
+    const std::uint32_t enables = CoreStateM::MonitorEnable | (core.isPrivileged() ? 0 : +UnprivilegedMonitorEnable);
+    return core.isMainline() && core.registers.debugControl & enables && !isHidden && (!isNow || core.exceptions.canPreempt(DebugMonitor));
+}
+
+bool DebugUnitM::mayLook() const
+{
+    const bool canLook = enabled || nonInvasiveEnabled;
+    if (!core.isPrivileged() && isUnprivilegedOpen(core.getSecurityState()))
+        return true;
+    if (!core.isSecure())
+        return canLook;
+    const bool isSecureOpen = authentication & SelectsSecureNonInvasive ? authentication & SecureNonInvasiveEnabled : secureEnabled || secureNonInvasiveEnabled;
+    return (enabled && isSecureAllowed()) || (canLook && isSecureOpen);
+}
+
+// Whether the core halts as a debugger has asked, whether it executes one instruction at a time, and what is counted
+void DebugUnitM::permissionsChanged()
+{
+    if (control & HaltRequested && canHalt(core.getSecurityState()))
+        respondTo(HaltRequest);
+    updateStepping();
+    core.updateCounting();
 }
 
 // Secure code is the DebugMonitor's business only where the Secure state handles it.
@@ -130,36 +170,38 @@ void DebugUnitM::updateMonitorTarget()
 {
     const bool isBusy = core.exceptions.isPending(DebugMonitor) || core.exceptions.isActive(DebugMonitor);
     if (core.features.hasSecurityExtension && !isBusy)
-        core.exceptions.setTarget(DebugMonitor, isSecureAllowed() ? Secure : NonSecure);
+        core.exceptions.setTarget(DebugMonitor, isSecureAllowed() || authentication & MonitorsSecure ? Secure : NonSecure);
 }
 
 void DebugUnitM::onEnable(kq::Signal::State level)
 {
-    core.events.signalChanged(EventTraceM::DebugEnable, level == kq::Signal::Set);
+    core.eventTrace.signalChanged(EventTraceM::DebugEnable, level == kq::Signal::Set);
     enabled = level == kq::Signal::Set;
     if (!enabled && !halted)
         control &= ~HaltRequested;
-    updateStepping();
+    permissionsChanged();
 }
 
 void DebugUnitM::onSecureEnable(kq::Signal::State level)
 {
-    core.events.signalChanged(EventTraceM::SecureEnable, level == kq::Signal::Set);
+    core.eventTrace.signalChanged(EventTraceM::SecureEnable, level == kq::Signal::Set);
     secureEnabled = level == kq::Signal::Set;
     updateMonitorTarget();
-    updateStepping();
+    permissionsChanged();
 }
 
 void DebugUnitM::onNonInvasive(kq::Signal::State level)
 {
-    core.events.signalChanged(EventTraceM::NonInvasiveEnable, level == kq::Signal::Set);
+    core.eventTrace.signalChanged(EventTraceM::NonInvasiveEnable, level == kq::Signal::Set);
     nonInvasiveEnabled = level == kq::Signal::Set;
+    permissionsChanged();
 }
 
 void DebugUnitM::onSecureNonInvasive(kq::Signal::State level)
 {
-    core.events.signalChanged(EventTraceM::SecureNonInvasiveEnable, level == kq::Signal::Set);
+    core.eventTrace.signalChanged(EventTraceM::SecureNonInvasiveEnable, level == kq::Signal::Set);
     secureNonInvasiveEnabled = level == kq::Signal::Set;
+    permissionsChanged();
 }
 
 void DebugUnitM::setRestarted(bool on)
@@ -171,7 +213,7 @@ void DebugUnitM::setRestarted(bool on)
 void DebugUnitM::onRestart(kq::Signal::State level)
 {
     const bool isSet = level == kq::Signal::Set;
-    core.events.signalChanged(EventTraceM::Restart, isSet);
+    core.eventTrace.signalChanged(EventTraceM::Restart, isSet);
     if (isSet && halted && hasRestarted) {
         wentOn = true;
         setRestarted(false);
@@ -184,7 +226,7 @@ void DebugUnitM::onRestart(kq::Signal::State level)
 
 void DebugUnitM::onRequest(kq::Signal::State level)
 {
-    core.events.signalChanged(EventTraceM::DebugRequest, level == kq::Signal::Set);
+    core.eventTrace.signalChanged(EventTraceM::DebugRequest, level == kq::Signal::Set);
     requested = level == kq::Signal::Set;
     if (requested && !halted)
         report(ExternalRequest);
@@ -230,6 +272,21 @@ void DebugUnitM::resetTaken()
 {
     if (core.registers.debugControl & CatchReset && canHalt(Secure))
         respondTo(VectorCatch);
+}
+
+// Halting has to be asked for. The DebugMonitor follows when its priority allows it.
+void DebugUnitM::countersOverflowed()
+{
+    if (canHalt(core.getSecurityState())) {
+        if (control & HaltsOnOverflow)
+            respondTo(CounterOverflow);
+        return;
+    }
+    if (!canMonitor(false) || core.exceptions.isPending(DebugMonitor) || core.exceptions.isActive(DebugMonitor))
+        return;
+    core.registers.debugFaultStatus |= CounterOverflow;
+    core.exceptions.setPending(DebugMonitor, true);
+    core.updatePendingException();
 }
 
 void DebugUnitM::halt()
@@ -281,7 +338,10 @@ std::uint64_t DebugUnitM::readHaltingControl(const Access &access)
         {halted, IsHalted},
         {core.getRunState() == CoreRunState::StandbyWfi || core.getRunState() == CoreRunState::StandbyWfe, IsSleeping},
         {core.isLockedUp(), IsLockedUp},
-        {core.features.hasSecurityExtension && enabled && isSecureAllowed(), SecureAllowed},
+        {core.features.hasSecurityExtension && (isAllowed(Secure) || isRestricted(Secure)), SecureAllowed},
+        {isRestricted(core.features.hasSecurityExtension ? NonSecure : Secure), NonSecureRestricted},
+        {core.features.hasSecurityExtension && isRestricted(Secure), SecureRestricted},
+        {configuration.hasUnprivileged && !mayTransferFloatingPoint(), FloatingPointHidden},
         {!halted || hasExecuted, HasRetired},
         {wasReset, HasReset},
         {wentOn && core.features.isV8MProfile(), WentOn},
@@ -297,7 +357,7 @@ std::uint64_t DebugUnitM::readHaltingControl(const Access &access)
 // Software can't say that a debugger is there.
 void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
 {
-    constexpr std::uint32_t writable = HaltRequested | StepRequested | InterruptsMasked | StallImprecise;
+    const std::uint32_t writable = HaltRequested | StepRequested | InterruptsMasked | StallImprecise | (core.features.mProfile.hasVersion8_1 ? +HaltsOnOverflow : 0);
     if (value >> 16 != haltingKey)
         return;
     const std::uint32_t mask = writable | (access.isDebugger ? +HaltingEnabled : 0);
@@ -321,6 +381,9 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
     if (!halted)
         return;
     const std::uint32_t offset = core.getSecurityState() == NonSecure ? +CoreStateM::IndexOfNonSecure : 0;
+    const bool isCore = number <= CoreStateM::IndexXpsr, isFloatingPoint = number == floatingPointStatus || number >= firstFloatingPoint;
+    if (isFloatingPoint ? !mayTransferFloatingPoint() : !isCore && isRestricted(core.getSecurityState()))
+        return;
     const auto transfer = [&](std::uint32_t index, std::uint32_t shift, std::uint32_t bits) {
         const std::uint32_t mask = bits == 32 ? ~0u : (1u << bits) - 1;
         if (selector & isWrite)
@@ -328,7 +391,7 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
         else
             transferred = (transferred & ~(mask << shift)) | (static_cast<std::uint32_t>(core.readRegisterByIndex(index)) & mask) << shift;
     };
-    if (number <= CoreStateM::IndexXpsr) {
+    if (isCore) {
         transfer(number, 0, 32);
     } else if (number == 17 || number == 18) {
         transfer(CoreStateM::IndexMsp + number - 17 + offset, 0, 32);
@@ -344,11 +407,23 @@ void DebugUnitM::transferRegister(std::uint64_t selector)
             CoreStateM::IndexMspLimit, CoreStateM::IndexPspLimit, CoreStateM::IndexMspLimit + ofOthers, CoreStateM::IndexPspLimit + ofOthers,
         };
         transfer(places[number - firstBanked], 0, 32);
-    } else if (core.features.hasFloatingPoint() && number == floatingPointStatus) {
+    } else if (number == floatingPointStatus) {
         transfer(CoreStateM::IndexFpscr, 0, 32);
-    } else if (core.features.hasFloatingPoint() && number >= firstFloatingPoint && number < firstFloatingPoint + 32) {
+    } else if (number >= firstFloatingPoint && number < firstFloatingPoint + 32) {
         transfer(CoreStateM::IndexS0 + number - firstFloatingPoint, 0, 32);
     }
+}
+
+// Registers that wait to be saved for somebody else, or that unprivileged code can't use, are none of its debugger's business.
+bool DebugUnitM::mayTransferFloatingPoint() const
+{
+    if (!core.features.hasFloatingPoint())
+        return false;
+    const msecurity::State owner = core.floatingPointOwner();
+    if (core.features.hasSecurityExtension && owner == Secure && !isAllowed(Secure) && !isRestricted(Secure))
+        return false;
+    constexpr std::uint32_t fullAccess = 3 << 20;
+    return !isRestricted(owner) || ((core.banked[owner].coprocessorAccess & fullAccess) == fullAccess && !core.hasReservedContext(owner));
 }
 
 // --- DEMCR
@@ -363,13 +438,14 @@ void DebugUnitM::writeMonitorControl(std::uint64_t value, const Access &access)
 {
     constexpr std::uint32_t always = +CoreStateM::TraceEnable | CatchReset | CatchHardFault;
     const bool isHidden = access.security == NonSecure && core.features.hasSecurityExtension && core.exceptions.getTarget(DebugMonitor) == Secure;
-    std::uint32_t mask = always | (core.isMainline() ? ofMainline | monitorBits : 0) | (core.features.hasSecurityExtension ? +CatchSecureFault : 0);
+    const std::uint32_t ofMonitor = monitorBits | (configuration.hasUnprivileged ? +UnprivilegedMonitorEnable : 0);
+    std::uint32_t mask = always | (core.isMainline() ? ofMainline | ofMonitor : 0) | (core.features.hasSecurityExtension ? +CatchSecureFault : 0);
     if (isHidden)
-        mask &= ~monitorBits;
+        mask &= ~ofMonitor;
     core.registers.debugControl = (core.registers.debugControl & ~mask) | (value & mask);
     if (core.isMainline() && !isHidden)
         core.exceptions.setPending(DebugMonitor, value & MonitorPending);
-    updateStepping();
+    permissionsChanged();
 }
 
 void DebugUnitM::changeMonitor(std::uint64_t value)
@@ -387,16 +463,19 @@ void DebugUnitM::changeMonitor(std::uint64_t value)
 
 std::uint64_t DebugUnitM::readAuthenticationControl(const Access &access) const
 {
-    return access.security == Secure ? authentication : 0;
+    return access.security == Secure ? authentication : nonSecureAuthentication;
 }
 
 void DebugUnitM::writeAuthenticationControl(std::uint64_t value, const Access &access)
 {
-    if (!core.features.hasSecurityExtension || access.security != Secure)
-        return;
-    authentication = value & (SelectsSecure | SecureEnabled | SelectsSecureNonInvasive | SecureNonInvasiveEnabled);
+    const std::uint32_t ofEach = configuration.hasUnprivileged ? UnprivilegedAccess | UnprivilegedEnabled : 0;
+    const std::uint32_t ofSecure = SelectsSecure | SecureEnabled | SelectsSecureNonInvasive | SecureNonInvasiveEnabled | (configuration.hasUnprivileged ? +MonitorsSecure : 0);
+    if (access.security == Secure)
+        authentication = value & (ofEach | (core.features.hasSecurityExtension ? ofSecure : 0));
+    else
+        nonSecureAuthentication = value & ofEach;
     updateMonitorTarget();
-    updateStepping();
+    permissionsChanged();
 }
 
 // Two bits for each kind of debug: whether it exists, and whether it is allowed now
@@ -405,8 +484,17 @@ std::uint64_t DebugUnitM::readAuthenticationStatus() const
     constexpr std::uint32_t exists = 2;
     const bool canLook = enabled || nonInvasiveEnabled, canHaltSecure = enabled && isSecureAllowed();
     const bool isSecureOpen = authentication & SelectsSecureNonInvasive ? authentication & SecureNonInvasiveEnabled : secureEnabled || secureNonInvasiveEnabled;
-    const std::uint32_t own = exists | enabled | (exists | canLook) << 2;
-    return own | (core.features.hasSecurityExtension ? (exists | canHaltSecure) << 4 | (exists | (canHaltSecure || (canLook && isSecureOpen))) << 6 : 0);
+    const bool isSecureSeen = canHaltSecure || (canLook && isSecureOpen);
+    std::uint32_t status = exists | enabled | (exists | canLook) << 2;
+    if (core.features.hasSecurityExtension)
+        status |= (exists | canHaltSecure) << 4 | (exists | isSecureSeen) << 6;
+    if (!configuration.hasUnprivileged)
+        return status;
+    const bool isOpen = isUnprivilegedOpen(NonSecure), isOpenInSecure = isUnprivilegedOpen(Secure);
+    status |= (exists | (enabled || isOpen)) << 16 | (exists | (canLook || isOpen)) << 18;
+    if (core.features.hasSecurityExtension)
+        status |= (exists | (canHaltSecure || isOpenInSecure)) << 20 | (exists | (isSecureSeen || isOpenInSecure)) << 22;
+    return status;
 }
 
 std::uint64_t DebugUnitM::readSecurityControl() const
@@ -459,9 +547,76 @@ void DebugUnitM::writeWatchFunction(std::uint64_t value, const Access &access)
         armWatch(watches[access.index - 1]);
 }
 
-bool DebugUnitM::isWatching() const
+// Before version 8, only the first comparator can.
+bool DebugUnitM::waitsForCycles(const Watch &watch) const
 {
-    return core.registers.debugControl & CoreStateM::TraceEnable && (canHalt(core.getSecurityState()) || canMonitor());
+    return core.features.isV8MProfile() ? (watch.function & 15) == CycleCount : &watch == watches.data() && watch.function & oldCycleCount && watch.function & 15;
+}
+
+std::uint32_t DebugUnitM::cyclesToMatch(std::uint32_t from) const
+{
+    std::uint32_t next = 0;
+    for (const Watch &watch : watches)
+        if (const std::uint32_t distance = watch.value - from; waitsForCycles(watch) && distance && (!next || distance < next))
+            next = distance;
+    return next;
+}
+
+void DebugUnitM::cyclesPassed(std::uint32_t from, std::uint32_t to)
+{
+    for (Watch &watch : watches) {
+        if (!waitsForCycles(watch) || watch.value - from - 1 >= to - from)
+            continue;
+        noteMatch(watch, EventTraceM::CycleCount);
+        if (isEvent(watch) && isWatching(watch))
+            report(Watchpoint);
+    }
+}
+
+bool DebugUnitM::isEvent(const Watch &watch) const
+{
+    return !core.features.isV8MProfile() || (watch.function >> 4 & 3) == actionIsEvent >> 4;
+}
+
+void DebugUnitM::noteMatch(Watch &watch, EventTraceM::Comparison comparison)
+{
+    const auto number = static_cast<std::uint32_t>(&watch - watches.data());
+    watch.function |= matched;
+    core.eventTrace.comparatorMatched(comparison, number);
+    if (number < countedMatches)
+        ++matchCounts[number];
+}
+
+// From version 8 on, a comparator can have packets sent that tell of the access.
+void DebugUnitM::traceAccess(const Watch &watch)
+{
+    using Itm = InstrumentationTraceM;
+    constexpr std::uint32_t tracedComparators = 4, sendsMatch = 2, sendsMore = 3;
+    const auto number = static_cast<std::uint32_t>(&watch - watches.data());
+    const std::uint32_t action = watch.function >> 4 & 3, match = watch.function & 15;
+    if (!core.features.isV8MProfile() || number >= tracedComparators || action < sendsMatch)
+        return;
+    const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
+    const auto header = [number](std::uint32_t kind) { return static_cast<std::uint8_t>(number << 4 | kind); };
+    const bool hasValue = match >= AddressWithValue && match < AddressWithValue + 3;
+    if (action == sendsMore)
+        core.instrumentation->forward(Itm::ProgramCounter, header(0x47), static_cast<std::uint32_t>(access.pc) & ~1u);
+    else if (!hasValue)
+        core.instrumentation->forward(Itm::Match, header(0x45), 1);
+    if (hasValue) {
+        const std::uint32_t isWrite = access.accesses & DebuggerImpl::Write ? 8 : 0, bytes = std::min(access.size, 4u);
+        core.instrumentation->forward(Itm::DataValue, header(0x84 | isWrite | (bytes == 4 ? 3 : bytes)), core.peek(static_cast<std::uint32_t>(access.address), bytes));
+    }
+    // The limit of a range, which is the next comparator, can ask for the address.
+    const Watch *const limit = number + 1 < watches.size() ? &watches[number + 1] : nullptr;
+    if (limit && (limit->function & 15) == DataLimit && (limit->function >> 4 & 3) == sendsMore)
+        core.instrumentation->forward(Itm::DataAddress, header(0x4F), static_cast<std::uint32_t>(access.address));
+}
+
+// Those that only note or trace need no debugger.
+bool DebugUnitM::isWatching(const Watch &watch) const
+{
+    return core.registers.debugControl & CoreStateM::TraceEnable && (isEvent(watch) ? canHalt(core.getSecurityState()) || canMonitor() : mayLook());
 }
 
 // Its place in the core's list of breakpoints and watched addresses
@@ -469,6 +624,8 @@ void DebugUnitM::armWatch(Watch &watch)
 {
     if (watch.point)
         core.debugger->remove(*std::exchange(watch.point, std::nullopt));
+    if (waitsForCycles(watch))
+        return core.counters->updateComparators();
     const std::size_t index = &watch - watches.data();
     const Watch *const next = index + 1 < watches.size() ? &watches[index + 1] : nullptr;
     DebuggerImpl::Place place{watch.value};
@@ -509,14 +666,12 @@ void DebugUnitM::armWatch(Watch &watch)
         }
     }
 
-    const auto isEvent = [this, &watch] { return !core.features.isV8MProfile() || (watch.function >> 4 & 3) == actionIsEvent >> 4; };
     if (isInstruction) {
-        watch.point = core.debugger->addSoftwareBreakpoint(place, [this, &watch, isEvent](std::uint32_t) {
-            if (!isWatching() || (core.getCurrentPC() == passedPc && core.instructionCount == passedCount))
+        watch.point = core.debugger->addSoftwareBreakpoint(place, [this, &watch](std::uint32_t) {
+            if (!isWatching(watch) || (core.getCurrentPC() == passedPc && core.instructionCount == passedCount))
                 return BreakpointAnswer::GoOn;
-            watch.function |= matched;
-            core.events.comparatorMatched(EventTraceM::InstructionAddress, static_cast<std::uint32_t>(&watch - watches.data()));
-            const Response response = isEvent() ? respondTo(Watchpoint) : Response::None;
+            noteMatch(watch, EventTraceM::InstructionAddress);
+            const Response response = isEvent(watch) ? respondTo(Watchpoint) : Response::None;
             return response == Response::Monitor ? BreakpointAnswer::RaiseException
                 : response == Response::Halted   ? BreakpointAnswer::Stop
                                                  : BreakpointAnswer::GoOn;
@@ -524,8 +679,8 @@ void DebugUnitM::armWatch(Watch &watch)
         return;
     }
     // When the access is complete, its value is in memory, whichever way it went.
-    watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, isEvent, comparesValue, valueToCompare, valueSize](std::uint32_t) {
-        if (!isWatching())
+    watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, comparesValue, valueToCompare, valueSize](std::uint32_t) {
+        if (!isWatching(watch))
             return BreakpointAnswer::GoOn;
         if (comparesValue) {
             const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
@@ -535,9 +690,9 @@ void DebugUnitM::armWatch(Watch &watch)
             if (!isFound)
                 return BreakpointAnswer::GoOn;
         }
-        watch.function |= matched;
-        core.events.comparatorMatched(comparesValue ? EventTraceM::DataValue : EventTraceM::DataAddress, static_cast<std::uint32_t>(&watch - watches.data()));
-        if (isEvent())
+        noteMatch(watch, comparesValue ? EventTraceM::DataValue : EventTraceM::DataAddress);
+        traceAccess(watch);
+        if (isEvent(watch))
             report(Watchpoint);
         return BreakpointAnswer::GoOn;
     });
@@ -553,8 +708,8 @@ std::uint64_t DebugUnitM::readProgramCounterSample() const
 
 std::uint64_t DebugUnitM::readBreakControl() const
 {
-    const std::uint32_t count = getBreakCount(), version = core.features.isV8MProfile() ? 1 : 0;
-    return version << 28 | (count >> 4 & 7) << 12 | (count & 15) << 4 | breaksEnabled;
+    const std::uint32_t count = configuration.breakComparators, version = core.features.isV8MProfile() ? 1 : 0;
+    return version << 28 | (count >> 4 & 7) << 12 | configuration.literalComparators << 8 | (count & 15) << 4 | breaksEnabled;
 }
 
 void DebugUnitM::writeBreakControl(std::uint64_t value)
@@ -565,6 +720,32 @@ void DebugUnitM::writeBreakControl(std::uint64_t value)
     breaksEnabled = value & 1;
     for (Break &breakpoint : breaks)
         armBreak(breakpoint);
+    patch();
+}
+
+void DebugUnitM::writeReplacements(std::uint64_t value)
+{
+    constexpr std::uint32_t address = 0x1FFFFFE0, isSupported = 1 << 29;
+    if (configuration.replacesCode)
+        replacements = isSupported | (value & address);
+    patch();
+}
+
+// A word of code or data comes from a table in SRAM, which has a place for each comparator.
+void DebugUnitM::patch()
+{
+    constexpr std::uint32_t sram = 0x20000000, patchedAddress = 0x1FFFFFFC, address = 0x1FFFFFE0;
+    if (!configuration.replacesCode)
+        return;
+    std::vector<FlashPatch::Word> code, data;
+    for (std::uint32_t number = 0; breaksEnabled && number < breaks.size(); ++number) {
+        const std::uint32_t value = breaks[number].value;
+        const bool isLiteral = number >= configuration.breakComparators;
+        if (value & 1 && (isLiteral || !(value >> 30)))
+            (isLiteral ? data : code).push_back({value & patchedAddress, sram | ((replacements & address) + number * 4)});
+    }
+    onPatched(false, std::move(code));
+    onPatched(true, std::move(data));
 }
 
 void DebugUnitM::writeBreak(std::uint64_t value, const Access &access)
@@ -572,6 +753,7 @@ void DebugUnitM::writeBreak(std::uint64_t value, const Access &access)
     Break &breakpoint = breaks[access.index];
     breakpoint.value = core.features.isV8MProfile() ? (value & 1 ? static_cast<std::uint32_t>(value) : 0) : value & 0xDFFFFFFD;
     armBreak(breakpoint);
+    patch();
 }
 
 // Before version 8, a comparator is about a word of code, and says which of its halfwords count.
@@ -579,7 +761,8 @@ void DebugUnitM::armBreak(Break &breakpoint)
 {
     for (const std::uint32_t point : std::exchange(breakpoint.points, {}))
         core.debugger->remove(point);
-    if (!breaksEnabled || !(breakpoint.value & 1))
+    const bool isLiteral = &breakpoint - breaks.data() >= static_cast<std::ptrdiff_t>(configuration.breakComparators);
+    if (!breaksEnabled || !(breakpoint.value & 1) || isLiteral)
         return;
     const bool isVersion8 = core.features.isV8MProfile();
     const std::uint32_t halves = isVersion8 ? 1 : breakpoint.value >> 30, start = isVersion8 ? breakpoint.value & ~1u : breakpoint.value & 0x1FFFFFFC;
@@ -603,6 +786,7 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.field("halted", &halted);
     serializer.field("dcrdr", &transferred);
     serializer.field("dauthctrl", &authentication);
+    serializer.field("dauthctrl_ns", &nonSecureAuthentication);
     serializer.field("dscsr", &bankSelection);
     serializer.field("dbgen", &enabled);
     serializer.field("spiden", &secureEnabled);
@@ -614,6 +798,7 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.field("was_reset", &wasReset);
     serializer.field("has_executed", &hasExecuted);
     serializer.field("fp_enabled", &breaksEnabled);
+    serializer.field("fp_remap", &replacements);
     serializer.start_array("dwt", nullptr);
     for (Watch &watch : watches) {
         serializer.start_object(nullptr);
@@ -633,5 +818,6 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
         armWatch(watch);
     for (Break &breakpoint : breaks)
         armBreak(breakpoint);
+    patch();
     updateStepping();
 }

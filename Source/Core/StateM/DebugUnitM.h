@@ -1,10 +1,14 @@
 #pragma once
 
 #include "Bus/RegisterFrame.h"
+#include "Core/StateM/EventTraceM.h"
 #include "Features/SecurityStateM.h"
 #include "Framework/Signal.h"
+#include "Memory/PMSA/FlashPatch.h"
 
+#include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -21,8 +25,13 @@ public:
     struct Configuration {
         bool hasHalting = false; // by an external debugger
         std::uint32_t breakComparators = 0, watchComparators = 0;
+        std::uint32_t literalComparators = 0; // of data that are found elsewhere
+        bool replacesCode = false;            // the other ones can do that with code
         std::vector<std::uint8_t> watchIdentifiers{}; // what each can compare, from version 8 on
         bool hasInstrumentation = false;              // see InstrumentationTraceM
+        bool hasCycleCounter = false, hasProfileCounters = false; // see WatchCountersM
+        bool hasTracePort = false;
+        bool hasUnprivileged = false; // Software can open its unprivileged code to debuggers that may see no more.
     };
 
     explicit DebugUnitM(CoreStateM &core);
@@ -41,7 +50,7 @@ public:
     } ports;
 
     // --- Debug events, as DFSR reports them
-    enum Cause : std::uint32_t { HaltRequest = 1, Breakpoint = 2, Watchpoint = 4, VectorCatch = 8, ExternalRequest = 16 };
+    enum Cause : std::uint32_t { HaltRequest = 1, Breakpoint = 2, Watchpoint = 4, VectorCatch = 8, ExternalRequest = 16, CounterOverflow = 32 };
     enum class Response { None, Halted, Monitor };
     // Notes the cause and halts the core, or says that the DebugMonitor is to be taken.
     Response respondTo(Cause cause);
@@ -50,10 +59,17 @@ public:
     // An exception has been taken.
     void exceptionTaken(std::uint32_t number, msecurity::State state);
     void resetTaken();
+    // Of performance monitors, where software wants to hear of it
+    void countersOverflowed();
+    // Others may see what the core executes now.
+    bool mayLook() const;
+    // What the core executes is another's business now, or the inputs have changed.
+    void permissionsChanged();
     bool isHalted() const { return halted; }
+    bool isHaltingEnabled() const { return control & 1; } // by a debugger
     // By what numbers debuggers know the exceptions that they catch: an interrupt, then those from NMI on. Those of the
-    // Non-secure state follow.
-    enum CatchNumber : std::uint32_t { Entries = 118, LockupEntry = 129, Returns = 140, LockupExit = 151, OfNonSecure = 12 };
+    // Non-secure state follow. Each interrupt has a number of its own, too.
+    enum CatchNumber : std::uint32_t { ResetRequest = 0, Entries = 118, LockupEntry = 129, Returns = 140, LockupExit = 151, OfNonSecure = 12, InterruptEntries = 256 };
 
     // --- Single steps, for an external debugger or the DebugMonitor's handler
     // The priority or the state of what the core executes has changed.
@@ -75,6 +91,12 @@ public:
     void writeSecurityControl(std::uint64_t value, const Access &access);
     std::uint32_t transferred = 0; // DCRDR
 
+    // --- Comparators
+    static constexpr std::uint32_t countedMatches = 8;
+    std::uint64_t getMatchCount(std::uint32_t comparator) const { return matchCounts[comparator]; }
+    // From a count of cycles to the next that a comparator waits for; 0 when none does.
+    std::uint32_t cyclesToMatch(std::uint32_t from) const;
+    void cyclesPassed(std::uint32_t from, std::uint32_t to);
     std::uint32_t getWatchCount() const { return static_cast<std::uint32_t>(watches.size()); }
     std::uint32_t getBreakCount() const { return static_cast<std::uint32_t>(breaks.size()); }
     std::uint64_t readWatchValue(const Access &access) const { return watches[access.index].value; }
@@ -84,6 +106,10 @@ public:
     std::uint64_t readWatchFunction(const Access &access);
     void writeWatchFunction(std::uint64_t value, const Access &access);
     std::uint64_t readProgramCounterSample() const;
+    // Code or data that software has had replaced
+    std::function<void(bool areData, std::vector<FlashPatch::Word>)> onPatched;
+    std::uint64_t readReplacements() const { return replacements; } // FP_REMAP
+    void writeReplacements(std::uint64_t value);
     std::uint64_t readBreakControl() const; // FP_CTRL
     void writeBreakControl(std::uint64_t value);
     std::uint64_t readBreak(const Access &access) const { return breaks[access.index].value; }
@@ -100,8 +126,15 @@ private:
     };
 
     bool isSecureAllowed() const;
+    bool isAllowed(msecurity::State state) const; // by the inputs
+    // Debuggers may see what unprivileged code of that state does, whatever the inputs say.
+    bool isUnprivilegedOpen(msecurity::State state) const;
+    // They see only that now.
+    bool isRestricted(msecurity::State state) const;
+    bool mayTransferFloatingPoint() const;
     bool canHalt(msecurity::State state) const;
-    bool canMonitor() const;
+    // At the priority of what the core executes, or some time
+    bool canMonitor(bool isNow = true) const;
     void halt();
     void resume();
     void updateMonitorTarget();
@@ -113,9 +146,14 @@ private:
     void onRestart(kq::Signal::State level);
     void setRestarted(bool on);
 
+    bool waitsForCycles(const Watch &watch) const;
+    bool isEvent(const Watch &watch) const; // else it is only noted and traced
+    void noteMatch(Watch &watch, EventTraceM::Comparison comparison);
+    void traceAccess(const Watch &watch);
     void armWatch(Watch &watch);
     void armBreak(Break &breakpoint);
-    bool isWatching() const;
+    void patch();
+    bool isWatching(const Watch &watch) const;
     std::uint32_t *registerFor(std::uint32_t selector);
 
     CoreStateM &core;
@@ -128,10 +166,12 @@ private:
     bool halted = false;
     std::uint32_t control = 0;                  // DHCSR: what debuggers write
     bool wasReset = true, hasExecuted = false, wentOn = false; // since they last looked
-    std::uint32_t authentication = 0;           // DAUTHCTRL
+    std::uint32_t authentication = 0, nonSecureAuthentication = 0; // DAUTHCTRL
     std::uint32_t bankSelection = 0;            // DSCSR
     bool breaksEnabled = false;
+    std::uint32_t replacements = 0; // where the words lie that replace others
     std::vector<Watch> watches;
+    std::array<std::uint64_t, countedMatches> matchCounts{};
     std::vector<Break> breaks;
     // Where a debugger has let the core go on: the breakpoint there doesn't count.
     std::uint64_t passedPc = ~std::uint64_t{0}, passedCount = 0;

@@ -44,9 +44,10 @@ public:
     enum Signal : std::uint8_t {
         PowerOnReset, SystemReset, Nmi, DebugRequest, DebugEnable, NonInvasiveEnable, SecureEnable, SecureNonInvasiveEnable, Wait, Restart, BigEndian,
         FloatingPointDisable, ProtectionDisable, LockAttribution = 15, LockSecureProtection, LockNonSecureProtection, LockNonSecureVectors, LockSecureVectors,
+        WakeUpEnable = 21, PeripheralPortEnable, LockPeripheralPort, LockCoupledMemories,
     };
     void signalChanged(Signal signal, bool isSet) { signals.fire(std::uint8_t{signal}, isSet); }
-    enum Comparison : std::uint8_t { InstructionAddress, DataAddress, DataValue };
+    enum Comparison : std::uint8_t { InstructionAddress, DataAddress, DataValue, CycleCount };
     void comparatorMatched(Comparison comparison, std::uint32_t number) { matches.fire(std::uint8_t{comparison}, number); }
 
 private:

@@ -1,6 +1,8 @@
 #include "Core/StateM/InstrumentationTraceM.h"
 
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/WatchCountersM.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
 
@@ -21,6 +23,7 @@ constexpr kq::EnumName packetNames[] = {
     {9, "Hardware source : DWT Data trace PC value"},
     {10, "Hardware source : DWT Data trace address value"},
     {11, "Hardware source : DWT Data trace DATA value"},
+    {13, "Hardware source : PMU overflow"},
 };
 
 }
@@ -48,10 +51,16 @@ void InstrumentationTraceM::send(Packet packet, std::uint8_t header, std::uint32
         trace.fire(packet, header, payload);
 }
 
-void InstrumentationTraceM::traceException(std::uint32_t number, Change change)
+void InstrumentationTraceM::forward(Packet packet, std::uint8_t header, std::uint32_t payload)
 {
     if (control & ForwardsPackets)
-        send(ExceptionTrace, 0x0E, number | change << 12);
+        send(packet, header, payload);
+}
+
+void InstrumentationTraceM::traceException(std::uint32_t number, Change change)
+{
+    if (core.counters->tracesExceptions() && core.debug->mayLook())
+        forward(ExceptionTrace, 0x0E, number | change << 12);
 }
 
 void InstrumentationTraceM::writePort(std::uint64_t value, const Access &access)

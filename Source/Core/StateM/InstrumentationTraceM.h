@@ -25,8 +25,10 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
-    enum Packet : std::uint8_t { Extension = 4, Instrumentation = 5, ExceptionTrace = 7 };
+    enum Packet : std::uint8_t { Extension = 4, Instrumentation = 5, ExceptionTrace = 7, ProgramCounter = 9, DataAddress, DataValue, Match, CounterOverflow };
     void send(Packet packet, std::uint8_t header, std::uint32_t payload);
+    // What other units have to tell, where software wants that
+    void forward(Packet packet, std::uint8_t header, std::uint32_t payload);
     // An exception begins, ends, or another program goes on.
     enum Change : std::uint32_t { Entered = 1, Exited = 2, Returned = 3 };
     void traceException(std::uint32_t number, Change change);

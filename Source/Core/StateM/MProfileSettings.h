@@ -13,10 +13,16 @@ struct MProfileSettings {
     std::uint32_t generalRegisters = 0; // each one
     std::array<std::uint32_t, 2> tickCalibration{}; // until the platform says another one
 
+    bool canChangeErrorBarrier = false, hasErrorBarrier = false; // AIRCR.IESB
+
+    bool fillsPastBuffers = false; // VIWDUP and VDWDUP do, where the place or the size isn't a multiple of the step
+
+    bool completesReturnCodes = false; // whose upper bits software has cleared
+
     bool sharesFaultAddress = true; // MMFAR, BFAR and SFAR are one register
 
     // --- Registers that software can't change, unless the platform lets it: a bit for each
-    enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, LockCount };
+    enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, CoupledMemories, PeripheralPort, LockCount };
     std::uint32_t locks = 0;
     // What Secure software can choose in AIRCR
     bool canPrioritizeSecure = true, canChooseFaultHandler = true;

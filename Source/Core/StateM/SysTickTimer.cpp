@@ -38,11 +38,6 @@ std::uint64_t SysTickTimer::now(CounterComponent &counter)
     return counter.getCounterValue(core.scheduler->getTimeAhead());
 }
 
-std::uint32_t SysTickTimer::countCycles()
-{
-    return static_cast<std::uint32_t>(now(coreCounter));
-}
-
 // --- Counting
 
 void SysTickTimer::start()

@@ -29,9 +29,6 @@ public:
     std::uint32_t readCalibration() const { return calibration; }
     void setCalibration(std::uint32_t inputs);
 
-    // Cycles of the core since the simulation began.
-    std::uint32_t countCycles();
-
     void serialize(cp::SerializationInterface &serializer);
 
 private:

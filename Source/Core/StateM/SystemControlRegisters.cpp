@@ -1,7 +1,12 @@
 #include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/ErrorRecordsM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
+#include "Core/StateM/MemoryPortsM.h"
+#include "Core/StateM/PerformanceUnitM.h"
+#include "Core/StateM/PowerInterfaceM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
@@ -18,7 +23,12 @@ using Space = SystemControlSpace;
 using Bank = CoreStateM::BankedRegisters;
 using FloatingPoint = CoreStateM::FloatingPointRegisters;
 using Shared = CoreStateM::SharedRegisters;
+using Counters = WatchCountersM;
 using Itm = InstrumentationTraceM;
+using Monitors = PerformanceUnitM;
+using Ports = MemoryPortsM;
+using Power = PowerInterfaceM;
+using Records = ErrorRecordsM;
 using Mpu = ProtectionUnitM;
 using Sau = SecurityAttributionUnit;
 
@@ -39,6 +49,16 @@ auto &SystemControlSpace::part(const Access &access)
         return *timerOf(access);
     else if constexpr (std::is_same_v<Part, DebugUnitM>)
         return *core.debug;
+    else if constexpr (std::is_same_v<Part, Counters>)
+        return *core.counters;
+    else if constexpr (std::is_same_v<Part, Power>)
+        return *core.power;
+    else if constexpr (std::is_same_v<Part, Records>)
+        return *core.errorRecords;
+    else if constexpr (std::is_same_v<Part, Ports>)
+        return *core.memoryPorts;
+    else if constexpr (std::is_same_v<Part, Monitors>)
+        return *core.monitors;
     else if constexpr (std::is_same_v<Part, Itm>)
         return *core.instrumentation;
     else if constexpr (std::is_same_v<Part, MProfileFeatures>)
@@ -50,6 +70,38 @@ auto &SystemControlSpace::part(const Access &access)
 }
 
 namespace {
+
+// --- What debug units tell of themselves: bytes of a few words, in registers at the end of their page
+
+enum class DebugComponent { Instrumentation, Watchpoints, Breakpoints, TracePort, Monitors };
+
+template <DebugComponent component>
+constexpr auto componentPart = [](Space &space, const qx::RegisterAccess &access) -> std::uint64_t {
+    constexpr unsigned manufacturer = 4;
+    if (access.index >= 4)
+        return access.index == 4 ? manufacturer : 0;
+    std::uint32_t id = component == DebugComponent::TracePort ? 0xBB9A9 : 0xBB000;
+    if constexpr (component < DebugComponent::TracePort)
+        id = space.part<MProfileFeatures>(access).unitIds[static_cast<unsigned>(component)];
+    return id >> access.index * 8 & 0xFF;
+};
+
+template <DebugComponent component>
+constexpr auto componentClass = [](Space &space, const qx::RegisterAccess &access) -> std::uint64_t {
+    const bool isNew = space.part<CoreFeatures>(access).isV8MProfile() || component == DebugComponent::TracePort;
+    return (isNew ? 0xB105900D : 0xB105E00D) >> access.index * 8 & 0xFF;
+};
+
+// Rows for such a unit, whose names differ from version 8 on
+#define DEBUG_COMPONENT(prefix, page, component, architecture, type, exists8, existsBefore8) \
+    {page + 0xFBC, prefix "_DEVARCH", constant<architecture>, nullptr, {.exists = exists8, .description = prefix " Device Architecture Register"}}, \
+    {page + 0xFCC, prefix "_DEVTYPE", constant<type>, nullptr, {.exists = exists8, .description = prefix " Device Type Register"}}, \
+    {page + 0xFD0, prefix "_PIDR#", componentPart<component>, nullptr, {.count = 4, .first = 4, .exists = exists8, .description = prefix " Peripheral Identification Register #"}}, \
+    {page + 0xFE0, prefix "_PIDR#", componentPart<component>, nullptr, {.count = 4, .exists = exists8, .description = prefix " Peripheral Identification Register #"}}, \
+    {page + 0xFF0, prefix "_CIDR#", componentClass<component>, nullptr, {.count = 4, .exists = exists8, .description = prefix " Component Identification Register #"}}, \
+    {page + 0xFD0, prefix "_PID#", componentPart<component>, nullptr, {.count = 4, .first = 4, .exists = existsBefore8, .description = prefix " Peripheral Identification Register #"}}, \
+    {page + 0xFE0, prefix "_PID#", componentPart<component>, nullptr, {.count = 4, .exists = existsBefore8, .description = prefix " Peripheral Identification Register #"}}, \
+    {page + 0xFF0, prefix "_CID#", componentClass<component>, nullptr, {.count = 4, .exists = existsBefore8, .description = prefix " Component Identification Register #"}},
 
 template <unsigned first>
 constexpr auto feature = [](Space &space, const qx::RegisterAccess &access) -> std::uint64_t {
@@ -96,6 +148,9 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         return number < space.core.debug->getWatchCount() && !space.core.features.isV8MProfile();
     };
     constexpr auto withWatchpoints = [](const Space &space, unsigned) { return space.core.isMainline() || space.core.debug->getWatchCount(); };
+    constexpr auto withCycles = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasCycleCounter; };
+    constexpr auto withMonitors = [](const Space &space, unsigned) { return space.core.monitors != nullptr; };
+    constexpr auto monitor = [](const Space &space, unsigned number) { return space.core.monitors && number < space.core.monitors->getCounterCount(); };
     constexpr auto breakpoint = [](const Space &space, unsigned number) { return number < space.core.debug->getBreakCount(); };
     constexpr auto withBreakpoints = [](const Space &space, unsigned) { return space.core.debug->getBreakCount() != 0; };
 
@@ -106,6 +161,18 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     constexpr auto withRegions = [](const Space &space, const Access &access) {
         return space.protection.getProtectionUnit(stateOf(access)).readMpuType() != 0;
     };
+
+    // Of some units, what they tell depends on the version.
+    constexpr auto instrumentation8 = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasInstrumentation && space.core.features.isV8MProfile(); };
+    constexpr auto instrumentation7 = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasInstrumentation && !space.core.features.isV8MProfile(); };
+    constexpr auto watchpoints8 = [](const Space &space, unsigned) { return space.core.debug->getWatchCount() && space.core.features.isV8MProfile(); };
+    constexpr auto watchpoints7 = [](const Space &space, unsigned) { return space.core.debug->getWatchCount() && !space.core.features.isV8MProfile(); };
+    constexpr auto breakpoints8 = [](const Space &space, unsigned) { return space.core.debug->getBreakCount() && space.core.features.isV8MProfile(); };
+    constexpr auto breakpoints7 = [](const Space &space, unsigned) { return space.core.debug->getBreakCount() && !space.core.features.isV8MProfile(); };
+    constexpr auto tracePort8 = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasTracePort && space.core.features.isV8MProfile(); };
+    constexpr auto tracePort7 = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasTracePort && !space.core.features.isV8MProfile(); };
+    constexpr auto withTracePort = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasTracePort; };
+    constexpr auto never = [](const Space &, unsigned) { return false; };
 
     static constexpr Row systemControl[] = {
         {0xE004, "ICTR", get<&Space::readInterruptType>, nullptr, {.exists = newerThan6, .description = "Interrupt Controller Type Register"}},
@@ -132,6 +199,8 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.exists = mainline, .isOpen = forFaultHandler, .description = "BusFault Address Register"}},
         {0xED3C, "AFSR", get<&Shared::auxiliaryFaultStatus>, set<&Shared::auxiliaryFaultStatus>,
          {.merging = Merging::ClearOnes, .exists = mainline, .description = "Auxiliary Fault Status Register"}},
+        {0xE00C, "CPPWR", get<&CoreStateM::readCoprocessorPower>, set<&CoreStateM::writeCoprocessorPower>,
+         {.banked = both, .exists = mainline8, .description = "Coprocessor Power Contorl Register"}},
         {0xED88, "CPACR", get<&Bank::coprocessorAccess>, set<&CoreStateM::writeCoprocessorAccess>,
          {.banked = both, .exists = mainline, .description = "Coprocessor Access Control Register"}},
         {0xED8C, "NSACR", get<&Shared::nonSecureCoprocessors>, set<&CoreStateM::writeNonSecureCoprocessors>,
@@ -271,11 +340,23 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.writable = 0xF, .exists = withInstrumentation, .description = "ITM Trace Privilege Register"}},
         {0x0E80, "ITM_TCR", get<&Itm::control>, set<&Itm::control>,
          {.writable = 0x29, .exists = withInstrumentation, .description = "ITM Trace Control Register"}},
+        DEBUG_COMPONENT("ITM", 0x0000, DebugComponent::Instrumentation, 0x47701A01, 0x43, instrumentation8, instrumentation7)
     };
 
+    static constexpr auto withProfile = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasProfileCounters; };
+    constexpr auto profileRow = [](std::uint32_t offset, const char *name, const char *description) {
+        const auto number = static_cast<std::uint16_t>((offset - 0x1008) / 4);
+        return Row{offset, name, get<&Counters::readProfile>, set<&Counters::writeProfile>, {.first = number, .exists = withProfile, .description = description}};
+    };
     static constexpr Row watchpoints[] = {
-        {0x1000, "DWT_CTRL", get<&Space::readWatchControl>, set<&Space::countCycles>, {.exists = withWatchpoints, .description = "DWT Control Register"}},
-        {0x1004, "DWT_CYCCNT", get<&Space::readCycles>, set<&Space::writeCycles>, {.exists = mainline, .description = "DWT Cycle Counter"}},
+        {0x1000, "DWT_CTRL", get<&Counters::readControl>, set<&Counters::writeControl>, {.exists = withWatchpoints, .description = "DWT Control Register"}},
+        {0x1004, "DWT_CYCCNT", get<&Counters::readCycles>, set<&Counters::writeCycles>,
+         {.exists = withCycles, .description = "DWT Cycle Counter (this count is indicative and will not be the same as hardware)"}},
+        profileRow(0x1008, "DWT_CPICNT", "DWT CPI Counter Counter (this count is indicative and will not be the same as hardware)"),
+        profileRow(0x100C, "DWT_EXCCNT", "DWT Exception Overhead Counter (this count is indicative and will not be the same as hardware)"),
+        profileRow(0x1010, "DWT_SLEEPCNT", "DWT Sleep/WFE/WFI Counter"),
+        profileRow(0x1014, "DWT_LSUCNT", "DWT LSU-overhead Counter (this count is indicative and will not be the same as hardware)"),
+        profileRow(0x1018, "DWT_FOLDCNT", "DWT Instruction-Fold Counter (this count is indicative and will not be the same as hardware)"),
         {0x101C, "DWT_PCSR", get<&DebugUnitM::readProgramCounterSample>, nullptr,
          {.exists = withWatchpoints, .description = "DWT PC-Sample Register"}},
         {0x1020, "DWT_COMP#", get<&DebugUnitM::readWatchValue>, set<&DebugUnitM::writeWatchValue>,
@@ -284,13 +365,114 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.count = 16, .stride = 16, .exists = maskedWatchpoint, .description = "DWT Mask Register #"}},
         {0x1028, "DWT_FUNCTION#", get<&DebugUnitM::readWatchFunction>, set<&DebugUnitM::writeWatchFunction>,
          {.count = 16, .stride = 16, .exists = watchpoint, .description = "DWT Function Register #"}},
+        DEBUG_COMPONENT("DWT", 0x1000, DebugComponent::Watchpoints, 0x47701A02, 0, watchpoints8, watchpoints7)
     };
 
     static constexpr Row breakpoints[] = {
         {0x2000, "FP_CTRL", get<&DebugUnitM::readBreakControl>, set<&DebugUnitM::writeBreakControl>,
          {.merging = Merging::Zero, .exists = withBreakpoints, .description = "Flash Patch Control Register"}},
+        {0x2004, "FP_REMAP", get<&DebugUnitM::readReplacements>, set<&DebugUnitM::writeReplacements>,
+         {.exists = withBreakpoints, .description = "Flash Patch Remap Register"}},
         {0x2008, "FP_COMP#", get<&DebugUnitM::readBreak>, set<&DebugUnitM::writeBreak>,
          {.count = 127, .exists = breakpoint, .description = "Flash Patch Comparator Register #"}},
+        DEBUG_COMPONENT("FP", 0x2000, DebugComponent::Breakpoints, 0x47701A03, 0, breakpoints8, breakpoints7)
+    };
+
+    static constexpr Row tracePort[] = {
+        {0x40FC8, "TPIU_DEVID", constant<1>, nullptr, {.exists = withTracePort, .description = "TPIU Device Identifier Register"}},
+        DEBUG_COMPONENT("TPIU", 0x40000, DebugComponent::TracePort, 0, 0x11, tracePort8, tracePort7)
+    };
+
+    static constexpr Row monitors[] = {
+        {0x3000, "PMU_EVCNTR#", get<&Monitors::readCounter>, set<&Monitors::writeCounter>,
+         {.count = Monitors::mostCounters, .exists = monitor, .description = "PMU Event Counter Register #"}},
+        {0x307C, "PMU_CCNTR", get<&Monitors::readCycles>, set<&Monitors::writeCycles>, {.exists = withMonitors, .description = "PMU Cycle Counter Register"}},
+        {0x3400, "PMU_EVTYPER#", get<&Monitors::readType>, set<&Monitors::writeType>,
+         {.count = Monitors::mostCounters, .exists = monitor, .description = "PMU Event Type and Filter Register #"}},
+        {0x347C, "PMU_CCFILTR", constant<0>, nullptr, {.exists = withMonitors, .description = "PMU Cycle Counter Filter Register"}},
+        {0x3C00, "PMU_CNTENSET", get<&Monitors::readEnabled>, set<&Monitors::enable>,
+         {.merging = Merging::Zero, .exists = withMonitors, .description = "PMU Count Enable Set Register"}},
+        {0x3C20, "PMU_CNTENCLR", get<&Monitors::readEnabled>, set<&Monitors::disable>,
+         {.merging = Merging::Zero, .exists = withMonitors, .description = "PMU Count Enable Clear Register"}},
+        {0x3C40, "PMU_INTENSET", get<&Monitors::readInterrupts>, set<&Monitors::enableInterrupts>,
+         {.merging = Merging::Zero, .exists = withMonitors, .description = "PMU Interrupt Enable Set Register"}},
+        {0x3C60, "PMU_INTENCLR", get<&Monitors::readInterrupts>, set<&Monitors::disableInterrupts>,
+         {.merging = Merging::Zero, .exists = withMonitors, .description = "PMU Interrupt Enable Clear Register"}},
+        {0x3C80, "PMU_OVSCLR", get<&Monitors::readOverflows>, set<&Monitors::clearOverflows>,
+         {.merging = Merging::Zero, .exists = withMonitors, .description = "PMU Overflow Flag Status Clear Register"}},
+        {0x3CA0, "PMU_SWINC", nullptr, set<&Monitors::increment>,
+         {.merging = Merging::Zero, .exists = withMonitors, .description = "PMU Software Increment Register"}},
+        {0x3CC0, "PMU_OVSSET", get<&Monitors::readOverflows>, set<&Monitors::setOverflows>,
+         {.merging = Merging::Zero, .exists = withMonitors, .description = "PMU Overflow Flag Status Set Register"}},
+        {0x3E00, "PMU_TYPE", [](Space &space, const Access &) -> std::uint64_t { return 0xA05F00 | space.core.monitors->getCounterCount(); }, nullptr,
+         {.exists = withMonitors, .description = "PMU Type Register"}},
+        {0x3E04, "PMU_CTRL", get<&Monitors::readControl>, set<&Monitors::writeControl>, {.exists = withMonitors, .description = "PMU Control Register"}},
+        {0x3FB8, "PMU_AUTHSTATUS", get<&DebugUnitM::readAuthenticationStatus>, nullptr,
+         {.exists = withMonitors, .description = "PMU Authentication Status Register"}},
+        DEBUG_COMPONENT("PMU", 0x3000, DebugComponent::Monitors, 0x47700A06, 0x16, withMonitors, never)
+    };
+
+    constexpr auto coupledMemories = [](const Space &space, unsigned) {
+        return space.core.memoryPorts->configuration.hasCoupledMemories && !space.core.memoryPorts->configuration.isVersion8_1;
+    };
+    constexpr auto coupledMemories8 = [](const Space &space, unsigned) {
+        return space.core.memoryPorts->configuration.hasCoupledMemories && space.core.memoryPorts->configuration.isVersion8_1;
+    };
+    constexpr auto version8_1 = [](const Space &space, unsigned) { return space.core.memoryPorts->configuration.isVersion8_1; };
+    constexpr auto peripheralPort = [](const Space &space, unsigned) { return space.core.memoryPorts->configuration.peripheralBytes && !space.core.memoryPorts->configuration.isVersion8_1; };
+    static constexpr Row memoryPorts[] = {
+        {0xEF90, "ITCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
+         {.exists = coupledMemories, .description = "Instruction TCM Control Register"}},
+        {0xEF94, "DTCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
+         {.first = 1, .exists = coupledMemories, .description = "Data TCM Control Register"}},
+        {0xEF98, "AHBPCR", get<&Ports::readPeripheralControl>, set<&Ports::writePeripheralControl>,
+         {.exists = peripheralPort, .description = "AHBP Control Register"}},
+        {0x1E000, "MSCR", get<&Ports::systemControl>, set<&Ports::systemControl>,
+         {.writable = Ports::activeCaches, .exists = version8_1, .isOpen = forFaultHandler, .description = "Memory System Control Register"}},
+        {0x1E010, "ITCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
+         {.exists = coupledMemories8, .isOpen = forFaultHandler, .description = "Instruction TCM Control Register"}},
+        {0x1E014, "DTCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
+         {.first = 1, .exists = coupledMemories8, .isOpen = forFaultHandler, .description = "Data TCM Control Register"}},
+        {0x1E018, "PAHBCR", get<&Ports::readPeripheralControl>, set<&Ports::writePeripheralControl>,
+         {.exists = version8_1, .isOpen = forFaultHandler, .description = "P-AHB Control Register"}},
+    };
+
+    static constexpr Row powerStates[] = {
+        {0x1E300, "CPDLPSTATE", [](Space &space, const Access &) -> std::uint64_t { return space.core.power->lowestStates[0]; },
+         [](Space &space, std::uint64_t value, const Access &) { space.core.power->lowestStates[0] = static_cast<std::uint32_t>(value); },
+         {.writable = 0x333, .exists = version8_1, .isOpen = forFaultHandler, .description = "Core Power Domain Low Power State Register"}},
+        {0x1E304, "DPDLPSTATE", [](Space &space, const Access &) -> std::uint64_t { return space.core.power->lowestStates[1]; },
+         [](Space &space, std::uint64_t value, const Access &) { space.core.power->lowestStates[1] = static_cast<std::uint32_t>(value); },
+         {.writable = 0x333, .exists = version8_1, .isOpen = forFaultHandler, .description = "Debug Power Domain Low Power State Register"}},
+    };
+
+    constexpr auto errorRecord = [](const Space &space, unsigned number) { return space.core.errorRecords && space.core.errorRecords->exists(number); };
+    constexpr auto withRecords = [](const Space &space, unsigned number) { return space.core.errorRecords && space.core.errorRecords->getCount() > number * 32; };
+    constexpr auto withErrorExtension = [](const Space &space, unsigned) { return space.core.errorRecords != nullptr; };
+    constexpr std::uint8_t recordSize = 64;
+    constexpr std::uint16_t mostRecords = Records::mostRecords;
+#define ERROR_MISC(number) \
+    {0x5020 + 4 * number, "ERRMISC" #number "_#", get<&Records::readMisc<number>>, set<&Records::writeMisc<number>>, \
+     {.count = mostRecords, .stride = recordSize, .exists = errorRecord, .isOpen = forFaultHandler, .description = "Error Record # Miscellaneous Register " #number}}
+    static constexpr Row errorRecords[] = {
+        {0x5000, "ERRFR#", get<&Records::readFeatures>, nullptr,
+         {.count = mostRecords, .bytes = 8, .stride = recordSize, .exists = errorRecord, .isOpen = forFaultHandler, .description = "Error Record # Feature Register"}},
+        {0x5008, "ERRCTRL#", get<&Records::readControl>, set<&Records::writeControl>,
+         {.count = mostRecords, .bytes = 8, .stride = recordSize, .exists = errorRecord, .isOpen = forFaultHandler, .description = "Error Record # Control Register"}},
+        {0x5010, "ERRSTATUS#", get<&Records::readStatus>, set<&Records::writeStatus>,
+         {.count = mostRecords, .stride = recordSize, .merging = Merging::Zero, .exists = errorRecord, .isOpen = forFaultHandler,
+          .description = "Error Record # Primary Status Register"}},
+        {0x5018, "ERRADDR#", get<&Records::readAddress>, set<&Records::writeAddress>,
+         {.count = mostRecords, .stride = recordSize, .exists = errorRecord, .isOpen = forFaultHandler, .description = "Error Record # Address Register"}},
+        {0x501C, "ERRADDR2_#", get<&Records::readUpperAddress>, nullptr,
+         {.count = mostRecords, .stride = recordSize, .exists = errorRecord, .isOpen = forFaultHandler, .description = "Error Record # Address 2 Register"}},
+        ERROR_MISC(0), ERROR_MISC(1), ERROR_MISC(2), ERROR_MISC(3), ERROR_MISC(4), ERROR_MISC(5), ERROR_MISC(6), ERROR_MISC(7),
+        {0x5E00, "ERRGSR#", get<&Records::readGroupStatus>, nullptr,
+         {.count = 2, .exists = withRecords, .isOpen = forFaultHandler, .description = "RAS Fault Group Status Register #"}},
+        {0x5E10, "ERRIIDR", constant<0>, nullptr, {.exists = withErrorExtension, .description = "Error Implementer ID Register"}},
+        {0x5FC8, "ERRDEVID", get<&Records::getCount>, nullptr, {.exists = withErrorExtension, .description = "Error Record Device ID Register"}},
+        {0xEF04, "RFSR", get<&Records::readFaultStatus>, set<&Records::writeFaultStatus>,
+         {.exists = withRecords, .isOpen = forFaultHandler, .description = "RAS Fault Status Register"}},
     };
 
     // Where debuggers find the units, as distances from this table
@@ -299,13 +481,17 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xFF004, "ROM_DWT", [](Space &space, const Access &) -> std::uint64_t { return 0xFFF02002 | (space.core.debug->getWatchCount() != 0); }, nullptr},
         {0xFF008, "ROM_FPB", [](Space &space, const Access &) -> std::uint64_t { return 0xFFF03002 | (space.core.debug->getBreakCount() != 0); }, nullptr},
         {0xFF00C, "ROM_ITM", [](Space &space, const Access &) -> std::uint64_t { return 0xFFF01002 | (space.core.debug->getConfiguration().hasInstrumentation); }, nullptr},
-        {0xFF010, "ROM_TPIU", constant<0xFFF41002>, nullptr},
+        {0xFF010, "ROM_TPIU", [](Space &space, const Access &) -> std::uint64_t { return 0xFFF41002 | (space.core.debug->getConfiguration().hasTracePort); }, nullptr},
         {0xFF014, "ROM_ETM", constant<0xFFF42002>, nullptr},
+        {0xFF018, "ROM_PMU", constant<0xFFF04003>, nullptr, {.exists = withMonitors}},
         {0xFFFCC, "ROM_MEMTYPE", constant<1>, nullptr},
         {0xFFFD0, "ROM_PIDR4", constant<4>, nullptr},
+        {0xFFFE0, "ROM_PIDR#", [](Space &space, const Access &access) -> std::uint64_t { return space.core.features.mProfile.romTableId >> access.index * 8 & 0xFF; },
+         nullptr, {.count = 4}},
         {0xFFFF0, "ROM_CIDR#", [](Space &, const Access &access) -> std::uint64_t { return 0xB105100D >> access.index * 8 & 0xFF; }, nullptr, {.count = 4}},
     };
 
+    constexpr auto ignore = [](Space &, std::uint64_t, const Access &) {};
     static constexpr Row caches[] = {
         {0xED78, "CLIDR", get<&MProfileFeatures::cacheLevels>, nullptr, {.exists = newerThan6, .description = "Cache Level ID Register"}},
         {0xED7C, "CTR", get<&MProfileFeatures::cacheType>, nullptr, {.exists = newerThan6, .description = "Cache Type Register"}},
@@ -313,6 +499,17 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.exists = newerThan6, .isOpen = withCaches, .description = "Current Cache Size ID Register"}},
         {0xED84, "CSSELR", get<&Space::readCacheSelection>, set<&Space::selectCache>,
          {.writable = 1, .exists = newerThan6, .isOpen = withCaches, .description = "Cache Size Selection Register"}},
+        // Nothing is kept in caches.
+        {0xEF50, "ICIALLU", nullptr, ignore, {.exists = newerThan6, .description = "ICache Invalidate All to Point of Unification"}},
+        {0xEF58, "ICIMVAU", nullptr, ignore, {.exists = newerThan6, .description = "ICache Invalidate by MVA to Point of Unification"}},
+        {0xEF5C, "DCIMVAC", nullptr, ignore, {.exists = newerThan6, .description = "DCache Invalidate by MVA to Point of Coherency"}},
+        {0xEF60, "DCISW", nullptr, ignore, {.exists = newerThan6, .description = "DCache Invalidate by Set/Way"}},
+        {0xEF64, "DCCMVAU", nullptr, ignore, {.exists = newerThan6, .description = "DCache Clean by MVA to Point of Unification"}},
+        {0xEF68, "DCCMVAC", nullptr, ignore, {.exists = newerThan6, .description = "DCache Clean by MVA to Point of Coherency"}},
+        {0xEF6C, "DCCSW", nullptr, ignore, {.exists = newerThan6, .description = "DCache Clean by Set/Way"}},
+        {0xEF70, "DCCIMVAC", nullptr, ignore, {.exists = newerThan6, .description = "DCache Clean and Invalidate by MVA to Point of Coherency"}},
+        {0xEF74, "DCCISW", nullptr, ignore, {.exists = newerThan6, .description = "DCache Clean and Invalidate by Set/Way"}},
+        {0xEF78, "BPIALL", nullptr, ignore, {.exists = newerThan6, .description = "Branch-Predictor Invalidate All"}},
     };
 
     static constexpr Row tick[] = {
@@ -328,7 +525,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
 
     return {
         {"System Control", systemControl}, {"ID", identification}, {"MPU", protectionUnit}, {"SAU", attributionUnit}, {"Debug", debug},
-        {"NVIC", interrupts}, {"FPU", floatingPoint}, {"ITM", instrumentation}, {"DWT", watchpoints},
-        {"FPB", breakpoints}, {"ROM table", romTable}, {"Cache Control", caches}, {"SysTick", tick},
+        {"NVIC", interrupts}, {"FPU", floatingPoint}, {"ITM", instrumentation}, {"DWT", watchpoints}, {"PMU", monitors},
+        {"FPB", breakpoints}, {"TPIU", tracePort}, {"Memory Ports", memoryPorts}, {"Power", powerStates}, {"RAS", errorRecords}, {"ROM table", romTable}, {"Cache Control", caches}, {"SysTick", tick},
     };
 }

@@ -2,6 +2,7 @@
 
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
+#include "Core/StateM/MemoryPortsM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -35,6 +36,7 @@ constexpr struct {
     {0xED08, 0xED0B, {MProfileSettings::SecureVectorTable, MProfileSettings::NonSecureVectorTable}},
     {0xED94, 0xEDC7, {MProfileSettings::SecureProtectionUnit, MProfileSettings::NonSecureProtectionUnit}},
     {0xEDD0, 0xEDE3, {MProfileSettings::AttributionUnit, MProfileSettings::AttributionUnit}},
+    {0x1E018, 0x1E01B, {MProfileSettings::PeripheralPort, MProfileSettings::PeripheralPort}},
 };
 
 // From version 8 on
@@ -47,6 +49,7 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &p
     , protection(protection)
     , timers{timer, nonSecureTimer}
     , locks(core.settings.locks)
+    , hasErrorBarrier(core.settings.hasErrorBarrier)
 {
     core.exceptions.onCleared = [this](std::uint32_t exception) {
         if (exception == SysTick && timers[Secure])
@@ -58,8 +61,8 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &p
 
 void SystemControlSpace::reset()
 {
-    resetRequested = resetIsSecure = countsCycles = false;
-    cycleOffset = 0;
+    resetRequested = resetIsSecure = false;
+    hasErrorBarrier = core.settings.hasErrorBarrier;
     for (SysTickTimer *timer : timers)
         if (timer)
             timer->reset();
@@ -76,6 +79,15 @@ bool SystemControlSpace::isLocked(std::uint32_t offset, msecurity::State state) 
 {
     const auto found = std::ranges::find_if(lockedRegisters, [&](const auto &row) { return offset >= row.first && offset <= row.last; });
     return found != std::end(lockedRegisters) && locks >> found->locks[core.features.hasSecurityExtension ? state : Secure] & 1;
+}
+
+// Whoever tries to change coupled memories all the same is told so.
+bool SystemControlSpace::refusesWrite(std::uint32_t offset, msecurity::State state) const
+{
+    constexpr std::uint32_t firstMemoryControl = 0x1E010, memoryControlEnd = 0x1E018;
+    if (offset < firstMemoryControl || offset >= memoryControlEnd || !core.memoryPorts->configuration.hasCoupledMemories)
+        return false;
+    return locks >> MProfileSettings::CoupledMemories & 1 || (state == NonSecure && !core.exceptions.isNonSecureHandlingFaults());
 }
 
 bool SystemControlSpace::enterView(std::uint32_t &offset, msecurity::State &state) const
@@ -119,6 +131,8 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     const bool isThere = enterView(offset, state);
     const bool mayTrigger = offset == softwareTrigger && core.banked[state].configuration & CoreStateM::UserSetPending;
     if (source == Source::Unprivileged && !mayTrigger && !isPort(offset))
+        return false;
+    if (source != Source::Debugger && refusesWrite(offset, state))
         return false;
     if (!isThere || (source != Source::Debugger && isLocked(offset, state)))
         return true;
@@ -319,7 +333,7 @@ std::uint64_t SystemControlSpace::readResetControl(const Access &access) const
     const bool hasOneFaultHandler = exceptions.isNonSecureHandlingFaults() || (core.features.isV8MProfile() && !core.features.hasSecurityExtension);
     const std::uint32_t secureOnly = access.security == Secure ? exceptions.isSecurePrioritized() << 14 | resetIsSecure << 3 : 0;
     return (core.features.architectureVersion > 60 ? keyStatus : 0) | core.memory->isBigEndian() << 15 | (core.isMainline() ? exceptions.getPriorityGrouping(stateOf(access)) << 8 : 0)
-        | hasOneFaultHandler << 13 | secureOnly | resetRequested << 2;
+        | hasOneFaultHandler << 13 | secureOnly | (hasErrorBarrier && seesFaults(access)) << 5 | resetRequested << 2;
 }
 
 void SystemControlSpace::writeResetControl(std::uint64_t value, const Access &access)
@@ -337,6 +351,8 @@ void SystemControlSpace::writeResetControl(std::uint64_t value, const Access &ac
     }
     if (core.isMainline())
         core.exceptions.setPriorityGrouping(stateOf(access), value >> 8);
+    if (core.settings.canChangeErrorBarrier && seesFaults(access))
+        hasErrorBarrier = value >> 5 & 1;
     if (value & clearActive && !core.features.isV8MProfile())
         core.clearActiveExceptions();
     if (value & resetCore && core.isMainline() && !core.features.hasSecurityExtension)
@@ -460,27 +476,4 @@ std::uint64_t SystemControlSpace::readTickControl(const Access &access) const
 void SystemControlSpace::clearTick(std::uint64_t, const Access &access)
 {
     timerOf(access)->writeCurrent();
-}
-
-std::uint64_t SystemControlSpace::readCycles() const
-{
-    return (countsCycles && timers[Secure] ? timers[Secure]->countCycles() : 0) + cycleOffset;
-}
-
-void SystemControlSpace::writeCycles(std::uint64_t value)
-{
-    cycleOffset = value - (countsCycles ? timers[Secure]->countCycles() : 0);
-}
-
-std::uint64_t SystemControlSpace::readWatchControl() const
-{
-    return core.debug->getWatchCount() << 28 | countsCycles;
-}
-
-void SystemControlSpace::countCycles(std::uint64_t control)
-{
-    if (!timers[Secure] || !(core.registers.debugControl & CoreStateM::TraceEnable) || (control & 1) == countsCycles)
-        return;
-    countsCycles = control & 1;
-    cycleOffset += countsCycles ? 0 - timers[Secure]->countCycles() : timers[Secure]->countCycles();
 }

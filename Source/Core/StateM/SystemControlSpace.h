@@ -50,6 +50,7 @@ private:
     static Access accessOf(Source source, msecurity::State state);
     bool isPort(std::uint32_t offset) const;
     bool isLocked(std::uint32_t offset, msecurity::State state) const;
+    bool refusesWrite(std::uint32_t offset, msecurity::State state) const;
     bool isOfDebuggers(std::uint32_t offset) const;
     void warnOfWrite(std::uint32_t offset, std::uint32_t value, const Access &access) const;
     void warnOfResetControl(std::uint32_t value) const;
@@ -111,10 +112,6 @@ private:
     // --- Time
     std::uint64_t readTickControl(const Access &access) const;
     void clearTick(std::uint64_t value, const Access &access);
-    std::uint64_t readCycles() const;
-    void writeCycles(std::uint64_t value);
-    std::uint64_t readWatchControl() const;
-    void countCycles(std::uint64_t control);
 
     CoreStateM &core;
     MemoryPMSAInterfaceM &protection;
@@ -122,7 +119,6 @@ private:
     std::uint32_t locks;
     bool resetRequested = false;
     bool resetIsSecure = false;      // the Non-secure state can't ask for one
-    bool countsCycles = false;
-    std::uint32_t cycleOffset = 0;   // between the register and the count, or the register itself while it stands still
+    bool hasErrorBarrier;            // AIRCR.IESB
     qx::RegisterFrame<SystemControlSpace> frame{*this, registers()};
 };

@@ -68,6 +68,8 @@ std::uint32_t VectorUnit::executeBeats(std::uint32_t encoding, std::uint32_t wor
     VectorExecution execution{*this, core, word};
     if (progress)
         execution.beat = takeProgress(static_cast<std::uint32_t>(core.pc));
+    if (predicates & Blocks && activeBytes(0, beats) != activeBytes(0, beats, false))
+        core.events.addIfAsked(CountedEvent::PredicatedVectorInstruction);
     if (core.hasPendingWork() || isTimeUp())
         return runTicks(execution, function, accessesMemory);
     const unsigned first = execution.beat;

@@ -34,9 +34,16 @@ ZQ3_PMSA_PravoM::~ZQ3_PMSA_PravoM()
     mappings.clear();
 }
 
+TightlyCoupledMemories &ZQ3_PMSA_PravoM::addCoupledMemories(kq::Component &owner, const std::string &core)
+{
+    return *(coupledMemories = std::make_unique<TightlyCoupledMemories>(owner, core, caches));
+}
+
 void ZQ3_PMSA_PravoM::reset(bool cold)
 {
     CoreMemory::reset(cold);
+    if (coupledMemories)
+        coupledMemories->reset();
     for (ProtectionUnitM &unit : units)
         unit.reset();
     attribution.reset();
@@ -46,6 +53,8 @@ void ZQ3_PMSA_PravoM::reset(bool cold)
 void ZQ3_PMSA_PravoM::serialize(cp::SerializationInterface &serializer)
 {
     CoreMemory::serialize(serializer);
+    if (coupledMemories)
+        coupledMemories->serialize(serializer);
     units[Secure].serialize(serializer);
     if (features.hasSecurityExtension) {
         serializer.start_object("non_secure");

@@ -5,6 +5,7 @@
 #include "Memory/PMSA/PMSAMemoryMapping.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/PMSA/SecurityAttributionUnit.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
 
 #include <map>
 #include <memory>
@@ -18,6 +19,8 @@ public:
 
     PMSAArea areaAt(std::uint32_t address, bool isData);
     void forget(PMSAMemoryMapping &mapping);
+    // In front of the buses, for cores that have them
+    TightlyCoupledMemories &addCoupledMemories(kq::Component &owner, const std::string &core);
     RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
 
     // MemoryPMSAInterfaceM
@@ -32,6 +35,7 @@ public:
 
     // MemoryInterface
     MemoryPMSAInterfaceM *getPMSAInterfaceM() override { return this; }
+    TightlyCoupledMemories *getCoupledMemories() override { return coupledMemories.get(); }
     void reset(bool cold) override;
     void serialize(cp::SerializationInterface &serializer) override;
     std::uint64_t stripTag(std::uint64_t address) override { return address; }
@@ -72,6 +76,7 @@ private:
     SecurityAttributionUnit attribution;
     bool alignmentCheck[2] = {};
     bool appliedAlignmentCheck = false;
+    std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
 
     std::map<PMSAMapping, std::unique_ptr<PMSAMemoryMapping>> mappings;
 };

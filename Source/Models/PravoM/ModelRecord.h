@@ -23,6 +23,10 @@ constexpr std::uint32_t vectorTableMask = 0xFFFFFF80;
 
 extern const std::span<const ParameterRow> everyCoreRows;
 extern const std::span<const ParameterRow> cacheWayRows;
+// Coupled memories where they always are, that for instructions first. Their sizes are rounded up to what there can be.
+void addCoupledMemories(MProfileDescription &core, std::array<std::uint32_t, 2> bytes, std::array<bool, 2> areEnabled);
+// A port for peripherals, by the code of its region's size; 0 for none
+void addPeripheralPort(MProfileDescription &core, std::uint32_t sizeCode, bool isEnabled);
 // Software finds them and can enable them. Sizes that no cache has are taken for the usual one.
 void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t instructionBytes);
 
@@ -46,6 +50,15 @@ kq::Port &corePort(QorSarnv7M &core, std::uint32_t)
     return core.getCorePorts().*member;
 }
 
+// Where sizes are given in KiB
+inline constexpr ParameterRow coupledMemoryRows[] = {
+    number("itcm_size", 256, 0, 16384, "KiB of the coupled memory for instructions."),
+    number("dtcm_size", 256, 0, 16384, "KiB of the coupled memory for data."),
+    flag("itcm_enable", false, "That for instructions is enabled after a reset."),
+    flag("dtcm_enable", false, "That for data is enabled after a reset."),
+};
+void readCoupledMemories(const kq::ParameterMap &parameters, MProfileDescription &core);
+
 inline constexpr ParameterRow bigEndian = flag("BIGENDINIT", false, "Data are big-endian after a reset.");
 
 using MProfilePort = PortRow<QorSarnv7M>;
@@ -59,6 +72,9 @@ inline constexpr MProfilePort
         {"cpuwait", 0, modelPort<&MProfilePorts::wait>},
         {"niden", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getNonInvasiveDebug(); }},
     },
+    // For other masters
+    coupledMemoryPort[] = {{"ahbs", 0, modelPort<&MProfilePorts::coupledMemories>}},
+    peripheralPort[] = {{"ahbp_m", 0, modelPort<&MProfilePorts::peripherals>}},
     auxiliaryFaults[] = {{"auxfault", 0, modelPort<&MProfilePorts::auxiliaryFaults>}},
     protectionSwitch[] = {{"mpudisable", 0, modelPort<&MProfilePorts::protectionDisable>}},
     portsBeforeVersion8[] = {

@@ -4,6 +4,7 @@
 #include "Registry/ParameterCompletion.h"
 #include "Registry/ParameterGroups.h"
 
+#include <algorithm>
 #include <bit>
 #include <deque>
 
@@ -41,6 +42,32 @@ void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t
     core.features.cacheLevels = oneLevel | (dataBytes ? 2 : 0) | (instructionBytes ? 1 : 0);
     core.features.cacheType = 0x8303C003;
     core.features.configurationMask |= (dataBytes ? dataEnable : 0) | (instructionBytes ? instructionEnable : 0);
+}
+
+void addCoupledMemories(MProfileDescription &core, std::array<std::uint32_t, 2> bytes, std::array<bool, 2> areEnabled)
+{
+    constexpr std::uint32_t bases[] = {0, 0x20000000}, smallest = 0x1000, largest = 0x1000000;
+    core.memoryPorts.hasCoupledMemories = true;
+    for (std::size_t index = 0; index < bytes.size(); ++index) {
+        const std::uint32_t size = bytes[index] ? std::clamp(std::bit_ceil(bytes[index]), smallest, largest) : 0;
+        core.coupledMemories[index] = {.size = size, .base = bases[index], .isEnabledAtReset = size && areEnabled[index]};
+    }
+}
+
+void readCoupledMemories(const kq::ParameterMap &parameters, MProfileDescription &core)
+{
+    constexpr std::uint32_t kilobyte = 1024;
+    addCoupledMemories(core, {parameters.getUint32("itcm_size") * kilobyte, parameters.getUint32("dtcm_size") * kilobyte},
+                       {parameters.getBool("itcm_enable"), parameters.getBool("dtcm_enable")});
+}
+
+void addPeripheralPort(MProfileDescription &core, std::uint32_t sizeCode, bool isEnabled)
+{
+    if (!sizeCode)
+        return;
+    core.memoryPorts.peripheralBytes = 0x4000000u << (sizeCode - 1);
+    core.memoryPorts.isPeripheralEnabled = isEnabled;
+    core.ports.push_back(peripheralPort);
 }
 
 std::vector<ParameterRow> join(std::initializer_list<std::span<const ParameterRow>> tables, std::initializer_list<ParameterRow> own)

@@ -3,6 +3,8 @@
 #include "Core/Component/ProcessorCore.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/PerformanceUnitM.h"
+#include "Core/StateM/WatchCountersM.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Translator/UnpredictableDecodeModifier.h"
@@ -12,7 +14,7 @@
 namespace {
 
 constexpr std::uint32_t pageSize = 4096;
-enum MapperPort : std::uint32_t { ToBus, ToControlSpace };
+enum MapperPort : std::uint32_t { ToBus, ToControlSpace, ToPeripherals, MapperPorts };
 
 using Source = SystemControlSpace::Source;
 
@@ -43,7 +45,9 @@ msecurity::State stateOf(const qx::MemoryAttributes *attributes)
 QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
                        const MProfileDescription &description, CoreFactory makeCore)
     : ProcessorComponent(instanceName, context, parameters)
-    , mapper(colonQualifiedName("busdecoder"), context, 2, {})
+    , mapper(colonQualifiedName("busdecoder"), context, MapperPorts, {})
+    , fetchMapper(colonQualifiedName("fetch_decoder"), context, 1, {})
+    , coupledMapper(colonQualifiedName("ahbs_decoder"), context, 2, {})
     , slave(colonQualifiedName("pravo_orvik_ppb_bus_slave"), context, SystemControlSpace::size, 2)
 {
     const MProfileFeatures &features = description.features;
@@ -55,6 +59,15 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     processor.createState();
     core = dynamic_cast<CoreStateM *>(&processor.getState());
     core->debug->configure(description.debug);
+    core->counters = std::make_unique<WatchCountersM>(*core, getHierarchicalName(), context);
+    core->memoryPorts = std::make_unique<MemoryPortsM>(description.memoryPorts);
+    core->coprocessors = std::make_unique<CoprocessorsM>(*core, description.coprocessors);
+    core->power = std::make_unique<PowerInterfaceM>(*core, description.wakeUpLines);
+    if (description.errorRecords)
+        core->errorRecords = std::make_unique<ErrorRecordsM>(*description.errorRecords);
+    core->memoryPorts->onPeripheralChange = [this] { mapperControl.allBusMapChanging(); };
+    if (description.monitorCounters)
+        core->monitors = std::make_unique<PerformanceUnitM>(*core, description.monitorCounters, getHierarchicalName(), context);
     core->settings = description.settings;
     for (std::uint32_t interrupt = 0; interrupt < features.interruptCount; ++interrupt)
         for (const auto &[interrupts, state] : {std::pair(&MProfileSettings::secureInterrupts, msecurity::Secure), std::pair(&MProfileSettings::nonSecureInterrupts, msecurity::NonSecure)})
@@ -72,6 +85,12 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     processor.attachMemory(*memory);
     if (features.hasBitBand)
         bitBand.emplace(*memory);
+    for (std::optional<FlashPatch> &patch : patches)
+        patch.emplace(*memory);
+    core->debug->onPatched = [this](bool areData, std::vector<FlashPatch::Word> words) {
+        if (patches[areData]->setWords(std::move(words)))
+            (areData ? mapperControl : fetchControl).allBusMapChanging();
+    };
     if (features.hasSysTick)
         timers[msecurity::Secure] = std::make_unique<SysTickTimer>(*core, mexception::SysTick, getHierarchicalName(), context);
     if (features.hasNonSecureSysTick)
@@ -81,6 +100,8 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
 
     processor.addSavedState(*this);
 
+    if (description.memoryPorts.hasCoupledMemories)
+        addCoupledMemories(description);
     connectPrivateBus();
     publishFeaturePort();
     publishCommonPorts();
@@ -108,6 +129,8 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileDes
     features.hasEL2 = features.hasEL3 = false;
     features.hasSecurityExtension = description.hasSecurityExtension;
     getCoreMemoryConfig(0).physicalAddressBits = 32;
+    if (description.memoryPorts.hasCoupledMemories)
+        getCoreMemoryConfig(0).memories.assign(description.coupledMemories.begin(), description.coupledMemories.end());
     if (profile.floatingPointVersion || profile.vectorLevel)
         configureFloatingPoint();
     if (profile.cacheLevels) {
@@ -145,8 +168,16 @@ void QorSarnv7M::configureFloatingPoint()
 
 void QorSarnv7M::connectPrivateBus()
 {
-    kq::connectPorts(*memory->getBusPort(true), mapper.findPort("qxbus_s"));
-    kq::connectPorts(*memory->getBusPort(false), busMaster);
+    for (const auto &[isData, next] : {std::pair(true, &mapper), std::pair(false, &fetchMapper)}) {
+        TightlyCoupledMemories *const coupled = memory->getCoupledMemories();
+        if (coupled)
+            kq::connectPorts(*memory->getBusPort(isData), coupled->coreSide(isData));
+        kq::connectPorts(coupled ? coupled->busSide(isData) : *memory->getBusPort(isData), next->findPort("qxbus_s"));
+    }
+    kq::connectPorts(mapper.findPort("qxbus_m", ToPeripherals), ports.peripherals);
+    kq::connectPorts(fetchMapper.findPort("qxbus_m"), busMaster);
+    kq::connectPorts(fetchMapper.findPort("control"), fetchControl);
+    fetchControl.remap.addBehaviour<&QorSarnv7M::routeFetch>(this);
     kq::connectPorts(mapper.findPort("qxbus_m", ToBus), busMaster);
     kq::connectPorts(mapper.findPort("qxbus_m", ToControlSpace), slave.findPort("qxbus_s"));
     kq::connectPorts(mapper.findPort("control"), mapperControl);
@@ -158,18 +189,65 @@ void QorSarnv7M::connectPrivateBus()
     device.debugWrite.addBehaviour<&QorSarnv7M::debugWrite>(this);
 }
 
+void QorSarnv7M::addCoupledMemories(const MProfileDescription &description)
+{
+    TightlyCoupledMemories &memories = memory->addCoupledMemories(*this, "core0");
+    core->memoryPorts->memories = &memories;
+    for (std::uint32_t index = 0; index < memories.count(); ++index) {
+        if (!description.coupledMemories[index].size)
+            continue;
+        coupledViews.push_back(std::make_unique<CoupledMemoryView>(*this, index ? "dtcm" : "itcm", memories, index));
+        kq::connectPorts(coupledMapper.findPort("qxbus_m", index), memories.memoryPort(index));
+    }
+    kq::connectPorts(ports.coupledMemories, coupledMapper.findPort("qxbus_s"));
+    kq::connectPorts(coupledMapper.findPort("control"), coupledControl);
+    coupledControl.remap.addBehaviour<&QorSarnv7M::routeToCoupledMemories>(this);
+}
+
+// Other masters find them at the addresses where the core does, whether it uses them or not.
+std::uint32_t QorSarnv7M::routeToCoupledMemories(qx::RemapRequest &request)
+{
+    const auto &memories = getCoreMemoryConfig(0).memories;
+    request.allowDirectAccess = true;
+    for (std::uint32_t index = 0; index < memories.size(); ++index) {
+        const std::uint64_t offset = request.address - memories[index].base;
+        if (offset >= memories[index].size)
+            continue;
+        request.targetPage = offset & ~std::uint64_t{pageSize - 1};
+        return index;
+    }
+    return qx::QXBusMapperControl::refuse;
+}
+
 std::uint32_t QorSarnv7M::route(qx::RemapRequest &request)
 {
+    constexpr std::uint64_t behindPrivateBus = 0xE0100000;
+    const MemoryPortsM &memoryPorts = *core->memoryPorts;
+    if (memoryPorts.ownsPeripheral(request.address) || (memoryPorts.configuration.peripheralBytes && request.address >= behindPrivateBus)) {
+        request.allowDirectAccess = true;
+        return ToPeripherals;
+    }
     const std::uint64_t offset = request.address - SystemControlSpace::base;
     if (offset >= SystemControlSpace::size) {
         if (bitBand && BitBand::contains(request.address))
             request.intermediary = &*bitBand;
+        else if (patches[true]->touchesPage(request.address))
+            request.intermediary = &*patches[true];
         else
             request.allowDirectAccess = true;
         return ToBus;
     }
     request.targetPage = offset & ~std::uint64_t{pageSize - 1};
     return ToControlSpace;
+}
+
+std::uint32_t QorSarnv7M::routeFetch(qx::RemapRequest &request)
+{
+    if (patches[false]->touchesPage(request.address))
+        request.intermediary = &*patches[false];
+    else
+        request.allowDirectAccess = true;
+    return 0;
 }
 
 qx::Tx_Result QorSarnv7M::read(qx::ReadTransaction transaction) { return read(transaction, false); }
@@ -203,6 +281,16 @@ qx::Tx_Result QorSarnv7M::write(const qx::WriteTransaction &transaction, bool is
 kq::Port &QorSarnv7M::getNonInvasiveDebug()
 {
     return core->debug->ports.enableNonInvasive;
+}
+
+PowerInterfaceM &QorSarnv7M::getPower()
+{
+    return *core->power;
+}
+
+CoprocessorsM &QorSarnv7M::getCoprocessors()
+{
+    return *core->coprocessors;
 }
 
 CoreStateMPorts &QorSarnv7M::getCorePorts()
@@ -256,6 +344,9 @@ void QorSarnv7M::connectPorts()
     ports.bigEndian.setValue.addBehaviour<&QorSarnv7M::onBigEndian>(this);
     for (std::uint32_t lock = 0; lock < ports.locks.size(); ++lock)
         ports.locks[lock].setValue.addOwnedBehaviour<&QorSarnv7M::onLock>(this, lock);
+    for (std::uint32_t index = 0; index < ports.coupledMemoryEnables.size(); ++index)
+        ports.coupledMemoryEnables[index].setValue.addOwnedBehaviour<&QorSarnv7M::onCoupledMemoryEnable>(this, index);
+    ports.peripheralPortEnable.setValue.addBehaviour<&QorSarnv7M::onPeripheralPortEnable>(this);
     ports.auxiliaryFaults.setValue.addBehaviour<&QorSarnv7M::onAuxiliaryFaults>(this);
     attributionChange.setValue.addBehaviour<&QorSarnv7M::onAttributionChange>(this);
 }
@@ -265,6 +356,9 @@ void QorSarnv7M::interconnectHook()
     for (const auto &timer : timers)
         if (timer)
             timer->connectClocks(getClockInPort(), tickClock);
+    core->counters->connectClock(getClockInPort());
+    if (core->monitors)
+        core->monitors->connectClock(getClockInPort());
 }
 
 void QorSarnv7M::serialize(const char *, cp::SerializationInterface *serializer)
@@ -286,13 +380,13 @@ void QorSarnv7M::onInterrupt(std::uint32_t number, kq::Signal::State level)
 
 void QorSarnv7M::onNmi(kq::Signal::State level)
 {
-    core->events.signalChanged(EventTraceM::Nmi, level == kq::Signal::Set);
+    core->eventTrace.signalChanged(EventTraceM::Nmi, level == kq::Signal::Set);
     core->setExceptionInput(mexception::Nmi, level == kq::Signal::Set);
 }
 
 void QorSarnv7M::onReset(std::uint32_t signal, kq::Signal::State level)
 {
-    core->events.signalChanged(static_cast<EventTraceM::Signal>(signal), level == kq::Signal::Set);
+    core->eventTrace.signalChanged(static_cast<EventTraceM::Signal>(signal), level == kq::Signal::Set);
     core->setResetInput(level == kq::Signal::Set);
 }
 
@@ -304,13 +398,13 @@ void QorSarnv7M::onAttributionChange(std::uint64_t)
 
 void QorSarnv7M::onFloatingPointDisable(kq::Signal::State level)
 {
-    core->events.signalChanged(EventTraceM::FloatingPointDisable, level == kq::Signal::Set);
+    core->eventTrace.signalChanged(EventTraceM::FloatingPointDisable, level == kq::Signal::Set);
     core->setFloatingPointDisabled(level == kq::Signal::Set);
 }
 
 void QorSarnv7M::onProtectionDisable(kq::Signal::State level)
 {
-    core->events.signalChanged(EventTraceM::ProtectionDisable, level == kq::Signal::Set);
+    core->eventTrace.signalChanged(EventTraceM::ProtectionDisable, level == kq::Signal::Set);
     memory->getProtectionUnit(msecurity::Secure).setDisabled(level == kq::Signal::Set);
     core->updateProtection();
 }
@@ -322,25 +416,39 @@ void QorSarnv7M::onVectorTable(std::uint32_t state, std::uint32_t address)
 
 void QorSarnv7M::onWait(kq::Signal::State level)
 {
-    core->events.signalChanged(EventTraceM::Wait, level == kq::Signal::Set);
+    core->eventTrace.signalChanged(EventTraceM::Wait, level == kq::Signal::Set);
     core->setWaiting(level == kq::Signal::Set);
 }
 
 void QorSarnv7M::onBigEndian(kq::Signal::State level)
 {
-    core->events.signalChanged(EventTraceM::BigEndian, level == kq::Signal::Set);
+    core->eventTrace.signalChanged(EventTraceM::BigEndian, level == kq::Signal::Set);
     core->settings.isBigEndian = level == kq::Signal::Set;
 }
 
 void QorSarnv7M::onLock(std::uint32_t lock, kq::Signal::State level)
 {
     constexpr EventTraceM::Signal signals[] = {EventTraceM::LockAttribution, EventTraceM::LockSecureProtection, EventTraceM::LockNonSecureProtection,
-                                               EventTraceM::LockSecureVectors, EventTraceM::LockNonSecureVectors};
-    core->events.signalChanged(signals[lock], level == kq::Signal::Set);
+                                               EventTraceM::LockSecureVectors, EventTraceM::LockNonSecureVectors,
+                                               EventTraceM::LockCoupledMemories, EventTraceM::LockPeripheralPort};
+    core->eventTrace.signalChanged(signals[lock], level == kq::Signal::Set);
     controlSpace->setLock(static_cast<MProfileSettings::Lock>(lock), level == kq::Signal::Set);
 }
 
 void QorSarnv7M::onAuxiliaryFaults(std::uint32_t faults)
 {
     core->registers.auxiliaryFaultStatus |= faults;
+}
+
+// With the next reset
+void QorSarnv7M::onCoupledMemoryEnable(std::uint32_t memory, kq::Signal::State level)
+{
+    CoreCacheConfiguration::CoupledMemory &record = getCoreMemoryConfig(0).memories[memory];
+    record.isEnabledAtReset = level == kq::Signal::Set && record.size;
+}
+
+void QorSarnv7M::onPeripheralPortEnable(kq::Signal::State level)
+{
+    core->eventTrace.signalChanged(EventTraceM::PeripheralPortEnable, level == kq::Signal::Set);
+    core->memoryPorts->isPeripheralEnabledAtReset = level == kq::Signal::Set;
 }

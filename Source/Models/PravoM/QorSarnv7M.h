@@ -4,13 +4,19 @@
 #include "Bus/BusSlave.h"
 #include "Bus/QXBusMapper.h"
 #include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/ErrorRecordsM.h"
+#include "Core/StateM/MemoryPortsM.h"
+#include "Core/StateM/CoprocessorsM.h"
+#include "Core/StateM/PowerInterfaceM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Framework/ValuePort.h"
+#include "Features/CoreCacheConfiguration.h"
 #include "Memory/PMSA/BitBand.h"
 #include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
 #include "Models/PortRow.h"
+#include "Models/CoupledMemoryView.h"
 #include "Registry/ProcessorComponent.h"
 
 #include <array>
@@ -30,6 +36,12 @@ struct MProfileDescription {
     MProfileFeatures features{};
     std::uint32_t dataCacheBytes = 0, instructionCacheBytes = 0;
     DebugUnitM::Configuration debug{};
+    std::uint32_t monitorCounters = 0; // of performance monitors
+    CoprocessorsM::Configuration coprocessors{};
+    std::uint32_t wakeUpLines = 0;     // of the wake-up controller
+    std::optional<ErrorRecordsM::Configuration> errorRecords{};
+    MemoryPortsM::Configuration memoryPorts{};
+    std::array<CoreCacheConfiguration::CoupledMemory, 2> coupledMemories{}; // that for instructions first
     MProfileSettings settings{};
     std::optional<QORv8UnpredictableConfiguration> unpredictable{}; // none: instructions are executed as they are decoded
     std::vector<std::uint8_t> vectorChoices{};                      // see UnpredictableDecodeModifier
@@ -57,20 +69,28 @@ public:
         kq::ValuePort vectorTables[2];     // where those of each state are after a reset
         kq::ValuePort tickCalibrations[2]; // of the timers
         kq::ValuePort auxiliaryFaults;
+        qx::Bus peripherals, coupledMemories; // to peripherals, and for other masters to the coupled memories
+        std::array<kq::Signal, 2> coupledMemoryEnables;
+        kq::Signal peripheralPortEnable;
     } ports;
     CoreStateMPorts &getCorePorts();
+    PowerInterfaceM &getPower();
+    CoprocessorsM &getCoprocessors();
     kq::Port &getNonInvasiveDebug();
 
 private:
     void configure(const kq::ParameterMap &parameters, const MProfileDescription &description);
     void configureFloatingPoint();
     void connectPrivateBus();
+    void addCoupledMemories(const MProfileDescription &description);
     void publishCommonPorts();
     void connectPorts();
     void interconnectHook() override;
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     std::uint32_t route(qx::RemapRequest &request);
+    std::uint32_t routeFetch(qx::RemapRequest &request);
+    std::uint32_t routeToCoupledMemories(qx::RemapRequest &request);
     qx::Tx_Result read(qx::ReadTransaction transaction);
     qx::Tx_Result debugRead(qx::ReadTransaction transaction);
     qx::Tx_Result write(qx::WriteTransaction transaction);
@@ -89,6 +109,8 @@ private:
     void onBigEndian(kq::Signal::State level);
     void onLock(std::uint32_t lock, kq::Signal::State level);
     void onAuxiliaryFaults(std::uint32_t faults);
+    void onCoupledMemoryEnable(std::uint32_t memory, kq::Signal::State level);
+    void onPeripheralPortEnable(kq::Signal::State level);
 
     qx::Bus busMaster;
     kq::Signal powerOnReset, sleeping;
@@ -99,11 +121,13 @@ private:
     std::unique_ptr<UnpredictablePolicy> policy;
     std::unique_ptr<ZQ3_PMSA_PravoM> memory;
     std::optional<BitBand> bitBand;
+    std::optional<FlashPatch> patches[2]; // of code, and of data
     std::unique_ptr<SysTickTimer> timers[2]; // of each security state, where it has one
     std::optional<SystemControlSpace> controlSpace;
 
-    qx::QXBusMapper mapper;
-    qx::QXBusMapperControl mapperControl;
+    qx::QXBusMapper mapper, fetchMapper, coupledMapper;
+    qx::QXBusMapperControl mapperControl, fetchControl, coupledControl;
+    std::vector<std::unique_ptr<CoupledMemoryView>> coupledViews;
     qx::BusSlave slave;
     qx::Device device;
 };

@@ -28,6 +28,9 @@ constexpr ParameterRow ovratRows[] = {
     number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the vector table is after a reset."),
     number("DBGLVL", 1, 0, 1, "0: 2 DWT, 4 FPB; 1: 4 DWT, 8 FPB comparators"),
     flag("TRC", true, "The core sends text and numbers to trace tools."),
+    coupledMemoryRows[0], coupledMemoryRows[1], coupledMemoryRows[2], coupledMemoryRows[3],
+    number("CFGAHBPSZ", 0, 0, 4, "Size of the AHBP port memory region. 0=AHBP disabled, 1=64MB, 2=128MB, 3=256MB, 4=512MB"),
+    flag("INITAHBPEN", false, "The port for peripherals is enabled after a reset."),
     number("dcache-size", 32768, 0, 0x100000, "Bytes of the data cache."),
     number("icache-size", 32768, 0, 0x100000, "Bytes of the instruction cache."),
 };
@@ -59,7 +62,10 @@ MProfileDescription small(const kq::ParameterMap &parameters, std::uint32_t cpui
     core.debug.hasHalting = level != 0;
     core.debug.breakComparators = hasMany ? 6 : level == 1 ? 2 : 0;
     core.debug.watchComparators = hasMany ? 4 : level == 1 ? 1 : 0;
-    core.debug.hasInstrumentation = parameters.getUint32("TRACE_LVL") != 0;
+    core.debug.replacesCode = level != 0 && level != 4;
+    core.debug.literalComparators = hasMany ? 2 : 0;
+    core.debug.hasInstrumentation = core.debug.hasTracePort = parameters.getUint32("TRACE_LVL") != 0;
+    core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort;
     return core;
 }
 
@@ -83,6 +89,7 @@ MProfileDescription orvik(const kq::ParameterMap &parameters)
     constexpr std::uint32_t revision = 2 << 20;
     MProfileDescription core = small(parameters, 0x412FC231);
     core.features.peripheralId |= revision;
+    core.features.romTableId |= 0x4C3 | revision;
     return core;
 }
 
@@ -90,6 +97,7 @@ MProfileDescription oskel(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = small(parameters, 0x410FC241);
     core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch});
+    core.features.romTableId |= 0x4C4;
     addCalculations(core.features, parameters.getBool("dovo-present") ? 4 : 0);
     return core;
 }
@@ -121,9 +129,17 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
     core.unpredictable = chooseDecoding(FixedBitsMatter | EmptyListsAreUndefined | StoredBasesAreUndefined | EmptyFieldsAreUndefined | OverlapsAreUndefined | InvalidItIsUndefined, "");
     features.pushOrder = MProfileFeatures::Upwards;
 
+    static constexpr MProfilePort peripheralEnable[] = {{"initahbpen", 0, modelPort<&MProfilePorts::peripheralPortEnable>}};
+    readCoupledMemories(parameters, core);
+    core.ports.push_back(coupledMemoryPort);
+    addPeripheralPort(core, parameters.getUint32("CFGAHBPSZ"), parameters.getBool("INITAHBPEN"));
+    if (core.memoryPorts.peripheralBytes)
+        core.ports.push_back(peripheralEnable);
+
     const bool hasAllComparators = parameters.getUint32("DBGLVL");
     core.debug = {.hasHalting = true, .breakComparators = hasAllComparators ? 8u : 4u, .watchComparators = hasAllComparators ? 4u : 2u};
     core.debug.hasInstrumentation = parameters.getBool("TRC");
+    core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort = true;
     return core;
 }
 

@@ -1,12 +1,18 @@
 #include "Models/PravoM/ModelRecord.h"
 #include "Models/PravoM/UnpredictableChoices.h"
 
+#include "Framework/JSONReader.h"
 #include "Framework/ParameterMap.h"
+#include "RAS/ErrorRecordSettings.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstdio>
+#include <optional>
 #include <set>
 #include <stdexcept>
 #include <string>
+#include <tuple>
 
 namespace {
 
@@ -26,7 +32,12 @@ constexpr ParameterRow mainlineRows[] = {
     number("INITSVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset."),
     number("INITNSVTOR", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset."),
     flag("ITM", true, "The core sends text and numbers to trace tools."),
+    flag("CPIF", false, "Platforms can attach coprocessors."),
+    number("CPSPRESENT", 255, 0, 255, "A bit for each coprocessor that there can be."),
+    number("CPNSPRESENT", 255, 0, 255, "A bit for each that the Non-secure state can be allowed to use."),
 };
+
+constexpr ParameterRow wakeUpLines = number("WICLINES", 35, 3, 483, "Lines of the wake-up interrupt controller: three fixed ones, then one for each interrupt.");
 
 constexpr ParameterRow mainlineResetRows[] = {
     flag("dovo-enable_at_reset", false, "Enable Dovo in CPACR, CPPWR, NSACR at reset. Warning: Qor recommends going through the implementation's suggested Dovo power-up sequence!"),
@@ -42,6 +53,8 @@ constexpr ParameterRow version8_0Rows[] = {
 };
 
 constexpr ParameterRow mainline8_0Rows[] = {
+    flag("WIC", true, "The core has a wake-up interrupt controller."),
+    wakeUpLines,
     flag("DSP", true, "The core has the DSP extension."),
     number("DBGLVL", 2, 0, 2, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB comparators"),
     bigEndian,
@@ -53,6 +66,7 @@ constexpr ParameterRow version8_1Rows[] = {
          R"(["OK","VDDUP","bufSize   MOD imm32 != 0"],["OK","VDDUP","curOffset >= bufSize    "]]')",
          "A JSON array of arrays of the form  [unpred_result, instr, cond] forunpredictable configruation for MVE. Either instr or cond may be omitted. "
          "The first match wins. Use 'list' to show the available options"),
+    flag("has_unpriviledged_debug", true, "Unpriviledged Debug Extension supported for Mainline Extension"),
     text("unpred_config_json_file", "", "Path to the unpredictable configuration file in JSON format"),
     number("ID_ISAR0.CmpBranch", 3, 1, 3, "2 or more: The core has loops that cost no branches."),
     number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4)."),
@@ -64,7 +78,25 @@ constexpr ParameterRow vectors = number("MVE", 1, 0, 3, "Vectors: 0: none; 1: of
                        signatures = number("ID_ISAR5.PACBTI", 0, 0, 4, "1, 2 or 4: Functions can sign their return addresses."),
                        tickTimers = number("SYST", 2, 0, 2, "Include SysTick timer functionality (0=Absent, 1=Secure only, 2=Secure and NS)");
 
+constexpr ParameterRow peripheralPortRows[] = {
+    number("CFGPAHBSZ", 0, 0, 4, "Size of the P-AHB peripheral port memory region. 0=P-AHB disabled, 1=64MB, 2=128MB, 3=256MB, 4=512MB"),
+    flag("INITPAHBEN", false, "The port for peripherals is enabled after a reset."),
+    flag("LOCKTCM", false, "Software can't change the control of the coupled memories."),
+};
+
+constexpr ParameterRow errorRows[] = {
+    flag("aircr_iesb_is_writable", true, "Software can change AIRCR.IESB."),
+    flag("aircr_iesb_reset", false, "AIRCR.IESB after a reset."),
+};
+
 constexpr ParameterRow version8_1ProductRows[] = {
+    flag("IWIC", true, "The core has a wake-up interrupt controller."),
+    wakeUpLines,
+    number("ERRDEVID.NUM", 1, 0, 1, "Error records."),
+    number("ras_error_record", 1, 0, 1, "A bit for each error record that is there."),
+    text("ras_ERRFR0", R"('{"ED":0x1,"UE":0x1}')", "A JSON object for each field of ERRFR."),
+    number("CFGITCMSZ", 9, 0, 15, "Size of the instruction TCM. 0=No ITCM implemented. Otherwise=Size of ITCM=pow(2, CFGITCMSZ - 1) KB. Minimum size is 4KB"),
+    number("CFGDTCMSZ", 9, 0, 15, "Size of the data TCM. 0=No DTCM implemented. Otherwise=Size of DTCM=pow(2, CFGDTCMSZ - 1) KB. Minimum size is 4KB"),
     flag("CFGBIGEND", false, "Data are big-endian after a reset."),
     number("DCACHESZ", 15, 0, 31, "Whether the D-cache is included and, if included, the size of it. Bit 0: 0=No D-cache included, 1=D-cache included. "
                                   "Bits [4:1]: 0x0=4KB D-cache, 0x1=8KB D-cache, 0x3=16KB D-cache, 0x7=32KB D-cache, 0x15=64KB D-cache"),
@@ -86,6 +118,14 @@ constexpr ParameterRow padwinRows[] = {
 };
 
 constexpr ParameterRow architectureRows[] = {
+    number("ID_ISAR1.interwork_instrs", 3, 0, 3, "What ID_ISAR1 says of branches between instruction sets."),
+    number("ID_ISAR3.synchprim_instrs", 2, 0, 2, "What ID_ISAR3 says of exclusive accesses."),
+    number("ID_ISAR4.synchPrim_instrs_frac", 0, 0, 3, "What ID_ISAR4 adds to that."),
+    number("ID_ISAR4.unpriv_instrs", 2, 0, 2, "What it says of unprivileged accesses."),
+    number("ID_ISAR4.withshifts_instrs", 4, 0, 4, "What it says of instructions that shift an operand."),
+    number("ID_ISAR0.coproc_instrs", 4, 0, 4, "Which instructions reach coprocessors that platforms attach; 0: none."),
+    number("CPSPRESENT", 65535, 0, 65535, "A bit for each coprocessor that there can be."),
+    number("CPNSPRESENT", 65535, 0, 65535, "A bit for each that the Non-secure state can be allowed to use."),
     flag("AIRCR.ENDIANNESS", false, "Data are big-endian after a reset."),
     flag("AIRCR.PRIS_writable", true, "Secure software can give its exceptions priority."),
     flag("AIRCR.BFHFNMINS_writable", true, "Secure software can let the Non-secure state handle bus faults, HardFaults and NMI."),
@@ -128,6 +168,14 @@ constexpr ParameterRow architectureRows[] = {
     flag("ID_DFR0.Debug_Model_M_profile", true, "The core has debug registers."),
     number("FP_CTRL.NUM_CODE", 8, 0, 127, "Breakpoints of the core."),
     number("DWT_CTRL.NUMCOMP", 4, 0, 15, "Watchpoints of the core."),
+    flag("DWT_CTRL.NOCYCCNT", false, "The core doesn't count cycles."),
+    flag("DWT_CTRL.NOPRFCNT", false, "The core doesn't count where cycles go."),
+    coupledMemoryRows[0], coupledMemoryRows[1], coupledMemoryRows[2], coupledMemoryRows[3],
+    flag("has_plovo_tcmcr", false, "If true, enables the PravoPlovo TCM Control Registers (ITCMCR and DTCMCR), If false, PravoPlovo TCM Control Registers are disabled"),
+    number("ERRDEVID.NUM", 56, 0, 56, "Error records."),
+    number("ras_error_record", 0x00FFFFFFFFFFFFFF, 0, 0x00FFFFFFFFFFFFFF, "A bit for each error record that is there."),
+    flag("has_pmu", false, "The core has performance monitors, with version 8.1."),
+    number("num_pmu_counters", 31, 2, 31, "Event counters of the performance monitors."),
     flag("ITM", true, "The core sends text and numbers to trace tools."),
 };
 
@@ -159,8 +207,25 @@ constexpr MProfilePort
         {"locknsmpu", 0, lockInput<MProfileSettings::NonSecureProtectionUnit>},
         {"locksvtaircr", 0, lockInput<MProfileSettings::SecureVectorTable>},
         {"locknsvtor", 0, lockInput<MProfileSettings::NonSecureVectorTable>},
+        coupledMemoryPort[0],
         {"intnum", 0, corePort<&CoreStateMPorts::exceptionNumber>},
         {"currns", 0, corePort<&CoreStateMPorts::nonSecure>},
+        {"coproc_bus", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().port; }},
+    },
+    coupledMemoryLock[] = {{"locktcm", 0, lockInput<MProfileSettings::CoupledMemories>}},
+    coupledMemoryEnables[] = {{"inittcmen", 2, modelPort<&MProfilePorts::coupledMemoryEnables>}},
+    peripheralPortControl[] = {
+        {"lockpahb", 0, lockInput<MProfileSettings::PeripheralPort>},
+        {"initpahben", 0, modelPort<&MProfilePorts::peripheralPortEnable>},
+    },
+    wakeUpPorts[] = {
+        {"wicsense", PowerInterfaceM::mostLines, [](QorSarnv7M &core, std::uint32_t line) -> kq::Port & { return core.getPower().ports.lines[line]; }},
+        {"wicenreq", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getPower().ports.enable; }},
+        {"wicenack", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getPower().ports.enabled; }},
+    },
+    powerPorts[] = {
+        {"prequest", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getPower().ports.power; }},
+        {"qrequest", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getPower().ports.quiescence; }},
     },
     // Without the Security Extension the only state isn't Secure, but on the first of them it's called so.
     padwinVectors[] = {{"initvtor", 0, vectorTable<0>}, {"initvtorns", 0, vectorTable<1>}},
@@ -217,7 +282,8 @@ MProfileDescription baseline(const kq::ParameterMap &parameters, const Names &na
 }
 
 // What the baseline lacks.
-void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, std::uint32_t priorityBits, bool hasSignalProcessing, bool hasFloatingPoint)
+void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, std::uint32_t priorityBits, bool hasSignalProcessing, bool hasFloatingPoint,
+                 std::uint32_t coprocessorInstructions)
 {
     constexpr std::pair<const char *, MProfileSettings::Lock> locks[] = {
         {"LOCK_SAU", MProfileSettings::AttributionUnit},
@@ -231,6 +297,11 @@ void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, 
     for (const auto &[name, lock] : locks)
         core.settings.locks |= std::uint32_t{parameters.getBool(name)} << lock;
     core.settings.enablesFloatingPoint = parameters.getBool("dovo-enable_at_reset");
+    if (coprocessorInstructions) {
+        constexpr std::uint32_t ofFloatingPoint = 3 << 10;
+        core.coprocessors = {.present = parameters.getUint32("CPSPRESENT") & ~ofFloatingPoint, .nonSecure = parameters.getUint32("CPNSPRESENT")};
+        features.featureRegisters[8] |= coprocessorInstructions << 16;
+    }
     features.cacheType = 0x8000C000;
     features.priorityBits = priorityBits;
     features.auxiliaryControlMask = 0x20001405;
@@ -275,12 +346,56 @@ void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core
     if (features.beatsPerTick == 3)
         throw std::runtime_error("Parameter 'BEATS_PER_TICK': a tick has 1, 2 or 4 beats, not 3");
     features.configurationMask |= features.hasLoops ? loopControl : 0;
-    features.featureRegisters[8] = features.hasLoops ? 0x01103110 : 0x01101110;
+    features.featureRegisters[8] |= features.hasLoops ? 2 << 12 : 0;
     features.signsReturnAddresses = signatures != 0 && signatures != 3;
     features.featureRegisters[13] = features.signsReturnAddresses ? signatures << 20 : 0;
     if (features.vectorLevel || features.hasLoops)
         features.featureRegisters[1] |= core.hasSecurityExtension ? 3 << 4 : 0;
     core.vectorChoices = chooseForVectors(parameters.getString("mve_unpred_config_json"));
+    core.debug.hasUnprivileged = (features.vectorLevel || features.hasLoops) && parameters.getBool("has_unpriviledged_debug");
+    features.featureRegisters[2] |= std::uint32_t{core.debug.hasUnprivileged} << 28;
+}
+
+void readWakeUpController(const kq::ParameterMap &parameters, const char *isThere, MProfileDescription &core)
+{
+    if (!parameters.getBool(isThere))
+        return;
+    const std::uint32_t lines = parameters.getUint32("WICLINES"), most = PowerInterfaceM::fixedLines + core.features.interruptCount;
+    if (lines > most)
+        std::fputs("WARNING: WICLINES cannot exceed the number of fixed WIC lines plus the number of user interrupts\n", stderr);
+    core.wakeUpLines = std::min(lines, most);
+    core.ports.push_back(wakeUpPorts);
+}
+
+// Of the records up to the last one that is there
+void readErrorRecords(const kq::ParameterMap &parameters, MProfileDescription &core)
+{
+    constexpr std::uint32_t errorExtension = 2 << 28; // ID_PFR0
+    const std::uint64_t chosen = parameters.getUint64("ras_error_record");
+    const auto count = std::min<std::uint32_t>(parameters.getUint32("ERRDEVID.NUM"), static_cast<std::uint32_t>(std::bit_width(chosen)));
+    ErrorRecordsM::Configuration records{.features = {}, .implemented = chosen & ((std::uint64_t{1} << count) - 1)};
+    for (std::uint32_t record = 0; record < count; ++record) {
+        std::string text = parameters.getString("ras_ERRFR" + std::to_string(record));
+        if (text.size() >= 2 && text.front() == '\'' && text.back() == '\'')
+            text = text.substr(1, text.size() - 2);
+        const std::optional<kq::JSONValue> features = kq::parseJSON(text);
+        if (!features || features->kind() != kq::JSONValue::ObjectKind)
+            throw std::runtime_error("Parameter 'ras_ERRFR" + std::to_string(record) + "': an object that names fields of ERRFR is needed");
+        records.features.push_back(ras::ErrorRecordSettings::featuresOf(*features));
+    }
+    core.errorRecords = std::move(records);
+    core.features.featureRegisters[0] |= errorExtension;
+    core.settings.canChangeErrorBarrier = parameters.getBool("aircr_iesb_is_writable");
+    core.settings.hasErrorBarrier = parameters.getBool("aircr_iesb_reset");
+}
+
+void readMemoryPorts(const kq::ParameterMap &parameters, MProfileDescription &core)
+{
+    addPeripheralPort(core, parameters.getUint32("CFGPAHBSZ"), parameters.getBool("INITPAHBEN"));
+    if (core.memoryPorts.peripheralBytes)
+        core.ports.push_back(peripheralPortControl);
+    core.ports.push_back(coupledMemoryLock);
+    core.settings.locks |= std::uint32_t{parameters.getBool("LOCKTCM")} << MProfileSettings::CoupledMemories;
 }
 
 void chooseTickTimers(const kq::ParameterMap &parameters, MProfileDescription &core)
@@ -317,6 +432,7 @@ MProfileDescription padwin(const kq::ParameterMap &parameters)
     }
     for (std::uint32_t i = 0; i < core.debug.watchComparators; ++i)
         core.debug.watchIdentifiers.push_back(i % 2 ? 26 : 10);
+    core.debug.hasTracePort = true;
     return core;
 }
 
@@ -339,14 +455,20 @@ MProfileDescription mainline(const kq::ParameterMap &parameters, std::uint32_t c
                              std::span<const Comparators> comparators)
 {
     MProfileDescription core = baseline(parameters, ofProducts, cpuid);
-    addMainline(parameters, core, parameters.getUint32("IRQLVL"), hasSignalProcessing, parameters.getBool("FPU"));
+    addMainline(parameters, core, parameters.getUint32("IRQLVL"), hasSignalProcessing, parameters.getBool("FPU"),
+                parameters.getBool("CPIF") ? 4 : 0);
     core.ports.insert(core.ports.end(), {productPorts, mainlineReset, mainlineCalibration, floatingPointFlags});
     const std::uint32_t level = parameters.getUint32("DBGLVL");
     core.debug = {.hasHalting = level != 0, .breakComparators = comparators[level].breaks, .watchComparators = comparators[level].watches};
     core.debug.watchIdentifiers = identifyComparators(level, comparators[level].watches);
     core.debug.hasInstrumentation = level && parameters.getBool("ITM");
+    core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort = true;
+    core.features.romTableId |= 0x4C9;
+    core.settings.completesReturnCodes = true;
     return core;
 }
+
+constexpr std::uint32_t pindroId = 0x411FD312;
 
 template <std::uint32_t cpuid, std::uint32_t peripheralId>
 MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
@@ -356,8 +478,12 @@ MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
     addVersion8_0(parameters, core.features);
     core.settings.isBigEndian = parameters.getBool(bigEndian.name);
     core.features.peripheralId = peripheralId;
+    core.features.unitIds.fill(peripheralId);
+    if (cpuid == pindroId)
+        core.features.romTableId = 0xBB4D0;
     core.features.pushOrder = MProfileFeatures::AddressFirst;
     core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock, "");
+    readWakeUpController(parameters, "WIC", core);
     return core;
 }
 
@@ -374,7 +500,23 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
     addCaches(core, readCacheSize("DCACHESZ"), readCacheSize("ICACHESZ"));
     addVersion8_1(parameters, core, parameters.getUint32("MVE"), signatures);
     core.features.hasAtomicTicks = true;
+    core.features.featureRegisters[7] = 1;
     core.features.hasDoublePrecision = core.features.floatingPointVersion;
+    core.monitorCounters = core.debug.hasHalting ? 9 : 0;
+
+    std::array<std::uint32_t, 2> coupledBytes{};
+    for (const auto &[name, bytes, error] : {std::tuple("CFGITCMSZ", &coupledBytes[0], "Minimum ITCM size is 4KB"), std::tuple("CFGDTCMSZ", &coupledBytes[1], "Minimum DTCM size is 4KB")}) {
+        const std::uint32_t code = parameters.getUint32(name);
+        if (code == 1 || code == 2)
+            throw std::runtime_error(error);
+        *bytes = code ? 1u << (code + 9) : 0;
+    }
+    addCoupledMemories(core, coupledBytes, {true, true});
+    core.memoryPorts.isVersion8_1 = true;
+    core.ports.insert(core.ports.end(), {coupledMemoryEnables, powerPorts});
+    readMemoryPorts(parameters, core);
+    readWakeUpController(parameters, "IWIC", core);
+    readErrorRecords(parameters, core);
     return core;
 }
 
@@ -382,7 +524,12 @@ MProfileDescription plovo(const kq::ParameterMap &parameters)
 {
     static constexpr Comparators byLevel[] = {{0, 0}, {4, 2}, {8, 4}, {8, 8}};
     MProfileDescription core = mainline8_1(parameters, 0x411FD220, 0, byLevel, HasListOfPlovo);
-    core.features.peripheralId = 0xBBD22 | static_cast<std::uint32_t>(parameters.getUint64("ECOREVNUM") >> 12 & 15) << 28;
+    // Each unit has a revision of its own.
+    const std::uint64_t revisions = parameters.getUint64("ECOREVNUM");
+    const auto identify = [revisions](unsigned shift) { return 0xBBD22 | static_cast<std::uint32_t>(revisions >> shift & 15) << 28; };
+    core.features.peripheralId = identify(12);
+    core.features.unitIds = {identify(16), identify(8), identify(4)};
+    core.features.romTableId ^= static_cast<std::uint32_t>(revisions << 8) & 0xF0000000;
     return core;
 }
 
@@ -391,6 +538,8 @@ MProfileDescription lobrin(const kq::ParameterMap &parameters)
     static constexpr Comparators byLevel[] = {{0, 0}, {4, 4}, {8, 8}};
     MProfileDescription core = mainline8_1(parameters, 0x410FD220, parameters.getUint32("ID_ISAR5.PACBTI"), byLevel, HasListOfLobrin | IgnoresItBlock);
     core.features.configurationMask |= branchPrediction;
+    core.features.unitIds.fill(core.features.peripheralId);
+    core.settings.fillsPastBuffers = true;
     return core;
 }
 
@@ -409,6 +558,15 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     settings.flags = parameters.getUint32("condition_flags_reset") << 28;
     settings.generalRegisters = parameters.getUint32("register_reset_data");
     features.hasBitBand = parameters.getBool("BB_PRESENT");
+    const auto setField = [&](std::uint32_t number, unsigned shift, const char *name) {
+        std::uint32_t &word = features.featureRegisters[number];
+        word = (word & ~(0xFu << shift)) | parameters.getUint32(name) << shift;
+    };
+    setField(9, 24, "ID_ISAR1.interwork_instrs");
+    setField(11, 12, "ID_ISAR3.synchprim_instrs");
+    setField(12, 20, "ID_ISAR4.synchPrim_instrs_frac");
+    setField(12, 4, "ID_ISAR4.withshifts_instrs");
+    setField(12, 0, "ID_ISAR4.unpriv_instrs");
     const std::uint32_t nonSecure = parameters.getBool("VTOR_NS") ? parameters.getUint32("VTOR_NS_MASK") : 0;
     const std::uint32_t secure = parameters.getBool("VTOR_S") ? parameters.getUint32("VTOR_S_MASK") : 0;
     features.vectorTableMask = {core.hasSecurityExtension ? secure : nonSecure, nonSecure};
@@ -434,11 +592,14 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     if (parameters.getBool("baseline")) {
         core.ports.push_back(baselineCalibration);
     } else {
-        addMainline(parameters, core, parameters.getUint32("LVL_WIDTH"), true, parameters.getBool("dovo-present"));
+        addMainline(parameters, core, parameters.getUint32("LVL_WIDTH"), true, parameters.getBool("dovo-present"), parameters.getUint32("ID_ISAR0.coproc_instrs"));
         core.ports.push_back(mainlineCalibration);
         addCaches(core, parameters.getUint32("dcache-size"), parameters.getUint32("icache-size"));
     }
     readArchitectureResets(parameters, core);
+    readCoupledMemories(parameters, core);
+    core.memoryPorts.isVersion8_1 = parameters.getBool("has_plovo_tcmcr");
+    readMemoryPorts(parameters, core);
     std::uint32_t unpredictable = EmptyFieldsAreUndefined | InvalidItIsUndefined;
     unpredictable |= parameters.getBool("ignore_unpred_SBZSBO") ? SomeFixedBitsMatter | StatusBitsMatter : +FixedBitsMatter;
     unpredictable |= parameters.getBool("ignore_unpred_ZeroRegistersInList") ? EmptyListsDoNothing : EmptyListsAreUndefined;
@@ -450,10 +611,15 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     if (parameters.getBool("enable_ovalin_extension") || signatures) {
         addVersion8_1(parameters, core, parameters.getUint32("MVFR1.MVE"), signatures);
         features.hasAtomicTicks = parameters.getBool("mve_has_atomic_ticks");
+        core.monitorCounters = parameters.getBool("has_pmu") ? parameters.getUint32("num_pmu_counters") : 0;
+        readErrorRecords(parameters, core);
     }
 
     core.debug.hasHalting = parameters.getBool("ID_DFR0.Debug_Model_M_profile");
     core.debug.hasInstrumentation = !core.isBaseline && parameters.getBool("ITM");
+    core.debug.hasTracePort = true;
+    core.debug.hasCycleCounter = !core.isBaseline && !parameters.getBool("DWT_CTRL.NOCYCCNT");
+    core.debug.hasProfileCounters = !core.isBaseline && !parameters.getBool("DWT_CTRL.NOPRFCNT");
     if (core.debug.hasHalting) {
         core.debug.breakComparators = parameters.getUint32("FP_CTRL.NUM_CODE");
         core.debug.watchComparators = parameters.getUint32("DWT_CTRL.NUMCOMP");
@@ -494,27 +660,37 @@ std::vector<ParameterRow> rowsOfMainline8_0()
 
 std::vector<ParameterRow> rowsOfPlovo()
 {
-    return withNumbered(join({everyCoreRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, version8_1ProductRows, cacheWayRows},
+    return withNumbered(join({everyCoreRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows},
                              {vectors, number("DBGLVL", 2, 0, 3, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB; 3: 8 DWT, 8 FPB comparators")}),
                         480, 0);
 }
 
 std::vector<ParameterRow> rowsOfLobrin()
 {
-    return withNumbered(join({everyCoreRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, version8_1ProductRows, cacheWayRows},
+    return withNumbered(join({everyCoreRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows},
                              {vectors, signatures, number("DBGLVL", 2, 1, 2, "1: 4 DWT, 4 FPB; 2: 8 DWT, 8 FPB comparators")}),
                         480, 0);
 }
 
 std::vector<ParameterRow> rowsOfSarn8M()
 {
-    std::vector<ParameterRow> rows = withNumbered(join({everyCoreRows, version8_0Rows, mainlineResetRows, version8_1Rows, cacheWayRows, architectureRows}), 496, 256);
+    std::vector<ParameterRow> rows = withNumbered(join({everyCoreRows, version8_0Rows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, cacheWayRows, architectureRows}), 496, 256);
     static const auto targets = [] {
         std::array<std::string, 16> names;
         for (std::size_t word = 0; word < names.size(); ++word)
             names[word] = "NVIC_ITNS" + std::to_string(word);
         return names;
     }();
+    static const auto recordNames = [] {
+        std::vector<std::string> names;
+        for (std::uint32_t record = 0; record < ErrorRecordsM::mostRecords; ++record)
+            names.push_back("ras_ERRFR" + std::to_string(record));
+        return names;
+    }();
+    for (const std::string &name : recordNames)
+        rows.push_back(text(name.c_str(), R"('{"ED":0x2,"UI":0x2,"FI":0x2,"UE":0x2,"CFI":0x2,"CEC":0x2,"RP":0x1,"DUI":0x0,"CEO":0x1,"CI":0x2}')",
+                            "A JSON object or array of objects for each field of ERRFR. Records not described default to RAZ e.g. "
+                            R"('{"ED":0x2,"UI":0x2,"FI":0x2,"UE":0x2,"CFI":0x2,"CEC":0x2,"RP":0x1,"DUI":0x0,"CEO":0x1,"CI":0x2}'.)"));
     for (const std::string &name : targets)
         rows.push_back(text(name.c_str(), "", "Each character fixes a security state target for a given external interrupt. 'N' implies NS; 'S' implies S; anything "
                                               "else is ignored. The largest bit is first, e.g. 'S-NN' sets external interrupts 0 and 1 to non-secure, 2 remains "
@@ -525,7 +701,7 @@ std::vector<ParameterRow> rowsOfSarn8M()
 constexpr ModelRecord records[] = {
     {"QOR_Pravo-Padwin", "QOR PRAVOPADWIN JX model", rowsOfPadwin, padwin},
     {"QOR_Pravo-Pelko", "QOR PRAVOPELKO JX model", rowsOfMainline8_0, mainline8_0<0x411FD210, 0xBBD21>},
-    {"QOR_Pravo-Pindro", "QOR PRAVOPINDRO JX model", rowsOfMainline8_0, mainline8_0<0x411FD312, 0xBBD31>},
+    {"QOR_Pravo-Pindro", "QOR PRAVOPINDRO JX model", rowsOfMainline8_0, mainline8_0<pindroId, 0xBBD31>},
     {"QOR_Pravo-Plovo", "QOR PRAVOPLOVO JX model", rowsOfPlovo, plovo},
     {"QOR_Lobrin", "QOR Lobrin JX model", rowsOfLobrin, lobrin},
     {"QOR_Sarnv8M", "QOR Sarnv8M JX model", rowsOfSarn8M, sarn8M},

@@ -46,7 +46,7 @@ std::uint32_t fillWithSequence(VectorExecution &execution)
     const unsigned counter = execution.n() * 2;
     std::uint32_t next = execution.general(counter);
     const std::uint32_t end = wraps ? execution.general(execution.bits(3, 1) * 2 + 1) : 0;
-    if (wraps && (end % step || next % step || next >= end))
+    if (wraps && !execution.core.settings.fillsPastBuffers && (end % step || next % step || next >= end))
         return VectorUnit::Undefined;
     return withUnsigned(execution.bits(21, 20), [&](auto element) {
         using Element = decltype(element);

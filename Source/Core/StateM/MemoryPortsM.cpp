@@ -1,0 +1,57 @@
+#include "Core/StateM/MemoryPortsM.h"
+
+#include "Framework/SerializationInterface.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
+
+#include <bit>
+#include <utility>
+
+void MemoryPortsM::reset()
+{
+    systemControl = activeCaches;
+    accessModes = {};
+    writePeripheralControl(isPeripheralEnabledAtReset);
+}
+
+void MemoryPortsM::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("memory_ports");
+    serializer.field("peripheral_enabled", &isPeripheralEnabled);
+    serializer.field("peripheral_enabled_at_reset", &isPeripheralEnabledAtReset);
+    serializer.field("mscr", &systemControl);
+    serializer.start_array("access_modes", nullptr);
+    for (std::uint32_t &mode : accessModes)
+        serializer.field(nullptr, &mode);
+    serializer.end_array("access_modes");
+    serializer.end_object("memory_ports");
+    if (!serializer.is_saving() && configuration.peripheralBytes)
+        onPeripheralChange();
+}
+
+std::uint64_t MemoryPortsM::readMemoryControl(const Access &access) const
+{
+    const std::uint32_t size = memories->getSize(access.index);
+    const std::uint32_t sizeCode = size ? static_cast<std::uint32_t>(std::countr_zero(size)) - 9 : 0;
+    return sizeCode << 3 | accessModes[access.index] | memories->getWindow(access.index).isEnabled;
+}
+
+void MemoryPortsM::writeMemoryControl(std::uint64_t value, const Access &access)
+{
+    constexpr std::uint32_t modes = 3 << 1;
+    accessModes[access.index] = configuration.isVersion8_1 ? 0 : value & modes;
+    memories->setWindow(access.index, {memories->getWindow(access.index).base, (value & 1) && memories->getSize(access.index)});
+}
+
+std::uint64_t MemoryPortsM::readPeripheralControl() const
+{
+    constexpr std::uint32_t smallest = 26; // 64 MiB have code 1
+    const std::uint32_t bytes = configuration.peripheralBytes;
+    return bytes ? (static_cast<std::uint32_t>(std::countr_zero(bytes)) - smallest + 1) << 1 | isPeripheralEnabled : 0;
+}
+
+void MemoryPortsM::writePeripheralControl(std::uint64_t value)
+{
+    const bool enables = value & 1 && configuration.peripheralBytes;
+    if (std::exchange(isPeripheralEnabled, enables) != enables)
+        onPeripheralChange();
+}

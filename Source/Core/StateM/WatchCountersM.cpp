@@ -1,0 +1,158 @@
+#include "Core/StateM/WatchCountersM.h"
+
+#include "Core/Component/CoreScheduler.h"
+#include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/DebugUnitM.h"
+#include "Framework/SerializationInterface.h"
+
+#include <utility>
+
+WatchCountersM::WatchCountersM(CoreStateM &core, const std::string &instanceName, kq::SimulationContext *context)
+    : core(core)
+    , clock(instanceName + ".cycle_counter", context)
+{
+    clock.port.signalUpdate.addBehaviour<&WatchCountersM::onClock>(this);
+}
+
+void WatchCountersM::reset()
+{
+    control = offset = lastLook = 0;
+    isCounting = false;
+    profile = {};
+}
+
+void WatchCountersM::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("dwt_counters");
+    clock.serialize("clock", &serializer);
+    serializer.field("ctrl", &control);
+    serializer.field("is_counting", &isCounting);
+    serializer.field("offset", &offset);
+    serializer.field("last_look", &lastLook);
+    serializer.field("slept_since", &sleptSince);
+    serializer.field("instructions_seen", &instructionsSeen);
+    serializer.start_array("profile", nullptr);
+    for (std::uint64_t &counter : profile)
+        serializer.field(nullptr, &counter);
+    serializer.end_array("profile");
+    serializer.end_object("dwt_counters");
+}
+
+// --- Cycles
+
+std::uint64_t WatchCountersM::now()
+{
+    return clock.getCounterValue(core.scheduler->getTimeAhead());
+}
+
+void WatchCountersM::updateCounting()
+{
+    const bool counts = control & CountCycles && core.registers.debugControl & CoreStateM::TraceEnable && !(control & NotWhenSecure && core.isSecure());
+    if (std::exchange(isCounting, counts) == counts)
+        return;
+    const auto time = static_cast<std::uint32_t>(now());
+    offset += counts ? 0 - time : time;
+    updateComparators();
+}
+
+std::uint64_t WatchCountersM::readCycles()
+{
+    return static_cast<std::uint32_t>((isCounting ? now() : 0) + offset);
+}
+
+void WatchCountersM::writeCycles(std::uint64_t value)
+{
+    offset = static_cast<std::uint32_t>(value - (isCounting ? now() : 0));
+    lastLook = static_cast<std::uint32_t>(value);
+    updateComparators();
+}
+
+// The core's slice is to end when the next comparator matches.
+void WatchCountersM::updateComparators()
+{
+    if (!isCounting)
+        return;
+    const std::uint64_t time = now();
+    const auto cycles = static_cast<std::uint32_t>(time + offset);
+    const std::uint32_t distance = core.debug->cyclesToMatch(cycles);
+    if (!distance)
+        return;
+    clock.requestSignalUpdate(time + distance);
+    core.scheduler->endSliceAfter(clock.timeFor(distance), CoreScheduler::ByPeripheral);
+}
+
+void WatchCountersM::onClock()
+{
+    if (!isCounting)
+        return;
+    const auto cycles = static_cast<std::uint32_t>(readCycles());
+    core.debug->cyclesPassed(std::exchange(lastLook, cycles), cycles);
+    updateComparators();
+}
+
+// --- Where they go
+
+bool WatchCountersM::counts(Profile counter) const
+{
+    return control & CountFirst << counter && core.registers.debugControl & CoreStateM::TraceEnable && core.debug->mayLook();
+}
+
+void WatchCountersM::count(Profile counter, std::uint64_t amount)
+{
+    if (counts(counter))
+        profile[counter] += amount * perCount;
+}
+
+// What instructions usually take besides the cycle that each has
+void WatchCountersM::advanceProfile()
+{
+    const std::uint64_t passed = core.instructionCount - std::exchange(instructionsSeen, core.instructionCount);
+    if (!passed)
+        return;
+    constexpr struct {
+        Profile counter;
+        std::uint32_t factor, start;
+    } rates[] = {{Instructions, 1, 5}, {Accesses, 1, 3}, {Folded, 3, 0}};
+    for (const auto &[counter, factor, start] : rates)
+        if (counts(counter))
+            profile[counter] += passed * factor + start;
+}
+
+std::uint64_t WatchCountersM::readProfile(const qx::RegisterAccess &access)
+{
+    advanceProfile();
+    return counts(static_cast<Profile>(access.index)) ? profile[access.index] / perCount & 0xFF : 0;
+}
+
+void WatchCountersM::writeProfile(std::uint64_t value, const qx::RegisterAccess &access)
+{
+    advanceProfile();
+    profile[access.index] = (value & 0xFF) * perCount;
+}
+
+// --- DWT_CTRL
+
+std::uint64_t WatchCountersM::readControl() const
+{
+    constexpr std::uint32_t noTrace = 1 << 27, noMatchSignals = 1 << 26, noCycles = 1 << 25, noProfile = 1 << 24;
+    const DebugUnitM::Configuration &configuration = core.debug->getConfiguration();
+    return core.debug->getWatchCount() << 28 | (configuration.hasInstrumentation ? 0 : noTrace) | (configuration.hasCycleCounter ? 0 : noCycles)
+        | (configuration.hasProfileCounters ? 0 : noProfile | (core.features.isV8MProfile() ? 0 : noMatchSignals)) | control;
+}
+
+void WatchCountersM::writeControl(std::uint64_t value)
+{
+    constexpr std::uint32_t ofCycles = 0xFFF, ofProfile = 0x3E0000, ofTrace = 0x10000, ofSamples = 0x401000;
+    const DebugUnitM::Configuration &configuration = core.debug->getConfiguration();
+    const bool hasTrace = configuration.hasInstrumentation;
+    const std::uint32_t writable = (configuration.hasCycleCounter ? ofCycles | (core.features.hasSecurityExtension ? +NotWhenSecure : 0) : 0)
+        | (configuration.hasProfileCounters ? ofProfile : 0) | (hasTrace ? ofTrace : 0) | (hasTrace && configuration.hasCycleCounter ? ofSamples : 0);
+    if (core.features.isV8MProfile() && !(core.registers.debugControl & CoreStateM::TraceEnable))
+        return;
+    advanceProfile();
+    control = value & writable;
+    for (unsigned counter = 0; counter < ProfileCount; ++counter)
+        if (control & CountFirst << counter)
+            profile[counter] = 0;
+    updateCounting();
+}

@@ -1,0 +1,178 @@
+#include "Guest/MProfileProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+
+// What M-profile cores count for programs, and the words that their debug unit replaces.
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl, monitors = 0xE0003000, watchpoints = 0xE0001000, breakpoints = 0xE0002000;
+constexpr std::uint32_t monitorControl = space + 0xDFC, traceEnable = 1 << 24, monitorEnable = 1 << 16, debugFaultStatus = space + 0xD30;
+constexpr unsigned debugMonitor = 12;
+
+struct CountingProgram : MProfileProgram {
+    explicit CountingProgram(std::initializer_list<std::uint32_t> events, std::uint32_t control = 1)
+    {
+        write(space + 0xD88, 0xF << 20); // CPACR
+        write(monitorControl, traceEnable | monitorEnable);
+        std::uint32_t place = monitors + 0x400;
+        for (const std::uint32_t event : events)
+            write(std::exchange(place, place + 4), event);
+        mov(4, 0x9000);
+        write(monitors + 0xC00, 0x8000FFFF); // PMU_CNTENSET
+        write(monitors + 0xE04, control);
+    }
+    void stop() { write(monitors + 0xE04, 0); }
+    void exitWithCount(unsigned counter)
+    {
+        stop();
+        read(0, monitors + counter * 4);
+        exit(0);
+    }
+};
+
+}
+
+TEST(MProfileMonitors, CountEvents)
+{
+    // Between the two writes to PMU_CTRL there are four instructions that stop the counters, and the store that does.
+    constexpr const char *plovo = "QOR_Pravo-Plovo";
+    constexpr std::uint16_t load = 0x6825, store = 0x6025, nop = 0xBF00;
+    constexpr struct {
+        const char *what;
+        std::uint32_t event;
+        const char *count;
+    } cases[] = {
+        {"loads", 0x06, "3"},   {"stores", 0x07, "2"},          {"instructions", 0x08, "14"},       {"branches", 0x0D, "1"},
+        {"vectors", 0x200, "4"}, {"the same by another number", 0x201, "4"}, {"floating-point vectors", 0x204, "1"}, {"half precision", 0x208, "0"},
+        {"integer vectors", 0x224, "3"}, {"vector loads", 0x23C, "1"}, {"sums to registers", 0x2A0, "1"}, {"nothing", 0x777, "0"},
+    };
+    for (const auto &[what, event, count] : cases) {
+        CountingProgram program{event};
+        program.code({load, load, store, nop, 0xE7FF /* b to the next instruction */});
+        program.code({0xEF00, 0x0842, 0xEF00, 0x0D42, 0xED94, 0x1F00, 0xEEF1, 0x0F00}); // vadd.i8, vadd.f32, vldrw, vaddv
+        program.exitWithCount(0);
+        EXPECT_EQ(program.run(plovo, {{"MVE", "2"}}), count) << what;
+    }
+}
+
+TEST(MProfileMonitors, TellOfOverflows)
+{
+    CountingProgram program{0x08};
+    program.handler(debugMonitor, 0x600, [&] {
+        program.stop();
+        program.read(0, debugFaultStatus);
+        program.read(1, monitors + 0xC80); // PMU_OVSCLR
+        program.code({0x1840});            // adds r0, r0, r1
+        program.exit(0);
+    });
+    program.write(monitors, 0xFF00);
+    program.write(monitors + 0xC40, 1); // PMU_INTENSET
+    program.code({0xE7FE});             // b to itself
+    EXPECT_EQ(program.run("QOR_Lobrin"), std::to_string(32 + 1));
+}
+
+TEST(MProfileMonitors, FreezeAndFollowEachOther)
+{
+    constexpr std::uint32_t repetitions = 200 << 8, freezes = 1 << 9;
+    int counts[2];
+    for (const bool isFrozen : {false, true}) {
+        CountingProgram program({0x08, 0x1E, 0x06}, isFrozen ? 1 | freezes : 1);
+        program.write(monitors, 0xFFFF);
+        program.mov(3, repetitions);
+        program.code({0x6825, 0x3B01, 0xD1FC}); // ldr r5, [r4]; subs r3, #1; bne to the first
+        program.stop();
+        program.read(0, monitors + 2 * 4);
+        program.code({0x0A00}); // lsrs r0, #8
+        program.exit(0);
+        counts[isFrozen] = std::stoi(program.run("QOR_Lobrin"));
+    }
+    EXPECT_EQ(counts[0], 200);
+    EXPECT_LT(counts[1], 100) << "an overflow stops all";
+    CountingProgram program{0x08, 0x1E};
+    program.write(monitors, 0xFFFF);
+    program.exitWithCount(1);
+    EXPECT_EQ(program.run("QOR_Lobrin"), "1");
+}
+
+TEST(MProfileWatchCounters, EndWaitsAndShowWhereTimeGoes)
+{
+    for (const auto &[model, function] : {std::pair("QOR_Pravo-Pelko", 0x11u), std::pair("QOR_Pravo-Orvik", 0x84u)}) {
+        MProfileProgram program;
+        program.handler(debugMonitor, 0x600, [&] {
+            program.read(0, watchpoints + 4);
+            program.mov(1, 5000);
+            program.code({0x1A40}); // subs r0, r0, r1
+            program.exit(0);
+        });
+        program.write(monitorControl, traceEnable | monitorEnable);
+        program.write(watchpoints + 0x20, 5000);
+        program.write(watchpoints + 0x28, function);
+        program.write(watchpoints, 1);
+        program.code({0xE7FE});
+        const std::string late = program.run(model);
+        EXPECT_LT(std::stoi(late), 50) << model << ' ' << late;
+    }
+    MProfileProgram program;
+    program.write(monitorControl, traceEnable);
+    program.write(watchpoints, 1 << 17);
+    for (int i = 0; i < 80; ++i)
+        program.code({0xBF00});
+    program.read(0, watchpoints + 8); // DWT_CPICNT
+    program.exit(0);
+    EXPECT_GE(std::stoi(program.run()), 10);
+}
+
+TEST(MProfileFlashPatch, ReplacesCodeAndConstants)
+{
+    constexpr std::uint32_t table = 0x20001000, function = 0x700, constant = 0x740;
+    for (const bool isPatched : {false, true}) {
+        MProfileProgram program;
+        program.data(constant, 0x20);
+        program.at(function);
+        program.code({0x2001, 0x4A0F, 0x1880, 0x4770}); // movs r0, #1; ldr r2, [pc, #60]; adds r0, r0, r2; bx lr
+        program.at(MProfileProgram::codeStart);
+        const auto call = [&] {
+            program.mov(3, function | 1);
+            program.code({0x4798}); // blx r3
+        };
+        call();
+        program.write(table, 0x4A0F2002);    // the first two instructions
+        program.write(table + 6 * 4, 0x40);
+        program.write(breakpoints + 4, table & 0x1FFFFFFF);
+        program.write(breakpoints + 8, function | 1);
+        program.write(breakpoints + 8 + 6 * 4, constant | 1);
+        program.write(breakpoints, isPatched ? 3 : 2);
+        program.code({0xF3BF, 0x8F6F}); // isb
+        call();
+        program.exit(0);
+        EXPECT_EQ(program.run(), isPatched ? std::to_string(0x42) : std::to_string(0x21));
+    }
+}
+
+TEST(MProfileDebugComponents, TellWhatTheyAre)
+{
+    constexpr struct {
+        const char *model;
+        std::uint32_t address;
+        const char *value;
+    } cases[] = {
+        {"QOR_Pravo-Orvik", 0xE00FFFE0, "195"}, // the part, 0x4C3
+        {"QOR_Pravo-Plovo", 0xE0000FE0, "34"},  // 0xD22
+        {"QOR_Pravo-Plovo", 0xE0001FCC, "0"},
+        {"QOR_Pravo-Plovo", 0xE0003FCC, "22"},
+        {"QOR_Pravo-Plovo", 0xE00FF018, "3"},
+        {"QOR_Pravo-Pelko", 0xE00FF018, "0"},
+        {"QOR_Pravo-Pelko", 0xE0040FE0, "169"}, // 0x9A9
+        {"QOR_Pravo-Orvik", 0xE0002000, "96"},  // six comparators of code
+        {"QOR_Pravo-Orvik", 0xE0002FF0, "13"},
+    };
+    for (const auto &[model, address, value] : cases) {
+        MProfileProgram program;
+        program.read(0, address);
+        program.exit(0);
+        EXPECT_EQ(program.run(model), value) << model << std::hex << ' ' << address;
+    }
+}

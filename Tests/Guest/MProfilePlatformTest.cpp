@@ -1,0 +1,241 @@
+#include "Bus/CommonRAM.h"
+#include "Bus/TestMaster.h"
+#include "Core/StateM/CoprocessorsM.h"
+#include "Framework/Component.h"
+#include "Framework/PChannel.h"
+#include "Framework/Signal.h"
+#include "Guest/MProfileProgram.h"
+
+#include <gtest/gtest.h>
+
+// What a platform finds at M-profile cores beside interrupts: ways to their memories, and units that watch over their sleep.
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl;
+
+struct Observer {
+    void onLevel(kq::Signal::State state) { isSet = state == kq::Signal::Set; }
+    kq::Signal port;
+    bool isSet = false;
+    Observer(host::Machine &machine, const std::string &name)
+    {
+        port.setValue.addBehaviour<&Observer::onLevel>(this);
+        kq::connectPorts(machine.getModel().findPort(name), port);
+    }
+};
+
+// Sleeps deeply until interrupt 3 comes, and ends with 5.
+struct SleepingProgram : MProfileProgram {
+    SleepingProgram()
+    {
+        handler(16 + 3, 0x600, [&] {
+            write(space + 0x180, 1 << 3);
+            returnToCaller();
+        });
+        write(space + 0x100, 1 << 3);
+        write(space + 0xD10, 1 << 2); // SCR.SLEEPDEEP
+        write(0xE001E300, 3); // CPDLPSTATE: it may be switched off
+        wfi();
+        mov(0, 5);
+        exit(0);
+    }
+};
+
+}
+
+TEST(MProfilePlatform, SharesCoupledMemories)
+{
+    constexpr std::uint32_t dataMemory = 0x20000000;
+    MProfileProgram program;
+    program.read(4, dataMemory);
+    program.write(dataMemory + 4, 0x77);
+    program.write(0xE001E014, 0); // DTCMCR
+    program.read(5, dataMemory);
+    program.code({0x1960}); // adds r0, r4, r5
+    program.exit(0);
+
+    host::Machine machine("QOR_Pravo-Plovo", {});
+    program.loadInto(machine);
+    qx::TestMaster master(machine.getModel().findPort("ahbs"));
+    master.write32(dataMemory, 0x21);
+    EXPECT_EQ(master.read32(0), MProfileProgram::stackTop);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), std::to_string(0x21));
+    EXPECT_EQ(master.read32(dataMemory + 4), 0x77u);
+}
+
+TEST(MProfilePlatform, HasAPortForPeripherals)
+{
+    qx::CommonRAM device{"device", nullptr, 0x1000};
+    qx::TestMaster(device.findPort("qxbus_s")).write32(0x10, 0x66);
+    for (const char *isEnabled : {"0", "1"}) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] {
+            program.mov(0, 99);
+            program.exit(0);
+        });
+        program.read(5, 0x40000010);
+        program.exit(5);
+        host::Machine machine("QOR_Pravo-Ovrat", {{"CFGAHBPSZ", "1"}, {"INITAHBPEN", isEnabled}});
+        kq::connectPorts(machine.getModel().findPort("ahbp_m"), device.findPort("qxbus_s"));
+        program.loadInto(machine);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), *isEnabled == '1' ? std::to_string(0x66) : "99");
+    }
+}
+
+TEST(MProfilePlatform, HasOthersWatchWhileItSleeps)
+{
+    SleepingProgram program;
+    host::Machine machine("QOR_Pravo-Plovo", {{"WICLINES", "16"}});
+    program.loadInto(machine);
+    Observer forInterrupt(machine, "wicsense[0]"), third(machine, "wicsense[6]"), fourth(machine, "wicsense[7]");
+    machine.run(1000);
+    EXPECT_TRUE(forInterrupt.isSet && third.isSet && !fourth.isSet);
+    kq::Signal interrupt;
+    kq::connectPorts(interrupt, machine.getModel().findPort("irq", 3));
+    interrupt.drive(true);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "5");
+    EXPECT_FALSE(third.isSet);
+}
+
+TEST(MProfilePlatform, SwitchesTheCoreOffAndOn)
+{
+    constexpr std::uint32_t off = 0, on = 8;
+    SleepingProgram program;
+    host::Machine machine("QOR_Lobrin", {});
+    program.loadInto(machine);
+    kq::PChannel controller;
+    kq::connectPorts(controller, machine.getModel().findPort("prequest"));
+    EXPECT_EQ(controller.prequest(on), kq::PChannel::Accept);
+    EXPECT_EQ(controller.prequest(off), kq::PChannel::Deny);
+    machine.run(1000);
+    EXPECT_EQ(controller.prequest(off), kq::PChannel::Accept);
+    MProfileProgram other;
+    other.mov(0, 6);
+    other.exit(0);
+    other.loadInto(machine);
+    EXPECT_EQ(controller.prequest(on), kq::PChannel::Accept);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "6") << "it begins again";
+}
+
+TEST(MProfilePlatform, KeepsErrorRecords)
+{
+    MProfileProgram program;
+    program.write(0xE0005010, 0xFFFFFFFF);
+    program.write(0xE0005020, 0x12);
+    program.read(4, 0xE0005020);
+    program.read(5, 0xE0005FC8); // how many
+    program.code({0x1960});      // adds r0, r4, r5
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Lobrin", {{"ERRDEVID.NUM", "1"}, {"ras_error_record", "1"}}), std::to_string(0x13));
+}
+
+// Coprocessor 2 adds up what it gets.
+TEST(MProfilePlatform, ReachesCoprocessors)
+{
+    std::uint32_t sum = 0;
+    Coprocessor adder;
+    adder.context = &sum;
+    adder.operate.perform = [](void *context, std::uint32_t) {
+        *static_cast<std::uint32_t *>(context) = 1;
+        return +Coprocessor::Done;
+    };
+    adder.write.perform = [](void *context, std::uint32_t, std::uint64_t value) {
+        *static_cast<std::uint32_t *>(context) += static_cast<std::uint32_t>(value);
+        return +Coprocessor::Done;
+    };
+    adder.read.perform = [](void *context, std::uint32_t, std::uint32_t *value) {
+        *value = *static_cast<std::uint32_t *>(context);
+        return +Coprocessor::Done;
+    };
+    adder.load.perform = [](void *context, std::uint32_t, std::uint64_t word, std::uint32_t phase) {
+        if (phase != Coprocessor::Nothing)
+            *static_cast<std::uint32_t *>(context) += static_cast<std::uint32_t>(word);
+        return phase == Coprocessor::First ? +Coprocessor::More : +Coprocessor::Done; // two words
+    };
+    for (const std::uint32_t access : {0u, 3u << 4}) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] {
+            program.mov(0, 99);
+            program.exit(0);
+        });
+        program.write(space + 0xD88, access); // CPACR
+        program.data(0x9000, 10);
+        program.data(0x9004, 20);
+        program.mov(0, 0);
+        program.mov(3, 0x9000);
+        program.mov(4, 3);
+        program.code({0xEE00, 0x0200, 0xEE00, 0x4210}); // cdp p2; mcr p2, 0, r4, c0, c0
+        program.code({0x2C04, 0xBF08, 0xEE00, 0x4210}); // cmp r4, #4; it eq; mcreq p2, 0, r4, c0, c0
+        program.code({0xECB3, 0x0202, 0xEE10, 0x0210}); // ldc p2, c0, [r3], #8; mrc p2, 0, r0, c0, c0
+        program.mov(4, 0x9000);
+        program.code({0x1B1B, 0x18C0}); // subs r3, r3, r4; adds r0, r0, r3
+        program.exit(0);
+        CoprocessorBus bus;
+        host::Machine machine("QOR_Pravo-Pelko", {{"CPIF", "1"}, {"CPSPRESENT", "4"}});
+        kq::connectPorts(bus, machine.getModel().findPort("coproc_bus"));
+        bus.addCoprocessor(&adder, 2);
+        program.loadInto(machine);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), access ? std::to_string(1 + 3 + 10 + 20 + 8) : "99");
+    }
+}
+
+TEST(MProfilePlatform, OpensUnprivilegedCodeToTheMonitor)
+{
+    constexpr unsigned control = 20, debugMonitor = 12;
+    for (const std::uint32_t enable : {0u, 1u << 21}) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] {
+            program.mov(0, 1);
+            program.exit(0);
+        });
+        program.handler(debugMonitor, 0x700, [&] {
+            program.mov(0, 2);
+            program.exit(0);
+        });
+        program.write(space + 0xDFC, enable);
+        program.mov(0, 1);
+        program.msr(control, 0);
+        program.code({0xF3BF, 0x8F6F, 0xBE00}); // isb; bkpt
+        EXPECT_EQ(program.run("QOR_Lobrin"), enable ? "2" : "1");
+    }
+}
+
+TEST(MProfilePlatform, SwitchesFloatingPointOff)
+{
+    for (const std::uint32_t isUnknown : {0u, 3u << 20}) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] {
+            program.mov(0, 3);
+            program.exit(0);
+        });
+        program.write(space + 0xD88, 0xF << 20); // CPACR
+        program.write(space + 0xC, isUnknown);   // CPPWR
+        program.code({0xEEB7, 0x0A00});          // vmov.f32 s0, #1.0
+        program.mov(0, 7);
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko"), isUnknown ? "3" : "7");
+    }
+}
+
+// Of the upper bits of the code that ends an exception
+TEST(MProfilePlatform, ChecksReturnCodes)
+{
+    for (const auto &[model, result] : {std::pair("QOR_Pravo-Orvik", "1"), std::pair("QOR_Pravo-Pelko", "4"), std::pair("QOR_Pravo-Padwin", "3")}) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] {
+            if (*result == '3')
+                program.mov(0, 3);
+            else
+                program.read(0, MProfileProgram::faultStatus);
+            program.exit(0);
+        });
+        program.handler(11, 0x700, [&] {
+            program.code({0x4670, 0x2180, 0x0049, 0x4388, 0x4700}); // mov r0, lr; movs r1, #128; lsls r1, #1; bics r0, r1; bx r0
+        });
+        program.svc();
+        program.mov(0, 4);
+        program.exit(0);
+        EXPECT_EQ(program.run(model), result) << model;
+    }
+}
