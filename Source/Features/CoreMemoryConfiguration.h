@@ -4,7 +4,10 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <string>
+
+class DefaultMemoryMap;
 
 // Kinds of access that can end in an external abort.
 enum class ExternalAbortKind : std::uint32_t {
@@ -119,6 +122,7 @@ struct CoreMemoryConfiguration {
     bool hasProtectionUnit = false;
     std::uint32_t protectedRegions = 0;
     std::array<std::uint32_t, 2> regionsOfLevels{}; // of EL1 and EL2, on R-profile cores of version 8
+    std::shared_ptr<const DefaultMemoryMap> defaultMemoryMap; // where these units have nothing to say; null without AArch64
     std::uint32_t smallestProtectedRegion = 32; // with 256, smaller ones count as such
     bool tellsContext = false;                  // buses hear exception level and virtual machine, in user flags
 

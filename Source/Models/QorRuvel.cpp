@@ -22,6 +22,7 @@
 #include "Models/Configuration/UnpredictableConfiguration.h"
 #include "Models/ModelNames.h"
 #include "Models/Pravo32/Pravo32Registers.h"
+#include "Models/Pravo32/UnpredictableChoices.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/ProtectionRegisters.h"
 #include "Models/Products/UnpredictableChoices.h"
@@ -62,6 +63,8 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
         pravo32->configureMemory(parameters, memoryConfiguration);
     if (isVersion8R()) {
         memoryConfiguration.regionsOfLevels = {parameters.getUint32("num_protection_regions_s1"), parameters.getUint32("num_protection_regions_s2")};
+        if (parameters.getBool("has_aarch64"))
+            memoryConfiguration.defaultMemoryMap = readDefaultMemoryMap(parameters, cluster);
         memoryConfiguration.tellsContext = parameters.getBool("memory.transmit_vmid_in_user_flags");
         memoryConfiguration.vtcrEl2.writable |= std::uint64_t{parameters.getBool("VMSA_supported")} << 31;
     }
@@ -211,6 +214,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     QORv8UnpredictableConfiguration choices = buildUnpredictableConfiguration(caches, memoryConfiguration, parameters, own);
     if (product)
         chooseForProduct(product->bit, choices);
+    if (pravo32)
+        chooseForPravo32(pravo32->bit, choices);
     policies.push_back(std::make_unique<QORv8UnpredictablePolicy>(choices));
     policies.back()->warnings.includesVersion7 = parameters.getBool("warn_unpredictable_in_v7");
     processor.setUnpredictablePolicy(policies.back().get());

@@ -51,6 +51,8 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::Param
     control.remap.addBehaviour<&RealTimeMemoryPorts::route>(this);
     kq::connectPorts(slavePort, mapper->findPort("qxbus_s"));
     kq::connectPorts(mapper->findPort("qxbus_m", toFastMemory), fastMemory);
+    if (parameters.getBool("memory.has_llram") && !parameters.getUint32("memory.llram_size"))
+        cluster.message("LLRAM was enabled, but llram_size is set to zero. Disabled LLRAM now.", kq::Component::Warning);
     for (std::uint32_t core = 0; core < cores.size(); ++core)
         connectCore(cluster, parameters, core);
 }

@@ -1,26 +1,12 @@
 #include "Debug/AttachedDebugger.h"
-#include "Guest/AArch32Kernel.h"
+#include "Guest/Pravo32Kernel.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 
-using Kernel = AArch32Kernel;
-
-constexpr std::uint32_t vectors = 0x1000, undefined = 0xDEAD;
-
-// What a read of a register gives at the first privileged level.
-std::string valueOf(const char *model, Cp15Encoding reg, const host::Settings &settings = {})
-{
-    Kernel kernel;
-    kernel.set(Kernel::vbar, vectors);
-    kernel.mrc(4, reg);
-    kernel.exit(4);
-    kernel.at(vectors + Kernel::UndefinedVector);
-    kernel.mov(4, undefined);
-    kernel.exit(4);
-    return kernel.outcomeOn(model, settings);
-}
+using Kernel = Pravo32Kernel;
+constexpr std::uint32_t undefined = Kernel::undefined;
 
 }
 
@@ -70,7 +56,7 @@ TEST(Pravo32, IdentifiesItself)
         {"QOR_Pravo-Dimor", "nothing", {15, 0, 7, 0}, undefined},
     };
     for (const auto &[model, name, reg, value, settings] : cases)
-        EXPECT_EQ(valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << name;
+        EXPECT_EQ(Kernel::valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << name;
 }
 
 // Each security state switches the level 2 cache for itself.
@@ -86,6 +72,26 @@ TEST(Pravo32, SharesAllButOneBitOfBluvosAuxiliaryControl)
     kernel.mrc(4, actlr);
     kernel.exit(4);
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Bluvo"), std::to_string(0xFFFFB));
+}
+
+// Software asks for the instruction cache of the last level that there could be.
+TEST(Pravo32, DescribesCachesThatItLacks)
+{
+    constexpr Cp15Encoding csselr{0, 2, 0, 0}, ccsidr{0, 1, 0, 0};
+    constexpr struct {
+        const char *model;
+        std::uint32_t selection, description;
+    } cases[] = {{"QOR_Pravo-Bluvo", 0xF, 0}, {"QOR_Pravo-Delso", 3, 0}, {"QOR_Pravo-Bofra", 3, ~0u}};
+    for (const auto &[model, selection, description] : cases) {
+        Kernel kernel;
+        kernel.set(csselr, ~0u);
+        kernel.isb();
+        kernel.mrc(4, csselr);
+        kernel.mrc(5, ccsidr);
+        kernel.word(0xE0244205); // eor r4, r4, r5, lsl #4
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(static_cast<std::int32_t>(selection ^ description << 4))) << model;
+    }
 }
 
 TEST(Pravo32, LacksTheInstructionsOfVersion8)
@@ -112,7 +118,6 @@ TEST(Pravo32, LacksTheInstructionsOfVersion8)
     };
     for (const auto &[name, word, exists, model] : cases) {
         Kernel kernel;
-        kernel.set(Kernel::vbar, vectors);
         kernel.set({1, 0, 0, 2}, 0xF00000);
         kernel.isb();
         kernel.mov(0, 1 << 30);
@@ -121,10 +126,7 @@ TEST(Pravo32, LacksTheInstructionsOfVersion8)
         kernel.word(word);
         kernel.mov(4, 1);
         kernel.exit(4);
-        kernel.at(vectors + Kernel::UndefinedVector);
-        kernel.mov(4, 0);
-        kernel.exit(4);
-        EXPECT_EQ(kernel.outcomeOn(model), exists ? "1" : "0") << model << ": " << name;
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(exists ? 1 : undefined)) << model << ": " << name;
     }
 }
 
@@ -134,57 +136,47 @@ TEST(Pravo32, RunsASmallKernelOnTwoCores)
 {
     constexpr struct {
         const char *model;
-        std::uint32_t distributor, interface; // from the base
-        std::uint32_t privateTimer = 0;       // or else a generic one
+        std::uint32_t interface;        // from the base
+        std::uint32_t privateTimer = 0; // or else a generic one
     } clusters[] = {
-        {"QOR_Pravo-Dimorx2", 0x1000, 0x2000},
-        {"QOR_Pravo-Bofrax2", 0x1000, 0x2000},
-        {"QOR_Pravo-DabroMPx2", 0x1000, 0x100, 0x600},
-        {"QOR_Pravo-BexilMPx2", 0x1000, 0x100, 0x600},
+        {"QOR_Pravo-Dimorx2", 0x2000},
+        {"QOR_Pravo-Bofrax2", 0x2000},
+        {"QOR_Pravo-DabroMPx2", 0x100, 0x600},
+        {"QOR_Pravo-BexilMPx2", 0x100, 0x600},
     };
-    for (const auto &[model, distributor, interface, privateTimer] : clusters) {
-        constexpr Cp15Encoding mpidr{0, 0, 0, 5}, cbar{15, 4, 0, 0};
+    for (const auto &[model, interface, privateTimer] : clusters) {
+        constexpr Cp15Encoding mpidr{0, 0, 0, 5};
         constexpr std::uint32_t table = 0x4000, sharedMemory = 0x11C0E, device = 0xC06; // descriptors of sections
         constexpr std::uint32_t lock = 0x900; // the sum behind it, and what the second core leaves
-        constexpr std::uint32_t handler = 0x1100, second = 0x2000, common = 0x3000, timer = 29, rounds = 500;
+        constexpr std::uint32_t second = 0x2000, common = 0x3000, timer = 29, rounds = 500;
         Kernel kernel;
-        // Both: tables, vectors, and the core's own interface
+        // Both: tables, and the core's own interface
         kernel.data(table, sharedMemory);
         kernel.data(table + 0x130 * 4, 0x13000000 | device);
-        kernel.set(Kernel::vbar, vectors);
         kernel.set(Kernel::ttbr0, table);
         kernel.set(Kernel::dacr, 1);
         kernel.mrc(0, Kernel::sctlr);
         kernel.add(0, 1);
         kernel.mcr(Kernel::sctlr, 0);
         kernel.isb();
-        kernel.mrc(8, cbar);
-        const auto write = [&](std::uint32_t offset, std::uint32_t value) {
-            kernel.mov(1, offset);
-            kernel.addRegister(1, 1, 8);
-            kernel.mov(2, value);
-            kernel.store(2, 1);
-        };
-        write(distributor + 0x100, 1 << timer | 0xFFFF);
-        write(interface + 4, 0xF0);
-        write(interface, 1);
+        kernel.enableInterrupts(interface, 1 << timer | 0xFFFF);
         kernel.mov(7, 0);
         kernel.mrc(5, mpidr);
         kernel.word(0xE2155003); // ands r5, r5, #3
         kernel.branch(second, 1); // ne
 
         // The first: a timer's interrupt for itself, and one for the other
-        write(distributor, 1);
+        kernel.writeUnit(Kernel::distributor, 1);
         if (privateTimer) {
-            write(privateTimer, 300);
-            write(privateTimer + 8, 5);
+            kernel.writeUnit(privateTimer, 300);
+            kernel.writeUnit(privateTimer + 8, 5);
         } else {
             kernel.set(Kernel::cntpTval, 300);
             kernel.set(Kernel::cntpCtl, 1);
         }
         kernel.word(0xF1080080); // cpsie i
         kernel.word(0xE320F003); // wfi
-        write(distributor + 0xF00, 2 << 16 | 5);
+        kernel.writeUnit(Kernel::distributor + 0xF00, 2 << 16 | 5);
         kernel.branch(common);
 
         kernel.at(second);
@@ -223,21 +215,13 @@ TEST(Pravo32, RunsASmallKernelOnTwoCores)
         kernel.word(0xE0844807); // ... and r7, lsl #16
         kernel.exit(4);
 
-        kernel.at(vectors + Kernel::IrqVector);
-        kernel.branch(handler);
-        kernel.at(handler);
-        kernel.word(0xE24EE004); // sub lr, lr, #4
-        kernel.mov(11, interface + 12);
-        kernel.addRegister(11, 11, 8);
-        kernel.load(10, 11);
-        kernel.store(10, 11);    // read-only
-        kernel.word(0xE58BA004); // str r10, [r11, #4]: its end
+        kernel.beginHandler(interface);
         kernel.word(0xE1A0700A); // mov r7, r10
         if (privateTimer)
-            write(privateTimer + 12, 1);
+            kernel.writeUnit(privateTimer + 12, 1);
         else
             kernel.set(Kernel::cntpCtl, 0);
-        kernel.word(0xE1B0F00E); // movs pc, lr
+        kernel.endHandler();
 
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(2 * rounds + (5 << 8) + (timer << 16))) << model;
     }
@@ -246,50 +230,32 @@ TEST(Pravo32, RunsASmallKernelOnTwoCores)
 // The global timer interrupts three times by itself; then the watchdog, which isn't one yet, does.
 TEST(Pravo32, ServesTheTimersOfASnoopControlUnit)
 {
-    constexpr Cp15Encoding cbar{15, 4, 0, 0};
-    constexpr std::uint32_t distributor = 0x1000, interface = 0x100, globalTimer = 0x200, watchdog = 0x620, handler = 0x1100, globalInterrupt = 27, watchdogInterrupt = 30;
+    constexpr std::uint32_t interface = 0x100, globalTimer = 0x200, watchdog = 0x620, globalInterrupt = 27, watchdogInterrupt = 30;
     Kernel kernel;
-    const auto write = [&](std::uint32_t offset, std::uint32_t value) {
-        kernel.mov(1, offset);
-        kernel.addRegister(1, 1, 8);
-        kernel.mov(2, value);
-        kernel.store(2, 1);
-    };
     const auto waitFor = [&](std::uint32_t count) {
         const std::uint32_t again = kernel.here();
         kernel.word(0xE3570000 | count); // cmp r7, #count
         kernel.branch(again, 11);        // lt
     };
-    kernel.set(Kernel::vbar, vectors);
-    kernel.mrc(8, cbar);
-    write(distributor + 0x100, 1u << globalInterrupt | 1u << watchdogInterrupt);
-    write(distributor, 1);
-    write(interface + 4, 0xF0);
-    write(interface, 1);
+    kernel.enableInterrupts(interface, 1u << globalInterrupt | 1u << watchdogInterrupt);
+    kernel.writeUnit(Kernel::distributor, 1);
     kernel.mov(7, 0);
     kernel.mov(6, 0);
     kernel.word(0xF1080080); // cpsie i
-    write(globalTimer + 0x10, 1000);
-    write(globalTimer + 0x18, 2000);
-    write(globalTimer + 8, 0xF); // with all that it can
+    kernel.writeUnit(globalTimer + 0x10, 1000);
+    kernel.writeUnit(globalTimer + 0x18, 2000);
+    kernel.writeUnit(globalTimer + 8, 0xF); // with all that it can
     waitFor(3);
-    write(globalTimer + 8, 0);
-    write(watchdog, 500);
-    write(watchdog + 8, 5);
+    kernel.writeUnit(globalTimer + 8, 0);
+    kernel.writeUnit(watchdog, 500);
+    kernel.writeUnit(watchdog + 8, 5);
     waitFor(4);
     kernel.exit(6);
 
-    kernel.at(vectors + Kernel::IrqVector);
-    kernel.branch(handler);
-    kernel.at(handler);
-    kernel.word(0xE24EE004); // sub lr, lr, #4
-    kernel.mov(11, interface + 12);
-    kernel.addRegister(11, 11, 8);
-    kernel.load(10, 11);
-    kernel.word(0xE58BA004); // str r10, [r11, #4]
+    kernel.beginHandler(interface);
     kernel.addRegister(6, 6, 10);
     kernel.add(7, 1);
-    kernel.word(0xE1B0F00E); // movs pc, lr
+    kernel.endHandler();
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(3 * globalInterrupt + watchdogInterrupt));
 }
 

@@ -1,31 +1,26 @@
 #include "Bus/ErrorRanges.h"
 #include "Bus/TransactionGenerator.h"
+#include "Core/Component/Core.h"
 #include "Core/Component/TickPort.h"
 #include "Framework/Component.h"
-#include "Guest/AArch32Kernel.h"
 #include "Guest/GuestProgram.h"
+#include "Guest/Pravo32Kernel.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <fstream>
+#include <vector>
+
 namespace {
 
-using Kernel = AArch32Kernel;
+using Kernel = Pravo32Kernel;
 
 constexpr Cp15Encoding mpuir{0, 0, 0, 4}, base{6, 0, 1, 0}, size{6, 0, 1, 2}, access{6, 0, 1, 4}, number{6, 0, 2, 0}, dataMemory{9, 0, 1, 0}, instructionMemory{9, 0, 1, 1};
-constexpr std::uint32_t start = 0x100, undefined = 0xDEAD;
+constexpr std::uint32_t start = Kernel::start, undefined = Kernel::undefined;
 
-// Vectors are at 0, as is the reset: neither the R profile nor the oldest cores can move them.
 struct RKernel : Kernel {
-    RKernel()
-    {
-        branch(start);
-        at(UndefinedVector);
-        branch(0x80);
-        at(0x80);
-        mov(4, undefined);
-        exit(4);
-        at(start);
-    }
     void region(std::uint32_t index, std::uint32_t address, std::uint32_t sizeAndEnable, std::uint32_t accessControl)
     {
         set(number, index);
@@ -34,14 +29,6 @@ struct RKernel : Kernel {
         set(size, sizeAndEnable);
     }
 };
-
-std::string valueOf(const char *model, Cp15Encoding reg, const host::Settings &settings = {})
-{
-    RKernel kernel;
-    kernel.mrc(4, reg);
-    kernel.exit(4);
-    return kernel.outcomeOn(model, settings);
-}
 
 }
 
@@ -92,7 +79,7 @@ TEST(RProfile, IdentifiesItself)
         {"QOR_Qualdo", "what means nothing", {15, 0, 14, 0}, 0x6655},
     };
     for (const auto &[model, name, reg, value, settings] : cases)
-        EXPECT_EQ(valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << model << ": " << name;
+        EXPECT_EQ(Kernel::valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << model << ": " << name;
 }
 
 TEST(RProfile, LeavesOlderCoresWithoutTheInstructionsOfVersion7)
@@ -179,6 +166,34 @@ TEST(RProfile, ProtectsMemoryToThePart)
     }
 }
 
+// Region 1 lies over region 0, and covers the upper half of the second page for privileged reads only.
+TEST(RProfile, TellsToolsWhichRegionAnAccessFound)
+{
+    constexpr std::uint32_t everything = 31 << 1 | 1, of2K = 10 << 1 | 1, normal = 0x30C, readOnly = 0x50B, upper = 0x4800;
+    RKernel kernel;
+    kernel.at(start);
+    kernel.region(0, 0, everything, normal);
+    kernel.region(1, upper, of2K, readOnly);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.word(0xE3800005); // orr r0, r0, #5: with caches
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    kernel.mov(6, upper);
+    kernel.load(7, 6);
+    kernel.mov(6, upper - 4);
+    kernel.load(7, 6);
+    kernel.exit(7);
+    host::Machine machine("QOR_Pravo-Lambro", {});
+    kernel.loadInto(machine);
+    std::vector<std::array<std::uint64_t, 6>> found;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("MPU_TRANS"), [&](const host::TraceEvent &event) {
+        if (event.number("SIDE") && event.number("PADDR") >> 12 == upper >> 12)
+            found.push_back({event.number("PADDR"), event.number("REG_NUM"), event.number("MEMTYPE"), event.number("INNERCACHE_TYPE"), event.number("READ_PERM"), event.number("WRITE_PERM")});
+    });
+    machine.run(1000);
+    EXPECT_EQ(found, (decltype(found){{upper, 1, 4, 2, 1, 0}, {upper - 4, 0, 4, 0, 3, 3}}));
+}
+
 // Code runs in a memory that software puts in front of the bus, and behind which the RAM keeps what it has.
 TEST(RProfile, RunsCodeInACoupledMemory)
 {
@@ -207,16 +222,10 @@ TEST(RProfile, RunsCodeInACoupledMemory)
 // The second core sleeps until the first sends it an interrupt, which finds its own timer's before. Both add to a sum.
 TEST(RProfile, SharesWorkInACluster)
 {
-    constexpr Cp15Encoding mpidr{0, 0, 0, 5}, cbar{15, 4, 0, 0};
-    constexpr std::uint32_t interface = 0x100, timer = 0x600, distributor = 0x1000, handler = 0x200, second = 0x1000, sum = 0x900, timerInterrupt = 29, message = 5;
+    constexpr Cp15Encoding mpidr{0, 0, 0, 5};
+    constexpr std::uint32_t interface = 0x100, timer = 0x600, second = 0x1000, sum = 0x900, timerInterrupt = 29, message = 5;
     for (const char *const model : {"QOR_Pravo-Lidvo", "QOR_Pravo-Lonkax2"}) {
         RKernel kernel;
-        const auto write = [&](std::uint32_t offset, std::uint32_t value) {
-            kernel.mov(1, offset);
-            kernel.addRegister(1, 1, 8);
-            kernel.mov(2, value);
-            kernel.store(2, 1);
-        };
         const auto addToSum = [&](unsigned value) { // also who it was
             kernel.mov(1, sum);
             const std::uint32_t again = kernel.here();
@@ -226,21 +235,18 @@ TEST(RProfile, SharesWorkInACluster)
             kernel.word(0xE3530000);                 // cmp r3, #0
             kernel.branch(again, 1);                 // ne
         };
-        kernel.mrc(8, cbar);
-        write(distributor + 0x100, 1u << timerInterrupt | 0xFFFF);
-        write(interface + 4, 0xF0);
-        write(interface, 1);
+        kernel.enableInterrupts(interface, 1u << timerInterrupt | 0xFFFF);
         kernel.mov(7, 0);
         kernel.mrc(5, mpidr);
         kernel.word(0xE2155003); // ands r5, r5, #3
         kernel.branch(second, 1); // ne
-        write(distributor, 1);
-        write(timer, 300);
-        write(timer + 8, 5);
+        kernel.writeUnit(Kernel::distributor, 1);
+        kernel.writeUnit(timer, 300);
+        kernel.writeUnit(timer + 8, 5);
         kernel.word(0xF1080080); // cpsie i
         kernel.word(0xE320F003); // wfi
         addToSum(7);
-        write(distributor + 0xF00, 2 << 16 | message);
+        kernel.writeUnit(Kernel::distributor + 0xF00, 2 << 16 | message);
         kernel.mov(1, sum);
         const std::uint32_t wait = kernel.here();
         kernel.load(4, 1);
@@ -254,19 +260,10 @@ TEST(RProfile, SharesWorkInACluster)
         addToSum(7);
         kernel.branch(kernel.here());
 
-        kernel.at(Kernel::IrqVector);
-        kernel.branch(handler + 0x2000);
-        kernel.at(handler + 0x2000);
-        kernel.word(0xE24EE004); // sub lr, lr, #4
-        kernel.mov(11, interface + 12);
-        kernel.addRegister(11, 11, 8);
-        kernel.load(7, 11);
-        kernel.word(0xE58B7004); // str r7, [r11, #4]
-        kernel.mov(11, timer + 12);
-        kernel.addRegister(11, 11, 8);
-        kernel.mov(10, 1);
-        kernel.store(10, 11);
-        kernel.word(0xE1B0F00E); // movs pc, lr
+        kernel.beginHandler(interface);
+        kernel.word(0xE1A0700A); // mov r7, r10
+        kernel.writeUnit(timer + 12, 1);
+        kernel.endHandler();
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(timerInterrupt + message)) << model;
     }
 }
@@ -449,6 +446,46 @@ TEST(RProfile8, GivesAGuestTablesBehindTheHypervisorsUnit)
         program.exit(4);
         const auto outcome = program.run({{"has_aarch64", "1"}}, "QOR_Sarnv8-R_MP");
         EXPECT_EQ(outcome.exitCode & 0xFF, static_cast<int>(result)) << name << ": " << outcome.message;
+    }
+}
+
+// Platforms say what memory is where EL2 has no regions, or its unit is off.
+TEST(RProfile8, FindsOtherMemoryByTheDefaultMap)
+{
+    constexpr SysRegEncoding par{3, 0, 7, 4, 0}, sctlr{3, 0, 1, 0, 0}, sctlrEL2{3, 4, 1, 0, 0}, hcr{3, 4, 1, 1, 0};
+    constexpr std::uint32_t translateEL2 = 0xD50C7800, translateEL1 = 0xD5087800, usesMap = 1 << 17, hasCaches = 0x30C50834; // AT S1E2R, S1E1R
+    constexpr const char *map = R"({"*": "NORMAL IWB OWB ISH", "0x1000-0x1FFF": "INC", "0x80000000 - 0x8FFFFFFF": "nGnRE XN"})";
+    const std::string file = testing::TempDir() + "map.json";
+    std::ofstream(file) << R"({"*": "GRE"})";
+    const struct {
+        const char *name;
+        std::uint64_t address;
+        int attributes;
+        std::uint32_t translate = translateEL2, control = 0;
+        const char *path = "";
+    } cases[] = {
+        {"everywhere", 0x2000, 0xCC},
+        {"a page of it", 0x1FFF, 0xC4},
+        {"devices", 0x8FFFFFFF, 4},
+        {"behind them", 0x90000000, 0xCC},
+        {"EL1 that asks", 0x80000000, 4, translateEL1, usesMap},
+        {"EL1 that doesn't", 0x2000, 0, translateEL1},
+        {"a file", 0x2000, 0xC, translateEL2, 0, file.c_str()},
+    };
+    for (const auto &[name, address, attributes, translate, control, path] : cases) {
+        GuestProgram program;
+        program.set(hcr, 1u << 31);
+        program.set(sctlrEL2, hasCaches);
+        program.set(sctlr, hasCaches | control);
+        program.isb();
+        program.mov(4, address);
+        program.word(translate | 4);
+        program.isb();
+        program.mrs(4, par);
+        program.extract(4, 4, 56, 8);
+        program.exit(4);
+        const auto outcome = program.run({{"has_aarch64", "1"}, {"def_mem_map", map}, {"def_mem_map_file_path", path}}, "QOR_Sarnv8-R_MP");
+        EXPECT_EQ(outcome.exitCode & 0xFF, attributes) << name << ": " << outcome.message;
     }
 }
 

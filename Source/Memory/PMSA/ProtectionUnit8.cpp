@@ -2,6 +2,7 @@
 
 #include "Framework/Bits.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/PMSA/DefaultMemoryMap.h"
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 
@@ -19,11 +20,13 @@ constexpr std::uint8_t accessPermissions[] = {forLevel(Read | Write, true), forA
 
 }
 
-ProtectionUnit8::ProtectionUnit8(std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers)
+ProtectionUnit8::ProtectionUnit8(std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map, bool isOfEL2)
     : regionCount(std::min(regionCount, maxRegions))
     , baseBits(bits(addressBits - 1, 0))
     , limitBits(baseBits & ~std::uint64_t{0x20})
     , registers(registers)
+    , map(std::move(map))
+    , isOfEL2(isOfEL2)
 {
 }
 
@@ -94,7 +97,7 @@ ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData
 {
     constexpr unsigned partOfDefaultMap = 29;
     vmsa::UniformBlock block(address, partOfDefaultMap);
-    Area area = defaultAreaAt(address, isData);
+    Area area = defaultAreaAt(address, isData, block);
     area.level = 0;
     const std::uint64_t control = registers.getSctlr();
     if (hasBit(control, enable)) {
@@ -109,10 +112,13 @@ ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData
                 overlaps = std::exchange(found, &region) != nullptr;
         }
         area.isBackground = !found && hasBit(control, defaultMapForPrivileged);
-        if (found && !overlaps)
+        if (found && !overlaps) {
             area = describe(*found);
-        else
+            area.region = static_cast<std::uint8_t>(found - regions.data());
+        } else {
             area.permissions &= area.isBackground ? forLevel(Read | Write | Execute, true) : 0;
+            area.region = overlaps ? Area::Overlap : area.isBackground ? Area::Background : Area::Nothing;
+        }
         if (!found || overlaps)
             area.fault = ABT_TRANS;
     }
@@ -131,14 +137,16 @@ ProtectionUnit8::Area ProtectionUnit8::describe(const Region &region) const
 }
 
 // What it says of caches counts while SCTLR_ELx has them on.
-ProtectionUnit8::Area ProtectionUnit8::defaultAreaAt(std::uint64_t address, bool isData) const
+ProtectionUnit8::Area ProtectionUnit8::defaultAreaAt(std::uint64_t address, bool isData, vmsa::UniformBlock &block) const
 {
     using enum MemoryAttributes::Type;
     using Attributes = MemoryAttributes;
     const auto normal = [](std::uint32_t caching, std::uint32_t shareability) { return Area{.attributes = Attributes::normal(caching, shareability), .permissions = All}; };
     if (registers.is64Bit) {
-        if (hasBit(registers.getSctlr(), defaultMapForPrivileged))
-            return normal(Attributes::NonCacheable, Attributes::OuterShareable);
+        if (map && (isOfEL2 || hasBit(registers.getSctlr(), defaultMapForPrivileged))) {
+            const DefaultMemoryMap::Entry &entry = map->at(address, block);
+            return {.attributes = entry.attributes, .permissions = entry.isExecutable ? All : forAll(Read | Write)};
+        }
         return isData ? Area{.attributes = Attributes::device(DeviceNGnRnE), .permissions = forAll(Read | Write)}
                       : normal(Attributes::WriteThroughReadAllocate, Attributes::OuterShareable);
     }

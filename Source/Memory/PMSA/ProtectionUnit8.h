@@ -5,7 +5,9 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <memory>
 
+class DefaultMemoryMap;
 namespace cp {
 class SerializationInterface;
 }
@@ -19,8 +21,9 @@ class ProtectionUnit8 final : public vmsa::ProtectionMap {
 public:
     static constexpr std::uint32_t maxRegions = 32;
 
-    // The registers are those of the unit's exception level.
-    ProtectionUnit8(std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers);
+    // The registers are those of the unit's exception level. AArch64 needs a map of what lies where without regions: EL1 asks it
+    // when SCTLR_EL1.BR says so, EL2 always.
+    ProtectionUnit8(std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map, bool isOfEL2);
 
     Area areaAt(std::uint64_t address, bool isData) const override;
     void reset();
@@ -56,11 +59,13 @@ private:
     };
     void write(std::uint64_t Region::*field, std::uint64_t value, std::uint32_t region);
     Area describe(const Region &region) const;
-    Area defaultAreaAt(std::uint64_t address, bool isData) const;
+    Area defaultAreaAt(std::uint64_t address, bool isData, vmsa::UniformBlock &block) const;
 
     const std::uint32_t regionCount;
     const std::uint64_t baseBits, limitBits;
     const vmsa::TranslationRegisters &registers;
+    const std::shared_ptr<const DefaultMemoryMap> map;
+    const bool isOfEL2;
     std::array<Region, maxRegions> regions;
     std::uint32_t selection = 0;
 };

@@ -78,6 +78,7 @@ ProtectionUnitR::Area ProtectionUnitR::areaAt(std::uint64_t address, bool isData
         area.fault = ABT_BACKGROUND;
     }
     area.permissions &= forLevel(Read | Write | Execute, true);
+    area.region = Area::Background;
 
     vmsa::UniformBlock block(address, partOfDefaultMap);
     for (std::uint32_t index = 0; index < regionCount; ++index) { // of regions that overlap, the last one counts
@@ -92,6 +93,7 @@ ProtectionUnitR::Area ProtectionUnitR::areaAt(std::uint64_t address, bool isData
         const std::uint8_t data = accessPermissions[region.getAccess()];
         const auto execution = static_cast<std::uint8_t>(region.isNeverExecuted() ? 0 : (data & allReads) << 2);
         area = {decodeShortDescriptorType(region.getType(), region.isShareable(), false, 0, nullptr), static_cast<std::uint8_t>(data | execution)};
+        area.region = static_cast<std::uint8_t>(index);
     }
     area.sizeLog2 = block.getSizeLog2();
     return area;

@@ -12,12 +12,15 @@ namespace vmsa {
 class ProtectionMap {
 public:
     struct Area {
+        enum : std::uint8_t { Overlap = 0xAA, Background = 0xBB, Default = 0xDD, Nothing = 0xEE }; // in place of a region's number
+
         MemoryAttributes attributes;
         std::uint8_t permissions = 0;  // see Permission
         FaultStatus fault = ABT_PERM;  // of accesses that these refuse
         unsigned sizeLog2 = 12;        // of the block around the address that is alike
         int level = 1;                 // as faults report it
         bool isBackground = false;     // no region, but a default for privileged software
+        std::uint8_t region = Default; // its number; with none, the unit is off, or one of the reasons above
     };
 
     virtual Area areaAt(std::uint64_t address, bool isData) const = 0;

@@ -11,6 +11,7 @@
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/PMSA/ProtectionTrace.h"
 #include "Memory/PMSA/ProtectionUnit8.h"
 #include "Memory/PMSA/ProtectionUnitR.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
@@ -68,12 +69,14 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     if (features.isVersion8R) {
         vmsa::TranslationRegisters *const registers[] = {&translator.el1, &translator.el2};
         for (unsigned index = 0; index < 2; ++index) {
-            unitsOfLevels[index] = std::make_unique<ProtectionUnit8>(configuration.regionsOfLevels[index], caches.physicalAddressBits, *registers[index]);
+            unitsOfLevels[index] = std::make_unique<ProtectionUnit8>(configuration.regionsOfLevels[index], caches.physicalAddressBits, *registers[index], configuration.defaultMemoryMap, index == 1);
             unitsOfLevels[index]->onChange = [this] { protectionChanged(); };
             registers[index]->protection = unitsOfLevels[index].get();
         }
         translator.stage2.protection = unitsOfLevels[1].get();
     }
+    if (protectionUnit || features.isVersion8R)
+        protectionTrace = std::make_unique<ProtectionTrace>(features.coreIndex, features.isVersion8R);
     if (configuration.comparesAttributes)
         translator.onUse = [this, instanceName](AttributeConflicts::Use use) {
             use.component = instanceName.c_str();
@@ -133,6 +136,10 @@ void VMSA::registerTraceSources(kq::ComponentTrace &registry)
         registry.addTraceSource(&translator.granules->getTrace());
     // Pages that are in use are translated anew then, and seen.
     translator.trace.onTranslationActivation([this] { dropAllMappings(); });
+    if (protectionTrace) {
+        protectionTrace->onActivation = [this] { dropAllMappings(); };
+        registry.addTraceSource(protectionTrace.get());
+    }
 }
 
 void VMSA::setUnpredictablePolicy(UnpredictablePolicy *policy)
@@ -490,6 +497,14 @@ VMSAInvalidMemoryMapping *VMSA::invalidMapping(const MappingRequest &request)
     return invalidMappings.back().get();
 }
 
+void VMSA::traceTranslation(std::uint64_t address, bool isData, const TLBEntry &entry)
+{
+    if (entry.isOfRegion)
+        protectionTrace->tell(address, isData, entry);
+    else
+        translator.trace.translated(address, isData, entry);
+}
+
 qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest &request)
 {
     TLBEntry *entry = translator.translate(makeRequest(address, request));
@@ -506,7 +521,7 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
     }
 
     if (!request.debug)
-        translator.trace.translated(address, request.isData, *entry);
+        traceTranslation(address, request.isData, *entry);
     VMSAMemoryMapping *mapping
         = entry->findMapping([&](VMSAMemoryMapping *other) { return other->getRequest() == request; });
     if (mapping)

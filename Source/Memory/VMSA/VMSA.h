@@ -16,6 +16,7 @@ enum class ExternalAbortKind : std::uint32_t;
 struct CoreMemoryConfiguration;
 
 enum class CountedEvent : std::uint8_t;
+class ProtectionTrace;
 
 // The memory system of a core with an MMU, or of one whose protection unit takes the place of page tables.
 class VMSA final : public CoreMemory, public MemoryVMSAInterface, private CacheLevels::Memory {
@@ -124,6 +125,7 @@ public:
 
     // The mapping of an address for the current context; the invalid one of the request when the translation fails.
     qx::MemoryMapping *getMapping(std::uint64_t address, const MappingRequest &request);
+    void traceTranslation(std::uint64_t address, bool isData, const TLBEntry &entry);
     // Makes a store possible that waits for the page to be marked as written; false when it faulted.
     bool updateDirtyState(std::uint64_t address, MappingRequest request, std::uint32_t kind);
     void reportFault(bool isData, std::uint64_t address, const FaultInfo &fault, bool isWrite);
@@ -190,6 +192,7 @@ private:
     vmsa::AddressTranslator translator;
     std::unique_ptr<ProtectionUnitR> protectionUnit; // null where tables translate addresses
     std::unique_ptr<ProtectionUnit8> unitsOfLevels[2];       // of EL1 and EL2, on R-profile cores of version 8
+    std::unique_ptr<ProtectionTrace> protectionTrace;        // null without either
     std::uint64_t vsctlr = 0;
     std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
     qx::PartitionLabeller partitions;

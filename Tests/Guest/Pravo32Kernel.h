@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Guest/AArch32Kernel.h"
+
+// Programs for 32-bit models. Vectors are at 0, as is the reset: neither the R profile nor the oldest cores can move them.
+// An UNDEFINED instruction ends the program.
+struct Pravo32Kernel : AArch32Kernel {
+    static constexpr std::uint32_t start = 0x100, undefined = 0xDEAD;
+
+    Pravo32Kernel()
+    {
+        branch(start);
+        at(UndefinedVector);
+        branch(0x80);
+        at(0x80);
+        mov(4, undefined);
+        exit(4);
+        at(start);
+    }
+    static std::string valueOf(const char *model, Cp15Encoding reg, const host::Settings &settings = {})
+    {
+        Pravo32Kernel kernel;
+        kernel.mrc(4, reg);
+        kernel.exit(4);
+        return kernel.outcomeOn(model, settings);
+    }
+
+    // --- Units of the cluster, which lie at CBAR. R8 keeps that address; the offset of a core's interface to interrupts differs.
+
+    static constexpr std::uint32_t distributor = 0x1000;
+
+    void writeUnit(std::uint32_t offset, std::uint32_t value) // needs R1 and R2
+    {
+        mov(1, offset);
+        addRegister(1, 1, 8);
+        mov(2, value);
+        store(2, 1);
+    }
+    void enableInterrupts(std::uint32_t interface, std::uint32_t privateInterrupts)
+    {
+        mrc(8, {15, 4, 0, 0});
+        writeUnit(distributor + 0x100, privateInterrupts);
+        writeUnit(interface + 4, 0xF0);
+        writeUnit(interface, 1);
+    }
+    // What follows handles one interrupt, whose number is in R10 and which has ended already.
+    void beginHandler(std::uint32_t interface)
+    {
+        constexpr std::uint32_t handler = 0x2800;
+        at(IrqVector);
+        branch(handler);
+        at(handler);
+        word(0xE24EE004); // sub lr, lr, #4
+        mov(11, interface + 12);
+        addRegister(11, 11, 8);
+        load(10, 11);
+        store(10, 11);    // read-only
+        word(0xE58BA004); // str r10, [r11, #4]: its end
+    }
+    void endHandler() { word(0xE1B0F00E); } // movs pc, lr
+};
