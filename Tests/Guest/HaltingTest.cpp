@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Core/Performance/BranchRecords.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Guest/AArch32Kernel.h"
@@ -115,6 +116,27 @@ TEST(Halting, IsAStepOfItsOwnForTraceTools)
     debugger.restart();
     EXPECT_EQ(types, std::vector{entry});
     EXPECT_EQ(warnings, 0u);
+}
+
+TEST(Halting, IsARecordedBranch)
+{
+    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, brbcr{2, 1, 9, 0, 0};
+    constexpr std::uint64_t isAllowed = 3ull << 32, recordsEL1 = 2;
+    constexpr unsigned halt = 33, restart = 57;
+    LeveledProgram program({{mdcrEL3, isAllowed}});
+    program.set(brbcr, recordsEL1);
+    program.isb();
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarn-A_MP", {{"has_brbe", "1"}, {"brbe_log2_num_records", "3"}});
+    program.loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    debugger.restart();
+    const BranchRecords &records = *debugger.core.branchRecords;
+    EXPECT_EQ(records.information(0) >> 8 & 0x3F, restart);
+    EXPECT_EQ(records.information(1) >> 8 & 0x3F, halt);
+    EXPECT_EQ(records.source(1), records.target(0));
 }
 
 TEST(Halting, DebuggerWorksWithAHaltedCoreAndTheGuestNoticesNothing)

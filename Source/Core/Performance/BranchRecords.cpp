@@ -202,6 +202,18 @@ void BranchRecords::exceptionReturned(std::uint64_t from, std::uint64_t to)
         add(ExceptionReturn, isProhibited ? SourceOnly : wasProhibited ? TargetOnly : Both, from, to);
 }
 
+void BranchRecords::halted(std::uint64_t address)
+{
+    if (core.recordsBranches)
+        add(Halt, SourceOnly, address, 0);
+}
+
+void BranchRecords::restarted(std::uint64_t address)
+{
+    if (core.recordsBranches)
+        add(Restart, TargetOnly, 0, address);
+}
+
 // Since the last record, with 8 significant bits.
 std::uint64_t BranchRecords::takeCycleCount()
 {

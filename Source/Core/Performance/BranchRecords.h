@@ -26,6 +26,9 @@ public:
     void exceptionBegins();
     void exceptionTaken(std::uint64_t source, std::uint64_t target, std::uint32_t vector);
     void exceptionReturned(std::uint64_t source, std::uint64_t target);
+    // An external debugger halts the core there, and lets it go on.
+    void halted(std::uint64_t address);
+    void restarted(std::uint64_t address);
     // Counters of a performance monitor have overflowed: of the guest, of its hypervisor.
     void countersOverflowed(bool guests, bool hypervisors);
 
@@ -52,8 +55,8 @@ public:
 private:
     enum Type : std::uint32_t {
         Direct = 0, Indirect = 1, DirectCall = 2, IndirectCall = 3, Return = 5, ExceptionReturn = 7, Conditional = 8,
-        Call = 34, Trap = 35, SError = 36, InstructionDebug = 38, DataDebug = 39, Alignment = 42, InstructionFault = 43,
-        DataFault = 44, Irq = 46, Fiq = 47,
+        Halt = 33, Call = 34, Trap = 35, SError = 36, InstructionDebug = 38, DataDebug = 39, Alignment = 42, InstructionFault = 43,
+        DataFault = 44, Irq = 46, Fiq = 47, Restart = 57,
     };
     enum Valid : std::uint32_t { TargetOnly = 1, SourceOnly = 2, Both = 3 };
 

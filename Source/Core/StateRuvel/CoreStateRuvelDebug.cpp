@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/Debug/DebugBackend.h"
+#include "Core/Performance/BranchRecords.h"
 #include "Core/State/CoreWarnings.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -45,6 +46,8 @@ void CoreStateRuvel::enterDebugState()
     unknownRestartParts = 0;
     if (getRunState() == CoreRunState::StandbyWfi || getRunState() == CoreRunState::StandbyWfe)
         setRunState(CoreRunState::Running);
+    if (branchRecords)
+        branchRecords->halted(pc);
     debugStateByte = 1;
     writeDebugPstate();
     updateInterruptRouting();
@@ -77,6 +80,8 @@ void CoreStateRuvel::leaveDebugState()
         cpsrWord |= stepBit;
     updateInterruptRouting();
     contextSynchronization();
+    if (branchRecords)
+        branchRecords->restarted(pc);
 }
 
 void CoreStateRuvel::executeInDebugState(std::uint32_t instruction)
