@@ -26,6 +26,10 @@ enum Injection : std::uint64_t {
     CountsDown = 1ull << 31,
 };
 
+// What a reset gives values to, as trace tools see it among the registers that change by themselves, which have lower numbers.
+constexpr std::uint32_t firstNumber = 0x120;
+constexpr const char *registersOfRecord[] = {"ERXFR_EL1", "ERXCTLR_EL1", "ERXSTATUS_EL1", "ERXADDR_EL1", "ERXMISC0_EL1", "ERXMISC3_EL1", "ERXPFGCDN_EL1", "ERXPFGCTL_EL1"};
+
 ErrorType typeOfInjection(std::uint64_t control)
 {
     constexpr std::pair<unsigned, ErrorType> types[] = {{1, ErrorType::Uncontainable}, {2, ErrorType::Unrecoverable}, {3, ErrorType::Recoverable},
@@ -86,6 +90,8 @@ CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettin
             shared.resize(number + 1);
         entries.push_back({&this->settings.records[number], isShared ? &shared[number] : &own[number]});
     }
+    for (std::uint32_t number = 0; number < std::size(registersOfRecord); ++number)
+        (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + number, registersOfRecord[number]);
     if (settings.injectsFaults()) {
         countdown = std::make_unique<Countdown>(instanceName, context);
         countdown->timer.timerCallback.signal.addBehaviour<&CoreErrorRecords::injectFault>(this);
@@ -106,6 +112,9 @@ void CoreErrorRecords::reset(bool powerOn)
         writeMisc(0, 3);
         entries[number].record->countdown = 0;
         writeInjection(0);
+        const std::uint64_t values[] = {readFeatures(), readControl(), readStatus(), readAddress(), readMisc(0), readMisc(3), readCountdown(), readInjection()};
+        for (std::uint32_t i = 0; i < std::size(values); ++i)
+            core.traces->fire(CoreTrace::SysregUpdate64, firstNumber + i, values[i], 0, core.nonSecure != 0);
     }
     isSelectionUnknown = false;
     selected = 0;
