@@ -6,6 +6,7 @@
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreOski.h"
 #include "Debug/DebugAccess.h"
@@ -177,6 +178,7 @@ void invalidateTlbs(Core &core)
 const Field registerWidth{"RW", "Register Width", 0, 1, "AArch32,AArch64"}, securityState{"NS", "Secure or Nonsecure state", 0, 1, "SECURE,NON_SECURE"};
 constexpr const char *configuredState = "Secure or Nonsecure state";
 bool startsInEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
+bool hasTransactions(const CoreFeatures &features) { return features.tmeImplementationType != 0; }
 bool startsInEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
 std::uint64_t startsNonSecure(Core &core) { return core.getRuvelState().startsNonSecure(); }
 
@@ -199,6 +201,21 @@ const LevelRegister levelState[] = {
     {{"EL1_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL1", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL1AArch64(); }, nullptr},
      startsInEL1, registerWidth},
     {{"EL1_NONSECURE_CONFIGURATION", 1, OskiAccess::ReadOnly, configuredState, startsNonSecure, nullptr}, startsInEL1, securityState},
+    {{"TME_FORCE_TX_FAIL", 64, OskiAccess::WriteOnly, "Force an active TME transaction to fail with the written status code.", nullptr,
+      [](Core &core, std::uint64_t cause) {
+          if (cause && core.getState().transactionDepth)
+              core.getRuvelState().transactions->fail(cause, "Forced failure via Oski");
+      }},
+     hasTransactions},
+    {{"TME_FORCE_TX_DEPTH", 8, OskiAccess::WriteOnly, "Force an active TME transaction to switch to written depth.", nullptr,
+      [](Core &core, std::uint64_t depth) {
+          if (const auto level = static_cast<std::uint8_t>(depth); level && core.getState().transactionDepth)
+              core.getRuvelState().transactions->setDepth(level);
+      }},
+     hasTransactions},
+    {{"TME_TX_DEPTH", 8, OskiAccess::ReadOnly, "Reads the current TME transactional depth.",
+      [](Core &core) -> std::uint64_t { return core.getState().transactionDepth; }, nullptr},
+     hasTransactions},
 };
 
 template <std::uint32_t level>

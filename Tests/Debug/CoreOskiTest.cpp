@@ -413,6 +413,31 @@ TEST_F(CoreOskiTest, InstructionsAreShownAsText)
     EXPECT_EQ(finish(), 2);
 }
 
+TEST(CoreOski, FailsTransactions)
+{
+    constexpr std::uint64_t isAllowed = 1ull << 34, isEnabled = 1ull << 53;
+    GuestProgram program;
+    program.set({3, 6, 1, 1, 0}, isAllowed); // SCR_EL3
+    program.set({3, 6, 1, 0, 0}, isEnabled); // SCTLR_EL3
+    program.isb();
+    program.word(0xD5233065); // TSTART x5
+    program.addConstant(6, 6, 1);
+    const std::uint64_t behindStart = program.here();
+    program.exit(5);
+    host::Machine machine("QOR_Sarn-A_MP", {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}});
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine);
+    debugger.startStopped();
+    debugger.breakAt(behindStart);
+    debugger.go();
+    EXPECT_EQ(debugger.read("TME_TX_DEPTH"), 1u);
+    debugger.write("TME_FORCE_TX_FAIL", 0x42);
+    debugger.go();
+    EXPECT_EQ(debugger.read("TME_TX_DEPTH"), 0u);
+    debugger.letGo();
+    EXPECT_EQ(debugger.finish().exitCode, 0x42);
+}
+
 TEST_F(CoreOskiTest, TellsHowTheCoreStartedAndMaintainsItsCaches)
 {
     EXPECT_EQ(debugger.read("EL3_REGISTER_WIDTH"), 1u);
