@@ -366,6 +366,21 @@ TEST(ClusterMonitor, CountsCyclesAndWhatTheThirdLevelLacked)
     }
 }
 
+TEST(ClusterMonitor, TellsWhenAllCyclesHavePassed)
+{
+    constexpr SysRegEncoding control{3, 0, 15, 5, 0}, enableSet{3, 0, 15, 5, 1}, overflows{3, 0, 15, 5, 3}, cycles{3, 0, 15, 6, 0};
+    GuestProgram program;
+    program.set(cycles, ~std::uint64_t{1000});
+    program.set(enableSet, 1u << 31);
+    program.set(control, 1);
+    const std::uint64_t again = program.here();
+    program.mrs(5, overflows);
+    program.branchIfZero(5, again);
+    program.extract(5, 5, 31, 1);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Kaldo"), "1");
+}
+
 TEST(ActivityMonitor, CountsWhatSoftwareAndProductsChoose)
 {
     GuestProgram program;

@@ -81,6 +81,7 @@ void ClusterMonitor::setCycles(std::uint64_t value)
 {
     update();
     cycles = value;
+    waitForOverflow();
 }
 
 std::uint64_t ClusterMonitor::readCount()
@@ -119,8 +120,11 @@ void ClusterMonitor::update()
 {
     const std::uint64_t ticks = clock ? clock->currentTicks() : 0, last = std::exchange(lastTicks, ticks);
     const std::uint64_t passed = ticks > last ? ticks - last : 0; // a checkpoint can turn time back
-    if (enabled >> cycleCounter & 1)
+    if (enabled >> cycleCounter & 1) {
         cycles += passed;
+        if (cycles < passed)
+            registers.writeByName(prefix + "OVSSET_EL1", 1u << cycleCounter);
+    }
     count(Cycles, passed);
 }
 
@@ -147,7 +151,9 @@ void ClusterMonitor::add(unsigned index, std::uint64_t times)
 // 0: no counter of cycles will overflow.
 std::uint64_t ClusterMonitor::ticksToOverflow() const
 {
-    std::uint64_t ticks = 0;
+    constexpr std::uint64_t foreseeable = std::uint64_t{1} << 32;
+    const std::uint64_t cyclesLeft = -cycles;
+    std::uint64_t ticks = enabled >> cycleCounter & 1 && cyclesLeft < foreseeable ? cyclesLeft : 0;
     for (unsigned index = 0; index < counterCount; ++index) {
         const std::uint64_t left = (std::uint64_t{1} << 32) - counters[index].value;
         if (enabled >> index & 1 && (counters[index].type & 0xFFFF) == Cycles && (ticks == 0 || left < ticks))
