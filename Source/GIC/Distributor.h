@@ -148,6 +148,7 @@ private:
     std::uint32_t readAccessControl(const qx::RegisterAccess &access) const;
     void writeAccessControl(std::uint32_t value, const qx::RegisterAccess &access);
     bool mayUsePrivate(const qx::RegisterAccess &access, bool isRead, InterruptField field) const;
+    InterruptView viewOfShared(InterruptField, bool isNonSecure) const;
     void tellOfRouting(const qx::RegisterAccess &access, bool isRead, const std::string &reg) const;
     void tellOfUpdate(InterruptField field, std::uint32_t id) const;
     void tellOfNoChange(InterruptField field, std::uint32_t firstId, std::uint32_t value);

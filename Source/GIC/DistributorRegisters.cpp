@@ -178,6 +178,8 @@ void Distributor::setControl(std::uint32_t value)
             withdrawInterrupt(id);
         offerInterrupt(id);
     });
+    if ((old ^ control) & securityDisabled)
+        monitor.fire(UnitEvent::RegisterUpdated, readType(), "GICD_TYPER");
 }
 
 // What Non-secure software may do to the controller beside its own interrupts
@@ -250,6 +252,13 @@ void Distributor::tellOfNoChange(InterruptField field, std::uint32_t firstId, st
     }
 }
 
+// Interrupts that are routed by affinity have no targets.
+InterruptView Distributor::viewOfShared(InterruptField field, bool isNonSecure) const
+{
+    const bool hasTargets = field == InterruptField::Targets;
+    return {isNonSecure, !(hasTargets && isRouted(true)), !(hasTargets && isRouted(false))};
+}
+
 std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access)
 {
     const bool isNonSecure = access.security == nonSecure;
@@ -257,7 +266,7 @@ std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t fi
         return 0;
     std::uint32_t value = 0;
     if (firstId >= firstShared) {
-        value = setOf(firstId).read(field, firstId, {.nonSecure = isNonSecure});
+        value = setOf(firstId).read(field, firstId, viewOfShared(field, isNonSecure));
     } else if (Redistributor *const core = requesterOf(access); mayUsePrivate(access, true, field) && core) {
         const InterruptView view{isNonSecure, !isRouted(true), !isRouted(false)};
         value = core->readPrivateInterrupts(field, firstId, view);
@@ -299,7 +308,7 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
     };
     if (firstId >= firstShared) {
         DistributorInterruptSet &set = setOf(firstId);
-        const InterruptView view{.nonSecure = isNonSecure};
+        const InterruptView view = viewOfShared(field, isNonSecure);
         if (field == Kind)
             keepUnless(configuration.sharedKinds.writable, set, view);
         else if (field == Targets)
@@ -315,6 +324,8 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
     if (!mayUsePrivate(access, false, field) || !core || field == Targets)
         return;
     const InterruptView view{isNonSecure, !isRouted(true), !isRouted(false)};
+    if (configuration.alwaysEnablesSoftwareInterrupts && firstId == 0 && (field == Enable || field == Disable))
+        value = field == Enable ? value | 0xFFFF : value & 0xFFFF0000;
     if (field == SetPending || field == ClearPending)
         value &= firstId ? ~0u : 0xFFFF0000; // software sends them, or cancels that, with the sender
     if (field == SetSenders || field == ClearSenders)

@@ -174,6 +174,29 @@ void GICv3IRI::showToTools()
         messages->getMonitor().publish(traces, "GICv2m_MSIFrame");
         messages->getMonitor().publishEvents(traces, eventsOfMessageFrame.first, eventsOfMessageFrame.second);
     }
+    addClients();
+}
+
+void GICv3IRI::addClients()
+{
+    const auto &cores = distributor.getRedistributors();
+    std::vector<ControllerNuvio::Unit> units{{"GICD Registers", "GICv3_DISTRIBUTOR", &distributor.getMonitor(), [&cores](std::uint32_t requester) {
+                                                  const auto core = std::ranges::find(cores, requester, &Redistributor::getMasterId);
+                                                  return core == cores.end() ? std::string() : affinityText((*core)->getAffinity());
+                                              }}};
+    for (const auto &core : cores) {
+        const std::string affinity = affinityText(core->getAffinity());
+        std::string name = "GICv3_rd_" + affinity;
+        std::ranges::replace(name, '.', '_');
+        units.push_back({"GICR Registers (" + affinity + ")", name, &core->getMonitor()});
+    }
+    for (std::size_t i = 0; i < translationServices.size(); ++i) {
+        const std::string name = "ITS" + std::to_string(i);
+        units.push_back({"GITS Registers (" + name + ")", "GICv3_" + name, &translationServices[i]->getMonitor()});
+    }
+    for (std::size_t i = 0; i < consolidators.size(); ++i)
+        units.push_back({"GMSI Registers (Consolidator" + std::to_string(i) + ")", "GICv3_CONSOLIDATOR", &consolidators[i]->getMonitor()});
+    clients = ControllerNuvio::create(view, getHierarchicalName(), getSimulationContext(), std::move(units));
 }
 
 std::vector<std::uint32_t> GICv3IRI::readAffinities()

@@ -14,6 +14,7 @@
 #include "Framework/Version.h"
 #include "GIC/Configuration.h"
 #include "GIC/Consolidator.h"
+#include "GIC/ControllerNuvio.h"
 #include "GIC/ControllerView.h"
 #include "GIC/Distributor.h"
 #include "GIC/ErrorRecords.h"
@@ -88,6 +89,7 @@ private:
     void checkDistances(std::uint64_t frame);
     void checkGroups();
     void showToTools();
+    void addClients();
     const Window *findWindow(std::uint64_t address) const;
     std::uint32_t route(qx::RemapRequest &request);
     qx::Tx_Result read(qx::ReadTransaction transaction) { return read(transaction, false); }
@@ -123,6 +125,7 @@ private:
 
     kq::ComponentTrace traces{"GICv3IRI", quorinVersion};
     ControllerView view;
+    std::unique_ptr<ControllerNuvio> clients; // null where the host has no connection for them
     SavedParameters savedParameters{parameters};
     CheckpointVector checkpoint{view};
 };

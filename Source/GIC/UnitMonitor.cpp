@@ -158,12 +158,14 @@ void UnitMonitor::publishEvents(kq::ComponentTrace &registry, UnitEvent first, U
 
 bool UnitMonitor::comparesValues() const
 {
-    return sources[Write] && (sources[Write]->isActive() || sources[Write64]->isActive());
+    return (sources[Write] && (sources[Write]->isActive() || sources[Write64]->isActive())) || (next && next->comparesValues());
 }
 
 void UnitMonitor::onAccess(const qx::FrameEvent &event)
 {
     status.onAccess(event);
+    if (next)
+        next->onAccess(event);
     if (sources[Read])
         traceAccess(event);
 }

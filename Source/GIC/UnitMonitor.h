@@ -27,6 +27,7 @@ public:
     }
 
     StatusRecorder status;
+    qx::FrameObserver *next = nullptr; // hears of accesses, too
 
     template <class... Values>
     void fire(UnitEvent event, const Values &...values) const

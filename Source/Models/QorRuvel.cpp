@@ -17,6 +17,7 @@
 #include "Models/Configuration/Caches.h"
 #include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/Features.h"
+#include "Models/Configuration/InterruptInterface.h"
 #include "Models/Configuration/MemorySystem.h"
 #include "Models/Configuration/RealTimeMemory.h"
 #include "Models/Configuration/UnpredictableConfiguration.h"
@@ -233,6 +234,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     state.addUnit<PowerChannel>(state, own.contains(firstThreadOnly) && own.getBool(firstThreadOnly));
     if (features.hasInterruptInterface) {
         kq::ParameterMap ownParameters = parameters.subset("gicv3");
+        fitInterruptInterface(ownParameters, features, index == 0 ? &cluster : nullptr);
         ownParameters.setFrom("mask-virtual-interrupt", parameters, "gicv4.mask-virtual-interrupt");
         ownParameters.setFrom("has_delayed_sysreg", parameters, "has_delayed_sysreg");
         ownParameters.setFrom("supports_vsgi_injection", parameters, "has-gicv4.1");

@@ -521,3 +521,40 @@ TEST_F(NuvioTest, InstructionsComeAsAFewBytesEach)
     EXPECT_EQ(bytes, expected);
     EXPECT_THROW(ask("eventStream_setOptions", {{"esId", stream}, {"options", NuvioValue::Object{{"bufferSize", 0}}}}), NuvioErrorException);
 }
+
+TEST(ControllerNuvio, ClientsFollowAccessesToAnInterruptControllersRegisters)
+{
+    constexpr std::uint64_t control = 0x2C010000;
+    NuvioHost host;
+    GuestProgram program;
+    program.mov(1, control);
+    program.mov(2, 0x30);
+    program.store32(2, 1);
+    program.exit(2);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}}, {{"kq.CANuvioInterface", &host}});
+    program.loadInto(machine);
+    NuvioInstance client(host, "client.test");
+    const auto ask = [&](const char *function, NuvioValue::Object arguments) { return client.call(host.instances.at("component.gic"), function, std::move(arguments)); };
+    const auto numberOf = [](const NuvioValue &object, const char *member) { return object.find(member)->as<std::uint64_t>(); };
+
+    const std::uint64_t reg = numberOf(ask("resource_getResourceInfo", {{"group", "GICD Registers"}, {"name", "GICD_CTLR"}}), "rscId");
+    std::vector<NuvioValue> heard;
+    client.addFunction({"ec_written", "A register is written.", {}, "Null", [&](const NuvioArguments &arguments) {
+                            heard.push_back(arguments.get<NuvioValue>("fields"));
+                            return NuvioValue();
+                        }});
+    const std::uint64_t source = numberOf(ask("event_getEventSource", {{"name", "GICv3_DISTRIBUTOR_REG32_WRITE"}}), "evSrcId");
+    ask("eventStream_create", {{"evSrcId", source}, {"ecInstId", client.getId()}, {"ecFunc", "ec_written"}});
+    machine.run(1000);
+    ask("resource_write", {{"rscIds", NuvioValue::Words{reg}}, {"data", NuvioValue::Words{0x37}}});
+    EXPECT_EQ(ask("resource_read", {{"rscIds", NuvioValue::Words{reg}}}).find("data")->as<NuvioValue::Words>(), NuvioValue::Words{0x37});
+
+    ASSERT_EQ(heard.size(), 2u);
+    for (const bool isByClient : {false, true}) {
+        const NuvioValue &event = heard[isByClient];
+        EXPECT_EQ(numberOf(event, "REGISTER"), reg);
+        EXPECT_EQ(event.find("DEBUG")->as<bool>(), isByClient);
+        EXPECT_EQ(numberOf(event, "OLD_VALUE"), isByClient ? 0x30 : 0);
+        EXPECT_EQ(numberOf(event, "NEW_VALUE"), isByClient ? 0x37 : 0x30);
+    }
+}

@@ -220,7 +220,7 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
 
 // Without routing by affinity, software names cores by a bit for each and finds its private interrupts in the distributor.
 struct LegacySoftwareTest : GICv3IRITest {
-    LegacySoftwareTest() : GICv3IRITest({}, 0)
+    explicit LegacySoftwareTest(const kq::ParameterMap &parameters = {}) : GICv3IRITest(parameters, 0)
     {
         for (std::uint32_t i = 0; i < std::size(cores); ++i)
             cores[i].comms.setAXIMasterID(i);
@@ -236,6 +236,22 @@ TEST_F(LegacySoftwareTest, NamesCoresByABitForEach)
     EXPECT_EQ(cores[0].offered, none);
     EXPECT_EQ(cores[1].take(), id);
     EXPECT_EQ(access<std::uint64_t>(distributor + routers + 8 * id, false), 0u) << "there are no routes";
+    write(distributor + control, 0x30);
+    EXPECT_EQ(read(distributor + targets + id), 0u) << "there are routes";
+}
+
+struct VeryOldSoftwareTest : LegacySoftwareTest {
+    VeryOldSoftwareTest() : LegacySoftwareTest({{"legacy-sgi-enable-rao", "1"}}) {}
+};
+
+TEST_F(VeryOldSoftwareTest, AlwaysGetsWhatCoresSendEachOther)
+{
+    constexpr std::uint64_t disables = 0x180;
+    write(distributor + enables, 1 << 20);
+    write(distributor + disables, ~0u);
+    std::uint32_t enabled = 0;
+    EXPECT_EQ(generator.read({.masterId = 0}, distributor + enables, {&enabled, 2}), qx::Tx_Result::Ok);
+    EXPECT_EQ(enabled, 0xFFFFu);
 }
 
 TEST_F(LegacySoftwareTest, LearnsWhoHasSentAnInterrupt)

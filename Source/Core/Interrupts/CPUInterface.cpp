@@ -36,6 +36,7 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     , idleIsLowest(parameters.getBool("idle-is-ff"))
     , identification(identificationOf(parameters))
     , isVersion2(parameters.getBool("gicv2-only"))
+    , isHiddenWithoutSecureDebug(parameters.getBool("el3_trap_priority_when_secure_debug_disabled"))
     , injectsVirtual(!isVersion2 && parameters.getBool("virtual-lpi-support"))
     , guest(parameters, core, *this)
     , access(core, *this)
@@ -606,18 +607,21 @@ void CPUInterface::end(std::uint32_t id, GroupFlags ended, EOIMode mode, GroupFl
     const unsigned sender = by.senderOf(id);
     if (isSpecial(id))
         return traces.fire(EndOfSpecial, id, sender, by.isNonSecure, false);
+    const bool wasIdle = active.isIdle();
     const std::uint32_t latest = traces.latest().id;
     const ActivePriorities::Dropped dropped = dropPriority(id, ended, by);
-    if (dropped == ActivePriorities::Dropped::Nothing)
-        return traces.fire(EndOfNone, id, sender, by.isNonSecure, false);
-
-    const bool isInOrder = dropped == ActivePriorities::Dropped::Highest;
-    const InterfaceTraces::Handled interrupt = traces.ended(id, isInOrder);
-    if (!isInOrder)
+    const bool isInOrder = dropped == ActivePriorities::Dropped::Highest, isNone = dropped == ActivePriorities::Dropped::Nothing;
+    if (!wasIdle && !isInOrder)
         traces.fire(EndOutOfOrder, id, sender, latest, 0, by.isNonSecure);
-    else if (interrupt.id != id)
+    if (isNone && std::ranges::none_of(traces.all(), [&](const InterfaceTraces::Handled &interrupt) { return ended[interrupt.group]; }))
+        traces.fire(EndOfNone, id, sender, by.isNonSecure, false);
+    if (isNone && (wasIdle || ignoresOutOfOrder))
+        return;
+
+    const InterfaceTraces::Handled interrupt = traces.ended(id, isInOrder);
+    if (isInOrder && interrupt.id != id)
         traces.fire(EndOfOther, interrupt.id, id, by.isNonSecure);
-    const bool deactivates = mode == DeactivatesToo && id < firstMessage && (isInOrder || deactivatesAny);
+    const bool deactivates = mode == DeactivatesToo && id < firstMessage && (isInOrder || isNone || deactivatesAny);
     if (id < firstMessage)
         traces.waits({id, interrupt.group});
     if (deactivates)
@@ -745,11 +749,13 @@ void CPUInterface::writeICC_BPR(std::uint32_t value, unsigned group)
     causeEffects(Signals);
 }
 
-std::uint32_t CPUInterface::readICC_APR(unsigned group, unsigned index) const
+std::uint64_t CPUInterface::readICC_APR(unsigned group, unsigned index) const
 {
     if (group == 0)
         return active.read(Group::Zero, index);
-    return active.read(isNonSecureBank() ? Group::NonSecureOne : Group::SecureOne, index, isNonSecure() && hasSecurity());
+    const Group own = isNonSecureBank() ? Group::NonSecureOne : Group::SecureOne;
+    const bool isNonMaskable = index == 0 && hasNonMaskable && active.isNonMaskable(own);
+    return std::uint64_t{isNonMaskable} << 63 | active.read(own, index, isNonSecure() && hasSecurity());
 }
 
 void CPUInterface::writeICC_APR(std::uint32_t value, unsigned group, unsigned index)

@@ -67,7 +67,7 @@ public:
     void writeICC_BPR(std::uint32_t value, unsigned group);
     std::uint32_t readICC_IGRPEN(unsigned group) const;
     void writeICC_IGRPEN(std::uint32_t value, unsigned group);
-    std::uint32_t readICC_APR(unsigned group, unsigned index) const;
+    std::uint64_t readICC_APR(unsigned group, unsigned index) const;
     void writeICC_APR(std::uint32_t value, unsigned group, unsigned index);
     std::uint32_t readICC_CTLR_EL1() const;
     void writeICC_CTLR_EL1(std::uint32_t value);
@@ -137,6 +137,7 @@ public:
     const bool ignoresOutOfOrder, idleIsLowest; // ends of interrupts; running priority
     const std::uint32_t identification;         // GICC_IIDR
     const bool isVersion2;                      // there is nothing but the pages in memory
+    const bool isHiddenWithoutSecureDebug; // in Debug state
     const bool injectsVirtual;                  // the redistributor gives interrupts to guests
     VirtualCPUInterface guest;
     const CPUInterfaceAccessControls access;

@@ -1,7 +1,10 @@
 #include "Core/Interrupts/CPUInterfaceAccessControls.h"
 
+#include "Core/Debug/DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include <utility>
 
 namespace GICv3 {
 
@@ -81,6 +84,13 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
     sreEL2 = makeRule([&core, &interface](bool, unsigned level) {
         return level == 2 && interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });
+
+    constexpr std::uint64_t irqsToEL3 = 1 << 1, fiqsToEL3 = 1 << 2;
+    for (const auto &[rule, routing] : {std::pair{&hiddenWithIrqs, irqsToEL3}, {&hiddenWithFiqs, fiqsToEL3}, {&hiddenWithBoth, irqsToEL3 | fiqsToEL3}})
+        *rule = makeRule([&core, &interface, routing](bool, unsigned level) {
+            const bool isClosed = interface.isHiddenWithoutSecureDebug && core.debugStateByte && core.isEL3AArch64() && core.debugBackend->isSecureStateClosed();
+            return isClosed && (level == 1 || level == 2) && (core.readScrEl3() & routing) == routing ? Undefined : Allowed;
+        });
 }
 
 }

@@ -23,6 +23,8 @@ struct CPUInterfaceAccessControls {
     Rule sending;        // hypervisors send their guests' interrupts
     Rule systemRegisters;
     Rule sreEL1, sreEL2;
+    // In Debug state, without access to EL3: for registers that it keeps with the IRQs, the FIQs, or both
+    Rule hiddenWithIrqs, hiddenWithFiqs, hiddenWithBoth;
 };
 
 }

@@ -4,7 +4,6 @@
 #include "Registry/OskiProtocol.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 #include <utility>
 
@@ -12,14 +11,6 @@ using namespace nuvio::r0master;
 using namespace zorvane;
 
 namespace {
-
-// A name that scripts can use.
-std::string identifierOf(const std::string &name)
-{
-    std::string result = name.empty() || std::isdigit(static_cast<unsigned char>(name[0])) ? "_" + name : name;
-    std::ranges::replace_if(result, [](unsigned char c) { return !std::isalnum(c); }, '_');
-    return result;
-}
 
 // Machines as images have them, for the numbers that registers have in debug information.
 std::uint64_t canonicalNumber(const std::string &group, std::uint32_t debugNumber)

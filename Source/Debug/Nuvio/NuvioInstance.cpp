@@ -1,6 +1,7 @@
 #include "Debug/Nuvio/NuvioInstance.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 #include <typeinfo>
@@ -8,6 +9,13 @@
 #include <utility>
 
 namespace nuvio::r0master {
+
+std::string identifierOf(const std::string &name)
+{
+    std::string result = name.empty() || std::isdigit(static_cast<unsigned char>(name[0])) ? "_" + name : name;
+    std::ranges::replace_if(result, [](unsigned char c) { return !std::isalnum(c); }, '_');
+    return result;
+}
 
 namespace {
 

@@ -13,6 +13,9 @@
 
 namespace nuvio::r0master {
 
+// A name for the same thing that scripts can use.
+std::string identifierOf(const std::string &name);
+
 // What a function was called with. An argument that is missing or of another type ends the call with an error that names it.
 class NuvioArguments {
 public:

@@ -44,7 +44,7 @@ SystemRegisterAccessControl *resetVectorRead(const RegisterUnits &units)
 
 // The lower or the upper half of a register of AArch64, or all of it.
 template <class Value>
-class AliasRegister final : public SystemRegister<Value> {
+class AliasRegister : public SystemRegister<Value> {
 public:
     // Without rules of its own, those of the target hold.
     AliasRegister(const SystemRegisterAccessList &access, SysCoproc &registers, std::uint32_t target, unsigned lsb = 0)
@@ -520,24 +520,56 @@ void defineAliases(const RegisterUnits &units)
     }
 }
 
+// Registers of EL3 are Monitor mode's alone, and other Secure modes beside it don't see a hypervisor's either.
+class InterruptRegister final : public AliasRegister<std::uint32_t> {
+public:
+    InterruptRegister(const RegisterUnits &units, std::uint32_t target, unsigned lsb = 0)
+        : AliasRegister(SystemRegisterAccessList(), units.registers, target, lsb)
+        , state(units.state)
+        , op1(SysRegEncoding::fromKey(target).op1)
+    {
+    }
+    AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override
+    {
+        return isHidden(level) ? AccessOutcome::Undefined : AliasRegister::checkRead(bank, nonSecure, level);
+    }
+    AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) override
+    {
+        return isHidden(level) ? AccessOutcome::Undefined : AliasRegister::checkWrite(bank, nonSecure, level);
+    }
+
+private:
+    bool isHidden(unsigned level) const
+    {
+        constexpr unsigned ofHypervisor = 4, ofMonitor = 6;
+        constexpr std::uint32_t nonSecure = 1; // SCR.NS
+        return level == 3 && ((op1 == ofMonitor && state.getCurrentMode() != MonitorMode) || (op1 == ofHypervisor && !(state.readScrEl3() & nonSecure)));
+    }
+
+    const State &state;
+    const unsigned op1;
+};
+
 // The interrupt controller's have the same numbers in AArch64. Those that send interrupts need 64 bits.
 void defineInterruptRegisters(const RegisterUnits &units)
 {
+    constexpr std::pair<std::string_view, const char *> ownNames[] = {{"ICC_CTLR_EL3", "ICC_MCTLR"}, {"ICC_SRE_EL3", "ICC_MSRE"}, {"ICC_SRE_EL2", "ICC_HSRE"}, {"ICC_IGRPEN1_EL3", "ICC_MGRPEN1"}};
     SysCoproc &registers = units.registers;
     registers.forEachRuvelRegister([&](std::uint32_t key, const RuvelSystemRegister &reg) {
         const auto e = SysRegEncoding::fromKey(key);
-        if (!reg.getName().starts_with("IC"))
+        const std::string &fullName = reg.getName();
+        if (!fullName.starts_with("IC") || fullName == "ICC_NMIAR1_EL1")
             return;
-        const std::string name = reg.getName().substr(0, reg.getName().rfind("_EL"));
+        const auto own = std::ranges::find(ownNames, fullName, &std::pair<std::string_view, const char *>::first);
+        const std::string name = own == std::end(ownNames) ? fullName.substr(0, fullName.rfind("_EL")) : own->second;
         constexpr unsigned listRegisters = 12, upperHalves = 2;
         if (e.op1 == 0 && e.crm == 11 && e.op2 >= 5) {
             registers.addRegister64(name, {e.op2 - 5, 12}, std::make_shared<AliasRegister<std::uint64_t>>(SystemRegisterAccessList(), registers, key));
             return;
         }
-        registers.addRegister32(name, {e.crn, e.op1, e.crm, e.op2}, std::make_shared<AliasRegister<std::uint32_t>>(SystemRegisterAccessList(), registers, key));
+        registers.addRegister32(name, {e.crn, e.op1, e.crm, e.op2}, std::make_shared<InterruptRegister>(units, key));
         if (e.op1 == 4 && e.crm >= listRegisters)
-            registers.addRegister32(name + " (upper half)", {e.crn, e.op1, e.crm + upperHalves, e.op2},
-                                    std::make_shared<AliasRegister<std::uint32_t>>(SystemRegisterAccessList(), registers, key, 32));
+            registers.addRegister32("ICH_LRC" + name.substr(std::string_view("ICH_LR").size()), {e.crn, e.op1, e.crm + upperHalves, e.op2}, std::make_shared<InterruptRegister>(units, key, 32));
     });
 }
 
