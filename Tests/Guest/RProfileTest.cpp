@@ -67,6 +67,7 @@ TEST(RProfile, IdentifiesItself)
         {"QOR_Pravo-Lidvo", "MIDR", {0, 0, 0, 0}, 0x5B0F9E41},
         {"QOR_Pravo-Lidvo", "MPUIR", mpuir, 0x1000, {{"NUM_MPU_REGION", "13"}}},
         {"QOR_Pravo-Lidvo", "CCSIDR", {0, 1, 0, 0}, 0x701FE019},
+        {"QOR_Pravo-Lidvo", "CCSIDR without caches", {0, 1, 0, 0}, 0x7E019, {{"cpu0.icache-size", "0"}, {"cpu0.dcache-size", "0"}}},
         {"QOR_Pravo-Lidvo", "CLIDR without caches", {0, 1, 0, 1}, 0, {{"cpu0.icache-size", "0"}, {"cpu0.dcache-size", "0"}}},
         {"QOR_Pravo-Lidvo", "CBAR", {15, 4, 0, 0}, 0xAE000000},
         {"QOR_Pravo-Lidvo", "TCMTR", {0, 0, 0, 2}, 0, {{"cpu0.tcm-present", "0"}}},

@@ -148,7 +148,11 @@ void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::Parameter
         snoopControl.setCacheSize(core, own.getUint32("dcache-size"));
         snoopControl.masters.push_back(cores[core].state.features.busMasterId());
         snoopControl.setPowerStatusAtReset(core, own.getUint32("POWERCTLI"));
-        cores[core].registers.onCoherency = [&snoopControl, core](bool isCoherent) { snoopControl.setCoherent(core, isCoherent); };
+        kq::connectPorts(coherency[core], cluster.findPort("smpnamp", core));
+        cores[core].registers.onCoherency = [this, &snoopControl, core](bool isCoherent) {
+            snoopControl.setCoherent(core, isCoherent);
+            coherency[core].drive(isCoherent);
+        };
     }
 }
 

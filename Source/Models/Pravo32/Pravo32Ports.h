@@ -73,6 +73,7 @@ private:
     std::unique_ptr<SplitLock> splitLock;             // or null
     VGIC_Component *const controller;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
+    std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster
     kq::Signal lineLength;                                   // "iminln"
     kq::Signal level2Reset, lock;                            // "l2reset", "cfgsdisable"
 

@@ -140,12 +140,12 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
         caches.dataCaches[0].writeThrough = caches.dataCaches[1].writeThrough = true;
     }
 
+    const bool hasCaches = !(bit & pravo32::lidvos) || core.getUint32("dcache-size") || core.getUint32("icache-size");
     if (isRProfile()) {
-        const bool hasCaches = core.getUint32("dcache-size") || core.getUint32("icache-size");
+        const std::uint64_t ofNone = bit == pravo32::Lidvo ? 0x7E019 : 0x1FE019;
         for (CacheDescriptor *const cache : {&caches.dataCaches[0], &caches.instructionCaches[0]}) {
             const std::uint64_t policies = bit & (pravo32::Lambro | pravo32::Lefto) ? 0xF : cache == &caches.dataCaches[0] ? 7 : 2;
-            const bool isThere = !(bit & pravo32::lidvos) || hasCaches;
-            cache->ccsidrOverride = !isThere ? 0x1FE019 : policies << 28 | std::uint64_t{cache->sets - 1} << 13 | 0x19;
+            cache->ccsidrOverride = !hasCaches ? ofNone : policies << 28 | std::uint64_t{cache->sets - 1} << 13 | 0x19;
         }
     }
     if (hasCoupledMemories()) {
@@ -173,6 +173,11 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     if (control.writable) {
         registers.sctlr.writable = registers.sctlrBanked = control.writable;
         registers.sctlrShared = 0;
+    }
+    constexpr std::uint64_t cachesOn = 1 << 12 | 1 << 2;
+    if (!hasCaches) {
+        registers.sctlr.writable &= ~cachesOn;
+        registers.sctlrBanked &= ~cachesOn;
     }
     if (!hasFloatingPoint)
         return;
