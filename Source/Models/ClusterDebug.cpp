@@ -45,8 +45,16 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
     , table(tableIdentity)
     , bus(cluster.getHierarchicalName() + ".debug_bus", cluster.getSimulationContext())
 {
-    places = readPlaces(parameters, {"debug_components_dap_address", "all_addrs_are_absolute_wrt_debugbus", {"rom", "ed", "cti", "pmu", "etm"}}, coreCount);
-    activityPlaces = readPlaces(parameters, {"amu_mmap_address", "all_addrs_are_absolute_wrt_systembus", {"amu"}}, coreCount);
+    const std::string instance = cluster.getHierarchicalName() + ": ", unit = instance + "Debug component ";
+    places = readPlaces(parameters,
+                        {"debug_components_dap_address", "all_addrs_are_absolute_wrt_debugbus", instance + "debug_components_dap_address param",
+                         instance + "A JSON element in parameter:-\n             debug_components_dap_address\nhas wrong type:-\n             ",
+                         {{"rom", unit + "ROM address"}, {"ed", unit + "DEBUG address"}, {"cti", unit + "CTI address"}, {"pmu", unit + "PMU address"}, {"etm", unit + "ETM address"}}},
+                        coreCount);
+    activityPlaces = readPlaces(parameters,
+                                {"amu_mmap_address", "all_addrs_are_absolute_wrt_systembus", "AMU base address param",
+                                 "A JSON element in parameter amu_mmap_address has wrong type: ", {{"amu", "AMU base address param"}}},
+                                coreCount);
     readPowerDomains(parameters, coreCount);
     if (tables != Tables::None)
         bus.place(0, table);
@@ -92,26 +100,28 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
 {
     if (!parameters.contains(which.parameter) || parameters.getString(which.parameter).empty())
         return {};
-    const auto refuse = [&](const std::string &reason) { throw std::runtime_error(std::string("Parameter '") + which.parameter + "': " + reason); };
-    std::string errors;
-    const std::optional<kq::JSONValue> parsed = kq::parseJSON(parameters.getString(which.parameter), &errors);
+    const auto refuse = [](const std::string &reason) { throw std::runtime_error(reason); };
+    const std::string malformed = which.subject + " format not correct.";
+    const std::optional<kq::JSONValue> parsed = kq::parseJSON(parameters.getString(which.parameter));
     if (!parsed)
-        refuse("this is no JSON: " + errors);
+        refuse(malformed);
     try {
         if (parsed->get("format").asString() != which.format)
-            refuse("the format has to be \"" + std::string(which.format) + '"');
+            refuse(malformed + " format should be " + which.format + '.');
+        if (!parsed->hasKey("cores") || parsed->get("cores").kind() != kq::JSONValue::ArrayKind)
+            refuse(malformed + " Cores should be an array.");
         const kq::JSONValue::Array &list = parsed->get("cores").elements();
         if (list.size() < coreCount)
-            refuse("\"cores\" has to have the addresses of all " + std::to_string(coreCount) + " cores");
+            refuse(which.subject + " needs to set values for all cores.");
         for (const kq::JSONValue &core : list)
-            for (const std::string &unit : which.units) {
-                if (unit == "rom" && (tables == Tables::Flat || !core.hasKey(unit)))
+            for (const auto &[key, subject] : which.units) {
+                if (std::string_view(key) == "rom" && (tables == Tables::Flat || !core.hasKey(key)))
                     continue;
-                if (core.get(unit).asInteger<std::uint64_t>() % pageSize)
-                    refuse("the address of \"" + unit + "\" has to be a multiple of 4096");
+                if (core.get(key).asInteger<std::uint64_t>() % pageSize)
+                    refuse(subject + " should be atleast 4K aligned.");
             }
     } catch (const kq::JSONValue::SerializationException &error) {
-        refuse(error.what());
+        refuse(which.wrongType + error.what());
     }
     return *parsed;
 }

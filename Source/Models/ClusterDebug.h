@@ -48,10 +48,15 @@ private:
         std::unique_ptr<ActivityRegisterBlock> activity; // null where others don't see it
     };
 
-    // A parameter that says where each core's units lie, and what its text calls itself.
+    // A parameter that says where each core's units lie, with the words of its messages.
     struct Places {
         const char *parameter, *format;
-        std::vector<std::string> units;
+        std::string subject, wrongType;
+        struct Unit {
+            const char *key;
+            std::string subject;
+        };
+        std::vector<Unit> units;
     };
     // Null when the parameter is empty.
     kq::JSONValue readPlaces(const kq::ParameterMap &parameters, const Places &which, std::uint32_t cores) const;

@@ -92,7 +92,24 @@ TEST(DebugBus, ListsTheUnitsOfEachCore)
         EXPECT_EQ(debugger.read(triggers + CTIDEVARCH) & 0xFFFF, 0x1A14u) << test.rule;
         EXPECT_EQ(debugger.read(monitors + PMDEVARCH) & 0xFFFF, 0x2A16u) << test.rule;
     }
-    EXPECT_THROW(host::Machine("QOR_Sarnv8-A_MP", {{"debug_components_dap_address", "{"}}), std::runtime_error);
+    const struct {
+        const char *places, *message;
+    } mistakes[] = {
+        {"{", ": debug_components_dap_address param format not correct."},
+        {R"({"format": "all_addrs_are_absolute_wrt_systembus"})", "format should be all_addrs_are_absolute_wrt_debugbus."},
+        {R"({"format": "all_addrs_are_absolute_wrt_debugbus", "cores": 3})", "Cores should be an array."},
+        {R"({"format": "all_addrs_are_absolute_wrt_debugbus", "cores": []})", "param needs to set values for all cores."},
+        {R"({"format": "all_addrs_are_absolute_wrt_debugbus", "cores": [{"ed": 4096, "cti": 8}]})", ": Debug component CTI address should be atleast 4K aligned."},
+    };
+    for (const auto &[places, message] : mistakes) {
+        std::string reported;
+        try {
+            host::Machine("QOR_Sarnv8-A_MP", {{"debug_components_dap_address", places}});
+        } catch (const std::runtime_error &error) {
+            reported = error.what();
+        }
+        EXPECT_NE(reported.find(message), std::string::npos) << places << " gives " << reported;
+    }
 }
 
 TEST(DebugBus, LockedRegistersAnswerWithAnError)
