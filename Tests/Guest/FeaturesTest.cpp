@@ -257,6 +257,16 @@ TEST(Features, IdentificationRegistersTrapApplications)
     }
 }
 
+TEST(Features, AThirdCacheLevelWithoutASecondIsTheSecond)
+{
+    constexpr const char *unified = "4";
+    GuestProgram program;
+    program.mrs(5, {3, 1, 0, 0, 1}); // CLIDR_EL1
+    program.extract(5, 5, 3, 6);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"l2cache-size", "0"}, {"l3cache-size", "0x100000"}}), unified);
+}
+
 TEST(Features, ChooseWhereTheCodesOfPointersAre)
 {
     constexpr SysRegEncoding sctlrEL3{3, 6, 1, 0, 0}, isar1{3, 0, 0, 6, 1}, isar2{3, 0, 0, 6, 2};

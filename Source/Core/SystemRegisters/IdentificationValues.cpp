@@ -91,6 +91,10 @@ std::uint64_t cacheLevels(const CoreCacheConfiguration &caches)
         const std::uint64_t type = unified ? Unified : (instruction ? InstructionOnly : None) + (data.present() ? DataOnly : None);
         value |= type << 3 * i;
     }
+    // Software knows a third level without a second one as the second.
+    constexpr std::uint64_t second = 7 << 3, third = 7 << 6;
+    if (!caches.dataCaches[1].present() && caches.dataCaches[2].present())
+        value = (value & ~(second | third)) | (value & third) >> 3;
     return value | std::uint64_t{caches.louisIsZero ? 0 : caches.levelOfUnificationInnerShareable} << 21 |
         std::uint64_t{caches.levelOfCoherence} << 24 | std::uint64_t{caches.levelOfUnificationUniprocessor} << 27;
 }
