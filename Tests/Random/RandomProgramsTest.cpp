@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Core/StateM/CoreStateM.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 #include "Random/Effort.h"
@@ -97,8 +98,11 @@ std::string stateOf(Machine &machine)
     std::ostringstream text;
     CoreState &state = machine.getCore().getState();
     text << "instructions " << machine.instructionCount() << std::hex << '\n';
+    // M-profile cores have nothing behind their eight Secure registers, and behind the Non-secure ones.
+    const auto isGap = [](unsigned index) { return index > CoreStateM::IndexControl && (index - CoreStateM::IndexMsp) % CoreStateM::IndexOfNonSecure > 7; };
     for (unsigned index = 0; index < 46; ++index)
-        text << "register " << std::dec << index << std::hex << ' ' << state.readRegisterByIndex(index) << '\n';
+        if (state.features.profile != CoreFeatures::MProfile || !isGap(index))
+            text << "register " << std::dec << index << std::hex << ' ' << state.readRegisterByIndex(index) << '\n';
     std::vector<std::uint64_t> memory((dataStart + dataSize) / 8);
     machine.read(0, memory.data(), memory.size() * 8);
     std::uint64_t sum = 0;
