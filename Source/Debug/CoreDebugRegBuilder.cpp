@@ -62,6 +62,18 @@ const Field spsrFields[] = {
     {"T", "Kesto execution state flag (32)", 5, 1, ""},
 };
 
+const Field statusFieldsOfMProfile[] = {
+    {"N", "Negative condition code flag", 31, 1, ""},
+    {"Z", "Zero condition code flag", 30, 1, ""},
+    {"C", "Carry condition code flag", 29, 1, ""},
+    {"V", "Overflow condition code flag", 28, 1, ""},
+    {"Q", "Cumulative saturation flag", 27, 1, ""},
+    {"IT[26:25]", "If Then execution state bits IT[26:25]", 25, 2, ""},
+    {"IT[15:10]", "If Then execution state bits IT[15:10]", 10, 6, ""},
+    {"T", "Kesto execution state bit", 24, 1, ""},
+    {"INTNUM", "Exception number", 0, 8, ""},
+};
+
 const Field fpcrFields[] = {
     {"FIZ", "v8.7 FIZ", 0, 1, ""},
     {"AH", "v8.7 AH", 1, 1, ""},
@@ -124,6 +136,24 @@ constexpr const char *systemGroups[] = {
 };
 enum SystemGroup : std::uint32_t { Others, CacheOps, TlbOps, Performance, Profiling, Errors, Cluster, BranchRecords };
 
+// Identification that debuggers look for on all cores. Where it says nothing, software finds reserved registers.
+constexpr struct {
+    SysRegEncoding encoding;
+    const char *name;
+} reservedIdentification[] = {{{3, 0, 0, 3, 6}, "ID_MMFR5_EL1"}, {{3, 0, 0, 6, 2}, "ID_AA64ISAR2_EL1"}};
+
+std::string nameFor(const SysRegEncoding &encoding, const std::string &name)
+{
+    if (name == "Reserved")
+        for (const auto &row : reservedIdentification)
+            if (row.encoding.key() == encoding.key())
+                return row.name;
+    // What IL1D0 and its like show of a cache
+    if (name.size() == 5 && name.compare(1, 3, "L1D") == 0)
+        return name.substr(0, 3) + "DATA" + name[4] + "_EL1";
+    return name;
+}
+
 SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
 {
     if (e.op0 == 1)
@@ -146,7 +176,12 @@ struct PseudoRegister {
     const char *description;
     std::uint64_t (*read)(Core &);
     void (*write)(Core &, std::uint64_t);
+    bool (*exists)(const CoreFeatures &) = nullptr;
 };
+
+bool isNoMProfile(const CoreFeatures &features) { return features.profile != CoreFeatures::MProfile; }
+bool hasSecurityStatesOfMProfile(const CoreFeatures &features) { return !isNoMProfile(features) && features.hasSecurityExtension; }
+CoreStateM &stateOfMProfile(Core &core) { return static_cast<CoreStateM &>(core.getState()); }
 
 const PseudoRegister internalState[] = {
     {"SEV_STATE", 1, OskiAccess::ReadWrite, "SEV/WFE event state", [](Core &core) -> std::uint64_t { return core.getState().eventRegister; },
@@ -155,10 +190,14 @@ const PseudoRegister internalState[] = {
      [](Core &core, std::uint64_t value) { core.getState().wfiWakePending = value & 1; }},
     {"WAKE_WFI_NOW", 1, OskiAccess::WriteOnly, "Command to wake the core from WFI state", nullptr,
      [](Core &core, std::uint64_t) { core.getState().signalWfiWakeup(0); }},
-    {"FORCE_ISB", 1, OskiAccess::WriteOnly, "Any write executes an Instruction Synchronization Barrier.", nullptr,
-     [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }},
+    {"FORCE_ISB", 1, OskiAccess::ReadWrite, "Any write executes an Instruction Synchronization Barrier.", [](Core &) -> std::uint64_t { return 0; },
+     [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }, isNoMProfile},
     {"VAL_PA_SIZE", 8, OskiAccess::ReadOnly, "Get the PA size of the core.",
      [](Core &core) -> std::uint64_t { return core.getMemory().memorySpaces().back()->getAddressBits(); }, nullptr},
+    {"SECURITY_STATE", 1, OskiAccess::ReadWrite, "Security state",
+     [](Core &core) -> std::uint64_t { return stateOfMProfile(core).getSecurityState() == msecurity::NonSecure; },
+     [](Core &core, std::uint64_t value) { stateOfMProfile(core).setSecurityState(value & 1 ? msecurity::NonSecure : msecurity::Secure); },
+     hasSecurityStatesOfMProfile},
 };
 
 // The same, of cores with exception levels. Which register width and security state the highest level has is decided at reset.
@@ -226,19 +265,6 @@ template <std::uint32_t level>
 std::uint64_t syncUsers(Core &core) { return core.getState().syncLevel.getUsers()[level]; }
 
 const PseudoRegister simulation[] = {
-    {"memoryBptPC", 64, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit PC",
-     [](Core &core) { return core.getDebugger().lastWatchedAccess().pc; }, nullptr},
-    {"memoryBptAccessVA", 64, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access virtual address",
-     [](Core &core) { return core.getDebugger().lastWatchedAccess().address; }, nullptr},
-    {"memoryBptAccessSize", 32, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access size in bytes",
-     [](Core &core) -> std::uint64_t { return core.getDebugger().lastWatchedAccess().size; }, nullptr},
-    {"memoryBptAccessRW", 32, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access type (1=read, 2=write, 3=rw, 0=none)",
-     [](Core &core) -> std::uint64_t { return core.getDebugger().lastWatchedAccess().accesses; }, nullptr},
-    {"coreRunState", 32, OskiAccess::ReadOnly,
-     "read-only: core run state (0=Unknown, 1=running, 2=halted, 3=Standby WFE, 4=Standby WFI, 5=In Reset, 6=Dormant, 7=Shutdown, 8=Wait "
-     "DSB/ISB)",
-     [](Core &core) { return static_cast<std::uint64_t>(core.getState().getRunState()); }, nullptr},
-    {"icount", 64, OskiAccess::ReadOnly, "read-only: instruction counter", [](Core &core) { return core.getInstructionCount(); }, nullptr},
     {"syncLevelSyncStateRegister", 32, OskiAccess::WriteOnly, "write-only: register a new user for syncLevel SL_SYNC_STATE", nullptr, addSyncUser<SyncLevel::ExactState>},
     {"syncLevelSyncStateUnregister", 32, OskiAccess::WriteOnly, "write-only: unregister a new user for syncLevel SL_SYNC_STATE", nullptr,
      removeSyncUser<SyncLevel::ExactState>},
@@ -256,6 +282,19 @@ const PseudoRegister simulation[] = {
      nullptr},
     {"minSyncLevel", 32, OskiAccess::ReadWrite, "minimum syncLevel", [](Core &core) -> std::uint64_t { return core.getState().syncLevel.getMinimum(); },
      [](Core &core, std::uint64_t value) { core.getState().syncLevel.setMinimum(static_cast<std::uint32_t>(std::min<std::uint64_t>(value, SyncLevel::Count))); }},
+    {"memoryBptPC", 64, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit PC",
+     [](Core &core) { return core.getDebugger().lastWatchedAccess().pc; }, nullptr},
+    {"memoryBptAccessVA", 64, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access virtual address",
+     [](Core &core) { return core.getDebugger().lastWatchedAccess().address; }, nullptr},
+    {"memoryBptAccessSize", 32, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access size in bytes",
+     [](Core &core) -> std::uint64_t { return core.getDebugger().lastWatchedAccess().size; }, nullptr},
+    {"memoryBptAccessRW", 32, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access type (1=read, 2=write, 3=rw, 0=none)",
+     [](Core &core) -> std::uint64_t { return core.getDebugger().lastWatchedAccess().accesses; }, nullptr},
+    {"coreRunState", 32, OskiAccess::ReadOnly,
+     "read-only: core run state (0=Unknown, 1=running, 2=halted, 3=Standby WFE, 4=Standby WFI, 5=In Reset, 6=Dormant, 7=Shutdown, 8=Wait "
+     "DSB/ISB)",
+     [](Core &core) { return static_cast<std::uint64_t>(core.getState().getRunState()); }, nullptr},
+    {"icount", 64, OskiAccess::ReadOnly, "read-only: instruction counter", [](Core &core) { return core.getInstructionCount(); }, nullptr},
 };
 
 kq::OskiBase::RegisterFunctions functionsOf(Core &core, std::span<const PseudoRegister> table)
@@ -300,9 +339,10 @@ void CoreDebugRegBuilder::addNumberedRegisters(const std::string &prefix, std::u
 
 void CoreDebugRegBuilder::buildModelRegisterList()
 {
+    const CoreFeatures &features = core.getState().features;
     if (core.getState().asCoreStateRuvel()) {
         target.getRegisterWatch().attach(core.getSystemRegisters());
-        const bool hasAArch64 = core.getState().features.profile == CoreFeatures::SixtyFourBitProfile && core.getState().features.hasAArch64;
+        const bool hasAArch64 = features.profile == CoreFeatures::SixtyFourBitProfile && features.hasAArch64;
         if (hasAArch64)
             buildAArch64CoreGroup();
         buildVectorsGroup();
@@ -311,10 +351,15 @@ void CoreDebugRegBuilder::buildModelRegisterList()
             buildAArch64SystemRegisters();
         }
         buildAArch32Groups();
-        if (const auto *const debug = core.getRuvelState().find<V8DebugBackend>()) {
-            buildDebugBusGroup("CTI", debug->windows.crossTriggers);
-            buildDebugBusGroup("External Debug", debug->windows.debug);
+        if (features.profile == CoreFeatures::SixtyFourBitProfile) {
+            const auto *const debug = core.getRuvelState().find<V8DebugBackend>();
+            buildCrossTriggerGroup(debug ? debug->windows.crossTriggers : nullptr);
+            buildDebugBusGroup("External Debug", debug ? debug->windows.debug : nullptr);
+            target.AddRegisterGroup("ETM"); // there is no trace unit
+        } else {
+            buildExceptionTraps();
         }
+        target.addTargetFeature("threadID=CONTEXTIDR");
         buildPeripheralGroups();
     } else {
         buildMProfileGroup();
@@ -365,35 +410,76 @@ void CoreDebugRegBuilder::beginCoreGroup(const char *name)
 void CoreDebugRegBuilder::buildMProfileGroup()
 {
     constexpr std::uint32_t sp = 13, lr = 14, pcNumber = 15;
+    const CoreFeatures &features = core.getState().features;
+    const auto tell = [this](const char *feature, std::uint32_t number) { target.addTargetFeature(feature + std::to_string(number)); };
     beginCoreGroup("Core");
     addNumberedRegisters("R", 0, sp, 32, 0);
-    addRegister("R13", sp, 32, "Stack pointer in use", Access::ReadWrite, sp);
-    addRegister("R14", lr, 32, "Link register", Access::ReadWrite, lr);
-    target.setPcRegister(addRegister("R15", CoreStateM::IndexPc, 32, "Program counter", Access::ReadWrite, pcNumber));
-    addRegister("XPSR", CoreStateM::IndexXpsr, 32, "Program status");
-    const CoreFeatures &features = core.getState().features;
+    tell("SP_REGNUM=", addRegister("R13", sp, 32, "R13", Access::ReadWrite, sp));
+    tell("LR_REGNUM=", addRegister("R14", lr, 32, "R14", Access::ReadWrite, lr));
+    target.setPcRegister(addRegister("R15", CoreStateM::IndexPc, 32, "R15", Access::ReadWrite, pcNumber));
+    const std::uint32_t status = addRegister("XPSR", CoreStateM::IndexXpsr, 32, "XPSR");
+    tell("STATUS_REGNUM=", status);
+    for (const Field &field : statusFieldsOfMProfile)
+        target.AddRegisterField(status, field);
+
     const auto addBanked = [&](std::uint32_t offset, const std::string &suffix) {
-        const auto add = [&](const char *name, std::uint32_t index, std::uint32_t bits, const char *description) {
-            addRegister(name + suffix, index + offset, bits, description);
+        const auto add = [&](const std::string &name, std::uint32_t index, const char *description = nullptr) {
+            addRegister(name + suffix, index + offset, 32, (description ? description : name) + suffix);
         };
-        add("MSP", CoreStateM::IndexMsp, 32, "Main stack pointer");
-        add("PSP", CoreStateM::IndexPsp, 32, "Process stack pointer");
+        add("R13_MAIN", CoreStateM::IndexMsp, "MSP");
+        add("R13_PROCESS", CoreStateM::IndexPsp, "PSP");
         if (features.hasStackLimits()) {
-            add("MSPLIM", CoreStateM::IndexMspLimit, 32, "Limit of the main stack pointer");
-            add("PSPLIM", CoreStateM::IndexPspLimit, 32, "Limit of the process stack pointer");
+            add("MSPLIM", CoreStateM::IndexMspLimit);
+            add("PSPLIM", CoreStateM::IndexPspLimit);
         }
-        add("PRIMASK", CoreStateM::IndexPrimask, 1, "Masks all exceptions with a configurable priority");
-        add("BASEPRI", CoreStateM::IndexBasepri, 8, "Masks exceptions from this priority on");
-        add("FAULTMASK", CoreStateM::IndexFaultmask, 1, "Masks all exceptions but NMI");
-        add("CONTROL", CoreStateM::IndexControl, 4, "Privilege and stack of Thread mode, use of the floating-point unit");
+        add("PRIMASK", CoreStateM::IndexPrimask);
+        add("BASEPRI", CoreStateM::IndexBasepri);
+        add("FAULTMASK", CoreStateM::IndexFaultmask);
+        add("CONTROL", CoreStateM::IndexControl);
+        for (std::uint32_t word = 0; features.mProfile.signsReturnAddresses && word < 8; ++word)
+            add((word < 4 ? "PAC_KEY_P_" : "PAC_KEY_U_") + std::to_string(word % 4), CoreStateM::IndexPrivilegedKey + word);
     };
-    addBanked(0, "");
+    addBanked(0, features.hasSecurityExtension ? "_S" : "");
     if (features.hasSecurityExtension)
         addBanked(CoreStateM::IndexOfNonSecure, "_NS");
-    if (!features.hasFloatingPoint())
-        return;
-    addNumberedRegisters("S", CoreStateM::IndexS0, 32, 32);
-    addRegister("FPSCR", CoreStateM::IndexFpscr, 32, "Floating-point status and control");
+    if (features.hasFloatingPoint())
+        buildMProfileDovoGroup();
+}
+
+void CoreDebugRegBuilder::buildMProfileDovoGroup()
+{
+    constexpr std::uint32_t firstDebugNumber = 256;
+    const CoreFeatures &features = core.getState().features;
+    // The words of a register lie behind each other.
+    const auto groupOfWords = [this](std::uint32_t words) {
+        beginGroup("Dovo", {
+            .read = [&core = core, words](std::uint32_t first, std::uint64_t *value) {
+                for (std::uint32_t word = 0; word < words; ++word) {
+                    const std::uint64_t part = core.getState().readRegisterByIndex(first + word);
+                    value[word / 2] = word % 2 ? value[word / 2] | part << 32 : part;
+                }
+                return OskiStatusOk;
+            },
+            .write = [&core = core, words](std::uint32_t first, const std::uint64_t *value) {
+                for (std::uint32_t word = 0; word < words; ++word)
+                    core.getState().writeRegisterByIndex(first + word, value[word / 2] >> word % 2 * 32 & 0xFFFFFFFF);
+                return OskiStatusOk;
+            },
+        });
+    };
+    const auto addWide = [&](const char *prefix, std::uint32_t count, std::uint32_t words, std::uint32_t debugNumber) {
+        groupOfWords(words);
+        for (std::uint32_t n = 0; n < count; ++n) {
+            const std::string name = prefix + std::to_string(n);
+            addRegister(name, CoreStateM::IndexS0 + n * words, 32 * words, name, Access::ReadWrite, debugNumber == oskiNone ? oskiNone : debugNumber + n);
+        }
+    };
+    if (features.mProfile.vectorLevel)
+        addWide("Q", 8, 4, oskiNone);
+    addWide("S", 32, 1, oskiNone);
+    addWide("D", 16, 2, firstDebugNumber);
+    groupOfWords(1);
+    addFpscr(CoreStateM::IndexFpscr);
 }
 
 // What an M-profile core has in memory, by the offsets from the base of that. Registers that each security state has for itself
@@ -444,25 +530,39 @@ void CoreDebugRegBuilder::buildPeripheralGroups()
 // Where debuggers can have the core stop when it takes an exception or returns from one.
 void CoreDebugRegBuilder::buildMProfileVectors()
 {
-    constexpr const char *names[] = {"INTERRUPT", "NMI", "HARDFAULT", "MEMMANAGE", "BUSFAULT", "USAGEFAULT", "SECUREFAULT", "SVCALL", "DEBUGMONITOR", "PENDSV", "SYSTICK"};
+    constexpr struct {
+        const char *name;
+        std::uint32_t place, nonSecurePlace;
+    } exceptions[] = {
+        {"IRQ", 0, 0}, {"NMI", 1, 1}, {"HARDFAULT", 2, 2}, {"MEMMANAGE", 3, 3}, {"BUSFAULT", 4, 4}, {"USGFAULT", 5, 5}, {"SVCALL", 7, 6},
+        {"DEBUG_MONITOR", 8, 7}, {"PENDSV", 9, 8}, {"SYSTICK", 10, 9},
+    };
+    constexpr std::uint32_t secureFault = 6;
     const bool hasStates = core.getState().features.hasSecurityExtension;
-    for (const auto &[first, prefix, text] : {std::tuple(DebugUnitM::Entries, "", "Entry to "), {DebugUnitM::Returns, "RETURN_FROM_", "Return from "}}) {
-        std::uint32_t number = first, nonSecure = first + DebugUnitM::OfNonSecure;
-        for (const std::string name : names) {
-            const bool isSecureFault = name == "SECUREFAULT";
-            if (!isSecureFault || hasStates)
-                target.addExceptionRegister(prefix + name + (hasStates && !isSecureFault ? "_S" : ""), text + name, number);
-            if (hasStates && !isSecureFault)
-                target.addExceptionRegister(prefix + name + "_NS", text + name, nonSecure);
-            ++number;
-            nonSecure += !isSecureFault;
-        }
+    const auto add = [this](const std::string &prefix, const std::string &name, std::uint32_t number) {
+        target.addExceptionRegister(prefix + name, name.ends_with("IRQ") ? "Interrupt" : name, number);
+    };
+    const auto addState = [&](const char *prefix, std::uint32_t first, auto place) {
+        add(prefix, "IRQ", DebugUnitM::Entries + first);
+        add(prefix, "RETURN_IRQ", DebugUnitM::Returns + first);
+        for (const auto &exception : std::span(exceptions).subspan(1))
+            add(prefix, exception.name, DebugUnitM::Entries + first + exception.*place);
+        for (const auto &exception : std::span(exceptions).subspan(1))
+            add(prefix, std::string("RETURN_") + exception.name, DebugUnitM::Returns + first + exception.*place);
+    };
+    using Exception = std::remove_cvref_t<decltype(exceptions[0])>;
+    const char *const own = hasStates ? "Secure_" : "";
+    add("", "RESET", DebugUnitM::ResetRequest);
+    add(own, "LOCKUP", DebugUnitM::LockupEntry);
+    add(own, "RETURN_LOCKUP", DebugUnitM::LockupExit);
+    addState(own, 0, &Exception::place);
+    if (hasStates) {
+        add("", "SECUREFAULT", DebugUnitM::Entries + secureFault);
+        add("", "RETURN_SECUREFAULT", DebugUnitM::Returns + secureFault);
+        addState("Non_Secure_", DebugUnitM::OfNonSecure, &Exception::nonSecurePlace);
     }
-    target.addExceptionRegister("LOCKUP", "The core locks up", DebugUnitM::LockupEntry);
-    target.addExceptionRegister("LOCKUP_EXIT", "The core leaves a lock-up", DebugUnitM::LockupExit);
-    target.addExceptionRegister("RESET", "A reset is requested", DebugUnitM::ResetRequest);
-    for (std::uint32_t interrupt = 0; interrupt < core.getState().features.mProfile.interruptCount; ++interrupt)
-        target.addExceptionRegister("EXT_INT" + std::to_string(interrupt), "Entry to external interrupt " + std::to_string(interrupt), DebugUnitM::InterruptEntries + interrupt);
+    for (std::uint32_t n = 0; n < core.getState().features.mProfile.interruptCount; ++n)
+        target.addExceptionRegister("IRQ" + std::to_string(n), "Interrupt", DebugUnitM::InterruptEntries + n, "IRQ_Vectors");
 }
 
 void CoreDebugRegBuilder::buildAArch64CoreGroup()
@@ -572,10 +672,10 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
     for (std::uint32_t group = 0; group < std::size(systemGroups); ++group) {
         beginGroup(systemGroups[group], access);
         core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
-            const std::string &name = reg.getName();
+            const std::string name = nameFor(SysRegEncoding::fromKey(key), reg.getName());
             if (name == "Reserved" || name == "Undefined" || groupOf(SysRegEncoding::fromKey(key), name) != group)
                 return;
-            const std::uint32_t number = addRegister(name, key, reg.getWidth(), reg.getDescription(),
+            const std::uint32_t number = addRegister(name, key, reg.getWidth(), reg.getDescription() == "Reserved" ? name : reg.getDescription(),
                                                      !reg.isWritable() ? Access::ReadOnly : !reg.isReadable() ? Access::WriteOnly : Access::ReadWrite);
             watch.add(&reg, 0, number);
             for (const RuvelSystemRegister::Field &field : reg.getFields())
@@ -597,6 +697,55 @@ std::string CoreDebugRegBuilder::fieldPrefix(const std::string &name)
 }
 
 // --- Those on the debug bus, as the simulation's debuggers see them: without the effects of accesses
+
+// All units show the same registers, whatever triggers they have. What one lacks reads as zero.
+void CoreDebugRegBuilder::buildCrossTriggerGroup(DebugWindow *window)
+{
+    constexpr struct {
+        const char *name;
+        std::uint32_t offset;
+        Access access;
+        const char *description;
+        std::uint32_t count = 1;
+    } registers[] = {
+        {"CTICONTROL", 0x000, Access::ReadWrite, "CTI control register"},
+        {"CTIAPP", 0x014, Access::ReadOnly, "CTI application trigger register"},
+        {"CTIAPPSET", 0x014, Access::WriteOnly, "CTI application trigger set register"},
+        {"CTIAPPCLEAR", 0x018, Access::WriteOnly, "CTI application trigger clear register"},
+        {"CTIINEN", 0x020, Access::ReadWrite, "CTI input trigger to channel enable register ", 32},
+        {"CTIOUTEN", 0x0A0, Access::ReadWrite, "CTI channel to output trigger enable register ", 32},
+        {"CTITRIGINSTATUS", 0x130, Access::ReadWrite, "CTI trigger in status register"},
+        {"CTITRIGOUTSTATUS", 0x134, Access::ReadWrite, "CTI trigger out status register"},
+        {"CTICHINSTATUS", 0x138, Access::ReadWrite, "CTI channel in register"},
+        {"CTICHOUTSTATUS", 0x13C, Access::ReadWrite, "CTI channel out register"},
+        {"CTIGATE", 0x140, Access::ReadWrite, "CTI gate enable register"},
+        {"CTICLAIMSET", 0xFA0, Access::ReadWrite, "CTI claim tag set register"},
+        {"CTICLAIMCLR", 0xFA4, Access::ReadWrite, "CTI claim tag clear register"},
+        {"CTILAR", 0xFB0, Access::ReadWrite, "CTI lock access register"},
+        {"CTILSR", 0xFB4, Access::ReadOnly, "CTI lock status register"},
+        {"CTIAUTHSTATUS", 0xFB8, Access::ReadOnly, "CTI authentication status register"},
+        {"CTIDEVID", 0xFC8, Access::ReadOnly, "CTI device identifier"},
+        {"CTIDEVTYPE", 0xFCC, Access::ReadOnly, "CTI device type register"},
+    };
+    beginGroup("CTI", {
+        .read = [window](std::uint32_t offset, std::uint64_t *words) {
+            *words = 0;
+            if (window && !window->read(offset, 4, *words, {.isDebugger = true}))
+                *words = 0;
+            return OskiStatusOk;
+        },
+        .write = [window](std::uint32_t offset, const std::uint64_t *words) {
+            if (window)
+                window->write(offset, 4, *words, {.isDebugger = true});
+            return OskiStatusOk;
+        },
+    });
+    for (const auto &[name, offset, access, description, count] : registers)
+        for (std::uint32_t n = 0; n < count; ++n) {
+            const std::string number = count == 1 ? "" : std::to_string(n);
+            addRegister(name + number, offset + 4 * n, 32, description + number, access);
+        }
+}
 
 void CoreDebugRegBuilder::buildDebugBusGroup(const char *name, DebugWindow *window)
 {
@@ -671,7 +820,8 @@ void CoreDebugRegBuilder::buildInternalStateGroup()
 {
     beginGroup("Internal State", functionsOf(core, internalState));
     for (std::uint32_t id = 0; id < std::size(internalState); ++id)
-        addRegister(internalState[id].name, id, internalState[id].width, internalState[id].description, internalState[id].access);
+        if (const auto exists = internalState[id].exists; !exists || exists(core.getState().features))
+            addRegister(internalState[id].name, id, internalState[id].width, internalState[id].description, internalState[id].access);
     if (!core.getState().asCoreStateRuvel())
         return;
     beginGroup("Internal State", {

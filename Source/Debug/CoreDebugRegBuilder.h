@@ -2,6 +2,7 @@
 
 #include "Debug/OskiBase.h"
 
+#include <set>
 #include <span>
 
 class Core;
@@ -42,6 +43,8 @@ private:
     void buildAArch64CoreGroup();
     void addBankedStatusRegisters();
     void buildMProfileGroup();
+    void buildMProfileDovoGroup();
+    void addFpscr(std::uint32_t id);
     void buildPrivateBusGroups();
     void buildPeripheralGroups();
     void buildMProfileVectors();
@@ -55,8 +58,10 @@ private:
     void buildAArch32CoreGroup();
     void buildAArch32DovoGroup();
     template <class Value>
-    void buildCoprocessorGroups(const std::string &suffix);
+    void buildCoprocessorGroups();
+    void buildCrossTriggerGroup(DebugWindow *window);
     void buildDebugBusGroup(const char *name, DebugWindow *window);
+    void buildExceptionTraps();
     void buildExtendedFeaturesGroup();
     void buildInternalStateGroup();
     void buildSimulationGroup();
@@ -66,4 +71,5 @@ private:
     CoreOski &target;
     std::string group;
     std::shared_ptr<const Functions> functions;
+    std::set<std::string> namesOfWords; // of coprocessors; some have doublewords of the same name
 };

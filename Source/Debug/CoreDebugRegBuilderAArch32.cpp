@@ -74,7 +74,52 @@ constexpr struct {
 };
 
 // Floating-point registers, by the numbers that debuggers have for them.
-enum FpRegister : std::uint32_t { S0 = 0, Fpscr = 33, Fpexc = 34, D0 = 37, Q0 = 69 };
+enum FpRegister : std::uint32_t { S0 = 0, Fpsid = 32, Fpscr, Fpexc, Fpinst, Fpinst2, D0, Q0 = 69, Mvfr0 = 0x88, Mvfr1, Mvfr2 };
+
+using Field = kq::OskiBase::RegisterField;
+
+const Field fpsidFields[] = {
+    {"REVISION", "Revision", 0, 4, ""},
+    {"VARIANT", "Variant", 4, 4, ""},
+    {"PARTNO", "Part Number", 8, 8, ""},
+    {"ARCH", "Architecture", 16, 4, ""},
+    {"PRECISION", "Precision", 20, 1, ""},
+    {"FORMAT", "Format", 21, 2, ""},
+    {"HWSW", "Hardware/Software", 23, 1, ""},
+    {"IMPLEMENTOR", "Implementor", 24, 8, ""},
+};
+
+const Field fpscrFields[] = {
+    {"IOC", "Invalid Operation cumulative", 0, 1, ""},
+    {"DZC", "Division by Zero cumulative", 1, 1, ""},
+    {"OFC", "Overflow cumulative", 2, 1, ""},
+    {"UFC", "Underflow cumulative", 3, 1, ""},
+    {"IXC", "Inexact cumulative", 4, 1, ""},
+    {"IDC", "Input Subnormal cumulative flag", 7, 1, ""},
+    {"IOE", "Invalid Operation exception enable", 8, 1, ""}, // the M profile hasn't this and those up to STRIDE
+    {"DZE", "Division by Zero exception enable", 9, 1, ""},
+    {"OFE", "Overflow exception enable", 10, 1, ""},
+    {"UFE", "Underflow exception enable", 11, 1, ""},
+    {"IXE", "Inexact exception enable", 12, 1, ""},
+    {"IDE", "Input subnormal exception enable", 15, 1, ""},
+    {"LEN", "Length", 16, 3, ""},
+    {"STRIDE", "Stride", 20, 2, ""},
+    {"RMODE", "Rounding mode", 22, 2, ""},
+    {"FZ", "Flush-to-zero", 24, 1, ""},
+    {"DN", "Default NaN", 25, 1, ""},
+    {"AHP", "Alternative half precision flag", 26, 1, ""},
+    {"V", "Unordered", 28, 1, ""},
+    {"C", "Equal, greater than or unordered", 29, 1, ""},
+    {"Z", "Equal", 30, 1, ""},
+    {"N", "Less than", 31, 1, ""},
+};
+constexpr std::uint32_t alternativeHalf = 26;
+
+// The groups of cores without AArch64 have shorter names.
+bool isClassic(Core &core)
+{
+    return core.getState().features.profile != CoreFeatures::SixtyFourBitProfile;
+}
 
 // System registers that debuggers show together, by what they are for.
 constexpr const char *systemGroups[] = {
@@ -84,13 +129,14 @@ enum SystemGroup { Identification, Control, Translation, CacheOps, TlbOps, Perfo
 
 const char *groupOf(const Cp15Encoding &e)
 {
+    const bool isError = e.crn == 5 && (e.crm >= 3 || (e.crm == 2 && e.opc2 == 3)); // of VDFSR's row, HSR is none
     const bool isDeferredError = e.crn == 12 && e.crm == 1 && e.opc2 == 1, isTranslation = e.crm == 8 || (e.crm == 4 && e.opc1 == 0);
     const SystemGroup group = e.coprocessor == 14 || (e.crn == 4 && e.opc1 == 3) ? Debug
                               : e.crn == 0                                       ? Identification
                               : e.crn == 7                                       ? isTranslation ? Translation : CacheOps
                               : e.crn == 8                                       ? TlbOps
-                              : e.crn == 9 || (e.crn == 14 && e.crm >= 8)        ? Performance
-                              : (e.crn == 5 && e.crm >= 2) || isDeferredError    ? Errors
+                              : (e.crn == 9 && e.crm >= 12) || (e.crn == 14 && e.crm >= 8) ? Performance
+                              : isError || isDeferredError                       ? Errors
                                                                                  : Control;
     return systemGroups[group];
 }
@@ -160,6 +206,8 @@ bool CoreDebugRegBuilder::hasAArch32Mode(std::uint32_t mode) const
 void CoreDebugRegBuilder::buildAArch32Vectors()
 {
     constexpr std::uint32_t first = DebuggerImpl::SecureVectors;
+    if (core.getState().features.max32BitEL >= 0)
+        target.addExceptionRegister("RESET", "Reset", 0);
     for (std::uint32_t number = first; number < first + std::size(vectors); ++number) {
         const auto &[name, description] = vectors[number - first];
         if (hasAArch32Mode(number >= DebuggerImpl::HypVectors ? HypMode : number >= DebuggerImpl::MonitorVectors ? MonitorMode : SupervisorMode))
@@ -172,6 +220,19 @@ void CoreDebugRegBuilder::buildAArch32Vectors()
     }
 }
 
+// Switches of the same by the names that older debuggers look for
+void CoreDebugRegBuilder::buildExceptionTraps()
+{
+    constexpr const char *names[][2] = {
+        {"Trap Undef", "Undefined Instruction Exception Trap Enable"}, {"Trap SVC", "SVC/SWI Exception Trap Enable"},
+        {"Trap Pabort", "Prefetch Abort Exception Trap Enable"},       {"Trap Dabort", "Data Abort Exception Trap Enable"},
+        {"Trap Irq", "Interrupt Exception Trap Enable"},               {"Trap Fiq", "Fast Interrupt Exception Trap Enable"},
+    };
+    std::uint32_t index = DebuggerImpl::SecureVectors; // RESET is the first
+    for (const auto &[name, description] : names)
+        target.addExceptionSwitch(name, description, index++, "Exception Traps");
+}
+
 void CoreDebugRegBuilder::buildAArch32Groups()
 {
     const CoreFeatures &features = core.getState().features;
@@ -180,8 +241,8 @@ void CoreDebugRegBuilder::buildAArch32Groups()
     buildAArch32CoreGroup();
     if (features.hasFloatingPoint())
         buildAArch32DovoGroup();
-    buildCoprocessorGroups<std::uint32_t>("");
-    buildCoprocessorGroups<std::uint64_t>("_64");
+    buildCoprocessorGroups<std::uint32_t>();
+    buildCoprocessorGroups<std::uint64_t>();
 }
 
 void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std::uint32_t id, std::uint32_t debugNumber)
@@ -230,7 +291,7 @@ void CoreDebugRegBuilder::addBankedStatusRegisters()
 
 void CoreDebugRegBuilder::buildAArch32CoreGroup()
 {
-    beginGroup("AArch32 Core", modeRegisters(core));
+    beginGroup(isClassic(core) ? "Core" : "AArch32 Core", modeRegisters(core));
     const auto add = [this](std::uint32_t mode, std::uint32_t number, const std::string &suffix, std::uint32_t debugNumber) {
         const std::string name = "R" + std::to_string(number);
         return addRegister(name + suffix, identify(mode, number), 32, name, Access::ReadWrite, debugNumber);
@@ -263,10 +324,16 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
 {
     constexpr std::uint32_t firstDebugNumber = 256;
     constexpr auto layout = State::RegisterLayout::AArch32;
-    beginGroup("AArch32 Dovo/Vexa", {
+    const CoreFeatures &features = core.getState().features;
+    beginGroup(!isClassic(core) ? "AArch32 Dovo/Vexa" : features.advancedSimdVersion ? "Dovo/Vexa" : "Dovo", {
         .read = [&core = core](std::uint32_t id, std::uint64_t *words) {
             State &state = core.getRuvelState();
-            if (id >= Q0) {
+            const CoreFeatures &features = state.features;
+            if (id >= Mvfr0)
+                *words = id == Mvfr0 ? features.mvfr0 : id == Mvfr1 ? features.mvfr1 : features.mvfr2;
+            else if (id == Fpsid)
+                *words = features.fpsid;
+            else if (id >= Q0) {
                 words[0] = state.readDRegister(2 * (id - Q0), layout);
                 words[1] = state.readDRegister(2 * (id - Q0) + 1, layout);
             } else if (id >= D0)
@@ -296,28 +363,62 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
             return OskiStatusOk;
         },
     });
-    addNumberedRegisters("Q", Q0, 16, 128);
+    const bool hasUpperHalf = !isClassic(core) || features.hasDoublePrecisionD32();
+    if (hasUpperHalf || features.advancedSimdVersion)
+        addNumberedRegisters("Q", Q0, 16, 128);
     addNumberedRegisters("S", S0, 32, 32);
-    addNumberedRegisters("D", D0, 32, 64, firstDebugNumber);
-    addRegister("FPSCR", Fpscr, 32, "Floating-Point Status and Control");
-    addRegister("FPEXC", Fpexc, 32, "Floating-Point Exception");
+    addNumberedRegisters("D", D0, hasUpperHalf ? 32 : 16, 64, firstDebugNumber);
+    const bool isForKernels = features.max32BitEL >= 1;
+    const auto add = [this](const char *name, std::uint32_t id, const char *description, std::span<const Field> fields = {}, Access access = Access::ReadOnly) {
+        const std::uint32_t number = addRegister(name, id, 32, description, access);
+        for (const Field &field : fields)
+            target.AddRegisterField(number, field);
+    };
+    if (isForKernels)
+        add("FPSID", Fpsid, "Floating-Point System ID", fpsidFields);
+    addFpscr(Fpscr);
+    if (!isForKernels)
+        return;
+    const Field fpexcFields[] = {{"DEX", "Defined synchronous instruction exceptional flag", 29, 1, ""}, {"EN", "Dovo enable", 30, 1, ""}, {"EX", "Exception", 31, 1, ""}};
+    add("FPEXC", Fpexc, "Floating-Point Exception", fpexcFields, Access::ReadWrite);
+    if (!isClassic(core))
+        add("MVFR2", Mvfr2, "MVFR2");
+    add("MVFR0", Mvfr0, "MVFR0");
+    add("MVFR1", Mvfr1, "MVFR1");
+}
+
+void CoreDebugRegBuilder::addFpscr(std::uint32_t id)
+{
+    const CoreFeatures &features = core.getState().features;
+    const bool hasHalves = features.floatingPointVersion > 1 && features.mvfr1 >> 24 & 15;
+    const std::uint32_t number = addRegister("FPSCR", id, 32, "Floating-Point Status and Control");
+    for (const Field &field : fpscrFields) {
+        const bool isForTraps = field.lsb >= 8 && field.lsb < 22;
+        if ((!isForTraps || features.profile != CoreFeatures::MProfile) && (field.lsb != alternativeHalf || hasHalves))
+            target.AddRegisterField(number, field);
+    }
 }
 
 // --- System registers, each as software reaches it now. What the Secure and the Non-secure state have of their own is
 // shown for each of them, too.
 
 template <class Value>
-void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
+void CoreDebugRegBuilder::buildCoprocessorGroups()
 {
     using Register = SystemRegister<Value>;
     using Encoding = std::conditional_t<sizeof(Value) == 4, Cp15Encoding, Cp15Encoding64>;
     SysCoproc &registers = core.getSystemRegisters();
     constexpr std::uint32_t currentBank = RegisterWatch::AnyBank;
     RegisterWatch &watch = target.getRegisterWatch();
+    // Cores that know no other state don't name this one.
+    const auto nameOf = [this](const std::string &name) {
+        constexpr std::string_view state = "AArch32 ";
+        return !isClassic(core) ? name : name == systemGroups[TlbOps] ? "TLB" : name.substr(state.size());
+    };
     const auto buildGroup = [&](const char *name, const std::string &prefix, std::uint32_t bank) {
         const auto list = std::make_shared<std::vector<Register *>>();
         const auto bankNow = [&registers, bank] { return bank == currentBank ? registers.currentBank() : bank; };
-        beginGroup(name, {
+        beginGroup(nameOf(name).c_str(), {
             .read = [&core = core, &watch, list, bankNow](std::uint32_t id, std::uint64_t *words) {
                 const DebugAccess access(core.getState());
                 *words = list->at(id)->peekValue(bankNow());
@@ -347,7 +448,9 @@ void CoreDebugRegBuilder::buildCoprocessorGroups(const std::string &suffix)
             const bool isReadable = reg.checkRead(0, false, 3) == AccessOutcome::Allowed || reg.checkRead(1, true, 2) == AccessOutcome::Allowed;
             const bool isWritable = reg.checkWrite(0, false, 3) == AccessOutcome::Allowed || reg.checkWrite(1, true, 2) == AccessOutcome::Allowed;
             const auto add = [&](const std::string &name, std::span<const registerTable::Field> fields) {
-                const std::string ownName = prefix + name + suffix;
+                if (sizeof(Value) == 4)
+                    namesOfWords.insert(name);
+                const std::string ownName = prefix + name + (sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "");
                 const std::uint32_t number = addRegister(ownName, static_cast<std::uint32_t>(list->size()), 8 * sizeof(Value), ownName,
                                                          !isWritable ? Access::ReadOnly : !isReadable ? Access::WriteOnly : Access::ReadWrite);
                 watch.add(&reg, bank, number, true);

@@ -40,6 +40,7 @@ const struct {
 CoreOski::CoreOski(Core &core, const std::string &instanceName, kq::SimulationContext *context)
     : OskiBase(instanceName, context ? context->getHostComponent() : nullptr, core.getTraceRegistry())
     , core(core)
+    , traceComponents(*this, core.getTraceRegistry())
     , objectLoader(std::make_unique<CoreObjectLoader>(core, *this))
     , disassembler(std::make_unique<CoreOskiDisassembler>(core, *objectLoader, *this, true))
     , systemDisassembler(std::make_unique<CoreOskiDisassembler>(core, *objectLoader, *this, false))
@@ -50,6 +51,8 @@ CoreOski::CoreOski(Core &core, const std::string &instanceName, kq::SimulationCo
     features.breakpointTypes = 1 << OskiBptProgram | 1 << OskiBptMemory | 1 << OskiBptRegister | 1 << OskiBptProgramRange;
     registerInterface("zorvane.OskiDisassembler2", 0, disassembler.get());
     registerInterface("zorvane.SOskiDisassembler2", 0, systemDisassembler.get());
+    registerInterface("SystemTraceInterface1", 0, &traceComponents);
+    registerInterface(kq::ComponentRegistry::interfaceName, 0, &services);
 }
 
 CoreOski::~CoreOski() = default;
@@ -209,13 +212,22 @@ CoreOski::Status CoreOski::OskiMemWriteImpl(const OskiAddress_t &address, std::u
 
 // --- Breakpoints
 
-std::uint32_t CoreOski::addExceptionRegister(const std::string &name, const std::string &description, std::uint32_t exceptionNumber)
+std::uint32_t CoreOski::addExceptionRegister(const std::string &name, const std::string &description, std::uint32_t exceptionNumber, const char *group)
 {
-    const auto index = static_cast<std::uint32_t>(exceptionRegisters.size());
-    const std::uint32_t number = AddRegister({
+    OskiBptRequest_t request;
+    request.enabled = 0;
+    request.type = OskiBptRegister;
+    request.registerNumber = addExceptionSwitch(name, description, static_cast<std::uint32_t>(exceptionRegisters.size()), group);
+    exceptionRegisters.push_back({request, exceptionNumber});
+    return request.registerNumber;
+}
+
+std::uint32_t CoreOski::addExceptionSwitch(const std::string &name, const std::string &description, std::uint32_t index, const char *group)
+{
+    return AddRegister({
         .name = name,
         .description = description,
-        .groups = "Vectors",
+        .groups = group,
         .id = index,
         .width = 1,
         .display = OskiDisplay::Switch,
@@ -224,12 +236,6 @@ std::uint32_t CoreOski::addExceptionRegister(const std::string &name, const std:
             .write = [this](std::uint32_t id, const std::uint64_t *words) { return enableException(id, *words != 0), OskiStatusOk; },
         }),
     });
-    OskiBptRequest_t request;
-    request.enabled = 0;
-    request.type = OskiBptRegister;
-    request.registerNumber = number;
-    exceptionRegisters.push_back({request, exceptionNumber});
-    return number;
 }
 
 void CoreOski::enableException(std::uint32_t index, bool enable)

@@ -2,7 +2,9 @@
 
 #include "Core/Component/SemiHostIO.h"
 #include "Debug/OskiBase.h"
+#include "Debug/CoreTraceInterface.h"
 #include "Debug/RegisterWatch.h"
+#include "Framework/ComponentRegistry.h"
 #include "Registry/TargetInfo.h"
 
 #include <map>
@@ -26,7 +28,9 @@ public:
     CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
 
     // A register breakpoint on the register that this returns stops the core when the exception is taken.
-    std::uint32_t addExceptionRegister(const std::string &name, const std::string &description, std::uint32_t exceptionNumber);
+    std::uint32_t addExceptionRegister(const std::string &name, const std::string &description, std::uint32_t exceptionNumber, const char *group = "Vectors");
+    // Another name of the one that was added as the index-th.
+    std::uint32_t addExceptionSwitch(const std::string &name, const std::string &description, std::uint32_t index, const char *group);
     void setPcRegister(std::uint32_t number) { features.pcRegister = number; }
     void setExtendedFeaturesRegister(std::uint32_t number) { features.extendedFeaturesRegister = number; }
     // Lines of "key=value" that tell debuggers more about the core.
@@ -90,6 +94,8 @@ private:
     std::string processorOptions() const;
 
     Core &core;
+    CoreTraceInterface traceComponents;
+    kq::SimpleComponentRegistry services; // of the core, for who extends it
     bool isDescribed = false;
     zorvane::OskiTargetInfo_t targetInfo;
     std::vector<CoreDebugMemoryInterface *> spaces; // as debuggers number them

@@ -307,6 +307,15 @@ OskiReturn_t OskiBase::OskiXfaceBypassImpl(const std::string &command, std::uint
     if (const char *key = argumentOf("getSystemProperty:"))
         return execution.getSystemProperty.isUnconnected() ? OskiStatusError
                                                            : giveText(execution.getSystemProperty(key), answerSize, answer);
+    if (argumentOf("GetProfiledRegs")) {
+        constexpr std::uint32_t none = 0;
+        if (!answer)
+            return OskiStatusBadArgument;
+        if (answerSize < sizeof none * (registers.size() + 1))
+            return OskiStatusBufferTooSmall;
+        std::memcpy(answer, &none, sizeof none);
+        return OskiStatusOk;
+    }
     if (const char *number = argumentOf("GetDWARFIndexForRegNumber:")) {
         const std::uint32_t wanted = std::strtoul(number, nullptr, 0);
         if (!answer)

@@ -66,6 +66,8 @@ public:
         std::string valueNames;
     };
     std::uint32_t AddRegisterField(std::uint32_t reg, const RegisterField &field);
+    // Registers make the groups that they name; this is for one that may stay empty.
+    void AddRegisterGroup(const std::string &name) { groups.push_back({name, {}}); }
 
     // --- Memory
     struct MemBlock {

@@ -232,6 +232,9 @@ TEST_F(CoreOskiTest, RegistersAreDescribed)
         EXPECT_EQ(info.access, test.access) << test.name;
     }
 
+    for (const char *name : {"CTIAPPSET", "CTIINEN31"})
+        EXPECT_TRUE(std::ranges::any_of(registers, [name](const OskiRegInfo_t &info) { return name == std::string_view(info.name); })) << name;
+
     // The mode is a field with names.
     const OskiRegInfo_t status = describe("CPSR");
     std::uint32_t fields[32], count = 0, done = 0;

@@ -25,6 +25,17 @@ TEST(MProfileOski, ShowsThePrivateBus)
     }
 }
 
+TEST(MProfileOski, ShowsBothStackPointersAndWhatStopsTheCore)
+{
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    AttachedDebugger debugger(machine, "cluster");
+    debugger.write("R13_PROCESS_NS", 0x2000);
+    EXPECT_EQ(debugger.read("R13_PROCESS_NS"), 0x2000u);
+    EXPECT_EQ(debugger.read("R13_MAIN_S"), debugger.read("R13"));
+    EXPECT_EQ(debugger.read("Secure_HARDFAULT"), 0u);
+    EXPECT_EQ(debugger.read("SECURITY_STATE"), 0u);
+}
+
 TEST(MProfileOski, ReachesBothSecurityStates)
 {
     host::Machine machine("QOR_Pravo-Pelko", {});

@@ -461,6 +461,9 @@ TEST_F(NuvioTest, ABreakpointBeginsAStream)
     const std::uint64_t stream = listen("INST", {{"disable", true}});
     ask("breakpoint_set", {{"type", "code"}, {"address", loop}, {"spaceId", 0}, {"dontStop", true}, {"noCallback", true},
                            {"action", NuvioValue::Object{{"action", "eventStream_enable"}, {"esId", stream}}}});
+    const NuvioValue breakpoints = ask("breakpoint_getList");
+    for (const char *option : {"dontStop", "noCallback"})
+        EXPECT_TRUE(breakpoints.as<NuvioValue::Array>().at(0).find(option)) << option;
     ask("step_setup", {{"steps", 30}, {"unit", "instruction"}});
     simulation.go();
     EXPECT_GT(instructions, 20u);

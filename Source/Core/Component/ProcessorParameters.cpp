@@ -21,7 +21,9 @@ std::unique_ptr<ProcessorParameters> ProcessorParameters::create(ProcessorCompon
     if (!model)
         return nullptr;
     const ModelParts parts = model->getParts(modelName, std::max(model->matchName(modelName), owner.getNumCores()));
-    const auto own = std::ranges::find(parts, part, &ModelPart::instanceName);
+    auto own = std::ranges::find(parts, part, &ModelPart::instanceName);
+    if (own == parts.end() && parts.size() == 1) // a core without a cluster
+        own = parts.begin();
     if (own == parts.end())
         return nullptr;
     model->addOfferedNames(values);

@@ -34,16 +34,16 @@ enum SpecialRegister : std::uint32_t {
 };
 
 struct BankedRegister {
-    SpecialRegister number;
+    std::uint32_t number;
     msecurity::State state;
 };
 
 // As debuggers number them
 BankedRegister bankedRegisterAt(std::uint32_t index)
 {
-    constexpr SpecialRegister numbers[] = {Msp, Psp, MspLimit, PspLimit, Primask, Basepri, Faultmask, ControlRegister};
-    const std::uint32_t place = index - CoreStateM::IndexMsp;
-    return {numbers[place % CoreStateM::IndexOfNonSecure], place < CoreStateM::IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure};
+    constexpr std::uint32_t numbers[] = {Msp, Psp, MspLimit, PspLimit, Primask, Basepri, Faultmask, ControlRegister};
+    const std::uint32_t place = index - CoreStateM::IndexMsp, own = place % CoreStateM::IndexOfNonSecure;
+    return {own < std::size(numbers) ? numbers[own] : SignatureKeys + own - static_cast<std::uint32_t>(std::size(numbers)), place < CoreStateM::IndexOfNonSecure ? msecurity::Secure : msecurity::NonSecure};
 }
 
 }

@@ -91,7 +91,8 @@ public:
     enum RegisterIndex : std::uint32_t {
         IndexPc = 15, IndexXpsr,
         IndexMsp, IndexPsp, IndexMspLimit, IndexPspLimit, IndexPrimask, IndexBasepri, IndexFaultmask, IndexControl, // of the Secure state
-        IndexOfNonSecure = 16, // what to add for the same eight of the Non-secure state
+        IndexPrivilegedKey, IndexUserKey = IndexPrivilegedKey + 4, // four words each, which sign return addresses
+        IndexOfNonSecure = 16, // what to add for the same of the Non-secure state
         IndexFpscr = 64, IndexS0,
     };
     std::uint64_t readRegisterByIndex(std::uint32_t index) override;

@@ -1,7 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
-
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 
@@ -166,6 +166,8 @@ void CoreStateRuvel::takeReset()
         memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());
     // AArch32 has no place to return to.
     traces->fire(CoreTrace::Exception, from, nextResetAArch64 ? from : link, nextResetAArch64 ? from : 0, pc, 0, getInstructionSetState(), coreNumber, true, 0);
+    if (debugger)
+        debugger->exceptionTaken(0); // that is the reset, for debuggers
     runFlags |= RunFlag::ContextChanged;
     contextSynchronization();
 }

@@ -215,16 +215,24 @@ CoreNuvio::Value CoreNuvio::setBreakpoint(const Arguments &arguments)
         request.type = OskiBptRegister;
         request.registerNumber = static_cast<std::uint32_t>(arguments.get("rscId"));
         breakpoint.watchesRegister = target.getRegisterWatch().getRegisters().contains(request.registerNumber);
-        breakpoint.description.push_back({"rscId", request.registerNumber});
     } else
         throw NuvioErrorException(E_unsupported_breakpoint_type, "Breakpoint type must be one of: code, data or register");
     if (!isCode) {
-        const auto mode = arguments.find<std::string>("rwMode").value_or("rw");
+        auto mode = arguments.find<std::string>("rwMode").value_or("");
         request.trigger = (mode != "w" ? OskiTriggerRead : 0) | (mode != "r" ? OskiTriggerWrite : 0);
         if (mode != "r" && mode != "w" && mode != "rw" && !mode.empty())
             throw NuvioErrorException(E_invalid_rwMode, "The rwMode must be one of: r, w, rw or \"\"");
-        breakpoint.description.push_back({"rwMode", mode});
+        if (mode.empty() && !isData)
+            mode = "rw";
+        if (!mode.empty())
+            breakpoint.description.push_back({"rwMode", mode});
+        if (!isData)
+            breakpoint.description.push_back({"rscId", request.registerNumber});
     }
+    if (breakpoint.goesOn)
+        breakpoint.description.push_back({"dontStop", true});
+    if (breakpoint.isSilent)
+        breakpoint.description.push_back({"noCallback", true});
     if (const auto action = arguments.find<Value>("action")) {
         const Arguments members(*action, 0);
         breakpoint.action = members.get<std::string>("action");
