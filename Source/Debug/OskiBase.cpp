@@ -307,7 +307,7 @@ OskiReturn_t OskiBase::OskiXfaceBypassImpl(const std::string &command, std::uint
     if (const char *key = argumentOf("getSystemProperty:"))
         return execution.getSystemProperty.isUnconnected() ? OskiStatusError
                                                            : giveText(execution.getSystemProperty(key), answerSize, answer);
-    if (argumentOf("GetProfiledRegs")) {
+    if (command.starts_with("GetProfiledRegs")) {
         constexpr std::uint32_t none = 0;
         if (!answer)
             return OskiStatusBadArgument;
