@@ -1,4 +1,7 @@
 #include "Core/Component/Core.h"
+#include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/SystemControlSpace.h"
+#include "Framework/Component.h"
 #include "Guest/MProfileProgram.h"
 #include "Guest/WarningLog.h"
 #include "Host/TraceListener.h"
@@ -173,4 +176,33 @@ TEST(MProfileDebug, WarnsOfWhatTheArchitectureLeavesOpen)
                                "warning_unpredictable_AIRCR_incorrect_VKEY 0", "warning_unpredictable_AIRCR_VECTCLRACTIVE_when_not_in_debug 0",
                                "warning_unpredictable_write_ICSR 0", "warning_unpredictable_write_DHCSR 0", "warning_unpredictable_write_SHCSR 0",
                                "warning_unpredictable_change_to_priority_of_active_exception 0"}));
+}
+
+TEST(MProfileDebug, ShowsWhatComesAfterAHaltAndEndsWithPower)
+{
+    constexpr std::uint32_t haltingControl = 0xEDF0, halted = 1 << 17, setEnable = 0xE100, setPending = 0xE200, interruptControl = 0xED04, comesNext = 1 << 23;
+    host::Machine machine("QOR_Pravo-Orvik", {});
+    MProfileProgram program;
+    program.code({0xE7FE}); // b to itself
+    program.loadInto(machine);
+    machine.run(100);
+    auto &space = *dynamic_cast<CoreStateM &>(machine.getCore().getState()).controlSpace;
+    const auto read = [&](std::uint32_t offset) {
+        std::uint32_t value = 0;
+        space.read(offset, 4, value, SystemControlSpace::Source::Debugger, msecurity::Secure);
+        return value;
+    };
+    const auto write = [&](std::uint32_t offset, std::uint32_t value) { space.write(offset, 4, value, SystemControlSpace::Source::Debugger, msecurity::Secure); };
+    write(haltingControl, 0xA05F0003);
+    machine.run(100);
+    EXPECT_TRUE(read(haltingControl) & halted);
+    EXPECT_FALSE(read(interruptControl) & comesNext);
+    write(setEnable, 1);
+    write(setPending, 1);
+    EXPECT_TRUE(read(interruptControl) & comesNext);
+    kq::Signal reset;
+    kq::connectPorts(reset, machine.getModel().findPort("poreset"));
+    reset.drive(true);
+    reset.drive(false);
+    EXPECT_FALSE(read(haltingControl) & 1);
 }

@@ -40,6 +40,7 @@ public:
     const Configuration &getConfiguration() const { return configuration; }
 
     void reset();
+    void powerComes() { control = 0; } // with no debugger there
     void serialize(cp::SerializationInterface &serializer);
 
     struct {

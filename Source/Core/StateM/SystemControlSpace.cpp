@@ -302,7 +302,9 @@ std::uint64_t SystemControlSpace::readInterruptControl(const Access &access) con
         interruptPending = exceptions.isPending(number);
     const bool returnsToBase = core.isMainline() && core.isHandlerMode() && exceptions.getActiveCount() <= 1;
     const bool choosesTick = hasMovableTick() && access.security == Secure && exceptions.getTarget(SysTick) == NonSecure;
-    return core.getExceptionNumber() | returnsToBase << 11 | numberOf(exceptions.highestPending()) << 12 | interruptPending << 22
+    const std::uint32_t next = exceptions.highestPending();
+    const bool comesAfterHalt = core.debug->isHalted() && next && exceptions.canPreempt(next);
+    return core.getExceptionNumber() | returnsToBase << 11 | numberOf(next) << 12 | interruptPending << 22 | comesAfterHalt << 23
         | (choosesTick ? tickIsNonSecure : 0) | exceptions.isPending(visible(SysTick, access)) << 26 | exceptions.isPending(visible(PendSv, access)) << 28
         | std::uint32_t{exceptions.isPending(visible(Nmi, access))} << 31;
 }
