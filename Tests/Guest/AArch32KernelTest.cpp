@@ -791,7 +791,7 @@ TEST(AArch32Kernel, ItsMonitorKeepsErrorRecordsFromOtherSecureModes)
 
 TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
 {
-    constexpr Cp15Encoding hcptr{1, 4, 1, 2}, hstr{1, 4, 1, 3}, hdcr{1, 4, 1, 1}, nsacr{1, 0, 1, 2}, cpacr{1, 0, 0, 2};
+    constexpr Cp15Encoding hcr{1, 4, 1, 0}, hcptr{1, 4, 1, 2}, hstr{1, 4, 1, 3}, hdcr{1, 4, 1, 1}, nsacr{1, 0, 1, 2}, cpacr{1, 0, 0, 2};
     constexpr std::uint32_t hypervisorCalls = 1 << 8, vectors = 0x1000, hypervisor = 0x600, guest = 0x700, fpexcFromR0 = 0xEEE80A10;
     const struct {
         const char *rule;
@@ -801,6 +801,7 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
         {"HCPTR.TASE traps vectors", hcptr, 1 << 15, 0xF2000150, 0x07}, // vand q0, q0, q0
         {"HSTR.T12 traps the vector base", hstr, 1 << 12, 0xEE1C0F10, 0x03}, // mrc p15, 0, r0, c12, c0, 0
         {"HDCR.TDA traps vector catches", hdcr, 1 << 9, 0xEE105E17, 0x05}, // mrc p14, 0, r5, c0, c7, 0
+        {"HCR.TID3 traps what nobody has defined", hcr, 1 << 18, 0xEE100F13, 0x03}, // mrc p15, 0, r0, c0, c3, 0
     };
     for (auto &test : cases) {
         Kernel kernel;

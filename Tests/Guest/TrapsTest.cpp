@@ -126,6 +126,16 @@ TEST(Traps, GoToWhoeverAskedForThem)
     }
 }
 
+// The uppermost bit of the lower word always is 1.
+TEST(Traps, LetGuestsReadTheAffinityThatTheyAreGiven)
+{
+    LeveledProgram program({{{3, 4, 0, 0, 5}, 0x3F'00000000}});
+    program.mrs(5, {3, 0, 0, 0, 5});
+    program.word(0xD35FFCA5); // lsr x5, x5, #31
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), std::to_string(0x3F << 1 | 1));
+}
+
 // While EL2 traps TLB maintenance finely, it can leave the forms alone that don't wait for slow accesses.
 TEST(Traps, CanSpareMaintenanceWithoutSlowAccesses)
 {

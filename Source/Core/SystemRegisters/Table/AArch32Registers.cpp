@@ -450,11 +450,14 @@ void defineHyp(const RegisterUnits &units, const AArch32Row<Value, Encoding> (&r
 void defineIdentification(const RegisterUnits &units)
 {
     const SystemRegisterAccessList access = accessList(units, std::array{el1Read, tid3});
+    // Hypervisors always hear of reads of these, of CRm 3 to 7, and on some cores also of the others up to there.
+    constexpr std::uint8_t alwaysTrapped[8] = {0, 0, 0, 0b111, 0b11, 0b110011, 0b11, 0b11};
     for (unsigned crm = 1; crm < 16; ++crm) {
-        const bool isTrapped = crm < 8 && units.features.trapsReservedIdentification;
-        const SystemRegisterAccessList reserved = accessList(units, std::array{el1Read, isTrapped ? tid3 : nullptr});
-        for (unsigned opc2 = 0; opc2 < 8; ++opc2)
+        for (unsigned opc2 = 0; opc2 < 8; ++opc2) {
+            const bool isTrapped = crm < 8 && (units.features.trapsReservedIdentification || hasBit(alwaysTrapped[crm], opc2));
+            const SystemRegisterAccessList reserved = accessList(units, std::array{el1Read, isTrapped ? tid3 : nullptr});
             units.registers.addRegister32("Reserved", {0, 0, crm, opc2}, std::make_shared<SystemRegisterStored<std::uint32_t>>(reserved, reserved, 0, true));
+        }
     }
     for (const auto &[name, description, crm, opc2, value, fields] : featureRegisters) {
         if (isReserved(units.features, crm, opc2, units.identification.*value))

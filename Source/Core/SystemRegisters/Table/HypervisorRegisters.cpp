@@ -26,7 +26,8 @@ std::shared_ptr<RuvelSystemRegister> virtualAffinity(SystemRegisterAccessList ac
         std::move(access), 64, &units.state, [](void *state) -> std::uint64_t { return static_cast<State *>(state)->vmpidr; },
         [](void *state, std::uint64_t value) {
             State &core = *static_cast<State *>(state);
-            core.vmpidr = value & core.features.controlRegisters.vmpidr.writable;
+            const std::uint64_t writable = core.features.controlRegisters.vmpidr.writable;
+            core.vmpidr = (core.vmpidr & ~writable) | (value & writable);
         });
 }
 
