@@ -103,6 +103,34 @@ TEST(MProfileDebug, WatchesAddressesAndValues)
         }
 }
 
+// The DebugMonitor comes before the handler of a call that is less urgent.
+TEST(MProfileDebug, WatchesTheStackWhileExceptionsUseIt)
+{
+    constexpr std::uint32_t supervisorCall = 11, systemHandlerPriority2 = 0xE000ED1C, lowest = 0xC0u << 24;
+    for (const auto &[model, settings, isVersion8] : models) {
+        MProfileProgram program;
+        program.handler(debugMonitor, handlerCode, [&] {
+            program.write(watchpoints + 0x38, 0);
+            program.count(variable + 16);
+            program.returnToCaller();
+        });
+        program.handler(supervisorCall, handlerCode + 0x100, [&] {
+            program.count(variable + 16);
+            program.returnToCaller();
+        });
+        program.write(monitorControl, monitorEnable | traceEnable);
+        program.write(systemHandlerPriority2, lowest);
+        program.mov(0, variable + 0x100);
+        program.code({0xF380, 0x8808}); // msr msp, r0
+        program.write(watchpoints + 0x30, variable + 0x100 - 32);
+        program.write(watchpoints + 0x38, isVersion8 ? 0x815 : 6);
+        program.code({0xDF00}); // svc #0
+        program.read(0, variable + 16);
+        program.exit(0);
+        EXPECT_EQ(program.run(model, settings), "2") << model;
+    }
+}
+
 TEST(MProfileDebug, StopsAtCodeThatSoftwareChose)
 {
     for (const auto &[model, settings, isVersion8] : models) {

@@ -321,6 +321,11 @@ private:
     // These return the exception that they cause.
     std::uint32_t pushFrame(std::uint32_t returnAddress);
     std::uint32_t hideRegisters(msecurity::State target, std::uint32_t &returnCode, bool isChained);
+    // False when the access faults. One that is watched happens at once: there is no instruction to execute again.
+    bool readStack(std::uint32_t address, std::uint32_t &word);
+    bool writeStack(std::uint32_t address, std::uint32_t word);
+    template <class Access>
+    bool reachStack(const Access &access);
     std::uint32_t pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words, std::span<const std::uint8_t> order);
     std::uint32_t popWord(std::uint32_t address, std::uint32_t &word, const FaultCauses &causes = {MemManageUnstacking, BusUnstacking});
     bool canHoldStack(std::uint32_t address) const;

@@ -299,6 +299,25 @@ bool CoreStateM::canHoldStack(std::uint32_t address) const
     return !features.isV8MProfile() || address - SystemControlSpace::base >= SystemControlSpace::size;
 }
 
+template <class Access>
+bool CoreStateM::reachStack(const Access &access)
+{
+    bool isDone = access();
+    if (!isDone && debugger && debugger->hasInterruptedAccess())
+        debugger->completeInstruction([&] { isDone = access(); });
+    return isDone;
+}
+
+bool CoreStateM::readStack(std::uint32_t address, std::uint32_t &word)
+{
+    return reachStack([&] { return memory->getSlowMemoryAccess()->read32(address, &word, 0) == 1; });
+}
+
+bool CoreStateM::writeStack(std::uint32_t address, std::uint32_t word)
+{
+    return reachStack([&] { return memory->getSlowMemoryAccess()->write32(address, &word, 0) == 1; });
+}
+
 std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words,
                                     std::span<const std::uint8_t> order)
 {
@@ -306,13 +325,13 @@ std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, st
     std::uint32_t fault = None;
     for (std::size_t i = 0; i < order.size() && !fault; ++i) {
         const std::uint32_t address = frame + order[i] * 4;
-        std::uint32_t word = words[order[i]];
+        const std::uint32_t word = words[order[i]];
         if (address < limit)
             fault = noteUsageFault(StackOverflow, securityState);
         else if (!canHoldStack(address))
             fault = noteBusFault(BusStacking);
         else {
-            const bool isWritten = memory->getSlowMemoryAccess()->write32(address, &word, 0) == 1;
+            const bool isWritten = writeStack(address, word);
             reportStackAccess(address, word, true, isWritten);
             if (!isWritten)
                 fault = classifyFault({MemManageStacking, BusStacking});
@@ -561,7 +580,7 @@ std::uint32_t CoreStateM::popWord(std::uint32_t address, std::uint32_t &word, co
 {
     if (!canHoldStack(address))
         return noteBusFault(causes.bus);
-    const bool isRead = memory->getSlowMemoryAccess()->read32(address, &word, 0) == 1;
+    const bool isRead = readStack(address, word);
     reportStackAccess(address, word, false, isRead);
     return isRead ? std::uint32_t{None} : classifyFault(causes);
 }

@@ -262,8 +262,8 @@ bool CoreStateM::writeFloatingPointFrame(std::uint32_t address, bool savesAll)
     for (std::uint32_t i = 0; i < wordsOf(savesAll); ++i) {
         if (i == predicateWord && !vectors)
             continue;
-        std::uint32_t word = i == statusWord ? getFpscr() : i == predicateWord ? vectors->predicates : readSRegister(registerIn(i));
-        if (memory->getSlowMemoryAccess()->write32(address + i * 4, &word, 0) != 1)
+        const std::uint32_t word = i == statusWord ? getFpscr() : i == predicateWord ? vectors->predicates : readSRegister(registerIn(i));
+        if (!writeStack(address + i * 4, word))
             return false;
     }
     return true;
