@@ -372,15 +372,21 @@ TEST(MProfile, RunsCodeThatItHasJustWritten)
 TEST(MProfile, ReachesBitsAsWords)
 {
     constexpr std::uint32_t word = 0x20000010, alias = 0x22000000 + 0x10 * 32;
-    MProfileProgram program;
-    program.write(word, 0x81);
-    program.write(alias + 1 * 4, 1);
-    program.write(alias + 7 * 4, 0xFE);
-    program.read(0, word);
-    program.read(1, alias + 0 * 4);
-    program.code({0x0109, 0x1840}); // lsls r1, #4; adds r0, r0, r1
-    program.exit(0);
-    EXPECT_EQ(program.run(), "19");
+    for (const bool isBigEndian : {false, true}) {
+        MProfileProgram program;
+        if (isBigEndian) {
+            program.data(0, __builtin_bswap32(MProfileProgram::stackTop));
+            program.data(4, __builtin_bswap32(MProfileProgram::codeStart | 1));
+        }
+        program.write(word, 0x81);
+        program.write(alias + 1 * 4, 1);
+        program.write(alias + 7 * 4, 0xFE);
+        program.read(0, word);
+        program.read(1, alias + 0 * 4);
+        program.code({0x0109, 0x1840}); // lsls r1, #4; adds r0, r0, r1
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Orvik", {{"BIGENDINIT", isBigEndian ? "1" : "0"}}), "19") << isBigEndian;
+    }
 }
 
 // Saved in a handler on the process stack, with the timer running and another exception pending.

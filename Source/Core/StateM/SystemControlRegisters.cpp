@@ -379,7 +379,8 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     };
 
     static constexpr Row tracePort[] = {
-        {0x40FC8, "TPIU_DEVID", constant<1>, nullptr, {.exists = withTracePort, .description = "TPIU Device Identifier Register"}},
+        {0x40FC8, "TPIU_DEVID", constant<0xCA0>, nullptr, {.exists = withTracePort, .description = "TPIU Device Identifier Register"}},
+        {0x40FCC, "TPIU_DEVTYPE", constant<0x11>, nullptr, {.exists = tracePort7, .description = "TPIU Device Type Register"}},
         DEBUG_COMPONENT("TPIU", 0x40000, DebugComponent::TracePort, 0, 0x11, tracePort8, tracePort7)
     };
 

@@ -11,12 +11,19 @@ BitBand::Place BitBand::placeOf(std::uint64_t address, std::uint32_t size)
     return {byte - within, static_cast<std::uint32_t>((address >> 2 & 7) + 8 * within)};
 }
 
+// Where the lowest bits of such a number lie in memory, in bits.
+std::uint32_t BitBand::lastByte(std::uint32_t size) const
+{
+    return memory.isBigEndianData() ? 8 * (size - 1) : 0;
+}
+
 template <class Use>
 qx::Tx_Result BitBand::forEachBit(std::uint64_t address, const qx::TransactionRecord &record, const Continuation &next, const Use &use)
 {
     const auto size = static_cast<std::uint32_t>(record.beatSize());
     for (std::uint32_t beat = 0; beat < record.count; ++beat) {
-        const Place place = placeOf(address + beat * size, size);
+        Place place = placeOf(address + beat * size, size);
+        place.bit ^= lastByte(size);
         std::uint32_t value = 0;
         qx::TransactionRecord target;
         target.data = reinterpret_cast<std::uint8_t *>(&value);
@@ -33,8 +40,9 @@ qx::Tx_Result BitBand::forEachBit(std::uint64_t address, const qx::TransactionRe
 qx::Tx_Result BitBand::interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
 {
     return forEachBit(address, record, next, [&](const Place &place, std::uint32_t value, std::uint8_t *data) {
-        value = value >> place.bit & 1;
-        std::memcpy(data, &value, record.beatSize());
+        const auto size = static_cast<std::uint32_t>(record.beatSize());
+        value = (value >> place.bit & 1) << lastByte(size);
+        std::memcpy(data, &value, size);
         return qx::Tx_Result::Ok;
     });
 }
@@ -42,10 +50,11 @@ qx::Tx_Result BitBand::interceptRead(std::uint64_t address, qx::TransactionRecor
 qx::Tx_Result BitBand::interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
 {
     return forEachBit(address, record, next, [&](const Place &place, std::uint32_t value, const std::uint8_t *data) {
-        value = (value & ~(1u << place.bit)) | (*data & 1u) << place.bit;
+        const auto size = static_cast<std::uint32_t>(record.beatSize());
+        value = (value & ~(1u << place.bit)) | (data[lastByte(size) / 8] & 1u) << place.bit;
         qx::TransactionRecord changed;
         changed.data = reinterpret_cast<std::uint8_t *>(&value);
-        changed.setLog2Size(static_cast<std::uint32_t>(record.beatSize()));
+        changed.setLog2Size(size);
         return next.forward(place.address, changed);
     });
 }

@@ -31,6 +31,7 @@ private:
         std::uint32_t bit;
     };
     static Place placeOf(std::uint64_t address, std::uint32_t size);
+    std::uint32_t lastByte(std::uint32_t size) const;
     // Reads what the bit of each beat lies in, for use(place, value, data of the beat).
     template <class Use>
     qx::Tx_Result forEachBit(std::uint64_t address, const qx::TransactionRecord &record, const Continuation &next, const Use &use);
