@@ -4,6 +4,7 @@
 #include "Framework/Component.h"
 #include "Framework/PChannel.h"
 #include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
 #include "Guest/MProfileProgram.h"
 
 #include <gtest/gtest.h>
@@ -175,8 +176,11 @@ TEST(MProfilePlatform, ReachesCoprocessors)
         host::Machine machine("QOR_Pravo-Pelko", {{"CPIF", "1"}, {"CPSPRESENT", "4"}});
         kq::connectPorts(bus, machine.getModel().findPort("coproc_bus"));
         bus.addCoprocessor(&adder, 2);
+        kq::ValueStatePort enabled;
+        kq::connectPorts(enabled, machine.getModel().findPort("cpenabled"));
         program.loadInto(machine);
         EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), access ? std::to_string(1 + 3 + 10 + 20 + 8) : "99");
+        EXPECT_EQ(enabled.getValue(), access ? 1u << 2 : 0);
     }
 }
 

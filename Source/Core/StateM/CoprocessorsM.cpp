@@ -35,6 +35,8 @@ CoprocessorsM::CoprocessorsM(CoreStateM &core, const Configuration &configuratio
     : configuration(configuration)
     , core(core)
 {
+    enabled.getValue.addBehaviour<&CoprocessorsM::getEnabled>(this);
+    unpowered.getValue.addBehaviour<&CoprocessorsM::getUnpowered>(this);
     port.addCoprocessor.addBehaviour<&CoprocessorsM::add>(this);
     port.removeCoprocessor.addBehaviour<&CoprocessorsM::remove>(this);
     port.accessIsPriv.addBehaviour<&CoprocessorsM::isPrivileged>(this);
@@ -47,6 +49,22 @@ std::uint32_t CoprocessorsM::accessFields() const
     for (std::uint32_t number = 0; number < mostCoprocessors; ++number)
         fields |= (configuration.present >> number & 1) * 3u << number * 2;
     return fields;
+}
+
+std::uint32_t CoprocessorsM::getEnabled()
+{
+    std::uint32_t numbers = 0;
+    for (std::uint32_t number = 0; number < mostCoprocessors; ++number)
+        numbers |= std::uint32_t{(core.banked[core.getSecurityState()].coprocessorAccess >> number * 2 & 3) != 0} << number;
+    return numbers;
+}
+
+std::uint32_t CoprocessorsM::getUnpowered()
+{
+    std::uint32_t numbers = 0;
+    for (std::uint32_t number = 0; configuration.present && number < mostCoprocessors; ++number)
+        numbers |= (core.registers.coprocessorPower >> number * 2 & 1) << number;
+    return numbers;
 }
 
 void CoprocessorsM::add(Coprocessor *coprocessor, std::uint32_t number)

@@ -2,6 +2,7 @@
 
 #include "Features/SecurityStateM.h"
 #include "Framework/Port.h"
+#include "Framework/ValuePort.h"
 
 #include <array>
 #include <cstdint>
@@ -51,6 +52,8 @@ public:
 
     CoprocessorBus port;
     const Configuration configuration;
+    // A bit for each: those that code of the current state may use, and those whose state may be lost
+    kq::ValueStatePort enabled, unpowered; // "cpenabled", "cppwrsu"
     // Fields of registers with two bits for each coprocessor
     std::uint32_t accessFields() const;
 
@@ -62,6 +65,8 @@ public:
 private:
     void add(Coprocessor *coprocessor, std::uint32_t number);
     void remove(Coprocessor *, std::uint32_t number) { coprocessors[number % mostCoprocessors] = nullptr; }
+    std::uint32_t getEnabled();
+    std::uint32_t getUnpowered();
     bool isPrivileged();
     bool isNonSecure();
     std::uint32_t transferRegisters(const Coprocessor &coprocessor, std::uint32_t word);

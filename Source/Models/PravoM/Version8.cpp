@@ -211,6 +211,8 @@ constexpr MProfilePort
         {"intnum", 0, corePort<&CoreStateMPorts::exceptionNumber>},
         {"currns", 0, corePort<&CoreStateMPorts::nonSecure>},
         {"coproc_bus", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().port; }},
+        {"cpenabled", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().enabled; }},
+        {"cppwrsu", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().unpowered; }},
     },
     coupledMemoryLock[] = {{"locktcm", 0, lockInput<MProfileSettings::CoupledMemories>}},
     coupledMemoryEnables[] = {{"inittcmen", 2, modelPort<&MProfilePorts::coupledMemoryEnables>}},
