@@ -71,6 +71,7 @@ TEST(Transactions, LeaveNothingBehindWhenTheyFail)
     } cases[] = {
         {"the program gives up", [](TransactionalProgram &program) { program.cancel(3); }, 16},
         {"a system call", [](TransactionalProgram &program) { program.svc(0); }, 19},
+        {"a breakpoint instruction", [](TransactionalProgram &program) { program.word(0xD4200000); }, 22},
         {"an abort", [](TransactionalProgram &program) { program.load(5, 31); program.mov(7, 1ull << 50); program.load(7, 7); }, 19},
         {"a register that may not be written", [](TransactionalProgram &program) { program.msr(contextId, 3); }, 19},
         {"the end of the core's turn", [](TransactionalProgram &program) { program.branch(program.here()); }, 18},
