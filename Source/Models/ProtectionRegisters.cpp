@@ -59,12 +59,14 @@ public:
     Definition(const RegisterUnits &units, unsigned level)
         : units(units), unit(*units.mmu.getRegionsOfLevel(level)), opc1(level == 2 ? 4 : 0), suffix(level == 2 ? "_EL2" : "_EL1"), prefix(level == 2 ? "H" : "")
         , access{level == 2 ? el2 : el1, level == 2 ? nullptr : tvm, level == 2 ? nullptr : trvm}
+        , identification{level == 2 ? el2Read : el1Read, level == 2 ? nullptr : tid1}
     {
     }
 
     void define64() const
     {
-        add64("MPUIR", 0, 0, 4, {[u = &unit] { return u->getRegionCount(); }, {}});
+        units.registers.addRuvelRegister("MPUIR" + std::string(suffix), "Memory protection", SysRegEncoding{3, opc1, 0, 0, 4}.key(),
+                                         std::make_shared<Register64>(accessList(units, identification), Functions<std::uint64_t>{[u = &unit] { return u->getRegionCount(); }, {}}));
         add64("PRENR", 6, 1, 1, {[u = &unit] { return u->readEnables(); }, [u = &unit](std::uint64_t value) { u->writeEnables(value); }});
         add64("PRSELR", 6, 2, 1, {[u = &unit] { return u->readSelection(); }, [u = &unit](std::uint64_t value) { u->writeSelection(value); }});
         // The first names the selected region, the others those behind it in its group of 16.
@@ -81,7 +83,8 @@ public:
     void define32() const
     {
         const bool isOfEL2 = opc1 != 0;
-        add32("MPUIR", {0, opc1, 0, 4}, {[u = &unit, isOfEL2] { return u->getRegionCount() << (isOfEL2 ? 0 : 8); }, {}});
+        const auto describe = [u = &unit, isOfEL2] { return u->getRegionCount() << (isOfEL2 ? 0 : 8); };
+        units.registers.addRegister32(prefix + std::string("MPUIR"), {0, opc1, 0, 4}, std::make_shared<Register32>(accessList(units, identification), Functions<std::uint32_t>{describe, {}}));
         add32("PRSELR", {6, opc1, 2, 1}, {[u = &unit] { return u->readSelection(); }, [u = &unit](std::uint32_t value) { u->writeSelection(value); }});
         if (isOfEL2)
             add32("PRENR", {6, opc1, 1, 1},
@@ -114,6 +117,7 @@ private:
     const unsigned opc1;
     const char *const suffix, *const prefix;
     const std::array<Rule *, 3> access;
+    const std::array<Rule *, 2> identification;
 };
 
 }

@@ -63,6 +63,9 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     if (pravo32)
         pravo32->configureMemory(parameters, memoryConfiguration);
     if (isVersion8R()) {
+        // While a protection unit is off, code has other attributes than data: they can't share an entry.
+        if (!memoryConfiguration.instructionTlb.present)
+            memoryConfiguration.instructionTlb = memoryConfiguration.mainTlb;
         memoryConfiguration.regionsOfLevels = {parameters.getUint32("num_protection_regions_s1"), parameters.getUint32("num_protection_regions_s2")};
         if (parameters.getBool("has_aarch64"))
             memoryConfiguration.defaultMemoryMap = readDefaultMemoryMap(parameters, cluster);

@@ -462,21 +462,22 @@ TEST(RProfile8, FindsOtherMemoryByTheDefaultMap)
         const char *name;
         std::uint64_t address;
         int attributes;
-        std::uint32_t translate = translateEL2, control = 0;
+        std::uint32_t translate = translateEL2, control = usesMap;
         const char *path = "";
     } cases[] = {
         {"everywhere", 0x2000, 0xCC},
         {"a page of it", 0x1FFF, 0xC4},
         {"devices", 0x8FFFFFFF, 4},
         {"behind them", 0x90000000, 0xCC},
-        {"EL1 that asks", 0x80000000, 4, translateEL1, usesMap},
-        {"EL1 that doesn't", 0x2000, 0, translateEL1},
-        {"a file", 0x2000, 0xC, translateEL2, 0, file.c_str()},
+        {"EL2 that doesn't ask", 0x2000, 0, translateEL2, 0},
+        {"EL1 that asks", 0x80000000, 4, translateEL1},
+        {"EL1 that doesn't", 0x2000, 0, translateEL1, 0},
+        {"a file", 0x2000, 0xC, translateEL2, usesMap, file.c_str()},
     };
     for (const auto &[name, address, attributes, translate, control, path] : cases) {
         GuestProgram program;
         program.set(hcr, 1u << 31);
-        program.set(sctlrEL2, hasCaches);
+        program.set(sctlrEL2, hasCaches | (translate == translateEL2 ? control : 0));
         program.set(sctlr, hasCaches | control);
         program.isb();
         program.mov(4, address);
@@ -490,7 +491,20 @@ TEST(RProfile8, FindsOtherMemoryByTheDefaultMap)
     }
 }
 
-// Beside the RAM a core has coupled memories, which others reach at addresses of their own, and a port to devices.
+// It lies where other cores have a table of EL2.
+TEST(RProfile8, LabelsItsGuestsWithoutTables)
+{
+    constexpr SysRegEncoding vsctlr{3, 4, 2, 0, 0};
+    GuestProgram program;
+    program.set(vsctlr, 5ull << 48 | 0x1000);
+    program.mrs(4, vsctlr);
+    program.extract(5, 4, 12, 8);
+    program.extract(4, 4, 48, 8);
+    program.add(4, 4, 5);
+    program.exit(4);
+    EXPECT_EQ(program.run({{"has_aarch64", "1"}}, "QOR_Sarnv8-R_MP").exitCode, 5);
+}
+
 TEST(RProfile8, CorrectsSettingsThatNoInterruptInterfaceOfAArch64Has)
 {
     testing::internal::CaptureStdout();
@@ -500,6 +514,7 @@ TEST(RProfile8, CorrectsSettingsThatNoInterruptInterfaceOfAArch64Has)
     EXPECT_EQ(warnings.find("without-DS-support"), std::string::npos) << "is right";
 }
 
+// Beside the RAM a core has coupled memories, which others reach at addresses of their own, and a port to devices.
 TEST(RProfile8, HasMemoriesAndPortsOfItsOwn)
 {
     constexpr std::uint32_t coupled = 0x10000000, port = 0x20000000, forOthers = 0x80000000, sizeForOthers = 0x400000, handler = 0xC00, aborted = 0xBAD;

@@ -20,13 +20,12 @@ constexpr std::uint8_t accessPermissions[] = {forLevel(Read | Write, true), forA
 
 }
 
-ProtectionUnit8::ProtectionUnit8(std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map, bool isOfEL2)
+ProtectionUnit8::ProtectionUnit8(std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map)
     : regionCount(std::min(regionCount, maxRegions))
     , baseBits(bits(addressBits - 1, 0))
     , limitBits(baseBits & ~std::uint64_t{0x20})
     , registers(registers)
     , map(std::move(map))
-    , isOfEL2(isOfEL2)
 {
 }
 
@@ -143,7 +142,7 @@ ProtectionUnit8::Area ProtectionUnit8::defaultAreaAt(std::uint64_t address, bool
     using Attributes = MemoryAttributes;
     const auto normal = [](std::uint32_t caching, std::uint32_t shareability) { return Area{.attributes = Attributes::normal(caching, shareability), .permissions = All}; };
     if (registers.is64Bit) {
-        if (map && (isOfEL2 || hasBit(registers.getSctlr(), defaultMapForPrivileged))) {
+        if (map && hasBit(registers.getSctlr(), defaultMapForPrivileged)) {
             const DefaultMemoryMap::Entry &entry = map->at(address, block);
             return {.attributes = entry.attributes, .permissions = entry.isExecutable ? All : forAll(Read | Write)};
         }

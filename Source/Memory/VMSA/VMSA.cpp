@@ -69,7 +69,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     if (features.isVersion8R) {
         vmsa::TranslationRegisters *const registers[] = {&translator.el1, &translator.el2};
         for (unsigned index = 0; index < 2; ++index) {
-            unitsOfLevels[index] = std::make_unique<ProtectionUnit8>(configuration.regionsOfLevels[index], caches.physicalAddressBits, *registers[index], configuration.defaultMemoryMap, index == 1);
+            unitsOfLevels[index] = std::make_unique<ProtectionUnit8>(configuration.regionsOfLevels[index], caches.physicalAddressBits, *registers[index], configuration.defaultMemoryMap);
             unitsOfLevels[index]->onChange = [this] { protectionChanged(); };
             registers[index]->protection = unitsOfLevels[index].get();
         }

@@ -19,6 +19,7 @@ bool hasSecureEL2AndAArch32(const CoreFeatures &features) { return features.hasS
 bool hasNoEL2ButTraps(const CoreFeatures &features) { return !features.hasEL2 && features.hasFgt; }
 bool hasNoEL2ButContextNumbers(const CoreFeatures &features) { return !features.hasEL2 && hasContextNumbers(features); }
 bool hasNoEL2ButVersion84(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 84; }
+bool hasEL2WithTables(const CoreFeatures &features) { return features.hasEL2 && !features.isVersion8R; }
 
 std::shared_ptr<RuvelSystemRegister> virtualAffinity(SystemRegisterAccessList access, const RegisterUnits &units)
 {
@@ -42,7 +43,7 @@ constexpr Row rows[] = {
     {"MDCR_EL2", "Hyp Debug Ctrl", {3, 4, 1, 1, 1}, {el2, tdaEl3}, unit<&State::getMdcrEl2, &State::writeMdcrEl2>, hasEL2},
     {"MDCR_EL2", "Hyp Debug Ctrl", {3, 4, 1, 1, 1}, {el2}, constant<0>, hasNoEL2},
     {"SDER32_EL2", "Secure Debug Enable Register (EL2)", {3, 4, 1, 3, 1}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2, tdaEl3}, unit<&State::getSder, &State::writeSder>, hasSecureEL2AndAArch32},
-    {"TTBR0_EL2", "TTBR0_EL2", {3, 4, 2, 0, 0}, {el2}, unit<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasEL2},
+    {"TTBR0_EL2", "TTBR0_EL2", {3, 4, 2, 0, 0}, {el2}, unit<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasEL2WithTables},
     {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, unit<&Mmu::getTTBR1_EL2, &Mmu::setTTBR1_EL2>, hasEL2AndHost},
     {"VNCR_EL2", "VNCR_EL2", {3, 4, 2, 2, 0}, {el2}, unit<&State::getVncrBase, &State::writeVncrEl2>, hasRegistersInMemory},
     {"VTTBR_EL2", "VTTBR_EL2", {3, 4, 2, 1, 0}, {el2}, unit<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasEL2, {}, true},
