@@ -6,6 +6,7 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 
+#include <algorithm>
 #include <cinttypes>
 
 namespace {
@@ -48,14 +49,17 @@ void CoreObjectLoader::putPacket(std::uint32_t, std::uint64_t address, const std
                                  std::uint32_t)
 {
     CoreDebugMemoryInterface &memory = core.getMemory().currentDebugInterface();
+    constexpr std::uint32_t most = ~0u, whileItFails = 16;
     std::uint32_t failed = 0; // from here to the position
+    std::uint32_t atOnce = most;
     const auto reportFailed = [&](std::uint32_t end) {
         if (failed < end)
             reporter.reportWarning("Failed to write bytes at address range [0x%08" PRIX64 "..0x%08" PRIX64 "] when loading image \"%s\".\n",
                                    address + failed, address + end - 1, currentFile.c_str());
     };
     for (std::uint32_t position = 0; position < length;) {
-        const std::uint32_t written = memory.write(address + position, data + position, 1, length - position);
+        const std::uint32_t written = memory.write(address + position, data + position, 1, std::min(length - position, atOnce));
+        atOnce = written ? most : whileItFails;
         if (written > 0) {
             reportFailed(position);
             failed = position + written;

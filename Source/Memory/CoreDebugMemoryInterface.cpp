@@ -143,6 +143,7 @@ std::uint32_t CoreDebugMemoryInterface::write(std::uint64_t address, const void 
     std::vector<std::uint8_t> copy(bytes, bytes + std::size_t{unitSize} * count);
     orderBytes(copy.data(), unitSize, count);
     const std::uint32_t moved = transfer<qx::AccessWrite>(address, copy.data(), unitSize, count);
-    memory.coreMemoryChanged();
+    if (moved)
+        memory.coreMemoryChanged();
     return moved;
 }
