@@ -4,6 +4,17 @@
 
 #include <gtest/gtest.h>
 
+TEST(ExternalBus, LeavesMastersTheirDirectAccess)
+{
+    TranslatedProgram program;
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"BROADCASTINNER", "0"}, {"BROADCASTOUTER", "0"}});
+    program.loadInto(machine);
+    testing::internal::CaptureStderr();
+    machine.run(100'000);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 TEST(ExternalBus, PresentsMemoryAsSharedWithThoseOutside)
 {
     constexpr std::uint64_t buffer = 0x200000;
