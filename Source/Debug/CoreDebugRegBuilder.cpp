@@ -2,6 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/Debug/V8DebugBackend.h"
+#include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
@@ -133,8 +134,9 @@ constexpr struct {
 // System registers that debuggers show together, by what they are for. The first group has all others.
 constexpr const char *systemGroups[] = {
     "AArch64 System", "AArch64 Cache Ops", "AArch64 TLB Ops", "AArch64 PERF", "AArch64 Prof", "AArch64 RAS regs", "AArch64 Mesko", "AArch64 BRB regs",
+    "GICv3 CPU Interface CPU/Virtual AARCH64 registers (System Registers)", "GICv3 CPU Interface Hypervisor AARCH64 registers (System Registers)",
 };
-enum SystemGroup : std::uint32_t { Others, CacheOps, TlbOps, Performance, Profiling, Errors, Cluster, BranchRecords };
+enum SystemGroup : std::uint32_t { Others, CacheOps, TlbOps, Performance, Profiling, Errors, Cluster, BranchRecords, Interrupts, GuestInterrupts };
 
 // Identification that debuggers look for on all cores. Where it says nothing, software finds reserved registers.
 constexpr struct {
@@ -160,6 +162,10 @@ SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
         return e.crn == 8 || e.crn == 9 ? TlbOps : CacheOps;
     if (e.op0 == 2)
         return e.op1 == 1 ? BranchRecords : Others;
+    if (name.starts_with("ICC_"))
+        return Interrupts;
+    if (name.starts_with("ICH_"))
+        return GuestInterrupts;
     const bool isDeferredError = e.crn == 12 && e.crm == 1 && e.op2 == 1;
     if (name.starts_with("ER") || name == "VSESR_EL2" || isDeferredError)
         return Errors;
@@ -328,6 +334,11 @@ std::uint32_t CoreDebugRegBuilder::addRegister(const std::string &name, std::uin
     });
 }
 
+void CoreDebugRegBuilder::addRegister(const qx::FrameRegister &reg, std::uint32_t id)
+{
+    addRegister(reg.name(), id, 32, reg.description(), !reg.canWrite ? Access::ReadOnly : !reg.canRead ? Access::WriteOnly : Access::ReadWrite);
+}
+
 void CoreDebugRegBuilder::addNumberedRegisters(const std::string &prefix, std::uint32_t firstId, std::uint32_t count, std::uint32_t width,
                                                std::uint32_t firstDebugNumber)
 {
@@ -359,6 +370,7 @@ void CoreDebugRegBuilder::buildModelRegisterList()
         } else {
             buildExceptionTraps();
         }
+        buildInterruptPageGroups();
         target.addTargetFeature("threadID=CONTEXTIDR");
         buildPeripheralGroups();
     } else {
@@ -512,6 +524,32 @@ void CoreDebugRegBuilder::buildPrivateBusGroups()
     });
 }
 
+// What software of version 2 of the interrupt controller finds in memory
+void CoreDebugRegBuilder::buildInterruptPageGroups()
+{
+    using Interface = GICv3::CPUInterface;
+    Interface *const interface = core.getRuvelState().interruptInterface;
+    constexpr std::pair<Interface::Page, const char *> pages[] = {
+        {Interface::Page::Own, "GICv3 CPU Interface CPU registers (Memory-mapped)"},
+        {Interface::Page::Hypervisor, "GICv3 CPU Interface Hypervisor registers (Memory-mapped)"},
+        {Interface::Page::Guest, "GICv3 CPU Interface Virtual registers (Memory-mapped)"},
+    };
+    if (!interface)
+        return;
+    for (const auto &[page, name] : pages) {
+        const auto access = [interface, page](std::uint32_t offset, bool isWrite, std::uint64_t value) {
+            Interface::PageAccess access{offset, 4, isWrite, value};
+            interface->accessPage(page, access, {.isDebugger = true});
+            return access.value;
+        };
+        beginGroup(name, {
+            .read = [access](std::uint32_t offset, std::uint64_t *words) { return *words = access(offset, false, 0), OskiStatusOk; },
+            .write = [access](std::uint32_t offset, const std::uint64_t *words) { return access(offset, true, *words), OskiStatusOk; },
+        });
+        interface->forEachRegister(page, [this](const qx::FrameRegister &reg) { addRegister(reg, reg.offset); });
+    }
+}
+
 void CoreDebugRegBuilder::buildPeripheralGroups()
 {
     const PeripheralView *const view = core.getState().find<PeripheralView>();
@@ -522,8 +560,7 @@ void CoreDebugRegBuilder::buildPeripheralGroups()
             .write = [&unit](std::uint32_t id, const std::uint64_t *words) { return unit.write(id - unit.firstId, static_cast<std::uint32_t>(*words)), OskiStatusOk; },
         });
         for (const qx::FrameRegister &reg : unit.registers)
-            addRegister(reg.name(), unit.firstId + reg.offset, 32, reg.description(),
-                        !reg.canWrite ? Access::ReadOnly : !reg.canRead ? Access::WriteOnly : Access::ReadWrite);
+            addRegister(reg, unit.firstId + reg.offset);
     }
 }
 

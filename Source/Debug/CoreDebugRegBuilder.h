@@ -8,6 +8,9 @@
 class Core;
 class CoreOski;
 class DebugWindow;
+namespace qx {
+struct FrameRegister;
+}
 
 // Describes the registers of a core to its debug interface: once, in groups, with their fields.
 class CoreDebugRegBuilder {
@@ -32,6 +35,7 @@ private:
     void beginCoreGroup(const char *name);
     std::uint32_t addRegister(const std::string &name, std::uint32_t id, std::uint32_t width, const std::string &description,
                               Access access = Access::ReadWrite, std::uint32_t debugNumber = zorvane::oskiNone);
+    void addRegister(const qx::FrameRegister &reg, std::uint32_t id);
     // Such as X0, X1 and so on.
     void addNumberedRegisters(const std::string &prefix, std::uint32_t firstId, std::uint32_t count, std::uint32_t width,
                               std::uint32_t firstDebugNumber = zorvane::oskiNone);
@@ -46,6 +50,7 @@ private:
     void buildMProfileDovoGroup();
     void addFpscr(std::uint32_t id);
     void buildPrivateBusGroups();
+    void buildInterruptPageGroups();
     void buildPeripheralGroups();
     void buildMProfileVectors();
     void buildVectorsGroup();

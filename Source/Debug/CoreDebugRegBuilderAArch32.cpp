@@ -124,14 +124,17 @@ bool isClassic(Core &core)
 // System registers that debuggers show together, by what they are for.
 constexpr const char *systemGroups[] = {
     "AArch32 ID", "AArch32 Control", "AArch32 VA to PA", "AArch32 Cache Ops", "AArch32 TLB Ops", "AArch32 PERF", "AArch32 Debug", "AArch32 RAS regs",
+    "GICv3 CPU Interface CPU/Virtual AARCH32 registers (System Registers)", "GICv3 CPU Interface Hypervisor AARCH32 registers (System Registers)",
 };
-enum SystemGroup { Identification, Control, Translation, CacheOps, TlbOps, Performance, Debug, Errors };
+enum SystemGroup { Identification, Control, Translation, CacheOps, TlbOps, Performance, Debug, Errors, Interrupts, GuestInterrupts };
 
 const char *groupOf(const Cp15Encoding &e)
 {
     const bool isError = e.crn == 5 && (e.crm >= 3 || (e.crm == 2 && e.opc2 == 3)); // of VDFSR's row, HSR is none
     const bool isDeferredError = e.crn == 12 && e.crm == 1 && e.opc2 == 1, isTranslation = e.crm == 8 || (e.crm == 4 && e.opc1 == 0);
-    const SystemGroup group = e.coprocessor == 14 || (e.crn == 4 && e.opc1 == 3) ? Debug
+    const bool isInterrupts = e.coprocessor == 15 && ((e.crn == 12 && e.crm >= 8) || (e.crn == 4 && e.crm == 6)), isHypervisorsSwitch = e.crm == 9 && e.opc2 == 5;
+    const SystemGroup group = isInterrupts ? e.opc1 == 4 && !isHypervisorsSwitch ? GuestInterrupts : Interrupts
+                              : e.coprocessor == 14 || (e.crn == 4 && e.opc1 == 3) ? Debug
                               : e.crn == 0                                       ? Identification
                               : e.crn == 7                                       ? isTranslation ? Translation : CacheOps
                               : e.crn == 8                                       ? TlbOps
@@ -143,7 +146,7 @@ const char *groupOf(const Cp15Encoding &e)
 
 const char *groupOf(const Cp15Encoding64 &e)
 {
-    return systemGroups[e.coprocessor == 14 ? Debug : e.crm == 9 ? Performance : e.crm == 7 ? Translation : Control];
+    return systemGroups[e.coprocessor == 14 ? Debug : e.crm == 9 ? Performance : e.crm == 7 ? Translation : e.crm == 12 ? Interrupts : Control];
 }
 
 // Where AArch32 state keeps a register, or AArch64 state what it doesn't know. Else the register has an index.
@@ -413,7 +416,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
     // Cores that know no other state don't name this one.
     const auto nameOf = [this](const std::string &name) {
         constexpr std::string_view state = "AArch32 ";
-        return !isClassic(core) ? name : name == systemGroups[TlbOps] ? "TLB" : name.substr(state.size());
+        return !isClassic(core) ? name : name == systemGroups[TlbOps] ? "TLB" : name.starts_with(state) ? name.substr(state.size()) : name;
     };
     const auto buildGroup = [&](const char *name, const std::string &prefix, std::uint32_t bank) {
         const auto list = std::make_shared<std::vector<Register *>>();

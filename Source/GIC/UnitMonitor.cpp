@@ -2,6 +2,7 @@
 
 #include "Framework/ComponentTrace.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace GICv3 {
@@ -202,17 +203,29 @@ void UnitMonitor::traceAccess(const qx::FrameEvent &event)
     default:
         break;
     }
-    kq::EventSourceBase &source = *sources[event.isWrite ? event.bytes == 8 ? Write64 : Write : event.bytes == 8 ? Read64 : Read];
+    // Who listens to words alone hears of both halves of longer accesses.
+    kq::EventSourceBase &wordSource = *sources[event.isWrite ? Write : Read], &longSource = *sources[event.isWrite ? Write64 : Read64];
+    const bool isLong = event.bytes == 8 && longSource.isActive();
+    kq::EventSourceBase &source = isLong ? longSource : wordSource;
     if (!source.isActive())
         return;
     const bool isBanked = event.reg->isBanked && affinityOf;
     const std::uint32_t affinity = isBanked ? affinityOf(event.access.requester) : 0;
     const auto level = [affinity](unsigned number) { return affinity >> 8 * number & 0xFF; };
     const std::string name = event.reg->name();
-    if (event.isWrite)
-        source.fire(place, event.value, event.reg->canRead ? event.after : event.value, isNonSecure, isBanked, level(3), level(2), level(1), level(0), name);
-    else
-        source.fire(place, event.value, isNonSecure, isBanked, level(3), level(2), level(1), level(0), name);
+    const auto fire = [&](std::uint64_t where, std::uint64_t value, std::uint64_t after, const std::string &reg) {
+        if (event.isWrite)
+            source.fire(where, value, event.reg->canRead ? after : value, isNonSecure, isBanked, level(3), level(2), level(1), level(0), reg);
+        else
+            source.fire(where, value, isNonSecure, isBanked, level(3), level(2), level(1), level(0), reg);
+    };
+    if (isLong || event.reg->bytes < 8)
+        return fire(place, event.value, event.after, name);
+    const auto wordOf = [](std::uint64_t value, bool isUpper) { return isUpper ? value >> 32 : value & 0xFFFFFFFF; };
+    for (std::uint64_t where = place; where < place + std::max(event.bytes, 4u); where += 4) {
+        const bool isUpper = where & 4;
+        fire(where, event.bytes == 8 ? wordOf(event.value, isUpper) : event.value, wordOf(event.after, isUpper), name + (isUpper ? " (hi)" : " (lo)"));
+    }
 }
 
 }

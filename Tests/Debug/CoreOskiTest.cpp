@@ -265,6 +265,35 @@ TEST_F(CoreOskiTest, RegistersAreDescribed)
     EXPECT_EQ(finish(), 2);
 }
 
+TEST(CoreOski, RegistersOfInterruptsHaveGroupsOfTheirOwn)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}});
+    AttachedDebugger debugger(machine);
+    const struct {
+        const char *group, *reg;
+    } cases[] = {
+        {"GICv3 CPU Interface CPU/Virtual AARCH64 registers (System Registers)", "ICC_PMR_EL1"},
+        {"GICv3 CPU Interface Hypervisor AARCH64 registers (System Registers)", "ICH_LR0_EL2"},
+        {"GICv3 CPU Interface CPU/Virtual AARCH32 registers (System Registers)", "ICC_HSRE"},
+        {"GICv3 CPU Interface Hypervisor AARCH32 registers (System Registers)", "ICH_AP1R0"},
+        {"GICv3 CPU Interface CPU registers (Memory-mapped)", "GICC_PMR"},
+        {"GICv3 CPU Interface Hypervisor registers (Memory-mapped)", "GICH_LR0"},
+        {"GICv3 CPU Interface Virtual registers (Memory-mapped)", "GICV_BPR"},
+    };
+    std::vector<OskiRegGroup_t> groups(100);
+    std::uint32_t count = 0;
+    debugger.target.OskiRegGetGroups(0, 100, &count, groups.data());
+    for (const auto &test : cases) {
+        const auto group = std::ranges::find_if(groups, [&](const OskiRegGroup_t &each) { return each.name == std::string_view(test.group); });
+        ASSERT_NE(group, groups.end()) << test.group;
+        std::vector<OskiRegInfo_t> registers(group->registers);
+        debugger.target.OskiRegGetMap(group->id, 0, group->registers, &count, registers.data());
+        EXPECT_TRUE(std::ranges::any_of(registers, [&](const OskiRegInfo_t &info) { return info.name == std::string_view(test.reg); })) << test.reg;
+    }
+    debugger.write("GICC_PMR", 0x50);
+    EXPECT_EQ(debugger.read("ICC_PMR_EL1"), 0x50u);
+}
+
 TEST_F(CoreOskiTest, MemoryIsSeenThroughTheTablesOfTheGuest)
 {
     // The second gigabyte is the first one again.

@@ -177,13 +177,16 @@ TEST_F(GICv3IRITest, TraceToolsSeeAccessesToRegisters)
     kq::OskiMap interfaces;
     gic->populateOskiMap(interfaces, "");
     auto &traces = dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_tl")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
-    std::uint64_t writes = 0, wrong = 0;
+    std::uint64_t reads = 0, writes = 0, wrong = 0;
+    traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Read")->RegisterCounter64(&reads);
     traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Write")->RegisterCounter64(&writes);
     traces.FindTraceSource("ArchMsg.Warning.GICv3_Distributor.MemoryMapped_ReadReserved")->RegisterCounter64(&wrong);
     write(distributor + priorities + 80, 0x40, false, 0);
     read(distributor + 0xFF00);
     EXPECT_EQ(writes, 1u);
     EXPECT_EQ(wrong, 1u);
+    access<std::uint64_t>(distributor + routers + 8 * 80, false);
+    EXPECT_EQ(reads, 2u) << "both halves, while nobody asks for the whole";
 }
 
 TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)

@@ -322,6 +322,24 @@ TEST(GICv3, MessagesOfDevicesBecomeInterrupts)
     EXPECT_EQ(outcomeOf(program), std::to_string((waiting - first) * 8 + (message - first)));
 }
 
+// The switch of a level that Secure state lacks is undefined there, even for EL3.
+TEST(GICv3, HidesTheHypervisorsSwitchFromSecureState)
+{
+    for (const bool isNonSecure : {false, true}) {
+        GuestProgram program;
+        program.set(vbarEL3, vectorsEL3);
+        program.set(scrEL3, lowerIsAArch64 | isNonSecure);
+        program.isb();
+        program.mrs(3, iccSreEL2);
+        program.mov(3, 1);
+        program.exit(3);
+        program.at(vectorsEL3 + fromSameLevel);
+        program.mov(3, 2);
+        program.exit(3);
+        EXPECT_EQ(program.run({{"GICDISABLE", "0"}}).exitCode & 0xFF, isNonSecure ? 1 : 2);
+    }
+}
+
 // Where nothing is Secure, a hypervisor takes an interrupt of each group.
 TEST(GICv3, ServesCoresWithOneSecurityState)
 {

@@ -12,6 +12,7 @@
 #include <array>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <vector>
 
 class CoreStateRuvel;
@@ -97,6 +98,8 @@ public:
     };
     // False if the bus refuses it.
     bool accessPage(Page page, PageAccess &access, const qx::RegisterAccess &accessor);
+    // None where software must use system registers instead
+    void forEachRegister(Page page, const std::function<void(const qx::FrameRegister &)> &visit) const;
 
     // --- What decides about accesses
     // At EL1 the register is the guest's, not the core's own.

@@ -82,6 +82,8 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
         return interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });
     sreEL2 = makeRule([&core, &interface](bool, unsigned level) {
+        if (level == 3 && !core.isEL2EnabledIn(core.readScrEl3() & 1))
+            return Undefined;
         return level == 2 && interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });
 

@@ -83,8 +83,17 @@ bool CPUInterface::accessPage(Page page, PageAccess &pageAccess, const qx::Regis
                                   : frame.read(pageAccess.offset, pageAccess.bytes, pageAccess.value, accessor);
     };
     const bool isDone = page == Page::Own ? access(registers) : page == Page::Hypervisor ? access(guest.hypervisorPage) : access(guest.page);
-    contextChanged();
+    if (pageAccess.isWrite || !accessor.isDebugger)
+        contextChanged();
     return isDone;
+}
+
+void CPUInterface::forEachRegister(Page page, const std::function<void(const qx::FrameRegister &)> &visit) const
+{
+    if (page == Page::Guest ? hasFixedGuestSwitch : hasFixedSwitches)
+        return;
+    const auto list = [&](const auto &frame) { frame.forEachRegister([&](const char *, const qx::FrameRegister &reg) { visit(reg); }); };
+    page == Page::Own ? list(registers) : page == Page::Hypervisor ? list(guest.hypervisorPage) : list(guest.page);
 }
 
 std::uint32_t CPUInterface::readControl(const qx::RegisterAccess &accessor) const

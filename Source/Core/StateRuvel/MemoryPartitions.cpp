@@ -231,7 +231,8 @@ qx::MemoryPartition MemoryPartitions::partitionOf(unsigned level, bool isData) c
     partition.id = static_cast<std::uint16_t>(idOf(level, isData));
     const bool asKernel = level == 0 && hasBit(guestControl, applicationsAsKernel) && !core.isHostRegime();
     const std::uint32_t group = contexts[asKernel ? 1 : level] >> (isData ? dataGroup : fetchGroup) & 0xFF;
-    if (partition.id && group <= features.maxGroup)
+    const bool hasOwnId = (contexts[level] >> (isData ? dataId : fetchId) & 0xFFFF) <= features.maxId;
+    if (hasOwnId && group <= features.maxGroup)
         partition.group = static_cast<std::uint8_t>(group);
     return partition;
 }

@@ -11,6 +11,11 @@
 void fitInterruptInterface(kq::ParameterMap &parameters, const CoreFeatures &features, kq::Component *listener)
 {
     const auto tell = [listener](const std::string &text) { listener ? listener->message(text, kq::Component::Error) : void(); };
+    if (parameters.getUint32("priority-bits") <= 4 && features.hasEL3)
+        tell("GICv3 architecture mandates at least 5 bits priorities support for PE supporting 2 security states");
+    for (const char *const name : {"virtual-ID-bits", "physical-ID-bits"})
+        if (const std::uint32_t bits = parameters.getUint32(name); bits != 16 && bits != 24)
+            tell(std::string(name) + " value of " + std::to_string(bits) + " not supported (must be 16 or 24). Defaulting to 16 bits.");
     const bool hasPagesForHypervisors = parameters.getUint32("cpuintf-mmap-access-level") == 0 && !features.hasRealmManagement && !features.isVersion8R;
     if (!parameters.getBool("ignore-DIR-write-when-EOImode-not-set") && !parameters.getBool("gicv2-only"))
         tell("ignore_unexpected_write_to_dir_register=0 only supported when gicv2-only=1 forcing to1 ");
