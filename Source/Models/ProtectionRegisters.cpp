@@ -3,6 +3,8 @@
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Memory/PMSA/ProtectionUnit8.h"
 
+#include <algorithm>
+#include <bit>
 #include <functional>
 
 using namespace registerTable;
@@ -53,6 +55,27 @@ private:
     const Functions<std::uint32_t> functions;
 };
 
+// EL1 can only use the registers of the unit that it has now, its own or that of page tables.
+class RegimeRule final : public SystemRegisterAccessControl {
+public:
+    RegimeRule(const MemoryVMSAInterface &mmu, bool isOfTables) : mmu(mmu), isOfTables(isOfTables) {}
+
+    AccessOutcome checkRead(bool, unsigned level) override
+    {
+        return level >= 2 || mmu.hasTablesAtEL1() == isOfTables ? AccessOutcome::Allowed : AccessOutcome::Undefined;
+    }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return checkRead(nonSecure, level); }
+
+private:
+    const MemoryVMSAInterface &mmu;
+    const bool isOfTables;
+};
+
+struct RegimeRules final : CoreUnit {
+    explicit RegimeRules(const MemoryVMSAInterface &mmu) : tables(mmu, true), regions(mmu, false) {}
+    RegimeRule tables, regions;
+};
+
 // Those of one exception level, whose registers have the same numbers but for opc1.
 class Definition {
 public:
@@ -85,7 +108,8 @@ public:
         const bool isOfEL2 = opc1 != 0;
         const auto describe = [u = &unit, isOfEL2] { return u->getRegionCount() << (isOfEL2 ? 0 : 8); };
         units.registers.addRegister32(prefix + std::string("MPUIR"), {0, opc1, 0, 4}, std::make_shared<Register32>(accessList(units, identification), Functions<std::uint32_t>{describe, {}}));
-        add32("PRSELR", {6, opc1, 2, 1}, {[u = &unit] { return u->readSelection(); }, [u = &unit](std::uint32_t value) { u->writeSelection(value); }});
+        const std::uint32_t selectable = std::bit_ceil(std::max(unit.getRegionCount(), 1u)) - 1;
+        add32("PRSELR", {6, opc1, 2, 1}, {[u = &unit] { return u->readSelection(); }, [u = &unit, selectable](std::uint32_t value) { u->writeSelection(value & selectable); }});
         if (isOfEL2)
             add32("PRENR", {6, opc1, 1, 1},
                   {[u = &unit] { return static_cast<std::uint32_t>(u->readEnables()); }, [u = &unit](std::uint32_t value) { u->writeEnables(value); }});
@@ -122,6 +146,34 @@ private:
 
 }
 
+// While EL1 can have either, tables or a protection unit
+static void separateRegimes(const RegisterUnits &units)
+{
+    RegimeRules &rules = units.state.addUnit<RegimeRules>(units.mmu);
+    constexpr std::uint32_t nonSecureBank = 1;
+    const auto guard = [&](Cp15Encoding encoding, RegimeRule &rule) {
+        if (SystemRegister<std::uint32_t> *const reg = units.registers.findRegister32(encoding))
+            reg->addAccessRule(rule, nonSecureBank);
+    };
+    for (const Cp15Encoding encoding : {Cp15Encoding{2, 0, 0, 0}, {2, 0, 0, 1}, {2, 0, 0, 2}, {3, 0, 0, 0}}) // TTBR0 and 1, TTBCR, DACR
+        guard(encoding, rules.tables);
+    for (const unsigned crm : {3u, 5u, 6u, 7u}) // TLB maintenance
+        for (unsigned opc2 = 0; opc2 < 8; ++opc2)
+            guard({8, 0, crm, opc2}, rules.tables);
+    for (const unsigned opc1 : {0u, 1u})
+        if (SystemRegister<std::uint64_t> *const reg = units.registers.findRegister64({opc1, 2}))
+            reg->addAccessRule(rules.tables, nonSecureBank);
+    for (const Cp15Encoding encoding : {Cp15Encoding{0, 0, 0, 4}, {6, 0, 2, 1}, {6, 0, 3, 0}, {6, 0, 3, 1}}) // MPUIR, PRSELR, PRBAR, PRLAR
+        guard(encoding, rules.regions);
+
+    units.registers.forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
+        const auto [op0, op1, crn, crm, op2] = SysRegEncoding::fromKey(key);
+        const bool isTTBR1 = crn == 2 && crm == 0 && op2 == 1, isOfRegions = (crn == 6 && (crm == 1 || crm == 2 || crm >= 8)) || (crn == 0 && crm == 0 && op2 == 4);
+        if (op0 == 3 && op1 == 0 && (isTTBR1 || isOfRegions))
+            reg.addAccessRule(isTTBR1 ? rules.tables : rules.regions);
+    });
+}
+
 void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
 {
     MemoryVMSAInterface *const mmu = &units.mmu;
@@ -132,13 +184,25 @@ void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
         if (units.features.max32BitEL >= static_cast<int>(level))
             definition.define32();
     }
+    if (canTranslate)
+        separateRegimes(units);
+    if (units.features.max32BitEL >= 1) {
+        const auto describe = [mmu, state = &units.state, value = static_cast<std::uint32_t>(units.identification.mmfr0)] {
+            constexpr std::uint32_t tables = 0xF, regions = 0x100F0;
+            return state->currentLevelByte >= 2 ? value : mmu->hasTablesAtEL1() ? value & ~regions : value & ~tables;
+        };
+        units.registers.addRegister32("ID_MMFR0", {0, 0, 1, 4}, std::make_shared<Register32>(accessList(units, std::array{el1Read, tid3}), Functions<std::uint32_t>{describe, {}}));
+    }
     if (!units.features.hasEL2)
         return;
     const std::uint64_t chooses = canTranslate ? 1 : 0;
     if (units.features.hasAArch64)
         units.registers.addRuvelRegister("VSCTLR_EL2", "Virtualization System Control Register", SysRegEncoding{3, 4, 2, 0, 0}.key(),
                                          std::make_shared<Register64>(accessList(units, std::array{el2}),
-                                                                      Functions<std::uint64_t>{[mmu] { return mmu->getVSCTLR(); }, [mmu](std::uint64_t value) { mmu->setVSCTLR(value & ~std::uint64_t{0xFFFFFFFF}); }}));
+                                                                      Functions<std::uint64_t>{[mmu] { return mmu->getVSCTLR(); }, [mmu](std::uint64_t value) {
+                                                                          constexpr std::uint64_t vmid = std::uint64_t{0xFFFF} << 48;
+                                                                          mmu->setVSCTLR(value & (vmid | mmu->hasTablesAtEL1()));
+                                                                      }}));
     if (units.features.max32BitEL >= 2)
         units.registers.addRegister32("VSCTLR", {2, 4, 0, 0},
                                       std::make_shared<Register32>(accessList(units, std::array{el2}), Functions<std::uint32_t>{

@@ -70,7 +70,9 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
         if (parameters.getBool("has_aarch64"))
             memoryConfiguration.defaultMemoryMap = readDefaultMemoryMap(parameters, cluster);
         memoryConfiguration.tellsContext = parameters.getBool("memory.transmit_vmid_in_user_flags");
-        memoryConfiguration.vtcrEl2.writable |= std::uint64_t{parameters.getBool("VMSA_supported")} << 31;
+        constexpr std::uint64_t usesTables = std::uint64_t{1} << 31;
+        memoryConfiguration.vtcrEl2.writable |= parameters.getBool("VMSA_supported") ? usesTables : 0;
+        memoryConfiguration.vtcrEl2.value &= ~usesTables;
     }
     for (std::uint32_t core = 0; core < group.count; ++core) {
         configureCore(core);

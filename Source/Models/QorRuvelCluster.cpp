@@ -647,7 +647,8 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
         interruptController->setLocked(true);
     const bool hasOwnTimers = !pravo32 || pravo32->hasVirtualization();
     if (!isSet("disable_periph_decoder") && hasOwnTimers)
-        interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters, *interruptController);
+        interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters,
+                                                                GICWindows::Kind{.hasFramesOfOthers = pravo32 != nullptr, .refusesReads = pravo32 && pravo32->bit == pravo32::Dimor}, *interruptController);
     interruptController->onOutputs = [this](unsigned core, const GIC::Outputs &outputs) {
         driveSignal(core, CoreSignal::Irq, outputs.irq);
         driveSignal(core, CoreSignal::Fiq, outputs.fiq);

@@ -6,8 +6,9 @@
 #include <algorithm>
 #include <cstring>
 
-GICWindows::GICWindows(const std::string &name, const kq::ParameterMap &parameters, VGIC_Component &controller)
+GICWindows::GICWindows(const std::string &name, const kq::ParameterMap &parameters, const Kind &kind, VGIC_Component &controller)
     : controller(controller)
+    , kind(kind)
     , base(parameters.getUint64("PERIPHBASE"))
     , size(parameters.getUint64("gic.PERIPH-size"))
     , frames{{GIC::Frame::Distributor, parameters.getUint64("gic.GICD-offset"), 0x1000},
@@ -46,29 +47,37 @@ void GICWindows::moveTo(std::uint64_t newBase)
 
 // Between the frames there is nothing to find or to change.
 template <class Transaction, class Access>
-qx::Tx_Result GICWindows::access(Transaction transaction, const Access &access)
+qx::Tx_Result GICWindows::access(std::uint32_t core, Transaction transaction, const Access &access)
 {
+    constexpr std::uint64_t ofOthers = 0x5000, sizeOfFrame = 0x200, frameCount = 8;
+    if (kind.hasFramesOfOthers && transaction.address - ofOthers < frameCount * sizeOfFrame) {
+        const auto other = static_cast<std::uint32_t>(transaction.address / sizeOfFrame % 4);
+        transaction.address %= sizeOfFrame;
+        return access(GIC::Frame::Hypervisor, other, transaction);
+    }
     const auto frame = std::ranges::find_if(frames, [&](const Frame &candidate) { return transaction.address - candidate.start < candidate.size; });
     if (frame == frames.end()) {
+        if (std::is_same_v<Transaction, qx::ReadTransaction> && kind.refusesReads)
+            return qx::Tx_Result::DecodeError;
         if constexpr (std::is_same_v<Transaction, qx::ReadTransaction>)
             std::memset(transaction.record->data, 0, transaction.record->beatSize());
         return qx::Tx_Result::Ok;
     }
     transaction.address -= frame->start;
-    return access(frame->frame, transaction);
+    return access(frame->frame, core, transaction);
 }
 
 qx::Tx_Result GICWindows::read(std::uint32_t core, qx::ReadTransaction transaction)
 {
-    return access(transaction, [&](GIC::Frame frame, const auto &moved) { return controller.read(frame, core, moved, false); });
+    return access(core, transaction, [&](GIC::Frame frame, std::uint32_t owner, const auto &moved) { return controller.read(frame, owner, moved, false); });
 }
 
 qx::Tx_Result GICWindows::debugRead(std::uint32_t core, qx::ReadTransaction transaction)
 {
-    return access(transaction, [&](GIC::Frame frame, const auto &moved) { return controller.read(frame, core, moved, true); });
+    return access(core, transaction, [&](GIC::Frame frame, std::uint32_t owner, const auto &moved) { return controller.read(frame, owner, moved, true); });
 }
 
 qx::Tx_Result GICWindows::write(std::uint32_t core, qx::WriteTransaction transaction)
 {
-    return access(transaction, [&](GIC::Frame frame, const auto &moved) { return controller.write(frame, core, moved); });
+    return access(core, transaction, [&](GIC::Frame frame, std::uint32_t owner, const auto &moved) { return controller.write(frame, owner, moved); });
 }

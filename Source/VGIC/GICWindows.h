@@ -16,8 +16,12 @@ class VGIC_Component;
 // view of them at the cluster's peripheral base.
 class GICWindows {
 public:
+    struct Kind {
+        bool hasFramesOfOthers = false; // behind its own of a hypervisor, a core finds those of all cores
+        bool refusesReads = false;      // where no frame lies; else they find zeros
+    };
     // The parameters are those of the cluster.
-    GICWindows(const std::string &name, const kq::ParameterMap &parameters, VGIC_Component &controller);
+    GICWindows(const std::string &name, const kq::ParameterMap &parameters, const Kind &kind, VGIC_Component &controller);
 
     // The registers lie there from now on.
     void moveTo(std::uint64_t newBase);
@@ -32,12 +36,13 @@ private:
 
     std::uint32_t route(qx::RemapRequest &request);
     template <class Transaction, class Access>
-    qx::Tx_Result access(Transaction transaction, const Access &access);
+    qx::Tx_Result access(std::uint32_t core, Transaction transaction, const Access &access);
     qx::Tx_Result read(std::uint32_t core, qx::ReadTransaction transaction);
     qx::Tx_Result debugRead(std::uint32_t core, qx::ReadTransaction transaction);
     qx::Tx_Result write(std::uint32_t core, qx::WriteTransaction transaction);
 
     VGIC_Component &controller;
+    const Kind kind;
     std::uint64_t base;
     const std::uint64_t size;
     const std::vector<Frame> frames;

@@ -76,6 +76,48 @@ TEST(Pravo32, SharesAllButOneBitOfBluvosAuxiliaryControl)
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Bluvo"), std::to_string(0xFFFFB));
 }
 
+// Bits of SCTLR stand for what a core does in any case.
+TEST(Pravo32, KeepsWhatControlRegistersSayOfTheCore)
+{
+    constexpr struct {
+        const char *model;
+        std::uint32_t value;
+    } cases[] = {{"QOR_Pravo-Dimor", 0x00C50078}, {"QOR_Pravo-Bofra", 0x00C50878}, {"QOR_Pravo-DabroMP", 0x00C50078}};
+    for (const auto &[model, value] : cases) {
+        Kernel kernel;
+        kernel.set(Kernel::sctlr, 0);
+        kernel.mrc(4, Kernel::sctlr);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(value)) << model;
+    }
+}
+
+// Behind its own registers of a hypervisor, a core finds those of the others; before the controller lies nothing.
+TEST(Pravo32, FindsTheInterruptControllersFramesOfAllCores)
+{
+    constexpr std::uint32_t ownList = 0x4100, listOfSecond = 0x5300, aborted = 0xBAD, base = 0x13080000;
+    for (const auto &[model, outcome] : {std::pair("QOR_Pravo-Dimorx2", aborted), {"QOR_Pravo-Bofrax2", 5u}}) {
+        Kernel kernel;
+        kernel.at(Kernel::DataVector);
+        kernel.branch(0xA0);
+        kernel.at(0xA0);
+        kernel.mov(4, aborted);
+        kernel.exit(4);
+        kernel.at(Kernel::start);
+        kernel.mov(8, base);
+        kernel.writeUnit(listOfSecond, 5);
+        kernel.mov(1, base + ownList);
+        kernel.load(4, 1);
+        kernel.mov(1, base + listOfSecond);
+        kernel.load(5, 1);
+        kernel.addRegister(4, 4, 5);
+        kernel.mov(1, base);
+        kernel.load(5, 1);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(outcome)) << model;
+    }
+}
+
 // Software asks for the instruction cache of the last level that there could be.
 TEST(Pravo32, DescribesCachesThatItLacks)
 {

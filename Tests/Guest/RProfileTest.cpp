@@ -68,6 +68,7 @@ TEST(RProfile, IdentifiesItself)
         {"QOR_Pravo-Lidvo", "MPUIR", mpuir, 0x1000, {{"NUM_MPU_REGION", "13"}}},
         {"QOR_Pravo-Lidvo", "CCSIDR", {0, 1, 0, 0}, 0x701FE019},
         {"QOR_Pravo-Lidvo", "CCSIDR without caches", {0, 1, 0, 0}, 0x7E019, {{"cpu0.icache-size", "0"}, {"cpu0.dcache-size", "0"}}},
+        {"QOR_Pravo-Lidvo", "CCSIDR of a cache without a size of its own", {0, 1, 0, 0}, 0x700FE019, {{"cpu0.icache-size", "16384"}, {"cpu0.dcache-size", "0"}}},
         {"QOR_Pravo-Lidvo", "CLIDR without caches", {0, 1, 0, 1}, 0, {{"cpu0.icache-size", "0"}, {"cpu0.dcache-size", "0"}}},
         {"QOR_Pravo-Lidvo", "CBAR", {15, 4, 0, 0}, 0xAE000000},
         {"QOR_Pravo-Lidvo", "TCMTR", {0, 0, 0, 2}, 0, {{"cpu0.tcm-present", "0"}}},
@@ -447,6 +448,35 @@ TEST(RProfile8, GivesAGuestTablesBehindTheHypervisorsUnit)
         program.exit(4);
         const auto outcome = program.run({{"has_aarch64", "1"}}, "QOR_Sarnv8-R_MP");
         EXPECT_EQ(outcome.exitCode & 0xFF, static_cast<int>(result)) << name << ": " << outcome.message;
+    }
+}
+
+// Tables or regions: each has registers that EL1 can only use while it is chosen.
+TEST(RProfile8, ClosesTheRegistersOfTheUnitThatIsNotInUse)
+{
+    constexpr Cp15Encoding vsctlr{2, 4, 0, 0}, prbar{6, 0, 3, 0}, memoryModel{0, 0, 1, 4};
+    constexpr std::uint32_t guest = 0x600;
+    const struct {
+        const char *name;
+        bool byTables;
+        Cp15Encoding reg;
+        std::uint32_t value;
+    } cases[] = {
+        {"TTBR0 beside regions", false, Kernel::ttbr0, undefined}, {"PRBAR beside regions", false, prbar, 0},          {"ID_MMFR0 beside regions", false, memoryModel, 0x00211040},
+        {"TTBR0 beside tables", true, Kernel::ttbr0, 0},           {"PRBAR beside tables", true, prbar, undefined}, {"ID_MMFR0 beside tables", true, memoryModel, 0x00201005},
+    };
+    for (const auto &[name, byTables, reg, value] : cases) {
+        Kernel kernel;
+        kernel.set(vsctlr, byTables);
+        kernel.mov(12, 0x1D3);
+        kernel.word(0xE16FF00C); // msr spsr_fsxc, r12
+        kernel.mov(12, guest);
+        kernel.word(0xE12EF30C); // msr elr_hyp, r12
+        kernel.word(0xE160006E); // eret
+        kernel.at(guest);
+        kernel.mrc(4, reg);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Sarnv8-R_MP"), std::to_string(value)) << name;
     }
 }
 

@@ -63,6 +63,9 @@ public:
     virtual AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkRead(nonSecure, level); }
     virtual AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) { return access[bank].checkWrite(nonSecure, level); }
 
+    // The last to be asked; it belongs to others.
+    void addAccessRule(SystemRegisterAccessControl &rule, std::uint32_t bank) { access[bank].add(&rule); }
+
     const std::string &getName() const { return name; }
     void setName(std::string newName) { name = std::move(newName); }
 

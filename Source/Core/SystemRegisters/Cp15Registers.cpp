@@ -40,6 +40,11 @@ void Cp15Registers::addRegister64(const std::string &name, Cp15Encoding64 encodi
     add(registers64, name, encoding, std::move(reg));
 }
 
+SystemRegister<std::uint64_t> *Cp15Registers::findRegister64(Cp15Encoding64 encoding) const
+{
+    return find(registers64, encoding);
+}
+
 SystemRegister<std::uint32_t> *Cp15Registers::findRegister32(Cp15Encoding encoding) const
 {
     return find(registers32, encoding);

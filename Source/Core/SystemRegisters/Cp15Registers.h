@@ -35,6 +35,7 @@ public:
 
     // Null when there is none.
     SystemRegister<std::uint32_t> *findRegister32(Cp15Encoding encoding) const;
+    SystemRegister<std::uint64_t> *findRegister64(Cp15Encoding64 encoding) const;
 
     // Each of 32 or of 64 bits, in the order of their encodings: void(SystemRegister<Value> &, its encoding).
     template <class Value, class Visit>

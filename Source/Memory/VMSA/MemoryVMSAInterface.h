@@ -75,6 +75,7 @@ public:
     // The choice in bit 0, and the VMID in the upper 16 bits
     virtual std::uint64_t getVSCTLR() { return 0; }
     virtual void setVSCTLR(std::uint64_t) {}
+    virtual bool hasTablesAtEL1() const { return true; }
 
     // --- Instructions: rows of MaintenanceOperations.h ----------------------------------------------------
 

@@ -181,7 +181,7 @@ void VMSA::reset(bool cold)
         for (const auto &unit : unitsOfLevels)
             unit->reset();
         vsctlr = 0;
-        chooseTranslation(false);
+        chooseTranslation();
     }
     if (coupledMemories)
         coupledMemories->reset();
@@ -245,7 +245,7 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
             unitsOfLevels[name[2] - '1']->serialize(serializer);
             serializer.end_object(name);
         }
-        chooseTranslation(vsctlr & 1 || hasBit(translator.stage2.context.vtcr, usesTables));
+        chooseTranslation();
     }
     if (coupledMemories)
         coupledMemories->serialize(serializer);
@@ -742,8 +742,9 @@ void VMSA::protectionChanged()
 }
 
 // EL1 has tables of its own, or its protection unit. EL2's has its say in both cases.
-void VMSA::chooseTranslation(bool byTables)
+void VMSA::chooseTranslation()
 {
+    const bool byTables = translator.el2.is64Bit ? hasBit(translator.stage2.context.vtcr, usesTables) : vsctlr & 1;
     const vmsa::ProtectionMap *const unit = byTables ? nullptr : unitsOfLevels[0].get();
     if (std::exchange(translator.el1.protection, unit) != unit)
         protectionChanged();
@@ -751,11 +752,10 @@ void VMSA::chooseTranslation(bool byTables)
 
 void VMSA::setVSCTLR(std::uint64_t value)
 {
-    constexpr std::uint64_t vmid = std::uint64_t{0xFFFF} << 48;
-    vsctlr = value;
+    const std::uint64_t vmid = bits(47 + configuration.vmidBits, 48);
+    vsctlr = value & (vmid | bits(47, 0));
     translator.stage2.context.vttbr = value & vmid;
-    if (!translator.el2.is64Bit)
-        chooseTranslation(value & 1);
+    chooseTranslation();
     stage2RegistersWritten();
 }
 
@@ -864,7 +864,7 @@ void VMSA::setVTCR(std::uint64_t value)
 {
     translator.stage2.context.vtcr = write(translator.stage2.context.vtcr, value, configuration.vtcrEl2);
     if (features.isVersion8R)
-        chooseTranslation(hasBit(translator.stage2.context.vtcr, usesTables));
+        chooseTranslation();
     stage2RegistersWritten();
 }
 

@@ -115,6 +115,7 @@ public:
     ProtectionUnit8 *getRegionsOfLevel(unsigned level) override { return unitsOfLevels[level - 1].get(); }
     std::uint64_t getVSCTLR() override { return vsctlr; }
     void setVSCTLR(std::uint64_t value) override;
+    bool hasTablesAtEL1() const override { return !translator.el1.protection; }
     void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) override;
     bool maintainCaches(const CacheOperation &operation, std::uint64_t operand) override;
     bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32) override;
@@ -184,7 +185,7 @@ private:
     void stage2RegistersWritten();
     void granuleRegistersWritten();
     void protectionChanged();
-    void chooseTranslation(bool byTables);
+    void chooseTranslation();
     bool readPhysicalRange(std::uint64_t operand, TLBInvalidateRequest &request) const;
     void postMaintenance(const TLBInvalidateData &data, bool isBroadcast);
     void writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr);

@@ -134,9 +134,15 @@ void Pravo32Ports::publishHandlerPorts(kq::Component &cluster)
 void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters)
 {
     const Pravo32Models model = cores.front().registers.getTraits().bit;
-    const std::uint32_t ofErrors = model & lidvos && parameters.getBool("ecc_on") ? model == Lidvo ? 4 : 0x1F0004 : 0;
-    const SnoopControlUnit::Kind kind{.isOfRProfile = (model & lidvos) != 0, .switches = model == DabroMP ? 0x78 : model & lidvos ? 0x68 | ofErrors : 0,
-                                      .fastPorts = model == Lonka ? maxCores : 0};
+    const auto findSwitches = [&]() -> std::uint32_t {
+        if (!(model & lidvos))
+            return model == DabroMP ? 0x79 : 1;
+        const kq::ParameterMap core = parameters.subset("cpu0");
+        const bool hasCaches = core.getUint32("dcache-size") || core.getUint32("icache-size"),
+                   hasErrors = parameters.getBool("ecc_on") && (cores.size() > 1 || parameters.getBool("ACP_PRESENT"));
+        return 0x68 | hasCaches | (!hasErrors ? 0 : model == Lidvo ? 4 : 0x1F0004);
+    };
+    const SnoopControlUnit::Kind kind{.isOfRProfile = (model & lidvos) != 0, .switches = findSwitches(), .fastPorts = model == Lonka ? maxCores : 0};
     std::vector<CoreStateRuvel *> states;
     for (const Core &core : cores)
         states.push_back(&core.state);

@@ -38,6 +38,7 @@ struct Pravo32Registers::Row {
         std::uint32_t ownBits = 0;    // of each security state, whose others are common: it can write no more when it's Non-secure
         std::uint32_t neededAccess = 0; // bits of NSACR without which the register is undefined for Non-secure software
         bool drivesCoherency = false; // bit 6: the core takes part in it
+        std::uint8_t holdsEvent = 0;  // the bit that keeps the event line set, if any
         std::uint32_t (Pravo32Registers::*ownRead)(std::uint32_t bank) const = nullptr;
         void (Pravo32Registers::*ownWrite)(std::uint32_t value, std::uint32_t bank) = nullptr;
     } value = {};
@@ -376,6 +377,8 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
     }
     if (row.value.drivesCoherency && onCoherency)
         onCoherency(stored >> 6 & 1);
+    if (row.value.holdsEvent)
+        state->ports.event.drive((stored >> row.value.holdsEvent & 1) != 0);
 }
 
 std::uint32_t Pravo32Registers::readCacheType(std::uint32_t) const

@@ -60,31 +60,31 @@ static constexpr Identification identificationOfQualdo{0x111, 1, 0, 0x01130003, 
 static constexpr Pravo32Traits products[] = {
     {.name = "QOR_Pravo-Dimor", .bit = pravo32::Dimor, .identification = identifyDimor(0x10201105, 0x20000000, 0x10011142), .revision = 0x10000,
      .cacheType = 0x8444C003, .events = 0x3FFF0F3F, .floatingPoint = floatingPointOfDimor(0x410340F0, 0xFFF7009F), .nonSecureAccess = 0x60000,
-     .instructionCacheSizes = only32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDimor, .interruptController = "pravo-dimor"},
+     .instructionCacheSizes = only32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDimor, .interruptController = "pravo-dimor", .control = {0x00C50078, 0x72183C07}},
     {.name = "QOR_Pravo-Delso", .bit = pravo32::Delso, .identification = identifyDimor(0x10101105, 0x40000000, 0x00011142), .revision = 0,
      .cacheType = 0x84448003, .events = 0x3BFF0F3F, .floatingPoint = floatingPointOfDimor(0x410330D0, 0xFFC0009F), .nonSecureAccess = 0x70000,
-     .instructionCacheSizes = from32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDelso},
+     .instructionCacheSizes = from32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDelso, .control = {0x00C50078, 0x72183807}},
     {.name = "QOR_Pravo-Dovra", .bit = pravo32::Dovra, .identification = identifyDimor(0x10101105, 0x40000000, 0x00011142), .revision = 0,
      .cacheType = 0x84448003, .events = 0x3BFF0F3F, .floatingPoint = floatingPointOfDimor(0x410330E0, 0xFFC0009F), .nonSecureAccess = 0x70000,
-     .instructionCacheSizes = from32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDelso},
+     .instructionCacheSizes = from32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDelso, .control = {0x00C50078, 0x72183807}},
     {.name = "QOR_Pravo-Bofra", .bit = pravo32::Bofra, .identification = identifyDimor(0x10101105, 0x40000000, 0x10011142), .revision = 0,
      .cacheType = 0x84448003, .events = 0x23FFFFFF, .floatingPoint = floatingPointOfDimor(0x41023070, 0xFFF7009F, 0xC000), .nonSecureAccess = 0x40000,
-     .instructionCacheSizes = from8K, .dataCacheSizes = from8K, .level2Sizes = level2OfBofra, .sharedInterrupts = 480, .interruptController = "pravo-bofra"},
+     .instructionCacheSizes = from8K, .dataCacheSizes = from8K, .level2Sizes = level2OfBofra, .sharedInterrupts = 480, .interruptController = "pravo-bofra", .control = {0x00C50078, 0x72183C07}},
     {.name = "QOR_Pravo-DabroMP", .bit = pravo32::DabroMP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83338003,
      .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
-     .level2Sizes = {}, .interruptController = "pravo-dabro"},
+     .level2Sizes = {}, .interruptController = "pravo-dabro", .control = {0x00C50078, 0x72003C07}},
     {.name = "QOR_Pravo-DabroUP", .bit = pravo32::DabroUP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83038003,
      .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
-     .level2Sizes = {}},
+     .level2Sizes = {}, .control = {0x00C50078, 0x72003C07}},
     {.name = "QOR_Pravo-BexilMP", .bit = pravo32::BexilMP, .identification = identifyBexil(0x00100103), .revision = midrOfBexil, .cacheType = 0x80038003,
      .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
-     .level2Sizes = {}, .interruptController = "pravo-dabro"},
+     .level2Sizes = {}, .interruptController = "pravo-dabro", .control = {0x00C50078, 0x72003C07}},
     {.name = "QOR_Pravo-Bexil", .bit = pravo32::BexilUP, .identification = identifyBexil(0x00100003), .revision = midrOfBexil, .cacheType = 0x80038003,
      .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
-     .level2Sizes = {}},
+     .level2Sizes = {}, .control = {0x00C50078, 0x72003C07}},
     {.name = "QOR_Pravo-Bluvo", .bit = pravo32::Bluvo, .identification = identificationOfBluvo, .revision = midrOfBluvo, .cacheType = 0x82048004,
      .floatingPoint = floatingPointOfBluvo, .nonSecureAccess = 0x70000, .instructionCacheSizes = level1OfBluvo,
-     .dataCacheSizes = level1OfBluvo, .level2Sizes = level2OfBluvo},
+     .dataCacheSizes = level1OfBluvo, .level2Sizes = level2OfBluvo, .control = {0x00C50078, 0x72003807}},
     {.name = "QOR_Pravo-Lambro", .bit = pravo32::Lambro, .identification = identificationOfLambro, .revision = midrOfLambro, .cacheType = 0x8003C003,
      .floatingPoint = floatingPointOfLambro(0x5B02A726), .nonSecureAccess = 0x20000, .instructionCacheSizes = level1OfLambro,
      .dataCacheSizes = level1OfLambro, .level2Sizes = {}, .control = {0x00E50878, 0x430A7407}},
@@ -133,6 +133,12 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     chooseSize(caches.dataCaches[0], dataCacheSizes);
     if (caches.dataCaches[1].present())
         chooseSize(caches.dataCaches[1], level2Sizes);
+    if (bit & pravo32::lidvos) { // Who has one has both.
+        if (!core.getUint32("icache-size"))
+            caches.instructionCaches[0].sets = caches.dataCaches[0].sets;
+        if (!core.getUint32("dcache-size"))
+            caches.dataCaches[0].sets = caches.instructionCaches[0].sets;
+    }
     if (bit == pravo32::Bluvo) {
         features.busMasterIdOverride = true;
         features.busMasterIdOverrideValue = core.getUint32("master_id");
@@ -163,17 +169,13 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     };
     registers.cpacr = controls(0, coprocessors, floatingPoint.vectorControls);
     registers.nsacr = controls(nonSecureAccess, ofNonSecure, floatingPoint.vectorAccess);
-    constexpr std::uint64_t branchPrediction = 1 << 11, swaps = 1 << 10;
+    constexpr std::uint64_t branchPrediction = 1 << 11;
     const bool alwaysPredicts = bit & (pravo32::Delso | pravo32::Dovra | pravo32::Bofra);
     const auto atReset = [&](const char *input, unsigned bit) { return core.contains(input) && core.getBool(input) ? 1u << bit : 0u; };
     registers.sctlr.value = control.value | atReset("BIGENDINIT", 7) | atReset("UBITINIT", 22) | (alwaysPredicts ? branchPrediction : 0);
-    registers.sctlr.writable &= alwaysPredicts ? ~branchPrediction : ~std::uint64_t{0};
-    if (bit != pravo32::Delso)
-        registers.sctlrBanked |= swaps;
-    if (control.writable) {
-        registers.sctlr.writable = registers.sctlrBanked = control.writable;
-        registers.sctlrShared = 0;
-    }
+    registers.sctlr.writable = registers.sctlrBanked = control.writable & ~(alwaysPredicts ? std::uint32_t{branchPrediction} : 0u);
+    constexpr std::uint32_t randomReplacement = 1 << 14;
+    registers.sctlrShared = bit & pravo32::bexils ? randomReplacement : 0;
     constexpr std::uint64_t cachesOn = 1 << 12 | 1 << 2;
     if (!hasCaches) {
         registers.sctlr.writable &= ~cachesOn;

@@ -53,7 +53,7 @@ struct Pravo32Traits {
     const char *interruptController = nullptr;   // its style
     struct {
         std::uint32_t value, writable;
-    } control = {0x00C50078, 0}; // SCTLR; without writable bits it has those of the architecture
+    } control; // SCTLR
 
     bool hasVirtualization() const { return bit & pravo32::dimors; }
     bool isRProfile() const { return bit & pravo32::rProfile; }

@@ -62,7 +62,7 @@ SnoopControlUnit::SnoopControlUnit(kq::Component &cluster, unsigned cores, const
     , configuration(cores - 1)
     , kind(kind)
     , cores(cores)
-    , writableControl(IsOn | kind.switches | (kind.isOfRProfile ? 0u : std::uint32_t{FilterEnable}))
+    , writableControl(kind.switches | (kind.isOfRProfile ? 0u : std::uint32_t{FilterEnable}))
     , mapper(new qx::QXBusMapper(cluster.colonQualifiedName("mapper"), cluster.getSimulationContext(), static_cast<std::uint32_t>(outputs.size()), {}))
 {
     constexpr std::uint32_t off = 3;
@@ -96,8 +96,11 @@ std::uint32_t SnoopControlUnit::route(qx::RemapRequest &request)
 void SnoopControlUnit::reset()
 {
     control = (control & ~std::uint32_t{FilterEnable}) | (filtersAtReset ? std::uint32_t{FilterEnable} : 0);
-    if (kind.isOfRProfile)
+    if (kind.isOfRProfile) {
+        constexpr std::uint32_t coherentCores = 0xF0;
         control &= FilterEnable;
+        configuration &= ~coherentCores;
+    }
     access = kind.isOfRProfile && !kind.fastPorts ? 3 : 0xF;
     for (std::size_t index = 0; index < windowCount; ++index)
         windows[index] = {static_cast<std::uint32_t>(windowsAtReset[index].start & megabytes), static_cast<std::uint32_t>(windowsAtReset[index].end & megabytes)};

@@ -19,7 +19,7 @@ class SnoopControlUnit {
 public:
     struct Kind {
         bool isOfRProfile = false;  // software can't move the windows, and one is for peripherals
-        std::uint32_t switches = 0; // that software can set, without effect here
+        std::uint32_t switches = 0; // that software can set, the first of them to switch the unit on
         unsigned fastPorts = 0;     // each for the peripherals of one core
     };
     // Output 0 takes what is in no window.
@@ -60,7 +60,7 @@ public:
     void ignore(std::uint64_t) {}
 
 private:
-    enum Control : std::uint32_t { IsOn = 1, FilterEnable = 2 };
+    static constexpr std::uint32_t FilterEnable = 2;
 
     std::uint32_t route(qx::RemapRequest &request);
 
