@@ -11,6 +11,9 @@ struct MProfileFeatures {
     std::array<std::uint32_t, 16> disabledInterrupts{}; // a bit for each that isn't there
     std::uint32_t priorityBits = 2;
     std::array<std::uint32_t, 2> protectedRegions{}; // of the memory protection units
+    // Numbers of regions that aren't there select others, unless they are ignored. Of large numbers only four bits count.
+    bool ignoresUnknownRegions = false, keepsFourRegionBits = true;
+    std::uint32_t regionAddressMask = 0xFFFFFFFF; // of their bases and limits
     bool hasSysTick = true;
     bool hasNonSecureSysTick = false;     // besides the Secure one
     bool hasBitBand = false;              // words that stand for the bits of others

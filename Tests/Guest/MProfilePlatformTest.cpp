@@ -243,3 +243,35 @@ TEST(MProfilePlatform, ChecksReturnCodes)
         EXPECT_EQ(program.run(model), result) << model;
     }
 }
+
+TEST(MProfilePlatform, DebuggersHaveAWindowToMemory)
+{
+    enum Register : std::uint32_t { Control = 0x00, Address = 0x04, Data = 0x0C, SecondWord = 0x14 };
+    constexpr std::uint32_t dataMemory = 0x9000, wordsInARow = 0x12, debugHalting = space + 0xDF0;
+    host::Machine machine("QOR_Pravo-Plovo", {});
+    qx::TestMaster debugger(machine.getModel().findPort("dap_s"));
+    debugger.write32(Control, wordsInARow);
+    debugger.write32(Address, dataMemory);
+    debugger.write32(Data, 0x11);
+    debugger.write32(Data, 0x22);
+    EXPECT_EQ(debugger.read32(Address), dataMemory + 8);
+    debugger.write32(Address, dataMemory);
+    EXPECT_EQ(debugger.read32(SecondWord), 0x22u);
+    debugger.write32(Address, debugHalting);
+    debugger.write32(SecondWord - 4, 0xA05F0001);
+    EXPECT_EQ(debugger.read32(SecondWord - 4) & 1, 1u);
+}
+
+TEST(MProfilePlatform, HasOtherUnitsOnThePrivateBus)
+{
+    constexpr std::uint32_t outside = 0xE0042000;
+    MProfileProgram program;
+    program.write(outside, 0x44);
+    program.read(0, outside);
+    program.exit(0);
+    qx::CommonRAM unit{"unit", nullptr, 0x100000};
+    host::Machine machine("QOR_Pravo-Plovo", {});
+    kq::connectPorts(machine.getModel().findPort("qx_ppbus_m"), unit.findPort("qxbus_s"));
+    program.loadInto(machine);
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), std::to_string(0x44));
+}

@@ -97,6 +97,28 @@ TEST(MProfileSecurity, CallsBothWays)
     }
 }
 
+// Secure software may forbid that threads call it again before it has ended.
+TEST(MProfileSecurity, RefusesThreadsThatComeBack)
+{
+    constexpr std::uint32_t configuration = 0xD14, noReentry = 1 << 20;
+    for (const std::uint32_t rule : {0u, noReentry}) {
+        SecureProgram program;
+        program.handler(3, 0x600, [&] {
+            program.read(0, space + secureFaultStatus);
+            program.exit(0);
+        });
+        program.routine(SecureProgram::otherCode, [&] { program.branchTo(SecureProgram::gateway | 1); });
+        program.routine(SecureProgram::gateway, [&] { program.gateTo(SecureProgram::service); });
+        program.routine(SecureProgram::service, [&] {
+            program.mov(0, 32);
+            program.exit(0);
+        });
+        program.write(space + configuration, 0x201 | rule);
+        program.callOther(SecureProgram::otherCode);
+        EXPECT_EQ(program.run("QOR_Pravo-Plovo"), rule ? "1" : "32");
+    }
+}
+
 // The handler finds nothing of Secure code in its registers, which have their values again afterwards.
 TEST(MProfileSecurity, HidesRegistersFromInterrupts)
 {

@@ -9,6 +9,7 @@
 #include "Core/StateM/MemoryPortsM.h"
 #include "Core/StateM/PerformanceUnitM.h"
 #include "Core/StateM/PowerInterfaceM.h"
+#include "Core/StateM/RegisterTraceM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
@@ -53,6 +54,7 @@ CoreStateM::CoreStateM(std::string instanceName, const CoreFeatures &features)
     , exceptions(features, isMainline())
     , debug(std::make_unique<DebugUnitM>(*this))
     , instrumentation(std::make_unique<InstrumentationTraceM>(*this))
+    , registerTrace(std::make_unique<RegisterTraceM>(*this))
     , vectors(features.mProfile.vectorLevel ? std::make_unique<VectorUnit>(*this) : nullptr)
     , vectorTableAfterReset(features.mProfile.vectorTable)
 {
@@ -73,6 +75,7 @@ void CoreStateM::publishTraceSources(kq::ComponentTrace &registry)
     CoreState::publishTraceSources(registry);
     warnings.publish(registry, UnpredictableWarnings::Profile::Microcontroller);
     eventTrace.registerTraceSources(registry);
+    registerTrace->registerTraceSources(registry);
     if (isMainline())
         instrumentation->registerTraceSources(registry);
 }
@@ -107,7 +110,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     if (features.isV8MProfile())
         configuration |= NonBaseThreadEnable;
     for (const msecurity::State state : msecurity::states) {
-        banked[state] = {.vectorTable = vectorTableAfterReset[state]};
+        banked[state] = {.vectorTable = vectorTableAfterReset[state], .hasFixedTiming = settings.hasFixedTiming[state]};
         writeConfiguration(state, configuration);
     }
     if (settings.enablesFloatingPoint && features.hasFloatingPoint()) {
@@ -161,6 +164,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         vectors->setProgress(0, 0);
         writeFpscr(VectorUnit::NoTail);
     }
+    registerTrace->rememberValues();
 }
 
 void CoreStateM::takeReset()
@@ -396,7 +400,9 @@ std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t selector)
     if (isForeign ? !isSecure() : number == StackPointerInUse)
         return 0;
     const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
-    return number == ControlRegister || isPrivileged() ? readBankedRegister(number, state) : 0;
+    const std::uint32_t value = number == ControlRegister || isPrivileged() ? readBankedRegister(number, state) : 0;
+    registerTrace->specialRead(number | (state == msecurity::NonSecure ? +OfNonSecure : 0), value);
+    return value;
 }
 
 std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint32_t value)
@@ -408,13 +414,45 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
         writeApsr(value, !features.mProfile.hasSignalProcessing || selector & flags, selector & greaterOrEqual);
         return RegisterWritten;
     }
-    if (number == ControlRegister && !isForeign && !isPrivileged() && isSecure()) {
-        writeSecureFloatingPoint(value); // which is all that such code may change
-        updateCoprocessorAccessSummary();
-    }
-    if (!isPrivileged() || (isForeign ? !isSecure() : number == StackPointerInUse))
+    if (isForeign && !isSecure())
         return RegisterWritten;
     const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
+    using Trace = RegisterTraceM;
+    Trace::Answer answer = !hasSpecialRegister(selector & 0xFF, state) ? Trace::Absent : isPrivileged() ? Trace::Done : Trace::Unprivileged;
+    if (number == ControlRegister && answer == Trace::Unprivileged && features.isV8MProfile()) {
+        answer = Trace::Done;
+        if (!isForeign && isSecure()) {
+            writeSecureFloatingPoint(value); // which is all that such code may change
+            updateCoprocessorAccessSummary();
+        }
+    } else if (answer == Trace::Done && changeSpecialRegister(number, state, value) == BelowStackLimit) {
+        return BelowStackLimit;
+    }
+    const std::uint32_t written = number == BasepriMax ? +Basepri : number;
+    registerTrace->specialWritten(written | (state == msecurity::NonSecure ? +OfNonSecure : 0), value, readBankedRegister(written, state), answer);
+    return RegisterWritten;
+}
+
+bool CoreStateM::hasSpecialRegister(std::uint32_t selector, msecurity::State state) const
+{
+    const std::uint32_t number = selector & ~OfNonSecure;
+    switch (number) {
+    case MspLimit:
+    case PspLimit: return features.hasStackLimits() && (isMainline() || state == msecurity::Secure);
+    case Basepri:
+    case BasepriMax:
+    case Faultmask: return isMainline();
+    case StackPointerInUse: return selector & OfNonSecure;
+    case Msp:
+    case Psp:
+    case Primask:
+    case ControlRegister: return true;
+    default: return number - SignatureKeys < 8 && features.mProfile.signsReturnAddresses;
+    }
+}
+
+std::uint32_t CoreStateM::changeSpecialRegister(std::uint32_t number, msecurity::State state, std::uint32_t value)
+{
     switch (number) {
     case StackPointerInUse:
         if (value < getStackLimit(stackOf(state, isHandlerMode())))
@@ -548,7 +586,18 @@ void CoreStateM::setExceptionInput(std::uint32_t number, bool asserted)
 void CoreStateM::signalAsyncAbort()
 {
     memory->restoreFault();
-    banked[msecurity::Secure].faultStatus |= ImpreciseBus;
+    pendBusFault(ImpreciseBus);
+}
+
+void CoreStateM::signalBusFault(std::uint32_t address)
+{
+    noteFaultAddress(registers.busFaultAddress, address);
+    pendBusFault(PreciseBus | BusAddressValid);
+}
+
+void CoreStateM::pendBusFault(std::uint32_t cause)
+{
+    banked[msecurity::Secure].faultStatus |= cause;
     const bool enabled = exceptions.isEnabled(mexception::BusFault);
     if (!enabled)
         registers.hardFaultStatus |= Forced;

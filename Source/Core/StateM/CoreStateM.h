@@ -23,6 +23,7 @@ class MemoryPMSAInterfaceM;
 class MemoryPortsM;
 class PerformanceUnitM;
 class PowerInterfaceM;
+class RegisterTraceM;
 class SystemControlSpace;
 class VectorUnit;
 class WatchCountersM;
@@ -72,6 +73,7 @@ public:
     const std::unique_ptr<DebugUnitM> debug;
     const std::unique_ptr<InstrumentationTraceM> instrumentation;
     EventTraceM eventTrace{*this};
+    const std::unique_ptr<RegisterTraceM> registerTrace;
     const std::unique_ptr<VectorUnit> vectors; // null without them
     std::unique_ptr<WatchCountersM> counters;
     std::unique_ptr<PerformanceUnitM> monitors; // null without them
@@ -113,6 +115,7 @@ public:
         IgnoreBusFaults = 1 << 8, // of data accesses at a negative priority
         AlignStack = 1 << 9,
         IgnoreStackLimit = 1 << 10, // at a negative priority
+        NoThreadReentry = 1 << 20,  // of Secure code, through a gateway
     };
     enum ConfigurableFault : std::uint32_t { // CFSR
         InstructionAccess = 1 << 0,
@@ -168,6 +171,7 @@ public:
         std::uint32_t faultStatus = 0; // that of the BusFault is in the Secure one
         std::uint32_t memManageAddress = 0;
         std::uint32_t coprocessorAccess = 0; // CPACR
+        bool hasFixedTiming = false;         // AIRCR.DIT, which makes no difference
     } banked[2];
     void writeConfiguration(msecurity::State state, std::uint32_t value);
     void writeCoprocessorAccess(std::uint64_t value, const qx::RegisterAccess &access);
@@ -224,6 +228,8 @@ public:
     void setExceptionInput(std::uint32_t number, bool asserted);
     void setResetInput(bool asserted);
     void signalAsyncAbort() override;
+    // The next instruction finds out that an access has failed.
+    void signalBusFault(std::uint32_t address);
     void setFloatingPointDisabled(bool disabled);
     std::array<std::uint32_t, 2> vectorTableAfterReset; // of each state
     // After a reset the core doesn't begin as long as it has to wait.
@@ -310,6 +316,9 @@ private:
     };
     std::uint32_t classifyFault(const FaultCauses &causes);
     void noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address);
+    void pendBusFault(std::uint32_t cause);
+    // Whether a gateway may let a thread into Secure code that another one has left by an exception; else the fault.
+    std::uint32_t checkReentry();
     std::uint32_t escalateToHardFault(std::uint32_t exception);
 
     void enter(std::uint32_t exception, std::uint32_t returnAddress);
@@ -393,6 +402,8 @@ private:
     bool hasWakingException() const;
     std::uint32_t readBankedRegister(std::uint32_t number, msecurity::State state);
     void writeBankedRegister(std::uint32_t number, msecurity::State state, std::uint32_t value);
+    bool hasSpecialRegister(std::uint32_t number, msecurity::State state) const;
+    std::uint32_t changeSpecialRegister(std::uint32_t number, msecurity::State state, std::uint32_t value);
     void writeSecureFloatingPoint(std::uint32_t controlRegister);
 
     // What can't happen during the access that causes it.

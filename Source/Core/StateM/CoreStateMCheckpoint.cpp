@@ -183,6 +183,7 @@ void SystemControlSpace::serialize(SerializationInterface &serializer)
     serializer.field("locks", &locks);
     serializer.field("reset_is_secure", &resetIsSecure);
     serializer.field("iesb", &hasErrorBarrier);
+    serializer.field("software_locks", &softwareLocks);
 }
 
 void SysTickTimer::serialize(SerializationInterface &serializer)

@@ -5,6 +5,7 @@
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
+#include "Core/StateM/RegisterTraceM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
@@ -456,6 +457,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), returnCode, pc, exceptionNumber, getInstructionSetState(), coreNumber);
     noteException(exceptionNumber, target, InstrumentationTraceM::Entered);
     debug->exceptionTaken(exceptionNumber, target);
+    registerTrace->lookForChanges();
     updatePendingException();
 }
 
@@ -643,6 +645,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     if (vectors)
         vectors->setProgress(static_cast<std::uint32_t>(pc), status);
     events.addIfAsked(CountedEvent::ExceptionReturn);
+    registerTrace->lookForChanges();
     traces->fire(CoreTrace::ExceptionReturn, oldPc, getInstructionSetState(), pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
     if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress())
         return enterLockup(lockupAddress(), EventTraceM::Unstacking);

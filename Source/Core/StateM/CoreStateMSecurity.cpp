@@ -1,6 +1,7 @@
 #include "Core/StateM/CoreStateM.h"
 
 #include "Features/CoreFeatures.h"
+#include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 
 #include <array>
@@ -16,6 +17,7 @@ namespace {
 constexpr std::uint32_t exceptionNumberMask = 0x1FF, hiddenException = 1; // what the Non-secure state sees instead of the number
 constexpr std::uint32_t secureFloatingPointInUse = 1 << 20; // in the word that keeps it
 constexpr std::uint8_t upwards[] = {0, 1};
+constexpr std::uint32_t hiddenRegisters = 0xFEFA125A; // the word before them, but for its lowest bit
 
 }
 
@@ -24,12 +26,33 @@ void CoreStateM::secureGateway()
     const auto address = static_cast<std::uint32_t>(pc);
     itWord = 0;
     if (securityState == NonSecure && protection->isSecureCode(address)) {
+        if (const std::uint32_t fault = checkReentry())
+            return raise(fault, address);
         r[14] &= ~1u;
         secureFloatingPoint = false;
         setSecurityState(Secure);
         events.addIfAsked(CountedEvent::SecureEntry);
     }
     setPC(address + 4);
+}
+
+// From version 8.1 on, the stack that the Secure thread would use is read. Where it begins with registers that an exception has
+// hidden, somebody has left that thread.
+std::uint32_t CoreStateM::checkReentry()
+{
+    if (!features.mProfile.hasVersion8_1 || isHandlerMode())
+        return 0;
+    const bool isPrivileged = isPrivilegedIn(Secure);
+    std::uint32_t top = 0;
+    memory->setTranslationContext(false, isPrivileged, false);
+    securityState = Secure;
+    const std::uint32_t fault = popWord(stackPointer(stackOf(Secure, false)), top, {DataAccess, PreciseBus});
+    securityState = NonSecure;
+    updatePrivilege();
+    if (fault)
+        return fault;
+    const bool isLeft = (top & ~1u) == hiddenRegisters || !(control[Secure] & UseProcessStack);
+    return banked[Secure].configuration & NoThreadReentry && isLeft ? noteSecureFault(InvalidEntry) : 0;
 }
 
 void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress)

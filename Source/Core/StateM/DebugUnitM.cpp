@@ -99,16 +99,16 @@ void DebugUnitM::reset()
     hasExecuted = wentOn = breaksEnabled = false;
     setRestarted(true);
     transferred = bankSelection = 0;
-    for (Watch &watch : watches) {
+    for (Watch &watch : watches)
         watch.function = 0;
-        armWatch(watch);
-    }
+    armWatches();
     for (Break &breakpoint : breaks) {
         breakpoint.value = 0;
         armBreak(breakpoint);
     }
     writeReplacements(0);
     updateMonitorTarget();
+    updateInterruptMask();
 }
 
 // --- Who may halt the core, or have it take the DebugMonitor
@@ -162,7 +162,64 @@ void DebugUnitM::permissionsChanged()
     if (control & HaltRequested && canHalt(core.getSecurityState()))
         respondTo(HaltRequest);
     updateStepping();
+    updateInterruptMask();
+    updateAdmission();
     core.updateCounting();
+}
+
+// --- Debuggers outside
+
+std::optional<DebugUnitM::OutsideAccess> DebugUnitM::admit(std::uint32_t address, OutsideAccess wanted) const
+{
+    constexpr std::uint32_t privateBus = 0xE0000000, privateBusEnd = 0xE0100000, controlSpace = 0xE000E000, controlSpaceView = 0xE002E000, pageMask = ~0xFFFu;
+    const bool isPrivate = address >= privateBus && address < privateBusEnd, isSecureOpen = enabled && isSecureAllowed();
+    const std::uint32_t page = address & pageMask;
+    if (!core.features.hasSecurityExtension)
+        wanted.state = Secure;
+    else if (page == controlSpace || page == controlSpaceView)
+        wanted.state = !isSecureOpen ? NonSecure : bankSelection & SelectsBank ? (bankSelection & SecureBank ? Secure : NonSecure) : core.getSecurityState();
+    else if (!isSecureOpen && !isRestricted(Secure))
+        wanted.state = NonSecure;
+    const bool isLimited = isRestricted(wanted.state);
+    wanted.isPrivileged &= !isLimited;
+    if (enabled || halted || isLimited)
+        return wanted;
+    if ((authentication | nonSecureAuthentication) & UnprivilegedAccess) {
+        wanted.isPrivileged = false;
+        return isPrivate ? std::optional(wanted) : std::nullopt;
+    }
+    if (!core.features.isV8MProfile())
+        return wanted;
+
+    // What tells debuggers what is there is always open. Some of the rest is where they may at least look.
+    constexpr struct {
+        std::uint32_t first, last;
+        bool isOpen, isOpenToLook;
+    } areas[] = {
+        {0xE0000000, 0xE0000FCF, false, true}, {0xE0001000, 0xE0001FCF, false, true}, {0xE0003E00, 0xE0003FFF, false, true}, {0xE0005000, 0xE0005FFF, false, true},
+        {0xE0040000, 0xE0041FAF, true, true},  {0xE0042000, 0xE00FFFFF, true, true},  {0xE0100000, 0xFFFFFFFF, false, true},
+    };
+    const std::uint32_t place = address & 0xFF8;
+    const bool canLook = enabled || nonInvasiveEnabled, isLock = isPrivate && place == 0xFB0, isIdentification = isPrivate && place >= 0xFD0;
+    const auto area = std::ranges::find_if(areas, [address](const auto &row) { return address >= row.first && address <= row.last; });
+    const bool isOpen = isIdentification || (isLock ? canLook : area != std::end(areas) && (canLook ? area->isOpenToLook : area->isOpen));
+    return isOpen ? std::optional(wanted) : std::nullopt;
+}
+
+void DebugUnitM::updateAdmission()
+{
+    const std::uint32_t now = std::uint32_t{enabled} | std::uint32_t{halted} << 1 | std::uint32_t{isSecureAllowed()} << 2 | std::uint32_t{nonInvasiveEnabled} << 3
+        | std::uint32_t{isRestricted(Secure)} << 4 | std::uint32_t{isRestricted(NonSecure)} << 5 | (authentication | nonSecureAuthentication) << 6;
+    if (std::exchange(admission, now) != now && onAdmissionChange)
+        onAdmissionChange();
+}
+
+// The debugger has no say in exceptions of a state that is closed to it.
+void DebugUnitM::updateInterruptMask()
+{
+    const bool isMasked = (enabled || halted) && control & HaltingEnabled && control & InterruptsMasked;
+    const bool isSecureOpen = !core.features.hasSecurityExtension || isSecureAllowed();
+    core.exceptions.holdBackInterrupts({isMasked && isSecureOpen && !isRestricted(Secure), isMasked && !isRestricted(NonSecure)});
 }
 
 // Secure code is the DebugMonitor's business only where the Secure state handles it.
@@ -296,6 +353,7 @@ void DebugUnitM::halt()
     core.setRunState(CoreRunState::Halted);
     core.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     ports.halted.drive(true);
+    updateAdmission();
 }
 
 void DebugUnitM::resume()
@@ -306,6 +364,7 @@ void DebugUnitM::resume()
     core.setRunState(CoreRunState::Running);
     core.wakeScheduler();
     ports.halted.drive(false);
+    updateAdmission();
     updateStepping();
 }
 
@@ -346,7 +405,7 @@ std::uint64_t DebugUnitM::readHaltingControl(const Access &access)
         {wasReset, HasReset},
         {wentOn && core.features.isV8MProfile(), WentOn},
     };
-    std::uint32_t value = control;
+    std::uint32_t value = control & HaltingEnabled ? control : control & ~+InterruptsMasked;
     for (const auto &[holds, bit] : status)
         value |= holds ? bit : 0;
     if (!access.isDebugger)
@@ -357,10 +416,11 @@ std::uint64_t DebugUnitM::readHaltingControl(const Access &access)
 // Software can't say that a debugger is there.
 void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
 {
-    const std::uint32_t writable = HaltRequested | StepRequested | InterruptsMasked | StallImprecise | (core.features.mProfile.hasVersion8_1 ? +HaltsOnOverflow : 0);
+    const bool canStall = core.isMainline() && (!core.features.hasSecurityExtension || isAllowed(Secure));
+    const std::uint32_t writable = HaltRequested | StepRequested | InterruptsMasked | (canStall ? +StallImprecise : 0) | (core.features.mProfile.hasVersion8_1 ? +HaltsOnOverflow : 0);
     if (value >> 16 != haltingKey)
         return;
-    const std::uint32_t mask = writable | (access.isDebugger ? +HaltingEnabled : 0);
+    const std::uint32_t mask = writable | (access.isDebugger || access.requester ? +HaltingEnabled : 0);
     wentOn |= control & HaltRequested && !(value & HaltRequested);
     control = (control & ~mask) | (value & mask);
     const bool wantsHalt = control & HaltingEnabled && control & HaltRequested;
@@ -369,6 +429,7 @@ void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
     else if (!halted && wantsHalt && canHalt(core.getSecurityState()))
         respondTo(HaltRequest);
     updateStepping();
+    updateInterruptMask();
     core.updatePendingException();
 }
 
@@ -505,7 +566,7 @@ std::uint64_t DebugUnitM::readSecurityControl() const
 
 void DebugUnitM::writeSecurityControl(std::uint64_t value, const Access &access)
 {
-    if (!access.isDebugger && !(enabled && isSecureAllowed()))
+    if (!access.isDebugger && !(access.requester && enabled && isSecureAllowed()))
         return;
     bankSelection = value & (SelectsBank | SecureBank);
     const msecurity::State chosen = value & CurrentIsSecure ? Secure : NonSecure;
@@ -518,13 +579,13 @@ void DebugUnitM::writeSecurityControl(std::uint64_t value, const Access &access)
 void DebugUnitM::writeWatchValue(std::uint64_t value, const Access &access)
 {
     watches[access.index].value = static_cast<std::uint32_t>(value);
-    armWatch(watches[access.index]);
+    armWatches();
 }
 
 void DebugUnitM::writeWatchMask(std::uint64_t value, const Access &access)
 {
     watches[access.index].mask = value & 31;
-    armWatch(watches[access.index]);
+    armWatches();
 }
 
 std::uint64_t DebugUnitM::readWatchFunction(const Access &access)
@@ -542,9 +603,7 @@ void DebugUnitM::writeWatchFunction(std::uint64_t value, const Access &access)
     const std::uint32_t writable = !core.features.isV8MProfile() ? access.index == 0 ? 0x000FFDAF : 0x000FFD2F : core.isMainline() ? 0xC3F : 0xC17;
     Watch &watch = watches[access.index];
     watch.function = (watch.function & ~writable) | (value & writable);
-    armWatch(watch);
-    if (access.index > 0) // it may belong to the one before
-        armWatch(watches[access.index - 1]);
+    armWatches();
 }
 
 // Before version 8, only the first comparator can.
@@ -619,15 +678,49 @@ bool DebugUnitM::isWatching(const Watch &watch) const
     return core.registers.debugControl & CoreStateM::TraceEnable && (isEvent(watch) ? canHalt(core.getSecurityState()) || canMonitor() : mayLook());
 }
 
+// Some can't do everything, and not every action goes with every comparison.
+bool DebugUnitM::isUsable(const Watch &watch) const
+{
+    enum Ability : std::uint32_t { Cycles = 1, Instructions = 2, Values = 4, Addresses = 8, Links = 16 };
+    constexpr std::uint32_t onlyNotes = 0, causesEvent = 1, tracesMore = 3, noSize = 3;
+    const std::uint32_t match = watch.function & 15, action = watch.function >> 4 & 3, size = watch.function >> 10 & 3;
+    const auto number = static_cast<std::size_t>(&watch - watches.data());
+    const std::uint32_t abilities = number < configuration.watchIdentifiers.size() ? configuration.watchIdentifiers[number] : 0;
+    const bool comparesValue = match >= DataValue && match <= LinkedValue, isAddressWithValue = match >= AddressWithValue;
+    const std::uint32_t needed = (match & 3) == 3 ? +Links : match == CycleCount ? +Cycles : 0u;
+    const std::uint32_t kind = match == InstructionAddress || match == InstructionLimit ? +Instructions : comparesValue ? +Values : match >= DataAddress ? +Addresses : 0u;
+    const bool fits = action == onlyNotes || (isAddressWithValue ? action != causesEvent : action != tracesMore || !(comparesValue || match == InstructionAddress));
+    return (abilities & (needed | kind)) == (needed | kind) && size != noSize && match < AddressWithValue + 3 && fits;
+}
+
+void DebugUnitM::armWatches()
+{
+    for (Watch &watch : watches)
+        armWatch(watch);
+}
+
+void DebugUnitM::matchAccess(Watch &watch, bool isValue)
+{
+    if (!isWatching(watch))
+        return;
+    noteMatch(watch, isValue ? EventTraceM::DataValue : EventTraceM::DataAddress);
+    traceAccess(watch);
+    if (isEvent(watch))
+        report(Watchpoint);
+}
+
 // Its place in the core's list of breakpoints and watched addresses
 void DebugUnitM::armWatch(Watch &watch)
 {
     if (watch.point)
         core.debugger->remove(*std::exchange(watch.point, std::nullopt));
+    if (core.features.isV8MProfile() && !isUsable(watch))
+        return;
     if (waitsForCycles(watch))
         return core.counters->updateComparators();
     const std::size_t index = &watch - watches.data();
-    const Watch *const next = index + 1 < watches.size() ? &watches[index + 1] : nullptr;
+    Watch *const next = index + 1 < watches.size() && isUsable(watches[index + 1]) ? &watches[index + 1] : nullptr;
+    Watch *linked = nullptr; // which compares the value of what this one finds
     DebuggerImpl::Place place{watch.value};
     bool isInstruction = false, comparesValue = false;
     std::uint8_t accesses = DebuggerImpl::Read | DebuggerImpl::Write;
@@ -647,9 +740,11 @@ void DebugUnitM::armWatch(Watch &watch)
         } else if (comparesValue) {
             place = {0, 0xFFFFFFFF};
         } else {
+            if (nextMatch == DataLimit && next->value <= watch.value)
+                return;
             place = {watch.value & ~(valueSize - 1), nextMatch == DataLimit ? next->value - watch.value : valueSize - 1};
-            comparesValue = nextMatch == LinkedValue;
-            valueToCompare = comparesValue ? next->value : 0;
+            linked = nextMatch == LinkedValue ? next : nullptr;
+            valueToCompare = linked ? linked->value : 0;
         }
     } else {
         const std::uint32_t function = watch.function & 15, size = (1u << watch.mask) - 1;
@@ -660,9 +755,9 @@ void DebugUnitM::armWatch(Watch &watch)
         accesses &= function == oldDataRead ? ~DebuggerImpl::Write : function == oldDataWrite ? ~DebuggerImpl::Read : ~0;
         comparesValue = watch.function & oldComparesValue;
         if (comparesValue) { // at the address of another comparator, or anywhere
-            const std::uint32_t linked = watch.function >> 12 & 15;
-            const bool isLinked = linked != index && linked < watches.size();
-            place = isLinked ? DebuggerImpl::Place{watches[linked].value, (1u << watches[linked].mask) - 1} : DebuggerImpl::Place{0, 0xFFFFFFFF};
+            const std::uint32_t partner = watch.function >> 12 & 15;
+            const bool hasPartner = partner != index && partner < watches.size();
+            place = hasPartner ? DebuggerImpl::Place{watches[partner].value, (1u << watches[partner].mask) - 1} : DebuggerImpl::Place{0, 0xFFFFFFFF};
         }
     }
 
@@ -679,29 +774,26 @@ void DebugUnitM::armWatch(Watch &watch)
         return;
     }
     // When the access is complete, its value is in memory, whichever way it went.
-    watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, comparesValue, valueToCompare, valueSize](std::uint32_t) {
-        if (!isWatching(watch))
-            return BreakpointAnswer::GoOn;
-        if (comparesValue) {
-            const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
-            bool isFound = false;
-            for (std::uint32_t at = 0; at + valueSize <= access.size && !isFound; at += valueSize)
-                isFound = core.peek(static_cast<std::uint32_t>(access.address) + at, valueSize) == (valueToCompare & (~0u >> (32 - 8 * valueSize)));
-            if (!isFound)
-                return BreakpointAnswer::GoOn;
-        }
-        noteMatch(watch, comparesValue ? EventTraceM::DataValue : EventTraceM::DataAddress);
-        traceAccess(watch);
-        if (isEvent(watch))
-            report(Watchpoint);
+    watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, linked, comparesValue, valueToCompare, valueSize](std::uint32_t) {
+        const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
+        bool isFound = false;
+        for (std::uint32_t at = 0; (comparesValue || linked) && at + valueSize <= access.size && !isFound; at += valueSize)
+            isFound = core.peek(static_cast<std::uint32_t>(access.address) + at, valueSize) == (valueToCompare & (~0u >> (32 - 8 * valueSize)));
+        if (!comparesValue || isFound)
+            matchAccess(watch, comparesValue);
+        if (linked && isFound)
+            matchAccess(*linked, true);
         return BreakpointAnswer::GoOn;
     });
 }
 
 std::uint64_t DebugUnitM::readProgramCounterSample() const
 {
-    const bool isHidden = halted || !enabled || (core.features.hasSecurityExtension && core.getSecurityState() == Secure && !isSecureAllowed());
-    return isHidden || !(core.registers.debugControl & CoreStateM::TraceEnable) ? 0xFFFFFFFF : core.getCurrentPC();
+    constexpr std::uint32_t hidden = 0xFFFFFFFF, notTraced = 0xBAD0BAD0; // before version 8
+    if (halted || !mayLook())
+        return hidden;
+    const bool isTraced = core.registers.debugControl & CoreStateM::TraceEnable;
+    return isTraced ? core.getCurrentPC() : core.features.isV8MProfile() ? hidden : notTraced;
 }
 
 // --- Breakpoints
@@ -814,10 +906,10 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.end_array("fp_comp");
     if (serializer.is_saving())
         return;
-    for (Watch &watch : watches)
-        armWatch(watch);
+    armWatches();
     for (Break &breakpoint : breaks)
         armBreak(breakpoint);
     patch();
     updateStepping();
+    updateInterruptMask();
 }

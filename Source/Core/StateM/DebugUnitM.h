@@ -29,6 +29,7 @@ public:
         bool replacesCode = false;            // the other ones can do that with code
         std::vector<std::uint8_t> watchIdentifiers{}; // what each can compare, from version 8 on
         bool hasInstrumentation = false;              // see InstrumentationTraceM
+        std::uint32_t instrumentationPorts = 32;
         bool hasCycleCounter = false, hasProfileCounters = false; // see WatchCountersM
         bool hasTracePort = false;
         bool hasUnprivileged = false; // Software can open its unprivileged code to debuggers that may see no more.
@@ -66,6 +67,13 @@ public:
     bool mayLook() const;
     // What the core executes is another's business now, or the inputs have changed.
     void permissionsChanged();
+    // As whom a debugger outside accesses memory. None where it mustn't.
+    struct OutsideAccess {
+        msecurity::State state;
+        bool isPrivileged;
+    };
+    std::optional<OutsideAccess> admit(std::uint32_t address, OutsideAccess wanted) const;
+    std::function<void()> onAdmissionChange;
     bool isHalted() const { return halted; }
     bool isHaltingEnabled() const { return control & 1; } // by a debugger
     // By what numbers debuggers know the exceptions that they catch: an interrupt, then those from NMI on. Those of the
@@ -151,7 +159,13 @@ private:
     bool isEvent(const Watch &watch) const; // else it is only noted and traced
     void noteMatch(Watch &watch, EventTraceM::Comparison comparison);
     void traceAccess(const Watch &watch);
+    // Whether a comparator of version 8 can do what its register says.
+    bool isUsable(const Watch &watch) const;
+    void armWatches(); // which depend on each other
     void armWatch(Watch &watch);
+    void matchAccess(Watch &watch, bool isValue);
+    void updateInterruptMask();
+    void updateAdmission();
     void armBreak(Break &breakpoint);
     void patch();
     bool isWatching(const Watch &watch) const;
@@ -175,5 +189,6 @@ private:
     std::array<std::uint64_t, countedMatches> matchCounts{};
     std::vector<Break> breaks;
     // Where a debugger has let the core go on: the breakpoint there doesn't count.
+    std::uint32_t admission = 0; // what that depends on
     std::uint64_t passedPc = ~std::uint64_t{0}, passedCount = 0;
 };

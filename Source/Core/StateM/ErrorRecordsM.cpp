@@ -30,6 +30,49 @@ void ErrorRecordsM::serialize(cp::SerializationInterface &serializer)
     serializer.end_object("error_records");
 }
 
+ErrorRecordsM::Consequences ErrorRecordsM::record(const Error &error, bool canFailAccess)
+{
+    using namespace ras;
+    constexpr std::uint64_t external = 18; // the code of errors outside of the core
+    if (!exists(error.record) || error.type == ErrorType::None)
+        return {};
+    Record &record = records[error.record];
+    const std::uint64_t features = configuration.features[error.record];
+    const unsigned detection = feature::detection.of(features), critical = feature::critical.of(features);
+    if (detection != 1 && !(detection == 2 && record.control & 1))
+        return {};
+
+    constexpr std::uint64_t enablesCritical = 1 << 13;
+    const ErrorType type = critical == 2 && !(record.control & enablesCritical) ? ErrorType::Uncontainable : error.type;
+    const bool counts = feature::correctedCount.of(features) != 0;
+    const Outcome outcome = meet(typeOf(record.status), type, false);
+    const bool replaces = outcome.asFeaturesSay ? feature::correctedOverwrite.of(features) != 0 : outcome.replacesSyndrome;
+    std::uint64_t status = withError(record.status | (critical ? +CriticalError : 0), type, counts) | Valid;
+    if (outcome.asFeaturesSay ? counts : outcome.overflows)
+        status |= Overflow;
+    if (replaces) {
+        if (!(record.status & AddressValid))
+            record.address = error.address;
+        status = (status & ~std::uint64_t{CodeMask}) | external | AddressValid;
+        if (status & Uncorrected && respondsInBand(features, record.control))
+            status |= InBand;
+    }
+    record.status = status;
+    if (error.type == ErrorType::Corrected && counts)
+        record.misc[0] = (record.misc[0] & ~std::uint64_t{0xFFFFFFFF}) | ((record.misc[0] + 1) & 0xFFFFFFFF);
+
+    Consequences consequences;
+    const Interrupts pending = interruptsOf(status, features, record.control);
+    const bool isPending[] = {pending.faultHandling, pending.errorRecovery, pending.critical};
+    for (std::size_t i = 0; i < std::size(isPending); ++i)
+        if (isPending[i] && configuration.interrupts[i])
+            consequences.interrupts.push_back(*configuration.interrupts[i]);
+    consequences.failsAccess = canFailAccess && status & Uncorrected && respondsInBand(features, record.control);
+    if (consequences.failsAccess)
+        faultStatus = 1u << 31 | (static_cast<std::uint32_t>(error.type) - 1);
+    return consequences;
+}
+
 void ErrorRecordsM::writeStatus(std::uint64_t value, const Access &access)
 {
     constexpr std::uint64_t writable = 0xFFF8FFFF;

@@ -3,15 +3,17 @@
 #include "Bus/RegisterFrame.h"
 #include "RAS/ErrorRecord.h"
 
+#include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace cp {
 class SerializationInterface;
 }
 
-// The error records of an M-profile core, which software finds in memory. Its memories have no errors: records only hold what
-// software or a debugger writes.
+// The error records of an M-profile core, which software finds in memory. Its memories have no errors by themselves: records
+// hold what a platform reports, and what software or a debugger writes.
 class ErrorRecordsM {
 public:
     static constexpr std::uint32_t mostRecords = 56;
@@ -20,6 +22,8 @@ public:
     struct Configuration {
         std::vector<std::uint64_t> features;
         std::uint64_t implemented = 0; // a bit for each
+        // The external interrupts for the handling of faults, for recovery, and for critical errors
+        std::array<std::optional<std::uint32_t>, 3> interrupts{};
     };
     explicit ErrorRecordsM(const Configuration &configuration)
         : configuration(configuration)
@@ -29,6 +33,17 @@ public:
 
     void reset();
     void serialize(cp::SerializationInterface &serializer);
+
+    struct Error {
+        std::uint32_t record;
+        ras::ErrorType type;
+        std::uint32_t address;
+    };
+    struct Consequences {
+        bool failsAccess = false; // that met the error
+        std::vector<std::uint32_t> interrupts{};
+    };
+    Consequences record(const Error &error, bool canFailAccess);
 
     // --- Registers
     using Access = qx::RegisterAccess;

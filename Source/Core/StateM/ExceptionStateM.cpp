@@ -191,7 +191,7 @@ std::uint32_t ExceptionStateM::highestPending() const
 {
     std::uint32_t best = None;
     for (const std::uint32_t exception : pending)
-        if ((at(exception).enabled || at(exception).active) && (!best || precedes(exception, best)))
+        if ((isEnabled(exception) || at(exception).active) && (!best || precedes(exception, best)))
             best = exception;
     return best;
 }

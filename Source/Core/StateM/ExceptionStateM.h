@@ -3,6 +3,7 @@
 #include "Features/SecurityStateM.h"
 #include "Framework/ValuePort.h"
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <vector>
@@ -62,7 +63,7 @@ public:
     void fixTarget(std::uint32_t number, msecurity::State state);
 
     // --- One exception. What doesn't exist ignores writes and reads as inactive.
-    bool isEnabled(std::uint32_t exception) const { return at(exception).enabled; }
+    bool isEnabled(std::uint32_t exception) const { return at(exception).enabled && !isHeldBack(exception); }
     void setEnabled(std::uint32_t exception, bool enabled);
     bool isPending(std::uint32_t exception) const { return at(exception).pending; }
     void setPending(std::uint32_t exception, bool pending);
@@ -84,6 +85,9 @@ public:
     std::uint32_t highestActive() const;
     std::uint32_t getActiveCount() const { return static_cast<std::uint32_t>(active.size()); }
     void clearAllActive();
+    // A debugger keeps PendSV, SysTick and interrupts of these states from the core. Their registers show nothing of it.
+    void holdBackInterrupts(std::array<bool, 2> ofStates) { heldBack = ofStates; }
+    bool isShownEnabled(std::uint32_t exception) const { return at(exception).enabled; }
     bool canPreempt(std::uint32_t exception) const { return getGroupPriority(exception) < executionPriority; }
     // The same if PRIMASK were clear, which wakes a core that waits.
     bool canWake(std::uint32_t exception) const { return getGroupPriority(exception) < calculateExecutionPriority(true); }
@@ -137,6 +141,7 @@ private:
     std::uint32_t indexOf(std::uint32_t exception) const;
     const Entry &at(std::uint32_t exception) const { return entries[indexOf(exception)]; }
     Entry *find(std::uint32_t exception);
+    bool isHeldBack(std::uint32_t exception) const { return mexception::numberOf(exception) >= mexception::PendSv && heldBack[at(exception).target]; }
     std::int32_t rank(std::int32_t priority, msecurity::State state) const;
     std::int32_t calculateExecutionPriority(bool ignorePrimask) const;
     void refresh();
@@ -148,6 +153,7 @@ private:
     std::vector<Entry> entries;           // by number, then those that the Non-secure state has for itself
     std::vector<std::uint32_t> pending, active; // in the order in which they became so
     Masks masks[2];
+    std::array<bool, 2> heldBack{};
     bool securePrioritized = false;
     bool nonSecureHandlesFaults = false;
     std::int32_t executionPriority = noPriority;

@@ -42,7 +42,8 @@ void InstrumentationTraceM::registerTraceSources(kq::ComponentTrace &registry)
 
 void InstrumentationTraceM::reset()
 {
-    enabledPorts = privilegedPorts = control = 0;
+    enabledPorts = {};
+    privilegedPorts = control = 0;
 }
 
 void InstrumentationTraceM::send(Packet packet, std::uint8_t header, std::uint32_t payload)
@@ -63,17 +64,30 @@ void InstrumentationTraceM::traceException(std::uint32_t number, Change change)
         forward(ExceptionTrace, 0x0E, number | change << 12);
 }
 
+void InstrumentationTraceM::writePrivilegedPorts(std::uint64_t value)
+{
+    const std::uint32_t groups = core.debug->getConfiguration().instrumentationPorts / 8;
+    privilegedPorts = value & ~std::uint64_t{0} >> (64 - groups);
+}
+
 void InstrumentationTraceM::writePort(std::uint64_t value, const Access &access)
 {
+    constexpr std::uint32_t portsOfPage = 32;
     const std::uint32_t port = access.index, sizeCode = access.bytes == 4 ? 3 : access.bytes;
     const bool isForbidden = !access.isPrivileged && privilegedPorts >> port / 8 & 1;
-    if (enabledPorts >> port & 1 && !isForbidden)
-        send(Instrumentation, static_cast<std::uint8_t>(port << 3 | sizeCode), static_cast<std::uint32_t>(value));
+    if (!(enabledPorts[port / portsOfPage] >> port % portsOfPage & 1) || isForbidden || !core.debug->mayLook())
+        return;
+    if (core.debug->getConfiguration().instrumentationPorts > portsOfPage)
+        send(Extension, static_cast<std::uint8_t>((port & 0xF1) | 0x10) >> 1, 0);
+    send(Instrumentation, static_cast<std::uint8_t>(port << 3 | sizeCode), static_cast<std::uint32_t>(value));
 }
 
 void InstrumentationTraceM::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.field("itm_ter", &enabledPorts);
+    serializer.start_array("itm_ter", nullptr);
+    for (std::uint32_t &ports : enabledPorts)
+        serializer.field(nullptr, &ports);
+    serializer.end_array("itm_ter");
     serializer.field("itm_tpr", &privilegedPorts);
     serializer.field("itm_tcr", &control);
 }

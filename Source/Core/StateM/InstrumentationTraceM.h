@@ -14,11 +14,11 @@ namespace kq {
 class ComponentTrace;
 }
 
-// Where firmware writes text and numbers for trace tools (ITM): each of 32 ports can be switched on, and becomes packets of the
+// Where firmware writes text and numbers for trace tools (ITM): each of its ports can be switched on, and becomes packets of the
 // trace source "ITM", as the trace port of a chip would send them.
 class InstrumentationTraceM {
 public:
-    static constexpr std::uint32_t portCount = 32;
+    static constexpr std::uint32_t mostPorts = 256;
 
     explicit InstrumentationTraceM(const CoreStateM &core);
     void registerTraceSources(kq::ComponentTrace &registry);
@@ -37,7 +37,8 @@ public:
     using Access = qx::RegisterAccess;
     std::uint64_t readPort(const Access &) const { return 1; } // always ready
     void writePort(std::uint64_t value, const Access &access);
-    std::uint32_t enabledPorts = 0;
+    void writePrivilegedPorts(std::uint64_t value);
+    std::array<std::uint32_t, mostPorts / 32> enabledPorts{};
     std::uint32_t privilegedPorts = 0; // a bit for eight of them
     std::uint32_t control = 0;
 

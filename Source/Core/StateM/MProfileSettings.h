@@ -14,12 +14,16 @@ struct MProfileSettings {
     std::array<std::uint32_t, 2> tickCalibration{}; // until the platform says another one
 
     bool canChangeErrorBarrier = false, hasErrorBarrier = false; // AIRCR.IESB
+    std::array<bool, 2> canChangeTiming{}, hasFixedTiming{};     // AIRCR.DIT
 
     bool fillsPastBuffers = false; // VIWDUP and VDWDUP do, where the place or the size isn't a multiple of the step
 
     bool completesReturnCodes = false; // whose upper bits software has cleared
 
     bool sharesFaultAddress = true; // MMFAR, BFAR and SFAR are one register
+
+    bool hidesDebugRegisters = false; // from software of the core
+    std::uint32_t softwareLocks = 0;  // of ITM, DWT and FPB: a bit for each that software has to unlock before it writes
 
     // --- Registers that software can't change, unless the platform lets it: a bit for each
     enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, CoupledMemories, PeripheralPort, LockCount };

@@ -331,13 +331,29 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xEF48, "MVFR2", get<&CoreFeatures::mvfr2>, nullptr, {.exists = withFloatingPoint, .description = "Media and Dovo Feature Register 2"}},
     };
 
+    constexpr auto instrumentationPort = [](const Space &space, unsigned number) {
+        const DebugUnitM::Configuration &configuration = space.core.debug->getConfiguration();
+        return configuration.hasInstrumentation && number < configuration.instrumentationPorts;
+    };
+    constexpr auto instrumentationWord = [](const Space &space, unsigned number) {
+        const DebugUnitM::Configuration &configuration = space.core.debug->getConfiguration();
+        return configuration.hasInstrumentation && number * 32 < configuration.instrumentationPorts;
+    };
+    static constexpr auto softwareLock = [](const Space &space, unsigned number) { return (space.core.settings.softwareLocks >> number & 1) != 0; };
+    constexpr auto lockAccess = [](std::uint16_t unit, const char *name) {
+        return Row{unit * 0x1000u + 0xFB0, name, nullptr, set<&Space::writeSoftwareLock>, {.first = unit, .merging = Merging::Zero, .exists = softwareLock, .description = "Lock Access Register"}};
+    };
+    constexpr auto lockStatus = [](std::uint16_t unit, const char *name) {
+        return Row{unit * 0x1000u + 0xFB4, name, get<&Space::readSoftwareLock>, nullptr, {.first = unit, .exists = softwareLock, .description = "Lock Status Register"}};
+    };
     static constexpr Row instrumentation[] = {
         {0x0000, "ITM_STIM#", get<&Itm::readPort>, set<&Itm::writePort>,
-         {.count = Itm::portCount, .merging = Merging::Zero, .exists = withInstrumentation, .description = "ITM Stimulus Port registers #"}},
-        {0x0E00, "ITM_TER0", get<&Itm::enabledPorts>, set<&Itm::enabledPorts>,
-         {.exists = withInstrumentation, .description = "ITM Trace Enable Registers 0"}},
-        {0x0E40, "ITM_TPR", get<&Itm::privilegedPorts>, set<&Itm::privilegedPorts>,
-         {.writable = 0xF, .exists = withInstrumentation, .description = "ITM Trace Privilege Register"}},
+         {.count = Itm::mostPorts, .merging = Merging::Zero, .exists = instrumentationPort, .description = "ITM Stimulus Port registers #"}},
+        {0x0E00, "ITM_TER#", get<&Itm::enabledPorts>, set<&Itm::enabledPorts>,
+         {.count = Itm::mostPorts / 32, .exists = instrumentationWord, .description = "ITM Trace Enable Registers #"}},
+        {0x0E40, "ITM_TPR", get<&Itm::privilegedPorts>, set<&Itm::writePrivilegedPorts>,
+         {.exists = withInstrumentation, .description = "ITM Trace Privilege Register"}},
+        lockAccess(0, "ITM_LAR"), lockStatus(0, "ITM_LSR"),
         {0x0E80, "ITM_TCR", get<&Itm::control>, set<&Itm::control>,
          {.writable = 0x29, .exists = withInstrumentation, .description = "ITM Trace Control Register"}},
         DEBUG_COMPONENT("ITM", 0x0000, DebugComponent::Instrumentation, 0x47701A01, 0x43, instrumentation8, instrumentation7)
@@ -365,6 +381,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.count = 16, .stride = 16, .exists = maskedWatchpoint, .description = "DWT Mask Register #"}},
         {0x1028, "DWT_FUNCTION#", get<&DebugUnitM::readWatchFunction>, set<&DebugUnitM::writeWatchFunction>,
          {.count = 16, .stride = 16, .exists = watchpoint, .description = "DWT Function Register #"}},
+        lockAccess(1, "DWT_LAR"), lockStatus(1, "DWT_LSR"),
         DEBUG_COMPONENT("DWT", 0x1000, DebugComponent::Watchpoints, 0x47701A02, 0, watchpoints8, watchpoints7)
     };
 
@@ -375,6 +392,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.exists = withBreakpoints, .description = "Flash Patch Remap Register"}},
         {0x2008, "FP_COMP#", get<&DebugUnitM::readBreak>, set<&DebugUnitM::writeBreak>,
          {.count = 127, .exists = breakpoint, .description = "Flash Patch Comparator Register #"}},
+        lockAccess(2, "FP_LAR"), lockStatus(2, "FP_LSR"),
         DEBUG_COMPONENT("FP", 0x2000, DebugComponent::Breakpoints, 0x47701A03, 0, breakpoints8, breakpoints7)
     };
 

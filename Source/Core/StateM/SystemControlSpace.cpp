@@ -49,6 +49,7 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &p
     , protection(protection)
     , timers{timer, nonSecureTimer}
     , locks(core.settings.locks)
+    , softwareLocks(core.settings.softwareLocks)
     , hasErrorBarrier(core.settings.hasErrorBarrier)
 {
     core.exceptions.onCleared = [this](std::uint32_t exception) {
@@ -62,6 +63,7 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &p
 void SystemControlSpace::reset()
 {
     resetRequested = resetIsSecure = false;
+    softwareLocks = core.settings.softwareLocks;
     hasErrorBarrier = core.settings.hasErrorBarrier;
     for (SysTickTimer *timer : timers)
         if (timer)
@@ -102,13 +104,13 @@ bool SystemControlSpace::enterView(std::uint32_t &offset, msecurity::State &stat
 
 SystemControlSpace::Access SystemControlSpace::accessOf(Source source, msecurity::State state)
 {
-    return {.security = static_cast<std::uint8_t>(state), .isPrivileged = source != Source::Unprivileged, .isDebugger = source == Source::Debugger};
+    return {.requester = source == Source::OutsideDebugger, .security = static_cast<std::uint8_t>(state), .isPrivileged = source != Source::Unprivileged, .isDebugger = source == Source::Debugger};
 }
 
 // Of the instrumentation trace, which all code may use
 bool SystemControlSpace::isPort(std::uint32_t offset) const
 {
-    return core.debug->getConfiguration().hasInstrumentation && offset < InstrumentationTraceM::portCount * 4;
+    return core.debug->getConfiguration().hasInstrumentation && offset < core.debug->getConfiguration().instrumentationPorts * 4;
 }
 
 bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state)
@@ -118,8 +120,12 @@ bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::ui
         return false;
     if (!enterView(offset, state))
         return true;
-    if (source != Source::Debugger && isOfDebuggers(offset))
+    const bool isSoftware = source <= Source::Unprivileged;
+    if (isSoftware && isOfDebuggers(offset)) {
         core.warnings.note(UnpredictableWarning::DebugRegisterRead, offset);
+        if (core.settings.hidesDebugRegisters)
+            return true;
+    }
     std::uint64_t answer = 0;
     frame.read(offset, bytes, answer, accessOf(source, state));
     value = static_cast<std::uint32_t>(answer);
@@ -130,21 +136,48 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
 {
     const bool isThere = enterView(offset, state);
     const bool mayTrigger = offset == softwareTrigger && core.banked[state].configuration & CoreStateM::UserSetPending;
+    const bool isSoftware = source <= Source::Unprivileged;
+    const auto refuse = [&](RegisterTraceM::Answer answer) { core.registerTrace->refused(offset, value, state, answer); };
     if (source == Source::Unprivileged && !mayTrigger && !isPort(offset))
-        return false;
+        return refuse(RegisterTraceM::Unprivileged), false;
     if (source != Source::Debugger && refusesWrite(offset, state))
-        return false;
-    if (!isThere || (source != Source::Debugger && isLocked(offset, state)))
+        return refuse(RegisterTraceM::NotAllowed), false;
+    if (!isThere)
         return true;
-    if (source != Source::Debugger && isOfDebuggers(offset))
+    if ((source != Source::Debugger && isLocked(offset, state)) || (isSoftware && isSoftwareLocked(offset)))
+        return refuse(RegisterTraceM::Ignored), true;
+    if (isSoftware && isOfDebuggers(offset)) {
         core.warnings.note(UnpredictableWarning::DebugRegisterWrite, offset, value);
+        if (core.settings.hidesDebugRegisters)
+            return true;
+    }
     if (bytes == sizeof value)
         warnOfWrite(offset, value, accessOf(source, state));
     frame.write(offset, bytes, value, accessOf(source, state));
     if (offset >= firstProtection && offset < protectionEnd)
         core.updateProtection();
+    core.registerTrace->lookForChanges();
     core.updatePendingException();
     return true;
+}
+
+bool SystemControlSpace::isSoftwareLocked(std::uint32_t offset) const
+{
+    constexpr std::uint32_t pageSize = 0x1000, lockAccess = 0xFB0;
+    const std::uint32_t page = offset / pageSize;
+    return page < 3 && softwareLocks >> page & 1 && (offset & (pageSize - 4)) != lockAccess;
+}
+
+std::uint64_t SystemControlSpace::readSoftwareLock(const Access &access) const
+{
+    constexpr std::uint32_t exists = 1, isLocked = 2;
+    return exists | (softwareLocks >> access.index & 1 ? isLocked : 0);
+}
+
+void SystemControlSpace::writeSoftwareLock(std::uint64_t value, const Access &access)
+{
+    constexpr std::uint64_t key = 0xC5ACCE55;
+    softwareLocks = (softwareLocks & ~(1u << access.index)) | std::uint32_t{value != key} << access.index;
 }
 
 // What doesn't exist, and what the Non-secure state doesn't handle and so can't see. Debuggers see all interrupts.
@@ -195,7 +228,7 @@ void SystemControlSpace::forEachInterrupt(std::uint64_t bits, const Access &acce
 
 std::uint64_t SystemControlSpace::readEnabled(const Access &access) const
 {
-    return collectInterrupts(access, [this](std::uint32_t exception) { return core.exceptions.isEnabled(exception); });
+    return collectInterrupts(access, [this](std::uint32_t exception) { return core.exceptions.isShownEnabled(exception); });
 }
 
 std::uint64_t SystemControlSpace::readPending(const Access &access) const
@@ -288,7 +321,7 @@ void SystemControlSpace::writeVectorTable(std::uint64_t value, const Access &acc
 
 void SystemControlSpace::writeConfiguration(std::uint64_t value, const Access &access)
 {
-    const std::uint32_t mask = core.features.mProfile.configurationMask;
+    const std::uint32_t mask = core.features.mProfile.configurationMask & ~(access.security == NonSecure ? +CoreStateM::NoThreadReentry : 0);
     core.writeConfiguration(stateOf(access), (core.banked[access.security].configuration & ~mask) | (value & mask));
     core.updateProtection();
 }
@@ -304,7 +337,9 @@ std::uint64_t SystemControlSpace::readInterruptControl(const Access &access) con
     const bool choosesTick = hasMovableTick() && access.security == Secure && exceptions.getTarget(SysTick) == NonSecure;
     const std::uint32_t next = exceptions.highestPending();
     const bool comesAfterHalt = core.debug->isHalted() && next && exceptions.canPreempt(next);
-    return core.getExceptionNumber() | returnsToBase << 11 | numberOf(next) << 12 | interruptPending << 22 | comesAfterHalt << 23
+    constexpr std::uint32_t hiddenException = 1; // what the Non-secure state sees in place of a Secure one
+    const bool isHidden = core.features.mProfile.hasVersion8_1 && access.security == NonSecure && next && exceptions.getTarget(next) == Secure;
+    return core.getExceptionNumber() | returnsToBase << 11 | (isHidden ? hiddenException : numberOf(next)) << 12 | interruptPending << 22 | comesAfterHalt << 23
         | (choosesTick ? tickIsNonSecure : 0) | exceptions.isPending(visible(SysTick, access)) << 26 | exceptions.isPending(visible(PendSv, access)) << 28
         | std::uint32_t{exceptions.isPending(visible(Nmi, access))} << 31;
 }
@@ -335,7 +370,8 @@ std::uint64_t SystemControlSpace::readResetControl(const Access &access) const
     const bool hasOneFaultHandler = exceptions.isNonSecureHandlingFaults() || (core.features.isV8MProfile() && !core.features.hasSecurityExtension);
     const std::uint32_t secureOnly = access.security == Secure ? exceptions.isSecurePrioritized() << 14 | resetIsSecure << 3 : 0;
     return (core.features.architectureVersion > 60 ? keyStatus : 0) | core.memory->isBigEndian() << 15 | (core.isMainline() ? exceptions.getPriorityGrouping(stateOf(access)) << 8 : 0)
-        | hasOneFaultHandler << 13 | secureOnly | (hasErrorBarrier && seesFaults(access)) << 5 | resetRequested << 2;
+        | hasOneFaultHandler << 13 | secureOnly | (hasErrorBarrier && seesFaults(access)) << 5 | core.banked[access.security].hasFixedTiming << 4
+        | resetRequested << 2;
 }
 
 void SystemControlSpace::writeResetControl(std::uint64_t value, const Access &access)
@@ -353,6 +389,8 @@ void SystemControlSpace::writeResetControl(std::uint64_t value, const Access &ac
     }
     if (core.isMainline())
         core.exceptions.setPriorityGrouping(stateOf(access), value >> 8);
+    if (core.settings.canChangeTiming[access.security])
+        core.banked[access.security].hasFixedTiming = value >> 4 & 1;
     if (core.settings.canChangeErrorBarrier && seesFaults(access))
         hasErrorBarrier = value >> 5 & 1;
     if (value & clearActive && !core.features.isV8MProfile())

@@ -2,6 +2,7 @@
 
 #include "Bus/RegisterFrame.h"
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/RegisterTraceM.h"
 #include "Features/SecurityStateM.h"
 
 #include <cstdint>
@@ -29,7 +30,8 @@ public:
     // Whether software can change some registers
     void setLock(MProfileSettings::Lock lock, bool isSet);
 
-    enum class Source { Privileged, Unprivileged, Debugger };
+    // A debugger outside accesses them as software does. That of the simulation only looks, or changes values as they stand.
+    enum class Source { Privileged, Unprivileged, OutsideDebugger, Debugger };
     // 1, 2 or 4 bytes at an offset from the base. False when the core may not do that.
     bool read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state);
     bool write(std::uint32_t offset, std::uint32_t bytes, std::uint32_t value, Source source, msecurity::State state);
@@ -52,6 +54,10 @@ private:
     bool isLocked(std::uint32_t offset, msecurity::State state) const;
     bool refusesWrite(std::uint32_t offset, msecurity::State state) const;
     bool isOfDebuggers(std::uint32_t offset) const;
+    // Of ITM, DWT and FPB, whose registers software finds locked after a reset.
+    bool isSoftwareLocked(std::uint32_t offset) const;
+    std::uint64_t readSoftwareLock(const Access &access) const;
+    void writeSoftwareLock(std::uint64_t value, const Access &access);
     void warnOfWrite(std::uint32_t offset, std::uint32_t value, const Access &access) const;
     void warnOfResetControl(std::uint32_t value) const;
     // Where the access leads in the view of which state; false when that is hidden.
@@ -116,9 +122,9 @@ private:
     CoreStateM &core;
     MemoryPMSAInterfaceM &protection;
     SysTickTimer *const timers[2];
-    std::uint32_t locks;
+    std::uint32_t locks, softwareLocks;
     bool resetRequested = false;
     bool resetIsSecure = false;      // the Non-secure state can't ask for one
     bool hasErrorBarrier;            // AIRCR.IESB
-    qx::RegisterFrame<SystemControlSpace> frame{*this, registers()};
+    qx::RegisterFrame<SystemControlSpace> frame{*this, registers(), core.registerTrace.get()};
 };

@@ -79,5 +79,7 @@ void SystemControlSpace::warnOfResetControl(std::uint32_t value) const
 // Software of small cores may find nothing there.
 bool SystemControlSpace::isOfDebuggers(std::uint32_t offset) const
 {
-    return !core.isMainline() && offset >= haltingControl && offset < debugEnd && offset != authenticationControl;
+    constexpr std::uint32_t unitsEnd = 0x3000, faultStatus = 0xED30, authenticationStatus = 0xEFB8, firstOutside = 0x40000;
+    return !core.isMainline() && offset != authenticationControl
+        && (offset < unitsEnd || (offset >= haltingControl && offset < debugEnd) || offset == faultStatus || offset == authenticationStatus || offset >= firstOutside);
 }

@@ -5,6 +5,7 @@
 #include "Memory/VMSA/TLBEntry.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
@@ -154,19 +155,24 @@ void ProtectionUnitM::writeMpuCtrl(std::uint32_t value)
 
 void ProtectionUnitM::writeMpuRnr(std::uint32_t value)
 {
-    if ((value & 0xFF) < regions.size())
-        regionNumber = value & 0xFF;
+    const std::uint32_t wanted = value & 0xFF;
+    if (wanted >= regions.size() && features.mProfile.ignoresUnknownRegions)
+        return;
+    regionNumber = regions.size() <= 16 && features.mProfile.keepsFourRegionBits ? wanted & 15 : wanted;
 }
 
 std::uint32_t ProtectionUnitM::select(std::uint32_t alias) const
 {
-    return hasLimits && alias ? (regionNumber & ~3u) + alias : regionNumber;
+    // There are places for as many regions as a power of two, at least four.
+    const std::uint32_t places = regions.size() <= 16 ? std::bit_ceil(std::max<std::uint32_t>(static_cast<std::uint32_t>(regions.size()), 4)) : 256;
+    const std::uint32_t region = regionNumber & (places - 1);
+    return hasLimits && alias ? (region & ~3u) + alias : region;
 }
 
 std::uint32_t ProtectionUnitM::readMpuRbar(std::uint32_t alias) const
 {
     const std::uint32_t region = select(alias);
-    return region >= regions.size() ? 0 : regions[region].base | (hasLimits ? 0 : region);
+    return region >= regions.size() ? 0 : regions[region].base | (hasLimits ? 0 : regionNumber);
 }
 
 void ProtectionUnitM::writeMpuRbar(std::uint32_t value, std::uint32_t alias)
@@ -176,7 +182,8 @@ void ProtectionUnitM::writeMpuRbar(std::uint32_t value, std::uint32_t alias)
     const std::uint32_t region = select(alias);
     if (region >= regions.size())
         return;
-    regions[region].base = hasLimits ? value : value & ~(granule - 1);
+    const std::uint32_t implemented = features.mProfile.regionAddressMask | (hasLimits ? granule - 1 : 0);
+    regions[region].base = value & (hasLimits ? implemented : implemented & ~(granule - 1));
     ++generation;
 }
 
@@ -193,7 +200,7 @@ void ProtectionUnitM::writeMpuRasrOrRlar(std::uint32_t value, std::uint32_t alia
     const std::uint32_t region = select(alias);
     if (region >= regions.size())
         return;
-    regions[region].attributes = value & (hasLimits ? implemented8 : hasType ? implemented : implemented & ~type);
+    regions[region].attributes = value & (hasLimits ? implemented8 & (features.mProfile.regionAddressMask | (granule - 1)) : hasType ? implemented : implemented & ~type);
     ++generation;
 }
 

@@ -107,6 +107,21 @@ bool ZQ3_PMSA_PravoM::isSecureCode(std::uint32_t address)
     return ownerOf(attribution.attributionOf(address, false), currentState()) == Secure;
 }
 
+bool ZQ3_PMSA_PravoM::admits(std::uint32_t address, msecurity::State &state, bool isPrivileged, bool isRead)
+{
+    if (!features.isV8MProfile())
+        return true;
+    if (!isPrivileged && !(units[state].areaAt(address).permissions & Permission::forLevel(isRead ? Permission::Read : Permission::Write, false)))
+        return false;
+    if (!features.hasSecurityExtension)
+        return true;
+    const msecurity::State owner = ownerOf(attribution.attributionOf(address, true), state);
+    if (state == NonSecure && owner == Secure)
+        return false;
+    state = owner;
+    return true;
+}
+
 std::uint32_t ZQ3_PMSA_PravoM::testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged)
 {
     constexpr std::uint32_t protectedRegionValid = 1 << 16, attributedRegionValid = 1 << 17, readable = 1 << 18, writable = 1 << 19, isSecure = 1 << 22,

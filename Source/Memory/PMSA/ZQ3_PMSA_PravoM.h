@@ -22,6 +22,8 @@ public:
     // In front of the buses, for cores that have them
     TightlyCoupledMemories &addCoupledMemories(kq::Component &owner, const std::string &core);
     RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
+    // Whether others may access data on behalf of a state, which becomes the one that they belong to.
+    bool admits(std::uint32_t address, msecurity::State &state, bool isPrivileged, bool isRead);
 
     // MemoryPMSAInterfaceM
     ProtectionUnitM &getProtectionUnit(msecurity::State state) override { return units[state]; }

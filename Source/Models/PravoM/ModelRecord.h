@@ -27,6 +27,8 @@ extern const std::span<const ParameterRow> cacheWayRows;
 void addCoupledMemories(MProfileDescription &core, std::array<std::uint32_t, 2> bytes, std::array<bool, 2> areEnabled);
 // A port for peripherals, by the code of its region's size; 0 for none
 void addPeripheralPort(MProfileDescription &core, std::uint32_t sizeCode, bool isEnabled);
+// Software has to unlock them before it can write to their registers.
+void lockDebugUnits(MProfileDescription &core, bool withInstrumentation = true, bool withBreakpoints = true);
 // Software finds them and can enable them. Sizes that no cache has are taken for the usual one.
 void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t instructionBytes);
 
@@ -59,6 +61,8 @@ inline constexpr ParameterRow coupledMemoryRows[] = {
 };
 void readCoupledMemories(const kq::ParameterMap &parameters, MProfileDescription &core);
 
+inline constexpr ParameterRow inputOutputFirst = flag("IOP", false, "Send all d-side transactions to the port, io_port_out. Transactions which do not match should be returned to the port, io_port_in");
+
 inline constexpr ParameterRow bigEndian = flag("BIGENDINIT", false, "Data are big-endian after a reset.");
 
 using MProfilePort = PortRow<QorSarnv7M>;
@@ -74,6 +78,12 @@ inline constexpr MProfilePort
     },
     // For other masters
     coupledMemoryPort[] = {{"ahbs", 0, modelPort<&MProfilePorts::coupledMemories>}},
+    // For debuggers outside, by the name that most models have for it
+    debugPort[] = {{"ahbd", 0, modelPort<&MProfilePorts::debugAccesses>}},
+    inputOutputPorts[] = {
+        {"io_port_out", 0, modelPort<&MProfilePorts::inputOutput>},
+        {"io_port_in", 0, modelPort<&MProfilePorts::otherAccesses>},
+    },
     peripheralPort[] = {{"ahbp_m", 0, modelPort<&MProfilePorts::peripherals>}},
     auxiliaryFaults[] = {{"auxfault", 0, modelPort<&MProfilePorts::auxiliaryFaults>}},
     protectionSwitch[] = {{"mpudisable", 0, modelPort<&MProfilePorts::protectionDisable>}},

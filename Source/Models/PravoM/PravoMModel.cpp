@@ -44,6 +44,14 @@ void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t
     core.features.configurationMask |= (dataBytes ? dataEnable : 0) | (instructionBytes ? instructionEnable : 0);
 }
 
+void lockDebugUnits(MProfileDescription &core, bool withInstrumentation, bool withBreakpoints)
+{
+    const bool units[] = {core.debug.hasInstrumentation && withInstrumentation, core.debug.watchComparators != 0,
+                          core.debug.breakComparators + core.debug.literalComparators && withBreakpoints};
+    for (std::size_t unit = 0; unit < std::size(units); ++unit)
+        core.settings.softwareLocks |= std::uint32_t{units[unit]} << unit;
+}
+
 void addCoupledMemories(MProfileDescription &core, std::array<std::uint32_t, 2> bytes, std::array<bool, 2> areEnabled)
 {
     constexpr std::uint32_t bases[] = {0, 0x20000000}, smallest = 0x1000, largest = 0x1000000;

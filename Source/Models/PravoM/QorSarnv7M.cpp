@@ -4,6 +4,7 @@
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/PerformanceUnitM.h"
+#include "Core/StateM/RegisterTraceM.h"
 #include "Core/StateM/WatchCountersM.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
@@ -15,6 +16,7 @@ namespace {
 
 constexpr std::uint32_t pageSize = 4096;
 enum MapperPort : std::uint32_t { ToBus, ToControlSpace, ToPeripherals, MapperPorts };
+enum DebugMapperPort : std::uint32_t { AsTheCore, ToDebugSpace, DebugMapperPorts };
 
 using Source = SystemControlSpace::Source;
 
@@ -28,9 +30,9 @@ CacheDescriptor describeCache(std::uint32_t bytes, std::uint32_t ways, CacheDesc
     return {.kind = kind, .lineLengthCode = lineLengthCode, .ways = ways, .sets = sets, .writeAllocate = true, .readAllocate = true, .writeBack = true, .writeThrough = true};
 }
 
-Source sourceOf(const qx::MemoryAttributes *attributes, bool isDebugger)
+Source sourceOf(const qx::MemoryAttributes *attributes)
 {
-    if (isDebugger || !attributes)
+    if (!attributes)
         return Source::Debugger;
     return attributes->attributes & qx::MemoryAttributes::Privileged ? Source::Privileged : Source::Unprivileged;
 }
@@ -48,7 +50,10 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     , mapper(colonQualifiedName("busdecoder"), context, MapperPorts, {})
     , fetchMapper(colonQualifiedName("fetch_decoder"), context, 1, {})
     , coupledMapper(colonQualifiedName("ahbs_decoder"), context, 2, {})
+    , debugMapper(colonQualifiedName("ahbd_setUserFlags0_busmapper"), context, DebugMapperPorts, {})
     , slave(colonQualifiedName("pravo_orvik_ppb_bus_slave"), context, SystemControlSpace::size, 2)
+    , debugSlave(colonQualifiedName("debug_bus_slave"), context, SystemControlSpace::size, 2)
+    , accessPort(colonQualifiedName("DAP_Slave"), context, description.accessPortId)
 {
     const MProfileFeatures &features = description.features;
     configure(parameters, description);
@@ -65,6 +70,8 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     core->power = std::make_unique<PowerInterfaceM>(*core, description.wakeUpLines);
     if (description.errorRecords)
         core->errorRecords = std::make_unique<ErrorRecordsM>(*description.errorRecords);
+    if (parameters.getBool("is_validation_cpu"))
+        testBench.emplace(*core);
     core->memoryPorts->onPeripheralChange = [this] { mapperControl.allBusMapChanging(); };
     if (description.monitorCounters)
         core->monitors = std::make_unique<PerformanceUnitM>(*core, description.monitorCounters, getHierarchicalName(), context);
@@ -97,12 +104,14 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
         timers[msecurity::NonSecure] = std::make_unique<SysTickTimer>(*core, mexception::SysTick | mexception::ofNonSecure, colonQualifiedName("ns"), context);
     controlSpace.emplace(*core, *memory, timers[msecurity::Secure].get(), timers[msecurity::NonSecure].get());
     core->controlSpace = &*controlSpace;
+    core->registerTrace->nameRegisters();
 
     processor.addSavedState(*this);
 
     if (description.memoryPorts.hasCoupledMemories)
         addCoupledMemories(description);
-    connectPrivateBus();
+    connectPrivateBus(description.hasInputOutputPort);
+    (*core->traces)[CoreTrace::Inst]->getOwner()->addTraceSource(&accessPort.sizeWarning);
     publishFeaturePort();
     publishCommonPorts();
     for (const auto &rows : description.ports)
@@ -166,14 +175,31 @@ void QorSarnv7M::configureFloatingPoint()
 
 // --- The way from the core to the bus and to its own registers
 
-void QorSarnv7M::connectPrivateBus()
+void QorSarnv7M::connectPrivateBus(bool hasInputOutputPort)
 {
     for (const auto &[isData, next] : {std::pair(true, &mapper), std::pair(false, &fetchMapper)}) {
         TightlyCoupledMemories *const coupled = memory->getCoupledMemories();
         if (coupled)
             kq::connectPorts(*memory->getBusPort(isData), coupled->coreSide(isData));
-        kq::connectPorts(coupled ? coupled->busSide(isData) : *memory->getBusPort(isData), next->findPort("qxbus_s"));
+        kq::Port &rest = coupled ? coupled->busSide(isData) : *memory->getBusPort(isData);
+        const bool isOffered = isData && hasInputOutputPort;
+        kq::connectPorts(rest, isOffered ? ports.inputOutput : next->findPort("qxbus_s"));
+        if (isOffered)
+            kq::connectPorts(ports.otherAccesses, next->findPort("qxbus_s"));
+        if (isData)
+            kq::connectPorts(debugMapper.findPort("qxbus_m", AsTheCore), coupled ? coupled->coreSide(true) : next->findPort("qxbus_s"));
     }
+    kq::connectPorts(debugMapper.findPort("qxbus_m", ToDebugSpace), debugSlave.findPort("qxbus_s"));
+    kq::connectPorts(debugMapper.findPort("control"), debugControl);
+    kq::connectPorts(debugSlave.findPort("device"), debugDevice);
+    kq::connectPorts(ports.debugAccesses, debugMapper.findPort("qxbus_s"));
+    kq::connectPorts(accessPort.toMemory, debugMapper.findPort("qxbus_s"));
+    debugControl.remap.addBehaviour<&QorSarnv7M::routeDebugger>(this);
+    core->debug->onAdmissionChange = [this] { debugControl.allBusMapChanging(); };
+    debugDevice.read.addBehaviour<&QorSarnv7M::readForDebugger>(this);
+    debugDevice.write.addBehaviour<&QorSarnv7M::writeForDebugger>(this);
+    debugDevice.debugRead.addBehaviour<&QorSarnv7M::debugRead>(this);
+    debugDevice.debugWrite.addBehaviour<&QorSarnv7M::debugWrite>(this);
     kq::connectPorts(mapper.findPort("qxbus_m", ToPeripherals), ports.peripherals);
     kq::connectPorts(fetchMapper.findPort("qxbus_m"), busMaster);
     kq::connectPorts(fetchMapper.findPort("control"), fetchControl);
@@ -250,29 +276,82 @@ std::uint32_t QorSarnv7M::routeFetch(qx::RemapRequest &request)
     return 0;
 }
 
-qx::Tx_Result QorSarnv7M::read(qx::ReadTransaction transaction) { return read(transaction, false); }
-qx::Tx_Result QorSarnv7M::debugRead(qx::ReadTransaction transaction) { return read(transaction, true); }
-qx::Tx_Result QorSarnv7M::write(qx::WriteTransaction transaction) { return write(transaction, false); }
-qx::Tx_Result QorSarnv7M::debugWrite(qx::WriteTransaction transaction) { return write(transaction, true); }
-
-qx::Tx_Result QorSarnv7M::read(const qx::ReadTransaction &transaction, bool isDebugger)
+// Debuggers outside see memory as the core does, as far as the inputs that open it to them allow.
+std::uint32_t QorSarnv7M::routeDebugger(qx::RemapRequest &request)
 {
-    const auto bytes = static_cast<std::uint32_t>(transaction.record->beatSize());
-    std::uint32_t value = 0;
-    if (!controlSpace->read(static_cast<std::uint32_t>(transaction.address), bytes, value, sourceOf(transaction.attributes, isDebugger),
-                            stateOf(transaction.attributes)))
-        return qx::Tx_Result::SlaveError;
-    std::memcpy(transaction.record->data, &value, bytes);
-    return qx::Tx_Result::Ok;
+    using Attributes = qx::MemoryAttributes;
+    const auto address = static_cast<std::uint32_t>(request.address);
+    if (address - SystemControlSpace::base < SystemControlSpace::size) {
+        request.targetPage = (address - SystemControlSpace::base) & ~(pageSize - 1);
+        return ToDebugSpace;
+    }
+    const auto admitted = core->debug->admit(address, {stateOf(&request.attributes), (request.attributes.attributes & Attributes::Privileged) != 0});
+    msecurity::State state = admitted ? admitted->state : msecurity::Secure;
+    if (!admitted || !memory->admits(address, state, admitted->isPrivileged, request.isRead))
+        return qx::QXBusMapperControl::refuse;
+    request.attributes.attributes = (request.attributes.attributes & ~(Attributes::NonSecure | Attributes::Privileged))
+        | (state == msecurity::NonSecure ? +Attributes::NonSecure : 0) | (admitted->isPrivileged ? +Attributes::Privileged : 0);
+    return AsTheCore;
 }
 
-qx::Tx_Result QorSarnv7M::write(const qx::WriteTransaction &transaction, bool isDebugger)
+qx::Tx_Result QorSarnv7M::read(qx::ReadTransaction transaction) { return read(transaction, sourceOf(transaction.attributes)); }
+qx::Tx_Result QorSarnv7M::debugRead(qx::ReadTransaction transaction) { return read(transaction, Source::Debugger); }
+qx::Tx_Result QorSarnv7M::readForDebugger(qx::ReadTransaction transaction) { return read(transaction, Source::OutsideDebugger); }
+qx::Tx_Result QorSarnv7M::write(qx::WriteTransaction transaction) { return write(transaction, sourceOf(transaction.attributes)); }
+qx::Tx_Result QorSarnv7M::debugWrite(qx::WriteTransaction transaction) { return write(transaction, Source::Debugger); }
+qx::Tx_Result QorSarnv7M::writeForDebugger(qx::WriteTransaction transaction) { return write(transaction, Source::OutsideDebugger); }
+
+template <class Access>
+std::optional<qx::Tx_Result> QorSarnv7M::accessOutside(std::uint64_t offset, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes)
 {
+    constexpr std::uint64_t firstOutside = 0x40000;
+    if (offset < firstOutside || externalPrivateBus.accessFor(Access()).isUnconnected())
+        return std::nullopt;
+    const qx::TransactionGenerator::Beats beats{record.data, record.log2Size};
+    const qx::MemoryAttributes own = attributes ? *attributes : qx::MemoryAttributes{};
+    const qx::Tx_Result result = std::is_same_v<Access, qx::AccessRead> ? outside.read(own, SystemControlSpace::base + offset, beats)
+                                                                        : outside.write(own, SystemControlSpace::base + offset, beats);
+    return result == qx::Tx_Result::Ok || result == qx::Tx_Result::SlaveError ? std::optional(result) : std::nullopt;
+}
+
+qx::Tx_Result QorSarnv7M::read(const qx::ReadTransaction &transaction, Source source)
+{
+    msecurity::State state = stateOf(transaction.attributes);
+    if (source == Source::OutsideDebugger) {
+        const auto admitted = core->debug->admit(static_cast<std::uint32_t>(SystemControlSpace::base + transaction.address), {state, true});
+        if (!admitted)
+            return qx::Tx_Result::SlaveError;
+        state = admitted->state;
+    }
+    if (source != Source::Unprivileged)
+        if (const auto result = accessOutside<qx::AccessRead>(transaction.address, *transaction.record, transaction.attributes))
+            return *result;
+    const auto bytes = static_cast<std::uint32_t>(transaction.record->beatSize());
+    std::uint32_t value = 0;
+    const bool isRead = controlSpace->read(static_cast<std::uint32_t>(transaction.address), bytes, value, source, state);
+    if (isRead)
+        std::memcpy(transaction.record->data, &value, bytes);
+    core->registerTrace->busAccessed(false, transaction.address, *transaction.record, transaction.attributes, isRead);
+    return isRead ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
+}
+
+qx::Tx_Result QorSarnv7M::write(const qx::WriteTransaction &transaction, Source source)
+{
+    msecurity::State state = stateOf(transaction.attributes);
+    if (source == Source::OutsideDebugger) {
+        const auto admitted = core->debug->admit(static_cast<std::uint32_t>(SystemControlSpace::base + transaction.address), {state, true});
+        if (!admitted)
+            return qx::Tx_Result::SlaveError;
+        state = admitted->state;
+    }
+    if (source != Source::Unprivileged)
+        if (const auto result = accessOutside<qx::AccessWrite>(transaction.address, *transaction.record, transaction.attributes))
+            return *result;
     const auto bytes = static_cast<std::uint32_t>(transaction.record->beatSize());
     std::uint32_t value = 0;
     std::memcpy(&value, transaction.record->data, bytes);
-    const bool written = controlSpace->write(static_cast<std::uint32_t>(transaction.address), bytes, value,
-                                             sourceOf(transaction.attributes, isDebugger), stateOf(transaction.attributes));
+    const bool written = controlSpace->write(static_cast<std::uint32_t>(transaction.address), bytes, value, source, state);
+    core->registerTrace->busAccessed(true, transaction.address, *transaction.record, transaction.attributes, written);
     return written ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
 }
 
@@ -315,7 +394,16 @@ void QorSarnv7M::publishCommonPorts()
     publishPeerPort("dbgrestarted", core->debug->ports.restarted);
     publishPeerPort("currpri", core->exceptions.priorityPort);
     publishPeerPort("stclk", tickClock);
+    publishPeerPort("ticks", ticks);
+    publishPeerPort("dap_s", accessPort.registers());
+    publishPeerPort("qx_ppbus_m", externalPrivateBus);
     publishPeerPort("bigend", ports.bigEndian);
+    if (testBench) {
+        publishPeerPort("imprec_abt", testBench->impreciseAbort);
+        publishPeerPort("pc_monitor", testBench->programCounter);
+        publishPeerPort("ras_error", testBench->error);
+        publishPeerPort("ras_should_abort", testBench->failedAccess);
+    }
     if (getCoreFeatures(0).hasSecurityExtension) {
         publishPeerPort("spiden", core->debug->ports.enableSecure);
         publishPeerPort("spniden", core->debug->ports.enableSecureNonInvasive);
@@ -326,6 +414,7 @@ void QorSarnv7M::publishCommonPorts()
 
 void QorSarnv7M::connectPorts()
 {
+    ticks.attach(*core);
     kq::connectPorts(core->ports.standbyWfi, sleeping);
     kq::connectPorts(core->ports.standbyWfe, sleeping);
     for (std::uint32_t number = 0; number < ports.interrupts.size(); ++number)
@@ -364,6 +453,7 @@ void QorSarnv7M::interconnectHook()
 void QorSarnv7M::serialize(const char *, cp::SerializationInterface *serializer)
 {
     controlSpace->serialize(*serializer);
+    accessPort.serialize(*serializer);
     if (timers[msecurity::Secure])
         timers[msecurity::Secure]->serialize(*serializer);
     if (timers[msecurity::NonSecure]) {

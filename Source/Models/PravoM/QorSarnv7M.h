@@ -3,6 +3,7 @@
 #include "Bus/Bus.h"
 #include "Bus/BusSlave.h"
 #include "Bus/QXBusMapper.h"
+#include "Core/Component/TickPort.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/ErrorRecordsM.h"
 #include "Core/StateM/MemoryPortsM.h"
@@ -10,12 +11,14 @@
 #include "Core/StateM/PowerInterfaceM.h"
 #include "Core/StateM/SysTickTimer.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Core/StateM/TestBenchPortsM.h"
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Framework/ValuePort.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Memory/PMSA/BitBand.h"
 #include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
 #include "Models/PortRow.h"
+#include "Models/PravoM/MemoryAccessPort.h"
 #include "Models/CoupledMemoryView.h"
 #include "Registry/ProcessorComponent.h"
 
@@ -31,6 +34,8 @@ class QorSarnv7M;
 struct MProfileDescription {
     std::uint32_t architectureVersion; // ten times the version
     bool isBaseline = false;           // of version 8
+    std::uint32_t accessPortId = 0x04770041; // which external debuggers read
+    bool hasInputOutputPort = false;   // Data accesses go there first, and come back where nobody takes them.
     bool hasSecurityExtension = false;
     RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
     MProfileFeatures features{};
@@ -70,6 +75,8 @@ public:
         kq::ValuePort tickCalibrations[2]; // of the timers
         kq::ValuePort auxiliaryFaults;
         qx::Bus peripherals, coupledMemories; // to peripherals, and for other masters to the coupled memories
+        qx::Bus debugAccesses;                // of debuggers, to what the core sees
+        qx::Bus inputOutput, otherAccesses;   // to fast peripherals, and back
         std::array<kq::Signal, 2> coupledMemoryEnables;
         kq::Signal peripheralPortEnable;
     } ports;
@@ -81,7 +88,7 @@ public:
 private:
     void configure(const kq::ParameterMap &parameters, const MProfileDescription &description);
     void configureFloatingPoint();
-    void connectPrivateBus();
+    void connectPrivateBus(bool hasInputOutputPort);
     void addCoupledMemories(const MProfileDescription &description);
     void publishCommonPorts();
     void connectPorts();
@@ -91,12 +98,18 @@ private:
     std::uint32_t route(qx::RemapRequest &request);
     std::uint32_t routeFetch(qx::RemapRequest &request);
     std::uint32_t routeToCoupledMemories(qx::RemapRequest &request);
+    std::uint32_t routeDebugger(qx::RemapRequest &request);
+    qx::Tx_Result readForDebugger(qx::ReadTransaction transaction);
+    qx::Tx_Result writeForDebugger(qx::WriteTransaction transaction);
+    // What the private bus has outside of the core. False where that is nothing.
+    template <class Access>
+    std::optional<qx::Tx_Result> accessOutside(std::uint64_t offset, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes);
     qx::Tx_Result read(qx::ReadTransaction transaction);
     qx::Tx_Result debugRead(qx::ReadTransaction transaction);
     qx::Tx_Result write(qx::WriteTransaction transaction);
     qx::Tx_Result debugWrite(qx::WriteTransaction transaction);
-    qx::Tx_Result read(const qx::ReadTransaction &transaction, bool isDebugger);
-    qx::Tx_Result write(const qx::WriteTransaction &transaction, bool isDebugger);
+    qx::Tx_Result read(const qx::ReadTransaction &transaction, SystemControlSpace::Source source);
+    qx::Tx_Result write(const qx::WriteTransaction &transaction, SystemControlSpace::Source source);
 
     void onInterrupt(std::uint32_t number, kq::Signal::State level);
     void onNmi(kq::Signal::State level);
@@ -125,9 +138,14 @@ private:
     std::unique_ptr<SysTickTimer> timers[2]; // of each security state, where it has one
     std::optional<SystemControlSpace> controlSpace;
 
-    qx::QXBusMapper mapper, fetchMapper, coupledMapper;
-    qx::QXBusMapperControl mapperControl, fetchControl, coupledControl;
+    qx::QXBusMapper mapper, fetchMapper, coupledMapper, debugMapper;
+    qx::QXBusMapperControl mapperControl, fetchControl, coupledControl, debugControl;
     std::vector<std::unique_ptr<CoupledMemoryView>> coupledViews;
-    qx::BusSlave slave;
-    qx::Device device;
+    qx::BusSlave slave, debugSlave; // the control space, for the core and for debuggers outside
+    qx::Device device, debugDevice;
+    MemoryAccessPort accessPort;
+    qx::Bus externalPrivateBus;
+    qx::TransactionGenerator outside{externalPrivateBus};
+    TickPort ticks;
+    std::optional<TestBenchPortsM> testBench;
 };

@@ -13,6 +13,7 @@ constexpr ParameterRow version6Rows[] = {
 };
 
 constexpr ParameterRow configurableRows[] = {
+    inputOutputFirst,
     number("NUM_IRQ", 32, 0, 32, "External interrupts."),
     number("NUM_MPU_REGION", 0, 0, 8, "Regions of the memory protection unit."),
     flag("VTOR", true, "The vector table can be moved."),
@@ -22,7 +23,7 @@ constexpr ParameterRow configurableRows[] = {
 
 MProfileDescription odmar(const kq::ParameterMap &parameters)
 {
-    MProfileDescription core{.architectureVersion = 60, .ports = {portsBeforeVersion8, waitAndObservation}};
+    MProfileDescription core{.architectureVersion = 60, .ports = {portsBeforeVersion8, waitAndObservation, debugPort}};
     core.features.cpuid = 0x410CC200;
     core.features.interruptCount = parameters.getUint32("NUM_IRQ");
     core.features.hasSysTick = parameters.getBool("SYST");
@@ -42,7 +43,8 @@ template <std::uint32_t cpuid>
 MProfileDescription configurable(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = odmar(parameters);
-    core.ports.push_back(protectionSwitch);
+    core.ports.insert(core.ports.end(), {protectionSwitch, inputOutputPorts});
+    core.hasInputOutputPort = parameters.getBool(inputOutputFirst.name);
     core.features.cpuid = cpuid;
     core.features.protectedRegions[0] = parameters.getUint32("NUM_MPU_REGION") & 8;
     core.features.disabledInterrupts[0] = parameters.getUint32("IRQDIS");

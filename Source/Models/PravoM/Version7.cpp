@@ -66,6 +66,7 @@ MProfileDescription small(const kq::ParameterMap &parameters, std::uint32_t cpui
     core.debug.literalComparators = hasMany ? 2 : 0;
     core.debug.hasInstrumentation = core.debug.hasTracePort = parameters.getUint32("TRACE_LVL") != 0;
     core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort;
+    core.features.ignoresUnknownRegions = true;
     return core;
 }
 
@@ -84,10 +85,19 @@ void addCalculations(MProfileFeatures &features, std::uint32_t floatingPointVers
     }
 }
 
+// Where debuggers find another port than on newer models
+void nameAccessPort(MProfileDescription &core)
+{
+    static constexpr MProfilePort port[] = {{"ahb_ap", 0, modelPort<&MProfilePorts::debugAccesses>}};
+    core.ports.push_back(port);
+    core.accessPortId = 0x24770011;
+}
+
 MProfileDescription orvik(const kq::ParameterMap &parameters)
 {
     constexpr std::uint32_t revision = 2 << 20;
     MProfileDescription core = small(parameters, 0x412FC231);
+    nameAccessPort(core);
     core.features.peripheralId |= revision;
     core.features.romTableId |= 0x4C3 | revision;
     return core;
@@ -96,6 +106,7 @@ MProfileDescription orvik(const kq::ParameterMap &parameters)
 MProfileDescription oskel(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = small(parameters, 0x410FC241);
+    nameAccessPort(core);
     core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch});
     core.features.romTableId |= 0x4C4;
     addCalculations(core.features, parameters.getBool("dovo-present") ? 4 : 0);
@@ -105,8 +116,9 @@ MProfileDescription oskel(const kq::ParameterMap &parameters)
 MProfileDescription puvel(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = small(parameters, 0x410FC331);
-    core.ports.push_back(protectionSwitch);
+    core.ports.insert(core.ports.end(), {protectionSwitch, debugPort});
     core.features.auxiliaryControlMask = 5;
+    lockDebugUnits(core);
     return core;
 }
 
@@ -116,7 +128,7 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
     constexpr std::uint32_t branchPrediction = 1 << 18;
     MProfileDescription core = version7(parameters, 0x411FC272);
     MProfileFeatures &features = core.features;
-    core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch, vectorTableInput, waitAndObservation});
+    core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch, vectorTableInput, waitAndObservation, debugPort});
     core.refusedWrites = RefusedWrites::Late;
     addCalculations(features, parameters.getBool("dovo-present") ? 5 : 0);
     features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("DP_FLOAT");
@@ -140,6 +152,7 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
     core.debug = {.hasHalting = true, .breakComparators = hasAllComparators ? 8u : 4u, .watchComparators = hasAllComparators ? 4u : 2u};
     core.debug.hasInstrumentation = parameters.getBool("TRC");
     core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort = true;
+    lockDebugUnits(core);
     return core;
 }
 

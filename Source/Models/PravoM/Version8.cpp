@@ -32,7 +32,7 @@ constexpr ParameterRow mainlineRows[] = {
     number("INITSVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset."),
     number("INITNSVTOR", 0, 0, 0xFFFFFF80, "Where the Non-secure vector table is after a reset."),
     flag("ITM", true, "The core sends text and numbers to trace tools."),
-    flag("CPIF", false, "Platforms can attach coprocessors."),
+    flag("CPIF", true, "Platforms can attach coprocessors."),
     number("CPSPRESENT", 255, 0, 255, "A bit for each coprocessor that there can be."),
     number("CPNSPRESENT", 255, 0, 255, "A bit for each that the Non-secure state can be allowed to use."),
 };
@@ -87,6 +87,12 @@ constexpr ParameterRow peripheralPortRows[] = {
 constexpr ParameterRow errorRows[] = {
     flag("aircr_iesb_is_writable", true, "Software can change AIRCR.IESB."),
     flag("aircr_iesb_reset", false, "AIRCR.IESB after a reset."),
+    flag("ras_fhi_support", true, "RAS: Whether Fault Handling Interrupt is supported"),
+    number("ras_fhi_pin", 0, 0, 495, "RAS: Fault handling interrupt pin."),
+    flag("ras_eri_support", true, "RAS: Whether Error Recovery Interrupt is supported"),
+    number("ras_eri_pin", 1, 0, 495, "RAS: Error recovery interrupt pin."),
+    flag("ras_cei_support", true, "RAS: Whether Critical Error Interrupt is supported"),
+    number("ras_cei_pin", 2, 0, 495, "RAS: Critical error interrupt pin."),
 };
 
 constexpr ParameterRow version8_1ProductRows[] = {
@@ -106,6 +112,7 @@ constexpr ParameterRow version8_1ProductRows[] = {
 };
 
 constexpr ParameterRow padwinRows[] = {
+    inputOutputFirst,
     flag("BE", false, "Data are big-endian after a reset."),
     number("NUMIRQ", 16, 0, 240, "External interrupts."),
     number("INITVTOR", 0, 0, 0xFFFFFF80, "Where the Secure vector table, or the only one, is after a reset."),
@@ -118,6 +125,7 @@ constexpr ParameterRow padwinRows[] = {
 };
 
 constexpr ParameterRow architectureRows[] = {
+    inputOutputFirst,
     number("ID_ISAR1.interwork_instrs", 3, 0, 3, "What ID_ISAR1 says of branches between instruction sets."),
     number("ID_ISAR3.synchprim_instrs", 2, 0, 2, "What ID_ISAR3 says of exclusive accesses."),
     number("ID_ISAR4.synchPrim_instrs_frac", 0, 0, 3, "What ID_ISAR4 adds to that."),
@@ -177,6 +185,17 @@ constexpr ParameterRow architectureRows[] = {
     flag("has_pmu", false, "The core has performance monitors, with version 8.1."),
     number("num_pmu_counters", 31, 2, 31, "Event counters of the performance monitors."),
     flag("ITM", true, "The core sends text and numbers to trace tools."),
+    flag("ITM_HAS_LSR", true, "Software has to unlock the registers for that."),
+    flag("FPB_HAS_LSR", true, "Software has to unlock the registers of breakpoints."),
+    number("number_of_itm_stimulus_ports", 32, 8, 256, "Ports for text and numbers, rounded up to a multiple of 8."),
+    flag("cpu_can_access_debug_regs", true, "Software of a baseline core sees the registers of its debug units."),
+    flag("ignore_out_of_range_RNR_write", false, "MPU_RNR keeps its value when a number is written that no region has."),
+    flag("ignore_RNR_top_nibble", false, "Only the lowest four bits of MPU_RNR count."),
+    number("MEMORY_REGION_MASK", 0xFFFFFFFF, 0, 0xFFFFFFFF, "Bits that bases and limits of regions have."),
+    flag("AIRCR_S.DIT_reset", true, "AIRCR.DIT of the Secure state after a reset."),
+    flag("AIRCR_NS.DIT_reset", true, "AIRCR.DIT of the Non-secure state after a reset."),
+    flag("AIRCR_S.DIT_writable", true, "Software can change the former."),
+    flag("AIRCR_NS.DIT_writable", true, "Software can change the latter."),
 };
 
 template <std::uint32_t state>
@@ -257,7 +276,7 @@ MProfileDescription baseline(const kq::ParameterMap &parameters, const Names &na
     MProfileDescription core{.architectureVersion = 80, .isBaseline = true, .refusedWrites = RefusedWrites::Precise};
     const bool isSecure = core.hasSecurityExtension = parameters.getBool("SECEXT");
     core.settings.sharesFaultAddress = false;
-    core.ports = {isSecure ? names.vectors : names.vectorsWithoutSecurity, waitAndObservation, auxiliaryFaults};
+    core.ports = {isSecure ? names.vectors : names.vectorsWithoutSecurity, waitAndObservation, auxiliaryFaults, debugPort};
     const auto readRegions = [&](const char *name) { return parameters.getUint32(name) / names.regionStep * names.regionStep; };
     MProfileFeatures &features = core.features;
     features.cpuid = cpuid;
@@ -351,8 +370,10 @@ void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core
     features.featureRegisters[8] |= features.hasLoops ? 2 << 12 : 0;
     features.signsReturnAddresses = signatures != 0 && signatures != 3;
     features.featureRegisters[13] = features.signsReturnAddresses ? signatures << 20 : 0;
-    if (features.vectorLevel || features.hasLoops)
-        features.featureRegisters[1] |= core.hasSecurityExtension ? 3 << 4 : 0;
+    if (core.hasSecurityExtension && (features.vectorLevel || features.hasLoops)) {
+        features.featureRegisters[1] |= 3 << 4;
+        features.configurationMask |= CoreStateM::NoThreadReentry;
+    }
     core.vectorChoices = chooseForVectors(parameters.getString("mve_unpred_config_json"));
     core.debug.hasUnprivileged = (features.vectorLevel || features.hasLoops) && parameters.getBool("has_unpriviledged_debug");
     features.featureRegisters[2] |= std::uint32_t{core.debug.hasUnprivileged} << 28;
@@ -385,6 +406,10 @@ void readErrorRecords(const kq::ParameterMap &parameters, MProfileDescription &c
             throw std::runtime_error("Parameter 'ras_ERRFR" + std::to_string(record) + "': an object that names fields of ERRFR is needed");
         records.features.push_back(ras::ErrorRecordSettings::featuresOf(*features));
     }
+    constexpr const char *interrupts[] = {"ras_fhi", "ras_eri", "ras_cei"};
+    for (std::size_t i = 0; i < std::size(interrupts); ++i)
+        if (parameters.getBool(std::string(interrupts[i]) + "_support"))
+            records.interrupts[i] = parameters.getUint32(std::string(interrupts[i]) + "_pin");
     core.errorRecords = std::move(records);
     core.features.featureRegisters[0] |= errorExtension;
     core.settings.canChangeErrorBarrier = parameters.getBool("aircr_iesb_is_writable");
@@ -412,7 +437,8 @@ void chooseTickTimers(const kq::ParameterMap &parameters, MProfileDescription &c
 MProfileDescription padwin(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = baseline(parameters, ofPadwin, 0x411CD200);
-    core.ports.insert(core.ports.end(), {productPorts, padwinReset, baselineCalibration});
+    core.ports.insert(core.ports.end(), {productPorts, padwinReset, baselineCalibration, inputOutputPorts});
+    core.hasInputOutputPort = parameters.getBool(inputOutputFirst.name);
     core.unpredictable = chooseDecoding(SomeFixedBitsMatter | EmptyListsAreUndefined | StoredBasesAreUndefined | EmptyFieldsAreUndefined | InvalidItIsUndefined, "");
     MProfileFeatures &features = core.features;
     core.settings.isBigEndian = parameters.getBool("BE");
@@ -435,18 +461,19 @@ MProfileDescription padwin(const kq::ParameterMap &parameters)
     for (std::uint32_t i = 0; i < core.debug.watchComparators; ++i)
         core.debug.watchIdentifiers.push_back(i % 2 ? 26 : 10);
     core.debug.hasTracePort = true;
+    core.settings.hidesDebugRegisters = true;
     return core;
 }
 
-// What each watchpoint can compare depends on the level.
-std::vector<std::uint8_t> identifyComparators(std::uint32_t level, std::uint32_t count)
+// What each watchpoint can compare depends on their count.
+std::vector<std::uint8_t> identifyComparators(std::uint32_t count)
 {
-    std::vector<std::uint8_t> identifiers;
-    if (level)
-        identifiers = level == 1 ? std::vector<std::uint8_t>{11, 30} : std::vector<std::uint8_t>{11, 26, 10, 30};
-    while (identifiers.size() < count)
-        identifiers.push_back(identifiers.size() % 2 ? 30 : 11);
-    return identifiers;
+    switch (count) {
+    case 2: return {11, 30};
+    case 4: return {11, 26, 10, 30};
+    case 8: return {11, 30, 10, 30, 10, 26, 10, 26};
+    default: return {};
+    }
 }
 
 struct Comparators {
@@ -460,9 +487,10 @@ MProfileDescription mainline(const kq::ParameterMap &parameters, std::uint32_t c
     addMainline(parameters, core, parameters.getUint32("IRQLVL"), hasSignalProcessing, parameters.getBool("FPU"),
                 parameters.getBool("CPIF") ? 4 : 0);
     core.ports.insert(core.ports.end(), {productPorts, mainlineReset, mainlineCalibration, floatingPointFlags});
+    core.accessPortId = 0x04770051;
     const std::uint32_t level = parameters.getUint32("DBGLVL");
     core.debug = {.hasHalting = level != 0, .breakComparators = comparators[level].breaks, .watchComparators = comparators[level].watches};
-    core.debug.watchIdentifiers = identifyComparators(level, comparators[level].watches);
+    core.debug.watchIdentifiers = identifyComparators(comparators[level].watches);
     core.debug.hasInstrumentation = level && parameters.getBool("ITM");
     core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort = true;
     core.features.romTableId |= 0x4C9;
@@ -542,6 +570,8 @@ MProfileDescription lobrin(const kq::ParameterMap &parameters)
     core.features.configurationMask |= branchPrediction;
     core.features.unitIds.fill(core.features.peripheralId);
     core.settings.fillsPastBuffers = true;
+    if (core.debug.watchComparators == 4)
+        core.debug.watchIdentifiers = {11, 30, 10, 26};
     return core;
 }
 
@@ -560,6 +590,13 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     settings.flags = parameters.getUint32("condition_flags_reset") << 28;
     settings.generalRegisters = parameters.getUint32("register_reset_data");
     features.hasBitBand = parameters.getBool("BB_PRESENT");
+    features.ignoresUnknownRegions = parameters.getBool("ignore_out_of_range_RNR_write");
+    features.keepsFourRegionBits = parameters.getBool("ignore_RNR_top_nibble");
+    features.regionAddressMask = parameters.getUint32("MEMORY_REGION_MASK");
+    if (parameters.getBool("enable_ovalin_extension")) {
+        settings.hasFixedTiming = {parameters.getBool("AIRCR_S.DIT_reset"), parameters.getBool("AIRCR_NS.DIT_reset")};
+        settings.canChangeTiming = {parameters.getBool("AIRCR_S.DIT_writable"), parameters.getBool("AIRCR_NS.DIT_writable")};
+    }
     const auto setField = [&](std::uint32_t number, unsigned shift, const char *name) {
         std::uint32_t &word = features.featureRegisters[number];
         word = (word & ~(0xFu << shift)) | parameters.getUint32(name) << shift;
@@ -590,7 +627,8 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     MProfileFeatures &features = core.features;
     addVersion8_0(parameters, features);
     chooseTickTimers(parameters, core);
-    core.ports.push_back(architecturePorts);
+    core.ports.insert(core.ports.end(), {architecturePorts, inputOutputPorts});
+    core.hasInputOutputPort = parameters.getBool(inputOutputFirst.name);
     if (parameters.getBool("baseline")) {
         core.ports.push_back(baselineCalibration);
     } else {
@@ -627,7 +665,11 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
         core.debug.watchComparators = parameters.getUint32("DWT_CTRL.NUMCOMP");
     }
     for (std::uint32_t i = 0; i < core.debug.watchComparators; ++i)
-        core.debug.watchIdentifiers.push_back(i % 2 ? 30 : 11);
+        core.debug.watchIdentifiers.push_back(parameters.getUint32("DWT_FUNCTION" + std::to_string(i) + ".ID") & (core.isBaseline ? ~5u : ~0u));
+    core.debug.instrumentationPorts = (parameters.getUint32("number_of_itm_stimulus_ports") + 7) & ~7u;
+    core.settings.hidesDebugRegisters = !parameters.getBool("cpu_can_access_debug_regs");
+    if (!core.isBaseline)
+        lockDebugUnits(core, parameters.getBool("ITM_HAS_LSR"), parameters.getBool("FPB_HAS_LSR"));
     return core;
 }
 
@@ -683,6 +725,17 @@ std::vector<ParameterRow> rowsOfSarn8M()
             names[word] = "NVIC_ITNS" + std::to_string(word);
         return names;
     }();
+    static const auto comparatorRows = [] {
+        std::array<std::array<std::string, 2>, 16> texts;
+        for (std::size_t comparator = 0; comparator < texts.size(); ++comparator) {
+            const std::string reg = "DWT_FUNCTION" + std::to_string(comparator);
+            texts[comparator] = {reg + ".ID", "Sets the capabilities of the comparator that is accessible via the register, " + reg
+                                                  + ". If 'baseline' is set, invalid ID bits are cleared"};
+        }
+        return texts;
+    }();
+    for (std::size_t comparator = 0; comparator < comparatorRows.size(); ++comparator)
+        rows.push_back(number(comparatorRows[comparator][0].c_str(), comparator % 2 ? 30 : 11, 0, 30, comparatorRows[comparator][1].c_str()));
     static const auto recordNames = [] {
         std::vector<std::string> names;
         for (std::uint32_t record = 0; record < ErrorRecordsM::mostRecords; ++record)

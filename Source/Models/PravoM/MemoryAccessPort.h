@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Bus/BusSlave.h"
+#include "Bus/TransactionGenerator.h"
+#include "Framework/TraceSource.h"
+
+#include <cstdint>
+#include <string>
+
+namespace cp {
+class SerializationInterface;
+}
+
+// Through which an external debugger reaches what an M-profile core sees: it writes an address to one register, and finds the
+// memory there behind another one.
+class MemoryAccessPort {
+public:
+    // The identification is what the port tells debuggers.
+    MemoryAccessPort(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t identification);
+
+    kq::Port &registers() { return slave.findPort("qxbus_s"); }
+    qx::Bus toMemory;
+
+    trace_source_t<std::uint32_t> sizeWarning;
+    void serialize(cp::SerializationInterface &serializer);
+
+private:
+    qx::Tx_Result read(qx::ReadTransaction transaction);
+    qx::Tx_Result write(qx::WriteTransaction transaction);
+
+    // A value as the data register has it, where smaller ones lie in the lanes of their address.
+    template <class Access>
+    qx::Tx_Result transfer(std::uint32_t &value);
+    template <class Access>
+    qx::Tx_Result access(std::uint32_t address, void *data, std::uint32_t log2Size);
+
+    const std::uint32_t identification;
+    qx::BusSlave slave;
+    qx::Device device;
+    qx::TransactionGenerator generator{toMemory};
+
+    enum Increment : std::uint32_t { Off, Single, Packed };
+    std::uint32_t address = 0, control; // TAR, CSW
+};

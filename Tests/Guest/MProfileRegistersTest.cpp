@@ -1,0 +1,118 @@
+#include "Bus/TestMaster.h"
+#include "Core/Component/Core.h"
+#include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
+
+#include <gtest/gtest.h>
+
+// What software and trace tools find at the system registers of M-profile cores.
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl, watchpoints = 0xE0001000, ports = 0xE0000000;
+constexpr std::uint32_t configuration = space + 0xD14, interruptControl = space + 0xD04, debugHalting = space + 0xDF0;
+
+// Ends a program with the value of a register after a write.
+std::string valueAfterWrite(const std::string &model, std::uint32_t address, std::uint32_t value, const host::Settings &settings = {})
+{
+    MProfileProgram program;
+    program.write(address, value);
+    program.read(0, address);
+    program.exit(0);
+    return program.run(model, settings);
+}
+
+}
+
+TEST(MProfileRegisters, TraceToolsSeeAccesses)
+{
+    constexpr unsigned basePriority = 17;
+    MProfileProgram program;
+    program.write(configuration, 0x10);
+    program.read(4, configuration);
+    program.mov(0, 0xFFFF);
+    program.msr(basePriority, 0);
+    program.mrs(0, basePriority);
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Orvik", {});
+    program.loadInto(machine);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::string> seen;
+    const auto note = [&](std::string what, const char *value) {
+        return [&seen, what, value](const host::TraceEvent &event) {
+            seen.push_back(what + " " + std::to_string(event.number("REG_NAME")) + " " + std::to_string(event.number(value)));
+        };
+    };
+    const host::TraceListener reads(*registry.FindTraceSource("SYSREG_READ"), note("read", "VALUE")),
+        writes(*registry.FindTraceSource("SYSREG_WRITE"), note("write", "UPDATED_VALUE"));
+    std::uint64_t busAddress = 0;
+    const host::TraceListener bus(*registry.FindTraceSource("PPB_WRITE_ACCESS"), [&](const host::TraceEvent &event) { busAddress = event.number("PADDR"); });
+    machine.run(1000);
+    const std::string control = std::to_string(configuration & 0xFFFF), special = std::to_string(basePriority * 4 + 1);
+    const std::vector<std::string> expected{"write " + control + " 16", "read " + control + " 16", "write " + special + " 224", "read " + special + " 224"};
+    EXPECT_EQ(seen, expected);
+    EXPECT_EQ(busAddress, configuration);
+}
+
+// An exception changes registers that no instruction names.
+TEST(MProfileRegisters, TraceToolsSeeChanges)
+{
+    MProfileProgram program;
+    program.handler(11, 0x600, [&] {
+        program.mov(0, 1);
+        program.exit(0);
+    });
+    program.svc();
+    host::Machine machine("QOR_Pravo-Orvik", {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> states;
+    const host::TraceListener changes(*machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE32"), [&](const host::TraceEvent &event) {
+        if (event.number("REG") == (interruptControl & 0xFFFF))
+            states.push_back(event.number("VALUE") & 0x1FF);
+    });
+    machine.run(1000);
+    EXPECT_EQ(states, std::vector<std::uint64_t>{11});
+}
+
+TEST(MProfileRegisters, ADebuggerHoldsInterruptsBack)
+{
+    constexpr std::uint32_t key = 0xA05Fu << 16, debugEnable = 1, maskInterrupts = 1 << 3, pendingSupervisorCall = 1 << 28;
+    for (const bool isMasked : {false, true}) {
+        MProfileProgram program;
+        program.handler(14, 0x600, [&] {
+            program.mov(0, 1);
+            program.exit(0);
+        });
+        program.write(interruptControl, pendingSupervisorCall);
+        program.mov(0, 2);
+        program.exit(0);
+        host::Machine machine("QOR_Pravo-Orvik", {});
+        program.loadInto(machine);
+        qx::TestMaster debugger(machine.getModel().findPort("ahb_ap"));
+        machine.run(1); // a reset comes first
+        debugger.write32(debugHalting, key | debugEnable);
+        debugger.write32(debugHalting, key | debugEnable | (isMasked ? maskInterrupts : 0));
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), isMasked ? "2" : "1");
+    }
+}
+
+TEST(MProfileRegisters, DebugUnitsAreLockedUntilSoftwareHasTheKey)
+{
+    constexpr std::uint32_t traceEnable = 1 << 24, lockAccess = watchpoints + 0xFB0, comparator = watchpoints + 0x20;
+    for (const std::uint32_t key : {0u, 0xC5ACCE55u}) {
+        MProfileProgram program;
+        program.write(space + 0xDFC, traceEnable);
+        program.write(lockAccess, key);
+        program.write(comparator, 0x42);
+        program.read(0, comparator);
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Ovrat"), key ? std::to_string(0x42) : "0");
+    }
+}
+
+TEST(MProfileRegisters, ARegionNumberBeyondTheLast)
+{
+    constexpr std::uint32_t regionNumber = space + 0xD98;
+    EXPECT_EQ(valueAfterWrite("QOR_Pravo-Pelko", regionNumber, 20, {{"MPU_S", "8"}}), "4");
+    EXPECT_EQ(valueAfterWrite("QOR_Pravo-Orvik", regionNumber, 20), "0");
+}
