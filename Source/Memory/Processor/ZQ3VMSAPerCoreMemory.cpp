@@ -1,5 +1,6 @@
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 
+#include "Bus/FastRAM.h"
 #include "Cache/Cache.h"
 #include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
@@ -59,9 +60,24 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
             way = &memories.coreSide(isData);
         }
     }
-    vmsa.getBusPort(true)->connectTo(*data);
-    walker->getPort().connectTo(*data);
-    vmsa.getBusPort(false)->connectTo(*instructions);
+    connect(*vmsa.getBusPort(true), *data);
+    walker->getPort().setName(vmsa.getBusPort(true)->getName());
+    connect(walker->getPort(), *data);
+    connect(*vmsa.getBusPort(false), *instructions);
+}
+
+ZQ3VMSAPerCoreMemory::~ZQ3VMSAPerCoreMemory() = default;
+
+void ZQ3VMSAPerCoreMemory::connect(qx::Bus &master, kq::Port &way)
+{
+    const std::shared_ptr<qx::FastRAM> shared = qx::FastRAM::get();
+    if (!shared || !shared->serves(master.getName())) {
+        master.connectTo(way);
+        return;
+    }
+    qx::FastRAMSwitch &choice = *switches.emplace_back(std::make_unique<qx::FastRAMSwitch>(shared, master.getName()));
+    master.connectTo(choice.masterSide());
+    choice.platformSide().connectTo(way);
 }
 
 void ZQ3VMSAPerCoreMemory::addCaches(Korvex3ProcessorMemory &owner, const CoreCacheConfiguration &caches, std::uint32_t core)

@@ -3,8 +3,14 @@
 #include "Memory/VMSA/TLBInvalidateData.h"
 #include "Memory/VMSA/VMSA.h"
 
+#include <memory>
+#include <vector>
+
 namespace cache {
 class Cache;
+}
+namespace qx {
+class FastRAMSwitch;
 }
 class InnerShareableDomain;
 class Korvex3ProcessorMemory;
@@ -19,9 +25,13 @@ public:
                          const CoreFeatures &features,
                          const ZQ3VMSAPerCoreMemory *firstThread); // of the same core, whose caches it shares; null for itself
 
+    ~ZQ3VMSAPerCoreMemory();
+
     VMSA &getVmsa() { return vmsa; }
 
 private:
+    // Or to the memory that models share, for what lies there
+    void connect(qx::Bus &master, kq::Port &way);
     void addCaches(Korvex3ProcessorMemory &owner, const CoreCacheConfiguration &caches, std::uint32_t core);
     // What the cache does for this core
     void countWork(cache::Cache *cache, CountedEvent refill);
@@ -29,6 +39,7 @@ private:
     void broadcastUse(const AttributeConflicts::Use &use) override;
 
     InnerShareableDomain &domain;
+    std::vector<std::unique_ptr<qx::FastRAMSwitch>> switches;
     QXBus2WalkTransactionGenerator *const walker; // belongs to the memory system
     VMSA vmsa;
     struct {
