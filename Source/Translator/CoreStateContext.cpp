@@ -105,7 +105,7 @@ void CoreStateContext::stepWithoutException()
     const bool isSoftwareStep = coreState.softwareStepActive, isSampled = coreState.isSampleDue();
     if (isSampled)
         coreState.beginSample();
-    const bool fetched = getDriver().runSingleInstruction();
+    const bool fetched = getDriver().runSingleInstruction(isSampled && !isSoftwareStep);
     if (fetched) {
         coreState.instructionDone |= coreState.sliceRunning;
     } else {

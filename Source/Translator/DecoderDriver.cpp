@@ -10,9 +10,16 @@
 #include "Translator/BranchTargets.h"
 #include "Translator/OpTranslator.h"
 
+#include <tuple>
 #include <utility>
 
 namespace {
+
+auto fieldsOf(const TranslationState &state)
+{
+    return std::tie(state.exceptionLevel, state.nonSecure, state.debugState, state.cryptographyDisabled, state.itDisabled, state.singleInstruction,
+                    state.hasBreakpoints, state.stopsAfterAccesses, state.checkInterval);
+}
 
 // As it was fetched: the first halfword of T32 code is the lower one.
 bool isLoadExclusive(InstructionSet set, std::uint64_t opcode)
@@ -47,6 +54,7 @@ DecoderDriver::~DecoderDriver() = default;
 void DecoderDriver::generateRuntimeStubs()
 {
     singleCode.releaseAll();
+    kept = {};
     stubs.releaseAll();
     translator->generateRuntimeStubs(stubs, pages);
 }
@@ -210,7 +218,7 @@ void DecoderDriver::measureInstruction()
                             : 1;
 }
 
-bool DecoderDriver::runSingleInstruction()
+bool DecoderDriver::runSingleInstruction(bool keepsCode)
 {
     const std::uint64_t pc = coreState.getCurrentPC();
     if (!fetch(pc))
@@ -219,16 +227,40 @@ bool DecoderDriver::runSingleInstruction()
     if (coreState.softwareStepActive) // who steps is told: the store that belongs to it will fail
         coreState.exclusiveAccessFlag = isLoadExclusive(decoder.getInstructionSet(), instruction.opcode);
 
-    singleCode.releaseAll();
     const std::uint64_t last = pc + instruction.size - 1;
     const bool endIsKept = pages.current().findHolder(last);
     TranslationHolder *page = pages.current().findHolder(pc);
-    singleCode.isGuarded = page && page->isGuarded;
+    const bool isGuarded = page && page->isGuarded;
     // Its end couldn't be fetched when the page was translated.
     if (page && endIsKept && !page->contains(last) && !page->entryFor(pc))
         page->dropInstruction(pc);
-    runAlone();
+    if (keepsCode && instruction.itState == 0) {
+        runAlone(findKept(isGuarded));
+        return true;
+    }
+    singleCode.releaseAll();
+    singleCode.isGuarded = isGuarded;
+    translateAlone(singleCode);
+    runAlone(singleCode);
     return true;
+}
+
+bool DecoderDriver::KeptInstruction::Conditions::operator==(const Conditions &other) const
+{
+    return address == other.address && opcode == other.opcode && context == other.context && observer == other.observer
+        && fieldsOf(state) == fieldsOf(other.state) && isGuarded == other.isGuarded;
+}
+
+TranslationHolder &DecoderDriver::findKept(bool isGuarded)
+{
+    const KeptInstruction::Conditions conditions{instruction.address, instruction.opcode, &pages.current(), coreState.traces->observer, captureState(true), isGuarded};
+    std::unique_ptr<KeptInstruction> &place = kept[instruction.address / TranslationHolder::unitSize % kept.size()];
+    if (!place || place->conditions != conditions) {
+        place.reset(new KeptInstruction{conditions, TranslationHolder(&coreState.codeBlocks())});
+        place->code.isGuarded = isGuarded;
+        translateAlone(place->code);
+    }
+    return place->code;
 }
 
 void DecoderDriver::runGivenInstruction(std::uint32_t word)
@@ -242,19 +274,24 @@ void DecoderDriver::runGivenInstruction(std::uint32_t word)
     measureInstruction();
     singleCode.releaseAll();
     singleCode.isGuarded = false;
-    runAlone();
+    translateAlone(singleCode);
+    runAlone(singleCode);
 }
 
-void DecoderDriver::runAlone()
+void DecoderDriver::translateAlone(TranslationHolder &code)
 {
     current = nullptr;
     decoder.beginTranslation(*translator, *this, captureState(true));
-    translator->beginTranslation(singleCode, true);
+    translator->beginTranslation(code, true);
     decoder.decode();
     translator->exitAfterInstruction();
     translator->endTranslation();
     decoder.finishTranslation();
-    translator->runTranslatedCode(singleCode.oldestBlock(StreamAllocator::Main));
+}
+
+void DecoderDriver::runAlone(const TranslationHolder &code)
+{
+    translator->runTranslatedCode(code.oldestBlock(StreamAllocator::Main));
 }
 
 bool DecoderDriver::wentStraight()

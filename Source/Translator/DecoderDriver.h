@@ -3,10 +3,12 @@
 #include "Translator/Decoder.h"
 #include "Translator/TranslationHolder.h"
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
 
+class CompileContext;
 class CoreState;
 class DecodeContext;
 class OpTranslator;
@@ -20,8 +22,9 @@ public:
 
     // Runs from the PC until translated code has to be left. False when the code there can't be translated.
     bool runAtCurrentPc();
-    // Fetches and runs the instruction at the PC alone. False when it can't be fetched.
-    bool runSingleInstruction();
+    // Fetches and runs the instruction at the PC alone. False when it can't be fetched. The code of one that is run so again and
+    // again can be kept.
+    bool runSingleInstruction(bool keepsCode = false);
     // The same for one that isn't in memory.
     void runGivenInstruction(std::uint32_t word);
     bool wentStraight(); // see OpTranslator
@@ -34,7 +37,9 @@ private:
     void translate(std::uint64_t start, TranslationHolder &holder);
     void translateBlock(std::uint64_t address, TranslationHolder &holder);
     void noteContinuation(TranslationHolder &holder);
-    void runAlone(); // the instruction
+    void translateAlone(TranslationHolder &code); // the instruction
+    void runAlone(const TranslationHolder &code);
+    TranslationHolder &findKept(bool isGuarded);
     bool fetch(std::uint64_t address);
     bool read(FetchRequest &request); // mostly from the page that is being translated
     void measureInstruction();
@@ -55,8 +60,23 @@ private:
     DecodeContext &pages;
     std::unique_ptr<OpTranslator> translator;
 
+    // An instruction's code with everything that it depends on
+    struct KeptInstruction {
+        struct Conditions {
+            std::uint64_t address, opcode;
+            const CompileContext *context;
+            const void *observer; // of traces
+            TranslationState state;
+            bool isGuarded;
+
+            bool operator==(const Conditions &other) const;
+        } conditions;
+        TranslationHolder code;
+    };
+
     StreamAllocator stubs;
     TranslationHolder singleCode;
+    std::array<std::unique_ptr<KeptInstruction>, 64> kept; // in places that their addresses choose
     TranslationHolder *current = nullptr;     // gets the code that is being translated
     std::vector<std::uint64_t> pendingBlocks; // begin in the same page
     DecodedInst &instruction;                 // the decoder's

@@ -131,6 +131,8 @@ void SBPSampler::serialize(cp::SerializationInterface &serializer)
     interval.serialize(serializer);
     serializer.field("is_running", &isRunning);
     serializer.field("seen", &seen);
+    serializer.field("margin", &margin);
+    serializer.field("awaited", &awaited);
     serializer.field("has_previous_target", &hasTarget);
     serializer.field("previous_target", &target);
     previousTarget = hasTarget ? std::optional(target) : std::nullopt;
@@ -140,23 +142,26 @@ void SBPSampler::look()
 {
     if (!isRunning || due)
         return;
+    // Code that stops only at the ends of its blocks must stop early enough for the next one, too.
+    constexpr std::uint64_t least = 16;
+    if (const std::uint64_t passed = core.instructionCount - seen; awaited && passed >= awaited)
+        margin = std::max(least + 2 * (passed - awaited), margin - margin / 8);
     passInstructions();
     waitForSample();
 }
 
 void SBPSampler::waitForSample()
 {
-    // Blocks that are longer than that are rare.
-    constexpr std::uint64_t longestBlock = 128;
     const std::uint64_t left = interval.left();
     due = left == 0 || client.isPopulationWatched();
-    const bool isNear = due || left <= longestBlock;
+    const bool isNear = due || left <= margin;
+    awaited = isNear ? 0 : left - margin;
     if (core.stopsAnywhere() != isNear)
         core.setStopsAnywhere(isNear);
     if (due || isNear)
         core.runFlags |= RunFlag::LookOnce;
     if (!due)
-        core.scheduler->pauseAfter(isNear ? left : left - longestBlock);
+        core.scheduler->pauseAfter(isNear ? left : awaited);
 }
 
 void SBPSampler::begin()

@@ -101,6 +101,8 @@ private:
     bool isRunning = false, due = false, isSampling = false;
     bool isSelected = true; // the present sample
     std::uint64_t seen = 0; // instructions
+    std::uint64_t margin = 128; // how long before a sample the core begins to stop anywhere
+    std::uint64_t awaited = 0;  // instructions until then
     std::uint64_t refills = 0; // of the data cache, before the sample
     std::optional<std::uint64_t> previousTarget;
 };

@@ -29,6 +29,8 @@ enum Header : std::uint8_t {
 
 class Packets {
 public:
+    Packets() { data.reserve(128); }
+
     void add(Header header, std::uint64_t payload, unsigned bytes)
     {
         data.push_back(header);

@@ -270,7 +270,7 @@ void StatisticalProfilerUnit::sampleFinished(const SampleRecord &record, bool is
 
 // --- The buffer
 
-void StatisticalProfilerUnit::writeToBuffer(const std::vector<std::uint8_t> &bytes)
+void StatisticalProfilerUnit::writeToBuffer(std::vector<std::uint8_t> bytes)
 {
     const std::uint64_t alignment = std::uint64_t{1} << core.features.profiling.buffer.log2Alignment;
     constexpr std::uint64_t isMisaligned = 0x21;
@@ -278,14 +278,12 @@ void StatisticalProfilerUnit::writeToBuffer(const std::vector<std::uint8_t> &byt
         return stopForService(FirstStageFault << faultClass | isMisaligned);
     if (!hasRoom())
         return stopForService(bufferFull);
-    // Zeros fill the rest of an aligned piece.
-    std::vector<std::uint8_t> piece = bytes;
-    piece.resize((bytes.size() + alignment - 1) & ~(alignment - 1));
     const auto size = static_cast<std::uint32_t>(bytes.size());
     recorded.fire(pointer, size, {size, bytes.data()});
-    if (const auto fault = core.memory->writeBuffer(ownership.getOwner().inMemory(), pointer, piece.data(), static_cast<std::uint32_t>(piece.size())))
+    bytes.resize((bytes.size() + alignment - 1) & ~(alignment - 1)); // zeros fill the rest of an aligned piece
+    if (const auto fault = core.memory->writeBuffer(ownership.getOwner().inMemory(), pointer, bytes.data(), static_cast<std::uint32_t>(bytes.size())))
         return reportFault(*fault);
-    pointer += piece.size();
+    pointer += bytes.size();
     recordWritten.drive(true);
     recordWritten.drive(false);
     if (!hasRoom())

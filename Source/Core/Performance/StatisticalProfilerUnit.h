@@ -69,7 +69,7 @@ private:
     bool passesFilters(const SampleRecord &record);
     bool discards() const;
     bool hasRoom() const { return pointer <= limit - largestRecord; }
-    void writeToBuffer(const std::vector<std::uint8_t> &bytes);
+    void writeToBuffer(std::vector<std::uint8_t> bytes);
     void reportFault(const FaultInfo &fault);
     // The buffer needs software: it gets an interrupt, and nothing is recorded meanwhile.
     void stopForService(std::uint64_t status);
