@@ -381,6 +381,25 @@ TEST(ClusterMonitor, TellsWhenAllCyclesHavePassed)
     EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Kaldo"), "1");
 }
 
+TEST(ClusterMonitor, GoesOnBehindAnOverflow)
+{
+    constexpr SysRegEncoding control{3, 0, 15, 5, 0}, enableSet{3, 0, 15, 5, 1}, overflows{3, 0, 15, 5, 3}, type{3, 0, 15, 6, 1}, count{3, 0, 15, 6, 2};
+    constexpr std::uint64_t cycles = 0x11;
+    GuestProgram program;
+    program.set(type, cycles);
+    program.set(count, 0xFFFFFF00);
+    program.set(enableSet, 1);
+    program.set(control, 1);
+    const std::uint64_t again = program.here();
+    program.mrs(5, overflows);
+    program.branchIfZero(5, again);
+    program.mrs(6, count);
+    program.extract(6, 6, 32, 4);
+    program.add(5, 5, 6, 1);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Kaldo"), "3");
+}
+
 TEST(ActivityMonitor, CountsWhatSoftwareAndProductsChoose)
 {
     GuestProgram program;

@@ -8,6 +8,7 @@
 ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache)
     : registers(registers)
     , prefix(registers.getTraits().bit & product::lirras ? "IMP_CLUSTERPM" : "CLUSTERPM")
+    , counterMask(registers.getTraits().bit & product::lirras ? ~std::uint64_t{0} : 0xFFFFFFFF)
     , timer(name + ".overflow_timer", context)
 {
     timer.timerCallback.signal.addBehaviour<&ClusterMonitor::onTimer>(this);
@@ -95,7 +96,7 @@ void ClusterMonitor::setCount(std::uint64_t value)
 {
     update();
     if (Counter *const counter = selected())
-        counter->value = value & 0xFFFFFFFF;
+        counter->value = value & counterMask;
     waitForOverflow();
 }
 
@@ -137,12 +138,13 @@ void ClusterMonitor::count(Event event, std::uint64_t times)
 
 void ClusterMonitor::add(unsigned index, std::uint64_t times)
 {
-    Counter &counter = counters[index];
-    counter.value += times;
-    const std::uint64_t overflows = counter.value >> 32;
+    std::uint64_t &value = counters[index].value;
+    const std::uint64_t before = value >> 32;
+    value += times;
+    const std::uint64_t overflows = (value >> 32) - before;
+    value &= counterMask;
     if (!overflows)
         return;
-    counter.value &= 0xFFFFFFFF;
     registers.writeByName(prefix + "OVSSET_EL1", 1u << index);
     if (const unsigned next = index + 1; next % 2 && enabled >> next & 1 && (counters[next].type & 0xFFFF) == Overflows)
         add(next, overflows);
@@ -155,7 +157,7 @@ std::uint64_t ClusterMonitor::ticksToOverflow() const
     const std::uint64_t cyclesLeft = -cycles;
     std::uint64_t ticks = enabled >> cycleCounter & 1 && cyclesLeft < foreseeable ? cyclesLeft : 0;
     for (unsigned index = 0; index < counterCount; ++index) {
-        const std::uint64_t left = (std::uint64_t{1} << 32) - counters[index].value;
+        const std::uint64_t left = (std::uint64_t{1} << 32) - (counters[index].value & 0xFFFFFFFF);
         if (enabled >> index & 1 && (counters[index].type & 0xFFFF) == Cycles && (ticks == 0 || left < ticks))
             ticks = left;
     }

@@ -54,6 +54,7 @@ private:
 
     ProductRegisters &registers;
     const std::string prefix; // of the registers' names
+    const std::uint64_t counterMask; // some counters go on behind their overflow, which is that of the lower half
     kq::ClockSignal *clock = nullptr;
     kq::ClockTimer64 timer;
     std::array<Counter, counterCount> counters;
