@@ -287,3 +287,25 @@ TEST(Features, ChooseWhereTheCodesOfPointersAre)
         EXPECT_EQ(second >> 24 & 15, isConstant);
     }
 }
+
+TEST(Features, ParametersShowInTheirIdentification)
+{
+    const struct {
+        const char *what;
+        host::Settings settings;
+        SysRegEncoding reg;
+        unsigned lsb, value;
+    } cases[] = {
+        {"ID_AA64MMFR0.TGran4 with 52 bits of addresses", {{"has_qor_v8-7", "1"}, {"PA_SIZE", "52"}, {"has_large_va", "2"}, {"has_52bit_address_with_4k", "2"}}, {3, 0, 0, 7, 0}, 28, 1},
+        {"ID_MMFR3.Supersec", {{"has_supersections", "0"}}, {3, 0, 0, 1, 7}, 28, 15},
+        {"ID_PFR0.RAS before version 8.4", {{"has_ras", "1"}, {"ras_frac", "1"}}, {3, 0, 0, 1, 0}, 28, 1},
+        {"ID_PFR2.RAS_frac", {{"has_ras", "1"}, {"ras_frac", "1"}}, {3, 0, 0, 3, 4}, 8, 1},
+    };
+    for (const auto &test : cases) {
+        GuestProgram program;
+        program.mrs(5, test.reg);
+        program.extract(5, 5, test.lsb, 4);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, test.settings), std::to_string(test.value)) << test.what;
+    }
+}

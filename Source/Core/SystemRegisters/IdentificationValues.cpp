@@ -53,10 +53,11 @@ std::uint64_t memoryFeatures(const CoreFeatures &f, const CoreMemoryConfiguratio
 {
     constexpr std::uint32_t sizes[] = {32, 36, 40, 42, 44, 48, 52};
     const auto range = static_cast<std::uint64_t>(std::upper_bound(std::begin(sizes), std::end(sizes), caches.physicalAddressBits) - std::begin(sizes));
-    const auto forGuests = [&](unsigned lsb, bool granule) { return f.hasGuestGranules ? at(lsb, granule ? 2 : 1) : 0; };
-    return forGuests(32, memory.granule16K) | forGuests(36, memory.granule64K) | forGuests(40, memory.granule4K) |
-        at(0, range ? range - 1 : 0) | at(8, f.mixedEndianLevel >= 1) | at(16, f.mixedEndianLevel == 0) | at(20, memory.granule16K) |
-        at(24, memory.granule64K ? 0 : absent) | at(28, memory.granule4K ? 0 : absent);
+    const auto forGuests = [&](unsigned lsb, bool granule, bool with52Bits = false) { return f.hasGuestGranules ? at(lsb, granule ? 2 + with52Bits : 1) : 0; };
+    return forGuests(32, memory.granule16K, memory.outputs52BitWith16K) | forGuests(36, memory.granule64K) |
+        forGuests(40, memory.granule4K, memory.outputs52BitWith4K) |
+        at(0, range ? range - 1 : 0) | at(8, f.mixedEndianLevel >= 1) | at(16, f.mixedEndianLevel == 0) | at(20, memory.granule16K + memory.outputs52BitWith16K) |
+        at(24, memory.granule64K ? 0 : absent) | at(28, memory.granule4K ? memory.outputs52BitWith4K : absent);
 }
 
 std::uint64_t cacheType(const CoreFeatures &features, const CoreMemoryConfiguration &memory, const CoreCacheConfiguration &caches)
@@ -114,6 +115,7 @@ IdentificationValues::IdentificationValues(const CoreFeatures &features, const C
     , lorid(at(0, memory.numberOfLORegions) | at(16, memory.numberOfLORegionDescriptors))
 {
     describeAArch32(features);
+    mmfr3 |= at(28, memory.supersections ? 0 : absent);
     for (const ArchitectureFeature &feature : getArchitectureFeatures()) {
         if (!feature.isPresent({features, memory, caches}))
             continue;
