@@ -2,6 +2,7 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/CoreMemory.h"
 
 #include <algorithm>
@@ -50,7 +51,9 @@ const char *CoreDebugMemoryInterface::getDescription() const
 
 std::uint64_t CoreDebugMemoryInterface::getMaxAddress() const
 {
-    return isPhysical() ? (std::uint64_t{1} << memory.caches.physicalAddressBits) - 1 : ~std::uint64_t{0};
+    if (id == SecurePhysical || id == NonSecurePhysical)
+        return (std::uint64_t{1} << memory.caches.physicalAddressBits) - 1;
+    return memory.features.profile == CoreFeatures::SixtyFourBitProfile ? ~std::uint64_t{0} : 0xFFFFFFFF;
 }
 
 bool CoreDebugMemoryInterface::getStates(std::uint8_t &levels, std::uint8_t &securityStates) const

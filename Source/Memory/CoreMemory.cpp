@@ -528,7 +528,7 @@ std::optional<FaultInfo> CoreMemory::writeBuffer(const BufferOwner &owner, std::
     const std::uint64_t reservation = exclusiveMonitor->reservation;
     setPan(false);
     setTranslationContext(owner.nonSecure, owner.level, owner.isRealm);
-    const bool isWritten = owner.isIntermediate ? writeIntermediate(owner.level, address, data, size)
+    const bool isWritten = owner.isIntermediate ? writeIntermediate(owner, address, data, size)
                                                 : getSlowMemoryAccess()->writeElements(address, data, 1, size, DataAccessKind::Normal, qx::AccessFlags::ignoresTags) == FastAccessOk;
     setTranslationContext(running.nonSecure, running.level, running.isRealm);
     setPan(withPan);
@@ -537,11 +537,11 @@ std::optional<FaultInfo> CoreMemory::writeBuffer(const BufferOwner &owner, std::
     return isWritten ? std::nullopt : std::optional(result);
 }
 
-bool CoreMemory::writeIntermediate(std::uint32_t level, std::uint64_t address, const void *data, std::uint32_t size)
+bool CoreMemory::writeIntermediate(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size)
 {
     const auto *bytes = static_cast<const std::uint8_t *>(data);
     for (std::uint32_t done = 0; done < size; ++done, ++address) {
-        const HeldMapping mapping(translateForDebug(address, level, true));
+        const HeldMapping mapping(translateIntermediate(address, owner));
         std::uint8_t byte = bytes[done];
         qx::TransactionRecord record;
         record.data = &byte;

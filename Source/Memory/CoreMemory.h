@@ -151,6 +151,8 @@ protected:
         return viewConditions() != views[view];
     }
     virtual void dropMappings(std::uint32_t view) = 0;
+    // For a unit whose addresses have been through stage 1
+    virtual qx::MemoryMapping *translateIntermediate(std::uint64_t address, const BufferOwner &owner) { return translateForDebug(address, owner.level, true); }
     std::uint32_t getView() const { return view; }
     // Something that accesses depend on has changed, or may have changed for a state that the core isn't in.
     void contextChanged();
@@ -176,7 +178,7 @@ private:
     // For an access to some elements of 8 bytes, beside those of the data side. Null after a fault, which has been recorded.
     HeldMapping mapAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t count, bool asEl2);
 
-    bool writeIntermediate(std::uint32_t level, std::uint64_t address, const void *data, std::uint32_t size);
+    bool writeIntermediate(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size);
 
     // A load-exclusive of translated code leaves only its address.
     void describeReservation();

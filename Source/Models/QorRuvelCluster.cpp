@@ -8,9 +8,11 @@
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/CacheView.h"
+#include "Debug/TLBView.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Models/ClusterDebug.h"
 #include "Models/ExternalBus.h"
 #include "Models/PowerChannelSplitter.h"
@@ -108,6 +110,8 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     for (const auto &subcluster : subclusters)
         subcluster->createCoreModels();
     listCaches();
+    if (pravo32 && !pravo32->isRProfile())
+        listTlbs();
 
     createInterruptController(shared);
     publishFeaturePort();
@@ -624,6 +628,20 @@ void QorRuvelCluster::listCaches()
                 caches.push_back(std::make_unique<CacheView>(*cache));
     if (sharedUnit->getCache())
         caches.push_back(std::make_unique<CacheView>(*sharedUnit->getCache()));
+}
+
+void QorRuvelCluster::listTlbs()
+{
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+        const MemoryVMSAInterface &memory = *stateOf(core).memory->getVMSAInterface();
+        const auto add = [&](const char *name, const VMSATLB &tlb) {
+            tlbs.push_back(std::make_unique<TLBView>(*this, "cpu" + std::to_string(core) + "." + name, tlb, getCoreFeatures(core).hasEL2));
+        };
+        const VMSATLB *const ofCode = memory.getInstructionTlb();
+        add(ofCode ? "dtlb" : "utlb", memory.getDataTlb());
+        if (ofCode)
+            add("itlb", *ofCode);
+    }
 }
 
 void QorRuvelCluster::createInterruptController(const kq::ParameterMap &parameters)

@@ -40,6 +40,7 @@ class RealTimeMemoryPorts;
 class GICWindows;
 class Pravo32Ports;
 struct Pravo32Traits;
+class TLBView;
 class UnusedPorts;
 class UtilityBus;
 class QorRuvelMPSubcluster;
@@ -84,6 +85,7 @@ private:
     void publishPorts(const CpuProfile *profile);
     void connectCoreSignals(std::uint32_t core);
     void listCaches();
+    void listTlbs();
     void createInterruptController(const kq::ParameterMap &parameters);
     void publishMemoryPorts(const CpuProfile *profile, const kq::ParameterMap &parameters);
     void publishPravo32Ports();
@@ -131,6 +133,7 @@ private:
     std::unique_ptr<ClusterDebug> debug;
     dxm::PYXModule *sharedUnit = nullptr;     // a child, as is "ext_bus"
     std::unique_ptr<ClusterPower> power;    // null without a unit that can be switched off
+    std::vector<std::unique_ptr<TLBView>> tlbs; // of 32-bit products
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
 
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs

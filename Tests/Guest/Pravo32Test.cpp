@@ -333,3 +333,46 @@ TEST(Pravo32, DebuggersSeeWhatLiesBesideACore)
     debugger.write("GT_COMP_HI", 5);
     EXPECT_EQ(debugger.read("GT_COMP_HI"), 5u);
 }
+
+TEST(Pravo32, DebuggersSeeWhatATlbHolds)
+{
+    constexpr std::uint32_t table = 0x4000, section = 2, fullAccess = 3 << 10, neverExecute = 1 << 4, second = 1 << 20;
+    Kernel kernel;
+    kernel.data(table, section | fullAccess);
+    kernel.data(table + 4, second | section | fullAccess | neverExecute);
+    kernel.set(Kernel::ttbr0, table);
+    kernel.set(Kernel::dacr, 1);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.add(0, 1);
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    kernel.mov(1, second + 0x100);
+    kernel.load(4, 1);
+    kernel.branch(kernel.here());
+    host::Machine machine("QOR_Pravo-DabroMPx1", {});
+    kernel.loadInto(machine);
+    machine.run(10'000);
+
+    AttachedDebugger tlb(machine, "cluster.cpu0.utlb");
+    tlb.write("TLB_SEL", 1); // after the code
+    EXPECT_EQ(tlb.read("TLB_RET_VALID"), 1u);
+    EXPECT_EQ(tlb.read("TLB_RET_VA"), second);
+    EXPECT_EQ(tlb.read("TLB_RET_RANGE"), 20u);
+    EXPECT_EQ(tlb.read("TLB_RET_PERM"), 3u | 1 << 3);
+
+    struct Lines final : zorvane::OskiDisassembler::Receiver {
+        void receiveLine(const zorvane::OskiAddress_t &, const char *descriptors, const char *line) override { text += std::string(descriptors) + ": " + line + "\n"; }
+        std::string text;
+    } lines;
+    zorvane::OskiAddress_t place{0, 0, 0};
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(tlb.target.OskiGetDisassembler()->DisassembleRange(lines, place, &place, 1, 1), zorvane::OskiStatusOk);
+    constexpr const char *rest = "Strongly Ordered/Device-nGnRnE outer-shareable AP = 011";
+    EXPECT_EQ(lines.text, std::string("c02 0: CoreNum:0, Virtual base = 0x0, Physical base = 0x0, size = 0x100000, tlb_index = 0x0\n"
+                                      "    Global, regime = EL3_s, ipa_base = 0x0000000000000000, ") + rest + ", domain = 0\n"
+                              "    Inner NonCacheable, Outer NonCacheable\n    Pagetable entry l1 = 0x00000c02\n"
+                              "100c12 0: CoreNum:0, Virtual base = 0x100000, Physical base = 0x100000, size = 0x100000, tlb_index = 0x1\n"
+                              "    Global, regime = EL3_s, ipa_base = 0x0000000000100000, " + rest + ", NX, domain = 0\n"
+                              "    Inner NonCacheable, Outer NonCacheable\n    Pagetable entry l1 = 0x00100c12\n"
+                              ": No entry\n");
+}

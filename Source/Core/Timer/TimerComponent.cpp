@@ -29,26 +29,31 @@ constexpr struct {
 
 }
 
-// Brings the platform to the core's local time for as long as the core looks at its timer, which others may depend on.
+// Brings the platform to the core's local time for as long as the core looks at its timer, which others may depend on. Where that
+// has been switched off, what changes when the timer is due still does so once the core is far enough ahead.
 class TimerComponent::TimeAccess {
 public:
-    explicit TimeAccess(TimerComponent &timer)
-        : scheduler(timer.scheduler)
+    enum Kind { Read, Change };
+    explicit TimeAccess(TimerComponent &timer, Kind kind = Read)
+        : timer(timer)
+        , scheduler(timer.scheduler)
+        , skips(scheduler.autoSyncSwitches.disableGenericTimers && scheduler.autoSyncSwitches.disableSignal)
+        , isChange(kind == Change)
         , active(!scheduler.isTimingAnnotationDisabled())
     {
-        const bool skip = scheduler.autoSyncSwitches.disableGenericTimers && scheduler.autoSyncSwitches.disableSignal;
         if (active)
-            scheduler.requestQuantumBreak(timer.core.quantum.remaining, SyncReason::Timer, skip);
+            scheduler.requestQuantumBreak(timer.core.quantum.remaining, SyncReason::Timer, skips);
     }
     ~TimeAccess()
     {
         if (active)
-            scheduler.releaseSyncRequest(false);
+            scheduler.releaseSyncRequest(isChange && skips && scheduler.isSyncPointDue(timer.core.quantum.remaining));
     }
 
 private:
+    TimerComponent &timer;
     CoreScheduler &scheduler;
-    const bool active;
+    const bool skips, isChange, active;
 };
 
 TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, CoreScheduler &scheduler)
@@ -216,7 +221,7 @@ void TimerComponent::setCompareValue(std::uint64_t value, std::uint32_t timer)
 
 void TimerComponent::writeCompare(std::uint64_t value, std::uint32_t timer)
 {
-    const TimeAccess time(*this);
+    const TimeAccess time(*this, TimeAccess::Change);
     timers[timer].compare = value;
     updateTimers();
 }
@@ -260,7 +265,7 @@ std::uint64_t TimerComponent::getCNTVCT()
 
 void TimerComponent::limitWait(std::uint64_t count, bool forEvent)
 {
-    const TimeAccess time(*this);
+    const TimeAccess time(*this, TimeAccess::Change);
     waitLimits[forEvent] = count;
     counter.requestSignalUpdate(count + virtualOffset);
 }
@@ -280,7 +285,7 @@ void TimerComponent::endLimitedWaits(std::uint64_t count)
 
 void TimerComponent::setCNTVOFF(std::uint64_t value)
 {
-    const TimeAccess time(*this);
+    const TimeAccess time(*this, TimeAccess::Change);
     virtualOffset = value;
     updateTimers();
     startKernelEvents();
@@ -290,14 +295,14 @@ void TimerComponent::setCNTVOFF(std::uint64_t value)
 
 void TimerComponent::setCNTKCTL(std::uint64_t value)
 {
-    const TimeAccess time(*this);
+    const TimeAccess time(*this, TimeAccess::Change);
     kernelControl = value & (core.features.enhancedCounterVirtualizationLevel ? 0x203FF : 0x3FF);
     startKernelEvents();
 }
 
 void TimerComponent::setCNTHCTL(std::uint64_t value)
 {
-    const TimeAccess time(*this);
+    const TimeAccess time(*this, TimeAccess::Change);
     std::uint32_t writable = 0xFF;
     if (core.features.enhancedCounterVirtualizationLevel)
         writable |= 0x3F000;

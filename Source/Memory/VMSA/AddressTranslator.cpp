@@ -38,7 +38,7 @@ constexpr std::uint32_t flatEntries = 8;
 AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
                                      std::unique_ptr<VMSAWalkTransactionGenerator> generator, std::uint32_t coreNumber)
     : latencies{configuration.tlbLatency, configuration.walkCacheLatency, configuration.descriptorLatency}
-    , trace(coreNumber)
+    , trace(coreNumber, configuration.hasRealms)
     , el1(configuration, caches)
     , el2(configuration, caches)
     , el3(configuration, caches)
@@ -110,6 +110,8 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
         if (request.address >> caches.physicalAddressBits)
             return new TLBEntry(FaultInfo(ABT_ADDRESS_SIZE, 1, 0));
         request.asid = TLBEntry::flatAsid;
+        if (request.intermediateAttributes && !withStage2 && !isProtected())
+            return makeFlatEntry(request, registers);
         if (!withStage2 && !isProtected()) {
             if (TLBEntry *entry = flatTlb.lookup({0, request.regime, TLBEntry::flatAsid}))
                 return entry;
@@ -122,7 +124,9 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
     }
 
     VMSATLB &tlb = tlbFor(request.isData);
-    if (!request.stage1Only) {
+    // An entry with attributes of its own is for one access only.
+    const bool isShared = !request.stage1Only && !request.intermediateAttributes;
+    if (isShared) {
         const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
         TLBEntry *entry = tlb.lookup(key);
         if (!request.debug)
@@ -149,7 +153,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
                              .access = request.access});
     if (!request.stage1Only && entry->accessFault.status == NO_FAULT && isProtected())
         protect(*entry, request);
-    if (entry->accessFault.status != NO_FAULT || request.stage1Only)
+    if (entry->accessFault.status != NO_FAULT || !isShared)
         return entry;
     if (!request.isData)
         applyExecutionRule(*entry);
@@ -197,7 +201,8 @@ TLBEntry *AddressTranslator::makeFlatEntry(const TranslationRequest &request, Tr
     entry->asid = TLBEntry::flatAsid;
     entry->vmid = request.vmid;
     entry->registers = &registers;
-    entry->setStage1Attributes(MemoryAttributes::device(MemoryAttributes::DeviceNGnRnE));
+    const std::uint16_t attributes = request.intermediateAttributes; // 0 stands for the strictest kind of Device memory
+    entry->setStage1Attributes(decodeAttributeByte(static_cast<std::uint8_t>(attributes), attributes >> 8, false, policy));
     return entry;
 }
 
@@ -249,6 +254,9 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
     entry->isShort = isShort;
     entry->ap = result.ap;
     entry->domain = result.domain;
+    entry->texcb = result.texcb;
+    entry->firstDescriptor = result.descriptors.first;
+    entry->secondDescriptor = result.descriptors.second;
     if (isShort) {
         entry->setStage1Attributes(decodeShortDescriptorType(result.texcb, result.shareability, registers.remapsTypes(),
                                                              registers.mair, policy));

@@ -33,7 +33,8 @@ struct TranslationRequest {
     bool debug = false;
     bool noHardwareUpdate = false;
     bool stage1Only = false; // address translation instructions
-    bool intermediate = false; // the address has been through stage 1
+    bool intermediate = false; // the address has been through stage 1,
+    std::uint16_t intermediateAttributes = 0; // see MemoryInterface::BufferOwner
 };
 
 // Turns virtual addresses into TLB entries: finds them in a TLB, or walks the tables of the guest.
@@ -93,6 +94,10 @@ public:
             instructionTlb->forEachEntry(visit);
         flatTlb.forEachEntry(visit);
     }
+
+    // For debuggers; null when one TLB has both code and data.
+    const VMSATLB &getDataTlb() const { return dataTlb; }
+    const VMSATLB *getInstructionTlb() const { return instructionTlb.get(); }
 
     void setPartitions(const qx::PartitionLabeller &labeller) { generator->partitions = labeller; }
 

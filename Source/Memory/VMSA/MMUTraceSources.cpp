@@ -1,10 +1,13 @@
 #include "Memory/VMSA/MMUTraceSources.h"
 
+#include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/VMSA/PageTableWalk.h"
 #include "Memory/VMSA/TLBEntry.h"
+#include "Memory/VMSA/TranslationRegisters.h"
 
-#include <bit>
+#include <array>
+#include <span>
 
 namespace vmsa {
 
@@ -45,9 +48,9 @@ constexpr EnumName shareabilities[] = {{0, "NonShareable"}, {1, "InnerShareable"
 constexpr TraceField core = number("CORE_NUM", 1, "Core number in a multi processor.");
 constexpr TraceField side = choice("SIDE", "Inst / Data.", sides);
 constexpr TraceField address = number("VADDR", 8, "Virtual address of the access.");
-constexpr TraceField asid = number("ASID", 4, "Address space identifier.");
-constexpr TraceField vmid = number("VMID", 4, "Virtual machine identifier.");
-constexpr TraceField nonSecure = choice("NS", "Security state in which the entry will match", spaces);
+constexpr TraceField asid = number("ASID", 4, "The Address Space Identifier of this TLB entry.");
+constexpr TraceField vmid = number("VMID", 4, "Virtual Machine Identifier");
+constexpr TraceField nonSecure = choice("NS", "Secure state in which TLB Entry will match", spaces);
 constexpr TraceField hypervisor = boolean("Hyp", "Entry matches in Hyp state only");
 constexpr TraceField regimeLevel = choice("REGIME_EL", "Entry matches in this translation regime", levels);
 constexpr TraceField pageSize = number("PAGESIZE", 1, "Size of the region (log2)");
@@ -62,13 +65,12 @@ constexpr TraceField innerType = choice("INNERCACHE_TYPE", "Inner Caching scheme
 constexpr TraceField innerRead = boolean("INNERCACHE_RA", "Is the inner cache allocate on read");
 constexpr TraceField innerWrite = boolean("INNERCACHE_WA", "Is the inner cache allocate on write");
 constexpr TraceField shareability = choice("SH", "Shareability", shareabilities);
-constexpr TraceField xs = boolean("XS", "XS Attribute");
 
 constexpr TraceField translationFields[] = {
     core,
     side,
-    asid,
-    vmid,
+    number("ASID", 4, "Address space identifier."),
+    number("VMID", 4, "Virtual machine identifier."),
     address,
     hypervisor,
     nonGlobal,
@@ -87,24 +89,30 @@ constexpr TraceField translationFields[] = {
     shareability,
     number("STAGE1_PERM", 4, "Stage 1 permissions, [5:3] Privileged access (XWR) [2:0] User access (XWR)"),
     number("STAGE2_PERM", 1, "Stage 2 permission mask [5:3] Privileged access (XWR) [2:0] User access (XWR)"),
-    xs,
-    choice("PAS", "Physical address space that is accessed", worlds),
+    boolean("XS", "XS Attribute"),
+    choice("PAS", "PAS supposed to be accessed is secure or nonsecure memory or Root/Realm if RME is implemented", worlds),
 };
 
-constexpr TraceField tableFields[] = {
-    side,
-    boolean("LPAE", "Is this for an LPAE translation"),
-    number("STAGE", 1, "Translation stage"),
-    number("LEVEL", 1, "Translation table level"),
-    boolean("NSreq", "Non secure request"),
-    boolean("NSmem", "Non secure memory access"),
-    number("IPA", 8, "For stage 1, the IPA of the access."),
-    number("PADDR", 8, "The physical address of the access."),
-    number("DATA", 8, "The data read or written."),
-    boolean("ABORTED", "Has the access failed."),
-    number("OUTADDR", 8, "The output physical address."),
-    regimeLevel,
+struct TableFields {
+    const char *intermediate, *physical, *data;
+    std::array<TraceField, 12> get() const
+    {
+        return {side,
+                boolean("LPAE", "Is this for an LPAE translation"),
+                number("STAGE", 1, "Translation stage"),
+                number("LEVEL", 1, "Translation table level"),
+                boolean("NSreq", "Non secure request"),
+                boolean("NSmem", "Non secure memory access"),
+                number("IPA", 8, intermediate),
+                number("PADDR", 8, physical),
+                number("DATA", 8, data),
+                boolean("ABORTED", "Was the walk successful."),
+                number("OUTADDR", 8, "The output physical address."),
+                regimeLevel};
+    }
 };
+const auto tableReadFields = TableFields{"For stage 1, the IPA of the read.", "The physical address of the read.", "The data read."}.get();
+const auto tableWriteFields = TableFields{"For stage 1, the IPA of the write.", "The physical address of the write.", "The data written."}.get();
 constexpr TraceField preTableReadFields[] = {number("ADDR", 8, "The physical address of the read.")};
 
 constexpr TraceField addressSpace = choice("PAS", "Core Access PAS when RME is implemented", worlds);
@@ -112,6 +120,7 @@ constexpr TraceField securityState = choice("SECURITY_STATE", "Core security sta
 constexpr TraceField lookupFields[] = {core, side, address, asid, vmid, nonSecure, hypervisor, regimeLevel};
 constexpr TraceField entryFields[]
     = {core, pageSize, virtualBase, physicalBase, asid, vmid, nonSecure, hypervisor, regimeLevel, nonGlobal, addressSpace, securityState};
+constexpr std::span conflictFields = std::span(entryFields).first(10);
 constexpr TraceField fillFields[] = {
     core,
     side,
@@ -136,7 +145,9 @@ constexpr TraceField fillFields[] = {
     boolean("XN", "Execute Never"),
     boolean("PXN", "Privileged Execute Never"),
     boolean("X16HINT", "16 Entry Contiguous Hint"),
-    xs,
+    boolean("TCMA", "Is the relevant TCMA/TCMA0/TCMA1 bit enabled"),
+    boolean("EPAN", "Enhanced PAN cached value for this page"),
+    boolean("XS", "Limited TLBI XS value for this page"),
     addressSpace,
     securityState,
 };
@@ -147,32 +158,51 @@ constexpr TraceField flushAddressFields[] = {number("ADDR", 8, "Address"), isNon
 constexpr TraceField flushRangeFields[]
     = {number("ADDR_FIRST", 8, "First address in range"), number("ADDR_LAST", 8, "Last address in range"),
        isNonSecureField, isHypervisorField};
-constexpr TraceField flushAsidFields[] = {number("ASID", 4, "ASID that is flushed")};
-constexpr TraceField flushVmidFields[] = {number("VMID", 4, "VMID that is flushed")};
+constexpr TraceField flushAsidFields[] = {number("ASID", 4, "ASID of TLB flush")};
+constexpr TraceField flushVmidFields[] = {number("VMID", 4, "VMID of TLB flush")};
 
-constexpr TraceField walkCacheLookupFields[] = {address, asid, vmid, nonSecure, hypervisor, regimeLevel};
+constexpr TraceField cachedAsid = number("ASID", 4, "The Address Space Identifier of this Walk Cache entry.");
+constexpr TraceField cachedNonSecure = choice("NS", "Secure state in which Walk Cache Entry will match", spaces);
+constexpr TraceField cachedLevel = number("LEVEL", 1, "level to which the entry caches)");
+constexpr TraceField walkCacheLookupFields[] = {address, cachedAsid, vmid, cachedNonSecure, hypervisor, regimeLevel};
 constexpr TraceField walkCacheFillFields[] = {
     pageSize,
     virtualBase,
+    cachedLevel,
     number("PADDR", 8, "Physical address of last level"),
-    asid,
+    cachedAsid,
     vmid,
-    nonSecure,
+    cachedNonSecure,
     hypervisor,
     regimeLevel,
-    choice("NSTable", "Secure state of further lookups", spaces),
+    choice("NSTable", "Secure state of futher lookups", spaces),
+    number("APTable", 1, "Accumulated permissions "),
     boolean("XNTable", "Execute Never"),
     boolean("PXNTable", "Privileged Execute Never"),
-    number("APTable", 1, "Accumulated permissions"),
 };
 constexpr TraceField walkCacheEvictFields[]
-    = {pageSize, virtualBase, number("PADDR", 8, "Physical address of last level."), asid, vmid, nonSecure, hypervisor, regimeLevel};
+    = {pageSize, virtualBase, cachedLevel, number("PADDR", 8, "Physical address of last level."), cachedAsid, vmid, cachedNonSecure, hypervisor, regimeLevel};
+constexpr TraceField walkCacheFlushAddressFields[] = {number("ADDR", 8, "Address"), isNonSecureField, isHypervisorField, regimeLevel};
+constexpr TraceField walkCacheFlushRangeFields[]
+    = {number("ADDR_FIRST", 8, "First address in range"), number("ADDR_LAST", 8, "Last address in range"),
+       isNonSecureField, isHypervisorField, regimeLevel};
+constexpr TraceField walkCacheFlushAsidFields[] = {number("ASID", 4, "ASID of Walk Cache flush")};
+constexpr TraceField walkCacheFlushVmidFields[] = {number("VMID", 4, "VMID of Walk Cache flush")};
 constexpr TraceField unknownContentsFields[] = {
     number("VMID", 4, "Current VMID, if applicable"),
     number("EL", 1, "Exception level of translation regime"),
     number("NON_SECURE", 1, "Security state of translation regime"),
     number("INVALIDITY", 1, "Which TLB may be invalid (if TLBs are separate)"),
 };
+
+constexpr int lastLevel = 3; // of tables
+
+// TCR_ELx.TCMA for the half of the address space
+bool matchesAllTags(const TLBEntry &entry)
+{
+    const vmsa::TranslationRegisters &registers = *entry.registers;
+    return registers.is64Bit && hasBit(registers.tcr, registers.hasHighRange ? 57 + registers.isHighAddress(entry.vaBase) : 30);
+}
 
 bool isHypervisor(TranslationRegime regime)
 {
@@ -187,26 +217,36 @@ std::uint32_t packed(std::uint8_t permissions)
 
 } // namespace
 
-MMUTraceSources::MMUTraceSources(std::uint32_t coreNumber)
+MMUTraceSources::MMUTraceSources(std::uint32_t coreNumber, bool hasRealms)
     : coreNumber(coreNumber)
-    , translation("MMU_TRANS", "Address translation information.", translationFields)
-    , tableRead("MMU_TTB_READ", "This event is triggered by reads caused by a translation table walk.", tableFields)
-    , tableWrite("MMU_TTB_WRITE", "This event is triggered by writes caused by a translation table walk.", tableFields)
+    , translation("MMU_TRANS", "Address translation information.", std::span(translationFields).first(std::size(translationFields) - !hasRealms))
+    , tableRead("MMU_TTB_READ", "This event is triggered by reads caused by a translation table walk.", tableReadFields)
+    , tableWrite("MMU_TTB_WRITE", "This event is triggered by writes caused by a translation table walk.", tableWriteFields)
     , preTableRead("PRE_TTB_READ", "This event is triggered before reads caused by a translation table walk.",
                    preTableReadFields)
     , tlbHit("MMU_TLB_HIT", "TLB accesses hit.", lookupFields)
     , tlbMiss("MMU_TLB_MISS", "TLB access miss.", lookupFields)
     , tlbFill("MMU_TLB_FILL", "TLB fill.", fillFields)
     , tlbEvict("MMU_TLB_EVICT", "TLB evict.", entryFields)
-    , tlbConflict("MMU_TLB_CONFLICT", "TLB conflict.", entryFields)
+    , tlbConflict("MMU_TLB_CONFLICT", "TLB conflict.", conflictFields)
     , tlbSpill("MMU_TLB_SPILL", "TLB removals caused by fill to a occupied slot.")
-    , tlbFlushes("MMU_TLB_FLUSH", "TLB flush")
+    , tlbFlushes{{"MMU_TLB_FLUSH", "TLB flush."},
+                 {"MMU_TLB_FLUSH_ADDR", "TLB flush, match address.", flushAddressFields},
+                 {"MMU_TLB_FLUSH_ADDR_RANGE", "TLB flush, match address range.", flushRangeFields},
+                 {"MMU_TLB_FLUSH_ASID", "TLB flush, match ASID.", flushAsidFields},
+                 {"MMU_TLB_FLUSH_VMID", "TLB flush, match VMID.", flushVmidFields},
+                 {"MMU_TLB_FLUSH_ALL", "TLB flush all entries."}}
     , walkCacheHit("WALK_CACHE_HIT", "Walk Cache accesses that hit.", walkCacheLookupFields)
     , walkCacheMiss("WALK_CACHE_MISS", "Walk Cache access that missed.", walkCacheLookupFields)
     , walkCacheFill("WALK_CACHE_FILL", "Walk Cache fill event.", walkCacheFillFields)
     , walkCacheEvict("WALK_CACHE_EVICT", "Walk Cache evict event.", walkCacheEvictFields)
     , walkCacheSpill("WALK_CACHE_SPILL", "Walk Cache removals caused by fill to an occupied slot.")
-    , walkCacheFlushes("WALK_CACHE_FLUSH", "Walk Cache flush")
+    , walkCacheFlushes{{"WALK_CACHE_FLUSH", "Walk Cache flush event."},
+                       {"WALK_CACHE_FLUSH_ADDR", "Walk Cache flush (match address)  event.", walkCacheFlushAddressFields},
+                       {"WALK_CACHE_FLUSH_ADDR_RANGE", "Walk Cache flush (match address range) event.", walkCacheFlushRangeFields},
+                       {"WALK_CACHE_FLUSH_ASID", "Walk Cache flush (match ASID) event.", walkCacheFlushAsidFields},
+                       {"WALK_CACHE_FLUSH_VMID", "Walk Cache flush (match VMID) event.", walkCacheFlushVmidFields},
+                       {"WALK_CACHE_FLUSH_ALL", "Walk Cache flush all entries event."}}
     , unknownContents("ArchMsg.Warning.tlb_contents_unknown",
                       "Translation has been enabled without invalidating the TLB.\n"
                       "DISPLAY Translation was enabled in the %{NON_SECURE:(Secure|Non-secure)} EL%{EL:d} translation regime (vmid=%{VMID:x})\n"
@@ -216,25 +256,15 @@ MMUTraceSources::MMUTraceSources(std::uint32_t coreNumber)
 {
 }
 
-MMUTraceSources::FlushSources::FlushSources(const std::string &prefix, const std::string &what)
-    : any(prefix, what + ".")
-    , address(prefix + "_ADDR", what + ", match address.", flushAddressFields)
-    , range(prefix + "_ADDR_RANGE", what + ", match address range.", flushRangeFields)
-    , asid(prefix + "_ASID", what + ", match ASID.", flushAsidFields)
-    , vmid(prefix + "_VMID", what + ", match VMID.", flushVmidFields)
-    , all(prefix + "_ALL", what + " all entries.")
-{
-}
-
 void MMUTraceSources::FlushSources::fire(const TLBInvalidateRequest &request)
 {
     any.fire();
     const bool nonSecure = isNonSecure(request.regime), hypervisor = isHypervisor(request.regime);
     if (request.match != TLBInvalidateRequest::Everything) {
         if (request.first == request.last)
-            address.fire(request.first, nonSecure, hypervisor);
+            address.fire(request.first, nonSecure, hypervisor, exceptionLevelOf(request.regime));
         else
-            range.fire(request.first, request.last, nonSecure, hypervisor);
+            range.fire(request.first, request.last, nonSecure, hypervisor, exceptionLevelOf(request.regime));
     }
     if (request.byAsid)
         asid.fire(request.asid);
@@ -299,7 +329,7 @@ void MMUTraceSources::tlbFilled(const TLBEntry &entry, bool isData)
                  has(attributes.outer, Attributes::ReadAllocate), has(attributes.outer, Attributes::WriteAllocate),
                  attributes.inner & Attributes::KindMask, has(attributes.inner, Attributes::ReadAllocate),
                  has(attributes.inner, Attributes::WriteAllocate), attributes.shareability, entry.xn, entry.pxn,
-                 entry.contiguousHint, attributes.xs, entry.pas, spaceOf(entry.regime));
+                 entry.contiguousHint, matchesAllTags(entry), entry.registers->epan, attributes.xs, entry.pas, spaceOf(entry.regime));
 }
 
 void MMUTraceSources::report(kq::EventSourceBase &source, const TableAccess &access)
@@ -319,14 +349,14 @@ void MMUTraceSources::walkCacheLookup(const TLBLookupKey &key, bool hit)
 void MMUTraceSources::walkCacheFilled(const TLBLookupKey &key, const LastTable &table)
 {
     const std::uint64_t offset = (std::uint64_t{1} << table.regionSizeLog2) - 1;
-    walkCacheFill.fire(table.regionSizeLog2, key.address & ~offset, table.address, key.asid, key.vmid,
+    walkCacheFill.fire(table.regionSizeLog2, key.address & ~offset, lastLevel, table.address, key.asid, key.vmid,
                        isNonSecure(key.regime), isHypervisor(key.regime), exceptionLevelOf(key.regime),
-                       table.space == PhysicalSpace::NonSecure, table.uxn, table.pxn, table.privilegedOnly | table.readOnly << 1);
+                       table.space == PhysicalSpace::NonSecure, table.privilegedOnly | table.readOnly << 1, table.uxn, table.pxn);
 }
 
 void MMUTraceSources::walkCacheEvicted(const TLBLookupKey &key, const LastTable &table)
 {
-    walkCacheEvict.fire(table.regionSizeLog2, key.address, table.address, key.asid, key.vmid, isNonSecure(key.regime), isHypervisor(key.regime),
+    walkCacheEvict.fire(table.regionSizeLog2, key.address, lastLevel, table.address, key.asid, key.vmid, isNonSecure(key.regime), isHypervisor(key.regime),
                         exceptionLevelOf(key.regime));
 }
 

@@ -15,7 +15,9 @@ struct WalkRequest;
 // What an MMU reports to trace tools.
 class MMUTraceSources {
 public:
-    explicit MMUTraceSources(std::uint32_t coreNumber);
+    MMUTraceSources(std::uint32_t coreNumber, bool hasRealms);
+
+    const std::uint32_t coreNumber;
 
     void publish(kq::ComponentTrace &registry);
     // Called when translations begin or cease to be listened to.
@@ -76,13 +78,11 @@ private:
     void report(kq::EventSourceBase &source, const TableAccess &access);
     // The sources for what is flushed, of a TLB or a walk cache.
     struct FlushSources {
-        FlushSources(const std::string &prefix, const std::string &what);
-        void fire(const TLBInvalidateRequest &request);
-
         kq::EventSourceBase any, address, range, asid, vmid, all;
+
+        void fire(const TLBInvalidateRequest &request);
     };
 
-    const std::uint32_t coreNumber;
     TranslationSource translation;
     kq::EventSourceBase tableRead, tableWrite, preTableRead;
     kq::EventSourceBase tlbHit, tlbMiss, tlbFill, tlbEvict, tlbConflict, tlbSpill;

@@ -54,6 +54,7 @@ struct CacheOperation {
     bool keepsData = false; // only tags may be lost
     // Software of a lower level needs write permission.
     bool checksStage1 = false, checksStage2 = false;
+    bool isWatched = false; // as a store to the whole line
 
     bool hasAddress() const { return scope == ToCoherency || scope == ToUnification || scope == ToPersistence; }
 };

@@ -9,6 +9,7 @@ struct CacheOperation;
 struct TlbiOperation;
 class ProtectionUnit8;
 class V8LORegion;
+class VMSATLB;
 
 // The registers, TLB maintenance and address translation instructions of a memory system with an MMU.
 // A write changes the bits that software can write, is read back at once, and takes effect at the next
@@ -86,6 +87,11 @@ public:
     // The result is in PAR_EL1, for AArch32 perhaps in its short format. False: an abort on the way is to be taken as an
     // exception instead.
     virtual bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32) = 0;
+
+    // --- For debuggers. The first holds code too where there is no second one. ---------------------------
+
+    virtual const VMSATLB &getDataTlb() const = 0;
+    virtual const VMSATLB *getInstructionTlb() const = 0;
 
     // --- What accesses cost, in ticks: "tlb_latency", or a latency of a cache whose state is modelled, "dcache-hit_latency" ----
 

@@ -56,6 +56,11 @@ struct LastTable {
     bool pxn = false;
 };
 
+// As they were read; the second is 0 where the first describes the memory.
+struct ShortDescriptors {
+    std::uint32_t first = 0, second = 0;
+};
+
 struct WalkResult {
     FaultInfo fault;
     int level = 0;
@@ -80,6 +85,7 @@ struct WalkResult {
     unsigned ap = 0; // AP[2:0]
     unsigned domain = 0;
     unsigned texcb = 0;
+    ShortDescriptors descriptors;
 
     // Stage 2
     unsigned s2Access = 0; // bit 0 read, bit 1 write

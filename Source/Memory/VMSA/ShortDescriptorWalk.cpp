@@ -26,6 +26,7 @@ public:
         std::uint32_t first;
         if (!read(range.tableBase + (request.address >> 20) * 4, first))
             return result;
+        result.descriptors.first = first;
         if ((first & 3) == 0)
             return fail(ABT_TRANS);
         const bool isSupersection = (first & 3) != pageTable && hasBit(first, 18) && registers.configuration.supersections;
@@ -37,6 +38,7 @@ public:
         std::uint32_t second;
         if (!read((first & ~0x3ffu) | (request.address >> 12 & 0xff) * 4, second))
             return result;
+        result.descriptors.second = second;
         if ((second & 3) == 0)
             return fail(ABT_TRANS);
         return finishPage(first, second);

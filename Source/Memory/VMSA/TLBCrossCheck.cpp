@@ -21,20 +21,6 @@ std::ostream &operator<<(std::ostream &stream, Hex number)
     return stream << text.str();
 }
 
-std::ostream &operator<<(std::ostream &stream, const TLBEntry &entry)
-{
-    constexpr const char *regimes[] = {"EL3_s", "EL3_rt", "EL2_s", "EL1_s", "EL2_ns", "EL1_ns", "EL2_rl", "EL1_rl"};
-    constexpr const char *types[] = {"Strongly Ordered/Device-nGnRnE", "Device/Device-nGnRE", "Device-nGRE", "Device-GRE", "Normal"};
-    stream << "Virtual base = " << Hex{entry.vaBase} << ", Physical base = " << Hex{entry.paBase} << ", size = " << Hex{entry.vaMask + 1} << ", ";
-    if (entry.asid == TLBEntry::globalAsid)
-        stream << "Global";
-    else
-        stream << "Non-Global: ASID = " << entry.asid;
-    if (entry.hasStage2)
-        stream << ", VMID = " << entry.vmid;
-    return stream << ", regime = " << regimes[static_cast<unsigned>(entry.regime)] << ", " << types[entry.getAttributes().type];
-}
-
 bool haveSameType(const TLBEntry &first, const TLBEntry &second)
 {
     const MemoryAttributes &a = first.getAttributes(), &b = second.getAttributes();

@@ -6,6 +6,7 @@
 #include "Memory/VMSA/TranslationRegime.h"
 
 #include <cstdint>
+#include <iosfwd>
 
 class VMSAMemoryMapping;
 class VMSATLB;
@@ -96,6 +97,11 @@ public:
     bool isShort = false;
     unsigned ap = 0;
     unsigned domain = 0;
+    unsigned texcb = 0;
+    std::uint32_t firstDescriptor = 0, secondDescriptor = 0;
+
+    // AP[2:0] of either format; long descriptors have no access flag there.
+    unsigned accessBits() const { return isShort ? ap : unsigned{readOnly} << 2 | unsigned{unprivileged} << 1 | 1; }
 
     // Where a protection unit takes the place of tables: what it permits, and the fault of what it doesn't.
     bool isOfRegion = false;
@@ -169,3 +175,6 @@ private:
     MemoryAttributes attributes;
     IterationSafeList<VMSAMemoryMapping, 2> mappings;
 };
+
+// All that it says, for people. Numbers are hexadecimal.
+std::ostream &operator<<(std::ostream &stream, const TLBEntry &entry);

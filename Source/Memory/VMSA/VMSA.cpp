@@ -1,6 +1,7 @@
 #include "Memory/VMSA/VMSA.h"
 
 #include "Bus/MemoryCoreCallbackInterface.h"
+#include "Core/Debug/DebugBackend.h"
 #include "Core/State/CoreState.h"
 #include "Bus/SnoopRequest.h"
 #include "Features/CoreCacheConfiguration.h"
@@ -485,7 +486,8 @@ vmsa::TranslationRequest VMSA::makeRequest(std::uint64_t address, const MappingR
             .pan = request.pan,
             .debug = request.debug,
             .noHardwareUpdate = request.debug,
-            .intermediate = request.intermediate};
+            .intermediate = request.intermediate,
+            .intermediateAttributes = request.intermediateAttributes};
 }
 
 VMSAInvalidMemoryMapping *VMSA::invalidMapping(const MappingRequest &request)
@@ -583,6 +585,15 @@ qx::MemoryMapping *VMSA::translateForDebug(std::uint64_t address, std::uint32_t 
     MappingRequest request = currentRequest();
     request.exceptionLevel = static_cast<std::uint8_t>(exceptionLevel);
     request.intermediate = intermediate;
+    request.debug = true;
+    return getMapping(address, request);
+}
+
+qx::MemoryMapping *VMSA::translateIntermediate(std::uint64_t address, const BufferOwner &owner)
+{
+    MappingRequest request = currentRequest();
+    request.exceptionLevel = static_cast<std::uint8_t>(owner.level);
+    request.intermediate = true;
     request.debug = true;
     return getMapping(address, request);
 }
@@ -1008,6 +1019,13 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
     }
     if (!entry->owner)
         entry->release();
+    if (fault.status == NO_FAULT && operation.isWatched) {
+        constexpr std::uint32_t lineWithoutCaches = 64;
+        const std::uint32_t lineSize = caches.dataCaches[0].present() ? caches.dataCaches[0].geometry().lineLength : lineWithoutCaches;
+        std::uint64_t line = address & ~std::uint64_t{lineSize - 1};
+        if (getDebugBackend()->matchesWatchpoint(line, lineSize, true, current.isPrivileged()))
+            fault = FaultInfo(ABT_DEBUG_EVENT, 0, 0);
+    }
     if (fault.status == NO_FAULT)
         return true;
     reportFault(true, address, fault, true);

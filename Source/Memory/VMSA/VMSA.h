@@ -27,7 +27,6 @@ public:
 
     const CoreMemoryConfiguration &configuration;
 
-    vmsa::AddressTranslator &getTranslator() { return translator; }
     // Other cores get the maintenance that concerns them through it. Null: none do.
     void setBroadcastPartner(BroadcastTlbMaintenance *partner) { broadcastPartner = partner; }
 
@@ -59,6 +58,8 @@ public:
     bool matchesContextId(std::uint32_t value) override;
     void setTagChecks(bool on) override { checksTags = on; }
     void dropAllMappings() override;
+    const VMSATLB &getDataTlb() const override { return translator.getDataTlb(); }
+    const VMSATLB *getInstructionTlb() const override { return translator.getInstructionTlb(); }
     void setPartitions(const qx::PartitionSource &source) override;
     void partitionsChanged() override { dropAllMappings(); }
     const qx::PartitionLabeller &getPartitions() const { return partitions; }
@@ -70,6 +71,7 @@ public:
                                      std::uint32_t atomicKind, std::uint32_t kind, bool asEl2) override;
     qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel,
                                          bool intermediate) override;
+    qx::MemoryMapping *translateIntermediate(std::uint64_t address, const BufferOwner &owner) override;
     std::uint32_t currentAddressSize() override;
 
     // MemoryVMSAInterface

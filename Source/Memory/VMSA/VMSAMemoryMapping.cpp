@@ -49,6 +49,8 @@ VMSAMemoryMapping::VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const 
 VMSAMemoryMapping::~VMSAMemoryMapping()
 {
     entry.removeMapping(this);
+    if (ownsEntry)
+        entry.release();
 }
 
 qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const

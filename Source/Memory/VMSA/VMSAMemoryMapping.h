@@ -18,7 +18,8 @@ struct MappingRequest {
     PanMode pan = PanMode::Off;
     bool exclusive = false; // load-exclusives and store-exclusives
     bool debug = false; // for a debugger: nothing is checked, recorded or reported
-    bool intermediate = false; // the address has been through stage 1
+    bool intermediate = false; // the address has been through stage 1,
+    std::uint16_t intermediateAttributes = 0; // see MemoryInterface::BufferOwner
     bool inTransaction = false;
 
     bool isPrivileged() const { return exceptionLevel != 0; }
@@ -64,6 +65,7 @@ private:
 
     VMSA &memorySystem;
     TLBEntry &entry;
+    const bool ownsEntry = !entry.owner; // no TLB has it
     const MappingRequest request;
     const MemoryAttributes attributes;
     const AccessPermissions permissions;

@@ -54,6 +54,7 @@ public:
     VMSATLB &operator=(const VMSATLB &) = delete;
 
     void setTrace(vmsa::MMUTraceSources *sources) { trace = sources; }
+    const vmsa::MMUTraceSources *getTrace() const { return trace; }
 
     TLBEntry *lookup(const TLBLookupKey &key) const;
     // False when the entry was refused: it still belongs to the caller then.
@@ -66,6 +67,9 @@ public:
     // Ends the memory mappings that an address space's entries have, not the entries.
     void revokeFetchMappings(std::int32_t asid);
 
+    std::uint32_t getCapacity() const { return capacity; }
+    // Null when the slot is empty.
+    const TLBEntry *entryAt(std::uint32_t slot) const { return slot < slots.size() ? slots[slot].entry : nullptr; }
     template <typename Visit> void forEachEntry(Visit &&visit) const
     {
         for (std::size_t i = 0; i < slots.size(); ++i)

@@ -234,6 +234,8 @@ void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryC
                                                           : std::clamp(asked, 12u, 24u);
         memory.smallestProtectedRegion = bit & pravo32::lidvos ? 256 : 32;
     }
+    if (!(bit & (pravo32::dimors | pravo32::Bluvo)))
+        memory.instructionTlb = {}; // one TLB has code and data
     constexpr std::uint64_t ofShortDescriptors = 0x37;
     if (!hasVirtualization())
         for (RegisterReset *reg : {&memory.tcrEl1, &memory.tcrEl3})

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Debug/OskiBase.h"
+#include "Framework/ComponentTrace.h"
+
+#include <cstdint>
+#include <string>
+
+class TLBEntry;
+class VMSATLB;
+
+// The trace sources of a view that has none
+struct NoTraces {
+    explicit NoTraces(const std::string &name);
+
+    kq::ComponentTrace traces;
+};
+
+// What debuggers see of a TLB: an entry that they select, and all of them as the lines of a disassembly.
+class TLBView final : private NoTraces, public kq::OskiBase {
+public:
+    // Joins the component's views under its own name there. Stage 2 is that of cores with virtualization.
+    TLBView(kq::Component &component, const std::string &name, const VMSATLB &tlb, bool hasStage2);
+
+    zorvane::OskiDisassembler *OskiGetDisassembler() override { return &lister; }
+
+private:
+    enum RegisterId : std::uint32_t { Info, Selection, Tag, VirtualAddress, PhysicalAddress, IntermediateAddress, Permissions, Attributes, RegisterCount };
+
+    // Lists entries by their places, or in the order of virtual addresses.
+    class Lister final : public zorvane::OskiDisassembler {
+    public:
+        explicit Lister(TLBView &view)
+            : view(view)
+        {
+        }
+        CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
+        void EnumerateModes(Receiver &receiver) override;
+        std::uint32_t CurrentModeNumber() override { return ByIndex; }
+        // One line, whatever the count.
+        Status DisassembleRange(Receiver &receiver, const zorvane::OskiAddress_t &address, zorvane::OskiAddress_t *next, std::uint32_t mode,
+                                std::uint32_t count) override;
+
+    private:
+        enum Mode : std::uint32_t { ByIndex, ByAddress };
+        // The first one from an address on, or null. The position moves behind it.
+        const TLBEntry *findFrom(std::uint32_t &address) const;
+
+        TLBView &view;
+    };
+
+    void addRegisters();
+    Status select(std::uint64_t value);
+
+    const VMSATLB &tlb;
+    const bool hasStage2;
+    std::uint64_t values[RegisterCount] = {};
+    Lister lister{*this};
+};
