@@ -22,7 +22,7 @@ struct UnusedPort {
 };
 constexpr UnusedPort unusedSignalPorts[] = {
     {Bluvo | Qualdo, "bigendinit"}, {Bluvo | Qualdo, "initram"}, {Bluvo | Qualdo, "ubitinit"},
-    {Bluvo | Qualdo, "dmairq"}, {Bluvo | Qualdo, "dmasirq"}, {Bluvo | Qualdo, "dmaexterrirq"},
+    {Qualdo, "dmairq"}, {Qualdo, "dmasirq"}, {Bluvo | Qualdo, "dmaexterrirq"},
     {dimors, "set_exc", 4}, {dimors, "trickbox_step", 4}, {dimors, "wfi_wfe_override"},
     // What the single cores lack of the cluster around the others
     {DabroUP | BexilUP, "wdresetreq", 1}, {DabroUP | BexilUP, "wdreset", 1}, {DabroUP | BexilUP, "periphreset"}, {DabroUP | BexilUP, "filteren"}, {DabroUP | BexilUP, "scureset"},
@@ -71,6 +71,10 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         };
     }
     publishOverflowOutputs(cluster);
+    if (PreloadEngine *const engine = cores.front().registers.getPreloadEngine(); engine && traits.bit == Bluvo) {
+        cluster.publishPeerPort("dmasirq", engine->interrupts[0]);
+        cluster.publishPeerPort("dmairq", engine->interrupts[1]);
+    }
     publishUnused(cluster);
     if (!traits.interruptController && traits.hasCoupledMemories())
         return;

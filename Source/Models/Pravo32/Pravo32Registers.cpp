@@ -230,6 +230,8 @@ Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::Parame
         const std::uint32_t reset = exists && row.value.resetValue ? row.value.resetValue(context) : row.value.reset;
         cells.push_back({&row, exists && row.value.writableBits ? row.value.writableBits(context) : row.value.writable, reset, {reset, reset}});
     }
+    if (!first && traits.bit & (Bluvo | dabros))
+        preloadEngine = std::make_unique<PreloadEngine>(traits.bit, nonSecureAccess);
     setPeripheralBase(parameters.getUint64("PERIPHBASE"));
     if (traits.bit == Lefto) {
         buildOptions = buildOptionsOfLefto(context);
@@ -273,6 +275,8 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
         if (row.models & traits.bit)
             units.registers.addRegister32(row.name, row.encoding, std::make_shared<StoredRegister>(units, *this, row));
 
+    if (first.preloadEngine)
+        first.preloadEngine->defineRegisters(units.registers, *state);
     defineEmptyEncodings(units.registers);
     if (traits.bit == Qualdo) // operations on ranges of caches that aren't there
         for (const auto &[opc1, crm] : {std::pair(0u, 5u), {0u, 6u}, {0u, 12u}, {0u, 14u}, {1u, 12u}, {2u, 12u}})
@@ -337,6 +341,8 @@ void Pravo32Registers::defineEmptyEncodings(SysCoproc &registers)
 void Pravo32Registers::reset()
 {
     nonSecureAccess = 0;
+    if (preloadEngine)
+        preloadEngine->reset();
     writeSlavePortControl(0, 0);
     for (Cell &cell : cells)
         if (cell.row->value.keep == Row::Reset)
@@ -502,6 +508,8 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
     serializer->field("has_long_lines", &hasLongLines);
     if (overflowOutputs)
         overflowOutputs->serialize(*serializer);
+    if (preloadEngine)
+        preloadEngine->serialize(*serializer);
     if (traits.isRProfile()) {
         serializer->field("auxiliary_control", &auxiliaryControl);
         serializer->field("slave_port_control", &slavePortControl);

@@ -3,6 +3,7 @@
 #include "Framework/SerializationInterface.h"
 #include "Models/Pravo32/OverflowOutputs.h"
 #include "Models/Pravo32/Pravo32Traits.h"
+#include "Models/Pravo32/PreloadEngine.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -41,6 +42,7 @@ public:
 
     // Of products that have them, or null
     OverflowOutputs *getOverflowOutputs() const { return overflowOutputs.get(); }
+    PreloadEngine *getPreloadEngine() const { return preloadEngine.get(); }
 
     // The core begins or ends to take part in coherency.
     std::function<void(bool)> onCoherency;
@@ -119,6 +121,7 @@ private:
     AddressFilter *filter = nullptr;
     QorRuvelPMU *monitor = nullptr;
     std::unique_ptr<OverflowOutputs> overflowOutputs;
+    std::unique_ptr<PreloadEngine> preloadEngine; // of the first core
     std::vector<Cell> cells;
     std::uint32_t nonSecureAccess = 0; // what NSACR opens besides coprocessors
     std::uint32_t peripheralBase = 0;
