@@ -2,6 +2,7 @@
 
 #include "Power/PPUv1.h"
 #include "Registry/ParameterCompletion.h"
+#include "Registry/TargetInfoPeripheral.h"
 
 namespace {
 
@@ -28,27 +29,21 @@ constexpr ParameterRow rows[] = {
     text("revision", "r1p1", "Revision"),
 };
 
-class PPUv1ComponentFactory final : public kq::ComponentFactory {
-public:
-    PPUv1ComponentFactory()
-    {
-        descriptions.emplace_back(ModelPart{
-            {"PPUv1", "", "Qor Power Policy Unit (PPU) architectural model", "Peripheral"}, "", {std::begin(rows), std::end(rows)}});
-    }
-
-    std::unique_ptr<kq::Component> create(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters) const override
-    {
-        ParameterCompletion completion(instanceName, parameters, nullptr);
-        completion.add("", rows);
-        return std::make_unique<PPUv1>(instanceName, context, completion.parameters);
-    }
-};
-
 }
 
-std::unique_ptr<kq::ComponentFactory> makePowerPolicyUnitFactory()
+std::unique_ptr<kq::Component> makePowerPolicyUnit(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters)
 {
-    return std::make_unique<PPUv1ComponentFactory>();
+    ParameterCompletion completion(instanceName, parameters, nullptr);
+    completion.add("", rows);
+    return std::make_unique<PPUv1>(instanceName, context, completion.parameters);
+}
+
+std::span<const TargetInfoPeripheral> getPowerUnits()
+{
+    static const TargetInfoPeripheral unit({"PPUv1", "Qor Power Policy Unit (PPU) architectural model", rows, {}, [](kq::SimulationContext *context, const std::string &name, const kq::ParameterMap &parameters) {
+        return makePowerPolicyUnit(name, context, parameters);
+    }});
+    return {&unit, 1};
 }
 
 std::span<const ParameterRow> powerPolicyUnitParameters()

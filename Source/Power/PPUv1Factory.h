@@ -1,12 +1,19 @@
 #pragma once
 
-#include "Registry/ComponentFactory.h"
 #include "Registry/ParameterRow.h"
 
+#include <memory>
 #include <span>
+#include <string>
 
-// Makes power policy units ("PPUv1") from what a host gives; the rest has its published default.
-std::unique_ptr<kq::ComponentFactory> makePowerPolicyUnitFactory();
+namespace kq {
+class Component;
+class ParameterMap;
+class SimulationContext;
+}
+
+// From what a host gives; the rest has its published default.
+std::unique_ptr<kq::Component> makePowerPolicyUnit(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
 
 // What hosts can set
 std::span<const ParameterRow> powerPolicyUnitParameters();

@@ -30,7 +30,7 @@ const TargetInfoRegistryObject *TargetInfoRegistry::findByName(const std::string
     for (const TargetInfoGICv3IRI &controller : getInterruptControllers())
         if (controller.matchName(modelName))
             return &controller;
-    for (const auto &peripherals : {getControllersOfVersion2(), getInterruptUnits(), getDebugUnits(), getBusUnits()})
+    for (const auto &peripherals : {getControllersOfVersion2(), getInterruptUnits(), getDebugUnits(), getBusUnits(), getSharedUnits(), getClocks(), getPowerUnits()})
         for (const TargetInfoPeripheral &peripheral : peripherals)
             if (peripheral.matchName(modelName))
                 return &peripheral;

@@ -35,5 +35,10 @@ private:
 std::span<const TargetInfoPeripheral> getDebugUnits();
 // Between masters and memory; Debug/BusUnits.cpp defines them.
 std::span<const TargetInfoPeripheral> getBusUnits();
+// Registry/Clocks.cpp and Power/PPUv1Factory.cpp define these.
+std::span<const TargetInfoPeripheral> getClocks();
+std::span<const TargetInfoPeripheral> getPowerUnits();
+// What clusters share; Models/Shared/PYXModule.cpp defines them.
+std::span<const TargetInfoPeripheral> getSharedUnits();
 // Units of interrupt controllers; GIC/ defines them.
 std::span<const TargetInfoPeripheral> getInterruptUnits();

@@ -16,7 +16,7 @@ constexpr std::uint32_t operating(std::uint32_t mode) { return mode << 16; }
 // A unit with a device behind it
 struct Platform {
     explicit Platform(const kq::ParameterMap &parameters)
-        : unit(makePowerPolicyUnitFactory()->create("top:ppu", &simulation, parameters))
+        : unit(makePowerPolicyUnit("top:ppu", &simulation, parameters))
         , registers(unit->findPort("qxbus_s"))
     {
         kq::connectPorts(unit->findPort("devpactive"), device);

@@ -1,9 +1,11 @@
 #include "Models/Shared/PYXModule.h"
 
 #include "Cache/Cache.h"
+#include "Cache/Turn.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Version.h"
 #include "Models/Configuration/Caches.h"
+#include "Registry/TargetInfoPeripheral.h"
 
 namespace dxm {
 
@@ -35,3 +37,31 @@ PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *con
 }
 
 } // namespace dxm
+
+namespace {
+
+struct OwnTurn {
+    explicit OwnTurn(kq::SimulationContext *context) : turn(context) {}
+    cache::Turn turn;
+};
+
+// For platforms that have their cores join it from outside
+class LoneUnit final : OwnTurn, public dxm::PYXModule {
+public:
+    static constexpr std::uint32_t cores = 8;
+    LoneUnit(const std::string &instanceName, kq::SimulationContext *context)
+        : OwnTurn(context)
+        , PYXModule(instanceName, context, turn, cores, kq::ParameterMap{{"dcache-state_modelled", "0"}})
+    {
+    }
+};
+
+}
+
+std::span<const TargetInfoPeripheral> getSharedUnits()
+{
+    static const TargetInfoPeripheral unit({"Lirra", "Lirra Pyxen Shared Unit", {}, {}, [](kq::SimulationContext *context, const std::string &name, const kq::ParameterMap &) -> std::unique_ptr<kq::Component> {
+        return std::make_unique<LoneUnit>(name, context);
+    }});
+    return {&unit, 1};
+}

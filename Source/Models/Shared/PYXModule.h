@@ -22,7 +22,7 @@ namespace dxm {
 //
 // Each core has two of the ports "qxbus_l3_s": number n and, for instructions, n + cores. Devices that share memory with them
 // have "acp_s" and "virtio_s". The turn is that of the cores' caches.
-class PYXModule final : public kq::Component {
+class PYXModule : public kq::Component {
 public:
     PYXModule(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores, const kq::ParameterMap &parameters);
 

@@ -39,7 +39,6 @@ constexpr Value registers[] = {
 std::vector<std::unique_ptr<kq::Component>> makePowerUnits(const std::string &namePrefix, kq::SimulationContext *context, std::uint32_t cores,
                                                            const kq::ParameterMap &parameters)
 {
-    const auto factory = makePowerPolicyUnitFactory();
     const bool startsOn = parameters.contains("core_power_on_by_default") && parameters.getBool("core_power_on_by_default");
     std::vector<std::unique_ptr<kq::Component>> units;
     const auto make = [&](const std::string &prefix, const std::string &name, const char *Value::*column) {
@@ -51,7 +50,7 @@ std::vector<std::unique_ptr<kq::Component>> makePowerUnits(const std::string &na
             own.set(row.parameter, std::string(row.*column));
         if (!own.contains("default_power_state_on"))
             own.set("default_power_state_on", std::string(startsOn ? "1" : "0"));
-        units.push_back(factory->create(namePrefix + name, context, own));
+        units.push_back(makePowerPolicyUnit(namePrefix + name, context, own));
     };
     make("ppu_cluster", "cluster", &Value::ofCluster);
     for (std::uint32_t core = 0; core < cores; ++core)
