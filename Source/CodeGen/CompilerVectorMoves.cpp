@@ -290,8 +290,9 @@ void Compiler::vectorLoadStoreStructures(StructureTransfer transfer, Reg first, 
     const auto registerOf = [&](unsigned member, unsigned repetition) { return Reg{first.id + member * spacing + repetition}; };
     std::deque<VectorTrace> traces;
     std::uint32_t written = 0;
+    const std::uint32_t writtenBytes = kind == StructureTransfer::OneElement ? ((1u << value.size) - 1) << (index << size) : VectorTrace::allBytes;
     for (unsigned i = 0; load && i < members * repetitions; ++i) {
-        traces.emplace_back(*this, registerOf(i % members, i / members));
+        traces.emplace_back(*this, registerOf(i % members, i / members), 1, writtenBytes);
         written |= 1u << registerOf(i % members, i / members).number();
     }
     if (load)

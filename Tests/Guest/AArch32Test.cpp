@@ -91,6 +91,18 @@ TEST(AArch32, ShowsEachWriteOfAFloatingPointRegister)
     EXPECT_EQ(text, "1=3fc00000 2=40400000 4=200000002 5=200000002 4=3fc0000200000002 5=240400002 6=0 6=20000 4=3fc0000000020000 ");
 }
 
+TEST(AArch32, TellsTracesWhichBitsAreLoaded)
+{
+    AArch32Program program;
+    program.word(0xF4A1044F); // vld1.16 {d0[1]}, [r1]
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::uint64_t mask = 0;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("DOVO_D_REGS"), [&](const host::TraceEvent &event) { mask = event.number("MASK"); });
+    machine.run(200);
+    EXPECT_EQ(mask, 0xFFFF0000u);
+}
+
 TEST(AArch32, IsDeniedFloatingPoint)
 {
     AArch32Program program(AArch32Program::A32, 0);

@@ -93,7 +93,10 @@ void CoreStateTran::reportVectorWrites(unsigned first, unsigned count, std::uint
     for (unsigned i = 0; i < count; ++i) {
         const unsigned number = (first + i) % 32;
         if (!isAArch64State()) {
-            traces->fire(CoreTrace::DovoDRegs, number, readDRegister(number), rememberedVectors[number][0], coreNumber, 1, ~0ull);
+            std::uint64_t bits = 0;
+            for (unsigned byte = 0; byte < 8; ++byte)
+                bits |= writtenBytes >> byte & 1 ? 0xFFull << 8 * byte : 0;
+            traces->fire(CoreTrace::DovoDRegs, number, readDRegister(number), rememberedVectors[number][0], coreNumber, 1, bits);
             continue;
         }
         std::uint64_t value[2];
