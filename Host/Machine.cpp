@@ -181,7 +181,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
     control.reset(0);
 
-    if (cores.front()->getState().features.hasInterruptInterface) {
+    const bool hasOwnController = model->findPortIfExists("spi_in", 0);
+    if (cores.front()->getState().features.hasInterruptInterface && !hasOwnController) {
         interruptController = std::make_unique<InterruptController>(&simulation, *model, cores);
         kq::connectPorts(control, interruptController->getComponent().findPort("$control"));
         kq::connectPorts(model->findPort("qxbus_m0"), interruptController->modelSide());

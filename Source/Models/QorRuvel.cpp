@@ -84,7 +84,7 @@ QorRuvel::~QorRuvel() = default;
 
 bool QorRuvel::isVersion8R() const
 {
-    return parameters.getString("cpu_type") == sarnV8RModelName;
+    return parameters.getString("cpu_type") == sarnV8RModelName || (product && product->bit & product::realTimes);
 }
 
 // A core's own parameters, with those that identify it.

@@ -21,6 +21,7 @@
 #include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvelMPSubcluster.h"
+#include "Models/RealTimeInterrupts.h"
 #include "Models/RealTimeMemoryPorts.h"
 #include "Models/Shared/AcceleratorPort.h"
 #include "Models/Shared/ClusterMonitor.h"
@@ -122,10 +123,14 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
         std::vector<CoreStateRuvel *> states;
         for (std::uint32_t core = 0; core < clusterNumCores; ++core)
             states.push_back(&stateOf(core));
-        realTimePorts = std::make_unique<RealTimeMemoryPorts>(*this, shared, std::move(states));
+        realTimePorts = std::make_unique<RealTimeMemoryPorts>(*this, shared, std::move(states), profile);
     }
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
+    if (realTimePorts && RealTimeInterrupts::isWanted(shared)) {
+        realTimeInterrupts = std::make_unique<RealTimeInterrupts>(*this, shared, clusterNumCores, static_cast<std::uint32_t>(stateOf(0).mpidr & 0xFFFF00));
+        realTimePorts->connectController(*realTimeInterrupts);
+    }
     connectBuses();
     createClusterPower();
     createUtilityBus();
@@ -384,6 +389,8 @@ void QorRuvelCluster::connectBuses()
                 qx::Bus &data = memory.getCoreDSidePort(core);
                 kq::Port &shared = wayOn(core, true);
                 if (realTimePorts) {
+                    if (ProductRegisters *const registers = model->getProductRegisters(core))
+                        realTimePorts->connectRegisters(path, *registers);
                     RealTimePorts &ports = realTimePorts->getPorts(path);
                     kq::connectPorts(data, ports.coreSide(true));
                     kq::connectPorts(ports.busSide(true), shared);
@@ -812,6 +819,8 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
         interfacePages->moveTo(interruptRegisters);
     if (pravo32Ports)
         pravo32Ports->moveTo(base);
+    if (realTimeInterrupts)
+        realTimePorts->placeController(base);
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core)

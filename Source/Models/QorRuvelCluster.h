@@ -36,6 +36,7 @@ class PeripheralPort;
 class AcceleratorPort;
 class PowerChannelSplitter;
 class ProductRegisters;
+class RealTimeInterrupts;
 class RealTimeMemoryPorts;
 class GICWindows;
 class Pravo32Ports;
@@ -144,6 +145,7 @@ private:
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
     std::unique_ptr<RealTimeMemoryPorts> realTimePorts;    // null unless the cores are real-time ones of version 8
+    std::unique_ptr<RealTimeInterrupts> realTimeInterrupts; // null unless these bring an interrupt controller
     std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"

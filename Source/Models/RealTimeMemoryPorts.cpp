@@ -5,16 +5,19 @@
 #include "Framework/ParameterMap.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Models/Products/ProductRegisters.h"
+#include "Models/RealTimeInterrupts.h"
+#include "Registry/CpuProfile.h"
 
 // Software that can't switch a port, for lack of registers, finds it switched on.
-static RealTimePorts::Places placePorts(const kq::ParameterMap &cluster, const kq::ParameterMap &core)
+static RealTimePorts::Places placePorts(const kq::ParameterMap &cluster, const kq::ParameterMap &core, bool hasRegisters)
 {
     RealTimePorts::Places places;
     auto &[lowLatencyPort, sharedPort, fastMemory, flash] = places;
     if (cluster.getBool("has_llpp"))
-        lowLatencyPort = {core.getUint64("llpp.base"), core.getUint32("llpp.size"), true, true};
+        lowLatencyPort = {core.getUint64("llpp.base"), core.getUint32("llpp.size"), !hasRegisters, true};
     if (cluster.getBool("has_spp"))
-        sharedPort = {cluster.getUint64("spp.base"), cluster.getUint32("spp.size"), true, false};
+        sharedPort = {cluster.getUint64("spp.base"), cluster.getUint32("spp.size"), !hasRegisters, false};
     if (cluster.getBool("memory.has_llram"))
         fastMemory = {cluster.getUint64("memory.llram_base"), cluster.getUint32("memory.llram_size"), cluster.getBool("memory.llram_enable_at_reset"), true};
     if (cluster.getBool("has_flash"))
@@ -24,13 +27,17 @@ static RealTimePorts::Places placePorts(const kq::ParameterMap &cluster, const k
 
 // Outputs of the mapper for other masters: the fast RAM, then the memories of each core
 static constexpr std::uint32_t toFastMemory = 0, toFirstMemory = 1;
+static constexpr const char *permissionRegister = "IMP_SLAVEPCTLR";
 
-RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<CoreStateRuvel *> newCores)
+RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<CoreStateRuvel *> newCores, const CpuProfile *profile)
     : cores(std::move(newCores))
     , base(parameters.getUint64("memory.ext_slave_base"))
     , sizeOfCore(parameters.getUint32("memory.ext_slave_size_per_core"))
+    , controllerOffset(parameters.getUint64("gic_iri.reg-offset"))
+    , controllerSize(parameters.getUint32("gic_iri.periph-size"))
     , mapper(new qx::QXBusMapper(cluster.colonQualifiedName("ExternalSlaveMapper"), cluster.getSimulationContext(), toFirstMemory + memoriesOfCore * maxCores, {}))
 {
+    const auto nameOf = [profile](const char *name) { return profile ? profile->findPortAlias(name) : name; };
     for (std::uint32_t core = 0; core < maxCores; ++core) {
         cluster.publishPeerPortIndexed("llpp_m", lowLatencyPorts[core], core);
         cluster.publishPeerPortIndexed("flash_m", flashes[core], core);
@@ -38,7 +45,7 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::Param
     }
     cluster.publishPeerPort("spp_m", sharedPort);
     cluster.publishPeerPort("llram_m", fastMemory);
-    cluster.publishPeerPort("ext_slave_s", slavePort);
+    cluster.publishPeerPort(nameOf("ext_slave_s"), slavePort);
     constexpr const char *errorPorts[] = {"atcm_error_s", "btcm_error_s", "ctcm_error_s", "llram_error_s"};
     for (std::uint32_t memory = 0; memory < errors.size(); ++memory) {
         cluster.publishPeerPort(errorPorts[memory], errors[memory]);
@@ -54,14 +61,14 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::Param
     if (parameters.getBool("memory.has_llram") && !parameters.getUint32("memory.llram_size"))
         cluster.message("LLRAM was enabled, but llram_size is set to zero. Disabled LLRAM now.", kq::Component::Warning);
     for (std::uint32_t core = 0; core < cores.size(); ++core)
-        connectCore(cluster, parameters, core);
+        connectCore(cluster, parameters, core, profile != nullptr);
 }
 
-void RealTimeMemoryPorts::connectCore(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t core)
+void RealTimeMemoryPorts::connectCore(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t core, bool hasRegisters)
 {
     const auto onError = [this, core](bool isFatal) { reportError(core, isFatal); };
     const std::string name = "cpu" + std::to_string(core);
-    RealTimePorts &own = *ports.emplace_back(std::make_unique<RealTimePorts>(cluster, name, placePorts(parameters, parameters.subset(name))));
+    RealTimePorts &own = *ports.emplace_back(std::make_unique<RealTimePorts>(cluster, name, placePorts(parameters, parameters.subset(name), hasRegisters)));
     kq::connectPorts(own.ports[RealTimePorts::LowLatencyPort], lowLatencyPorts[core]);
     kq::connectPorts(own.ports[RealTimePorts::SharedPort], sharedPort);
     kq::connectPorts(own.ports[RealTimePorts::FastMemory], fastMemory);
@@ -78,6 +85,33 @@ void RealTimeMemoryPorts::connectCore(kq::Component &cluster, const kq::Paramete
         }
 }
 
+void RealTimeMemoryPorts::connectRegisters(std::uint32_t core, ProductRegisters &registers)
+{
+    regions.push_back(std::make_unique<RealTimeRegions>(*cores[core], registers, *ports[core]));
+    if (core != 0 || !registers.findCell(permissionRegister))
+        return;
+    permissions = &registers;
+    registers.serve(permissionRegister, {.read = nullptr, .written = [this](std::uint64_t) { control.allBusMapChanging(); }});
+}
+
+bool RealTimeMemoryPorts::permits(bool isPrivileged) const
+{
+    const std::uint64_t permission = permissions ? permissions->readByName(permissionRegister) : 3;
+    return permission == 3 || (permission == 1 && isPrivileged);
+}
+
+void RealTimeMemoryPorts::connectController(RealTimeInterrupts &controller)
+{
+    for (const auto &own : ports)
+        kq::connectPorts(own->controllerPort, controller.registers());
+}
+
+void RealTimeMemoryPorts::placeController(std::uint64_t peripherals)
+{
+    for (const auto &own : ports)
+        own->placeController(peripherals + controllerOffset, controllerSize);
+}
+
 // Each core has its own part of the addresses, and each of its memories a megabyte there.
 std::uint32_t RealTimeMemoryPorts::route(qx::RemapRequest &request)
 {
@@ -88,7 +122,7 @@ std::uint32_t RealTimeMemoryPorts::route(qx::RemapRequest &request)
         const auto core = static_cast<std::uint32_t>(offset / sizeOfCore), inCore = static_cast<std::uint32_t>(offset % sizeOfCore);
         const std::uint32_t memory = inCore / sizeOfMemory, inMemory = inCore % sizeOfMemory;
         const TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories();
-        if (!memories || memory >= memories->count() || inMemory >= memories->getSize(memory) || isInReset[core])
+        if (!permits(request.attributes.attributes & qx::MemoryAttributes::Privileged) || !memories || memory >= memories->count() || inMemory >= memories->getSize(memory) || isInReset[core])
             return qx::QXBusMapperControl::refuse;
         request.targetPage = inMemory & ~inPage;
         return toFirstMemory + memoriesOfCore * core + memory;

@@ -7,6 +7,7 @@
 #include "Framework/Signal.h"
 #include "Models/CoupledMemoryView.h"
 #include "Models/RealTimePorts.h"
+#include "Models/RealTimeRegions.h"
 
 #include <array>
 #include <cstdint>
@@ -14,6 +15,8 @@
 #include <vector>
 
 class CoreStateRuvel;
+class CpuProfile;
+class RealTimeInterrupts;
 
 // What the platform has to do with the memories of real-time cores of version 8: where their ports lead to, how other masters
 // reach the coupled memories, and errors that it wants to happen.
@@ -22,10 +25,15 @@ public:
     static constexpr std::uint32_t maxCores = 8;
 
     // Publishes the ports at the cluster.
-    RealTimeMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<CoreStateRuvel *> cores);
+    RealTimeMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<CoreStateRuvel *> cores, const CpuProfile *profile);
 
     // On the way between the core's caches and what all cores share
     RealTimePorts &getPorts(std::uint32_t core) { return *ports[core]; }
+    // Software finds its core's memories and ports by these, and masters may need its permission to reach the memories.
+    void connectRegisters(std::uint32_t core, ProductRegisters &registers);
+    // All cores find its registers there.
+    void connectController(RealTimeInterrupts &controller);
+    void placeController(std::uint64_t peripherals);
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
@@ -35,8 +43,9 @@ public:
 private:
     static constexpr std::uint32_t memoriesOfCore = 3;
 
-    void connectCore(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t core);
+    void connectCore(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t core, bool hasRegisters);
     std::uint32_t route(qx::RemapRequest &request);
+    bool permits(bool isPrivileged) const;
     void onErrorRange(std::uint32_t memory, std::uint32_t offset, std::uint32_t length, std::uint32_t type);
     void onErrorsCleared(std::uint32_t memory);
     void reportError(std::uint32_t core, bool isFatal);
@@ -44,6 +53,8 @@ private:
     const std::vector<CoreStateRuvel *> cores;
     const std::uint64_t base;        // where the memories lie for others
     const std::uint32_t sizeOfCore;
+    const std::uint64_t controllerOffset;   // from the peripheral base
+    const std::uint32_t controllerSize;
     std::array<bool, maxCores> isInReset{};
 
     std::array<qx::Bus, maxCores> lowLatencyPorts, flashes; // "llpp_m", "flash_m"
@@ -54,4 +65,6 @@ private:
     qx::QXBusMapperControl control;
     std::vector<std::unique_ptr<RealTimePorts>> ports; // of each core
     std::vector<std::unique_ptr<CoupledMemoryView>> views;
+    std::vector<std::unique_ptr<RealTimeRegions>> regions;
+    const ProductRegisters *permissions = nullptr; // of the first core, if its product guards the memories
 };

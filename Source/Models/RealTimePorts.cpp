@@ -6,19 +6,20 @@
 using Attributes = qx::MemoryAttributes;
 using Control = qx::QXBusMapperControl;
 
-static constexpr std::uint32_t commonMemory = 0; // the port that isn't one of a window
+static constexpr std::uint32_t commonMemory = 0, toController = 1 + RealTimePorts::WindowCount; // the ports that aren't of a window
 
 RealTimePorts::RealTimePorts(kq::Component &owner, const std::string &core, const Places &places)
     : places(places)
 {
     for (Way &way : ways) {
         const std::string name = core + (&way == ways ? ".mapper_iside" : ".mapper_dside");
-        way.mapper = new qx::QXBusMapper(owner.colonQualifiedName(name), owner.getSimulationContext(), 1 + WindowCount, {});
+        way.mapper = new qx::QXBusMapper(owner.colonQualifiedName(name), owner.getSimulationContext(), 2 + WindowCount, {});
         owner.addChild(way.mapper);
         kq::connectPorts(way.mapper->findPort("control"), way.control);
         way.control.remap.addBehaviour<&RealTimePorts::route>(this);
         for (std::uint32_t window = 0; window < WindowCount; ++window)
             kq::connectPorts(way.mapper->findPort("qxbus_m", 1 + window), ports[window]);
+        kq::connectPorts(way.mapper->findPort("qxbus_m", toController), controllerPort);
     }
     reset();
 }
@@ -26,10 +27,18 @@ RealTimePorts::RealTimePorts(kq::Component &owner, const std::string &core, cons
 std::uint32_t RealTimePorts::route(qx::RemapRequest &request)
 {
     const bool isHypervisor = AccessContext::of(request.attributes.userWord).exceptionLevel == 2;
+    if (const std::uint64_t offset = request.address - controllerBase; offset < controllerSize) {
+        constexpr std::uint64_t inPage = 0xFFF;
+        request.targetPage = offset & ~inPage;
+        return toController;
+    }
     request.allowDirectAccess = true;
     for (unsigned index = 0; index < WindowCount; ++index)
         if (request.address - places[index].base < places[index].size) {
             const bool isEnabled = isHypervisor ? enables[index].hypervisor : enables[index].guest;
+            // Where programs begin there is a port only if software says so: the platform hasn't chosen another place.
+            if (!isEnabled && places[index].base == 0)
+                return commonMemory;
             return routeTo(static_cast<Window>(index), isEnabled, request);
         }
     return commonMemory;
@@ -68,6 +77,13 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
     word &= ~(Attributes::InnerMask | Attributes::OuterMask | Attributes::ShareabilityMask | Attributes::DeviceReordering | Attributes::DeviceGathering);
     word |= device;
     return 1 + window;
+}
+
+void RealTimePorts::placeController(std::uint64_t base, std::uint32_t size)
+{
+    controllerBase = base;
+    controllerSize = size;
+    routesChanged();
 }
 
 void RealTimePorts::setEnables(Window window, Enables newEnables)

@@ -32,6 +32,8 @@ public:
     kq::Port &busSide(bool isData) { return ways[isData].mapper->findPort("qxbus_m", 0); }
 
     std::array<qx::Bus, WindowCount> ports;
+    qx::Bus controllerPort; // to the registers of an interrupt controller, wherever they lie
+    void placeController(std::uint64_t base, std::uint32_t size);
 
     // For EL1 and EL0, and for EL2
     struct Enables {
@@ -60,6 +62,8 @@ private:
     void routesChanged();
 
     const Places places;
+    std::uint64_t controllerBase = 0;
+    std::uint32_t controllerSize = 0;
     std::array<Enables, WindowCount> enables{};
     qx::ErrorRanges errors;
     Way ways[2]; // of instructions and of data

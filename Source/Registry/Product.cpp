@@ -21,6 +21,7 @@ namespace {
 #include "Registry/Products/Kelbin.inc"
 #include "Registry/Products/Kiplo.inc"
 #include "Registry/Products/Vindar.inc"
+#include "Registry/Products/RealTime.inc"
 
 constexpr CpuProfile::PortAlias
     coreInputs[] = {{"smpnamp", "smpen"}, {"teinit", "cfgte"}, {"presetdbg", "_corepresetdbg"}},
@@ -32,6 +33,9 @@ constexpr CpuProfile::PortAlias
     lambroPorts[] = {{"qxbus_m0", "qxbus_m"}, {"teinit", "cfgte"}, {"cfgend", "cfgend0"}, {"clusterid", "groupid"}, {"halt", "cpuhalt"}},
     qualdoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"cpuporeset", "poreset"}},
     leftoPorts[] = {{"qxbus_m0", "qxbus_m"}, {"clusterid", "groupid"}, {"halt", "cpuhalt"}},
+    lurvoPorts[] = {{"periphbase", "cfgperiphbase"}, {"teinit", "cfgkestoexceptions"}, {"cfgend", "cfgendianess"}, {"halt", "cpuhalt"}, {"rvbar", "cfgvectable"},
+                    {"romaddr", "cfgdbgromaddr"}, {"romaddrv", "cfgdbgromaddrv"}, {"export_m", "gdu_external_m"}},
+    obrinPorts[] = {{"cfgend", "cfgendianess"}, {"ext_slave_s", "acel_s"}, {"acp_s", "macp_s"}, {"FAULTIRQ", "corefaultirq"}, {"ERRORIRQ", "coreerrirq"}},
     sharedUnitInputs[] = {{"rvbar", "rvbaraddr"}, {"l2reset", "sporeset"}};
 
 class Catalogue {
@@ -97,6 +101,15 @@ public:
         addNewer({.name = "QOR_Kavlo-Korsi", .sizes = 1, .defaultCores = 1, .maxCores = 1, .fewestCores = 1}, profile(&kaldo, korsiRows));
         addNewer({.name = "QOR_Torvik", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, torvik);
         addNewer({.name = "QOR_Pellin", .sizes = upToEight, .defaultCores = 8, .fewestCores = 1}, profile(&torvik, pellinRows));
+        const auto addRealTime = [&](Product::Facts facts, const CpuProfile &values) {
+            facts.isRProfile = true;
+            facts.isListed = false;
+            add(facts, values);
+        };
+        const CpuProfile &realTime = profile(&profile(nullptr, everyProductRows), sharedLevel2Rows), &lurvo = profile(&realTime, lurvoRows, lurvoPorts);
+        addRealTime({.name = "QOR_PravoLurvo", .sizes = 0b101111, .defaultCores = 6, .maxCores = 6, .coreName = "QOR_PravoLurvo", .words = "QOR PravoLurvo MP"}, lurvo);
+        addRealTime({.name = "QOR_Pravo-Lysko", .maxCores = 4}, profile(&lurvo, lyskoRows));
+        addRealTime({.name = "QOR_Pravo-Obrin", .sizes = 0xFF, .defaultCores = 8}, profile(&realTime, obrinRows, obrinPorts));
         const auto addClassic = [&](Product::Facts facts, const CpuProfile &values) {
             facts.sizes = facts.maxCores == 1 ? 0 : 0b1111;
             facts.defaultCores = facts.maxCores;
@@ -112,25 +125,25 @@ public:
         addClassic({.name = "QOR_Pravo-Delso", .maxCores = 4}, delso);
         addClassic({.name = "QOR_Pravo-Dovra", .maxCores = 4}, profile(&delso, dovraRows));
         addClassic({.name = "QOR_Pravo-Bofra", .maxCores = 4}, profile(&withInterruptController, bofraRows));
-        addClassic({.name = "QOR_Pravo-DabroMP", .maxCores = 4, .hasUnifiedTlb = true, .coreName = "QOR_Pravo-DabroMP", .words = "QOR PRAVODABROMP"},
+        addClassic({.name = "QOR_Pravo-DabroMP", .maxCores = 4, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-DabroMP", .words = "QOR PRAVODABROMP"},
                    profile(&dabro, snoopControlRows, snoopControlPorts));
-        addClassic({.name = "QOR_Pravo-DabroUP", .maxCores = 1, .hasUnifiedTlb = true, .coreName = "QOR_Pravo-DabroUP", .words = "QOR PRAVODABROUP"},
+        addClassic({.name = "QOR_Pravo-DabroUP", .maxCores = 1, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-DabroUP", .words = "QOR PRAVODABROUP"},
                    profile(&dabro, uniprocessorRows));
-        addClassic({.name = "QOR_Pravo-BexilMP", .maxCores = 4, .hasUnifiedTlb = true, .coreName = "QOR_Pravo-BexilMP", .words = "QOR PRAVOBEXILMP"},
+        addClassic({.name = "QOR_Pravo-BexilMP", .maxCores = 4, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-BexilMP", .words = "QOR PRAVOBEXILMP"},
                    profile(&bexil, snoopControlRows, snoopControlPorts));
-        addClassic({.name = "QOR_Pravo-Bexil", .maxCores = 1, .hasUnifiedTlb = true, .coreName = "QOR_Pravo-BexilUP", .words = "QOR PRAVOBEXILUP"},
+        addClassic({.name = "QOR_Pravo-Bexil", .maxCores = 1, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-BexilUP", .words = "QOR PRAVOBEXILUP"},
                    profile(&bexil, uniprocessorRows));
         addClassic({.name = "QOR_Pravo-Bluvo", .maxCores = 1, .isSingleCore = true, .coreName = "QOR_Pravo-Bluvo", .words = "QOR PRAVOBLUVO"},
                    profile(&withLevel2, bluvoRows, bluvoPorts));
         const CpuProfile &ofRProfile = profile(&version7, rProfileRows);
-        addClassic({.name = "QOR_Pravo-Lambro", .maxCores = 1, .isSingleCore = true, .coreName = "QOR_Pravo-Lambro", .words = "QOR PRAVOLAMBRO"},
+        addClassic({.name = "QOR_Pravo-Lambro", .maxCores = 1, .subUnits = Product::Caches, .isSingleCore = true, .coreName = "QOR_Pravo-Lambro", .words = "QOR PRAVOLAMBRO"},
                    profile(&ofRProfile, lambroRows, lambroPorts));
-        addClassic({.name = "QOR_Pravo-Lefto", .maxCores = 2, .coreName = "QOR_Pravo-Lefto", .words = "QOR PRAVOLEFTO"},
+        addClassic({.name = "QOR_Pravo-Lefto", .maxCores = 2, .subUnits = 0, .coreName = "QOR_Pravo-Lefto", .words = "QOR PRAVOLEFTO"},
                    profile(&ofRProfile, leftoRows, leftoPorts));
         const CpuProfile &lidvo = profile(&ofRProfile, lidvoRows, snoopControlPorts);
-        addClassic({.name = "QOR_Pravo-Lidvo", .maxCores = 2, .joinsPairs = true, .coreName = "QOR_Pravo-Lidvo", .words = "QOR PRAVOLIDVO"}, lidvo);
-        addClassic({.name = "QOR_Pravo-Lonka", .maxCores = 4, .joinsPairs = true, .coreName = "QOR_Pravo-Lonka", .words = "QOR PRAVOLONKA"}, profile(&lidvo, lonkaRows));
-        addClassic({.name = "QOR_Qualdo", .maxCores = 1, .isSingleCore = true, .coreName = "QOR_Qualdo", .words = "Umbrel"},
+        addClassic({.name = "QOR_Pravo-Lidvo", .maxCores = 2, .subUnits = Product::Caches, .joinsPairs = true, .coreName = "QOR_Pravo-Lidvo", .words = "QOR PRAVOLIDVO"}, lidvo);
+        addClassic({.name = "QOR_Pravo-Lonka", .maxCores = 4, .subUnits = Product::Caches, .joinsPairs = true, .coreName = "QOR_Pravo-Lonka", .words = "QOR PRAVOLONKA"}, profile(&lidvo, lonkaRows));
+        addClassic({.name = "QOR_Qualdo", .maxCores = 1, .subUnits = Product::UnifiedTlb, .isSingleCore = true, .coreName = "QOR_Qualdo", .words = "Umbrel"},
                    profile(&version7, qualdoRows, qualdoPorts));
         for (const Product &product : products)
             all.push_back(&product);

@@ -19,8 +19,9 @@ public:
         std::uint32_t defaultCores = 4, maxCores = 8;
         std::uint32_t fewestCores = 0;
         bool hasSharedUnit = false;   // which joins the cores, each with a level 2 cache of its own
-        bool hasUnifiedTlb = false;   // for instructions and data
+        std::uint8_t subUnits = Caches | SeparateTlbs; // that debuggers see
         bool isSingleCore = false;    // rather than a cluster
+        bool isRProfile = false;      // of version 8
         bool isListed = true;         // among the products whose choices the architecture's model can take
         bool hasLockStep = false;     // two cores can work as one
         bool joinsPairs = false;      // a cluster of two can, too, by another parameter
@@ -42,7 +43,8 @@ public:
     std::uint32_t getThreadsPerCore() const override { return facts.threadsPerCore; }
     ProductGeneration getGeneration() const { return facts.generation; }
     bool hasSharedUnit() const override { return facts.hasSharedUnit; }
-    bool hasUnifiedTlb() const override { return facts.hasUnifiedTlb; }
+    std::uint8_t getSubUnits() const override { return facts.subUnits; }
+    bool isRProfile() const override { return facts.isRProfile; }
     bool hasClassicParameters() const override { return facts.generation == ProductGeneration::Version7; }
 
 private:

@@ -3,6 +3,8 @@
 static const ComponentDescription tlb{"TlbOski", "tlb", "TLB - instruction, data or unified", "Other"};
 static const ComponentDescription cache{"QXCache", "", "QX Cache", "Bus"};
 
+static const ComponentDescription interruptController{"gic_iri", "gic_iri", "GIC IRI internal to cluster", "Peripheral"};
+
 static void addForEachCore(ModelParts &parts, std::uint32_t coreCount, const ComponentDescription &component, const char *name)
 {
     for (std::uint32_t core = 0; core < coreCount; ++core)
@@ -22,6 +24,11 @@ void addUnifiedTlbEntries(ModelParts &parts, std::uint32_t coreCount)
 void addDataTlbEntries(ModelParts &parts, std::uint32_t coreCount)
 {
     addForEachCore(parts, coreCount, tlb, "dtlb");
+}
+
+void addInterruptControllerEntry(ModelParts &parts)
+{
+    parts.push_back({interruptController, "gic_iri", {}});
 }
 
 void addCacheEntries(ModelParts &parts, std::uint32_t coreCount)

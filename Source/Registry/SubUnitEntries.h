@@ -8,5 +8,7 @@
 void addInstructionTlbEntries(ModelParts &parts, std::uint32_t coreCount);
 void addUnifiedTlbEntries(ModelParts &parts, std::uint32_t coreCount);
 void addDataTlbEntries(ModelParts &parts, std::uint32_t coreCount);
+// That of the cluster
+void addInterruptControllerEntry(ModelParts &parts);
 // The shared caches first, then those of the cores.
 void addCacheEntries(ModelParts &parts, std::uint32_t coreCount);

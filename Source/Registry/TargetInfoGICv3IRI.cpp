@@ -7,6 +7,7 @@
 #include "Registry/Products/Row.h"
 
 #include <algorithm>
+#include <deque>
 #include <iterator>
 #include <string_view>
 #include <vector>
@@ -141,4 +142,24 @@ kq::ParameterMap withControllerDefaults(const kq::ParameterMap &given)
     ParameterCompletion completion("", given, nullptr);
     completion.add("", getControllerParameters());
     return completion.parameters;
+}
+
+std::span<const ParameterRow> getEmbeddedControllerParameters()
+{
+    static std::deque<std::string> names;
+    static const auto all = [] {
+        const CpuProfile offers("", nullptr, products::embeddedControllerRows);
+        std::vector<ParameterRow> rows;
+        const auto add = [&rows](ParameterRow row) {
+            row.name = names.emplace_back(std::string("gic_iri.") + row.name).c_str();
+            rows.push_back(row);
+        };
+        for (auto [row, isVersion4] : controllerParameters)
+            if (!isVersion4 && offers.publish(row, ""))
+                add(row);
+        for (const ParameterRow &row : products::embeddedControllerParameters)
+            add(row);
+        return rows;
+    }();
+    return all;
 }

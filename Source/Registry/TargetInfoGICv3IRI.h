@@ -42,3 +42,5 @@ std::span<const TargetInfoGICv3IRI> getInterruptControllers();
 std::span<const ParameterRow> getControllerParameters();
 std::span<const ParameterRow> getTranslationServiceParameters();
 kq::ParameterMap withControllerDefaults(const kq::ParameterMap &given);
+// What clusters of real-time cores offer of the controller inside them: names that begin with "gic_iri."
+std::span<const ParameterRow> getEmbeddedControllerParameters();

@@ -28,16 +28,3 @@ std::string TargetInfoSarnR::getBaseName() const
 {
     return std::string(sarnV8RModelName);
 }
-
-void TargetInfoSarnR::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
-{
-    kq::ParameterMap &parameters = completion.parameters;
-    TargetInfoV8ABase::completeParameters(completion, modelName);
-    parameters.set("has_el3", false);
-    parameters.set("has_el2", parameters.getBool("has_pl2"));
-    if (parameters.getBool("has_aarch64"))
-        return;
-    parameters.set("max_32bit_el", 2u);
-    for (std::uint32_t core = 0; core < std::max(getDefaultCores(), parameters.getUint32("NUM_CORES")); ++core)
-        parameters.set("cpu" + std::to_string(core) + ".CONFIG64", false);
-}

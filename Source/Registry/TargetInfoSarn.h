@@ -22,13 +22,12 @@ private:
     const ProductGeneration generation;
 };
 
-// The same for the R profile of version 8, where protection units take the place of tables and there is no EL3.
+// The same for the R profile of version 8
 class TargetInfoSarnR final : public TargetInfoV8ABase {
 public:
     explicit TargetInfoSarnR(QorRuvelCluster::CoreFactory makeCore) : TargetInfoV8ABase(makeCore) {}
 
     std::string getBaseName() const override;
-    void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
 
 private:
     Texts getTexts() const override { return {"Cluster_QORSarnv8-R_MP", "QORSarnv8-R Cluster JX model", "QORSarnv8-R_MP", "QORSarnv8-R MP JX model"}; }

@@ -4,6 +4,7 @@
 #include "Registry/ParameterCompletion.h"
 #include "Registry/ParameterGroups.h"
 #include "Registry/SubUnitEntries.h"
+#include "Registry/TargetInfoGICv3IRI.h"
 
 #include <algorithm>
 #include <string_view>
@@ -57,7 +58,7 @@ std::uint32_t TargetInfoV8ABase::matchName(const std::string &modelName) const
 ParameterRow TargetInfoV8ABase::describeCoreCount() const
 {
     const CoreRange range = getCoreRange();
-    return number("NUM_CORES", range.byDefault, range.minimum, range.maximum, "Number of cores per cluster");
+    return number("NUM_CORES", range.byDefault, range.minimum, range.maximum, isRProfile() ? "Number of cores in cluster" : "Number of cores per cluster");
 }
 
 void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
@@ -70,8 +71,10 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completion.parameters.set("NUM_CORES", coresOfName);
         completion.accept("NUM_CORES");
     }
-    if (isRProfile())
+    if (isRProfile()) {
         completion.add("", getParameterGroup(ClusterR));
+        completion.add("", getEmbeddedControllerParameters());
+    }
     for (const auto group : {RasAndAborts, CoreArchitecture, L3MpamPortions, L3MpamBwAllocation, L3MpamMonitors, Multiprocessor, ClusterCommon,
                              PyxenCluster, PyxenInterconnect, PyxenMinimal, Version9, UnlistedCluster})
         completion.add("", getParameterGroup(group));
@@ -100,6 +103,20 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         for (std::uint32_t thread = 0; thread < getThreadsPerCore(); ++thread)
             completion.add(name + ".thread" + std::to_string(thread), getParameterGroup(ThreadReset));
     }
+    if (isRProfile())
+        completeRProfile(completion.parameters, cores);
+}
+
+// Protection units take the place of tables, and there is no EL3.
+void TargetInfoV8ABase::completeRProfile(kq::ParameterMap &parameters, std::uint32_t cores) const
+{
+    parameters.set("has_el3", false);
+    parameters.set("has_el2", parameters.getBool("has_pl2"));
+    if (parameters.getBool("has_aarch64"))
+        return;
+    parameters.set("max_32bit_el", 2u);
+    for (std::uint32_t core = 0; core < std::max(getDefaultCores(), cores); ++core)
+        parameters.set("cpu" + std::to_string(core) + ".CONFIG64", false);
 }
 
 ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32_t coreCount) const
@@ -119,6 +136,9 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
     else if (coreCount == 1)
         ofCluster.add({PyxenMinimal});
     ofCluster.add({Multiprocessor, ClusterCommon});
+    if (isRProfile())
+        for (const ParameterRow &row : getEmbeddedControllerParameters())
+            ofCluster.add(row);
     if (profile) {
         ofCluster.add({ClusterRevision, PyxenCluster});
         ofCluster.add(flag("enable_lock_step", false, "Enable Lock Step Mode"));
@@ -156,13 +176,17 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
             parts.push_back({{texts.coreName, "core", texts.coreDescription, "Core", true},
                              "cpu" + std::to_string(core) + ".thread" + std::to_string(thread), std::move(ofThread.rows)});
         }
-    addCacheEntries(parts, coreCount);
-    if (hasUnifiedTlb()) {
+    const std::uint8_t subUnits = getSubUnits();
+    if (subUnits & Caches)
+        addCacheEntries(parts, coreCount);
+    if (subUnits & UnifiedTlb)
         addUnifiedTlbEntries(parts, coreCount);
-    } else {
+    if (subUnits & SeparateTlbs) {
         addInstructionTlbEntries(parts, coreCount);
         addDataTlbEntries(parts, coreCount);
     }
+    if (isRProfile())
+        addInterruptControllerEntry(parts);
     return parts;
 }
 

@@ -12,6 +12,9 @@ public:
     void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
 
+    // Of each core, as debuggers see them. A TLB can be one for instructions and data.
+    enum SubUnits : std::uint8_t { Caches = 1, SeparateTlbs = 2, UnifiedTlb = 4 };
+
 protected:
     explicit TargetInfoV8ABase(QorRuvelCluster::CoreFactory makeCore) : makeCore(makeCore) {}
 
@@ -33,13 +36,13 @@ protected:
     virtual bool hasVersion9Parameters() const { return false; }
     virtual bool hasClassicParameters() const { return false; }
     virtual bool isRProfile() const { return false; }
-    // One for instructions and data
-    virtual bool hasUnifiedTlb() const { return false; }
+    virtual std::uint8_t getSubUnits() const { return Caches | SeparateTlbs; }
     // Whether the parameter decides on the number of cores, and not the name.
     virtual bool isBaseName(const std::string &modelName) const { return modelName == getBaseName(); }
 
 private:
     ParameterRow describeCoreCount() const;
+    void completeRProfile(kq::ParameterMap &parameters, std::uint32_t cores) const;
 
     const QorRuvelCluster::CoreFactory makeCore;
 };

@@ -170,7 +170,7 @@ TEST(Features, InstructionsAgreeWithTheirIdentification)
         {"8.8 without vectors", {{"has_qor_v8-8", "1"}, {"cpu0.ase-present", "0"}}},
     };
     for (const Product *product : getProducts())
-        if (product->getBaseName() != "QOR_Pravo-Fenwi" && product->getGeneration() != ProductGeneration::Version7) // have no AArch64
+        if (product->getBaseName() != "QOR_Pravo-Fenwi" && !product->isRProfile() && product->getGeneration() != ProductGeneration::Version7) // have no AArch64
             cores.push_back({product->getBaseName(), {}, product->getBaseName()});
     for (const Case &core : cores) {
         host::Machine machine(core.model, core.settings);

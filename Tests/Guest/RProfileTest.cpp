@@ -596,3 +596,60 @@ TEST(RProfile8, HasMemoriesAndPortsOfItsOwn)
     std::memcpy(&value, control.getReadStorage(port, nullptr), sizeof value);
     EXPECT_EQ(value, 42u) << "the device";
 }
+
+// Products show where their memories lie, and what they are made with.
+TEST(RProfile8, DescribesProductsInTheirRegisters)
+{
+    constexpr Cp15Encoding memoryA{9, 0, 1, 0}, memoryB{9, 0, 1, 1}, lowLatencyPort{15, 0, 0, 0}, options{15, 0, 2, 0};
+    const host::Settings port{{"cpu0.llpp.base", "0x40000000"}, {"cpu0.llpp.size", "0x400000"}}, largePort{{"cpu0.llpp.base", "0x40000000"}, {"cpu0.llpp.size", "0x1000000"}};
+    const struct {
+        const char *model, *name;
+        Cp15Encoding reg;
+        std::uint32_t value;
+        host::Settings settings = {};
+    } cases[] = {
+        {"QOR_PravoLurvox1", "CBAR", {15, 1, 3, 0}, 0x13080000},
+        {"QOR_PravoLurvox2", "build options", options, 0x101},
+        {"QOR_PravoLurvox1", "a memory of 32 KB that software boots from", memoryA, 6 << 2 | 3, {{"cpu0.tcm.a.size", "0x8000"}, {"cpu0.tcm.a.enable", "1"}}},
+        {"QOR_PravoLurvox1", "a memory that isn't there", memoryB, 0, {{"cpu0.tcm.b.size", "0"}}},
+        {"QOR_PravoLurvox1", "a port of 4 MB", lowLatencyPort, 0x40000000 | 13 << 2, port},
+        {"QOR_Pravo-Lyskox1", "a port of 16 MB, with a code that stands for smaller ones, too", lowLatencyPort, 0x40000000 | 14 << 2, largePort},
+    };
+    for (const auto &[model, name, reg, value, settings] : cases)
+        EXPECT_EQ(Kernel::valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << model << ": " << name;
+}
+
+// One interrupt comes from the platform, and one from the core's own timer.
+TEST(RProfile8, BringsAnInterruptController)
+{
+    constexpr Cp15Encoding priorityMask{4, 0, 6, 0}, acknowledge{12, 0, 12, 0}, end{12, 0, 12, 1}, enableGroup1{12, 0, 12, 7}, timerValue{14, 0, 2, 0}, timerControl{14, 0, 2, 1};
+    constexpr std::uint32_t redistributor = 0x100000, ofPrivate = redistributor + 0x10000, shared = 8, timer = 30, waker = redistributor + 0x14;
+    Kernel kernel;
+    kernel.mrc(8, {15, 1, 3, 0});
+    kernel.writeUnit(waker, 0);
+    kernel.writeUnit(ofPrivate + 0x80, 1u << timer);
+    kernel.writeUnit(ofPrivate + 0x100, 1u << timer);
+    kernel.writeUnit(0x84, 1 << shared);
+    kernel.writeUnit(0x104, 1 << shared);
+    kernel.writeUnit(0, 3);
+    kernel.set(priorityMask, 0xF8);
+    kernel.set(enableGroup1, 1);
+    kernel.isb();
+    kernel.word(0xE320F003); // wfi
+    kernel.mrc(4, acknowledge);
+    kernel.mcr(end, 4);
+    kernel.writeUnit(0x184, 1 << shared);
+    kernel.set(timerValue, 100);
+    kernel.set(timerControl, 1);
+    kernel.isb();
+    kernel.word(0xE320F003); // wfi
+    kernel.mrc(5, acknowledge);
+    kernel.word(0xE0844405); // add r4, r4, r5, lsl #8
+    kernel.exit(4);
+    host::Machine machine("QOR_PravoLurvox1", {});
+    kernel.loadInto(machine);
+    kq::Signal device;
+    kq::connectPorts(device, machine.getModel().findPort("spi_in", shared));
+    device.drive(kq::Signal::Set);
+    EXPECT_EQ(machine.run(1'000'000).exitCode, static_cast<int>(32 + shared + (timer << 8)));
+}

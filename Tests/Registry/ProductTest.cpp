@@ -51,7 +51,7 @@ TEST(Product, IsKnownByItsNameAndSizes)
         std::uint32_t cores;
     } cases[] = {
         {"QOR_Pravo-Folby", 4}, {"QOR_Pravo-Folbyx3", 3}, {"QOR_Pravo-Folbyx5", 0}, {"QOR_Pravo-Furnox8", 8}, {"QOR_Pravo-Furnox5", 0},
-        {"QOR_Pravo-Hibbetx2", 2}, {"QOR_Pravo-Hibbetx3", 0}, {"QOR_Pravo-Izmox6", 6}, {"QOR_Pravo-Furno", 9}, {"QOR_Pravo-Jarlox3", 3}, {"QOR_Pravo-Jarlox5", 0}, {"QOR_Kavlo-Kelbin", 8},
+        {"QOR_Pravo-Hibbetx2", 2}, {"QOR_Pravo-Hibbetx3", 0}, {"QOR_Pravo-Izmox6", 6}, {"QOR_Pravo-Furno", 9}, {"QOR_Pravo-Jarlox3", 3}, {"QOR_Pravo-Jarlox5", 0}, {"QOR_Kavlo-Kelbin", 8}, {"QOR_PravoLurvox6", 6}, {"QOR_PravoLurvox5", 0},
         {"QOR_Kavlo-Korsix2", 0}, {"qor_pravo-folby", 0},
         {"QOR_Sarn-A_MP", 8}, {"QOR_Sarn-A_MPx2", 0}, {"QOR_Pravo-Dimor", 4}, {"QOR_Pravo-Dimorx2", 2}, {"QOR_Pravo-Dimorx5", 0},
     };
@@ -172,7 +172,7 @@ TEST(Product, Runs)
 {
     for (const Product *product : getProducts()) {
         const std::string name = product->getBaseName();
-        if (name == "QOR_Pravo-Fenwi" || product->getGeneration() == ProductGeneration::Version7) // have no AArch64
+        if (name == "QOR_Pravo-Fenwi" || name == "QOR_PravoLurvo" || name == "QOR_Pravo-Lysko" || product->getGeneration() == ProductGeneration::Version7) // have no AArch64
             continue;
         host::Machine machine(name, {});
         machine.load(QUORIN_ROOT "/Guests/hello.elf");

@@ -33,6 +33,14 @@ constexpr ProductRegister empty(Products products, const char *name, const char 
     return row(products, name, description, encoding, access, -1, 0).showing("nothing").short32();
 }
 
+constexpr std::uint64_t word = 0xFFFFFFFF;
+constexpr Access read2{el1, tidcp, el2Read}, write2{el1, tidcp, el2Write};
+// What AArch64 doesn't know
+constexpr ProductRegister classic(Products products, const char *name, Access access, int gate, std::uint64_t mask, std::uint64_t reset = 0)
+{
+    return row(products, name, name, {}, access, gate, mask, reset);
+}
+
 constexpr std::uint32_t revisionOf(const Context &core) { return core.midr & 15; }
 constexpr bool isRevised(const Context &core) { return core.midr >> 20 & 15 || revisionOf(core) >= 2; }
 constexpr std::uint64_t coreCount(const Context &core) { return static_cast<std::uint64_t>((core.cores - 1) & 3) << 24; }
@@ -93,6 +101,31 @@ std::uint64_t configurationOfLirra(const Context &core)
     return value | (core.number("l3cache-size") ? 1 << 9 : 0) | (cores & 31) << 4 | (cores & 15);
 }
 
+std::uint64_t protectsMemory(const Context &core)
+{
+    return core.isSet("ram_protection_enable_at_reset");
+}
+bool protectsFlash(const Context &core)
+{
+    return core.isSet("flash_protection_enable_at_reset") && core.isSet("has_flash_protection");
+}
+std::uint64_t memoryProtectionOfLurvo(const Context &core)
+{
+    return protectsMemory(core) | protectsFlash(core) << 1 | (core.isSet("has_flash_protection") ? 0x30 : 0x10);
+}
+// What inputs of the product said at its reset
+std::uint64_t pinsOfLurvo(const Context &core)
+{
+    return (core.number("memory.ext_slave_base") & 0xFF000000) | (core.number("cluster_utid") & 3) << 21 | core.isSet("has_flash_protection") << 20 | 1 << 19
+         | protectsFlash(core) << 18 | protectsMemory(core) << 17;
+}
+std::uint64_t slavePortOfObrin(const Context &core)
+{
+    return (core.number("memory.ext_slave_base") & 0xFFFF000000) | 0x35555;
+}
+bool isFirstRevision(const Context &core) { return core.number("revision_number") == 0; }
+bool isLaterRevision(const Context &core) { return !isFirstRevision(core); }
+
 std::uint64_t auxiliaryOfFolby(const Context &core)
 {
     return (core.number("bus_type") == 1 ? 0x4008 : 0) | (isRevised(core) ? 0x80000000 : 0);
@@ -114,6 +147,7 @@ static constexpr ProductRegister rows[] = {
 #include "Models/Products/Jarlo.inc"
 #include "Models/Products/ActivityMonitors.inc"
 #include "Models/Products/SharedUnits.inc"
+#include "Models/Products/RealTime.inc"
 };
 
 const std::span<const ProductRegister> productRegisters = rows;

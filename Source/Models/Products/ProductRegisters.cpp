@@ -33,17 +33,20 @@ public:
 
     AccessOutcome checkRead(bool, unsigned level) override
     {
+        if (level == 1 && guardsReads && !isOpen(2))
+            return AccessOutcome::TrapToEl2;
         if (level > 0)
             return AccessOutcome::Allowed;
         return !isOpen(2) ? AccessOutcome::TrapToEl1 : isOpen(3) ? AccessOutcome::TrapToEl2 : AccessOutcome::TrapToEl3;
     }
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override
     {
-        if (level == 3)
+        const bool hasEL3 = state.features.hasEL3;
+        if (level == 3 || (level == 2 && !hasEL3))
             return AccessOutcome::Allowed;
         if (level == 0)
             return AccessOutcome::Undefined;
-        if (level == 1 && (nonSecure || state.isSecureEL2Enabled())) {
+        if (level == 1 && (nonSecure || !hasEL3 || state.isSecureEL2Enabled())) {
             if (!isOpen(2))
                 return AccessOutcome::TrapToEl2;
             if (registers.getTraits().isEL2Sovereign)
@@ -58,6 +61,8 @@ private:
     const ProductRegisters &registers;
     const CoreStateRuvel &state;
     const unsigned bit;
+    // Patches and the contents of caches
+    const bool guardsReads = registers.getTraits().bit & product::Obrin && (bit == 4 || bit == 5);
 };
 
 // For an activity monitor, which even reads need the permission of both levels. One of the bits forbids instead.
@@ -306,7 +311,8 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
             list.add(gate);
         return list;
     };
-    units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), owner, row, *cell));
+    if (row.encoding.op0)
+        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), owner, row, *cell));
 
     const ProductRegister::Classic &classic = row.classic;
     if (!hasAArch32(units.features))
@@ -351,6 +357,8 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     patchSelector = findCell("CPUPSELR_EL3");
     if (!patchSelector)
         patchSelector = findCell("IMP_CPUPSELR_EL3");
+    if (!patchSelector)
+        patchSelector = findCell("IMP_CPUPSELR_EL1");
     connectRandomNumbers(units);
     if (Cell *const status = first.findCell("CLUSTERPWRSTAT_EL1")) // shows what a core has asked for last
         serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted) { status->values[0] = wanted & 3; }});

@@ -40,6 +40,9 @@ static constexpr ProductTraits products[] = {
     {"QOR_Torvik", Torvik, 0x1F83, false, true},
     {"QOR_Pellin", Pellin, 0x1F83, false, true},
     {"QOR_Pravo-Jarlo", Jarlo, 0x1883},
+    {"QOR_PravoLurvo", Lurvo, 0xB783, true},
+    {"QOR_Pravo-Lysko", Lysko, 0xB783, true},
+    {"QOR_Pravo-Obrin", Obrin, 0x3FF, true},
 };
 
 // Without either cache, with level 2, with level 3, with both: events 0 to 63, then 0x4000 to 0x403F.
@@ -63,7 +66,8 @@ static constexpr struct {
     std::uint32_t value;
 } ownSettings[] = {
     {folbys | kiplos | kaldos, "pmu-num_counters", 6},
-    {~vindars, "fpcr_short_vector_raz", 1},
+    {lurvos, "pmu-num_counters", 4},
+    {~(vindars | realTimes), "fpcr_short_vector_raz", 1},
     {gadrels | kaldos, "tidcp_traps_el0_undef_imp_def", 0},
     {kelbins | kaldos | vindars | Jarlo, "truncate_pc_on_illegal_exception_return_to_aarch32", 0},
     {kelbins, "align_pc_on_illegal_exception_return_to_aarch32", 0},
@@ -95,6 +99,8 @@ static constexpr struct {
     {kiplos, 0x41034080, ofParameters},
     {kelbins, 0x41034030, 70},
     {kaldos, 0x41034080, 0},
+    {Lurvo, 0x41034020, 19},
+    {Lysko, 0x41034020, 22},
 };
 
 void imposeOwnSettings(const ProductTraits &product, kq::ParameterMap &parameters)
@@ -116,6 +122,8 @@ std::uint32_t identifyFloatingPoint(const ProductTraits &product, const CoreFeat
     if (!identity)
         return features.fpsid;
     const std::uint32_t variant = features.midr >> 20 & 15, revision = features.midr & 15;
+    if (product.bit & lurvos)
+        return identity->floatingPoint | (variant || revision);
     const bool showsRevision = product.bit & (folbys | kelbins) && variant == 0;
     return identity->floatingPoint | (showsRevision ? revision : 0);
 }

@@ -16,13 +16,14 @@ enum : Products {
     Halvo = 1u << 7, Furno = 1u << 8, Kiplo = 1u << 9, Hestra = 1u << 10, Hibbet = 1u << 11, Hodra = 1u << 12, Hurlo = 1u << 13,
     Ivrel = 1u << 14, Izmo = 1u << 15, Jubra = 1u << 16, Gesmo = 1u << 17, Kuvra = 1u << 18, Kelbin = 1u << 19, Gelmo = 1u << 20,
     Gilvo = 1u << 21, Kaldo = 1u << 22, Jentik = 1u << 23, Korsi = 1u << 24, Vindar = 1u << 25, Torvik = 1u << 26, Pellin = 1u << 27,
-    Jarlo = 1u << 28,
+    Jarlo = 1u << 28, Lurvo = 1u << 29, Lysko = 1u << 30, Obrin = 1u << 31,
 };
 
 // Those that one design unites.
 constexpr Products gadrels = Gadrel | Gorsk, folbys = Folby | Fiskel | Fenwi | Dornal, hurlos = Hurlo | Ivrel | Izmo, jubras = Jubra | Gesmo,
                    extendedKiplos = Kuvra | hurlos | jubras, kiplos = Kiplo | Hestra | Hibbet | Hodra | extendedKiplos,
-                   kelbins = Kelbin | Gelmo | Gilvo, kaldos = Kaldo | Jentik | Korsi, torviks = Torvik | Pellin, vindars = Vindar | torviks;
+                   kelbins = Kelbin | Gelmo | Gilvo, kaldos = Kaldo | Jentik | Korsi, torviks = Torvik | Pellin, vindars = Vindar | torviks,
+                   lurvos = Lurvo | Lysko, realTimes = lurvos | Obrin;
 // By the unit that their cores share. The second kind has a utility bus.
 constexpr Products meskos = Halvo | Furno | kelbins, lirras = kaldos | vindars | Jarlo;
 

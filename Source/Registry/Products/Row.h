@@ -10,7 +10,7 @@ namespace products {
 // Part numbers, from which each product gets its identification values.
 enum Part : std::uint32_t {
     Gadrel = 0xA01, Gorsk, Folby, Fiskel, Fenwi, Dornal, Gumbra, Halvo, Furno, Kiplo, Hestra, Hibbet, Hodra, Hurlo, Ivrel,
-    Izmo, Jubra, Gesmo, Kuvra, Kelbin, Gelmo, Gilvo, Jarlo, Jentik, Kaldo, Korsi, Vindar, Torvik, Pellin
+    Izmo, Jubra, Gesmo, Kuvra, Kelbin, Gelmo, Gilvo, Jarlo, Jentik, Kaldo, Korsi, Vindar, Torvik, Pellin, Lurvo, Lysko, Obrin
 };
 
 constexpr std::int64_t midr(Part part) { return 0x410F0000 | part << 4; }

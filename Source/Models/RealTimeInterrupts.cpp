@@ -1,0 +1,103 @@
+#include "Models/RealTimeInterrupts.h"
+
+#include "Core/Interrupts/Affinity.h"
+#include "Framework/ParameterMap.h"
+#include "Registry/TargetInfoGICv3IRI.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdio>
+#include <iterator>
+#include <string_view>
+
+namespace {
+
+// Outputs of each core, and the private interrupts (from 16 on) that they cause
+constexpr struct {
+    const char *output;
+    std::uint32_t input;
+} ownInterrupts[] = {
+    {"commirq", 6}, {"pmuirq", 7}, {"ctidbgirq", 8}, {"vcpumntirq", 9}, {"CNTHPIRQ", 10}, {"CNTVIRQ", 11}, {"CNTPNSIRQ", 14},
+};
+// Those that are the platform's, in the order of their port
+constexpr std::uint32_t externalInterrupts[] = {0, 1, 2, 3, 4, 5, 12, 13, 15};
+constexpr std::uint32_t privateInterrupts = 16;
+
+// What says where the controller lies, and is nothing that it reads itself
+constexpr std::string_view placement[] = {"reg-offset", "periph-size", "redistributor-offset", "redistributor-size"};
+
+kq::ParameterMap describe(const kq::ParameterMap &cluster, std::uint32_t cores, std::uint32_t affinity)
+{
+    const kq::ParameterMap given = cluster.subset("gic_iri");
+    kq::ParameterMap own;
+    for (const auto &[name, value] : given)
+        if (std::ranges::find(placement, std::string_view(name)) == std::end(placement))
+            own.setFrom(name, given, name);
+    std::string affinities, addresses;
+    for (std::uint32_t core = 0; core < cores; ++core) {
+        const std::string separator = core ? "," : "", text = GICv3::affinityText(affinity + core);
+        char address[16];
+        std::snprintf(address, sizeof address, "=0x%x", given.getUint32("redistributor-offset") + core * given.getUint32("redistributor-size"));
+        affinities += separator + text;
+        addresses += separator + text + address;
+    }
+    own.set("CPU-affinities", affinities);
+    own.set("reg-base", 0u);
+    own.set("reg-base-per-redistributor", addresses);
+    own.set("irouter-default-mask", GICv3::affinityText((1u << std::bit_width(cores - 1)) - 1));
+    own.set("irouter-default-reset", GICv3::affinityText(affinity));
+    own.set("SPI-count", cluster.getUint32("num_spi"));
+    for (const char *const absent : {"outer-cacheability-support", "direct-lpi-support"})
+        own.set(absent, false);
+    return own;
+}
+
+std::uint32_t countLinks(const kq::ParameterMap &cluster, std::uint32_t cores)
+{
+    return cores + cluster.getBool("has_export_m_port");
+}
+
+kq::Component &make(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, std::uint32_t affinity)
+{
+    const std::string model = "GICv3IRI";
+    kq::ParameterMap own = withControllerDefaults(describe(parameters, countLinks(parameters, cores), affinity));
+    own.set("cpu_type", model);
+    kq::Component *const controller = TargetInfoRegistry::findByName(model)->create(cluster.getSimulationContext(), cluster.colonQualifiedName("gic_iri"), own).release();
+    cluster.addChild(controller);
+    return *controller;
+}
+
+}
+
+bool RealTimeInterrupts::isWanted(const kq::ParameterMap &parameters)
+{
+    return parameters.contains("has_internal_gic_iri") && parameters.getBool("has_internal_gic_iri") && !parameters.getBool("has_aarch64");
+}
+
+RealTimeInterrupts::RealTimeInterrupts(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, std::uint32_t affinity)
+    : controller(make(cluster, parameters, cores, affinity))
+{
+    cluster.publishPeerPort("topreset", reset);
+    kq::connectPorts(reset, controller.findPort("reset"));
+    for (std::uint32_t number = 0; number < parameters.getUint32("num_spi"); ++number)
+        cluster.publishPeerPortIndexed("spi_in", controller.findPort("spi_in", number), number);
+    for (std::uint32_t core = 0; core < cores; ++core) {
+        kq::connectPorts(reset, cluster.findPort("cpuporeset", core));
+        kq::connectPorts(controller.findPort("redistributor_m", core), cluster.findPort("gicv3_redistributor_s", core));
+        cluster.publishPeerPortIndexed("gic_iri_wake_request", controller.findPort("wake_request", core), core);
+        publishInputs(cluster, core);
+    }
+    if (countLinks(parameters, cores) > cores)
+        cluster.publishPeerPort("export_m", controller.findPort("redistributor_m", cores));
+}
+
+void RealTimeInterrupts::publishInputs(kq::Component &cluster, std::uint32_t core)
+{
+    const std::string number = std::to_string(core), inputs = "ppi_in_" + number;
+    for (std::uint32_t input = 0; input < privateInterrupts; ++input)
+        cluster.publishPeerPortIndexed(inputs, controller.findPort(inputs, input), input);
+    for (std::uint32_t input = 0; input < std::size(externalInterrupts); ++input)
+        cluster.publishPeerPortIndexed("extppi_in_" + number, controller.findPort(inputs, externalInterrupts[input]), input);
+    for (const auto &[output, input] : ownInterrupts)
+        kq::connectPorts(cluster.findPort(output, core), controller.findPort(inputs, input));
+}

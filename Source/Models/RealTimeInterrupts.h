@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Framework/Component.h"
+#include "Framework/Signal.h"
+
+#include <cstdint>
+
+namespace kq {
+class ParameterMap;
+}
+
+// The interrupt controller that clusters of real-time cores can bring. Its registers lie beside those of other private units;
+// its inputs are ports of the cluster, and one more core can be connected from outside.
+class RealTimeInterrupts {
+public:
+    static bool isWanted(const kq::ParameterMap &parameters);
+
+    // Publishes the ports at the cluster, whose own the controller is connected to. The affinity is that of the first core.
+    RealTimeInterrupts(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, std::uint32_t affinity);
+
+    kq::Port &registers() { return controller.findPort("qxbus_s"); }
+
+private:
+    void publishInputs(kq::Component &cluster, std::uint32_t core);
+
+    kq::Component &controller; // a child of the cluster
+    kq::Signal reset;          // "topreset": of the controller and of all cores
+};

@@ -1,0 +1,89 @@
+#include "Models/RealTimeRegions.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Models/Products/ProductRegisters.h"
+#include "Models/RealTimePorts.h"
+
+#include <bit>
+
+static constexpr std::uint64_t forGuest = 1, forHypervisor = 2;
+
+static std::uint64_t sizeField(std::uint32_t size) { return static_cast<std::uint64_t>(std::bit_width(size) - 10) << 2; }
+
+RealTimeRegions::RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registers, RealTimePorts &ports)
+    : core(core)
+    , registers(registers)
+    , ports(ports)
+    , memories(core.memory->getCoupledMemories())
+{
+    constexpr std::string_view ofMemories[][2]
+        = {{"IMP_ATCMREGIONR", "IMP_ITCMREGIONR_EL1"}, {"IMP_BTCMREGIONR", "IMP_DTCMREGIONR_EL1"}, {"IMP_CTCMREGIONR", "IMP_CTCMREGIONR"}};
+    if (memories)
+        for (std::size_t memory = 0; memory < memories->count() && memory < std::size(ofMemories); ++memory)
+            for (const std::string_view name : ofMemories[memory])
+                serveMemory(name, memory);
+    constexpr std::uint64_t widePage = 0xFFF8000000;
+    servePort("IMP_PERIHPREGIONR", RealTimePorts::LowLatencyPort, 0xFFFFF000);
+    servePort("IMP_LLPPREGIONR_EL1", RealTimePorts::LowLatencyPort, widePage);
+    servePort("IMP_SPPREGIONR_EL1", RealTimePorts::SharedPort, widePage);
+    serveFlash("IMP_FLASHIFREGIONR", RealTimePorts::Flash);
+    serveFlash("IMP_LLRAMREGIONR_EL1", RealTimePorts::FastMemory);
+}
+
+void RealTimeRegions::serveMemory(std::string_view name, std::size_t memory)
+{
+    registers.serve(name, {.read = [this, memory] { return readMemory(memory); }, .written = [this, memory](std::uint64_t value) { writeMemory(memory, value); }});
+}
+
+std::uint64_t RealTimeRegions::readMemory(std::size_t memory) const
+{
+    const std::uint32_t size = memories->getSize(memory);
+    const TightlyCoupledMemories::Window &window = memories->getWindow(memory);
+    return size ? window.base | sizeField(size) | (window.isEnabledForHypervisor ? forHypervisor : 0) | window.isEnabled : 0;
+}
+
+void RealTimeRegions::writeMemory(std::size_t memory, std::uint64_t value)
+{
+    constexpr std::uint32_t lowBits = 0x1FFF;
+    if (const std::uint32_t size = memories->getSize(memory))
+        memories->setWindow(memory, {static_cast<std::uint32_t>(value) & -size & ~lowBits, (value & forGuest) != 0, (value & forHypervisor) != 0});
+}
+
+// Only a hypervisor switches a port for itself.
+void RealTimeRegions::servePort(std::string_view name, unsigned index, std::uint64_t baseBits)
+{
+    const auto window = static_cast<RealTimePorts::Window>(index);
+    const auto read = [this, window, baseBits]() -> std::uint64_t {
+        const RealTimePorts::Place &place = ports.getPlace(window);
+        const RealTimePorts::Enables &enables = ports.getEnables(window);
+        constexpr std::uint32_t largestExact = 0x400000, halfLarge = 0x1000000;
+        const bool isCoarse = registers.getTraits().bit & product::Lysko && place.size > largestExact;
+        const std::uint64_t size = isCoarse ? (place.size <= halfLarge ? 14 : 15) << 2 : place.size ? sizeField(place.size) : 0;
+        return (place.base & baseBits) | size | (enables.hypervisor ? forHypervisor : 0) | enables.guest;
+    };
+    const auto written = [this, window](std::uint64_t value) {
+        RealTimePorts::Enables enables = ports.getEnables(window);
+        enables.guest = value & forGuest;
+        if (core.currentLevelByte == 2)
+            enables.hypervisor = value & forHypervisor;
+        ports.setEnables(window, enables);
+    };
+    registers.serve(name, {.read = read, .written = written});
+}
+
+void RealTimeRegions::serveFlash(std::string_view name, unsigned index)
+{
+    const auto window = static_cast<RealTimePorts::Window>(index);
+    const auto read = [this, window]() -> std::uint64_t {
+        constexpr std::uint32_t usualSize = 0x4000000, usualField = 0x44;
+        const RealTimePorts::Place &place = ports.getPlace(window);
+        return place.base | ports.getEnables(window).guest | (place.size == usualSize ? usualField : 0);
+    };
+    const auto written = [this, window](std::uint64_t value) {
+        const bool isEnabled = value & 1;
+        ports.setEnables(window, {isEnabled, isEnabled});
+    };
+    registers.serve(name, {.read = read, .written = written});
+}
