@@ -525,7 +525,7 @@ bool Compiler::tracesConditions(BranchType branch) const
 {
     const CoreTraceSources &traces = *state.traces;
     return traces.isActive(CoreTrace::CcPass) || traces.isActive(CoreTrace::CcFail)
-           || (branch != BranchType::None && (traces.isAnyActive({skippedBranch(branch), CoreTrace::Waypoint}) || state.events.asked));
+           || (branch != BranchType::None && (traces.isAnyActive(skippedBranch(branch), CoreTrace::Waypoint) || state.events.asked));
 }
 
 void Compiler::traceCondition(CoreTrace outcome, std::uint32_t condition)

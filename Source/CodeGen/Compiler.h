@@ -542,7 +542,7 @@ private:
             callCore(hostRoutine<&CoreStateTran::recordBranch>, target, kind);
             code.bind(unrecorded);
         }
-        if (state.traces->isAnyActive({isIndirect ? CoreTrace::BraIndir : CoreTrace::BraDir, CoreTrace::Waypoint}))
+        if (state.traces->isAnyActive(isIndirect ? CoreTrace::BraIndir : CoreTrace::BraDir, CoreTrace::Waypoint))
             callCore(hostRoutine<&CoreStateTran::traceBranch>, target, kind);
     }
     void traceSkippedBranch();

@@ -23,7 +23,7 @@ Reg partnerOf(Reg reg)
 
 void Compiler::beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected)
 {
-    if (!state.traces->isAnyActive({CoreTrace::AtomicStart, CoreTrace::AtomicEnd}))
+    if (!state.traces->isAnyActive(CoreTrace::AtomicStart, CoreTrace::AtomicEnd))
         return;
     auto &access = state.atomicAccess;
     const auto put = [&](std::uint64_t *values, std::initializer_list<Reg> registers) {
@@ -68,7 +68,7 @@ std::uint32_t Compiler::atomicFlags(const Address &address, bool hasResult) cons
 
 void Compiler::endAtomic(const void *loaded)
 {
-    if (state.traces->isAnyActive({CoreTrace::AtomicStart, CoreTrace::AtomicEnd}))
+    if (state.traces->isAnyActive(CoreTrace::AtomicStart, CoreTrace::AtomicEnd))
         callCore(hostRoutine<&CoreStateTran::traceAtomic>, r12, loaded);
 }
 

@@ -90,8 +90,8 @@ void Compiler::moveBase(const AccessInPlace &access, const Address &address)
 bool Compiler::tracesAccesses() const
 {
     using enum CoreTrace;
-    return state.traces->isAnyActive({CoreLoads, CoreStores, MemoryReads, MemoryWrites, PreCoreLoad, PreCoreStore, UnalignedAccess, SuboptimalAccess,
-                                      LoadedRegisters, StoredRange})
+    return state.traces->isAnyActive(CoreLoads, CoreStores, MemoryReads, MemoryWrites, PreCoreLoad, PreCoreStore, UnalignedAccess, SuboptimalAccess,
+                                      LoadedRegisters, StoredRange)
            || state.events.isAsked(CountedEvent::UnalignedAccess);
 }
 
@@ -220,7 +220,7 @@ bool Compiler::beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned c
     if (isStore && count > 1 && state.traces->isActive(StoredRange))
         callCore(hostRoutine<&CoreStateTran::traceStoredRange>, r12, elementBytes * count);
     access = kind | elementBytes * count | elementBytes << 8;
-    isAccessTraced = state.traces->isAnyActive({isStore ? CoreStores : CoreLoads, isStore ? MemoryWrites : MemoryReads, UnalignedAccess, SuboptimalAccess});
+    isAccessTraced = state.traces->isAnyActive(isStore ? CoreStores : CoreLoads, isStore ? MemoryWrites : MemoryReads, UnalignedAccess, SuboptimalAccess);
     return isAccessTraced;
 }
 
@@ -639,7 +639,7 @@ void Compiler::storeQPair(Reg qt, Reg qt2, Reg rn, bool index, std::int32_t offs
 
 bool Compiler::noticesPrefetches() const
 {
-    return (state.memory && state.memory->heedsPrefetches()) || state.traces->isAnyActive({CoreTrace::PreloadData, CoreTrace::PreloadInstruction, CoreTrace::Prefetch});
+    return (state.memory && state.memory->heedsPrefetches()) || state.traces->isAnyActive(CoreTrace::PreloadData, CoreTrace::PreloadInstruction, CoreTrace::Prefetch);
 }
 
 void Compiler::prefetchImmediate(std::uint32_t operation, Reg rn, std::int32_t offset)

@@ -54,7 +54,7 @@ KQEventClass::KQEventClass(EventSourceBase &source, std::uint32_t fieldMask)
     for (const auto &field : source.fields) {
         if (fieldMask >> field->GetIndex() & 1) {
             const std::uint64_t lengthSize = field->GetSize() ? 0 : sizeof(std::uint16_t);
-            slots.push_back({field.get(), recordSize + lengthSize, value});
+            slots.push_back({field.get(), recordSize + lengthSize, value, field->GetSize()});
             recordSize += field->recordSize();
         }
         value += field->valueCount();

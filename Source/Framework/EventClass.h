@@ -60,6 +60,7 @@ public:
         const KQEventFieldType *field;
         std::uint64_t offset; // behind the length, if it has one
         std::uint32_t value;
+        std::uint16_t size; // 0: as long as the value
     };
     const std::vector<Slot> &getSlots() const { return slots; }
 

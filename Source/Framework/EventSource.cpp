@@ -12,7 +12,7 @@ namespace kq {
 using namespace Vrex::v1;
 
 EventSourceBase::EventSourceBase(std::string name, std::string description, std::span<const TraceField> fields)
-    : name(std::move(name)), description(std::move(description))
+    : isPrinted(TracePrinter::wanted()), active(isPrinted), name(std::move(name)), description(std::move(description))
 {
     for (const auto &field : fields)
         addField(field);
@@ -65,7 +65,7 @@ EventClass *EventSourceBase::CreateEventClass(std::uint32_t fieldMask)
 
 std::uint32_t EventSourceBase::subscribedFieldMask() const
 {
-    std::uint32_t mask = printing == Printing::On ? ~0u : 0;
+    std::uint32_t mask = isPrinted ? ~0u : 0;
     for (const auto &eventClass : eventClasses)
         mask |= eventClass->GetFieldMask();
     return mask;
@@ -128,8 +128,8 @@ void EventSourceBase::removeActiveFlag(std::uint8_t *mirror)
 void EventSourceBase::updateActivation()
 {
     const bool before = active;
-    active.set(!counters32.empty() || !counters64.empty()
-               || std::any_of(eventClasses.begin(), eventClasses.end(), [](const auto &eventClass) { return eventClass->hasCallbacks(); }));
+    active = isPrinted || !counters32.empty() || !counters64.empty()
+             || std::any_of(eventClasses.begin(), eventClasses.end(), [](const auto &eventClass) { return eventClass->hasCallbacks(); });
     subscriptionsChanged();
     if (active == before)
         return;
@@ -149,26 +149,17 @@ TraceStatus EventSourceBase::dumpValues(KQEventClass &eventClass, EventClass::Ca
     return TraceOk;
 }
 
-bool EventSourceBase::resolveBypass()
-{
-    if (printing == Printing::Undecided)
-        printing = TracePrinter::wanted() ? Printing::On : Printing::Off;
-    return printing == Printing::On;
-}
-
 void EventSourceBase::fireValues(TraceValues values)
 {
-    if (active) {
-        for (auto *counter : counters64)
-            ++*counter;
-        for (auto *counter : counters32)
-            ++*counter;
-        // A callback may ask for further classes.
-        for (std::size_t i = 0, count = eventClasses.size(); i < count; ++i)
-            if (eventClasses[i]->hasCallbacks())
-                eventClasses[i]->notify(writeRecord(*eventClasses[i], values));
-    }
-    if (resolveBypass())
+    for (auto *counter : counters64)
+        ++*counter;
+    for (auto *counter : counters32)
+        ++*counter;
+    // A callback may ask for further classes.
+    for (std::size_t i = 0, count = eventClasses.size(); i < count; ++i)
+        if (eventClasses[i]->hasCallbacks())
+            eventClasses[i]->notify(writeRecord(*eventClasses[i], values));
+    if (isPrinted)
         TracePrinter::instance().print(*this, values);
 }
 
@@ -199,16 +190,17 @@ const std::uint8_t *EventSourceBase::writeRecord(const KQEventClass &eventClass,
         record.resize(room);
     const std::uint16_t id = eventClass.GetId();
     std::memcpy(record.data(), &id, sizeof id);
-    for (const auto &[field, offset, first] : eventClass.getSlots()) {
-        if (values.size() < first + field->valueCount())
+    for (const auto &[field, offset, first, size] : eventClass.getSlots()) {
+        const bool isWide = size > sizeof(std::uint64_t);
+        if (values.size() <= first + isWide)
             break;
         const TraceValue *const value = values.begin() + first;
         std::uint8_t *const place = record.data() + offset;
-        if (!field->GetSize())
+        if (!size)
             writeVariable(place - sizeof(std::uint16_t), *field, *value);
         else
             std::memcpy(place, &value->number, sizeof value->number);
-        if (field->valueCount() == 2)
+        if (isWide)
             std::memcpy(place + 8, &value[1].number, sizeof value->number);
     }
     return record.data();

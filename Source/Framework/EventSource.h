@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Framework/ActivationFlag.h"
 #include "Framework/TraceInterface.h"
 
 #include <initializer_list>
@@ -67,7 +66,7 @@ public:
     ~EventSourceBase() override;
 
     // Whether anybody wants the next event: ask before gathering costly values.
-    bool isActive() { return active || (printing != Printing::Off && resolveBypass()); }
+    bool isActive() const { return active; }
     // Reports an event, with the values in the order of the fields. Costs two tests while nobody listens.
     template<class... Values>
     void fire(const Values &...values)
@@ -88,7 +87,7 @@ public:
     void setName(std::string newName) { name = std::move(newName); }
     void setDescription(std::string newDescription) { description = std::move(newDescription); }
 
-    // A byte that is kept equal to "anybody subscribes", for code that can't afford to ask, such as translated code.
+    // A byte that is kept equal to isActive(), for code that can't afford to ask, such as translated code.
     void addActiveFlag(std::uint8_t *mirror);
     void removeActiveFlag(std::uint8_t *mirror);
 
@@ -122,16 +121,12 @@ protected:
 
 private:
     friend class KQEventClass;
-    enum class Printing : std::uint8_t { Off, On, Undecided };
-
     void fireValues(TraceValues values);
     const std::uint8_t *writeRecord(const KQEventClass &eventClass, TraceValues values);
     void updateActivation();
-    // Decides whether the process prints all its trace; true when this source does.
-    bool resolveBypass();
 
-    ActivationFlag active;
-    Printing printing = Printing::Undecided;
+    const bool isPrinted; // as all sources of the process are, or none
+    bool active;
     bool callbacksRefused = false;
     ComponentTrace *owner = nullptr;
     std::string name, description;

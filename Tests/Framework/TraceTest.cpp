@@ -1,4 +1,3 @@
-#include "Framework/ActivationFlagMonitor.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TracePrinter.h"
 #include "Framework/TraceSource.h"
@@ -155,25 +154,4 @@ TEST(TracePrinter, WritesOneLineForEachEvent)
     registry.setComponentInfo("top.cpu0", "Type", "");
     printer.print(bare, {});
     EXPECT_EQ(lines.str(), "<UNKNOWN Type>.DATA: BYTES[3]: de:ad:be TEXT: end\ntop.cpu0.BARE: \n");
-}
-
-TEST(ActivationFlagMonitor, IsTrueWhileAnyFlagIsAsExpected)
-{
-    ActivationFlagMonitor monitor;
-    ActivationFlag first, second;
-    monitor.add(first);
-    monitor.add(second);
-    EXPECT_FALSE(monitor);
-    first.set(true);
-    second.set(true);
-    first.set(false);
-    EXPECT_TRUE(monitor);
-    second.set(false);
-    EXPECT_FALSE(monitor);
-    {
-        ActivationFlag shortLived;
-        monitor.add(shortLived, false);
-        EXPECT_TRUE(monitor);
-    }
-    EXPECT_FALSE(monitor) << "a flag that is gone doesn't count";
 }

@@ -72,7 +72,7 @@ void VectorReference::advanceBlock()
 VectorReference::Integer VectorReference::element(std::uint32_t value, unsigned index, unsigned width, bool isUnsigned)
 {
     // Operations whose elements are wider than those asked for ask for some that lie beyond the beat, and don't use them.
-    const std::uint64_t bits = index * width < 32 ? std::uint64_t{value} >> index * width & ((std::uint64_t{1} << width) - 1) : 0;
+    const std::uint64_t bits = index * width < 32 ? std::uint64_t{value} >> index * width & ~std::uint64_t{0} >> (64 - width) : 0;
     return isUnsigned || !(bits >> (width - 1)) ? Integer{bits} : Integer{bits} - (Integer{1} << width);
 }
 

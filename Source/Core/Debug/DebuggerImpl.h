@@ -107,9 +107,14 @@ public:
         if (!exceptionCatches.empty())
             reportException(number);
     }
+    // By the mode that it leads to, as in PSTATE.M.
+    void exceptionReturned(std::uint32_t mode)
+    {
+        if (!exceptionCatches.empty())
+            reportException(returnNumber(mode));
+    }
 
     static std::uint32_t aarch32VectorNumber(std::uint32_t mode, std::uint32_t vectorOffset, bool nonSecure);
-    // By the mode that an exception returns to, as in PSTATE.M.
     static std::uint32_t returnNumber(std::uint32_t mode);
 
 private:

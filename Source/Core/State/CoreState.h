@@ -156,16 +156,22 @@ public:
     class ExceptionTrace {
     public:
         explicit ExceptionTrace(CoreState &core)
-            : core(core)
+            : core(core), isWanted(core.tracesExceptions())
         {
-            core.beginExceptionTrace();
+            if (isWanted)
+                core.beginExceptionTrace();
         }
-        ~ExceptionTrace() { core.endExceptionTrace(); }
+        ~ExceptionTrace()
+        {
+            if (isWanted)
+                core.endExceptionTrace();
+        }
         ExceptionTrace(const ExceptionTrace &) = delete;
         ExceptionTrace &operator=(const ExceptionTrace &) = delete;
 
     private:
         CoreState &core;
+        const bool isWanted;
     };
     // A write to R0 to R14, in AArch32 and on M-profile cores.
     virtual void reportRegister(unsigned number, std::uint32_t before);
@@ -294,6 +300,7 @@ protected:
 
 private:
     void synchronizeAtBarrier(SyncReason reason);
+    bool tracesExceptions() const;
     void beginExceptionTrace();
     void endExceptionTrace();
     void reportWrittenRegisters();

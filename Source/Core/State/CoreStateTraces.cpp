@@ -16,7 +16,7 @@
 bool CoreState::tracesInstructions() const
 {
     using enum CoreTrace;
-    return traces->isAnyActive({InstStart, Inst, InstEnd, InstStraddle, CoreRegs, CoreRegs64, Cpsr, ExceptionRaise});
+    return traces->isAnyActive(InstStart, Inst, InstEnd, InstStraddle, CoreRegs, CoreRegs64, Cpsr, ExceptionRaise);
 }
 
 void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
@@ -84,6 +84,12 @@ void CoreState::reportStatus()
     const std::uint32_t status = getTracedStatus(), before = std::exchange(statusBefore, status);
     if (status != before)
         traces->fire(CoreTrace::Cpsr, status, before, coreNumber, 0);
+}
+
+bool CoreState::tracesExceptions() const
+{
+    using enum CoreTrace;
+    return instructionTraced || traces->isAnyActive(ExceptionStart, ExceptionEnd, CoreRegs, Cpsr, SysregUpdate32, SysregUpdate64);
 }
 
 void CoreState::beginExceptionTrace()

@@ -540,6 +540,7 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
                 field.names = isMProfile ? std::span<const EnumName>(instructionSetsOfMProfile) : instructionSetsOfAArch32;
             source->addField(field);
         }
+        source->addActiveFlag(&subscribed[static_cast<unsigned>(row.id)]);
     }
 }
 

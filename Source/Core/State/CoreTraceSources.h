@@ -2,7 +2,6 @@
 
 #include "Framework/EventSource.h"
 
-#include <algorithm>
 #include <array>
 #include <bitset>
 #include <cstdint>
@@ -60,16 +59,19 @@ public:
     CoreTraceSources(const CoreFeatures &features, const std::function<void()> &requestCodeCacheFlush);
 
     kq::EventSourceBase *operator[](CoreTrace id) const { return sources[static_cast<unsigned>(id)].get(); }
-    bool isActive(CoreTrace id) const { return (*this)[id] && !muted && ((*this)[id]->isActive() || isObserved(id)); }
+    bool isActive(CoreTrace id) const { return (isSubscribed(id) || isObserved(id)) && !muted && (*this)[id]; }
 
-    bool isAnyActive(std::initializer_list<CoreTrace> ids) const
+    template <class... Ids>
+    bool isAnyActive(Ids... ids) const
     {
-        return std::ranges::any_of(ids, [this](CoreTrace id) { return isActive(id); });
+        return ((isSubscribed(ids) | ...) || observer) && (isActive(ids) || ...);
     }
 
     template <class... Values>
     void fire(CoreTrace id, const Values &...values) const
     {
+        if (!isSubscribed(id) && !observer)
+            return;
         kq::EventSourceBase *const source = (*this)[id];
         if (!source || muted)
             return;
@@ -115,6 +117,9 @@ public:
     void publish(kq::ComponentTrace &registry);
 
 private:
+    bool isSubscribed(CoreTrace id) const { return subscribed[static_cast<unsigned>(id)]; }
+
     std::array<std::unique_ptr<kq::EventSourceBase>, static_cast<unsigned>(CoreTrace::Count)> sources;
+    std::array<std::uint8_t, static_cast<unsigned>(CoreTrace::Count)> subscribed{}; // side by side: cores ask all the time
     bool muted = false;
 };

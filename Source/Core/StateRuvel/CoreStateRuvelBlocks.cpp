@@ -149,7 +149,7 @@ void CoreStateRuvel::traceBlock(std::uint64_t address, std::uint32_t kind, const
 {
     using enum CoreTrace;
     constexpr std::uint32_t most = 128, ofBytes = 1 << 8;
-    if (!traces->isAnyActive({CoreLoads, CoreStores, MemoryReads, MemoryWrites}))
+    if (!traces->isAnyActive(CoreLoads, CoreStores, MemoryReads, MemoryWrites))
         return;
     for (std::uint32_t done = 0; done < bytes; done += most)
         traceAccess(address + done, kind | ofBytes | std::min(bytes - done, most), response, data + done);

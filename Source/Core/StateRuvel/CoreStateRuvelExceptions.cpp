@@ -529,7 +529,7 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     if (isBranchToo)
         report(CoreTrace::BraIndir);
     if (debugger)
-        debugger->exceptionTaken(DebuggerImpl::returnNumber(getCurrentMode()));
+        debugger->exceptionReturned(getCurrentMode());
     contextSynchronization();
     if (debugBackend && debugBackend->catchesExceptions)
         debugBackend->levelEntered(true);
