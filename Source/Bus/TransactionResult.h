@@ -9,6 +9,7 @@ enum class Tx_Result : std::uint32_t {
     None = 0,
     Ok = 1,
     SlaveError = 2,
+    NotReady = 3,       // the caller tries again later
     NoTransfer = 5,     // completed without data: a direct-access question that was refused, or an atomic operation
     DecodeError = 6,
     ExclusiveAbort = 7,

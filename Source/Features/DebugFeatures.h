@@ -14,6 +14,11 @@ struct DebugFeatures {
     bool samplesInMonitors() const { return hasSampling && level >= 5; }
     std::uint64_t romAddress = 0; // as software finds it; bits 1 and 0 say that it is valid
 
+    // Before version 8, a halted core executes A32 code that sees the program's own status, and software starts without a lock
+    // unless the core has Hyp mode.
+    bool isClassic = false;
+    bool isLockedAtReset = true;
+
     // A breakpoint that can't match contexts, and is to, matches its address; else nothing.
     bool ignoresContextOfBreakpoints = false;
     bool catchesVectorsByException = true; // in AArch32; otherwise whoever fetches from a vector is caught

@@ -282,7 +282,8 @@ void QorRuvelCluster::publishPravo32Ports()
     std::vector<Pravo32Ports::Core> cores;
     for (const auto &model : subclusters.front()->getCoreModels())
         for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
-            cores.push_back({*model->getPravo32Registers(core), stateOf(model->getGroup().first + core), getCoreMemoryConfig(model->getGroup().first + core)});
+            cores.push_back({*model->getPravo32Registers(core), stateOf(model->getGroup().first + core), getCoreMemoryConfig(model->getGroup().first + core),
+                             getCore(model->getGroup().first + core).getSystemRegisters()});
     pravo32Ports = std::make_unique<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(cores), interruptController);
 }
 
@@ -585,9 +586,11 @@ void QorRuvelCluster::reset(int level)
         realTimePorts->reset();
 }
 
-// 32-bit products have two more.
+// 32-bit products have more.
 bool QorRuvelCluster::setFeature(const char *name, const char *value)
 {
+    if (pravo32Ports && pravo32Ports->setOption(name, value))
+        return true;
     const bool isOn = std::string_view(value) == "1";
     if (pravo32Ports && std::string_view(name) == "PERIPH_PORT_ISSCMP") {
         pravo32Ports->ignoreNormalMemory(isOn);

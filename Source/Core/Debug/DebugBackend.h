@@ -36,7 +36,7 @@ public:
     // The debugger may not enter the Secure state.
     virtual bool isSecureStateClosed() { return false; }
     // An instruction of the debugger has raised an exception.
-    virtual void instructionFailed() {}
+    virtual void instructionFailed(bool /*isUndefined*/) {}
     // The core has got to its exception level by an exception or a return. Told only while somebody catches that.
     bool catchesExceptions = false;
     virtual void levelEntered(bool /*byReturn*/) {}

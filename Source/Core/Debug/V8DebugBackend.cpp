@@ -78,7 +78,7 @@ void V8DebugBackend::reset(bool powerOn)
         return;
     powerStatus |= wasPoweredDown;
     monitorControl = 0;
-    osLocked = true;
+    osLocked = features.isLockedAtReset;
     setEDECCR(0);
     setDBGVCR(0);
     const std::uint32_t events = eventControl; // a debugger can wait for this reset

@@ -73,9 +73,11 @@ public:
     bool isAboutToHalt() override { return reportedEvent.has_value(); }
     bool masksInterrupts(std::uint32_t level) override;
     bool isSecureStateClosed() override { return transferStatus & SecureDebugDisabled; }
-    void instructionFailed() override;
+    void instructionFailed(bool isUndefined) override;
     void levelEntered(bool byReturn) override;
     bool isHalted() const { return haltStatus != running; }
+    void requestHalt(); // by a debugger's register, where there is one for that
+    bool isExecuting() const { return !instructions.empty(); } // what a debugger has sent
     // Software of the core touches breakpoints or watchpoints.
     bool trapsSoftwareAccess() const;
 
@@ -113,6 +115,7 @@ public:
     // As AArch32 sees them: the first for applications, which can't write it.
     std::uint32_t getDBGDSCRint() const;
     std::uint32_t getDBGDSCRext() const;
+    void writeSharedControl(std::uint32_t value, std::uint32_t bits); // of it, by a debugger
     void writeOSLAR(std::uint64_t value);
     void writeDBGOSLAR(std::uint64_t value) { writeOSLAR(value == 0xC5ACCE55); }
     std::uint32_t getOSLSR() const { return osLocked << 1 | 8; }
@@ -242,7 +245,7 @@ private:
         bool invasive = false, secureInvasive = false, nonInvasive = false, secureNonInvasive = false, realm = false, root = false;
     } authentication; // input signals
 
-    enum EventBits : std::uint32_t { OsUnlock = 1, Reset = 2, HaltingStep = 4, Exception = 8 }; // of EDECR and EDESR
+    enum EventBits : std::uint32_t { OsUnlock = 1, Reset = 2, HaltingStep = 4, Exception = 8, Request = 16 }; // of EDECR and EDESR
     enum TransferBits : std::uint32_t { // of EDSCR, for the debugger alone
         InstructionOverrun = 1u << 28,
         HasAdvanced = 1u << 25,

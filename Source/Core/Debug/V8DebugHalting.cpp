@@ -19,7 +19,7 @@
 namespace {
 
 constexpr unsigned haltingDebug = 14, softwareAccess = 21; // EDSCR.HDE and TDA
-constexpr std::uint32_t error = 1 << 6, receiveOverrun = 1 << 27, transmitUnderrun = 1 << 26;
+constexpr std::uint32_t error = 1 << 6, undefinedInstruction = 1 << 8, receiveOverrun = 1 << 27, transmitUnderrun = 1 << 26;
 // Of the status that software sees too
 constexpr std::uint32_t sharedStatus = 0xECE04040, controlFields = 0x00E04000;
 
@@ -162,7 +162,14 @@ std::optional<DebugEvent> V8DebugBackend::findHaltRequest() const
            : pendingEvents & HaltingStep ? (core.exclusiveAccessFlag ? DebugEvent::LoadExclusiveStep : DebugEvent::HaltingStep)
            : pendingEvents & Exception   ? DebugEvent::ExceptionCatch
            : pendingEvents & OsUnlock    ? DebugEvent::OsUnlockCatch
+           : pendingEvents & Request     ? DebugEvent::HaltRequest
                                          : DebugEvent::ExternalRequest;
+}
+
+void V8DebugBackend::requestHalt()
+{
+    pendingEvents |= Request;
+    core.debugRequestsChanged();
 }
 
 bool V8DebugBackend::takeHaltRequest()
@@ -226,9 +233,9 @@ void V8DebugBackend::execute(std::uint32_t word)
 }
 
 // Those that were sent ahead count on the one that has failed.
-void V8DebugBackend::instructionFailed()
+void V8DebugBackend::instructionFailed(bool isUndefined)
 {
-    monitorControl |= error;
+    monitorControl |= isUndefined && features.isClassic ? undefinedInstruction : error;
     instructions.clear();
 }
 
@@ -352,11 +359,17 @@ void V8DebugBackend::setEDSCR(std::uint64_t value)
     core.debugRequestsChanged();
 }
 
+void V8DebugBackend::writeSharedControl(std::uint32_t value, std::uint32_t bits)
+{
+    monitorControl = mergeBits(monitorControl, value, bits);
+    core.debugRequestsChanged();
+}
+
 void V8DebugBackend::writeEDRCR(std::uint64_t value)
 {
     constexpr std::uint32_t clearErrors = 4, clearAdvance = 8;
     if (value & clearErrors) {
-        monitorControl &= ~(error | receiveOverrun | transmitUnderrun);
+        monitorControl &= ~(error | undefinedInstruction | receiveOverrun | transmitUnderrun);
         transferStatus &= ~InstructionOverrun;
     }
     if (value & clearAdvance)

@@ -392,9 +392,11 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
         written |= speculativeStoreBypassBit;
     }
 
-    if (debugStateByte) { // where the core executes T32 code
-        value |= 1u << 5;
-        debugBackend->instructionFailed();
+    if (debugStateByte) {
+        debugBackend->instructionFailed(vectorOffset == 4);
+        if (features.debug.isClassic)
+            return contextSynchronization(); // nothing but that is told of it
+        value |= 1u << 5; // the core goes on executing T32 code
     }
 
     const std::uint32_t oldStatus = getCPSR();

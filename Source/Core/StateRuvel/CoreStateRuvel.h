@@ -242,7 +242,7 @@ public:
     void leaveDebugState();
     // The debugger wants something, or masks other interrupts. Safe on any simulation thread.
     void debugRequestsChanged();
-    // Two halfwords in AArch32, the first one in the lower half.
+    // Two halfwords in AArch32, the first one in the lower half; before version 8, an A32 instruction.
     void executeInDebugState(std::uint32_t instruction);
     bool mayEnterInDebugState(std::uint32_t level) const; // by DCPS1 to DCPS3
     void enterInDebugState(std::uint32_t level);
@@ -351,6 +351,7 @@ private:
     void updateHostRegime();
     void updateSoftwareStep();
     void writeDebugPstate();
+    void executeClassicInDebugState(std::uint32_t instruction);
     bool isFpTrappedByEL1() const;
     bool isFpTrappedByEL2() const;
     void resetControlRegisters(bool powerOn);

@@ -14,15 +14,24 @@
 namespace {
 
 constexpr std::uint32_t modeBits = 0x1F, interruptMasks = 0x3C0, stepBit = 1u << 21, illegalStateBit = 1u << 20;
+constexpr std::uint32_t t32Bit = 1u << 5, instructionSetBits = 0x0700FC20; // J, IT and T
+
+// MOV and its like, and BX
+constexpr bool writesPc(std::uint32_t a32)
+{
+    return (a32 & 0x0C00F000) == 0x0000F000 && (a32 & 0x01900000) != 0x01100000;
+}
 
 }
 
-// The debugger's instructions are A64 or T32 code, and nothing interrupts them.
+// The debugger's instructions are A64 or T32 code, before version 8 A32 code, and nothing interrupts them.
 void CoreStateRuvel::writeDebugPstate()
 {
     constexpr std::uint32_t t32AndMasks = 0x1E0, t32State = 0x0710FDE0; // with J, IT and IL
     constexpr unsigned tagCheckOverrideBit = 25, speculativeStores = 12, speculativeStoresOnEntry = 44; // SCTLR_ELx.DSSBS
     constexpr std::uint32_t allInterrupts = 1u << 13;
+    if (features.debug.isClassic)
+        return writePstate(0, instructionSetBits, PstateLayout::AArch32);
     if (!aarch64)
         return writePstate(t32AndMasks, t32State, PstateLayout::AArch32);
     const std::uint32_t tags = features.hasTagCheckOverride() ? 1u << tagCheckOverrideBit : 0;
@@ -57,6 +66,8 @@ void CoreStateRuvel::enterDebugState()
 
 void CoreStateRuvel::leaveDebugState()
 {
+    if (features.debug.isClassic) // The rest is what the debugger has left.
+        restartStatus = (getPstateAsSpsr() & ~std::uint64_t{instructionSetBits}) | (restartStatus & instructionSetBits);
     const auto status = static_cast<std::uint32_t>(restartStatus);
     const bool wasAtEL0 = currentLevelByte == 0;
     const ExceptionTrace trace(*this);
@@ -84,8 +95,24 @@ void CoreStateRuvel::leaveDebugState()
         branchRecords->restarted(pc);
 }
 
+// The debugger finds out and says where the program goes on by moves from and to the PC.
+void CoreStateRuvel::executeClassicInDebugState(std::uint32_t instruction)
+{
+    constexpr std::uint64_t readAhead = 4; // less by T32 code
+    pc = restartAddress - (restartStatus & t32Bit ? readAhead : 0);
+    getTranslationContext()->runGivenInstruction(instruction);
+    if (writesPc(instruction)) {
+        restartAddress = pc;
+        restartStatus |= getPstateAsSpsr() & t32Bit;
+    }
+    pc = restartAddress;
+    writeDebugPstate();
+}
+
 void CoreStateRuvel::executeInDebugState(std::uint32_t instruction)
 {
+    if (features.debug.isClassic)
+        return executeClassicInDebugState(instruction);
     const std::uint64_t here = pc;
     getTranslationContext()->runGivenInstruction(instruction);
     pc = here;

@@ -349,7 +349,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     writePstate(value, written, PstateLayout::AArch64);
 
     if (debugStateByte) {
-        debugBackend->instructionFailed();
+        debugBackend->instructionFailed(false);
         forgetSavedState(level);
     } else {
         spsr[level] = saved;

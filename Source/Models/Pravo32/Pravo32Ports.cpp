@@ -6,10 +6,13 @@
 #include "Framework/ParameterMap.h"
 #include "Models/Pravo32/AddressFilter.h"
 #include "Models/Pravo32/CoupledMemoryPorts.h"
+#include "Models/Pravo32/DebugPorts.h"
 #include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Pravo32/SplitLock.h"
 #include "VGIC/VGIC_Component.h"
+
+#include <cstdlib>
 
 using namespace pravo32;
 
@@ -69,6 +72,12 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
             for (const Core &core : cores)
                 core.registers.setSplit(isSplit);
         };
+    }
+    if (DebugPorts::existOn(traits.bit)) {
+        std::vector<DebugPorts::Core> debugged;
+        for (const Core &core : cores)
+            debugged.push_back({core.state, core.systemRegisters});
+        debug = std::make_unique<DebugPorts>(cluster, parameters, traits.bit, debugged);
     }
     publishOverflowOutputs(cluster);
     if (PreloadEngine *const engine = cores.front().registers.getPreloadEngine(); engine && traits.bit == Bluvo) {
@@ -142,9 +151,8 @@ void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::Parameter
         if (!(model & lidvos))
             return model == DabroMP ? 0x79 : 1;
         const kq::ParameterMap core = parameters.subset("cpu0");
-        const bool hasCaches = core.getUint32("dcache-size") || core.getUint32("icache-size"),
-                   hasErrors = parameters.getBool("ecc_on") && (cores.size() > 1 || parameters.getBool("ACP_PRESENT"));
-        return 0x68 | hasCaches | (!hasErrors ? 0 : model == Lidvo ? 4 : 0x1F0004);
+        const bool hasCaches = core.getUint32("dcache-size") || core.getUint32("icache-size");
+        return 0x68 | hasCaches | (!parameters.getBool("ecc_on") ? 0 : model == Lidvo ? 4 : 0x1F0004);
     };
     const SnoopControlUnit::Kind kind{.isOfRProfile = (model & lidvos) != 0, .switches = findSwitches(), .fastPorts = model == Lonka ? maxCores : 0};
     std::vector<CoreStateRuvel *> states;
@@ -202,6 +210,25 @@ void Pravo32Ports::coreResetChanged(bool isAsserted)
         splitLock->resetReleased();
 }
 
+bool Pravo32Ports::setOption(std::string_view name, const std::string &value)
+{
+    if (!(cores.front().registers.getTraits().bit & lidvos))
+        return false;
+    const bool isOn = value != "0";
+    if (name == "ETM_CTI_READ_VALUE") {
+        debug->triggerValue = static_cast<std::uint32_t>(std::strtoll(value.c_str(), nullptr, 10));
+    } else if (name == "enable_mutation") {
+        for (const Core &core : cores)
+            core.registers.showMutations(isOn);
+    } else if (name == "INV_STREX") { // The next store-exclusive fails.
+        if (isOn < cores.size())
+            cores[isOn].state.exclusiveAccessFlag = 0;
+    } else {
+        return false;
+    }
+    return true;
+}
+
 void Pravo32Ports::ignoreNormalMemory(bool isIgnored)
 {
     if (filter)
@@ -214,6 +241,8 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
         filter->serialize("address_filter", &serializer);
     if (peripherals)
         peripherals->serialize(serializer);
+    if (debug)
+        debug->serialize(serializer);
 }
 
 void Pravo32Ports::driveInterrupts(std::uint32_t core, bool irq, bool fiq)

@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <string>
+#include <string_view>
 #include <vector>
 
 namespace kq {
@@ -21,9 +23,11 @@ class SerializationInterface;
 class AddressFilter;
 class CoreStateRuvel;
 class CoupledMemoryPorts;
+class DebugPorts;
 struct CoreCacheConfiguration;
 class Pravo32Registers;
 class SplitLock;
+class SysCoproc;
 class PrivatePeripherals;
 class VGIC_Component;
 
@@ -36,6 +40,7 @@ public:
         Pravo32Registers &registers;
         CoreStateRuvel &state;
         CoreCacheConfiguration &configuration;
+        SysCoproc &systemRegisters;
     };
     // The interrupt controller can be missing.
     Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Core> cores, VGIC_Component *controller);
@@ -49,6 +54,8 @@ public:
     void moveTo(std::uint64_t peripheralBase);
     void reset();
     void coreResetChanged(bool isAsserted);
+    // What can be changed while the cluster runs, and only the R profile has; false for other names.
+    bool setOption(std::string_view name, const std::string &value);
     // On the bus for devices
     void ignoreNormalMemory(bool isIgnored);
     void serialize(cp::SerializationInterface &serializer);
@@ -71,6 +78,7 @@ private:
     std::unique_ptr<PrivatePeripherals> peripherals;  // or null
     std::unique_ptr<CoupledMemoryPorts> coupledMemories; // or null
     std::unique_ptr<SplitLock> splitLock;             // or null
+    std::unique_ptr<DebugPorts> debug;                // or null
     VGIC_Component *const controller;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster

@@ -513,6 +513,7 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
     if (traits.isRProfile()) {
         serializer->field("auxiliary_control", &auxiliaryControl);
         serializer->field("slave_port_control", &slavePortControl);
+        serializer->field("mutation", &mutation);
     }
     serializer->end_object("product_registers");
 }

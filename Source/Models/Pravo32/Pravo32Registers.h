@@ -86,6 +86,9 @@ public:
     std::uint32_t readSlavePortControl(std::uint32_t) const { return slavePortControl; }
     void writeSlavePortControl(std::uint32_t value, std::uint32_t);
     std::uint32_t readBuildOptions(std::uint32_t) const;
+    std::uint32_t readMutation(std::uint32_t) const { return showsMutation ? mutation : 0; }
+    void writeMutation(std::uint32_t value, std::uint32_t) { mutation = value; }
+    void showMutations(bool areShown) { showsMutation = areShown; }
     // Two cores that can work as one do so, or not.
     void setSplit(bool isSplitNow) { isSplit = isSplitNow; }
     // Whether masters of the platform reach the coupled memories now
@@ -129,4 +132,6 @@ private:
     std::uint32_t auxiliaryControl = 0x20, slavePortControl = 0; // of the R profile
     std::uint32_t buildOptions = 0; // of Lefto
     bool isSplit = false;
+    std::uint32_t mutation = 0; // a word that tests of the product use, of Lidvo and Lonka
+    bool showsMutation = false;
 };

@@ -123,6 +123,8 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     features.divisionLevel = identification[isar0] >> 24 & 15;
     features.isBeforeVersion7 = bit == pravo32::Qualdo;
     features.hasHalt = features.hasSevl = false;
+    features.debug.isClassic = true;
+    features.debug.isLockedAtReset = hasVirtualization();
     features.hasHalfDoubleConversion = features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = false;
     features.pmuVersion = hasVirtualization() ? 2 : 1;
     features.eventFilters = hasVirtualization() ? 0xF8000000 : 0;

@@ -1,0 +1,232 @@
+#include "Debug/External/ClassicRegisterBlock.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Features/CoreFeatures.h"
+#include "Framework/SerializationInterface.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
+
+#include <utility>
+
+namespace {
+
+using Block = ClassicRegisterBlock;
+using Debug = V8DebugBackend;
+using qx::constant, qx::get, qx::set, qx::Merging;
+
+// DBGDSCR
+enum StatusBits : std::uint32_t {
+    ReceiveFull = 1u << 30,
+    TransmitFull = 1 << 29,
+    LastReceiveFull = 1 << 27,
+    LastTransmitFull = 1 << 26,
+    HasAdvanced = 1 << 25,
+    LastCompleted = 1 << 24,
+    DiscardsAborts = 1 << 19,
+    SendsInstructions = 1 << 13,
+    Failed = 1 << 6,
+};
+constexpr std::uint32_t reasonAndState = 0x3F, sharedWithSoftware = 0x6007D140, debuggersAlone = 0x00302C00, writtenByBoth = 0x0000D000;
+
+// While the operating system of a core with Hyp mode has locked the registers, it saves or restores them.
+bool isOpen(const Block &block, const qx::RegisterAccess &access)
+{
+    constexpr std::uint32_t locked = 2;
+    return access.isDebugger || access.requester != DebugWindow::ExternalDebugger || !block.core.features.hasEL2 || !(block.debug.getOSLSR() & locked);
+}
+
+bool hasBreakpoint(const Block &block, unsigned number) { return number < block.core.features.breakpointCount; }
+bool hasWatchpoint(const Block &block, unsigned number) { return number < block.core.features.watchpointCount; }
+bool hasHypMode(const Block &block, unsigned) { return block.core.features.hasEL2; }
+bool lacksHypMode(const Block &block, unsigned) { return !block.core.features.hasEL2; }
+
+template <unsigned crm, unsigned opc2, unsigned coprocessor = 15>
+constexpr auto copyOf = [](Block &block, const qx::RegisterAccess &) { return block.readSystemRegister(crm, opc2, coprocessor); };
+
+constexpr auto componentByte = [](Block &, const qx::RegisterAccess &access) -> std::uint64_t { return 0xB105900D >> 8 * access.index & 0xFF; };
+
+constexpr auto deviceId = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
+    SystemRegister<std::uint32_t> *const reg = block.core.features.hasEL2 ? block.findSystemRegister({7, 0, 2, 7, 14}) : nullptr;
+    return reg ? reg->getValue(0) : 0;
+};
+
+// A breakpoint's value in two halves, of which the upper one selects a guest
+constexpr std::uint64_t lower = 0xFFFFFFFF;
+constexpr auto readLower = [](Block &block, const qx::RegisterAccess &access) { return block.debug.getDBGBVR(access.index) & lower; };
+constexpr auto readUpper = [](Block &block, const qx::RegisterAccess &access) { return block.debug.getDBGBVR(access.index) >> 32; };
+constexpr auto writeLower = [](Block &block, std::uint64_t value, const qx::RegisterAccess &access) {
+    block.debug.setDBGBVR((block.debug.getDBGBVR(access.index) & ~lower) | value, access.index);
+};
+constexpr auto writeUpper = [](Block &block, std::uint64_t value, const qx::RegisterAccess &access) {
+    block.debug.setDBGBVR((block.debug.getDBGBVR(access.index) & lower) | value << 32, access.index);
+};
+
+constexpr qx::FrameRow<Block> rows[] = {
+    {0x000, "DBGDIDR", copyOf<0, 0, 14>, nullptr},
+    {0x018, "DBGWFAR", get<&Debug::watchpointFaultAddress>, set<&Debug::watchpointFaultAddress>, {.isOpen = isOpen}},
+    {0x01C, "DBGVCR", get<&Debug::getDBGVCR>, set<&Debug::setDBGVCR>, {.isOpen = isOpen}},
+    {0x024, "DBGECR", get<&Debug::getEDECR>, set<&Debug::setEDECR>, {.writable = 1}},
+    {0x080, "DBGDTRRX", get<&Debug::received>, set<&Block::giveWord>, {.isOpen = isOpen}},
+    {0x084, "DBGITR", constant<0>, set<&Block::writeInstruction>, {.exists = hasHypMode, .isOpen = isOpen}},
+    {0x084, "DBGITR", get<&Block::samplePc>, set<&Block::writeInstruction>, {.exists = lacksHypMode}},
+    {0x088, "DBGDSCR", get<&Block::readStatus>, set<&Block::writeStatus>, {.isOpen = isOpen}},
+    {0x08C, "DBGDTRTX", get<&Block::takeWord>, set<&Debug::sent>, {.isOpen = isOpen}},
+    {0x090, "DBGDRCR", constant<0>, set<&Block::control>, {.isOpen = isOpen}},
+    {0x0A0, "DBGPCSR", get<&Block::samplePc>, nullptr, {.isOpen = isOpen}},
+    {0x0A4, "DBGCIDSR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.core.memory->readContextId(block.core.nonSecure != 0); }, nullptr,
+     {.exists = hasHypMode, .isOpen = isOpen}},
+    {0x100, "DBGBVR#", readLower, writeLower, {.count = 16, .exists = hasBreakpoint, .isOpen = isOpen}},
+    {0x140, "DBGBCR#", get<&Debug::getDBGBCR>, set<&Debug::setDBGBCR>, {.count = 16, .exists = hasBreakpoint, .isOpen = isOpen}},
+    {0x180, "DBGWVR#", get<&Debug::getDBGWVR>, set<&Debug::setDBGWVR>, {.count = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
+    {0x1C0, "DBGWCR#", get<&Debug::getDBGWCR>, set<&Debug::setDBGWCR>, {.count = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
+    {0x240, "DBGBXVR#", readUpper, writeUpper,
+     {.count = 16, .writable = 0xFF, .exists = [](const Block &block, unsigned number) { return hasHypMode(block, number) && hasBreakpoint(block, number); }, .isOpen = isOpen}},
+    {0x300, "DBGOSLAR", constant<0>, set<&Debug::writeDBGOSLAR>, {.merging = Merging::Zero}},
+    {0x304, "DBGOSLSR", get<&Debug::getOSLSR>, nullptr},
+    {0x310, "DBGPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
+    {0x314, "DBGPRSR", get<&Block::readPowerStatus>, nullptr},
+    {0xD00, "DBGMIDR#", [](Block &block, const qx::RegisterAccess &access) { return block.readSystemRegister(0, access.index); }, nullptr, {.count = 8}},
+    {0xD20, "DBGID_PFR0#", [](Block &block, const qx::RegisterAccess &access) { return block.readSystemRegister(1 + access.index / 8, access.index % 8); }, nullptr, {.count = 14}},
+    {0xF00, "DBGITCTRL", get<&Block::integrationMode>, set<&Block::integrationMode>, {.writable = 1}},
+    {0xFA0, "DBGCLAIMSET", get<&Debug::getClaimSet>, set<&Debug::setClaimTags>, {.merging = Merging::Zero}},
+    {0xFA4, "DBGCLAIMCLR", get<&Debug::getClaimClear>, set<&Debug::clearClaimTags>, {.merging = Merging::Zero}},
+    {0xFB8, "DBGAUTHSTATUS", get<&Debug::getAuthenticationStatus>, nullptr},
+    {0xFC4, "DBGDEVID1", constant<1>, nullptr, {.exists = hasHypMode}},
+    {0xFC8, "DBGDEVID", deviceId, nullptr},
+    {0xFCC, "DBGDEVTYPE", constant<0x15>, nullptr},
+    {0xFD0, "DBGPID#", get<&Block::readPeripheralId>, nullptr, {.count = 4, .first = 4}},
+    {0xFE0, "DBGPID#", get<&Block::readPeripheralId>, nullptr, {.count = 4}},
+    {0xFF0, "DBGCID#", componentByte, nullptr, {.count = 4}},
+};
+
+}
+
+ClassicRegisterBlock::ClassicRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId)
+    : debug(*core.find<V8DebugBackend>())
+    , core(core)
+    , systemRegisters(systemRegisters)
+    , peripheralId(peripheralId)
+    , frame(*this, rows, this)
+{
+}
+
+void ClassicRegisterBlock::onAccess(const qx::FrameEvent &event)
+{
+    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen;
+    isRefused |= isClosed;
+    if (auto &source = event.isWrite ? debug.mappedWrites : debug.mappedReads; source.isActive())
+        source.fire(event.offset, event.access.security != 0, event.access.requester == ExternalDebugger, static_cast<std::uint32_t>(event.value), isClosed,
+                    core.coreNumber, event.reg ? event.reg->name().c_str() : "unknown");
+}
+
+bool ClassicRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
+{
+    hasToWait = false;
+    return frame.read(offset, bytes, value, access) && !std::exchange(isRefused, false);
+}
+
+bool ClassicRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
+{
+    hasToWait = false;
+    return frame.write(offset, bytes, value, access) && !std::exchange(isRefused, false);
+}
+
+SystemRegister<std::uint32_t> *ClassicRegisterBlock::findSystemRegister(Cp15Encoding encoding) const
+{
+    return systemRegisters.findRegister32(encoding);
+}
+
+std::uint64_t ClassicRegisterBlock::readSystemRegister(unsigned crm, unsigned opc2, unsigned coprocessor) const
+{
+    SystemRegister<std::uint32_t> *const reg = findSystemRegister({0, 0, crm, opc2, coprocessor});
+    return reg ? reg->peekValue(core.nonSecure != 0) : 0;
+}
+
+std::uint64_t ClassicRegisterBlock::samplePc() const
+{
+    return static_cast<std::uint32_t>(debug.maySampleProgramCounter() ? core.getCurrentPC() : ~std::uint64_t{0});
+}
+
+// --- The status, and the channel
+
+std::uint64_t ClassicRegisterBlock::readStatus(const Access &access)
+{
+    const std::uint32_t shared = debug.getDBGDSCRext(), transfer = debug.getEDSCR();
+    if (!access.isDebugger)
+        lastSeen = (shared & ReceiveFull ? LastReceiveFull : 0u) | (shared & TransmitFull ? LastTransmitFull : 0u) | (debug.isExecuting() ? 0u : std::uint32_t{LastCompleted});
+    return (shared & sharedWithSoftware) | status | lastSeen | (transfer & (reasonAndState | HasAdvanced)) | (debug.isHalted() ? DiscardsAborts : 0u);
+}
+
+void ClassicRegisterBlock::writeStatus(std::uint64_t value)
+{
+    constexpr std::uint32_t modes = 3 << 20;
+    const std::uint32_t own = (value & modes) == modes ? debuggersAlone & ~modes : debuggersAlone;
+    status = (status & ~own) | (value & own);
+    debug.writeSharedControl(static_cast<std::uint32_t>(value), writtenByBoth);
+}
+
+// Else the access is repeated, or has no effect.
+bool ClassicRegisterBlock::canTransfer(bool isPossible)
+{
+    const bool isReady = mode() == Repeats ? debug.isHalted() && !debug.isExecuting() : isPossible;
+    hasToWait = !isReady && mode() != Drops;
+    return isReady;
+}
+
+void ClassicRegisterBlock::giveWord(std::uint64_t value)
+{
+    const std::uint32_t shared = debug.getDBGDSCRext();
+    if (shared & Failed || !canTransfer(!(shared & ReceiveFull)))
+        return;
+    debug.giveWord(value);
+    if (mode() == Repeats)
+        debug.writeEDITR(instruction);
+}
+
+std::uint64_t ClassicRegisterBlock::takeWord(const Access &access)
+{
+    constexpr std::uint32_t nothing = 0xDEADBEEF;
+    const std::uint32_t shared = debug.getDBGDSCRext();
+    if (access.isDebugger)
+        return debug.sent;
+    if (shared & Failed)
+        return nothing;
+    if (!canTransfer(shared & TransmitFull))
+        return hasToWait ? 0 : debug.sent;
+    const std::uint32_t word = shared & TransmitFull ? debug.takeSentWord() : debug.sent;
+    if (mode() == Repeats)
+        debug.writeEDITR(instruction);
+    return word;
+}
+
+// --- Running
+
+void ClassicRegisterBlock::writeInstruction(std::uint64_t word)
+{
+    if (!(status & SendsInstructions) || debug.getDBGDSCRext() & Failed)
+        return;
+    instruction = static_cast<std::uint32_t>(word);
+    if (mode() != Repeats && canTransfer(!debug.isExecuting()))
+        debug.writeEDITR(word);
+}
+
+void ClassicRegisterBlock::control(std::uint64_t commands)
+{
+    enum Command : std::uint32_t { Halt = 1, Restart = 2, ClearErrors = 4, ClearAdvance = 8 };
+    if (commands & Halt)
+        debug.requestHalt();
+    debug.writeEDRCR(commands & (ClearErrors | ClearAdvance));
+    if (commands & Restart) {
+        debug.setInput(V8DebugBackend::Input::RestartRequest, true);
+        debug.setInput(V8DebugBackend::Input::RestartRequest, false);
+    }
+}
+
+void ClassicRegisterBlock::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("status", &status);
+    serializer.field("last_seen", &lastSeen);
+    serializer.field("instruction", &instruction);
+    serializer.field("integration_mode", &integrationMode);
+}

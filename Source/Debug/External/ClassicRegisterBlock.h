@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Core/Debug/V8DebugBackend.h"
+#include "Core/SystemRegisters/Cp15Register.h"
+#include "Debug/External/DebugWindow.h"
+
+class CoreStateRuvel;
+class SysCoproc;
+
+// What a debugger on the bus sees of the debug logic of a core from before version 8: it halts the core by a register, and has it
+// execute A32 code.
+class ClassicRegisterBlock final : public DebugWindow, private qx::FrameObserver {
+public:
+    ClassicRegisterBlock(CoreStateRuvel &core, SysCoproc &systemRegisters, std::uint64_t peripheralId);
+
+    bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
+    bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
+    // The last access has to be repeated, for the debugger wants to wait for the core.
+    bool isBusy() const { return hasToWait; }
+    void serialize(cp::SerializationInterface &serializer);
+
+    V8DebugBackend &debug;
+    CoreStateRuvel &core;
+
+    // --- For the rows of the table
+    using Access = qx::RegisterAccess;
+    template <class Part>
+    V8DebugBackend &part(const Access &)
+    {
+        return debug;
+    }
+    std::uint64_t readStatus(const Access &access);
+    void writeStatus(std::uint64_t value);
+    void writeInstruction(std::uint64_t instruction);
+    void giveWord(std::uint64_t value);
+    std::uint64_t takeWord(const Access &access);
+    void control(std::uint64_t commands);
+    std::uint64_t samplePc() const;
+    std::uint64_t readSystemRegister(unsigned crm, unsigned opc2, unsigned coprocessor = 15) const;
+    SystemRegister<std::uint32_t> *findSystemRegister(Cp15Encoding encoding) const;
+    std::uint64_t readPeripheralId(unsigned byte) const { return peripheralId >> 8 * byte & 0xFF; }
+    std::uint64_t readPowerStatus(const Access &access) { return (access.isDebugger ? debug.getEDPRSR() : debug.readEDPRSR()) & 0x7F; }
+    std::uint32_t integrationMode = 0;
+
+private:
+    enum Mode : std::uint32_t { Drops, Waits, Repeats }; // what becomes of words and instructions that come too early, or with each word
+    Mode mode() const { return static_cast<Mode>(status >> 20 & 3); }
+    void onAccess(const qx::FrameEvent &event) override;
+    bool canTransfer(bool isPossible);
+    void send(std::uint32_t instruction);
+
+    SysCoproc &systemRegisters;
+    const std::uint64_t peripheralId;
+    std::uint32_t status = 0;        // bits of DBGDSCR that are the debugger's alone
+    std::uint32_t lastSeen = 0;      // the flags of the channel, as the last read has found them
+    std::uint32_t instruction = 0;   // that goes with each word
+    bool hasToWait = false, isRefused = false;
+    qx::RegisterFrame<ClassicRegisterBlock> frame;
+};
