@@ -73,9 +73,14 @@ TEST(ExecutionSteps, TellEachInstructionWithAllThatItChanged)
     machine.write(0, code, sizeof code);
     machine.write(0x1200, handler, sizeof handler);
     StepLog log(machine);
+    std::vector<std::uint64_t> counts;
+    const kq::TraceListener instructions(*machine.getCore().getTraceRegistry().FindTraceSource("VALDO_INST"),
+                                         [&](const kq::TraceEvent &event) { counts.push_back(event.number("INST_COUNT")); });
     machine.run(7);
     ASSERT_GE(log.steps.size(), 6u);
     log.steps.resize(6);
+    counts.resize(6);
+    EXPECT_EQ(counts, (std::vector<std::uint64_t>{1, 2, 3, 4, 5, 6}));
     EXPECT_EQ(log.steps, (std::vector<std::string>{
                              "@0 d2820000/4, X0=1000",
                              "@4 d51ec000/4, VBAR_EL3=1000",

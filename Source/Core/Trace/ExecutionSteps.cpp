@@ -278,13 +278,14 @@ void ExecutionSteps::listenToInstructions()
            step.instructionSet = setOf[event.number(2) & 0xFF];
            step.isNonSecure = event.number(3) != 0;
        });
-    on("INST", {"OPCODE", "SIZE", "CURRENT_TIME", "DISASS"}, [this](const TraceEvent &event) {
+    on("INST", {"OPCODE", "SIZE", "CURRENT_TIME", "INST_COUNT", "DISASS"}, [this](const TraceEvent &event) {
         if (!step.hasInstruction)
             return refuse("INST appears outside an instruction block");
         step.isFetched = true;
         step.opcode = static_cast<std::uint32_t>(event.number(0));
         step.size = static_cast<std::uint32_t>(event.number(1));
         time = event.number(2);
+        step.count = event.number(3);
         step.text = event.text("DISASS");
     });
     on("INST_END", {}, [this](const TraceEvent &) {
@@ -506,11 +507,12 @@ void ExecutionSteps::addAccess(const TraceEvent &event, bool isLoad, std::uint32
 
 void ExecutionSteps::report()
 {
+    const std::uint64_t count = step.count.value_or(core.instructionCount);
     if (step.hasInstruction)
         sources[Instruction]->fire(step.instructionSet, step.mode, step.isNonSecure, step.pc, step.opcode, step.size, step.failsCondition, step.failsExclusive,
-                                   !step.isFetched, false, step.text, core.instructionCount, time);
+                                   !step.isFetched, false, step.text, count, time);
     if (step.hasException && step.exceptionType)
-        sources[Exception]->fire(step.exceptionType, step.vector, core.instructionCount, time);
+        sources[Exception]->fire(step.exceptionType, step.vector, count, time);
     for (const AccessPiece &piece : step.accesses) {
         const std::uint32_t size = static_cast<std::uint32_t>(piece.data.size());
         sources[Access]->fire(piece.isLoad, piece.address, kq::TraceBytes{piece.data.data(), piece.isUnknown ? 0 : size}, piece.isUnknown ? size : 0, true,

@@ -8,6 +8,7 @@
 #include <functional>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -52,6 +53,7 @@ private:
         std::int32_t vector = 0;
         std::uint8_t isNonSecure = 0;
         std::uint64_t pc = 0, target = 0;
+        std::optional<std::uint64_t> count; // of instructions, with this one
         std::string text;
         std::vector<AccessPiece> accesses;
         std::vector<RegisterUpdate> registers;
