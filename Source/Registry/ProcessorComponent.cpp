@@ -27,6 +27,7 @@ ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::Simu
     control.reset.addBehaviour<&ProcessorComponent::reset>(this);
     control.terminate.addBehaviour<&ProcessorComponent::terminate>(this);
     control.disconnect.addBehaviour<&ProcessorComponent::disconnect>(this);
+    control.interrupt.addBehaviour<&ProcessorComponent::interrupt>(this);
     control.populateOskiMap.addBehaviour<&ProcessorComponent::populateOskiMap>(this);
     featurePort.setFeature.addBehaviour<&ProcessorComponent::setFeature>(this);
 
@@ -111,6 +112,11 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
     semihosting.isTerminal[1] = parameters.getBool("semihosting-stdout_istty");
     semihosting.isTerminal[2] = parameters.getBool("semihosting-stderr_istty");
     semihosting.prefix = parameters.getBool("semihosting-prefix");
+    semihosting.mayWait = [this] {
+        if (!control.idle.isUnconnected())
+            control.idle();
+        return !isInterrupted;
+    };
 
     features.semihostingEnabled = semihosting.enable;
     features.semihostingImmediateA32Svc = semihosting.a32Svc;

@@ -4,6 +4,7 @@
 #include "Framework/ClockSignal.h"
 #include "Framework/Component.h"
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -80,6 +81,7 @@ private:
     void interconnect();
     void disconnect();
     void terminate();
+    void interrupt() { isInterrupted = true; }
 
     std::string threadSuffix(std::uint32_t index) const;
     kq::ClockSignal &clockOf(std::uint32_t core);
@@ -94,6 +96,8 @@ private:
     const std::uint32_t subclusterTypes;
     const bool hasPerCoreClocks;
     const bool useThreadPrefixForMtCore;
+
+    std::atomic<bool> isInterrupted = false; // by the host, which wants no core to wait for input any more
 
     enum { Made, Interconnected, Reset, Running } life = Made; // what the host has done last
 };

@@ -398,6 +398,26 @@ TEST_F(NuvioTest, TheConsoleOfTheProgramIsThatOfTheClient)
     EXPECT_EQ(written, "K");
 }
 
+TEST_F(NuvioTest, AHostEndsTheWaitForInputThatNobodyTypes)
+{
+    struct Host : kq::KQControlProtocol {
+        Host()
+        {
+            idle.addBehaviour<[](Host *host) {
+                if (++host->timesIdle == 2)
+                    host->interrupt();
+            }>(this);
+        }
+        unsigned timesIdle = 0;
+    } owner;
+    kq::connectPorts(owner, machine.getModel().findPort("$control"));
+    client.addFunction({"ec_NUVIO_SEMIHOSTING_INPUT_REQUEST", "", {}, "Null", [](const NuvioArguments &) { return NuvioValue(); }});
+    listen("NUVIO_SEMIHOSTING_INPUT_REQUEST");
+    ask("resource_write", {{"rscIds", NuvioValue::Words{registerNamed("PC")}}, {"data", NuvioValue::Words{echo}}});
+    EXPECT_EQ(simulation.go(), 0u) << "the core has stopped, at the same call";
+    EXPECT_GE(owner.timesIdle, 2u);
+}
+
 TEST_F(NuvioTest, ParametersAreResources)
 {
     const auto find = [this](const char *name) { return number(ask("resource_getResourceInfo", {{"group", "Parameters"}, {"name", name}}), "rscId"); };
@@ -431,7 +451,8 @@ TEST_F(NuvioTest, ClientsMayListenToEverythingUntilTheEnd)
     std::map<std::string, std::uint64_t> streams;
     for (const NuvioValue &source : ask("event_getEventSources").as<NuvioValue::Array>()) {
         const auto name = source.find("name")->as<std::string>();
-        streams[name] = listen(name.c_str(), {{"ecFunc", "ec_all"}});
+        const bool isAsked = name == "NUVIO_SEMIHOSTING_CALL_EXTENSION"; // no client can only listen to that
+        streams[name] = listen(name.c_str(), {{"ecFunc", "ec_all"}, {"syncEc", isAsked}});
     }
     ask("step_setup", {{"steps", 30}, {"unit", "instruction"}});
     simulation.go();

@@ -90,7 +90,7 @@ SemiHost::SemiHost(const SemiHostConfig &config, const std::string &consoleName)
                 {{"EXITCODE", "Exit code to be returned"},
                  {"KIND", "Component kind that invoked the exit code trace"},
                  {"REASON", "Reason why the exit code trace was invoked (optional)"}})
-    , io(std::make_unique<SemiHostIO>(config.prefix ? consoleName : ""))
+    , io(std::make_unique<SemiHostIO>(config.prefix ? consoleName : "", idleInterval, [this] { return mayWait(); }))
 {
 }
 

@@ -3,6 +3,7 @@
 #include "Core/Component/SemiHostConfig.h"
 #include "Framework/TraceSource.h"
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -43,6 +44,9 @@ public:
     ~SemiHost() override;
 
     void setConsole(SemiHostConsole *console);
+    // To be asked at this interval by whoever waits for the program's input.
+    static constexpr std::chrono::milliseconds idleInterval{50};
+    bool mayWait() const { return !config.mayWait || config.mayWait(); }
     // Serves the semihosting instructions of this core.
     void attach(SemiHostAccessInterface &core);
 

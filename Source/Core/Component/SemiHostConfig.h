@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 // The "semihosting-" parameters of a core.
@@ -20,4 +21,5 @@ struct SemiHostConfig {
     bool useStandardError = false;
     bool isTerminal[3] = {true, true, true}; // standard input, output, error
     bool prefix = false;                     // console output carries the core's name
+    std::function<bool()> mayWait;           // asked again and again while the program waits for input; false ends that
 };

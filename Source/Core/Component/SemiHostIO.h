@@ -1,7 +1,9 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -20,8 +22,8 @@ public:
 // The console of semihosting. It works on a host thread of its own, so that waiting for input can be given up.
 class SemiHostIO {
 public:
-    // A prefix, when there is one, starts every line of output.
-    explicit SemiHostIO(std::string prefix);
+    // A prefix, when there is one, starts every line of output. While something is waited for, mayWait is asked at the interval.
+    SemiHostIO(std::string prefix, std::chrono::milliseconds idleInterval, std::function<bool()> mayWait);
     ~SemiHostIO();
 
     void setConsole(SemiHostConsole *newConsole) { console = newConsole; }
@@ -37,6 +39,8 @@ private:
 
     SemiHostConsole *console = nullptr;
     std::string prefix;
+    const std::chrono::milliseconds idleInterval;
+    const std::function<bool()> mayWait;
     bool atLineStart[2] = {true, true}; // standard output, error
     std::unique_ptr<WorkerThread> thread; // from the first use on
 };

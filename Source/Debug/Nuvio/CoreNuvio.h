@@ -133,7 +133,7 @@ private:
     void addSemihostingFunctions();
     // Whether a client has done the call, and with what result.
     std::optional<std::uint64_t> offerCall(std::uint64_t operation, std::uint64_t argument);
-    Value answerCall(std::optional<std::uint64_t> result);
+    Value answerCall(const char *function, std::optional<std::uint64_t> result);
     std::shared_ptr<void> attend(nuvio::r0master::NuvioEventEmitter &emitter, nuvio::r0master::NuvioEventReceiver receiver);
     void chooseCallbacks();
     Value provideInput(const Arguments &);

@@ -4,7 +4,6 @@
 #include "Debug/Nuvio/CoreNuvio.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 
 using namespace nuvio::r0master;
@@ -36,7 +35,10 @@ CoreNuvio::EventSource CoreNuvio::consoleInput()
     return {
         "NUVIO_SEMIHOSTING_INPUT_REQUEST",
         "The program waits for input from its console: see semihosting_provideInputData.",
-        {{"FDES", "uint", "0 for standard input.", 8}, {"SIZEHINT", "uint", "Number of bytes which the model will consume immediately.", 8}},
+        {{"FDES", "uint", "0 for standard input.", 8},
+         {"NONBLOCK", "bool", "The program doesn't wait for the input. Missing when it does.", 1},
+         {"RAW", "bool", "The program wants each character at once. Missing when it wants lines.", 1},
+         {"SIZEHINT", "uint", "Number of bytes which the model will consume immediately.", 8}},
         [this](const std::vector<std::string> &, NuvioEventReceiver receiver) { return attend(inputRequest, std::move(receiver)); },
     };
 }
@@ -66,7 +68,8 @@ CoreNuvio::EventSource CoreNuvio::semihostingExtension()
 {
     return {"NUVIO_SEMIHOSTING_CALL_EXTENSION",
             "The program calls the host: a client that wants to do the call itself says so before its function returns (semihosting_return).", callFields,
-            [this](const std::vector<std::string> &, NuvioEventReceiver receiver) { return callExtension.subscribe(std::move(receiver)); }};
+            [this](const std::vector<std::string> &, NuvioEventReceiver receiver) { return callExtension.subscribe(std::move(receiver)); },
+            {}, {}, false, true};
 }
 
 // The simulation is waiting for these.
@@ -76,9 +79,9 @@ void CoreNuvio::addSemihostingFunctions()
                           {{"fDes", "NumberU64"}, {"data", "NumberU64[]"}, {"size", "NumberU64"}}, "Null",
                           [this](const Arguments &arguments) { return provideInput(arguments); }});
     instance.addFunction({"semihosting_return", "The call that has been offered is done, with this result.", {{"retval", "NumberU64"}}, "Null",
-                          [this](const Arguments &arguments) { return answerCall(arguments.get("retval")); }});
+                          [this](const Arguments &arguments) { return answerCall("semihosting_return", arguments.get("retval")); }});
     instance.addFunction({"semihosting_notImplemented", "Somebody else may do the call that has been offered.", {}, "Null",
-                          [this](const Arguments &) { return answerCall({}); }});
+                          [this](const Arguments &) { return answerCall("semihosting_notImplemented", {}); }});
     if (SemiHost *const semihosting = core.getSemihosting())
         semihosting->interceptor = [this](std::uint64_t operation, std::uint64_t argument) { return offerCall(operation, argument); };
 }
@@ -100,11 +103,11 @@ std::optional<std::uint64_t> CoreNuvio::offerCall(std::uint64_t operation, std::
     return callResult;
 }
 
-CoreNuvio::Value CoreNuvio::answerCall(std::optional<std::uint64_t> result)
+CoreNuvio::Value CoreNuvio::answerCall(const char *function, std::optional<std::uint64_t> result)
 {
     const std::lock_guard guard(callLock);
     if (!std::exchange(isCallOffered, false))
-        throw NuvioErrorException(E_invalid_context, "No semihosting call waits for an answer.");
+        throw NuvioErrorException(E_invalid_context, "Unprompted " + std::string(function) + "() call.");
     callResult = result;
     return {};
 }
@@ -142,9 +145,11 @@ CoreNuvio::Value CoreNuvio::provideInput(const Arguments &arguments)
 {
     const auto data = arguments.get<Value::Words>("data");
     const std::uint64_t size = arguments.get("size");
+    if (data.empty())
+        throw NuvioErrorException(E_data_size_error, "data parameter does not contain any data");
     if (size > data.size() * 8)
         throw NuvioErrorException(E_data_size_error, "size parameter is too large for the amount of data provided");
-    if (data.empty() || size + 8 < data.size() * 8)
+    if (size + 8 < data.size() * 8)
         throw NuvioErrorException(E_data_size_error, "size parameter is too small for the amount of data provided");
     const std::uint64_t descriptor = arguments.get("fDes");
     const std::lock_guard guard(inputLock);
@@ -156,7 +161,6 @@ CoreNuvio::Value CoreNuvio::provideInput(const Arguments &arguments)
 // Up to a line
 void CoreNuvio::applicationInput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, char *buffer)
 {
-    using namespace std::chrono_literals;
     std::unique_lock guard(inputLock);
     std::string &typed = input[stream];
     const bool isAsked = typed.empty();
@@ -165,9 +169,13 @@ void CoreNuvio::applicationInput(std::uint32_t stream, std::uint32_t size, std::
         inputRequest.emit({}, {{"FDES", stream}, {"SIZEHINT", size}});
         guard.lock();
     }
-    // A client may leave without an answer.
-    while (typed.empty() && inputRequest.hasReceivers())
-        inputArrived.wait_for(guard, 100ms);
+    // A client may leave without an answer, and the host may want to end.
+    for (bool mayWait = true; mayWait && typed.empty() && inputRequest.hasReceivers();)
+        if (inputArrived.wait_for(guard, SemiHost::idleInterval) == std::cv_status::timeout) {
+            guard.unlock();
+            mayWait = core.getSemihosting()->mayWait();
+            guard.lock();
+        }
     const std::size_t line = std::min(typed.find('\n'), typed.size() - 1) + 1;
     *actual = static_cast<std::uint32_t>(typed.copy(buffer, std::min<std::size_t>(size, line)));
     typed.erase(0, *actual);

@@ -133,9 +133,8 @@ NuvioInstanceEvent::NuvioInstanceEvent(NuvioInstance &instance, std::function<st
     });
     add("eventStream_setOptions", "Changes how a stream works.", {stream[0], {"options", "Map[String]Value"}}, "Null", [this](const NuvioArguments &arguments) {
         const auto changed = find(arguments);
-        NuvioEventBuffer &buffer = bufferOf(*changed, "Error setting options");
         for (const auto &[name, value] : arguments.get<NuvioValue::Object>("options"))
-            buffer.setOption(name, value);
+            bufferOf(*changed, "Error setting options").setOption(name, value);
         return NuvioValue();
     });
     add("eventStream_action", "What breakpoints do to a stream.", {stream[0], {"action", "BreakpointAction"}}, "Null", [this](const NuvioArguments &arguments) {
@@ -324,6 +323,8 @@ void NuvioInstanceEvent::enable(const std::shared_ptr<Stream> &stream)
 {
     if (stream->subscription && !stream->hasEnded)
         return;
+    if (list[stream->source].wantsAnswer && !stream->isSynchronous)
+        throw NuvioErrorException(E_error_enabling_event_stream, "Failed to enable event stream");
     stream->hasEnded = false;
     stream->subscription = stream->buffer ? stream->buffer->subscribe() : list[stream->source].subscribe(stream->fields, receiverOf(stream));
     if (!stream->subscription)

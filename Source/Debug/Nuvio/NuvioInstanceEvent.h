@@ -43,7 +43,8 @@ struct NuvioEventSource {
     // In its place: each stream has a buffer, which only takes what happens at some addresses, and has options.
     std::function<std::unique_ptr<NuvioEventBuffer>(NuvioEventReceiver, std::function<bool(std::uint64_t pc)> isWanted)> openBuffer{};
     std::vector<Field> options{};
-    bool isHidden = false; // found by name, but not listed
+    bool isHidden = false;    // found by name, but not listed
+    bool wantsAnswer = false; // only streams that wait for their client can have it
 };
 
 // The receivers of events that their owner reports itself.
