@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t showObjectInfo = 1u << 31;
+constexpr std::uint32_t showObjectInfo = 1u << 31, showDamagedDebugInfo = 1u << 30;
 constexpr std::uint32_t functionType = 2;
 
 }
@@ -43,6 +43,7 @@ void CoreObjectLoader::setVerbosity(std::uint32_t flags)
 {
     verbosity = flags;
     loader.setVerbose(flags);
+    debugInfo.dwarfInfo.SetQuiet(!(flags & showDamagedDebugInfo));
 }
 
 void CoreObjectLoader::putPacket(std::uint32_t, std::uint64_t address, const std::uint8_t *data, std::uint32_t length, std::uint32_t,
@@ -58,14 +59,15 @@ void CoreObjectLoader::putPacket(std::uint32_t, std::uint64_t address, const std
                                    address + failed, address + end - 1, currentFile.c_str());
     };
     for (std::uint32_t position = 0; position < length;) {
-        const std::uint32_t written = memory.write(address + position, data + position, 1, std::min(length - position, atOnce));
+        const std::uint32_t wanted = std::min(length - position, atOnce);
+        const std::uint32_t written = memory.write(address + position, data + position, 1, wanted);
         atOnce = written ? most : whileItFails;
         if (written > 0) {
             reportFailed(position);
             failed = position + written;
         }
         position += written;
-        if (position < length && ++position == length)
+        if (written < wanted && ++position == length)
             reportFailed(length);
     }
 }

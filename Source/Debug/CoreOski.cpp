@@ -417,10 +417,15 @@ CoreOski::Status CoreOski::OskiExecLoadApplicationImpl(const char *file, bool lo
         return OskiStatusBadArgument;
     if (parameters && *parameters)
         return OskiStatusArgumentUnsupported;
+    if (!isRunning() && !QVEnvironmentVariables::is_env_present("OBJECT_LOADER_VERBOSE"))
+        objectLoader->setVerbosity(verbose ? ~0u : 0);
+    return loadApplication(file, load);
+}
+
+CoreOski::Status CoreOski::loadApplication(const char *file, bool load)
+{
     if (isRunning())
         return OskiStatusBusy;
-    if (!QVEnvironmentVariables::is_env_present("OBJECT_LOADER_VERBOSE"))
-        objectLoader->setVerbosity(verbose ? ~0u : 0);
     applicationFile.clear();
     if (*file && load) {
         try {
@@ -493,7 +498,7 @@ std::string CoreOski::processorOptions() const
     return text;
 }
 
-CoreOski::Status CoreOski::OskiXfaceBypassImpl(const std::string &command, std::uint32_t answerSize, char *answer)
+CoreOski::Status CoreOski::OskiXfaceBypassImpl(std::uint32_t length, const std::string &command, std::uint32_t answerSize, char *answer)
 {
     // Numbers go over with their least significant byte first, and a zero behind them.
     const auto giveNumber = [&](std::uint64_t number, std::uint32_t size) {
@@ -511,7 +516,7 @@ CoreOski::Status CoreOski::OskiXfaceBypassImpl(const std::string &command, std::
         return command.starts_with(keyword);
     };
     // Those without an argument may be cut short.
-    const auto names = [&](std::string_view keyword) { return keyword.starts_with(command); };
+    const auto names = [&](std::string_view keyword) { return keyword.substr(0, length) == std::string_view(command).substr(0, length); };
     const auto number = [&] { return std::strtoull(argument, nullptr, 0); };
     CoreScheduler &scheduler = core.getScheduler();
 
@@ -519,6 +524,8 @@ CoreOski::Status CoreOski::OskiXfaceBypassImpl(const std::string &command, std::
         return OskiStatusOk;
     if (names("Instruction"))
         return giveNumber(core.getInstructionCount(), 8);
+    if (is("LoadApp:") && length > 8)
+        return loadApplication(argument, true);
     if (is("LoaderSetVerbose:")) {
         objectLoader->setVerbosity(static_cast<std::uint32_t>(number()));
         return OskiStatusOk;
@@ -548,5 +555,5 @@ CoreOski::Status CoreOski::OskiXfaceBypassImpl(const std::string &command, std::
         return scheduler.setHostRate(number()), OskiStatusOk;
     if (is("Korvex-Step64:"))
         return step(number());
-    return OskiBase::OskiXfaceBypassImpl(command, answerSize, answer);
+    return OskiBase::OskiXfaceBypassImpl(length, command, answerSize, answer);
 }

@@ -64,7 +64,7 @@ public:
     bool readInput(void *buffer, std::size_t size, std::size_t &count) override;
     bool writeOutput(const void *data, std::size_t size, bool toStandardError) override;
 
-    Status OskiXfaceBypassImpl(const std::string &command, std::uint32_t answerSize, char *answer) override;
+    Status OskiXfaceBypassImpl(std::uint32_t length, const std::string &command, std::uint32_t answerSize, char *answer) override;
     Status OskiMemWriteImpl(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, const std::uint8_t *data,
                             std::uint32_t *actual) override;
     Status OskiMemReadImpl(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, std::uint8_t *data,
@@ -86,6 +86,7 @@ private:
     Status accessMemory(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, std::uint32_t *actual,
                         const char *operation, const Access &access);
     Status step(std::uint64_t count);
+    Status loadApplication(const char *file, bool load);
     Status placeBreakpoint(const zorvane::OskiBptRequest_t &request, std::uint32_t &id);
     std::uint32_t watchRegister(const zorvane::OskiBptRequest_t &request);
     void enableException(std::uint32_t index, bool enable);

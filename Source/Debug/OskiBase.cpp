@@ -285,15 +285,16 @@ OskiReturn_t OskiBase::OskiXfaceBypass(std::uint32_t length, const char *command
 {
     if (!command || length == 0)
         return OskiStatusBadArgument;
-    const std::string text(command, strnlen(command, length));
-    return inSimulation([&] { return OskiXfaceBypassImpl(text, answerSize, answer); });
+    return inSimulation([&, text = std::string(command)] { return OskiXfaceBypassImpl(length, text, answerSize, answer); });
 }
 
-OskiReturn_t OskiBase::OskiXfaceBypassImpl(const std::string &command, std::uint32_t answerSize, char *answer)
+OskiReturn_t OskiBase::OskiXfaceBypassImpl(std::uint32_t length, const std::string &command, std::uint32_t answerSize, char *answer)
 {
+    if (command.size() > length)
+        return OskiStatusBadArgument;
     // The argument behind a keyword; null for other commands.
     const auto argumentOf = [&](std::string_view keyword) {
-        return command.size() > keyword.size() && command.starts_with(keyword) ? command.c_str() + keyword.size() : nullptr;
+        return length > keyword.size() && command.starts_with(keyword) ? command.c_str() + keyword.size() : nullptr;
     };
     if (const char *file = argumentOf("LoadApp:"))
         return OskiExecLoadApplicationImpl(file, true, false, nullptr);
@@ -307,7 +308,7 @@ OskiReturn_t OskiBase::OskiXfaceBypassImpl(const std::string &command, std::uint
     if (const char *key = argumentOf("getSystemProperty:"))
         return execution.getSystemProperty.isUnconnected() ? OskiStatusError
                                                            : giveText(execution.getSystemProperty(key), answerSize, answer);
-    if (command.starts_with("GetProfiledRegs")) {
+    if (argumentOf("GetProfiledRegs")) {
         constexpr std::uint32_t none = 0;
         if (!answer)
             return OskiStatusBadArgument;

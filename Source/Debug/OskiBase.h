@@ -170,7 +170,8 @@ public:
     zorvane::OskiAddress_t OskiMemTranslateAddress(const zorvane::OskiAddress_t &address) override;
 
     // What the operations above do where the simulation runs.
-    virtual Status OskiXfaceBypassImpl(const std::string &command, std::uint32_t answerSize, char *answer);
+    // The length is that which the debugger gave the command.
+    virtual Status OskiXfaceBypassImpl(std::uint32_t length, const std::string &command, std::uint32_t answerSize, char *answer);
     virtual Status OskiMemWriteImpl(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize,
                                     const std::uint8_t *data, std::uint32_t *actual);
     virtual Status OskiMemReadImpl(const zorvane::OskiAddress_t &address, std::uint32_t units, std::uint32_t unitSize, std::uint8_t *data,

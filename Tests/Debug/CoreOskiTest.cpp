@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <fstream>
 
 using namespace zorvane;
 
@@ -407,6 +408,82 @@ TEST(CoreOski, AProgramIsLoadedRunAndResetByADebugger)
     debugger.letGo();
     EXPECT_EQ(debugger.finish().end, host::Machine::Result::Exited);
     EXPECT_EQ(debugger.output, "Hallo from the guest\n");
+}
+
+TEST(CoreOski, CommandsHaveTheLengthThatTheirDebuggerSays)
+{
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    AttachedDebugger debugger{machine};
+    const struct {
+        const char *rule, *command;
+        std::uint32_t length;
+        OskiReturn_t status;
+    } cases[] = {
+        {"a keyword may be cut short", "Instr", 5, OskiStatusOk},
+        {"a text is no longer than its length", "GetProperty:componentName", 13, OskiStatusBadArgument},
+        {"a length counts what ends the text", "GetProfiledRegs", 16, OskiStatusOk},
+        {"and has to", "GetProfiledRegs", 15, OskiStatusUnknownCommand},
+    };
+    std::vector<char> answer(1 << 16);
+    for (const auto &[rule, command, length, status] : cases)
+        EXPECT_EQ(debugger.target.OskiXfaceBypass(length, command, static_cast<std::uint32_t>(answer.size()), answer.data()), status) << rule;
+}
+
+TEST(CoreOski, AnImageLosesNothingBehindAddressesWithoutMemory)
+{
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    AttachedDebugger debugger{machine};
+    // Blocks of 1 GiB: nothing between the first and the third.
+    constexpr std::uint64_t tables = 0x10000, block = 0x401, third = 0x8000'0000;
+    const std::uint64_t entries[] = {block, 0, block, 0};
+    debugger.writeMemory(SecureMonitor, tables, entries, sizeof entries);
+    debugger.write("TTBR0_EL3", tables);
+    debugger.write("TCR_EL3", 32);
+    debugger.write("SCTLR_EL3", debugger.read("SCTLR_EL3") | 1);
+
+    std::string record = "S3257FFFFFF8"; // 32 bytes, the first 8 of them where nothing is
+    unsigned sum = 0x25 + 0x7F + 3 * 0xFF - 7;
+    for (unsigned i = 1; i <= 32; ++i, sum += i - 1) {
+        char byte[3];
+        std::snprintf(byte, sizeof byte, "%02X", i);
+        record += byte;
+    }
+    char check[4];
+    std::snprintf(check, sizeof check, "%02X\n", ~sum & 0xFF);
+    const std::string file = testing::TempDir() + "hole.srec";
+    std::ofstream(file) << record << check;
+    EXPECT_EQ(debugger.target.OskiExecLoadApplication(file.c_str(), true, false, nullptr), OskiStatusOk);
+    EXPECT_EQ(debugger.readMemory(SecureMonitor, third), 0x100F0E0D0C0B0A09u);
+    EXPECT_EQ(debugger.readMemory(SecureMonitor, third + 16), 0x201F1E1D1C1B1A19u);
+}
+
+TEST(CoreOski, DescribesRegistersAsDebuggersKnowThem)
+{
+    const struct {
+        const char *model, *name, *description;
+        std::uint32_t width;
+        OskiAccess access;
+    } cases[] = {
+        {"QOR_Sarn-A_MP", "ESR_EL1", "Exception syndrome (EL1)", 32, OskiAccess::ReadWrite},
+        {"QOR_Pravo-Furno", "SCTLR_EL12", "SCTLR_EL1 alias", 64, OskiAccess::ReadWrite}, // though software can't use it now
+        {"QOR_Sarn-A_MP", "TLBI VAE2", "TLB Invalidate by VA, EL2", 64, OskiAccess::WriteOnly},
+        {"QOR_Sarn-A_MP", "ID_AA64PFR0_EL1", "AARCH64 Processor Features 0", 64, OskiAccess::ReadOnly},
+        {"QOR_Pravo-Furno", "CLUSTERPWRDN", "Cluster power down register", 32, OskiAccess::ReadWrite},
+        {"QOR_Pravo-Bexil", "S_VBAR", "[S] Vector Base Address", 32, OskiAccess::ReadWrite},
+        {"QOR_Pravo-Bexil", "TTBR0", "TTBR0", 32, OskiAccess::ReadWrite},
+        {"QOR_Pravo-Bluvo", "CP15_N_VECTOR_BASE", "[N] Vector Base", 32, OskiAccess::ReadWrite},
+        {"QOR_Pravo-Lambro", "CP15_MPU_TYPE", "MPU Type", 32, OskiAccess::ReadOnly},
+    };
+    for (const auto &[model, name, description, width, access] : cases) {
+        host::Machine machine{model, {}};
+        AttachedDebugger debugger{machine};
+        const auto registers = debugger.registers();
+        const auto found = std::ranges::find_if(registers, [&](const OskiRegInfo_t &info) { return name == std::string_view(info.name); });
+        ASSERT_NE(found, registers.end()) << model << ' ' << name;
+        EXPECT_STREQ(found->description, description) << model << ' ' << name;
+        EXPECT_EQ(found->width, width) << name;
+        EXPECT_EQ(found->access, access) << name;
+    }
 }
 
 TEST(CoreOski, OfSeveralCoresEachHasBreakpointsAndStepsOfItsOwn)
