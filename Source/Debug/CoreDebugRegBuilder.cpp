@@ -32,11 +32,19 @@ namespace {
 using State = CoreStateRuvel;
 using Field = kq::OskiBase::RegisterField;
 
-const Field cpsrFields[] = {
+// Of all program status registers: the condition flags, and what AArch32 and the M profile have behind them.
+const Field statusFlags[] = {
     {"N", "Negative condition code flag", 31, 1, ""},
     {"Z", "Zero condition code flag", 30, 1, ""},
     {"C", "Carry condition code flag", 29, 1, ""},
     {"V", "Overflow condition code flag", 28, 1, ""},
+    {"Q", "Cumulative saturation flag", 27, 1, ""},
+    {"IT[26:25]", "If Then execution state bits IT[26:25]", 25, 2, ""},
+    {"IT[15:10]", "If Then execution state bits IT[15:10]", 10, 6, ""},
+};
+constexpr std::size_t conditionFlags = 4;
+
+const Field cpsrFields[] = {
     {"SS", "Single step", 21, 1, ""},
     {"IL", "Illegal state flag", 20, 1, ""},
     {"D", "Debug event disable bit", 9, 1, ""},
@@ -46,10 +54,6 @@ const Field cpsrFields[] = {
 };
 
 const Field spsrFields[] = {
-    {"N", "Negative condition code flag", 31, 1, ""},
-    {"Z", "Zero condition code flag", 30, 1, ""},
-    {"C", "Carry condition code flag", 29, 1, ""},
-    {"V", "Overflow condition code flag", 28, 1, ""},
     {"Q", "AArch32 Cumulative saturation flag", 27, 1, ""},
     {"J", "AArch32 Pomeru execution state flag", 24, 1, ""},
     {"SS", "Single step", 21, 1, ""},
@@ -64,13 +68,6 @@ const Field spsrFields[] = {
 };
 
 const Field statusFieldsOfMProfile[] = {
-    {"N", "Negative condition code flag", 31, 1, ""},
-    {"Z", "Zero condition code flag", 30, 1, ""},
-    {"C", "Carry condition code flag", 29, 1, ""},
-    {"V", "Overflow condition code flag", 28, 1, ""},
-    {"Q", "Cumulative saturation flag", 27, 1, ""},
-    {"IT[26:25]", "If Then execution state bits IT[26:25]", 25, 2, ""},
-    {"IT[15:10]", "If Then execution state bits IT[15:10]", 10, 6, ""},
     {"T", "Kesto execution state bit", 24, 1, ""},
     {"INTNUM", "Exception number", 0, 8, ""},
 };
@@ -172,6 +169,24 @@ SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
     if (e.crn == 9)
         return e.crm >= 12 ? Performance : Profiling;
     return e.crn == 14 && e.crm >= 8 ? Performance : name.starts_with("CLUSTER") ? Cluster : Others;
+}
+
+// Debuggers show only the lower half of those whose upper half is reserved, or newer than they are.
+std::uint32_t widthOf(const std::string &name, const RuvelSystemRegister &reg)
+{
+    constexpr const char *halves[] = {"HSTR_EL2", "PMCR_EL0", "PMMIR_EL1", "PMSFCR_EL1", "ID_MMFR5_EL1", "IC IALLU", "IC IALLUIS"};
+    const bool isHalf = name.starts_with("ESR_") || name.starts_with("ERXPFG") || (name.starts_with("DC ") && name.ends_with("SW"))
+                        || std::ranges::find(halves, name) != std::end(halves);
+    return isHalf ? 32 : reg.getWidth();
+}
+
+// Some registers can only be accessed in certain states of the core, which isn't in one of them now: debuggers always can.
+OskiAccess accessTo(std::uint32_t key, RuvelSystemRegister &reg)
+{
+    const bool isReadable = reg.isReadable(), isInstruction = SysRegEncoding::fromKey(key).op0 == 1;
+    if (reg.isWritable() != isReadable)
+        return isReadable ? OskiAccess::ReadOnly : OskiAccess::WriteOnly;
+    return isReadable || !isInstruction ? OskiAccess::ReadWrite : OskiAccess::WriteOnly;
 }
 
 // What the simulation knows of a core beside its architecture. The identifier is the place in the table.
@@ -390,8 +405,15 @@ std::uint32_t CoreDebugRegBuilder::addStatusRegister(const std::string &name, st
 {
     const bool isCurrent = id == State::IndexPstate;
     const std::uint32_t number = addRegister(name, id, 64, isCurrent ? "Current Program Status Register" : "Saved Program Status Register");
+    addStatusFlags(number, true);
     addStatusFields(number, isCurrent ? std::span<const Field>(cpsrFields) : spsrFields);
     return number;
+}
+
+void CoreDebugRegBuilder::addStatusFlags(std::uint32_t reg, bool isOfAArch64)
+{
+    for (const Field &field : std::span(statusFlags).first(isOfAArch64 ? conditionFlags : std::size(statusFlags)))
+        target.AddRegisterField(reg, field);
 }
 
 void CoreDebugRegBuilder::addStatusFields(std::uint32_t reg, std::span<const Field> fields)
@@ -431,6 +453,7 @@ void CoreDebugRegBuilder::buildMProfileGroup()
     target.setPcRegister(addRegister("R15", CoreStateM::IndexPc, 32, "R15", Access::ReadWrite, pcNumber));
     const std::uint32_t status = addRegister("XPSR", CoreStateM::IndexXpsr, 32, "XPSR");
     tell("STATUS_REGNUM=", status);
+    addStatusFlags(status, false);
     for (const Field &field : statusFieldsOfMProfile)
         target.AddRegisterField(status, field);
 
@@ -712,8 +735,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             const std::string name = nameFor(SysRegEncoding::fromKey(key), reg.getName());
             if (name == "Reserved" || name == "Undefined" || groupOf(SysRegEncoding::fromKey(key), name) != group)
                 return;
-            const std::uint32_t number = addRegister(name, key, reg.getWidth(), reg.getDescription() == "Reserved" ? name : reg.getDescription(),
-                                                     !reg.isWritable() ? Access::ReadOnly : !reg.isReadable() ? Access::WriteOnly : Access::ReadWrite);
+            const std::uint32_t number = addRegister(name, key, widthOf(name, reg), reg.getDescription() == "Reserved" ? name : reg.getDescription(), accessTo(key, reg));
             watch.add(&reg, 0, number);
             for (const RuvelSystemRegister::Field &field : reg.getFields())
                 target.AddRegisterField(number, {fieldPrefix(name) + field.name, field.description, field.lsb, field.width, field.values});
@@ -724,7 +746,8 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
 // Fields of some registers begin with the name of those.
 std::string CoreDebugRegBuilder::fieldPrefix(const std::string &name)
 {
-    constexpr const char *registers[] = {"CCSIDR", "CLIDR", "CSSELR", "CTR", "GCR", "HAFGRTR", "HDFGRTR", "HDFGWTR", "HFGITR", "HFGRTR", "HFGWTR", "RGSR", "SCTLR"};
+    constexpr const char *registers[] = {"CCSIDR", "CLIDR", "CPACR", "CSSELR", "CTR", "DACR", "DFSR", "GCR", "HAFGRTR", "HDFGRTR", "HDFGWTR", "HFGITR", "HFGRTR", "HFGWTR",
+                                         "IFSR", "MIDR", "NMRR", "NSACR", "PRRR", "RGSR", "SCTLR", "TTBR0", "TTBR1"};
     if (name == "MIDR_EL1" || name == "CTR_EL0")
         return name + "_";
     if (name.starts_with("TFSR"))

@@ -40,6 +40,7 @@ private:
     void addNumberedRegisters(const std::string &prefix, std::uint32_t firstId, std::uint32_t count, std::uint32_t width,
                               std::uint32_t firstDebugNumber = zorvane::oskiNone);
     std::uint32_t addStatusRegister(const std::string &name, std::uint32_t id);
+    void addStatusFlags(std::uint32_t reg, bool isOfAArch64);
     // And that of the mode.
     void addStatusFields(std::uint32_t reg, std::span<const kq::OskiBase::RegisterField> fields);
     void addAArch32StatusRegister(const std::string &name, std::uint32_t id, std::uint32_t debugNumber);

@@ -121,15 +121,60 @@ bool isClassic(Core &core)
     return core.getState().features.profile != CoreFeatures::SixtyFourBitProfile;
 }
 
+// What debuggers read of a system register
+struct SystemRegisterName {
+    std::string name, description, prefixOfFields;
+};
+
+constexpr struct {
+    const char *name, *description;
+} descriptions[] = {
+#include "Debug/AArch32Descriptions.inc"
+};
+
+constexpr std::uint32_t Lambro = 1, Bluvo = 2, Version8 = 4; // designs
+
+constexpr struct {
+    std::uint32_t designs;
+    Cp15Encoding encoding;
+    const char *name, *description;
+} otherNames[] = {
+#include "Debug/OtherRegisterNames.inc"
+};
+
+// The bank is "S_" or "N_" for the copies of the two security states.
+SystemRegisterName describe(Core &core, const Cp15Encoding &encoding, const std::string &name, const std::string &bank)
+{
+    const std::string &model = core.getModelName(), state = bank.empty() ? "" : "[" + bank.substr(0, 1) + "] ";
+    const std::uint32_t design = model == "QOR_Pravo-Lambro" ? Lambro : model == "QOR_Pravo-Bluvo" ? Bluvo : isClassic(core) ? 0 : Version8;
+    for (const auto &row : otherNames)
+        if (row.designs & design && row.encoding.index() == encoding.index()) {
+            constexpr std::size_t behindCoprocessor = 5; // "CP15_"
+            std::string own = row.name;
+            return {bank.empty() ? own : own.substr(0, behindCoprocessor) + bank + own.substr(behindCoprocessor), state + row.description, own + "_"};
+        }
+    const auto found = std::ranges::find_if(descriptions, [&](const auto &row) { return name == row.name; });
+    return {bank + name, state + (found == std::end(descriptions) ? name : found->description), CoreDebugRegBuilder::fieldPrefix(name)};
+}
+
+SystemRegisterName describe(Core &core, const Cp15Encoding64 &, const std::string &name, const std::string &bank)
+{
+    constexpr Cp15Encoding none{0, 0, 15, 0, 14};
+    return describe(core, none, name, bank);
+}
+
 // System registers that debuggers show together, by what they are for.
 constexpr const char *systemGroups[] = {
     "AArch32 ID", "AArch32 Control", "AArch32 VA to PA", "AArch32 Cache Ops", "AArch32 TLB Ops", "AArch32 PERF", "AArch32 Debug", "AArch32 RAS regs",
     "GICv3 CPU Interface CPU/Virtual AARCH32 registers (System Registers)", "GICv3 CPU Interface Hypervisor AARCH32 registers (System Registers)",
+    "AArch32 System", "Mesko System",
 };
-enum SystemGroup { Identification, Control, Translation, CacheOps, TlbOps, Performance, Debug, Errors, Interrupts, GuestInterrupts };
+enum SystemGroup { Identification, Control, Translation, CacheOps, TlbOps, Performance, Debug, Errors, Interrupts, GuestInterrupts, OfProduct, OfCluster };
 
-const char *groupOf(const Cp15Encoding &e)
+const char *groupOf(Core &core, const Cp15Encoding &e)
 {
+    if (e.crn == 15 && e.coprocessor == 15 && !isClassic(core))
+        return systemGroups[e.crm >= 3 && e.crm <= 6 && (e.opc1 == 0 || e.crm == 6) ? OfCluster : OfProduct];
     const bool isError = e.crn == 5 && (e.crm >= 3 || (e.crm == 2 && e.opc2 == 3)); // of VDFSR's row, HSR is none
     const bool isDeferredError = e.crn == 12 && e.crm == 1 && e.opc2 == 1, isTranslation = e.crm == 8 || (e.crm == 4 && e.opc1 == 0);
     const bool isInterrupts = e.coprocessor == 15 && ((e.crn == 12 && e.crm >= 8) || (e.crn == 4 && e.crm == 6)), isHypervisorsSwitch = e.crm == 9 && e.opc2 == 5;
@@ -139,12 +184,12 @@ const char *groupOf(const Cp15Encoding &e)
                               : e.crn == 7                                       ? isTranslation ? Translation : CacheOps
                               : e.crn == 8                                       ? TlbOps
                               : (e.crn == 9 && e.crm >= 12) || (e.crn == 14 && e.crm >= 8) ? Performance
-                              : isError || isDeferredError                       ? Errors
+                              : (isError || isDeferredError) && !isClassic(core) ? Errors
                                                                                  : Control;
     return systemGroups[group];
 }
 
-const char *groupOf(const Cp15Encoding64 &e)
+const char *groupOf(Core &, const Cp15Encoding64 &e)
 {
     return systemGroups[e.coprocessor == 14 ? Debug : e.crm == 9 ? Performance : e.crm == 7 ? Translation : e.crm == 12 ? Interrupts : Control];
 }
@@ -255,13 +300,6 @@ void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std:
     if (name == "CPSR")
         target.addTargetFeature("STATUS_REGNUM=" + std::to_string(number));
     const kq::OskiBase::RegisterField fields[] = {
-        {"N", "Negative condition code flag", 31, 1, ""},
-        {"Z", "Zero condition code flag", 30, 1, ""},
-        {"C", "Carry condition code flag", 29, 1, ""},
-        {"V", "Overflow condition code flag", 28, 1, ""},
-        {"Q", "Cumulative saturation flag", 27, 1, ""},
-        {"IT[26:25]", "If Then execution state bits IT[26:25]", 25, 2, ""},
-        {"IT[15:10]", "If Then execution state bits IT[15:10]", 10, 6, ""},
         {"J", "Pomeru bit", 24, 1, ""},
         {"GE", "Greater Than or equal to flags for SIMD", 16, 4, ""},
         {"E", "Endianness execution state bit", 9, 1, ""},
@@ -270,6 +308,7 @@ void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std:
         {"F", "FIQ disable bit", 6, 1, ""},
         {"T", "Kesto execution state bit", 5, 1, ""},
     };
+    addStatusFlags(number, false);
     addStatusFields(number, fields);
 }
 
@@ -287,9 +326,13 @@ static kq::OskiBase::RegisterFunctions modeRegisters(Core &core)
 void CoreDebugRegBuilder::addBankedStatusRegisters()
 {
     beginGroup("AArch64 Core", modeRegisters(core));
-    for (const auto &[name, mode] : {std::pair{"irq", IrqMode}, {"abt", AbortMode}, {"und", UndefinedMode}, {"fiq", FiqMode}})
+    constexpr struct {
+        const char *name, *description;
+        std::uint32_t mode;
+    } registers[] = {{"SPSR_irq", "SPSR Irq Mode", IrqMode}, {"SPSR_abt", "SPSR Abort Mode", AbortMode}, {"SPSR_und", "SPSR Undef Mode", UndefinedMode}, {"SPSR_fiq", "SPSR Fiq Mode", FiqMode}};
+    for (const auto &[name, description, mode] : registers)
         if (hasAArch32Mode(mode))
-            addRegister(std::string("SPSR_") + name, identify(mode, Spsr), 32, "Saved Program Status Register");
+            addRegister(name, identify(mode, Spsr), 32, description);
 }
 
 void CoreDebugRegBuilder::buildAArch32CoreGroup()
@@ -445,7 +488,7 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
         registers.forEachAArch32Register<Value>([&](Register &reg, const Encoding &encoding) {
             if (reg.getName() == "Reserved" || reg.view.isHidden || (bank != currentBank && !reg.isBanked()))
                 return;
-            if (bank == currentBank && name != std::string_view(groupOf(encoding)))
+            if (bank == currentBank && name != std::string_view(groupOf(core, encoding)))
                 return;
             // By a monitor or a hypervisor
             const bool isReadable = reg.checkRead(0, false, 3) == AccessOutcome::Allowed || reg.checkRead(1, true, 2) == AccessOutcome::Allowed;
@@ -453,13 +496,14 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
             const auto add = [&](const std::string &name, std::span<const registerTable::Field> fields) {
                 if (sizeof(Value) == 4)
                     namesOfWords.insert(name);
-                const std::string ownName = prefix + name + (sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "");
-                const std::uint32_t number = addRegister(ownName, static_cast<std::uint32_t>(list->size()), 8 * sizeof(Value), ownName,
+                const SystemRegisterName shown = describe(core, encoding, name, prefix);
+                const std::string ownName = shown.name + (sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "");
+                const std::uint32_t number = addRegister(ownName, static_cast<std::uint32_t>(list->size()), 8 * sizeof(Value), shown.description,
                                                          !isWritable ? Access::ReadOnly : !isReadable ? Access::WriteOnly : Access::ReadWrite);
                 watch.add(&reg, bank, number, true);
                 for (const registerTable::Field &field : fields)
                     if (!field.exists || field.exists(core.getState().features))
-                        target.AddRegisterField(number, {fieldPrefix(name) + field.name, field.description, field.lsb, field.width, field.values});
+                        target.AddRegisterField(number, {shown.prefixOfFields + field.name, field.description, field.lsb, field.width, field.values});
             };
             add(reg.getName(), reg.view.fields);
             if (reg.view.otherName)

@@ -34,12 +34,16 @@ inline constexpr Field sctlr32Fields[] = {
 };
 
 inline constexpr Field cpacr32Fields[] = {
-    {"cp10", 20, 2, "CPACR_cp10"}, {"cp11", 22, 2, "CPACR_cp11"}, {"D32DIS", 30, 1, "Disable use of D16-D31"},
+    {"cp0", 0, 2, "CPACR_cp0"}, {"cp1", 2, 2, "CPACR_cp1"}, {"cp2", 4, 2, "CPACR_cp2"}, {"cp3", 6, 2, "CPACR_cp3"}, {"cp4", 8, 2, "CPACR_cp4"},
+    {"cp5", 10, 2, "CPACR_cp5"}, {"cp6", 12, 2, "CPACR_cp6"}, {"cp7", 14, 2, "CPACR_cp7"}, {"cp8", 16, 2, "CPACR_cp8"}, {"cp9", 18, 2, "CPACR_cp9"},
+    {"cp10", 20, 2, "CPACR_cp10"}, {"cp11", 22, 2, "CPACR_cp11"}, {"cp12", 24, 2, "CPACR_cp12"}, {"cp13", 26, 2, "CPACR_cp13"}, {"D32DIS", 30, 1, "Disable use of D16-D31"},
     {"ASEDIS", 31, 1, "Disable advanced SIMD"},
 };
 
 inline constexpr Field nsacrFields[] = {
-    {"CP10", 10, 1, "NSACR_CP10"}, {"CP11", 11, 1, "NSACR_CP11"},
+    {"CP0", 0, 1, "NSACR_CP0"}, {"CP1", 1, 1, "NSACR_CP1"}, {"CP2", 2, 1, "NSACR_CP2"}, {"CP3", 3, 1, "NSACR_CP3"}, {"CP4", 4, 1, "NSACR_CP4"},
+    {"CP5", 5, 1, "NSACR_CP5"}, {"CP6", 6, 1, "NSACR_CP6"}, {"CP7", 7, 1, "NSACR_CP7"}, {"CP8", 8, 1, "NSACR_CP8"}, {"CP9", 9, 1, "NSACR_CP9"},
+    {"CP10", 10, 1, "NSACR_CP10"}, {"CP11", 11, 1, "NSACR_CP11"}, {"CP12", 12, 1, "NSACR_CP12"}, {"CP13", 13, 1, "NSACR_CP13"},
     {"NSD32DIS", 14, 1, "Disable use of D16-D31 in non-secure state"},
     {"NSASEDIS", 15, 1, "Disable advanced SIMD in non-secure state"},
 };

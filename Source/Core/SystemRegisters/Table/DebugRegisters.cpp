@@ -97,7 +97,7 @@ constexpr Row rows[] = {
     {"MDSCR_EL1", "Monitor Debug Control Register (EL1)", {2, 0, 0, 2, 2}, {el1, tde, tda, fineDebugTrap<4>, tdaEl3}, unit<&Debug::getMDSCR, &Debug::setMDSCR>},
     {"MDCCSR_EL0", "Debug Comms Channel Status Register", {2, 3, 0, 1, 0}, {el0Read, tdccEl1, tdccEl2, tde, tda, tdaEl3, tdccEl3}, unit<&Debug::getMDCCSR, nullptr>},
     {"MDCCINT_EL1", "Debug Comms Channel Interrupt Enable Register", {2, 0, 0, 2, 0}, {el1, tdccEl2, tde, tda, tdaEl3, tdccEl3}, unit<&Debug::getMDCCINT, &Debug::setMDCCINT>},
-    {"DBGVCR32_EL2", "Vector Catch Register", {2, 4, 0, 7, 0}, {el2, tde, tda, tdaEl3}, unit<&Debug::getDBGVCR, &Debug::setDBGVCR>, hasAArch32System},
+    {"DBGVCR32_EL2", "Debug vector catch", {2, 4, 0, 7, 0}, {el2, tde, tda, tdaEl3}, unit<&Debug::getDBGVCR, &Debug::setDBGVCR>, hasAArch32System},
     {"OSLAR_EL1", "OS Lock Access Register", {2, 0, 1, 0, 4}, {el1Write, tde, tdosa, fineDebugWriteTrap<8>, tdosaEl3}, unit<&Debug::getOSLSR, &Debug::writeOSLAR>},
     {"OSLSR_EL1", "OS Lock Status Register", {2, 0, 1, 1, 4}, {el1Read, tde, tdosa, fineDebugReadTrap<9>, tdosaEl3}, unit<&Debug::getOSLSR, nullptr>},
     {"OSDLR_EL1", "OS Double-Lock Status Register", {2, 0, 1, 3, 4}, {el1, ofDoubleLock<tde>, ofDoubleLock<tdosa>, fineDebugTrap<11>, ofDoubleLock<tdosaEl3>}, unit<&Debug::getOSDLR, &Debug::setOSDLR>},

@@ -34,15 +34,15 @@ bool choosesAtEL1(const CoreFeatures &features) { return resetsIntoEL1(features)
 constexpr Field mfarFields[] = {{"NS", 63, 1, "NS field"}, {"NSE", 62, 1, "NSE field"}, {"FPA", 0, 52, "FPA field"}};
 
 constexpr Row rows[] = {
-    {"AFSR0_EL1", "AFSR0_EL1", {3, 0, 5, 1, 0}, {el1, tvm, trvm, fineTrap<0>}, constant<0>},
-    {"AFSR1_EL1", "AFSR1_EL1", {3, 0, 5, 1, 1}, {el1, tvm, trvm, fineTrap<1>}, constant<0>},
-    {"AFSR0_EL3", "AFSR0_EL3", {3, 6, 5, 1, 0}, {el3}, constant<0>, hasEL3},
-    {"AFSR1_EL3", "AFSR1_EL3", {3, 6, 5, 1, 1}, {el3}, constant<0>, hasEL3},
-    {"ESR_EL1", "ESR_EL1", {3, 0, 5, 2, 0}, {el1, tvm, trvm, fineTrap<16>}, unit<&State::readEsr, &State::writeEsr, 1>},
-    {"ESR_EL3", "ESR_EL3", {3, 6, 5, 2, 0}, {el3}, unit<&State::readEsr, &State::writeEsr, 3>, hasEL3},
-    {"FAR_EL1", "FAR_EL1", {3, 0, 6, 0, 0}, {el1, tvm, trvm, fineTrap<17>}, unit<&State::readFar, &State::writeFar, 1>},
-    {"FAR_EL3", "FAR_EL3", {3, 6, 6, 0, 0}, {el3}, unit<&State::readFar, &State::writeFar, 3>, hasEL3},
-    {"MFAR_EL3", "Holds the faulting PA for Granule Protection Check exceptions taken to EL3", {3, 6, 6, 0, 5}, {el3}, unit<&State::readMfar, &State::writeMfar>, hasRealms, mfarFields},
+    {"AFSR0_EL1", "Auxiliary fault status 0 (EL1)", {3, 0, 5, 1, 0}, {el1, tvm, trvm, fineTrap<0>}, constant<0>},
+    {"AFSR1_EL1", "Auxiliary fault status 1 (EL1)", {3, 0, 5, 1, 1}, {el1, tvm, trvm, fineTrap<1>}, constant<0>},
+    {"AFSR0_EL3", "Auxiliary fault statis 0 (EL3)", {3, 6, 5, 1, 0}, {el3}, constant<0>, hasEL3},
+    {"AFSR1_EL3", "Auxiliary fault statis 1 (EL3)", {3, 6, 5, 1, 1}, {el3}, constant<0>, hasEL3},
+    {"ESR_EL1", "Exception syndrome (EL1)", {3, 0, 5, 2, 0}, {el1, tvm, trvm, fineTrap<16>}, unit<&State::readEsr, &State::writeEsr, 1>},
+    {"ESR_EL3", "Exception syndrome (EL3)", {3, 6, 5, 2, 0}, {el3}, unit<&State::readEsr, &State::writeEsr, 3>, hasEL3},
+    {"FAR_EL1", "Fault address (EL1)", {3, 0, 6, 0, 0}, {el1, tvm, trvm, fineTrap<17>}, unit<&State::readFar, &State::writeFar, 1>},
+    {"FAR_EL3", "Fault address (EL3)", {3, 6, 6, 0, 0}, {el3}, unit<&State::readFar, &State::writeFar, 3>, hasEL3},
+    {"MFAR_EL3", "Faulting PA for Granule Protection Check exceptions (EL3)", {3, 6, 6, 0, 5}, {el3}, unit<&State::readMfar, &State::writeMfar>, hasRealms, mfarFields},
 
     {"ERRIDR_EL1", "RAS Error ID Register", {3, 0, 5, 3, 0}, {el1Read, terrEL2, fineReadTrap<40>, terrEL3}, unit<&Errors::getCount, nullptr>, hasErrorRecords},
     {"ERRSELR_EL1", "RAS Error Record Select", {3, 0, 5, 3, 1}, {el1, terrEL2, fineTrap<41>, terrEL3}, unit<&Errors::getSelected, &Errors::select>, hasErrorSelection},
@@ -54,26 +54,26 @@ constexpr Row rows[] = {
     {"ERXMISC1_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 1}, {el1, terrEL2, fineTrap<45>, terrEL3}, unit<&Errors::readMisc, &Errors::writeMisc, 1>, hasErrorRecords},
     {"ERXMISC2_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 2}, {el1, terrEL2, fineTrap<45>, terrEL3}, unit<&Errors::readMisc, &Errors::writeMisc, 2>, hasMoreErrorRegisters},
     {"ERXMISC3_EL1", "RAS Error Record Misc Register", {3, 0, 5, 5, 3}, {el1, terrEL2, fineTrap<45>, terrEL3}, unit<&Errors::readMisc, &Errors::writeMisc, 3>, hasMoreErrorRegisters},
-    {"ERXPFGF_EL1", "RAS Pseudo-fault Generation Feature Register", {3, 0, 5, 4, 4}, {el1Read, injection, fineReadTrap<46>, hcrFien, scrFien}, unit<&Errors::readInjectionFeatures, nullptr>, hasMoreErrorRegisters},
-    {"ERXPFGCTL_EL1", "RAS Pseudo-fault Generation control Register", {3, 0, 5, 4, 5}, {el1, injection, fineTrap<47>, hcrFien, scrFien}, unit<&Errors::readInjection, &Errors::writeInjection>, hasMoreErrorRegisters},
-    {"ERXPFGCDN_EL1", "RAS Pseudo-fault Generation countdown Register", {3, 0, 5, 4, 6}, {el1, injection, fineTrap<48>, hcrFien, scrFien}, unit<&Errors::readCountdown, &Errors::writeCountdown>, hasMoreErrorRegisters},
+    {"ERXPFGF_EL1", "ERXPFGFR_EL1", {3, 0, 5, 4, 4}, {el1Read, injection, fineReadTrap<46>, hcrFien, scrFien}, unit<&Errors::readInjectionFeatures, nullptr>, hasMoreErrorRegisters},
+    {"ERXPFGCTL_EL1", "ERXPFGCTLR_EL1", {3, 0, 5, 4, 5}, {el1, injection, fineTrap<47>, hcrFien, scrFien}, unit<&Errors::readInjection, &Errors::writeInjection>, hasMoreErrorRegisters},
+    {"ERXPFGCDN_EL1", "ERXPFGCDNR_EL1", {3, 0, 5, 4, 6}, {el1, injection, fineTrap<48>, hcrFien, scrFien}, unit<&Errors::readCountdown, &Errors::writeCountdown>, hasMoreErrorRegisters},
     {"DISR_EL1", "RAS Deferred Interrupt Status", {3, 0, 12, 1, 1}, {el1}, unit<&State::readDisr, &State::writeDisr>, hasErrors},
     {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, unit<&State::readVdisr, &State::writeVdisr>, hasGuestErrors},
     {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, unit<&State::readVsesr, &State::writeVsesr>, hasGuestErrors},
     {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, constant<0>, hasNoGuests},
     {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, constant<0>, hasNoGuests},
 
-    {"ISR_EL1", "Interrupt Status", {3, 0, 12, 1, 0}, {el1Read, fineReadTrap<18>}, unit<&State::readIsr, nullptr>},
-    {"VBAR_EL1", "VBAR_EL1", {3, 0, 12, 0, 0}, {el1, nv1Trap, fineTrap<38>}, unit<&State::readVbar, &State::writeVbar, 1>},
-    {"VBAR_EL3", "VBAR_EL3", {3, 6, 12, 0, 0}, {el3}, unit<&State::readVbar, &State::writeVbar, 3>, hasEL3},
+    {"ISR_EL1", "Interrupt status", {3, 0, 12, 1, 0}, {el1Read, fineReadTrap<18>}, unit<&State::readIsr, nullptr>},
+    {"VBAR_EL1", "Vector base address (EL1)", {3, 0, 12, 0, 0}, {el1, nv1Trap, fineTrap<38>}, unit<&State::readVbar, &State::writeVbar, 1>},
+    {"VBAR_EL3", "Vector base address (EL3)", {3, 6, 12, 0, 0}, {el3}, unit<&State::readVbar, &State::writeVbar, 3>, hasEL3},
     // Only the highest level has a reset vector.
-    {"RVBAR_EL3", "RVBAR_EL3", {3, 6, 12, 0, 1}, {el3Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL3},
-    {"RVBAR_EL2", "RVBAR_EL2", {3, 4, 12, 0, 1}, {el2Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL2},
-    {"RVBAR_EL1", "RVBAR_EL1", {3, 0, 12, 0, 1}, {el1Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL1},
+    {"RVBAR_EL3", "Reset vector base address", {3, 6, 12, 0, 1}, {el3Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL3},
+    {"RVBAR_EL2", "Reset vector base address", {3, 4, 12, 0, 1}, {el2Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL2},
+    {"RVBAR_EL1", "Reset vector base address", {3, 0, 12, 0, 1}, {el1Read}, unit<&State::readRvbar, nullptr>, resetsIntoEL1},
     // ... and can choose its execution state.
-    {"RMR_EL3", "Reset Management Register", {3, 6, 12, 0, 2}, {el3}, unit<&State::readRmr, &State::writeRmr>, choosesAtEL3},
-    {"RMR_EL2", "Reset Management Register", {3, 4, 12, 0, 2}, {el2}, unit<&State::readRmr, &State::writeRmr>, choosesAtEL2},
-    {"RMR_EL1", "Reset Management Register", {3, 0, 12, 0, 2}, {el1}, unit<&State::readRmr, &State::writeRmr>, choosesAtEL1},
+    {"RMR_EL3", "Reset management", {3, 6, 12, 0, 2}, {el3}, unit<&State::readRmr, &State::writeRmr>, choosesAtEL3},
+    {"RMR_EL2", "Reset management", {3, 4, 12, 0, 2}, {el2}, unit<&State::readRmr, &State::writeRmr>, choosesAtEL2},
+    {"RMR_EL1", "Reset management", {3, 0, 12, 0, 2}, {el1}, unit<&State::readRmr, &State::writeRmr>, choosesAtEL1},
 };
 
 }

@@ -1,6 +1,7 @@
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace registerTable {
 
@@ -51,7 +52,7 @@ constexpr Bit debugBits[] = {
     {22, "PMMIR_EL1"}, {23, "PMBLIMITR_EL1"}, {24, "PMBPTR_EL1"}, {25, "PMBSR_EL1"}, {26, "PMSCR_EL1"}, {27, "PMSEVFR_EL1"},
     {28, "PMSFCR_EL1"}, {29, "PMSICR_EL1"}, {30, "PMSIDR_EL1"}, {31, "PMSIRR_EL1"}, {32, "PMSLATFR_EL1"}, {49, "TRFCR_EL1"},
     {50, "TRBBASER_EL1"}, {51, "TRBIDR_EL1"}, {52, "TRBLIMITR_EL1"}, {53, "TRBMAR_EL1"}, {54, "TRBPTR_EL1"}, {55, "TRBSR_EL1"},
-    {56, "TRBTRG_EL1"}, {57, "PMUSERENR_EL0"}, {58, "PMCEIDN_EL0"}, {59, "BRBIDR", "BRBIDR0_EL1"}, {60, "BRBCTL", "BRBCR_EL1 and BRBFCR_EL1"},
+    {56, "TRBTRG_EL1"}, {57, "PMUSERENR_EL0"}, {58, "PMCEIDn_EL0"}, {59, "BRBIDR", "BRBIDR0_EL1"}, {60, "BRBCTL", "BRBCR_EL1 and BRBFCR_EL1"},
     {61, "BRBDATA", "BRBINF<n>_EL1, BRBINFINJ_EL1, BRBSRC<n>_EL1, BRBSRCINJ_EL1, BRBTGT<n>_EL1, BRBTGTINJ_EL1 and BRBTS_EL1",
      "BRBINFINJ_EL1, BRBSRCINJ_EL1, BRBTGTINJ_EL1 and BRBTS_EL1"},
     {62, "PMSNEVFR_EL1"}, {63, "PMBIDR_EL1"},
@@ -68,6 +69,14 @@ constexpr Bit activityBits[] = {
     {48, "AMEVCNTR115_EL0"}, {49, "AMEVTYPER115_EL0"},
 };
 
+// Debuggers see the bits for registers also where the core lacks these: all, but for writes of those that can't be written.
+constexpr bool isAlwaysShown(Traps::Register reg, unsigned number)
+{
+    constexpr std::uint64_t readOnly = 0x45001624c604; // AIDR_EL1, CCSIDR_EL1 and so on
+    constexpr unsigned auxiliaryCounters = 17;
+    return reg == Traps::Reads || (reg == Traps::Writes && !(readOnly >> number & 1)) || (reg == Traps::ActivityReads && number == auxiliaryCounters);
+}
+
 template <Traps::Register reg>
 void defineTraps(const RegisterUnits &units, const char *name, const char *description, SysRegEncoding encoding, std::span<const Bit> bits,
                  const std::string &trapped)
@@ -76,9 +85,9 @@ void defineTraps(const RegisterUnits &units, const char *name, const char *descr
     RuvelSystemRegister &trapRegister = defineRegister(name, description, encoding, {el2, trap<&RuvelAccessControls::scrFgtEnTrap>},
                                                        registerTable::unit<&Traps::get, &Traps::set, reg>, units);
     for (const Bit &bit : bits) {
-        if (!unit.isImplemented(reg, bit.number))
+        if (!isAlwaysShown(reg, bit.number) && !unit.isImplemented(reg, bit.number))
             continue;
-        const bool whenClear = unit.trapsWhenClear(reg, bit.number);
+        const bool whenClear = unit.trapsWhenClear(reg, bit.number) || !std::strcmp(bit.name, "ACCDATA_EL1");
         std::string field = bit.name;
         std::ranges::replace(field, ' ', '_');
         const char *const meant = reg == Traps::Writes || reg == Traps::DebugWrites ? bit.trappedWrites : bit.trapped;

@@ -18,10 +18,10 @@ constexpr Field midrFields[] = {
 };
 
 constexpr Field ctrFields[] = {
-    {"CTR_EL0_IminLine", 0, 4, "IminLine"},
-    {"CTR_EL0_L1Ip", 14, 2, "L1Ip"},
-    {"CTR_EL0_DminLine", 16, 4, "DminLine"},
-    {"CTR_EL0_TminLine", 32, 6, "TminLine", "", has<&CoreFeatures::memoryTaggingSupportLevel>},
+    {"IminLine", 0, 4, "IminLine"},
+    {"L1Ip", 14, 2, "L1Ip"},
+    {"DminLine", 16, 4, "DminLine"},
+    {"TminLine", 32, 6, "TminLine", "", has<&CoreFeatures::memoryTaggingSupportLevel>},
 };
 
 bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel >= 2; }
@@ -48,24 +48,24 @@ constexpr Row rows[] = {
     {"CTR_EL0", "Cache Type", {3, 3, 0, 0, 1}, {el0Read, uctTrap, tid2, fineReadTrap<14>}, identification<&Id::ctr>, nullptr, ctrFields},
     {"MPIDR_EL1", "Multiprocessor Affinity", {3, 0, 0, 0, 5}, {idTrap, el1Read, fineReadTrap<26>}, unit<&State::readMpidr, nullptr>},
 
-    {"ID_AA64PFR0_EL1", "AArch64 Processor Feature Register 0", {3, 0, 0, 4, 0}, {idTrap, el1Read, tid3}, identification<&Id::aa64pfr0>, nullptr, pfr0Fields},
-    {"ID_AA64PFR1_EL1", "AArch64 Processor Feature Register 1", {3, 0, 0, 4, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64pfr1>, nullptr, pfr1Fields},
-    {"ID_AA64DFR0_EL1", "AArch64 Debug Feature Register 0", {3, 0, 0, 5, 0}, {idTrap, el1Read, tid3}, identification<&Id::aa64dfr0>},
-    {"ID_AA64DFR1_EL1", "AArch64 Debug Feature Register 1", {3, 0, 0, 5, 1}, {idTrap, el1Read, tid3}, constant<0>},
-    {"ID_AA64AFR0_EL1", "AArch64 Auxiliary Feature Register 0", {3, 0, 0, 5, 4}, {idTrap, el1Read, tid3}, identification<&Id::aa64afr0>},
-    {"ID_AA64AFR1_EL1", "AArch64 Auxiliary Feature Register 1", {3, 0, 0, 5, 5}, {idTrap, el1Read, tid3}, constant<0>},
-    {"ID_AA64ISAR0_EL1", "AArch64 Instruction Set Feature Register 0", {3, 0, 0, 6, 0}, {idTrap, el1Read, tid3}, instructionSets0},
-    {"ID_AA64ISAR1_EL1", "AArch64 Instruction Set Feature Register 1", {3, 0, 0, 6, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64isar1>, nullptr, isar1Fields},
-    {"ID_AA64ISAR2_EL1", "AArch64 Instruction Set Feature Register 2", {3, 0, 0, 6, 2}, {idTrap, el1Read, tid3}, identification<&Id::aa64isar2>, nullptr, isar2Fields},
-    {"ID_AA64MMFR0_EL1", "AArch64 Memory Feature Register 0", {3, 0, 0, 7, 0}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr0>, nullptr, mmfr0Fields},
-    {"ID_AA64MMFR1_EL1", "AArch64 Memory Feature Register 1", {3, 0, 0, 7, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr1>, nullptr, mmfr1Fields},
-    {"ID_AA64MMFR2_EL1", "AArch64 Memory Feature Register 2", {3, 0, 0, 7, 2}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr2>, nullptr, mmfr2Fields},
+    {"ID_AA64PFR0_EL1", "AARCH64 Processor Features 0", {3, 0, 0, 4, 0}, {idTrap, el1Read, tid3}, identification<&Id::aa64pfr0>, nullptr, pfr0Fields},
+    {"ID_AA64PFR1_EL1", "AARCH64 Processor Features 1", {3, 0, 0, 4, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64pfr1>, nullptr, pfr1Fields},
+    {"ID_AA64DFR0_EL1", "AARCH64 Debug Features 0", {3, 0, 0, 5, 0}, {idTrap, el1Read, tid3}, identification<&Id::aa64dfr0>},
+    {"ID_AA64DFR1_EL1", "AARCH64 Debug Features 1", {3, 0, 0, 5, 1}, {idTrap, el1Read, tid3}, constant<0>},
+    {"ID_AA64AFR0_EL1", "AARCH64 Auxiliary Features 0", {3, 0, 0, 5, 4}, {idTrap, el1Read, tid3}, identification<&Id::aa64afr0>},
+    {"ID_AA64AFR1_EL1", "AARCH64 Auxiliary Features 1", {3, 0, 0, 5, 5}, {idTrap, el1Read, tid3}, constant<0>},
+    {"ID_AA64ISAR0_EL1", "AArch64 Instruction Set Attribute Register 0", {3, 0, 0, 6, 0}, {idTrap, el1Read, tid3}, instructionSets0},
+    {"ID_AA64ISAR1_EL1", "AArch64 Instruction Set Attribute Register 1", {3, 0, 0, 6, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64isar1>, nullptr, isar1Fields},
+    {"ID_AA64ISAR2_EL1", "AArch64 Instruction Set Attribute Register 2", {3, 0, 0, 6, 2}, {idTrap, el1Read, tid3}, identification<&Id::aa64isar2>, nullptr, isar2Fields},
+    {"ID_AA64MMFR0_EL1", "AARCH64 Memory Features 0", {3, 0, 0, 7, 0}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr0>, nullptr, mmfr0Fields},
+    {"ID_AA64MMFR1_EL1", "AARCH64 Memory Features 1", {3, 0, 0, 7, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr1>, nullptr, mmfr1Fields},
+    {"ID_AA64MMFR2_EL1", "AARCH64 Memory Features 2", {3, 0, 0, 7, 2}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr2>, nullptr, mmfr2Fields},
 
     {"CCSIDR_EL1", "Cache Size ID", {3, 1, 0, 0, 0}, {idTrap, el1Read, tid2, tid4, fineReadTrap<9>}, unit<&MemoryInterface::readCcsidr, nullptr>, nullptr, ccsidrFields},
     {"CCSIDR2_EL1", "Cache Size ID Register 2", {3, 1, 0, 0, 2}, {idTrap, el1Read, tid2, tid4}, cacheSets, has<&CoreFeatures::hasSecondCacheSize>, ccsidr2Fields},
     {"CLIDR_EL1", "Cache Level ID", {3, 1, 0, 0, 1}, {idTrap, el1Read, tid2, tid4, fineReadTrap<10>}, identification<&Id::clidr>, nullptr, clidrFields},
     {"GMID_EL1", "Tag Granule ID Register", {3, 1, 0, 0, 4}, {idTrap, el1Read, tid5}, tagBlockSize, hasTags, gmidFields},
-    {"AIDR_EL1", "Auxiliary ID Register", {3, 1, 0, 0, 7}, {idTrap, el1Read, tid1, fineReadTrap<2>}, identification<&Id::aidr>},
+    {"AIDR_EL1", "Auxiliary ID", {3, 1, 0, 0, 7}, {idTrap, el1Read, tid1, fineReadTrap<2>}, identification<&Id::aidr>},
     {"CSSELR_EL1", "Cache Size Selection", {3, 2, 0, 0, 0}, {el1, tid2, tid4, fineTrap<13>}, unit<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr, 1u>, nullptr, csselrFields},
 };
 

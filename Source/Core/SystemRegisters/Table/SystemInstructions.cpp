@@ -103,7 +103,7 @@ std::string describe(const TlbiOperation &row)
 
 std::string describe(const AtOperation &row)
 {
-    return std::string("Address translate ") + (row.withStage2 ? "S12" : "S1") + " EL" + std::to_string(row.exceptionLevel) + (row.obeysPan ? " with PAN" : "");
+    return std::string("AT") + row.name;
 }
 
 void defineTlbMaintenance(const RegisterUnits &units)
@@ -180,19 +180,19 @@ void defineCacheMaintenance(const RegisterUnits &units)
     } rows[] = {
         {"IC IALLUIS", "Invalidate all ICaches to PoU inner shareable", {1, 0, 7, 1, 0}, {el1Write, tpu, ticab, fineInstructionTrap<0>}, {Instruction, Invalidate, AllInnerShareable}},
         {"IC IALLU", "Invalidate all ICaches to PoU", {1, 0, 7, 5, 0}, {el1Write, tpu, tocu, fineInstructionTrap<1>}, {Instruction, Invalidate, All}},
-        {"IC IVAU", "Invalidate ICache by MVA to PoU", {1, 3, 7, 5, 1}, {el0Write, uci, tpu, tocu, fineInstructionTrap<2>}, {Instruction, Invalidate, ToUnification}},
-        {"DC IVAC", "Invalidate DCache by MVA to PoC", {1, 0, 7, 6, 1}, {el1Write, tpc, fineInstructionTrap<3>}, {Data, Invalidate, ToCoherency}},
+        {"IC IVAU", "Invalidate ICache by VA to PoU", {1, 3, 7, 5, 1}, {el0Write, uci, tpu, tocu, fineInstructionTrap<2>}, {Instruction, Invalidate, ToUnification}},
+        {"DC IVAC", "Invalidate DCache by VA to PoC", {1, 0, 7, 6, 1}, {el1Write, tpc, fineInstructionTrap<3>}, {Data, Invalidate, ToCoherency}},
         {"DC ISW", "Invalidate DCache by Set/Way", {1, 0, 7, 6, 2}, {el1Write, tsw, fineInstructionTrap<4>}, {Data, Invalidate, BySetWay}},
         {"DC CSW", "Clean DCache by Set/Way", {1, 0, 7, 10, 2}, {el1Write, tsw, fineInstructionTrap<5>}, {Data, Clean, BySetWay}},
         {"DC CISW", "C+I DCache by Set/Way", {1, 0, 7, 14, 2}, {el1Write, tsw, fineInstructionTrap<6>}, {Data, CleanInvalidate, BySetWay}},
-        {"DC CVAU", "Clean DCache by MVA to PoU", {1, 3, 7, 11, 1}, {el0Write, uci, tpu, tocu, fineInstructionTrap<7>}, {Data, Clean, ToUnification}},
-        {"DC CVAC", "Clean DCache by MVA to PoC", {1, 3, 7, 10, 1}, {el0Write, uci, tpc, fineInstructionTrap<54>}, {Data, Clean, ToCoherency}},
-        {"DC CIVAC", "C+I DCache by MVA to PoC", {1, 3, 7, 14, 1}, {el0Write, uci, tpc, fineInstructionTrap<10>}, {Data, CleanInvalidate, ToCoherency}},
-        {"DC CGVAC", "Clean DCache Allocation tags by MVA to PoC", {1, 3, 7, 10, 3}, {el0Write, uci, tpc, fineInstructionTrap<54>}, {Data, Clean, ToCoherency}, hasTagInstructions},
-        {"DC CIGVAC", "C+I DCache Allocation tags by MVA to PoC", {1, 3, 7, 14, 3}, {el0Write, uci, tpc, fineInstructionTrap<10>}, {Data, CleanInvalidate, ToCoherency}, hasTagInstructions},
+        {"DC CVAU", "Clean DCache by VA to PoU", {1, 3, 7, 11, 1}, {el0Write, uci, tpu, tocu, fineInstructionTrap<7>}, {Data, Clean, ToUnification}},
+        {"DC CVAC", "Clean DCache by VA to PoC", {1, 3, 7, 10, 1}, {el0Write, uci, tpc, fineInstructionTrap<54>}, {Data, Clean, ToCoherency}},
+        {"DC CIVAC", "C+I DCache by VA to PoC", {1, 3, 7, 14, 1}, {el0Write, uci, tpc, fineInstructionTrap<10>}, {Data, CleanInvalidate, ToCoherency}},
+        {"DC CGVAC", "Clean DCache Allocation tags by VA to PoC", {1, 3, 7, 10, 3}, {el0Write, uci, tpc, fineInstructionTrap<54>}, {Data, Clean, ToCoherency}, hasTagInstructions},
+        {"DC CIGVAC", "C+I DCache Allocation tags by VA to PoC", {1, 3, 7, 14, 3}, {el0Write, uci, tpc, fineInstructionTrap<10>}, {Data, CleanInvalidate, ToCoherency}, hasTagInstructions},
         {"DC CGDVAC", "Clean DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 10, 5}, {el0Write, uci, tpc, fineInstructionTrap<54>}, {Data, Clean, ToCoherency}, hasTagInstructions},
         {"DC CIGDVAC", "C+I DCache Data+Allocation tags by MVA to PoC", {1, 3, 7, 14, 5}, {el0Write, uci, tpc, fineInstructionTrap<10>}, {Data, CleanInvalidate, ToCoherency}, hasTagInstructions},
-        {"DC IGVAC", "Invalidate DCache Allocation tags by MVA to PoC", {1, 0, 7, 6, 3}, {el1Write, tpc, fineInstructionTrap<3>}, {Data, Invalidate, ToCoherency, keepsData}, hasTags},
+        {"DC IGVAC", "Invalidate DCache Allocation tags by VA to PoC", {1, 0, 7, 6, 3}, {el1Write, tpc, fineInstructionTrap<3>}, {Data, Invalidate, ToCoherency, keepsData}, hasTags},
         {"DC IGSW", "Invalidate DCache Allocation tags by Set/Way", {1, 0, 7, 6, 4}, {el1Write, tsw, fineInstructionTrap<4>}, {Data, Invalidate, BySetWay, keepsData}, hasTags},
         {"DC CGSW", "Clean DCache Allocation tags by Set/Way", {1, 0, 7, 10, 4}, {el1Write, tsw, fineInstructionTrap<5>}, {Data, Clean, BySetWay}, hasTags},
         {"DC CIGSW", "C+I DCache Allocation tags by Set/Way", {1, 0, 7, 14, 4}, {el1Write, tsw, fineInstructionTrap<6>}, {Data, CleanInvalidate, BySetWay}, hasTags},
