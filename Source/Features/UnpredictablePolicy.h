@@ -38,6 +38,8 @@ public:
     virtual UnpredictableDecodeModifier *getDecodeModifier() { return nullptr; }
     virtual std::uint32_t accessWrapsAroundMemory(std::uint8_t) { return 0; }
     virtual std::uint32_t loadMultipleUserRegistersFromUserMode(bool) = 0;
+    // A branch to an A32 address that isn't aligned; else it is made so.
+    virtual bool unalignedBranchFaults() { return false; }
 
     // --- Memory, translation and caches ---
 

@@ -100,6 +100,36 @@ const Row rows[] = {
      "DISPLAY Instruction is UNPREDICTABLE when executed in debug state"},
     {DecodeOther, "decode_unpred_other",
      "DISPLAY Instruction is unpredictable"},
+    {BranchFromKestrix, "warning_bx_from_kestrix",
+     "DISPLAY BX from Kestrix to QOR at %{ADDR}",
+     {number("ADDR", 4, "Destination address")}},
+    {DecodeFieldMismatch, "decode_fieldmismatch",
+     "DISPLAY Instruction is unpredictable with different fields %{FIELD1} and %{FIELD2}",
+     {choice("FIELD1", 4, "Field name", instructionFields), choice("FIELD2", 4, "Field name", instructionFields)}},
+    {DecodeWrongState, "warning_decode_invalid_state",
+     "DISPLAY Instruction is unpredictable in current exception-level/security state"},
+    {DecodeUnallocatedHint, "decode_mem_hint_unallocated",
+     "DISPLAY There is no memory hint allocated to this bit pattern"},
+    {DecodeR13InList, "decode_unpreduseofr13inreglist",
+     "DISPLAY Instruction is unpredictable with R13 in register-list"},
+    {DecodeHighRegister, "decode_useofd16orhigher",
+     "DISPLAY Attempt to use register D16 or higher where it is not allowed"},
+    {InstructionWrapsAround, "warning_kesto_instruction_wraps_around_memory",
+     "DISPLAY Kesto instruction wraps around memory"},
+    {PcFromUnalignedAddress, "warning_load_pc_from_unaligned",
+     "DISPLAY PC loaded from an unaligned location"},
+    {ReservedItState, "reserved_it_state",
+     "DISPLAY Execution with reserved IT state %{ITSTATE}",
+     {number("ITSTATE", 4, "reserved IT state")}},
+    {TagCheckOfSpeculativeLoad, "unpred_async_tag_check_fail_on_sve_speculative_load_do_update_ffr",
+     "Unpredictable set to FALSE of the FFR element associated to SVE speculative load with an async tag check fail"},
+    {UndefinedWithoutCondition, "unpredictable_ccfail_undef",
+     "DISPLAY An instruction %{OPCODE} at VA=%{VADDR} failed its condition codes check\n    but would otherwise have caused a non-data-dependent trap or undefined exception.\n    Behaviour is implementation-defined choice of exception or nop.",
+     {number("VADDR", 4, "Virtual address of the instruction being executed"), number("OPCODE", 4, "opcode of the instruction")}},
+    {DecodeContinuation, "unpredictable_ici_bits",
+     "DISPLAY ICI bits do not apply or are architecturally unpredictable for instruction"},
+    {DecodeUnalignedPc, "warning_unpredictable_unaligned_pc_as_base_register",
+     "DISPLAY The PC value must be word-aligned, otherwise the behavior of the instruction is UNPREDICTABLE"},
     {UserRegistersInUserMode, "warning_load_multiple_user_registers_from_user_mode",
      "DISPLAY An LDM(user registers) instruction executed from user mode"},
     {ProfilingBarrierInDebugState, "warning_psb_is_unpredictable_in_debug_state_without_spe",
@@ -165,6 +195,22 @@ const Row rows[] = {
      "DISPLAY The combination of VTCR.T0SZ=%{T0SZ:d} and VTCR.SL0=%{SL0:d} is unpredictable",
      {signedNumber("T0SZ", "VTCR.T0SZ, required input address range"),
       signedNumber("SL0", "VTCR.SL0, starting level for stage 2 translation table walks")}},
+    {BackgroundPermissions, "warning_access_permission_for background region",
+     "DISPLAY Access permission for background region",
+     {boolean("isStage1", "isStage1"), number("perm", 1, "permissions")}},
+    {AtomicToUnsupported, "warning_atomic_to_unsupported_memory",
+     "DISPLAY Atomic Access to Unsupported Memory %{ADDR}",
+     {number("ADDR", 8, "Address")}},
+    {UpdateOfUnsupported, "warning_hardware_update_to_unsupported_memory",
+     "DISPLAY hardware Update to Unsupported Memory %{ADDR}",
+     {number("ADDR", 8, "Address")}},
+    {TaggedMemoryNotShared, "warning_implementation_defined_taggednonsharedmemorytype",
+     "DISPLAY Memory attribute has Tagged, non shared memory type; it is IMPLEMENTATION DEFINED whether the memory location is treated as Tagged or non-Tagged\n"},
+    {UncachedShareability, "warning_shareability",
+     "DISPLAY Unpredictable: combination of the 1st and 2nd stages of translation is Normal Inner Non-Cacheable, Outer Non-Cacheable"},
+    {UnalignedAtomicToDevice, "warning_unaligned_atomic_to_peripheral_device",
+     "DISPLAY Unaligned Atomic access to Peripheral Device %{ADDR}",
+     {number("ADDR", 8, "Address")}},
 
     {IllegalMode, "warning_illegal_cpsr_mode",
      "DISPLAY Writing an illegal or unimplement mode (%{NEW_MODE:h}) to CPSR was unpredictable",
@@ -226,6 +272,31 @@ const Row rows[] = {
      "DISPLAY Debug exit to AArch32 with DLR[0] set to 1. PC[0] can be set to 0 or to DLR[0]"},
     {RestartUnknown, "unknown_DLR_DSPSR", "Exiting debug state with unknown DLR or DSPSR."},
     {ReturnUnknown, "unknown_ELR_SPSR", "Returning from debug exception with unknown ELR or SPSR."},
+    {MaintenanceMatchesWatchpoint, "dcimvac_matches_watchpoint",
+     "DISPLAY Watchpoints matching an AArch32 DCIMVA are implementation defined"},
+    {DebugAccessDuringReset, "warning_debug_register_access_during_reset",
+     "DISPLAY Unpredictable %{IS_WRITE:(read|write)} access to debug register offset %{OFFSET} during reset",
+     {number("IS_WRITE", 1, "Write Not Read"), number("OFFSET", 4, "Register Offset")}},
+    {ReturnBeforeStep, "warning_eret_while_software_step_active_pending",
+     "Missing ISB between setting MDSCR_EL1.SS and ERET"},
+    {ExceptionCatch, "warning_unpredictable_exception_catch",
+     "DISPLAY Generation of an exception catch event is unpredictable"},
+    {BreakpointAtCaughtVector, "warning_unpredictable_prioritization_breakpoint_match_vector_catch",
+     "DISPLAY Two events with the same priority occurred at the same instruction:\nAddress Matching Vector Catch debug event, and Breakpoint debug event.\nIt is constrained unpredictable which is taken."},
+    {BreakpointWithinT32, "unpredictable_t32_breakpoint",
+     "DISPLAY Unpredictable breakpoint on a T32 instruction at %{ADDR1} Offset %{OFFSET} BAS %{BAS} for a %{IS_ADDRESS_MISMATCH_BREAKPOINT:(Mismatch|Match)} Breakpoint number %{N:d} Breakpoint address %{ADDR2}",
+     {number("ADDR1", 4, "Address"),
+      number("OFFSET", 4, "Indicates which halfword of a 32-bit Kesto instruction the breakpoint is set on. 0 for the first halfword or if the instruction is 16 bits wide, or 1 for the second halfword."),
+      number("BAS", 4, "BAS field"), boolean("IS_ADDRESS_MISMATCH_BREAKPOINT", "Is a Mismatch breakpoint, not a Match breakpoint"),
+      number("N", 4, "Breakpoint number"), number("ADDR2", 8, " Breakpoint address")}},
+    {VectorCatchWithinT32, "unpredictable_t32_vector_catch",
+     "DISPLAY Unpredictable Vector catch exception on a T32 instruction at %{ADDR} Offset %{OFFSET}",
+     {number("ADDR", 4, "Address"),
+      number("OFFSET", 4, "Indicates which halfword of a 32-bit Kesto instruction the vector catch exception is set on. 0 for the first halfword or if the instruction is 16 bits wide, or 1 for the second halfword.")}},
+    {WatchpointAddress, "unpredictable_watchpoint_far",
+     "DISPLAY The value for FAR/EDWAR for hitting this watchpoint may be anywhere in the range %{LOWER_BOUND} to %{UPPER_BOUND}",
+     {number("LOWER_BOUND", 8, "the lowest address accessed by the instruction that triggered the watchpoint"),
+      number("UPPER_BOUND", 8, "the highest watchpointed address accessed by that instruction")}},
 
     {CoprocessorControlMismatch, "warning_cp10_cp11_mismatch",
      "DISPLAY Unpredictable configuration of CP10 and CP11 controls at EL%{EL:d}",
@@ -241,6 +312,17 @@ const Row rows[] = {
     {BranchUnaligned, "branch_to_unaligned_address",
      "DISPLAY Branch to unaligned_address %{ADDR}",
      {number("ADDR", 8, "Unaligned branch address")}},
+    {ReturnStateInconsistent, "warning_unpredictable_exception_return_inconsistent_state",
+     "DISPLAY state on exception return is unpredictable"},
+    {ReturnInstruction, "warning_unpredictable_exception_return_instruction",
+     "DISPLAY exception return instruction is unpredictable"},
+    {UnsupportedRegisterAccess, "warning_unsupported_access_to_memory_mapped_register",
+     "DISPLAY Access to memory mapped register is unsupported"},
+    {UserRuvuAccess, "warning_user_ruvu_access",
+     "DISPLAY User %{WRITE:(write|read)} access to RUVU is unpredictable",
+     {number("WRITE", 1, "access is write")}},
+    {VirtualizationFromSecure, "warning_virt_ext_secure_privileged_access",
+     "DISPLAY Access to Virtualization Extensions from a non-Monitor Secure Privileged mode"},
 
     {DebugRegisterRead, "warning_implementation_defined_read_debug_register_in_SCS",
      "Read Access to Debug registers from the processor is IMPLEMENTATION DEFINED",
@@ -278,6 +360,16 @@ const Row rows[] = {
      {number("EXC", 4, "exception number")}},
     {PendingAbovePriority, "warning_unpredictable_write_SHCSR",
      "DISPLAY UNPREDICTABLE setting a pending bit to 1 for an exception with priority >= execution priority"},
+    {SequentialSecurityChange, "warning_implementation_defined_sequential_security_transitions_supported",
+     "The behavior of sequential instruction fetches that cross from non-secure to secure memory and contain an SG instruction is CONSTRAINED UNPREDICTABLE"},
+    {OptionalStackLimit, "warning_implementation_defined_stack_limit_check_supported",
+     "It is IMPLEMENTATION DEFINED whether stack pointer limit checking is performed for this instruction",
+     {number("ADDRESS", 4, "Address of instruction"), number("OPCODE", 4, "instruction opcode")}},
+    {LazyStateOnDerivedException, "warning_unpredictable_clear_lspact",
+     "DISPLAY UNPREDICTABLE state on context switch",
+     {number("DRVEXC_TAKEN", 1, "Derived exception taken, not pended"), number("REACHED_LAST_STORE", 1, "Only the last faulted")}},
+    {StackSelection, "warning_unpredictable_stack_selection",
+     "DISPLAY UNPREDICTABLE state on context switch"},
 };
 
 // The kinds that decoders report; all others are "unpredictable" without a reason.
@@ -287,18 +379,18 @@ constexpr struct DecodeCase {
 } decodeCases[] = {
     {0, DecodeFixedBits}, {1, DecodeInItBlock}, {2, DecodeNotLastInItBlock}, {3, DecodeConditionNotAlways},
     {5, DecodePcOperand}, {6, DecodePcOperand}, {7, DecodePcOperand}, {8, DecodeR13Operand}, {9, DecodeRegisterMismatch},
-    {10, DecodeRegisterOverlap}, {12, DecodeInvalidValue}, {13, DecodeInvalidFields}, {16, DecodeNoRegisters}, {21, DecodeBaseInList},
-    {23, DecodeFractionBits}, {24, DecodeRegisterRange}, {26, DecodeTooManyRegisters}, {29, DecodeContradictoryCps},
-    {30, DecodeZeroConstant}, {31, DecodeConditionalSmc}, {33, DecodeInDebugState},
+    {10, DecodeRegisterOverlap}, {11, DecodeFieldMismatch}, {12, DecodeInvalidValue}, {13, DecodeInvalidFields}, {16, DecodeNoRegisters},
+    {18, DecodeR13InList}, {21, DecodeBaseInList},
+    {23, DecodeFractionBits}, {24, DecodeRegisterRange}, {25, DecodeWrongState}, {26, DecodeTooManyRegisters},
+    {27, DecodeHighRegister}, {28, DecodeUnallocatedHint}, {29, DecodeContradictoryCps}, {30, DecodeZeroConstant}, {31, DecodeConditionalSmc},
+    {33, DecodeInDebugState}, {36, DecodeUnalignedPc}, {37, DecodeContinuation},
 };
 
 }
 
-void UnpredictableWarnings::publish(kq::ComponentTrace &registry, Profile profile)
+void UnpredictableWarnings::publish(kq::ComponentTrace &registry)
 {
     for (const Row &row : rows) {
-        if ((row.id >= DebugRegisterRead) != (profile == Profile::Microcontroller))
-            continue;
         auto *const source = new kq::EventSourceBase(std::string("ArchMsg.Warning.") + row.name, row.description, row.fields);
         registry.addOwnedTraceSource(source);
         sources[static_cast<std::size_t>(row.id)] = source;
@@ -312,7 +404,7 @@ void UnpredictableWarnings::note(std::span<const DecodeCaseReport> cases) const
         const UnpredictableWarning warning = found == std::end(decodeCases) ? DecodeOther : found->warning;
         if (warning == DecodeR13Operand && !includesVersion7)
             continue;
-        if (warning == DecodeRegisterMismatch || warning == DecodeRegisterOverlap || warning == DecodeInvalidFields)
+        if (warning == DecodeRegisterMismatch || warning == DecodeRegisterOverlap || warning == DecodeFieldMismatch || warning == DecodeInvalidFields)
             note(warning, value1, value2);
         else if (warning == DecodePcOperand || warning == DecodeR13Operand || warning == DecodeInvalidValue)
             note(warning, value1);

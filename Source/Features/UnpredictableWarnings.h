@@ -15,11 +15,16 @@ enum class UnpredictableWarning : std::uint8_t {
     DecodeNoRegisters, DecodeBaseInList, DecodeFractionBits, DecodeRegisterRange, DecodeTooManyRegisters,
     DecodeContradictoryCps, DecodeZeroConstant, DecodeConditionalSmc, DecodeInDebugState, DecodeOther,
     UserRegistersInUserMode, ProfilingBarrierInDebugState,
+    BranchFromKestrix, DecodeFieldMismatch, DecodeWrongState, DecodeUnallocatedHint, DecodeR13InList,
+    DecodeHighRegister, InstructionWrapsAround, PcFromUnalignedAddress, ReservedItState, TagCheckOfSpeculativeLoad,
+    UndefinedWithoutCondition, DecodeContinuation, DecodeUnalignedPc,
 
     AccessWrapsAround, ExclusiveToNonNormal, ExclusiveToNonWriteback, UnalignedToDevice, UnalignedToStronglyOrdered,
     ExecuteFromDevice, ContiguousBitError, ContiguousBitCheckAbort, CacheLevelOutOfRange, CacheLevelUnimplemented,
     DefaultCacheableMmuOn, DefaultCacheableMmuOff, InvalidGranule, TaggedMemoryNotSupported, ReservedMemoryAttribute,
     ReservedMemoryType, TableBaseBitsNotZero, InputSizeOutOfRange, StartLevelMismatch,
+    BackgroundPermissions, AtomicToUnsupported, UpdateOfUnsupported, TaggedMemoryNotShared, UncachedShareability,
+    UnalignedAtomicToDevice,
 
     IllegalMode, IllegalReturnStateMode, NonSecureWhileTrappingGeneral, EventCounterOutOfRange,
 
@@ -28,22 +33,26 @@ enum class UnpredictableWarning : std::uint8_t {
     WatchpointMaskReserved, WatchpointMaskAndBytes, WatchpointBytesApart, WatchpointMaskedAddress,
     WatchpointHalfDoubleword, ReservedPointState, BreakpointWithinInstruction, StepWhileEnabled,
     ReentrantVectorCatch, ChannelFlowIgnored, MemoryReadUnaligned, MemoryWriteUnaligned, RestartUnaligned, RestartUnknown, ReturnUnknown,
+    MaintenanceMatchesWatchpoint, DebugAccessDuringReset, ReturnBeforeStep, ExceptionCatch,
+    BreakpointAtCaughtVector, BreakpointWithinT32, VectorCatchWithinT32, WatchpointAddress,
 
     CoprocessorControlMismatch, CoprocessorControlReserved, BankedRegisterAccess, GuestsWithoutCounters,
     BranchUnaligned,
+    ReturnStateInconsistent, ReturnInstruction, UnsupportedRegisterAccess, UserRuvuAccess,
+    VirtualizationFromSecure,
 
     DebugRegisterRead, DebugRegisterWrite, UnknownRegion, ResetControlKey, ResetControlPriorities,
     ClearActiveWhileRunning, ResetAndSystemReset, ResetWhileRunning, MonitorStepAbovePriority, PriorityOfActive,
     ReturnCodeReserved, FrameUnaligned, HaltingControlChange, PendingAndClear, PendingAbovePriority,
+    SequentialSecurityChange, OptionalStackLimit, LazyStateOnDerivedException, StackSelection,
     Count
 };
 
 // One trace source for each of them. Whoever meets the case notes it, with the values of the source's fields in their order.
 class UnpredictableWarnings {
 public:
-    // Those that a profile's cores can meet. The registry keeps the sources; before, nothing is reported.
-    enum class Profile { Application, Microcontroller };
-    void publish(kq::ComponentTrace &registry, Profile profile);
+    // The registry keeps the sources; before, nothing is reported. Trace tools find all of them on every core, also what it can't meet.
+    void publish(kq::ComponentTrace &registry);
 
     template <class... Values>
     void note(UnpredictableWarning warning, const Values &...values) const

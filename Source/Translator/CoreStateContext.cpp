@@ -88,8 +88,15 @@ bool CoreStateContext::takeException()
             coreState.raisePCAlignmentFault(true);
             return true;
         }
-        if (UnpredictablePolicy *const policy = coreState.unpredictablePolicy)
+        if (UnpredictablePolicy *const policy = coreState.unpredictablePolicy) {
             policy->warnings.note(UnpredictableWarning::BranchUnaligned, pc);
+            // Before version 8 there was no such fault.
+            if (coreState.features.architectureVersion >= 80 && policy->unalignedBranchFaults()) {
+                coreState.runFlags &= ~RunFlag::MisalignedPc;
+                coreState.raisePCAlignmentFault(true);
+                return true;
+            }
+        }
         coreState.setPC(pc - pc % decoder->fetchGranule());
         coreState.runFlags &= ~RunFlag::MisalignedPc;
     }

@@ -54,9 +54,10 @@ DecodeResult Decoder::decode()
     decodeInstruction();
     queueEpilogue();
 
-    if (modifier && !isReplaced && modifier->isInvolved()) {
+    if (modifier && modifier->isInvolved()) {
         policy->warnings.note(modifier->getCases());
-        modifier->instructionDecoded(ops, result);
+        if (!isReplaced)
+            modifier->instructionDecoded(ops, result);
     }
     // The orders other than the first are for instructions with a condition, which A64 doesn't have.
     const bool hasConditions = current.instructionSet != InstructionSet::A64;

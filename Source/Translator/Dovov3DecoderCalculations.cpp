@@ -31,14 +31,7 @@ void Dovov3Decoder::extractBitfield(bool isSigned, Reg rd, Reg rn, std::uint32_t
         return;
     if (lsb + widthMinus1 > 31)
         report(Unpredictable::InvalidFields, Unpredictable::Lsb, Unpredictable::Width);
-    if (features.profile == CoreFeatures::MProfile) {
-        widthMinus1 = std::min(widthMinus1, 31 - lsb);
-    } else if (lsb + widthMinus1 > 31) {
-        // The field goes on at bit 0.
-        emit<&Op::extractRegister32>(rd, rn, rn, lsb);
-        rn = rd;
-        lsb = 0;
-    }
+    widthMinus1 = std::min(widthMinus1, 31 - lsb);
     if (isSigned)
         emit<&Op::signedBitfieldMove32>(rd, rn, lsb, lsb + widthMinus1);
     else

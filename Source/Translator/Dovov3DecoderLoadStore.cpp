@@ -46,6 +46,8 @@ void Dovov3Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress
 {
     checkNotPc(Unpredictable::Rt, rt);
     checkNotPc(Unpredictable::Rt2, rt2);
+    if (isLoad && isPc(address.base) && features.profile == CoreFeatures::MProfile && current.address % 4)
+        report(Unpredictable::UnalignedPc);
     if ((isPc(rt) || isPc(rt2)) && !hasChoice())
         return replaceWithUndefined();
     if (isLoad) {

@@ -111,6 +111,8 @@ void Dovov3Decoder::decodeReturnFromException(bool before, bool increment)
 
 void Dovov3Decoder::decodeStoreReturnState(bool before, bool increment)
 {
+    if (state.exceptionLevel == 0)
+        report(Unpredictable::WrongState);
     if (state.exceptionLevel == 0 || state.exceptionLevel == hypLevel)
         return replaceWithUndefined();
     stores = true;

@@ -37,6 +37,8 @@ void Dovov3Decoder::decodeExtensionRegisterLoadStore()
         report(Unpredictable::RegisterRange, first.number(), count);
     else if (isDouble && count > 16)
         report(Unpredictable::TooManyRegisters);
+    else if (isDouble && isLoad && imm8 % 2 && first.number() + count > 16)
+        report(Unpredictable::HighRegister);
     if (isPc(rn) && (writeback || (!isLoad && instructionSet == InstructionSet::T32)))
         report(Unpredictable::PcOperand, Unpredictable::Rn);
     if (count == 0)

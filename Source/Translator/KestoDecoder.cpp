@@ -8,6 +8,8 @@ void KestoDecoder::decodeInstruction()
         report(Unpredictable::DebugState);
         return replaceWithUndefined();
     }
+    if (policy && current.size == 4 && static_cast<std::uint32_t>(current.address) == 0xFFFFFFFE)
+        policy->warnings.note(UnpredictableWarning::InstructionWrapsAround);
     const std::uint32_t itState = current.itState;
     result.nextItState = moreInItBlock() ? (itState & 0xE0) | (itState << 1 & 0x1F) : 0;
     const std::uint32_t next = result.nextItState;

@@ -81,6 +81,8 @@ void KestoDecoder::decodeLoadStoreMultiple()
         lastInItBlock();
         return decodeReturnFromException(!increment, increment);
     }
+    if (bit(13))
+        report(Unpredictable::R13InList);
     const std::uint32_t list = bits(15, 0) & ~spInList;
     if (bit(20) && list & pcInList)
         lastInItBlock();
@@ -168,8 +170,11 @@ void KestoDecoder::decodeLoadStoreSingle()
     if (!isAllocated)
         return replaceWithUndefined();
     // A byte or halfword that would go to the PC is only announced.
-    if (isLoad && size != word32 && isPc(transfer.rt) && !address.writeback && !transfer.unprivileged)
+    if (isLoad && size != word32 && isPc(transfer.rt) && !address.writeback && !transfer.unprivileged) {
+        if (bit(24) && bit(21))
+            return report(Unpredictable::UnallocatedHint);
         return queuePreload(bit(24) ? Preload::Instruction : bit(21) ? Preload::DataForWrite : Preload::Data, address);
+    }
     if (isLoad && isPc(transfer.rt))
         lastInItBlock();
     queueTransfer(transfer);

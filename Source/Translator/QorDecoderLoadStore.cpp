@@ -106,5 +106,7 @@ void QorDecoder::decodePreload()
     if (bit(25) && bit(4))
         return replaceWithUndefined();
     checkFixedBits(0x0000F000, 0x0000F000);
+    if (!bit(24) && !bit(22))
+        return report(Unpredictable::UnallocatedHint);
     queuePreload(!bit(24) ? Preload::Instruction : bit(22) ? Preload::Data : Preload::DataForWrite, shiftedAddress());
 }

@@ -31,15 +31,20 @@ public:
         InvalidFields = 13,    // that contradict each other
         NoRegisters = 16,      // a list without any
         OneRegister = 17,      // where a single load or store does the same
+        R13InList = 18,
         BaseInList = 21,       // which the writeback changes too
         FractionBits = 23,     // more than the number has
         RegisterRange = 24,    // a list goes beyond the last register; the values are the first and the count
+        WrongState = 25,       // of the core
         TooManyRegisters = 26, // in a list
+        HighRegister = 27,     // behind D15
+        UnallocatedHint = 28,
         ContradictoryCps = 29, // it changes nothing, or names what it doesn't change
         ZeroConstant = 30,     // where no encoding of it is allowed
         ConditionalSmc = 31,
         DebugState = 33,       // not for use while the core is halted
         UnknownFpRegister = 35, // a system register of floating point
+        UnalignedPc = 36,       // as a base
     };
     enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, StatusMask = 16, Size = 17 };
 

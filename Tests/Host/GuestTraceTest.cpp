@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <set>
 #include <string>
 
 TEST(GuestTrace, ShowsSystemRegistersAndTheBusWhileAProgramRuns)
@@ -444,6 +445,26 @@ TEST(GuestTrace, WarnsOfWhatTheArchitectureLeavesOpen)
         machine.run(code.size());
         EXPECT_EQ(log.entries, warnings);
     }
+}
+
+TEST(GuestTrace, WarnsOfWhatCoresOf32BitsDecode)
+{
+    const std::uint32_t vectors[] = {0x20001000, 0x401};
+    const std::uint16_t code[] = {
+        0xf240, 0x1000, // movw r0, #0x100
+        0xe890, 0x2006, // ldm r0, {r1, r2, sp}
+        0xbf00,         // nop
+        0xe9df, 0x1200, // ldrd r1, r2, [pc, #0], in the middle of a word
+        0xf930, 0xf000, // ldrsh pc, [r0, r0]: announces memory in no known way
+    };
+    host::Machine machine("QOR_Pravo-Ovrat", {});
+    machine.write(0, vectors, sizeof vectors);
+    machine.write(0x400, code, sizeof code);
+    const WarningLog log(machine.getCore().getTraceRegistry());
+    machine.run(5);
+    // Some are decoded more than once.
+    EXPECT_EQ(std::set(log.entries.begin(), log.entries.end()),
+              (std::set<std::string>{"decode_unpreduseofr13inreglist 0", "warning_unpredictable_unaligned_pc_as_base_register 0", "decode_mem_hint_unallocated 0"}));
 }
 
 TEST(GuestTrace, ShowsTheOperandsOfAtomicInstructions)

@@ -233,7 +233,7 @@ void Core::attachMemory(MemoryInterface &newMemory)
 void Core::setUnpredictablePolicy(UnpredictablePolicy *policy)
 {
     state->unpredictablePolicy = policy;
-    policy->warnings.publish(traceRegistry, UnpredictableWarnings::Profile::Application);
+    policy->warnings.publish(traceRegistry);
 }
 
 // ---- Life

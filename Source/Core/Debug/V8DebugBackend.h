@@ -224,6 +224,8 @@ private:
     void setBreakpoint(std::uint32_t number);
     void setWatchpoint(std::uint32_t number);
     void catchVectors(std::uint32_t vectors);
+    bool isOfAddress(std::uint32_t number) const;
+    bool isHere(std::uint32_t number) const;
     bool matchesBreakpoint(std::uint32_t number);
     bool covers(const Point &watchpoint, std::uint64_t byte) const;
     // What the architecture leaves open of such settings

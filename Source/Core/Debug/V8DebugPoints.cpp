@@ -212,20 +212,34 @@ bool V8DebugBackend::matchesPartner(const Point &point) const
     return canMatchContext(number) && breakpoints[number].isEnabled() && breakpoints[number].isLinked() && matchesContext(number);
 }
 
-bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
+bool V8DebugBackend::isOfAddress(std::uint32_t number) const
+{
+    const std::uint32_t type = breakpointType(number);
+    return type == Address || type == AddressMismatch;
+}
+
+bool V8DebugBackend::isHere(std::uint32_t number) const
 {
     const Point &breakpoint = breakpoints[number];
     if (!isPointEnabled() || !matchesState(breakpoint, exceptionLevel(), true) || !matchesPartner(breakpoint))
         return false;
-    const std::uint32_t type = breakpointType(number);
-    const bool isOfAddress = type == Address || type == AddressMismatch;
     const bool isMismatch = isAddressMismatch(number);
-    if (isOfAddress ? matchesAddress(breakpoint, isMismatch) == isMismatch : !matchesContext(number))
+    return isOfAddress(number) ? matchesAddress(breakpoint, isMismatch) != isMismatch : matchesContext(number);
+}
+
+bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
+{
+    if (!isHere(number))
         return false;
-    constexpr std::uint32_t a32 = 0, wholeInstruction = 15;
-    const std::uint32_t bytes = breakpoint.control >> 5 & 15;
-    if (isOfAddress && core.features.max32BitEL >= 0 && core.getInstructionSetState() == a32 && bytes != wholeInstruction)
-        warn(core, UnpredictableWarning::BreakpointWithinInstruction, core.getCurrentPC(), 0, bytes, isMismatch, number, breakpoint.value);
+    const Point &breakpoint = breakpoints[number];
+    constexpr std::uint32_t wholeWord = 15;
+    const std::uint32_t bytes = breakpoint.control >> 5 & wholeWord;
+    if (isOfAddress(number) && core.features.max32BitEL >= 0 && !core.isAArch64State()) {
+        const bool isT32 = core.getInstructionSetState() != 0;
+        if (isT32 ? core.getCurrentPC() & 2 && bytes == wholeWord : bytes != wholeWord)
+            warn(core, isT32 ? UnpredictableWarning::BreakpointWithinT32 : UnpredictableWarning::BreakpointWithinInstruction, core.getCurrentPC(), 0, bytes,
+                 isAddressMismatch(number), number, breakpoint.value);
+    }
     reportPoint(DebugEvent::Breakpoint);
     return true;
 }
@@ -318,7 +332,7 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
         return false;
     const unsigned direction = isWrite ? 4 : 3;
     const std::uint32_t level = isPrivileged ? exceptionLevel() : 0;
-    const bool isHit = std::ranges::any_of(watchpoints, [&](const Point &watchpoint) {
+    const auto hit = std::ranges::find_if(watchpoints, [&](const Point &watchpoint) {
         if (!watchpoint.isEnabled() || !hasBit(watchpoint.control, direction) || !matchesState(watchpoint, level, false) || !matchesPartner(watchpoint))
             return false;
         for (watched = address; watched < address + size; ++watched)
@@ -326,8 +340,13 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
                 return true;
         return false;
     });
+    const bool isHit = hit != watchpoints.end();
     if (isHit) {
         reportPoint(DebugEvent::Watchpoint);
+        std::uint64_t last = address + size - 1;
+        while (!covers(*hit, last))
+            --last;
+        warn(core, UnpredictableWarning::WatchpointAddress, address, last);
         address = core.unpredictablePolicy ? core.unpredictablePolicy->watchpointAddress(address, watched) : address;
         watchedAddress = address;
         watchpointFaultAddress = static_cast<std::uint32_t>(core.getCurrentPC()) + (core.getInstructionSetState() ? 4 : 8);
@@ -402,6 +421,9 @@ void V8DebugBackend::catchVectors(std::uint32_t vectors)
         vectorPoint = core.debugger->addSoftwareBreakpoint({0, everywhere}, [this](std::uint32_t) {
             if (!isAtCaughtVector())
                 return BreakpointAnswer::GoOn;
+            for (std::uint32_t number = 0; number < core.features.breakpointCount; ++number)
+                if (breakpoints[number].isEnabled() && isHere(number))
+                    warn(core, UnpredictableWarning::BreakpointAtCaughtVector);
             setMethodOfEntry(DebugEvent::VectorCatch);
             return BreakpointAnswer::RaiseException;
         });

@@ -73,7 +73,6 @@ void CoreStateM::registerTraceSources()
 void CoreStateM::publishTraceSources(kq::ComponentTrace &registry)
 {
     CoreState::publishTraceSources(registry);
-    warnings.publish(registry, UnpredictableWarnings::Profile::Microcontroller);
     eventTrace.registerTraceSources(registry);
     registerTrace->registerTraceSources(registry);
     if (isMainline())

@@ -6,7 +6,6 @@
 #include "Core/StateM/ExceptionStateM.h"
 #include "Core/StateM/MProfileSettings.h"
 #include "Features/CoreFeatures.h"
-#include "Features/UnpredictableWarnings.h"
 #include "Framework/ValuePort.h"
 
 #include <array>
@@ -69,7 +68,6 @@ public:
     CoreStateMPorts portsM;
     MProfileSettings settings;
     SystemControlSpace *controlSpace = nullptr; // which is reset with the core
-    UnpredictableWarnings warnings;
     const std::unique_ptr<DebugUnitM> debug;
     const std::unique_ptr<InstrumentationTraceM> instrumentation;
     EventTraceM eventTrace{*this};

@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
@@ -495,7 +496,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     traces->fire(CoreTrace::ExceptionReturnPrebranch);
     constexpr std::uint32_t alwaysSet = 0x00FFFF80;
     if (features.isV8MProfile() && (returnCode & alwaysSet) != alwaysSet)
-        warnings.note(UnpredictableWarning::ReturnCodeReserved, returnCode, alwaysSet);
+        warn(*this, UnpredictableWarning::ReturnCodeReserved, returnCode, alwaysSet);
     memory->clearExclusive();
     sendEvent(EventSource::ExceptionReturn);
     std::uint32_t fault = checkReturnCode(returnCode);
@@ -608,7 +609,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     const std::uint32_t stack = stackOf(securityState, toHandler);
     std::uint32_t frame = stackPointer(stack);
     if (current().configuration & AlignStack && frame % stackAlignment != 0)
-        warnings.note(UnpredictableWarning::FrameUnaligned, frame);
+        warn(*this, UnpredictableWarning::FrameUnaligned, frame);
     memory->setTranslationContext(securityState == NonSecure, isPrivileged, false); // as whom it goes on
 
     if (isSecure() && !(returnCode & fromSecure && returnCode & withoutHidden)) {

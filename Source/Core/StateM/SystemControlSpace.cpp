@@ -1,5 +1,6 @@
 #include "Core/StateM/SystemControlSpace.h"
 
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
 #include "Core/StateM/MemoryPortsM.h"
@@ -122,7 +123,7 @@ bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::ui
         return true;
     const bool isSoftware = source <= Source::Unprivileged;
     if (isSoftware && isOfDebuggers(offset)) {
-        core.warnings.note(UnpredictableWarning::DebugRegisterRead, offset);
+        warn(core, UnpredictableWarning::DebugRegisterRead, offset);
         if (core.settings.hidesDebugRegisters)
             return true;
     }
@@ -147,7 +148,7 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     if ((source != Source::Debugger && isLocked(offset, state)) || (isSoftware && isSoftwareLocked(offset)))
         return refuse(RegisterTraceM::Ignored), true;
     if (isSoftware && isOfDebuggers(offset)) {
-        core.warnings.note(UnpredictableWarning::DebugRegisterWrite, offset, value);
+        warn(core, UnpredictableWarning::DebugRegisterWrite, offset, value);
         if (core.settings.hidesDebugRegisters)
             return true;
     }
@@ -295,7 +296,7 @@ void SystemControlSpace::writePriorities(std::uint32_t firstException, std::uint
         const std::uint8_t before = core.exceptions.getPriority(exception);
         core.exceptions.setPriority(exception, static_cast<std::uint8_t>(value >> byte * 8));
         if (core.exceptions.isActive(exception) && core.exceptions.getPriority(exception) != before)
-            core.warnings.note(UnpredictableWarning::PriorityOfActive);
+            warn(core, UnpredictableWarning::PriorityOfActive);
     }
 }
 

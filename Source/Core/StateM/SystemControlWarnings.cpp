@@ -1,3 +1,4 @@
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
@@ -22,7 +23,7 @@ void SystemControlSpace::warnOfWrite(std::uint32_t offset, std::uint32_t value, 
         constexpr std::uint32_t pairs[][2] = {{3u << 30, Nmi}, {3 << 27, PendSv}, {3 << 25, SysTick}}; // to set, and to clear
         for (const auto &[bits, exception] : pairs)
             if ((value & bits) == bits)
-                core.warnings.note(PendingAndClear, exception);
+                warn(core, PendingAndClear, exception);
         return;
     }
     case resetControl:
@@ -32,25 +33,25 @@ void SystemControlSpace::warnOfWrite(std::uint32_t offset, std::uint32_t value, 
         for (const auto &[bit, number] : pairs)
             if (const std::uint32_t exception = visible(number, access); value & bit && exception && !core.exceptions.isPending(exception)
                 && core.exceptions.getGroupPriority(exception) <= core.exceptions.getExecutionPriority())
-                return core.warnings.note(PendingAbovePriority);
+                return warn(core, PendingAbovePriority);
         return;
     }
     case regionNumber:
         if (access.security == msecurity::Secure && value >= protection.getAttributionUnit().readSauType())
-            core.warnings.note(UnknownRegion);
+            warn(core, UnknownRegion);
         return;
     case haltingControl: {
         constexpr std::uint32_t key = 0xA05F, haltRequested = 1 << 1, masksInterrupts = 1 << 3;
         const auto old = static_cast<std::uint32_t>(core.debug->readHaltingControl({.isDebugger = true}));
         // While halted, and not together with going on
         if (value >> 16 == key && isChanged(old, masksInterrupts) && !(core.debug->isHalted() && value & haltRequested))
-            core.warnings.note(HaltingControlChange, old, value);
+            warn(core, HaltingControlChange, old, value);
         return;
     }
     case monitorControl: {
         constexpr std::uint32_t step = 1 << 18;
         if (core.isMainline() && isChanged(core.registers.debugControl, step) && core.exceptions.canPreempt(DebugMonitor))
-            core.warnings.note(MonitorStepAbovePriority);
+            warn(core, MonitorStepAbovePriority);
         return;
     }
     default:;
@@ -73,7 +74,7 @@ void SystemControlSpace::warnOfResetControl(std::uint32_t value) const
     };
     for (const auto &[isMet, warning] : cases)
         if (isMet)
-            core.warnings.note(warning);
+            warn(core, warning);
 }
 
 // Software of small cores may find nothing there.

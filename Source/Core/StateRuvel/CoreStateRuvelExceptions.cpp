@@ -75,6 +75,11 @@ void CoreStateRuvel::raiseSPAlignmentFault()
 void CoreStateRuvel::raisePCAlignmentFault(bool)
 {
     const std::uint64_t address = pc;
+    if (!registerWidthOfLevel(routeUndefined().level)) {
+        memory->recordDebugEvent(address);
+        memory->faultInfo().status = ABT_ALIGN;
+        return raisePrefetchAbort();
+    }
     raiseUndefined(exceptionClass(0x22) | longInstruction);
     writeFar(address, currentLevelByte);
 }

@@ -26,16 +26,18 @@ constexpr DecodeChoice architectureChoices[] = {
     {Choice::T32, 0xFF80F0C0, 0xFA00F0C0, Case::FixedBits, Choice::any, Choice::any, Choice::Undefined},
 };
 
-std::vector<DecodeChoice> withArchitectureChoices(std::vector<DecodeChoice> choices)
+std::vector<DecodeChoice> allChoices(const QORv8UnpredictableConfiguration &configuration)
 {
-    choices.insert(choices.end(), std::begin(architectureChoices), std::end(architectureChoices));
+    std::vector<DecodeChoice> choices = configuration.decodeChoices;
+    if (configuration.hasArchitectureChoices)
+        choices.insert(choices.end(), std::begin(architectureChoices), std::end(architectureChoices));
     return choices;
 }
 
 }
 
 QORv8UnpredictableDecodeModifier::QORv8UnpredictableDecodeModifier(const QORv8UnpredictableConfiguration &configuration)
-    : UnpredictableDecodeModifier(withArchitectureChoices(configuration.decodeChoices))
+    : UnpredictableDecodeModifier(allChoices(configuration))
     , config(configuration)
 {
 }

@@ -33,8 +33,9 @@ struct QORv8UnpredictableConfiguration {
     std::uint32_t storeExclusiveBaseOverlap = 0;    // as above
 
     // --- What products choose ---
-    std::vector<DecodeChoice> decodeChoices;        // they come before the architecture's
-    ReservedMemoryTypes reservedMemoryTypes;
+    std::vector<DecodeChoice> decodeChoices{};      // they come before the architecture's
+    bool hasArchitectureChoices = true;
+    ReservedMemoryTypes reservedMemoryTypes{};
     void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
     std::uint32_t substituteGranule = 0;            // log2 of the bytes, for one that the core lacks; 0: the smallest that it has
     std::uint32_t absentCacheLevels = 0;            // the bits of a level without caches that CSSELR keeps
@@ -56,6 +57,7 @@ struct QORv8UnpredictableConfiguration {
     bool storeAtomicsAbortAtOnce = false;
     bool tsizeAborts = false;                       // else sizes are forced into range
     bool tlbiInvalidXtBehavesAsUndef = false;
+    bool alignsBranches = false;                    // to A32 code; else what isn't aligned is a fault
     bool mteTagStoreToDeviceFaults = false;
     std::uint32_t mopsCopyBlockSize = 64;
     std::uint32_t mopsCopyPreSize = 10;             // per cent, as the other pre and post sizes
@@ -76,6 +78,7 @@ public:
     UnpredictableDecodeModifier *getDecodeModifier() override { return decodeModifier.get(); }
 
     std::uint32_t loadMultipleUserRegistersFromUserMode(bool flag) override { return flag; }
+    bool unalignedBranchFaults() override { return !config.alignsBranches; }
 
     bool acceptsUpperBits(std::uint64_t &address) override;
     ExclusiveOutcome exclusiveToNonNormal(std::uint64_t) override { return exclusiveOutcome(1); }

@@ -1,5 +1,6 @@
 #include "Debug/External/DebugRegisterBlock.h"
 
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
@@ -118,12 +119,27 @@ bool DebugRegisterBlock::finish()
 
 bool DebugRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
 {
-    return frame.read(offset, bytes, value, access) && finish();
+    warnDuringReset(false, offset);
+    return noteRefusal(frame.read(offset, bytes, value, access)) && finish();
 }
 
 bool DebugRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
-    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (frame.write(offset, bytes, value, access) && finish());
+    warnDuringReset(true, offset);
+    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (noteRefusal(frame.write(offset, bytes, value, access)) && finish());
+}
+
+void DebugRegisterBlock::warnDuringReset(bool isWrite, std::uint32_t offset) const
+{
+    if (core.anyResetAsserted())
+        warn(core, UnpredictableWarning::DebugAccessDuringReset, isWrite, offset);
+}
+
+bool DebugRegisterBlock::noteRefusal(bool isAccepted) const
+{
+    if (!isAccepted)
+        warn(core, UnpredictableWarning::UnsupportedRegisterAccess);
+    return isAccepted;
 }
 
 std::uint64_t DebugRegisterBlock::readSystemRegister(std::uint32_t key) const

@@ -43,6 +43,8 @@ public:
 private:
     void onAccess(const qx::FrameEvent &event) override;
     bool finish();
+    void warnDuringReset(bool isWrite, std::uint32_t offset) const;
+    bool noteRefusal(bool isAccepted) const;
     bool onlyLooks(const Access &access) const { return access.isDebugger || !lock.isOpenTo(access); }
 
     SysCoproc &systemRegisters;

@@ -371,6 +371,8 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
     DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug, exceptionLevelOf(request.regime)};
     if (!locateTable(access, request, true, fault) || !mayAccessTable(access.address, request, level, fault))
         return Update::Failed;
+    if (policy && !(access.attributes.isWriteBack() && access.attributes.shareability != MemoryAttributes::NonShareable))
+        policy->warnings.note(UnpredictableWarning::UpdateOfUnsupported, access.address.address);
     bool swapped = false;
     const auto status = generator->compareAndSwapDescriptor(access, oldValue, newValue, swapped);
     trace.tableWriteDone(traceOf(table, access, request, level, newValue, status));

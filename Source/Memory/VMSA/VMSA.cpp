@@ -507,6 +507,18 @@ void VMSA::traceTranslation(std::uint64_t address, bool isData, const TLBEntry &
         translator.trace.translated(address, isData, entry);
 }
 
+static void warnOfAttributes(const TLBEntry &entry, const UnpredictableWarnings &warnings)
+{
+    const MemoryAttributes attributes = entry.dataAttributes();
+    if (attributes.outer & MemoryAttributes::Tagged && attributes.shareability == MemoryAttributes::NonShareable)
+        warnings.note(UnpredictableWarning::TaggedMemoryNotShared);
+    // In version 7 such memory had the shareability that the tables say.
+    const bool isUncached = attributes.isNormal() && !((attributes.inner | attributes.outer) & MemoryAttributes::KindMask);
+    if (isUncached && warnings.includesVersion7 && entry.hasStage2 && entry.registers && !entry.registers->is64Bit
+        && attributes.shareability != MemoryAttributes::OuterShareable)
+        warnings.note(UnpredictableWarning::UncachedShareability);
+}
+
 qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest &request)
 {
     TLBEntry *entry = translator.translate(makeRequest(address, request));
@@ -548,6 +560,8 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
             return refused;
         }
     }
+    if (policy)
+        warnOfAttributes(*entry, policy->warnings);
     return new VMSAMemoryMapping(*this, *entry, request);
 }
 

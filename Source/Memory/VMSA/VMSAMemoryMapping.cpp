@@ -114,13 +114,16 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
     const bool isAtomic = flags & qx::AccessFlags::atomic, isWrite = kind != qx::ReadAccess;
     const std::uint32_t unalignedKinds = (isAtomic ? CoreFeatures::Atomics : 0u) | (request.exclusive ? CoreFeatures::Exclusives : 0u)
                                          | (flags & qx::AccessFlags::ordered ? CoreFeatures::OrderedAccesses : 0u);
+    UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
+    if (policy && isAtomic && flags & qx::AccessFlags::unaligned && !attributes.isNormal())
+        policy->warnings.note(UnpredictableWarning::UnalignedAtomicToDevice, address);
     if (flags & qx::AccessFlags::unaligned && !attributes.isWriteBack() && features.unalignedFaults & unalignedKinds) {
         memorySystem.reportFault(true, address, entry.alignmentFault(), isWrite);
         return AccessCheck::Stopped;
     }
-    UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
     if (!isAtomic || !policy || (attributes.isWriteBack() && attributes.shareability != MemoryAttributes::NonShareable))
         return AccessCheck::Proceed;
+    policy->warnings.note(UnpredictableWarning::AtomicToUnsupported, address);
     const unsigned stage = entry.hasStage2 ? 2 : 1;
     switch (policy->atomicToUnsupportedMemory(!(flags & qx::AccessFlags::withoutResult))) {
     case AtomicOutcome::Allowed:

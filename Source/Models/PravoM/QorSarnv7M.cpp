@@ -80,12 +80,9 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
         for (const auto &[interrupts, state] : {std::pair(&MProfileSettings::secureInterrupts, msecurity::Secure), std::pair(&MProfileSettings::nonSecureInterrupts, msecurity::NonSecure)})
             if ((description.settings.*interrupts)[interrupt / 32] >> interrupt % 32 & 1)
                 core->exceptions.fixTarget(mexception::FirstInterrupt + interrupt, state);
-    if (description.unpredictable) {
-        policy = std::make_unique<QORv8UnpredictablePolicy>(*description.unpredictable);
-        policy->warnings.includesVersion7 = true;
-        policy->getDecodeModifier()->vectorChoices = description.vectorChoices;
-        processor.setUnpredictablePolicy(policy.get());
-    }
+    policy = std::make_unique<QORv8UnpredictablePolicy>(description.unpredictable);
+    policy->getDecodeModifier()->vectorChoices = description.vectorChoices;
+    processor.setUnpredictablePolicy(policy.get());
     processor.createUnits(nullptr);
     memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreMemoryConfig(0));
     memory->refusedWrites = description.refusedWrites;

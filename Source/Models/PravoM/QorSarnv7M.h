@@ -48,7 +48,7 @@ struct MProfileDescription {
     MemoryPortsM::Configuration memoryPorts{};
     std::array<CoreCacheConfiguration::CoupledMemory, 2> coupledMemories{}; // that for instructions first
     MProfileSettings settings{};
-    std::optional<QORv8UnpredictableConfiguration> unpredictable{}; // none: instructions are executed as they are decoded
+    QORv8UnpredictableConfiguration unpredictable{.hasArchitectureChoices = false}; // instructions are executed as they are decoded
     std::vector<std::uint8_t> vectorChoices{};                      // see UnpredictableDecodeModifier
     std::vector<std::span<const PortRow<QorSarnv7M>>> ports{}; // besides those that every core has
 };
