@@ -131,3 +131,19 @@ TEST_F(InstructionSideTest, GivesUpCodeWhenAsked)
         EXPECT_EQ(entry(code) != nullptr, c.kept) << static_cast<unsigned>(c.kind);
     }
 }
+
+// For tests of the simulator, code can become obsolete without a reason.
+struct ForgetfulInstructionSideTest : InstructionSideTest {
+    static void SetUpTestSuite() { setenv("KORVEX_ZQ3ISIDEPAGESTATECONFIG", "percent_turn_invalid=100", 1); }
+    static void TearDownTestSuite() { unsetenv("KORVEX_ZQ3ISIDEPAGESTATECONFIG"); }
+};
+
+TEST_F(ForgetfulInstructionSideTest, TranslatesTheSameInstructionsAgain)
+{
+    translate(code);
+    cache.invalidate(CodeInvalidation::AllMemory);
+    EXPECT_EQ(entry(code), nullptr);
+    EXPECT_EQ(fetch(code), 0x11111111u);
+    for (const char *const mistake : {"", "percent=1", "percent_turn_invalid=101", "percent_turn_invalid[1]=1", "percent_turn_invalid=often"})
+        EXPECT_THROW(ObsolescenceTest{mistake}, std::runtime_error) << mistake;
+}

@@ -3,6 +3,7 @@
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/MemoryCoreCallbackInterface.h"
 #include "Bus/MemoryMapping.h"
+#include "Framework/EnvironmentVariables.h"
 #include "HostCode/BlockAllocator.h"
 #include "Memory/InstructionSide/ISidePage.h"
 
@@ -20,6 +21,7 @@ CompilationCache::CompilationCache(MemorySystem &memory, qx::Bus &port, const Su
     : memory(memory)
     , seesOwnStores(surroundings.seesOwnStores)
     , isBehindCaches(surroundings.isBehindCaches)
+    , obsolescence(QVEnvironmentVariables::get_env("KORVEX_ZQ3ISIDEPAGESTATECONFIG"))
     , busMaster(std::make_unique<qx::ChannelBusMaster>(port, true))
 {
     busMaster->setObserver(this);

@@ -2,6 +2,7 @@
 
 #include "Bus/Channel.h"
 #include "Memory/InstructionSide/DecodeContext.h"
+#include "Memory/InstructionSide/ObsolescenceTest.h"
 #include "Memory/MemorySystem.h"
 
 #include <cstdint>
@@ -74,6 +75,7 @@ private:
     MemorySystem &memory;
     const bool seesOwnStores, isBehindCaches;
     bool hostArithmetic = false, stopsAnywhere = false;
+    ObsolescenceTest obsolescence;
     std::unique_ptr<qx::ChannelBusMaster> busMaster;
     std::shared_ptr<BlockAllocator> blocks;
     // All pages by physical address / page size.

@@ -23,7 +23,7 @@ const std::uint8_t *CompileContext::getCodeEntry(std::uint64_t address)
 ISidePage *CompileContext::findPage(std::uint64_t address)
 {
     ISidePage *page = upToDatePage(address);
-    if (page && !continuesUnchanged(*page)) {
+    if (page && (!continuesUnchanged(*page) || (!page->isBeingWritten && cache.obsolescence.turnsObsolete()))) {
         page->giveUpCode();
         page = upToDatePage(address);
     }
