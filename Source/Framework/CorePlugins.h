@@ -118,6 +118,21 @@ struct ExtensionRegisterName {
     std::uint8_t lowestLevel; // that may use it
 };
 
+// What AArch32 software reads with MRC from coprocessor 15 and writes with MCR.
+struct CoprocessorRegisterName {
+    const char *name;
+    std::uint8_t crn, opc1, crm, opc2;
+    std::uint8_t lowestLevel;
+};
+
+// Sees what software reads from a register that the core has, and what it writes, and can change both.
+class RegisterInterceptor {
+public:
+    virtual ~RegisterInterceptor() = default;
+    virtual std::uint64_t read(std::uint64_t value) { return value; }
+    virtual std::uint64_t written(std::uint64_t value) { return value; }
+};
+
 class ExtensibleCore {
 public:
     virtual const char *getName() = 0;
@@ -128,6 +143,9 @@ public:
     virtual void writeRegister(unsigned number, std::uint64_t value) = 0;
     // False when the core has a register there, or no AArch64. It must live as long as the extension.
     virtual bool addRegister(const ExtensionRegisterName &name, ExtensionRegister &reg) = 0;
+    virtual bool addCoprocessorRegister(const CoprocessorRegisterName &name, ExtensionRegister &reg) = 0;
+    // False when the core has no such register.
+    virtual bool interceptRegister(const ExtensionRegisterName &name, RegisterInterceptor &interceptor) = 0;
 
 protected:
     ~ExtensibleCore() = default;

@@ -4,6 +4,7 @@
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
+#include "Guest/Pravo32Kernel.h"
 
 #include <gtest/gtest.h>
 
@@ -108,6 +109,26 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
 
     kq::ExtensibleCore &core;
     std::uint64_t total = 0;
+};
+
+// Doubles what a thread register is told, and says one more than it holds. A further register keeps what it is told.
+struct ChangedRegisters final : kq::CoreExtension, private kq::ExtensionRegister, private kq::RegisterInterceptor {
+    using Kind = kq::CoreExtension;
+    static constexpr SysRegEncoding wide{3, 3, 13, 0, 2};
+    static constexpr Cp15Encoding added{15, 0, 7, 0};
+
+    explicit ChangedRegisters(kq::ExtensibleCore &core)
+    {
+        core.interceptRegister({"TPIDR_EL0", wide.op0, wide.op1, wide.crn, wide.crm, wide.op2, 0}, *this);
+        EXPECT_TRUE(core.addCoprocessorRegister({"KEPT", added.crn, added.opc1, added.crm, added.opc2, 1}, *this));
+        EXPECT_FALSE(core.interceptRegister({"none", 3, 3, 15, 14, 7, 1}, *this));
+    }
+    std::uint64_t read(std::uint64_t value) override { return value + 1; }
+    std::uint64_t written(std::uint64_t value) override { return 2 * value; }
+    std::uint64_t read() override { return kept; }
+    void write(std::uint64_t value) override { kept = value; }
+
+    std::uint64_t kept = 0;
 };
 
 // Coprocessor 1, which doubles R0.
@@ -233,6 +254,26 @@ TEST(CorePlugins, AddInstructionsAndRegisters)
             ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         }
         EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 100 + 8 + 8 + 8 : 0);
+    }
+}
+
+TEST(CorePlugins, ChangeWhatRegistersSay)
+{
+    Plugin<ChangedRegisters> plugin;
+    GuestProgram program;
+    program.set(ChangedRegisters::wide, 5);
+    program.mrs(4, ChangedRegisters::wide);
+    program.exit(4);
+    Pravo32Kernel kernel;
+    kernel.set(ChangedRegisters::added, 100);
+    kernel.mrc(4, ChangedRegisters::added);
+    kernel.exit(4);
+    host::Machine wide("QOR_Sarnv8-A_MP", {}), narrow("QOR_Pravo-Dimor", {});
+    program.loadInto(wide);
+    kernel.loadInto(narrow);
+    for (const auto &[machine, result] : {std::pair(&wide, 11), {&narrow, 100}}) {
+        ASSERT_TRUE(kq::registerPlugin(*machine->getModel().getSimulationContext(), plugin));
+        EXPECT_EQ(machine->run(10'000).exitCode, result);
     }
 }
 

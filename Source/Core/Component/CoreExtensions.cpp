@@ -24,6 +24,49 @@ private:
     kq::ExtensionRegister &reg;
 };
 
+class AddedRegister32 final : public SystemRegister<std::uint32_t> {
+public:
+    AddedRegister32(SystemRegisterAccessControl *access, kq::ExtensionRegister &reg)
+        : SystemRegister(SystemRegisterAccessList{access}, SystemRegisterAccessList{access})
+        , reg(reg)
+    {
+    }
+    std::uint32_t getValue(std::uint32_t) override { return static_cast<std::uint32_t>(reg.read()); }
+    AccessOutcome setValue(std::uint32_t value, std::uint32_t) override { return reg.write(value), AccessOutcome::Allowed; }
+
+private:
+    kq::ExtensionRegister &reg;
+};
+
+// Between software and the core's own register, which debuggers still see as it is.
+class InterceptedRegister final : public RuvelSystemRegister {
+public:
+    explicit InterceptedRegister(kq::RegisterInterceptor &interceptor) : interceptor(interceptor) {}
+    std::shared_ptr<RuvelSystemRegister> own;
+
+    AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t key) override
+    {
+        const AccessOutcome outcome = own->read(core, value, key);
+        if (outcome == AccessOutcome::Allowed)
+            value = interceptor.read(value);
+        return outcome;
+    }
+    AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) override { return own->write(core, interceptor.written(value), key); }
+    AccessOutcome checkRead(bool nonSecure, unsigned level) override { return own->checkRead(nonSecure, level); }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return own->checkWrite(nonSecure, level); }
+    void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { own->debugRead(core, value, key); }
+    void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { own->debugWrite(core, value, key); }
+    bool isInMemory() const override { return own->isInMemory(); }
+    unsigned getWidth() const override { return own->getWidth(); }
+    std::uint32_t getEncoding() const override { return own->getEncoding(); }
+
+private:
+    kq::RegisterInterceptor &interceptor;
+};
+
+Cp15Encoding encodingOf(const kq::CoprocessorRegisterName &name) { return {name.crn, name.opc1, name.crm, name.opc2}; }
+std::uint32_t keyOf(const kq::ExtensionRegisterName &name) { return SysRegEncoding{name.op0, name.op1, name.crn, name.crm, name.op2}.key(); }
+
 }
 
 CoreExtensions::CoreExtensions(CoreState &core, SysCoproc *registers, kq::SimulationContext *context)
@@ -95,13 +138,34 @@ void CoreExtensions::writeRegister(unsigned number, std::uint64_t value)
     core.writeRegisterByIndex(number, value);
 }
 
-bool CoreExtensions::addRegister(const kq::ExtensionRegisterName &name, kq::ExtensionRegister &reg)
+SystemRegisterAccessControl *CoreExtensions::fromLevel(unsigned level) const
 {
-    const std::uint32_t key = SysRegEncoding{name.op0, name.op1, name.crn, name.crm, name.op2}.key();
-    if (!registers || name.lowestLevel > 3 || registers->findRuvelRegister(key))
-        return false;
     const SharedAccessControls &who = registers->controls();
     SystemRegisterAccessControl *const fromLevel[] = {who.rwFromEL0.get(), who.rwFromEL1.get(), who.rwFromEL2.get(), who.rwFromEL3.get()};
-    registers->addRuvelRegister(name.name, "added by a plug-in", key, std::make_shared<AddedRegister>(fromLevel[name.lowestLevel], reg));
+    return fromLevel[level];
+}
+
+bool CoreExtensions::addRegister(const kq::ExtensionRegisterName &name, kq::ExtensionRegister &reg)
+{
+    if (!registers || name.lowestLevel > 3 || registers->findRuvelRegister(keyOf(name)))
+        return false;
+    registers->addRuvelRegister(name.name, "added by a plug-in", keyOf(name), std::make_shared<AddedRegister>(fromLevel(name.lowestLevel), reg));
+    return true;
+}
+
+bool CoreExtensions::addCoprocessorRegister(const kq::CoprocessorRegisterName &name, kq::ExtensionRegister &reg)
+{
+    if (!registers || name.lowestLevel > 3 || registers->findRegister32(encodingOf(name)))
+        return false;
+    registers->addRegister32(name.name, encodingOf(name), std::make_shared<AddedRegister32>(fromLevel(name.lowestLevel), reg));
+    return true;
+}
+
+bool CoreExtensions::interceptRegister(const kq::ExtensionRegisterName &name, kq::RegisterInterceptor &interceptor)
+{
+    if (!registers || !registers->findRuvelRegister(keyOf(name)))
+        return false;
+    const auto intercepted = std::make_shared<InterceptedRegister>(interceptor);
+    intercepted->own = registers->replaceRuvelRegister(keyOf(name), intercepted);
     return true;
 }

@@ -7,6 +7,7 @@
 
 class CoreState;
 class SysCoproc;
+class SystemRegisterAccessControl;
 
 // What plug-ins add to the instructions and registers of one core.
 class CoreExtensions final : public CoreUnit,
@@ -32,6 +33,9 @@ private:
     std::uint64_t readRegister(unsigned number) override;
     void writeRegister(unsigned number, std::uint64_t value) override;
     bool addRegister(const kq::ExtensionRegisterName &name, kq::ExtensionRegister &reg) override;
+    bool addCoprocessorRegister(const kq::CoprocessorRegisterName &name, kq::ExtensionRegister &reg) override;
+    bool interceptRegister(const kq::ExtensionRegisterName &name, kq::RegisterInterceptor &interceptor) override;
+    SystemRegisterAccessControl *fromLevel(unsigned level) const;
 
     CoreState &core;
     SysCoproc *const registers;
