@@ -1,0 +1,64 @@
+#include "Host/Machine.h"
+#include "Registry/InternalCpuFactory.h"
+#include "Registry/TargetInfoRegistryObject.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <map>
+#include <memory>
+#include <sstream>
+#include <string>
+
+// Whoever makes a model by its name gets it as its documentation describes it.
+
+namespace {
+
+constexpr struct {
+    const char *model, *parameters;
+} products[] = {
+#include "Catalogue/ProductParameters.inc"
+};
+
+std::map<std::string, ParameterRow> parametersOf(const std::string &model)
+{
+    InternalCpuFactory *made = nullptr;
+    if (makeCpuFactory(model.c_str(), &made, nullptr) != InternalCpuFactory::Success)
+        return {};
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    std::map<std::string, ParameterRow> all;
+    for (const ModelPart &part : factory->getParts())
+        for (const ParameterRow &parameter : part.parameters)
+            all.emplace((part.instanceName.empty() ? "" : part.instanceName + ".") + parameter.name, parameter);
+    return all;
+}
+
+}
+
+TEST(Models, AllStart)
+{
+    const auto names = TargetInfoRegistry::listNames();
+    EXPECT_GT(names.size(), 60u);
+    for (const std::string &name : names)
+        EXPECT_NO_THROW(host::Machine(name, {}).run(1)) << name;
+}
+
+TEST(Models, OfferTheirParameters)
+{
+    for (const auto &[model, list] : products) {
+        const auto offered = parametersOf(model);
+        std::istringstream words(list);
+        for (std::string word; words >> word;) {
+            const std::string name = word.substr(0, word.find('='));
+            const auto found = offered.find(name);
+            ASSERT_NE(found, offered.end()) << model << " lacks " << name;
+            const ParameterRow &parameter = found->second;
+            char *end;
+            EXPECT_EQ(parameter.defaultValue, std::strtoll(word.c_str() + name.size() + 1, &end, 0)) << model << ": " << name;
+            if (*end != '[')
+                continue;
+            EXPECT_EQ(parameter.minimum, std::strtoll(end + 1, &end, 0)) << model << ": " << name;
+            EXPECT_EQ(parameter.maximum, std::strtoll(end + 2, &end, 0)) << model << ": " << name;
+        }
+    }
+}
