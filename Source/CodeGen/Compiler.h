@@ -67,6 +67,7 @@ public:
     void hypervisorCall(std::uint32_t immediate) override;
     void secureMonitorCall(std::uint32_t immediate) override;
     void checkExceptionReturnTrap(std::uint32_t syndrome) override;
+    void checkSecureMonitorCallTrap(std::uint32_t syndrome) override;
     void allInterruptMaskTrapCheck() override;
     void breakpointInstruction(std::uint32_t immediate) override;
     void checkBreakpoint(std::uint32_t number) override;

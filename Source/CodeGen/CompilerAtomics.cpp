@@ -104,7 +104,8 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     const HostMemory old = loadedValue(8);
     CGLabel abort, again, stopped;
     const Address address{.base = rn};
-    const std::uint32_t flags = atomicFlags(address, oldValue.id != guest::zero) | qx::AccessFlags::updates;
+    const bool hasResult = oldValue.id != guest::zero || (kind == CoreStateTran::IsSwap && !state.features.swapsOnlyStore);
+    const std::uint32_t flags = atomicFlags(address, hasResult) | qx::AccessFlags::updates;
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
     const bool compares = kind == CoreStateTran::IsComparedStore;

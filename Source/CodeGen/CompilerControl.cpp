@@ -4,6 +4,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/TranslationHolder.h"
@@ -118,17 +119,19 @@ void Compiler::branchToRegister(bool exchange)
     endItBlock();
     if (exchange && state.features.profile == CoreFeatures::MProfile)
         return branchToRegisterM();
+    // The run loop finds a PC that no A32 instruction can have, unless the core aligns it.
+    const std::int32_t alignmentOfA32 = state.unpredictablePolicy && state.unpredictablePolicy->unalignedBranchFaults() ? ~1 : ~3;
     if (exchange && !isA64()) {
         CGLabel changes;
         code.test(r12d, 1);
         code.jump(isT32() ? HostCondition::Zero : HostCondition::NotZero, changes);
         cold.bind(changes);
         changeInstructionSet(cold);
-        cold.and_(r12d, isT32() ? ~3 : ~1);
+        cold.and_(r12d, isT32() ? alignmentOfA32 : ~1);
         cold.jump(stubs.leave);
     }
     if (!isA64())
-        code.and_(r12d, isT32() ? ~1 : ~3);
+        code.and_(r12d, isT32() ? ~1 : alignmentOfA32);
     jumpToLoadedPc();
 }
 
@@ -301,6 +304,17 @@ void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
     raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, hypervisor, trapSyndrome);
+}
+
+void Compiler::checkSecureMonitorCallTrap(std::uint32_t details)
+{
+    constexpr std::uint32_t hypervisor = 2;
+    CGLabel trapped;
+    callCore(hostRoutine<&CoreStateTran::isSecureMonitorCallTrapped>);
+    code.test(ecx, ecx);
+    code.jump(HostCondition::NotZero, trapped);
+    cold.bind(trapped);
+    raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, hypervisor, callSyndrome(0x17, details));
 }
 
 void Compiler::allInterruptMaskTrapCheck()

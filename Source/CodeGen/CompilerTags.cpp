@@ -2,6 +2,7 @@
 #include "CodeGen/Compiler.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 // Allocation tags (FEAT_MTE): a unit of the core chooses them, and accesses those of memory.
@@ -86,7 +87,13 @@ void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)
     if (extent == Extent::Block) {
         callCore(&loadTagBlock, r12);
     } else {
-        load(r8, rt);
+        constexpr std::int32_t granule = 16;
+        if (state.features.tagsGoThroughRegisters) {
+            load(r8, rt);
+        } else {
+            code.mov(r8, r12);
+            code.and_(r8, -granule);
+        }
         callCore(&loadTag, r12, r8);
     }
     code.test(ecx, ecx);
@@ -101,7 +108,7 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
     const Address address{.base = rn, .offset = offset, .before = !postIndex, .writeback = writeback};
     CGLabel abort;
     formAddress(address);
-    if (extent == Extent::GranuleAndPair)
+    if (extent == Extent::GranuleAndPair || (extent != Extent::Block && !state.features.tagsGoThroughRegisters))
         code.mov(r8, r12);
     else
         load(r8, rt);

@@ -21,6 +21,7 @@ struct DebugFeatures {
 
     // A breakpoint that can't match contexts, and is to, matches its address; else nothing.
     bool ignoresContextOfBreakpoints = false;
+    bool ignoresReservedStates = false; // a point for states that EL3 would tell apart is off without EL3, else it ignores them
     bool catchesVectorsByException = true; // in AArch32; otherwise whoever fetches from a vector is caught
     bool hasIdentificationForUsers = true; // in AArch32 applications of a kernel that can only be AArch64
 
@@ -28,6 +29,12 @@ struct DebugFeatures {
     bool delaysPoints = false; // to breakpoints, watchpoints and vector catches
     bool delaysLock = false;
     std::uint32_t delayedMonitorControl = 0; // bits of MDSCR_EL1
+
+    bool entrySynchronizes = false;     // Debug state begins with a context synchronization; it always ends with one
+    bool alignsRestartAddress = false;  // of T32 code
+    bool openChannelWhileHalted = false; // the traps of the channel's other registers don't hold then
+
+    bool locksNeedPermission = false;   // to debug the core from outside, for which the registers are locked
 
     // A bit for each of the inputs DBGEN and SPIDEN; those without one are asserted for good.
     std::uint32_t authenticationInputs = 15;

@@ -138,6 +138,8 @@ public:
     virtual const char *getName() = 0;
     virtual std::uint32_t getNumber() = 0;
     virtual unsigned getExceptionLevel() = 0;
+    // Some are to stay without the Scalable Vector Extension, whoever would add it.
+    virtual bool allowsScalableVectors() = 0;
     // X0 to X30, and 31 for the stack pointer; in AArch32 only R0 to R12.
     virtual std::uint64_t readRegister(unsigned number) = 0;
     virtual void writeRegister(unsigned number, std::uint64_t value) = 0;

@@ -35,7 +35,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
                                          .isBehindCaches = caches.modelsDataCaches || caches.modelsInstructionCaches}))
     , dataSide(std::make_unique<CoreMemoryDSideMappedBusMaster>(
           *this, *exclusiveMonitor, dsidePort,
-          CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize, .ppbLittleEndian = features.profile == CoreFeatures::MProfile}))
+          CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize, .zeroBlockSingleWrite = features.zeroesBlocksAtOnce, .ppbLittleEndian = features.profile == CoreFeatures::MProfile}))
     , busMasterId(features.busMasterId())
 {
     physicalBusMaster.setObserver(exclusiveMonitor.get());
@@ -307,6 +307,11 @@ qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint3
         contents = peekPhysical(physical, size, attributes);
     return exclusiveMonitor->checkStoreExclusive(physical, size, isShareable, contents) ? qx::AccessCheck::Proceed
                                                                                         : qx::AccessCheck::StoreExclusiveFails;
+}
+
+bool CoreMemory::hasReservation() const
+{
+    return exclusiveMonitor->reservation != L1ExclusiveMonitorPolicy::nothing;
 }
 
 // --- Faults

@@ -102,6 +102,7 @@ public:
     std::array<std::uint64_t, 2> peekPhysical(std::uint64_t physical, std::uint32_t size,
                                               const qx::MemoryAttributes &attributes, bool *watches = nullptr);
     bool isBigEndianData() const { return bigEndian; }
+    bool hasReservation() const;
     // What the exclusive monitor says about a load-exclusive or store-exclusive that nothing else refuses.
     qx::AccessCheck accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
                                       const qx::MemoryAttributes &attributes);

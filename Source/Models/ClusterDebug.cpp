@@ -44,22 +44,31 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
                     static_cast<std::uint32_t>(numberIn(parameters, "global_debug_rom.ROMDEVID"))}
     , table(tableIdentity)
     , bus(cluster.getHierarchicalName() + ".debug_bus", cluster.getSimulationContext())
+    , activityBus(cluster.getHierarchicalName() + ".activity_bus", cluster.getSimulationContext())
 {
     const std::string instance = cluster.getHierarchicalName() + ": ", unit = instance + "Debug component ";
+    const std::string busPlaces = instance + "debug_components_dap_address param";
     places = readPlaces(parameters,
-                        {"debug_components_dap_address", "all_addrs_are_absolute_wrt_debugbus", instance + "debug_components_dap_address param",
-                         instance + "A JSON element in parameter:-\n             debug_components_dap_address\nhas wrong type:-\n             ",
+                        {"debug_components_dap_address", "all_addrs_are_absolute_wrt_debugbus", busPlaces,
+                         instance + "A JSON element in parameter:-\n             debug_components_dap_address\nhas wrong type:-\n             ", busPlaces,
                          {{"rom", unit + "ROM address"}, {"ed", unit + "DEBUG address"}, {"cti", unit + "CTI address"}, {"pmu", unit + "PMU address"}, {"etm", unit + "ETM address"}}},
                         coreCount);
+    // Platforms that map units on the system bus write down where; software there finds them without the cluster.
+    readPlaces(parameters,
+               {"debug_components_mmap_address", "all_addrs_are_absolute_wrt_systembus", "Debug components base address param",
+                "A JSON element in parameter debug_components_mmap_address has wrong type: ", "Debug components base param",
+                {{"rom", instance + "ROM base address"}, {"ed", "ED base address"}, {"cti", "CTI base address"}, {"pmu", "PMU base address"}, {"etm", "ETM base address"}}},
+               coreCount);
     activityPlaces = readPlaces(parameters,
                                 {"amu_mmap_address", "all_addrs_are_absolute_wrt_systembus", "AMU base address param",
-                                 "A JSON element in parameter amu_mmap_address has wrong type: ", {{"amu", "AMU base address param"}}},
+                                 "A JSON element in parameter amu_mmap_address has wrong type: ", "AMU base adddress param", {{"amu", "AMU base address param"}}},
                                 coreCount);
     readPowerDomains(parameters, coreCount);
     if (tables != Tables::None)
         bus.place(0, table);
     cluster.publishPeerPort("dev_debug_s", bus.port(DebugWindow::ExternalDebugger));
     cluster.publishPeerPort("memorymapped_debug_s", bus.port(DebugWindow::System));
+    cluster.publishPeerPort("memorymapped_amu_s", activityBus.port(DebugWindow::System));
 
     const auto publish = [&](const std::string &name, Signals &ports) {
         for (std::uint32_t core = 0; core < ports.size(); ++core)
@@ -109,7 +118,7 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
         if (parsed->get("format").asString() != which.format)
             refuse(malformed + " format should be " + which.format + '.');
         if (!parsed->hasKey("cores") || parsed->get("cores").kind() != kq::JSONValue::ArrayKind)
-            refuse(malformed + " Cores should be an array.");
+            refuse(which.coresSubject + " format not correct. Cores should be an array.");
         const kq::JSONValue::Array &list = parsed->get("cores").elements();
         if (list.size() < coreCount)
             refuse(which.subject + " needs to set values for all cores.");
@@ -120,7 +129,7 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
                 if (core.get(key).asInteger<std::uint64_t>() % pageSize)
                     refuse(subject + " should be atleast 4K aligned.");
             }
-    } catch (const kq::JSONValue::SerializationException &error) {
+    } catch (const kq::JSONValue::WrongType &error) {
         refuse(which.wrongType + error.what());
     }
     return *parsed;
@@ -215,9 +224,9 @@ DebugRomTable &ClusterDebug::tableFor(std::uint32_t core, std::uint64_t &address
     return *cores[core].table;
 }
 
-void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core)
+void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core, bool isPresent)
 {
-    constexpr std::pair<std::string_view, const char *> powered[] = {{"ROM", "rom"}, {"debug", "ed/pmu"}, {"PMU", "ed/pmu"}, {"CTI", "cti"}};
+    constexpr std::pair<std::string_view, const char *> powered[] = {{"ROM", "rom"}, {"debug", "ed/pmu"}, {"PMU", "ed/pmu"}, {"CTI", "cti"}, {"ETM", "etm"}};
     const auto distance = static_cast<std::int64_t>(address - tableAddress);
     if (!in.hasWideEntries() && distance != static_cast<std::int32_t>(distance)) {
         char text[160];
@@ -227,7 +236,7 @@ void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const cha
     }
     const char *const key = std::ranges::find(powered, unit, &std::pair<std::string_view, const char *>::first)->second;
     V8DebugBackend &debug = cores[core].registers->debug;
-    in.add(distance, true, powerDomainOf(core, key), [&debug](bool isWanted) { debug.requestPower(isWanted); });
+    in.add(distance, isPresent, powerDomainOf(core, key), [&debug](bool isWanted) { debug.requestPower(isWanted); });
 }
 
 // --- Cores
@@ -279,7 +288,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
                                                                        static_cast<std::uint32_t>(numberIn(parameters, "AMIIDR") | numberIn(parameters, "revision_number") << 16));
         const std::uint64_t place = activityPlaces.kind() == kq::JSONValue::Null ? 0 : activityPlaces.get("cores").at(core).get("amu").asInteger<std::uint64_t>();
         if (place)
-            bus.place(place, *cores[core].activity);
+            activityBus.place(place, *cores[core].activity);
     }
     for (std::uint32_t trigger = 0; trigger < externalTriggers; ++trigger)
         externalInputs[trigger][core].setValue.addOwnedBehaviour<&ClusterDebug::onExternalTrigger>(this, trigger * ClusterConfiguration::maxCores + core);
@@ -294,8 +303,8 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         DebugRomTable &listing = tableFor(core, tableAddress);
         list(listing, tableAddress, "debug", registersAt, core);
         list(listing, tableAddress, "CTI", triggersAt, core);
-        if (cores[core].monitors)
-            list(listing, tableAddress, "PMU", monitorsAt, core);
+        list(listing, tableAddress, "PMU", monitorsAt, core, cores[core].monitors != nullptr);
+        list(listing, tableAddress, "ETM", placeOf(core, "etm", 0x40000), core, false); // no core has a trace unit
     }
 }
 
@@ -356,6 +365,18 @@ void ClusterDebug::onDebugReset(std::uint32_t core, kq::Signal::State level)
         return;
     cores[core].registers->debug.forgetDebugger();
     cores[core].triggers->reset();
+}
+
+void ClusterDebug::publishCommonReset(ProcessorComponent &cluster)
+{
+    cluster.publishPeerPort("presetdbg", commonReset);
+    commonReset.setValue.addBehaviour<&ClusterDebug::onCommonReset>(this);
+}
+
+void ClusterDebug::onCommonReset(kq::Signal::State level)
+{
+    for (std::uint32_t core = 0; core < cores.size(); ++core)
+        onDebugReset(core, level);
 }
 
 void ClusterDebug::onRomAddress(std::uint64_t address)

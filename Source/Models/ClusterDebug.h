@@ -25,6 +25,8 @@ public:
     // Publishes the ports at the cluster. Throws for places that no unit can have.
     ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, const CpuProfile *profile);
 
+    // One input for the resets of all cores' debug logic, beside theirs.
+    void publishCommonReset(ProcessorComponent &cluster);
     // In the order of their numbers. The parameters are the core's own.
     void addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
     // Triggers that the platform has connected share its channels.
@@ -51,24 +53,25 @@ private:
     // A parameter that says where each core's units lie, with the words of its messages.
     struct Places {
         const char *parameter, *format;
-        std::string subject, wrongType;
+        std::string subject, wrongType, coresSubject;
         struct Unit {
             const char *key;
             std::string subject;
         };
         std::vector<Unit> units;
     };
-    // Null when the parameter is empty.
+    // Null when the parameter is empty. Throws for what has not the form.
     kq::JSONValue readPlaces(const kq::ParameterMap &parameters, const Places &which, std::uint32_t cores) const;
     void readPowerDomains(const kq::ParameterMap &parameters, std::uint32_t cores);
     std::optional<unsigned> powerDomainOf(std::uint32_t core, const char *unit) const;
     std::uint64_t placeOf(std::uint32_t core, const char *unit, std::uint64_t usual) const;
     DebugRomTable &tableFor(std::uint32_t core, std::uint64_t &address);
-    void list(DebugRomTable &table, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core);
+    void list(DebugRomTable &table, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core, bool isPresent = true);
 
     void onInput(std::uint32_t kindAndCore, kq::Signal::State level);
     void onInputOfAll(std::uint32_t kind, kq::Signal::State level);
     void onDebugReset(std::uint32_t core, kq::Signal::State level);
+    void onCommonReset(kq::Signal::State level);
     void onRomAddress(std::uint64_t address);
     void onRomAddressValid(kq::Signal::State level);
     void romAddressChanged();
@@ -81,6 +84,7 @@ private:
     Signals halted, channelInterrupt, channelReceived, channelSent; // "dbgack", "commirq", "commrx", "commtx"
     Signals noPowerDown, powerUpRequest;                            // "dbgnopwrdwn", "dbgpwrupreq"
     Signals debugReset;                                             // "presetdbg"
+    kq::Signal commonReset;
     Signals triggerInterrupt, monitorInterrupt;                     // "ctidbgirq"
     std::array<Signals, externalTriggers> externalInputs, externalOutputs; // "cti0extin" and so on
 
@@ -98,6 +102,7 @@ private:
     DebugRomTable::Identity tableIdentity;
     DebugRomTable table; // at the beginning of the bus
     DebugBus bus;
+    DebugBus activityBus; // for software alone
     CrossTriggers crossTriggers;
     std::array<CrossTriggerPort, ClusterConfiguration::maxCores> triggerPorts; // "cti"
     std::vector<Core> cores;

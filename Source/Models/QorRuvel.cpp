@@ -127,6 +127,8 @@ void QorRuvel::configureCore(std::uint32_t core)
             features.fpsid = identifyFloatingPoint(*product, features);
         const kq::ParameterMap &level2 = own.contains("l2cache-size") ? own : parameters;
         ::configureCore(*product, level2.getUint32("l2cache-size") != 0, parameters.getUint32("l3cache-size") != 0, features);
+        if (product->bit & product::vindars)
+            caches.innerBoundary = caches.levelOfCoherence;
     }
     if (pravo32)
         pravo32->configure(own, features, caches);

@@ -124,6 +124,8 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
         for (std::uint32_t core = 0; core < clusterNumCores; ++core)
             states.push_back(&stateOf(core));
         realTimePorts = std::make_unique<RealTimeMemoryPorts>(*this, shared, std::move(states), profile);
+        if (debug)
+            debug->publishCommonReset(*this);
     }
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
@@ -136,6 +138,8 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     createUtilityBus();
     onPeripheralBase(shared.getUint64("PERIPHBASE"));
     createMonitor();
+    if (unusedPorts)
+        unusedPorts->publishOfMissingUnits(*this);
 
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
@@ -543,12 +547,17 @@ void QorRuvelCluster::createUtilityBus()
                                               debug->getActivityMonitors());
     publishPeerPort("utility_bus_s", utilityBus->platformSide());
 
-    // Otherwise the platform has units of its own.
-    if (!parameters.contains("has_internal_ppu_support") || !parameters.getBool("has_internal_ppu_support"))
-        return;
     publishPeerPort("ppu_cluster_wakerequest", units[0]->findPort("wakerequest"));
     publishPeerPort("ppu_cluster_irq", units[0]->findPort("irq"));
     publishPeerPort("cluster_nReset", powerUnitReset);
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+        publishPeerPortIndexed("ppu_core_wakerequest", units[1 + core]->findPort("wakerequest"), core);
+        publishPeerPortIndexed("ppu_core_irq", units[1 + core]->findPort("irq"), core);
+    }
+
+    // Otherwise the platform has units of its own.
+    if (!parameters.contains("has_internal_ppu_support") || !parameters.getBool("has_internal_ppu_support"))
+        return;
     for (kq::Component *const unit : units)
         kq::connectPorts(powerUnitReset, unit->findPort("reset_in"));
     kq::connectPorts(units[0]->findPort("devpactive"), power->port);
@@ -556,8 +565,6 @@ void QorRuvelCluster::createUtilityBus()
     const auto powerOnReset = std::ranges::find(coreInputs, CoreSignal::PowerOnReset, [](const auto &row) { return row.signal; }) - coreInputs;
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
         kq::Component &unit = *units[1 + core];
-        publishPeerPortIndexed("ppu_core_wakerequest", unit.findPort("wakerequest"), core);
-        publishPeerPortIndexed("ppu_core_irq", unit.findPort("irq"), core);
         kq::connectPorts(unit.findPort("devpactive"), powerChannels[core]);
         kq::connectPorts(unit.findPort("powerdown"), inputs[powerOnReset][core]);
     }
@@ -608,6 +615,7 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
 {
     counter.serialize("counter", serializer);
     domain.serialize("global_monitor", serializer);
+    fieldBy(*serializer, "periphbase", peripherals, [this](std::uint64_t address) { onPeripheralBase(address); });
     if (pravo32Ports)
         pravo32Ports->serialize(*serializer);
     if (realTimePorts)
@@ -815,6 +823,7 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
     if ((address & reachable) != base)
         message(begin + ". PERIPHBASE_mask is " + hexadecimal(mask) + ". Zeroing least significant bits.\n", Warning);
 
+    peripherals = base;
     const std::uint64_t interruptRegisters = findInterruptRegisters(base);
     if (interruptControllerPages)
         interruptControllerPages->moveTo(interruptRegisters);

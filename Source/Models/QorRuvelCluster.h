@@ -181,6 +181,7 @@ private:
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;
     kq::ValuePort clusterId;
     kq::ValuePort64 peripheralBase;         // "periphbase"
+    std::uint64_t peripherals = 0;          // where they are
     kq::Signal event;
     kq::Signal clearMonitorsRequest, clearMonitorsAcknowledge; // "clrexmonreq", "clrexmonack"
     kq::Signal standbyWfiL2;                // asserted while all cores wait

@@ -1,10 +1,18 @@
 #include "Models/QorRuvelMPSubcluster.h"
 
+#include "Framework/Version.h"
 #include "Models/QorRuvelCluster.h"
 
 #include <algorithm>
 #include <stdexcept>
 #include <string>
+
+QorRuvelMPSubclusterOski::QorRuvelMPSubclusterOski(kq::ComponentTrace &trace)
+    : OskiBase("cluster", nullptr, trace)
+{
+    zorvane::copyText(features.targetName, "RIRo8Revudav");
+    zorvane::copyText(features.targetVersion, quorinVersion);
+}
 
 QorRuvelMPSubcluster::QorRuvelMPSubcluster(QorRuvelCluster &cluster, const kq::ParameterMap &clusterParameters, std::uint32_t index,
                                            std::uint32_t firstThread, std::uint32_t firstCore)
@@ -34,6 +42,17 @@ QorRuvelMPSubcluster::QorRuvelMPSubcluster(QorRuvelCluster &cluster, const kq::P
         features.multithreaded = threadsPerCore > 1;
         features.clusterNumber = clusterId;
     }
+
+    const std::uint32_t groups = cluster.getNumSubclusters();
+    if (groups < 2)
+        return;
+    debugInterface = std::make_unique<QorRuvelMPSubclusterOski>(trace);
+    cluster.registerOskiInterface("subcluster" + std::to_string(index), debugInterface.get());
+    if (index + 1 == groups && getThreadCount() > 4)
+        cluster.message(cluster.getHierarchicalName()
+                            + ": Total number of big cores in an Pyxen(DXM) cluster cannot be more than 4. This is not a valid Pyxen configuration, although the QV "
+                              "model supports this. Refer to value passed to subclusterX.NUM_CORES param.",
+                        kq::Component::Warning);
 }
 
 void QorRuvelMPSubcluster::createCoreModels()

@@ -31,3 +31,13 @@ UnusedPorts::UnusedPorts(kq::Component &cluster, const CpuProfile *profile)
     publishForCores(signalsOfCores, signals);
     publishForCores(valuesOfCores, values);
 }
+
+void UnusedPorts::publishOfMissingUnits(kq::Component &cluster)
+{
+    const auto publish = [&](const char *name, kq::Port &port) {
+        if (!cluster.findPortIfExists(name))
+            cluster.publishPeerPort(name, port);
+    };
+    publish("pchannel_cluster", powerChannel);
+    publish("clusterpmuirq", signals.emplace_back());
+}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Framework/ClockSignal.h"
+#include "Framework/PChannel.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 
@@ -17,9 +18,12 @@ class UnusedPorts {
 public:
     // The profile has the names of a product's ports.
     UnusedPorts(kq::Component &cluster, const CpuProfile *profile);
+    // Those that a unit of the cluster would have published by now.
+    void publishOfMissingUnits(kq::Component &cluster);
 
 private:
     kq::ClockSignal peripheralClock;
+    kq::PChannel powerChannel;
     std::deque<kq::Signal> signals;
     std::deque<kq::ValuePort> values;
     std::deque<kq::ValuePort64> addresses;

@@ -90,10 +90,13 @@ void Dovov3Decoder::decodeSecureMonitorCall()
 {
     if (!features.hasSecurityExtension)
         return replaceWithUndefined();
-    if (!unconditional)
-        report(Unpredictable::ConditionalSmc);
-    endBlock();
     // The syndrome has the condition in place of the immediate.
+    if (!unconditional) {
+        report(Unpredictable::ConditionalSmc);
+        if (features.trapsSkippedMonitorCalls)
+            emitCheck<&Op::checkSecureMonitorCallTrap>(conditionSyndrome());
+    }
+    endBlock();
     emit<&Op::secureMonitorCall>(conditionSyndrome());
 }
 

@@ -50,6 +50,26 @@ struct TaggedProgram : TranslatedProgram {
 
 } // namespace
 
+// As the extension was first drafted
+TEST(AllocationTags, CanBeThoseOfTheAddressesThatAccessThem)
+{
+    TaggedProgram program(0);
+    program.mov(10, TaggedProgram::tagged(6, buffer + 0x20));
+    program.mov(11, TaggedProgram::tagged(3, 0));
+    program.storeTag(11, 10);
+    program.mov(5, 0x1234);
+    program.mov(10, buffer + 0x25);
+    program.loadTag(5, 10);
+    program.extract(6, 5, 56, 4);
+    program.extract(7, 5, 4, 4);
+    program.add(5, 7, 6, 4);
+    program.exit(5);
+    host::Settings settings = withTags();
+    EXPECT_EQ(outcomeOf(program, settings), std::to_string(0x33));
+    settings.emplace_back("use_Xt_as_LDG_STG_input", "0");
+    EXPECT_EQ(outcomeOf(program, settings), std::to_string(0x62));
+}
+
 TEST(AllocationTags, DifferencesOfPointersDontCountThem)
 {
     constexpr std::uint32_t subps = 0xBAC40065, csetCarry = 0x9A9F37E6; // x5 = x3 - x4; x6

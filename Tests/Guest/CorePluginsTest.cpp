@@ -131,6 +131,13 @@ struct ChangedRegisters final : kq::CoreExtension, private kq::ExtensionRegister
     std::uint64_t kept = 0;
 };
 
+// Knows whether it could add the vector extension.
+struct VectorAsker final : kq::CoreExtension {
+    using Kind = kq::CoreExtension;
+    explicit VectorAsker(kq::ExtensibleCore &core) { isAllowed = core.allowsScalableVectors(); }
+    static inline bool isAllowed;
+};
+
 // Coprocessor 1, which doubles R0.
 struct Doubler final : kq::CoreExtension {
     using Kind = kq::CoreExtension;
@@ -294,5 +301,15 @@ TEST(CorePlugins, AddCoprocessorsToSmallCores)
             ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         }
         EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 10 : noCoprocessor);
+    }
+}
+
+TEST(CorePlugins, LeaveCoresWithoutVectorsAlone)
+{
+    for (const char *disabled : {"0", "1"}) {
+        Plugin<VectorAsker> plugin;
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"disable_sve_plugin", disabled}});
+        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        EXPECT_EQ(VectorAsker::isAllowed, *disabled == '0');
     }
 }

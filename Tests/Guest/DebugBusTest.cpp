@@ -85,27 +85,34 @@ TEST(DebugBus, ListsTheUnitsOfEachCore)
         BusDebugger debugger(machine);
         EXPECT_EQ(debugger.read(0xFF4), 0x10u) << "a table of class 1";
         const std::uint32_t table = test.isFlat ? 0 : distance(debugger.read(4));
-        const std::uint32_t first = test.isFlat ? 12 : 0; // behind the three units of core 0
+        const std::uint32_t first = test.isFlat ? 16 : 0; // behind the four units of core 0
         const std::uint32_t registers = table + distance(debugger.read(table + first)), triggers = table + distance(debugger.read(table + first + 4)),
                             monitors = table + distance(debugger.read(table + first + 8));
         EXPECT_EQ(registers, test.registersOfCore1) << test.rule;
+        EXPECT_EQ(debugger.read(table + first + 12) & 3, 2u) << test.rule << ": no trace unit";
         EXPECT_EQ(debugger.read(registers + EDDEVARCH) & 0xFFF, 0xA15u) << test.rule;
         EXPECT_EQ(debugger.read(triggers + CTIDEVARCH) & 0xFFFF, 0x1A14u) << test.rule;
         EXPECT_EQ(debugger.read(monitors + PMDEVARCH) & 0xFFFF, 0x2A16u) << test.rule;
     }
+    const char *onDebugBus = "debug_components_dap_address", *onSystemBus = "debug_components_mmap_address", *activity = "amu_mmap_address";
     const struct {
-        const char *places, *message;
+        const char *parameter, *places, *message;
     } mistakes[] = {
-        {"{", ": debug_components_dap_address param format not correct."},
-        {R"({"format": "all_addrs_are_absolute_wrt_systembus"})", "format should be all_addrs_are_absolute_wrt_debugbus."},
-        {R"({"format": "all_addrs_are_absolute_wrt_debugbus", "cores": 3})", "Cores should be an array."},
-        {R"({"format": "all_addrs_are_absolute_wrt_debugbus", "cores": []})", "param needs to set values for all cores."},
-        {R"({"format": "all_addrs_are_absolute_wrt_debugbus", "cores": [{"ed": 4096, "cti": 8}]})", ": Debug component CTI address should be atleast 4K aligned."},
+        {onDebugBus, "{", ": debug_components_dap_address param format not correct."},
+        {onDebugBus, R"({"format": "all_addrs_are_absolute_wrt_systembus"})", "format should be all_addrs_are_absolute_wrt_debugbus."},
+        {onDebugBus, R"({"format": "all_addrs_are_absolute_wrt_debugbus", "cores": 3})", "Cores should be an array."},
+        {onDebugBus, R"({"format": "all_addrs_are_absolute_wrt_debugbus", "cores": []})", "param needs to set values for all cores."},
+        {onDebugBus, R"({"format": "all_addrs_are_absolute_wrt_debugbus", "cores": [{"ed": 4096, "cti": 8}]})", ": Debug component CTI address should be atleast 4K aligned."},
+        {onSystemBus, "{", "Debug components base address param format not correct."},
+        {onSystemBus, R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": 3})", "Debug components base param format not correct. Cores should be an array."},
+        {onSystemBus, R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": [{"rom": 8}]})", ": ROM base address should be atleast 4K aligned."},
+        {onSystemBus, R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": [{"ed": 4096, "cti": 0, "pmu": 8}]})", "PMU base address should be atleast 4K aligned."},
+        {activity, R"({"format": "all_addrs_are_absolute_wrt_systembus"})", "AMU base adddress param format not correct. Cores should be an array."},
     };
-    for (const auto &[places, message] : mistakes) {
+    for (const auto &[parameter, places, message] : mistakes) {
         std::string reported;
         try {
-            host::Machine("QOR_Sarnv8-A_MP", {{"debug_components_dap_address", places}});
+            host::Machine("QOR_Sarnv8-A_MP", {{parameter, places}});
         } catch (const std::runtime_error &error) {
             reported = error.what();
         }
@@ -230,7 +237,7 @@ TEST(DebugBus, ShowsActivityMonitorsWhereThePlatformWantsThem)
     program.branch(program.here());
     program.loadInto(machine);
     machine.run(1000);
-    BusDebugger controller(machine, "memorymapped_debug_s");
+    BusDebugger controller(machine, "memorymapped_amu_s");
     const std::uint32_t count = controller.read(instructions);
     EXPECT_GT(count, 900u);
     controller.write(instructions, 0);

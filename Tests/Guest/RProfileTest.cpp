@@ -2,6 +2,7 @@
 #include "Bus/TransactionGenerator.h"
 #include "Core/Component/Core.h"
 #include "Core/Component/TickPort.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/Component.h"
 #include "Guest/GuestProgram.h"
 #include "Guest/Pravo32Kernel.h"
@@ -652,4 +653,14 @@ TEST(RProfile8, BringsAnInterruptController)
     kq::connectPorts(device, machine.getModel().findPort("spi_in", shared));
     device.drive(kq::Signal::Set);
     EXPECT_EQ(machine.run(1'000'000).exitCode, static_cast<int>(32 + shared + (timer << 8)));
+}
+
+TEST(RProfile8, CountsAllInterruptsOrThoseOfItsChoice)
+{
+    host::Machine machine("QOR_PravoLurvo", {});
+    SystemRegister<std::uint32_t> &monitor = *machine.getCore().getSystemRegisters().findRegister32({15, 1, 3, 4});
+    for (const auto &[written, kept] : {std::pair{0xFF17u, 0x17u}, {0xFF07u, 0xFF07u}}) {
+        monitor.setValue(written, 1);
+        EXPECT_EQ(monitor.getValue(1), kept);
+    }
 }

@@ -128,6 +128,11 @@ unsigned CoreExtensions::getExceptionLevel()
     return core.currentLevelByte;
 }
 
+bool CoreExtensions::allowsScalableVectors()
+{
+    return core.features.allowsScalableVectors;
+}
+
 std::uint64_t CoreExtensions::readRegister(unsigned number)
 {
     return core.readRegisterByIndex(number);

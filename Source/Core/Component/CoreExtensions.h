@@ -30,6 +30,7 @@ private:
     const char *getName() override;
     std::uint32_t getNumber() override;
     unsigned getExceptionLevel() override;
+    bool allowsScalableVectors() override;
     std::uint64_t readRegister(unsigned number) override;
     void writeRegister(unsigned number, std::uint64_t value) override;
     bool addRegister(const kq::ExtensionRegisterName &name, kq::ExtensionRegister &reg) override;

@@ -59,6 +59,16 @@ V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
     core.debugBackend = this;
 }
 
+SystemRegisterAccessControl *V8DebugBackend::ruleOfChannel(SystemRegisterAccessControl *rule)
+{
+    using Rule = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
+    if (!rule || !features.openChannelWhileHalted)
+        return rule;
+    return channelRules.emplace_back(std::make_unique<Rule>([this, rule](bool nonSecure, unsigned level) {
+        return isHalted() ? AccessOutcome::Allowed : rule->checkRead(nonSecure, level); // none of them tells reads from writes
+    })).get();
+}
+
 // A debugger's settings outlive a warm reset.
 void V8DebugBackend::reset(bool powerOn)
 {

@@ -158,6 +158,8 @@ public:
 
     // EL0 may not use the channel (MDSCR.TDCC); and an external debugger wants to see who touches breakpoints (EDSCR.TDA).
     const std::unique_ptr<SystemRegisterAccessControl> userChannelTrap, softwareAccessTrap;
+    // The rule as it holds for registers that belong to the channel but don't carry its data.
+    SystemRegisterAccessControl *ruleOfChannel(SystemRegisterAccessControl *rule);
 
 private:
     static constexpr std::uint32_t transmitFull = 1u << 29, receiveFull = 1u << 30;
@@ -268,4 +270,5 @@ private:
     trace_source_t<> ignoredResetRequest;
     std::array<Point, maxBreakpoints> breakpoints, watchpoints;
     std::optional<std::uint32_t> vectorPoint; // checks all instructions for those at vectors
+    std::vector<std::unique_ptr<SystemRegisterAccessControl>> channelRules;
 };

@@ -65,6 +65,12 @@ struct V8DebugBackend::StateSelection {
             return true;
         return !features.hasEL2 && all == 0xE000;
     }
+    // The same without what only EL3 could tell apart.
+    StateSelection withoutEL3(bool hasEL2) const
+    {
+        constexpr std::uint32_t statesAndLevels = 7 << 13, lowerState = 1 << 14;
+        return {hasEL2 ? (control & ~(lowerState << 1)) | (control & lowerState) << 1 : control & ~statesAndLevels};
+    }
     bool isReservedForRealms() const
     {
         return isOfRealms() && (securityStates() != 1 || (higherLevels() ? (control & 6) == 4 : !hasLevels()));
@@ -79,8 +85,10 @@ enum SecurityState { Secure, NonSecure, Root, Realm };
 
 bool V8DebugBackend::matchesState(const Point &point, std::uint32_t level, bool isBreakpoint) const
 {
-    const StateSelection wanted{point.control};
+    StateSelection wanted{point.control};
     const CoreFeatures &has = core.features;
+    if (!has.hasEL3 && !has.debug.ignoresReservedStates && wanted.isReserved(has, isBreakpoint))
+        wanted = wanted.withoutEL3(has.hasEL2);
     const std::uint32_t states = wanted.securityStates();
     const bool higher = wanted.higherLevels(), forAArch32Kernel = isBreakpoint && isAArch32Kernel();
     if (wanted.isReserved(has, isBreakpoint) || (has.hasRealmManagement && wanted.isReservedForRealms()))

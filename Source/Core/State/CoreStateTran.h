@@ -84,6 +84,7 @@ public:
     virtual void breakpointHook(std::uint32_t answer) = 0;
     // A hypervisor emulates the exception returns of its guest.
     virtual std::uint32_t isExceptionReturnTrapped() { return 0; }
+    virtual std::uint32_t isSecureMonitorCallTrapped() { return 0; }
     // A hypervisor doesn't let its guest mask all interrupts.
     virtual std::uint32_t isAllInterruptMaskTrapped() { return 0; }
     virtual void exceptionReturn() = 0;

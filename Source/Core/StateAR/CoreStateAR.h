@@ -191,6 +191,7 @@ public:
     void raiseUndefinedInstruction(std::uint32_t) override { raiseUndefined(0); }
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    std::uint32_t isSecureMonitorCallTrapped() override;
     void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome) override;
     void raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;

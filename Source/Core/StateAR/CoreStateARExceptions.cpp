@@ -183,10 +183,15 @@ void CoreStateAR::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t 
     takeCall(routeHypervisorCall(), returnOffset);
 }
 
+std::uint32_t CoreStateAR::isSecureMonitorCallTrapped()
+{
+    constexpr unsigned trapped = 19; // HCR_EL2.TSC
+    return currentLevelByte == 1 && isEL2Enabled() && hasBit(hcr.applied, trapped);
+}
+
 void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
-    constexpr unsigned trapped = 19; // HCR_EL2.TSC, which comes first
-    if (currentLevelByte == 1 && isEL2Enabled() && hasBit(hcr.applied, trapped)) {
+    if (isSecureMonitorCallTrapped()) { // which comes first
         raiseTrapToLevel(2, syndrome);
         return;
     }

@@ -275,7 +275,7 @@ std::uint32_t *CoreStateRuvel::findAArch32Register(std::uint32_t index)
         {IndexSpsrEL2, 2, HypMode, BankedRegisters::spsrNumber},
         {IndexSpsrEL3, 3, MonitorMode, BankedRegisters::spsrNumber},
     };
-    if (aarch64)
+    if (aarch64 || (index == IndexSpsrEL3 && !features.showsMonitorStatusOfEL3))
         return nullptr;
     if (index < 31) {
         // Below an AArch64 EL1 there is User mode alone.

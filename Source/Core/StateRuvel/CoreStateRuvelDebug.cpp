@@ -49,7 +49,8 @@ void CoreStateRuvel::debugRequestsChanged()
 void CoreStateRuvel::enterDebugState()
 {
     const ExceptionTrace trace(*this);
-    runPostponedCalls();
+    if (features.debug.entrySynchronizes)
+        runPostponedCalls();
     restartAddress = pc;
     restartStatus = getPstateAsSpsr();
     unknownRestartParts = 0;
@@ -71,6 +72,7 @@ void CoreStateRuvel::leaveDebugState()
     const auto status = static_cast<std::uint32_t>(restartStatus);
     const bool wasAtEL0 = currentLevelByte == 0;
     const ExceptionTrace trace(*this);
+    runPostponedCalls();
     if (unknownRestartParts)
         warn(*this, UnpredictableWarning::RestartUnknown);
     debugStateByte = 0;
@@ -85,7 +87,7 @@ void CoreStateRuvel::leaveDebugState()
     if (!aarch64) {
         if (pc & 1)
             warn(*this, UnpredictableWarning::RestartUnaligned);
-        pc &= 0xFFFFFFFF;
+        pc &= features.debug.alignsRestartAddress ? 0xFFFFFFFE : 0xFFFFFFFF;
     }
     if (status & stepBit && debugBackend->isSoftwareStepEnabled())
         cpsrWord |= stepBit;

@@ -74,6 +74,11 @@ void CoreStateRuvel::raiseSPAlignmentFault()
 
 void CoreStateRuvel::raisePCAlignmentFault(bool)
 {
+    if (!aarch64) {
+        memory->recordDebugEvent(pc);
+        memory->faultInfo().status = ABT_ALIGN;
+        return raisePrefetchAbort();
+    }
     const std::uint64_t address = pc;
     if (!registerWidthOfLevel(routeUndefined().level)) {
         memory->recordDebugEvent(address);
@@ -287,6 +292,12 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
     constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
 
+    // Errors have come in by now, as after each instruction: only trace tools see this barrier.
+    constexpr unsigned synchronizesErrors = 21; // SCTLR_ELx.IESB
+    const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
+    const bool hasErrorBarrier = features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors);
+    if (hasErrorBarrier && features.synchronizesErrorsFirst)
+        traces->fire(CoreTrace::Esb, false, true);
     const ExceptionTrace trace(*this);
     runPostponedCalls();
     events.add(CountedEvent::ExceptionTaken);
@@ -311,7 +322,6 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
 
     std::uint32_t value = level << 2 | everythingMasked | ownStackPointer;
     std::uint32_t written = alwaysWritten;
-    const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
     if (features.branchTargetChecks)
         written |= 3u << 10;
     if (features.hasPstateUao)
@@ -352,6 +362,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
 
     pc = handler;
     writePstate(value, written, PstateLayout::AArch64);
+    if (hasErrorBarrier && !features.synchronizesErrorsFirst)
+        traces->fire(CoreTrace::Esb, false, true);
 
     if (debugStateByte) {
         debugBackend->instructionFailed(false);

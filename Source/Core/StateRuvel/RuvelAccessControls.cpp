@@ -165,6 +165,21 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         return core.isSecureEL2Enabled() ? TrapToEl2 : TrapToEl3;
     };
     secureTrapToMonitor = std::make_unique<Control>(secureTrap);
+    const auto ofHypervisor = [&core](AccessOutcome usual) {
+        return std::make_unique<Control>([&core, usual](bool nonSecure, unsigned level) {
+            using Operation = CoreFeatures::HypOperation;
+            if (nonSecure || level != 3 || core.getCurrentMode() == MonitorMode)
+                return Allowed;
+            switch (core.features.hypOperationOfSecureModes) {
+            case Operation::Undefined: return Undefined;
+            case Operation::Ignored: return Ignored;
+            case Operation::Performed: return Allowed;
+            default: return usual;
+            }
+        });
+    };
+    hypTranslation = ofHypervisor(Undefined);
+    translationOfGuests = ofHypervisor(Ignored);
     undefInSecure = rule(Undefined, [scr](bool, unsigned) { return !hasBit(scr(), Scr::NS); });
     undefInNonSecure = rule(Undefined, [](bool nonSecure, unsigned) { return nonSecure; }); // Monitor mode is Secure
     el3UndefIfNoSecureEl2 = rule(Undefined, [&core](bool, unsigned level) { return level == 3 && !core.isSecureEL2Enabled(); });

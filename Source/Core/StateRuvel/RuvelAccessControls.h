@@ -42,6 +42,7 @@ public:
     // --- By security state and hypervisor
     Rule secureTrapToMonitor;        // Secure EL1 can't have it
     Rule undefInSecure;
+    Rule hypTranslation, translationOfGuests; // operations that are a hypervisor's and Monitor mode's
     Rule undefInNonSecure;
     Rule el3UndefIfNoSecureEl2;      // for EL2 registers
     Rule el3UndefIfNoEl2ForNsBitState;

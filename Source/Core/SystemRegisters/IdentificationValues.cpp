@@ -75,7 +75,7 @@ std::uint64_t cacheType(const CoreFeatures &features, const CoreMemoryConfigurat
     // Software needn't clean data or invalidate instructions that it has written (IDC and DIC).
     constexpr auto performed = CoreCacheConfiguration::UnificationHandling::Performed;
     const std::uint64_t coherence = std::uint64_t{caches.dataToUnification != performed} << 28 | std::uint64_t{caches.instructionsToUnification != performed} << 29;
-    const std::uint64_t tagLine = features.memoryTaggingSupportLevel ? smallestLine(caches.dataCaches) << 32 : 0;
+    const std::uint64_t tagLine = features.memoryTaggingSupportLevel >= 2 ? smallestLine(caches.dataCaches) << 32 : 0;
     return tagLine | at(0, smallestLine(caches.instructionCaches)) | std::uint64_t{memory.ctrL1Ip & 3} << 14 |
         at(16, smallestLine(caches.dataCaches)) | at(20, wordsOf64Bytes) | at(24, wordsOf64Bytes) | coherence | 1ull << 31;
 }
@@ -84,6 +84,7 @@ std::uint64_t cacheLevels(const CoreCacheConfiguration &caches)
 {
     enum : std::uint64_t { None, InstructionOnly, DataOnly, Separate, Unified };
 
+    constexpr unsigned firstTagType = 33;
     std::uint64_t value = 0;
     for (unsigned i = 0; i + 1 < CoreCacheConfiguration::maxLevels; ++i) {
         const CacheDescriptor &data = caches.dataCaches[i];
@@ -91,13 +92,17 @@ std::uint64_t cacheLevels(const CoreCacheConfiguration &caches)
         const bool unified = data.kind == CacheDescriptor::Unified || data.kind == CacheDescriptor::TaggedUnified;
         const std::uint64_t type = unified ? Unified : (instruction ? InstructionOnly : None) + (data.present() ? DataOnly : None);
         value |= type << 3 * i;
+        constexpr std::uint64_t withData = 2; // lines of data hold their tags, too
+        if (data.kind == CacheDescriptor::TaggedData || data.kind == CacheDescriptor::TaggedUnified)
+            value |= withData << (firstTagType + 2 * i);
     }
     // Software knows a third level without a second one as the second.
-    constexpr std::uint64_t second = 7 << 3, third = 7 << 6;
+    constexpr std::uint64_t second = 7 << 3, third = 7 << 6, secondTags = std::uint64_t{3} << (firstTagType + 2), thirdTags = secondTags << 2;
     if (!caches.dataCaches[1].present() && caches.dataCaches[2].present())
-        value = (value & ~(second | third)) | (value & third) >> 3;
+        value = (value & ~(second | third | secondTags | thirdTags)) | (value & third) >> 3 | (value & thirdTags) >> 2;
     return value | std::uint64_t{caches.louisIsZero ? 0 : caches.levelOfUnificationInnerShareable} << 21 |
-        std::uint64_t{caches.levelOfCoherence} << 24 | std::uint64_t{caches.levelOfUnificationUniprocessor} << 27;
+        std::uint64_t{caches.levelOfCoherence} << 24 | std::uint64_t{caches.levelOfUnificationUniprocessor} << 27 |
+        std::uint64_t{caches.innerBoundary} << 30;
 }
 
 }

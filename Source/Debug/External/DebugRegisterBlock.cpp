@@ -21,6 +21,13 @@ bool isOpen(const Block &block, const qx::RegisterAccess &access)
     return access.isDebugger || block.debug.isExternallyAccessible(Debug::Unit::Debug, access.security);
 }
 
+// Some cores keep whom they don't allow to debug them from locking registers, too.
+bool mayLock(const Block &block, const qx::RegisterAccess &access)
+{
+    constexpr std::uint64_t isEnabled = 1;
+    return access.isDebugger || !block.core.features.debug.locksNeedPermission || block.debug.getAuthenticationStatus() & isEnabled;
+}
+
 bool samples(const Block &block, unsigned) { return block.core.features.debug.samplesProgramCounter(); }
 bool hasBreakpoint(const Block &block, unsigned number) { return number < block.core.features.breakpointCount; }
 bool hasWatchpoint(const Block &block, unsigned number) { return number < block.core.features.watchpointCount; }
@@ -61,7 +68,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x0A4, "EDCIDSR", get<&Block::sampledContext>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0A8, "EDVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0AC, "EDPCSRhi", get<&Block::sampledHigh>, nullptr, {.exists = samples, .isOpen = isOpen}},
-    {0x300, "OSLAR_EL1", nullptr, set<&Debug::writeOSLAR>, {.merging = Merging::Zero}},
+    {0x300, "OSLAR_EL1", nullptr, set<&Debug::writeOSLAR>, {.merging = Merging::Zero, .isOpen = mayLock}},
     {0x310, "EDPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
     {0x314, "EDPRSR", get<&Block::readStatus>, nullptr},
     {0x400, "DBGBVR#_EL1", get<&Debug::getDBGBVR>, set<&Debug::setDBGBVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasBreakpoint, .isOpen = isOpen}},

@@ -100,12 +100,12 @@ bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::u
         return false;
     if (guard == Compared && address == mark.address && contents != markedContents)
         return false;
-    if (!shareable || !global)
-        return true;
-    if (!global->check(masterId, address, size))
-        return false;
-    global->commit(masterId, address, size);
-    return true;
+    const bool isShared = shareable && global, isStored = !isShared || global->check(masterId, address, size);
+    if (isShared && isStored)
+        global->commit(masterId, address, size);
+    if (isStored ? isKeptAfterStore : isKeptAfterMismatch)
+        markExclusive(Mark(mark), shareable);
+    return isStored;
 }
 
 void L1ExclusiveMonitorPolicy::setForce(bool on, bool result)

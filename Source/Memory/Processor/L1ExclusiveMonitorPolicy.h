@@ -82,8 +82,14 @@ public:
 
     // For tests of guest software: so many store-exclusives of a hundred fail for no reason.
     void failStores(std::uint32_t share) { failingShare = share; }
+    // Reservations outlive store-exclusives that succeed, or those that fail because of their address.
+    void keepReservations(bool afterStore, bool afterMismatch)
+    {
+        isKeptAfterStore = afterStore;
+        isKeptAfterMismatch = afterMismatch;
+    }
     // Not 0 while translated code is to leave each load-exclusive to this class.
-    std::uint8_t *getObserved() { return failingShare ? &isTested : &listeners; }
+    std::uint8_t *getObserved() { return failingShare || isKeptAfterStore || isKeptAfterMismatch ? &always : &listeners; }
     // Every store-exclusive ends with this result.
     void setForce(bool on, bool result);
     bool isForced() const { return forced; }
@@ -100,7 +106,8 @@ private:
     Contents markedContents{};
     std::uint32_t failingShare = 0;
     std::atomic<std::uint64_t> chance{0x9E3779B97F4A7C15};
-    std::uint8_t isTested = 1, listeners = 0;
+    std::uint8_t always = 1, listeners = 0;
+    bool isKeptAfterStore = false, isKeptAfterMismatch = false;
     bool isReservedGlobally = false;
     bool forced = false;
     bool forcedResult = false;

@@ -22,6 +22,7 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
     vmsa.setBroadcastPartner(this);
     vmsa.getExclusiveMonitor().setGlobalMonitor(&domain);
     vmsa.getExclusiveMonitor().failStores(features.failingExclusiveStores);
+    vmsa.getExclusiveMonitor().keepReservations(features.keepsReservationAfterStore, features.keepsReservationAfterMismatch);
     domain.join(vmsa);
 
     if (firstThread)

@@ -146,6 +146,8 @@ public:
     FaultInfo permissionFault(const AccessPermissions &permissions, std::uint8_t requested) const;
     // The fault of an access that needs Normal memory.
     FaultInfo alignmentFault() const;
+    // A guest's Device memory that its hypervisor makes Normal.
+    bool isGuestDevice() const { return hasStage2 && attributes.isNormal() && !stage1.isNormal(); }
 
     // --- Mappings made from the entry -----------------------------------------------------------------
 

@@ -619,7 +619,7 @@ bool VMSA::updateDirtyState(std::uint64_t address, MappingRequest request, std::
     TLBEntry *entry = translator.translate(walk);
     if (entry->accessFault.status == NO_FAULT)
         return true;
-    reportFault(request.isData, address, entry->accessFault, true);
+    reportFault(request.isData, address, entry->accessFault, !(entry->accessFault.s1ptw && features.reports.updatesOfTablesAreReads));
     entry->release();
     return false;
 }
@@ -1011,6 +1011,14 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
     return cacheLevels.maintain(operation, operand, {currentSecurityState(), isContained || checksTags});
 }
 
+// To lose a line's data is to write to it.
+bool VMSA::isLineWatched(std::uint64_t address, bool isPrivileged) const
+{
+    const std::uint32_t size = caches.dataCaches[0].geometry().lineLength;
+    std::uint64_t line = address & -std::uint64_t{size};
+    return getDebugBackend() && getDebugBackend()->matchesWatchpoint(line, size, true, isPrivileged);
+}
+
 bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheLevels::Location &location)
 {
     const MappingRequest current = currentRequest();
@@ -1023,9 +1031,14 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
         const std::uint8_t permission = (discards ? Permission::Write : 0) | (current.isPrivileged() ? 0 : Permission::Read);
         const std::uint8_t needed = Permission::forLevel(permission, current.isPrivileged());
         const std::uint8_t writing = Permission::forLevel(Permission::Write, current.isPrivileged());
-        const AccessPermissions permissions = entry->permissions(PanMode::Off, true);
+        AccessPermissions permissions = entry->permissions(PanMode::Off, true);
+        const bool isOfAArch32 = !coreState->isAArch64State();
+        if (discards && isOfAArch32 && !features.invalidationNeedsStage2Write)
+            permissions.stage2 = Permission::All;
         if (!permissions.allow(needed))
             fault = entry->permissionFault(permissions, needed);
+        else if (discards && (!isOfAArch32 || features.watchpointChoices.seeInvalidations) && isLineWatched(address, current.isPrivileged()))
+            fault = FaultInfo(ABT_DEBUG_EVENT, 0, 0);
         else if ((operation.checksStage1 && !(permissions.stage1 & writing)) || (operation.checksStage2 && !(permissions.stage2 & writing)))
             fault = entry->permissionFault({operation.checksStage1 ? permissions.stage1 : Permission::All, permissions.stage2}, writing);
         location.address = entry->outputAddress(address);

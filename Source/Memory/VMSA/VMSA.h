@@ -174,6 +174,7 @@ private:
         return bank == 0 ? translator.el3 : bank == 1 ? translator.el1 : translator.el2;
     }
     bool isEl2Enabled(std::uint32_t securityState) const;
+    bool isLineWatched(std::uint64_t address, bool isPrivileged) const;
     bool locate(std::uint64_t address, const CacheOperation &operation, CacheLevels::Location &location) override;
     void maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location) override;
 

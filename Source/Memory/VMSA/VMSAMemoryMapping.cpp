@@ -86,8 +86,10 @@ std::uint8_t VMSAMemoryMapping::requiredPermission(std::uint32_t kind) const
 
 bool VMSAMemoryMapping::unalignedFaults(std::uint64_t address) const
 {
-    if (attributes.isNormal() || request.debug)
+    if (request.debug)
         return false;
+    if (attributes.isNormal())
+        return memorySystem.features.guestDevicesNeedAlignment && entry.isGuestDevice();
     UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
     const bool strongly = attributes.type == MemoryAttributes::DeviceNGnRnE;
     if (!policy)
@@ -144,6 +146,15 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
     return AccessCheck::Proceed;
 }
 
+// Of software, which then hears of it as of a fault.
+bool VMSAMemoryMapping::hitsWatchpoint(std::uint64_t address, std::uint32_t size, bool isStore)
+{
+    if (!isWatched || !memorySystem.getDebugBackend()->matchesWatchpoint(address, size, isStore, request.isPrivileged()))
+        return false;
+    memorySystem.reportFault(true, address, FaultInfo(ABT_DEBUG_EVENT, 0, 0), isStore);
+    return true;
+}
+
 AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                            std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags)
 {
@@ -154,6 +165,10 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         return AccessCheck::Stopped;
     if (const AccessCheck support = checkSupport(address, kind, flags); support != AccessCheck::Proceed)
         return support;
+    if (flags & qx::AccessFlags::needsNormalMemory && memorySystem.features.guestDevicesAreNeverZeroed && entry.isGuestDevice()) {
+        memorySystem.reportFault(true, address, entry.alignmentFault(), true);
+        return AccessCheck::Stopped;
+    }
     if (!attributes.isNormal()) {
         if (flags & qx::AccessFlags::nonFaulting)
             return AccessCheck::Stopped;
@@ -171,6 +186,8 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         if (flags & qx::AccessFlags::nonFaulting)
             return AccessCheck::Stopped;
         if (entry.allowedWithDirtyUpdate(needed, request.pan)) {
+            if (memorySystem.features.watchpointChoices.keepTableEntries && hitsWatchpoint(address, count << elementSizeLog2, true))
+                return AccessCheck::Stopped;
             // The walk that notes the write ends this mapping.
             return memorySystem.updateDirtyState(address, request, kind) ? AccessCheck::Retry : AccessCheck::Stopped;
         }
@@ -184,11 +201,9 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     const bool isStore = kind != qx::ReadAccess;
     if (isWatched) {
         const std::uint32_t size = count << elementSizeLog2;
-        std::uint64_t watched = address;
-        if (memorySystem.getDebugBackend()->matchesWatchpoint(watched, size, isStore, request.isPrivileged())) {
-            memorySystem.reportFault(true, watched, FaultInfo(ABT_DEBUG_EVENT, 0, 0), isStore);
+        const bool isSeen = !request.exclusive || !isStore || memorySystem.features.watchpointChoices.seeFailedExclusives || memorySystem.hasReservation();
+        if (isSeen && hitsWatchpoint(address, size, isStore))
             return AccessCheck::Stopped;
-        }
         const std::uint8_t accesses = kind == qx::ReadAccess    ? DebuggerImpl::Read
                                       : kind == qx::WriteAccess ? DebuggerImpl::Write
                                                                 : DebuggerImpl::Read | DebuggerImpl::Write;
@@ -260,7 +275,9 @@ bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
 std::uint32_t VMSAMemoryMapping::getDirectAccessGranuleLog2() const
 {
     const bool mustPassBus = request.isData && !memorySystem.allowsFarAtomics() && !attributes.isCacheable();
-    return isWatched || request.inTransaction || mustPassBus ? 0 : getPageSizeLog2(0);
+    const CoreFeatures &features = memorySystem.features;
+    const bool hasDeviceRules = (features.guestDevicesNeedAlignment || features.guestDevicesAreNeverZeroed) && entry.isGuestDevice();
+    return isWatched || request.inTransaction || mustPassBus || hasDeviceRules ? 0 : getPageSizeLog2(0);
 }
 
 // Of memory that caches may hold, the core changes its own copy.
@@ -300,7 +317,8 @@ AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::ui
         return AccessCheck::Stopped;
     const std::uint8_t needed = permissionFor(request, kind);
     const bool stage1Refuses = (stage1Permissions & needed) != needed;
-    memorySystem.reportFault(request.isData, address, stage1Refuses ? FaultInfo(ABT_PERM, 1, stage1Level) : fault,
-                             kind != qx::ReadAccess);
+    const bool isAtomic = kind != qx::ReadAccess && kind != qx::WriteAccess;
+    const bool isRead = kind == qx::ReadAccess || (isAtomic && !stage1Refuses && fault.s1ptw && memorySystem.features.reports.atomicWalksAreReads);
+    memorySystem.reportFault(request.isData, address, stage1Refuses ? FaultInfo(ABT_PERM, 1, stage1Level) : fault, !isRead);
     return AccessCheck::Stopped;
 }

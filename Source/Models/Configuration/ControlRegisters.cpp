@@ -6,6 +6,8 @@
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/UnknownBits.h"
 
+#include <utility>
+
 namespace {
 
 using Resets = ControlRegisterResets;
@@ -32,6 +34,8 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
 
     registers.mdcrEL2.value |= features.eventCounterCount; // all for the guest
 
+    if (features.hasEL3) // which switches HVC itself
+        registers.hcr.writable &= ~bit(29);
     setWidthControl(registers.hcr, bit(31), features.max32BitEL >= 1);
     setWidthControl(registers.scr, bit(10), features.max32BitEL >= 1);
     if (features.mixedEndianLevel < 1)
@@ -68,10 +72,12 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
     // Nobody traces by these bits, but software may find that they can be set.
     enum : std::uint32_t { IsZero, IsOne, IsKept };
     constexpr std::uint64_t traceOfGuests = bit(20);
-    const std::uint32_t ofGuests = parameters.getUint32("hcptr_tta_behaviour");
+    const bool keepsDisable = parameters.getBool("trace_has_sysreg_access") && parameters.getUint32("cpacr_trcdis_behaviour") == IsKept;
+    const bool hasChoice = parameters.getBool("trace_has_sysreg_access") || features.max32BitEL >= 2;
+    const std::uint32_t ofGuests = keepsDisable ? IsKept : hasChoice ? parameters.getUint32("hcptr_tta_behaviour") : IsZero;
     registers.cptrEL2.writable = (registers.cptrEL2.writable & ~traceOfGuests) | (ofGuests == IsKept ? traceOfGuests : 0);
     registers.cptrEL2.value |= ofGuests == IsOne ? traceOfGuests : 0;
-    if (parameters.getUint32("cpacr_trcdis_behaviour") != IsKept) {
+    if (!keepsDisable) {
         registers.cpacr.writable &= ~bit(28);
         registers.nsacr.writable &= ~bit(20);
     }
@@ -88,7 +94,7 @@ void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)
     static constexpr RegisterReset Resets::*list[] = {
         &Resets::sctlrEL1, &Resets::sctlrEL2, &Resets::sctlrEL3, &Resets::scr, &Resets::hcr, &Resets::hcrx, &Resets::cpacr,
         &Resets::cptrEL2, &Resets::cptrEL3, &Resets::vbarEL1, &Resets::vbarEL2, &Resets::vbarEL3, &Resets::far, &Resets::hpfar,
-        &Resets::threadIds, &Resets::vbar, &Resets::hvbar, &Resets::mvbar, &Resets::nsacr,
+        &Resets::threadIds, &Resets::nsacr,
     };
     // The highest level starts without MMU and caches, and little-endian.
     const auto highest = features.hasEL3 ? &Resets::sctlrEL3 : features.hasEL2 ? &Resets::sctlrEL2 : &Resets::sctlrEL1;
@@ -96,5 +102,13 @@ void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)
         RegisterReset &reg = features.controlRegisters.*member;
         const std::uint64_t known = reg.value | (member == highest ? bit(0) | bit(2) | bit(12) | bit(25) : 0);
         unknownBits.mark(reg, reg.writable & ~known);
+    }
+    // The vectors of AArch32 are the lower half of those of AArch64, also where no level can use them.
+    Resets &registers = features.controlRegisters;
+    if (features.max32BitEL >= 3)
+        unknownBits.mark(registers.vbarEL3, features.startsWithResetVectors ? bits(31, 0) : registers.mvbar.writable);
+    for (const auto &[ofAArch32, whole] : {std::pair{&registers.vbar, &registers.vbarEL1}, {&registers.hvbar, &registers.vbarEL2}, {&registers.mvbar, &registers.vbarEL3}}) {
+        ofAArch32->value = whole->value & ofAArch32->writable;
+        ofAArch32->unknown = whole->unknown & ofAArch32->writable;
     }
 }

@@ -71,6 +71,15 @@ constexpr VersionedFeature versionedFeatures[] = {
     {"has_cmo_wr_control", Options::V8_8, VersionedFeature::Mandatory, &CoreFeatures::checksMaintenance},
 };
 
+// Settings that change nothing here: cores do what they ask for anyway, or never what they permit.
+constexpr const char *withoutEffect[] = {
+    "ADFSR-AIFSR-implemented",                       // both are zero
+    "disable_unknown_update_event_on_reset",         // resets have no such events
+    "has_stage2_ap_speculative_update",
+    "tme_disable-read-write-set-optimizations",
+    "tme_wakeup-from-wfe-always-fails-transactions", // waiting does already
+};
+
 // Events of branches by kind, which users can leave out by name.
 constexpr struct {
     const char *name;
@@ -188,6 +197,8 @@ private:
         if (cluster.getBool("VAL_ignore_rvbar_in_aarch32"))
             features.resetAddressOfAArch32 = core.getUint32("RVBAR32");
         features.alwaysHasResetManagement = cluster.getBool("rmr_always_implemented");
+        features.zeroesBlocksAtOnce = core.getBool("DCZVA_single_write");
+        features.invalidationNeedsStage2Write = cluster.getBool("dcimva_requires_s2_write_permissions");
         features.hasWideCacheIndex = options.is(Options::V8_3) && cluster.getBool("has_ccidx");
         features.hasSecondCacheSize = features.hasWideCacheIndex && (options.max32BitEL >= 1 || !cluster.getBool("undef_ccsidr2_access_for_unimplemented_aarch32"));
         features.hasActlr2 = cluster.getBool("has_actlr2") || options.is(Options::V8_2);
@@ -198,6 +209,18 @@ private:
         features.hidesJoscr = cluster.getBool("joscr_is_undef_at_el0");
         features.hidesJmcr = cluster.getBool("ruvu_is_undef_at_el0");
         features.failingExclusiveStores = cluster.getBool("exercise_stxr_fail") ? 90 : 0;
+        features.keepsReservationAfterStore = !cluster.getBool("exclusive_monitor_clear_on_strex_success");
+        features.keepsReservationAfterMismatch = !cluster.getBool("exclusive_monitor_clear_on_strex_address_mismatch");
+        for (const char *name : withoutEffect)
+            cluster.getBool(name);
+        features.showsMonitorStatusOfEL3 = cluster.getBool("spsr_el3_is_mapped_to_spsr_mon");
+        features.swapsOnlyStore = cluster.getBool("swp_with_xzr_is_st_atomic");
+        features.debug.locksNeedPermission = cluster.getBool("external_oslar_access_disabled_by_authentication");
+        features.allowsScalableVectors = !cluster.getBool("disable_sve_plugin");
+        features.guestDevicesNeedAlignment = cluster.getBool("fault_unaligned_s1_device_s2_fwb");
+        features.guestDevicesAreNeverZeroed = cluster.getBool("dc_fault_unaligned_s1_device_s2_fwb");
+        features.hypOperationOfSecureModes = static_cast<CoreFeatures::HypOperation>(cluster.getUint32("unpred_tlbi_not_in_monitor_mode"));
+        features.debug.ignoresReservedStates = cluster.getBool("reserved_HMC_SSC_PAC_treated_disabled");
         features.hasDelayedSystemRegisters = cluster.getBool("has_delayed_sysreg");
         features.hasInterruptInterface = !cluster.getBool("internal_vgic") && !cluster.getBool("GICDISABLE");
     }
@@ -211,6 +234,8 @@ private:
         features.externalAbortTypePolicy = cluster.getUint32("fsr_ext_bit_update_kind");
         features.hasMoreErrorRegisters = features.hasRasExtension && mandatory(Options::V8_4, "has_ras_qorv84_extension");
         features.hasImplicitErrorSynchronization = features.hasRasExtension && optional(Options::V8_2, "has_iesb");
+        features.synchronizesErrorsFirst = cluster.getBool("insert_iesb_before_exception");
+        features.reportsSpeculativeErrors = cluster.getBool("has_speculative_sei");
         features.hasRasDoubleFault = features.hasRasExtension && options.hasEL3 && mandatory(Options::V8_4, "has_ras_double_fault");
         if (features.hasMoreErrorRegisters && cluster.getBool("set_rasv10_for_qorv84_and_higher")) {
             if (cluster.getUint32("number_of_error_records"))
@@ -301,6 +326,7 @@ private:
         features.useMteEac02Encoding = features.memoryTaggingSupportLevel != 0
             && cluster.getBool("use_mte_eac_02_instructions_encoding");
         features.useMteEac08Encoding = cluster.getBool("use_mte_eac_08_tfsr_encoding");
+        features.tagsGoThroughRegisters = cluster.getBool("use_Xt_as_LDG_STG_input");
         features.tagBlockSize = cluster.getUint32("GMID-log2-block-size");
         features.deterministicRandomTags = cluster.getBool("force_deterministic_irg_tag_generation");
     }
@@ -417,6 +443,14 @@ private:
         debug.delaysLock = debug.delaysPoints || cluster.getBool("has_delayed_oslar_el1");
         if (debug.delaysPoints || cluster.getBool("has_delayed_mdscr_el1"))
             debug.delayedMonitorControl = cluster.getBool("has_partial_delayed_mdscr_el1") ? 0xB001 : ~0u;
+        debug.entrySynchronizes = cluster.getBool("debug_entry_is_context_sync");
+        debug.alignsRestartAddress = cluster.getBool("align_pc_on_debug_exit_to_aarch32");
+        debug.openChannelWhileHalted = cluster.getBool("ignore_traps_to_dcc_regs_in_debug");
+        features.watchpointChoices = {
+            .seeFailedExclusives = cluster.getBool("strex_fail_can_hit_watchpoint"),
+            .seeInvalidations = cluster.getBool("cache_maintenance_hits_watchpoints"),
+            .keepTableEntries = cluster.getBool("wp_ignores_dbm_update"),
+        };
         debug.authenticationInputs = cluster.getUint32("enable_debug_auth_signals_config");
         features.log2SmallestGranule = cluster.getBool("has_4k_granule") ? 12 : cluster.getBool("has_16k_granule") ? 14 : cluster.getBool("has_64k_granule") ? 16 : 12;
         readProfiling();
@@ -428,6 +462,7 @@ private:
         features.branchRecordBufferLevel = hasRecordsV1p1 || (hasRecords && options.is(Options::V8_8)) ? 2 : hasRecords;
         features.branchRecordCount = 1u << cluster.getUint32("brbe_log2_num_records");
         features.isbIsBranch = cluster.getBool("isb_is_branch");
+        features.debugStateWfetWfitBehaviour = cluster.getUint32("unpredictable_wfet_and_wfit_behaviour");
         features.wfeWfiUndefinedInDebugState = cluster.getBool("VAL_wfe_wfi_undef_in_debug_state");
         if (cluster.getBool("has_pmu")) {
             const bool v84 = mandatory(Options::V8_4, "has_v8_4_pmu_extension") && options.is(Options::V8_2), v85 = mandatory(Options::V8_5, "has_v8_5_pmu_extension"),
@@ -637,6 +672,7 @@ private:
         constexpr std::uint32_t conditionFirst = 0, trapsAlsoWhenSkipped = 3;
         if (isEnvelopeModel(cluster.getString("cpu_type")))
             features.conditionalCheckOrder = cluster.getBool("take_ccfail_undef") ? trapsAlsoWhenSkipped : conditionFirst;
+        features.trapsSkippedMonitorCalls = features.conditionalCheckOrder == trapsAlsoWhenSkipped && cluster.getBool("take_ccfail_tsc_trap");
         features.clearRegTopEret = cluster.getUint32("clear_reg_top_eret");
         features.alignPcOnIllegalReturn = cluster.getBool("align_pc_on_illegal_exception_return_to_aarch32");
         features.truncatePcOnIllegalReturn = cluster.getBool("truncate_pc_on_illegal_exception_return_to_aarch32");
@@ -650,6 +686,9 @@ private:
             .keepsBranchType = !cluster.getBool("unpred_zero_spsr_btype"),
             .keepsModeBit4 = !cluster.getBool("spsr_m4_res0"),
             .hidesUnknownStatus = cluster.getBool("apsr_read_restrict"),
+            .startOfZeroedBlock = cluster.getBool("dczva_reports_lowest_addr_on_tag_check_fail"),
+            .updatesOfTablesAreReads = cluster.getBool("wnr_is_read_for_s2f_on_s1_dbm_update"),
+            .atomicWalksAreReads = cluster.getBool("wnr_is_read_for_s2f_on_s1_atomic_instr_fault"),
             .hvcIsNop = cluster.getUint32("unpredictable_hvc_behaviour") != 0,
             .smcIsNop = cluster.getUint32("unpredictable_smc_behaviour") != 0,
         };

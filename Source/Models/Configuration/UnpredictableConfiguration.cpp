@@ -67,5 +67,6 @@ QORv8UnpredictableConfiguration buildUnpredictableConfiguration(const CoreCacheC
         configuration.*flag.field = clusterParameters.getBool(flag.parameter);
     for (const Number &number : numbers)
         configuration.*number.field = clusterParameters.getUint32(number.parameter);
+    configuration.alignsBranches |= clusterParameters.getBool("align_pc_on_branch_to_unaligned_pc_aarch32");
     return configuration;
 }

@@ -334,16 +334,23 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     // Whatever resets the core resets them.
     class ResetWithCore final : public CoreUnit {
     public:
-        explicit ResetWithCore(ProductRegisters &registers)
+        ResetWithCore(ProductRegisters &registers, CoreStateRuvel &state)
             : registers(registers)
+            , state(state)
         {
         }
-        void reset(bool) override { registers.reset(); }
+        void reset(bool) override
+        {
+            registers.reset();
+            if (registers.traits.savesStatusAtReset && !state.isAArch64State() && state.hasSpsr())
+                state.banked.spsr = state.getCPSR();
+        }
 
     private:
         ProductRegisters &registers;
+        CoreStateRuvel &state;
     };
-    units.state.addUnit<ResetWithCore>(*this);
+    units.state.addUnit<ResetWithCore>(*this, units.state);
     powerChannel = units.state.find<PowerChannel>();
     defineAuxiliaryControl(units);
     const ProductRegister::Context context{parameters, units.features.midr, cores};
@@ -362,6 +369,9 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     connectRandomNumbers(units);
     if (Cell *const status = first.findCell("CLUSTERPWRSTAT_EL1")) // shows what a core has asked for last
         serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted) { status->values[0] = wanted & 3; }});
+    constexpr std::uint64_t countsAll = 1 << 4, choice = 0xFF00;
+    if (Cell *const interrupts = findCell("IMP_INTMONR")) // has no choice of interrupts while it counts all
+        serve("IMP_INTMONR", {.read = nullptr, .written = [interrupts](std::uint64_t wanted) { interrupts->values[0] &= wanted & countsAll ? ~choice : ~std::uint64_t{0}; }});
 }
 
 // Fault injection of the architecture, before it had registers for that.

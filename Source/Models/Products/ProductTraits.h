@@ -39,6 +39,8 @@ struct ProductTraits {
     bool isEL2Sovereign = false;
     // A core that comes out of reset takes part in coherency, whatever CPUECTLR says.
     bool startsCoherent = false;
+    // SPSR of the mode in which a core comes out of reset shows its CPSR.
+    bool savesStatusAtReset = false;
 };
 
 // Replaces the parameters that the product's cores don't follow.

@@ -14,6 +14,21 @@ inline constexpr Field ctr32Fields[] = {
     {"IminLine", 0, 4, "IminLine"}, {"L1Ip", 14, 2, "L1Ip"}, {"DminLine", 16, 4, "DminLine"},
 };
 
+// CCSIDR2 has the number of sets on cores that count them with more bits.
+inline constexpr Guard *hasWideCacheIndex = has<&CoreFeatures::hasWideCacheIndex>;
+inline bool hasNarrowCacheIndex(const CoreFeatures &features) { return !features.hasWideCacheIndex; }
+
+inline constexpr Field ccsidr32Fields[] = {
+    {"LINESIZE", 0, 3, "Log2 number of words in cache line - 2"},
+    {"ASSOCIATIVITY", 3, 10, "Associativity - 1", "", hasNarrowCacheIndex},
+    {"ASSOCIATIVITY", 3, 21, "Associativity - 1", "", hasWideCacheIndex},
+    {"NUMSETS", 13, 15, "Number of sets - 1", "", hasNarrowCacheIndex},
+    {"WA", 28, 1, "Write-allocation", "", hasNarrowCacheIndex},
+    {"RA", 29, 1, "Read-allocation", "", hasNarrowCacheIndex},
+    {"WB", 30, 1, "Write-back", "", hasNarrowCacheIndex},
+    {"WT", 31, 1, "Write-through", "", hasNarrowCacheIndex},
+};
+
 inline constexpr Field clidr32Fields[] = {
     {"CTYPE1", 0, 3, "CLIDR_CTYPE1"}, {"CTYPE2", 3, 3, "CLIDR_CTYPE2"}, {"CTYPE3", 6, 3, "CLIDR_CTYPE3"},
     {"CTYPE4", 9, 3, "CLIDR_CTYPE4"}, {"CTYPE5", 12, 3, "CLIDR_CTYPE5"}, {"CTYPE6", 15, 3, "CLIDR_CTYPE6"},

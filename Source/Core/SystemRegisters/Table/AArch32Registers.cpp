@@ -17,7 +17,8 @@ using Debug = V8DebugBackend;
 constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
                *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *toMonitor = trap<&RuvelAccessControls::secureTrapToMonitor>,
                *secureLock = shared<&SharedAccessControls::secureLock>, *secureLock2 = shared<&SharedAccessControls::secureLock2>,
-               *barrier = trap<&RuvelAccessControls::coprocessorBarriers>;
+               *barrier = trap<&RuvelAccessControls::coprocessorBarriers>,
+               *hypTranslation = trap<&RuvelAccessControls::hypTranslation>, *translationOfGuests = trap<&RuvelAccessControls::translationOfGuests>;
 
 bool isDebugIdentified(const CoreFeatures &features) { return features.debug.hasIdentificationForUsers; }
 bool hasEL1(const CoreFeatures &features) { return features.max32BitEL >= 1; }
@@ -142,13 +143,16 @@ std::shared_ptr<SystemRegister<Value>> timerRegister(const SystemRegisterAccessL
 
 constexpr Row32 registers32[] = {
     {"MIDR", {0, 0, 0, 0}, {el1Read}, view<&State::readMidr, nullptr>, nullptr, {midr32Fields}},
-    {"CTR", {0, 0, 0, 1}, {el1Read, tid2}, identification32<&Id::ctr>, nullptr, {ctr32Fields}},
+    {"CTR", {0, 0, 0, 1}, {el1Read, fineReadTrap<14>, tid2}, identification32<&Id::ctr>, nullptr, {ctr32Fields}},
     {"TCMTR", {0, 0, 0, 2}, {el1Read, tid1}, fixed<0>},
     {"TLBTR", {0, 0, 0, 3}, {el1Read, tid1}, fixed<0>},
     {"MIDR", {0, 0, 0, 4}, {el1Read}, view<&State::readMidr, nullptr>, nullptr, {midr32Fields}},
     {"MPIDR", {0, 0, 0, 5}, {el1Read}, view<&State::readMpidr, nullptr>},
+    {"REVIDR", {0, 0, 0, 6}, {el1Read, tid1}, sameAs<SysRegEncoding{3, 0, 0, 0, 6}>},
     {"MIDR", {0, 0, 0, 7}, {el1Read}, view<&State::readMidr, nullptr>, nullptr, {midr32Fields}},
-    {"CCSIDR", {0, 1, 0, 0}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr>, nullptr, {ccsidrFields}},
+    {"CCSIDR", {0, 1, 0, 0}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr>, nullptr, {ccsidr32Fields}},
+    {"CLIDR", {0, 1, 0, 1}, {el1Read, tid2, tid4}, identification32<&Id::clidr>, nullptr, {clidr32Fields}},
+    {"AIDR", {0, 1, 0, 7}, {el1Read, tid1}, identification32<&Id::aidr>},
     {"CCSIDR2", {0, 1, 0, 2}, {el1Read, tid2, tid4}, view<&MemoryInterface::readCcsidr, nullptr, 32>, has<&CoreFeatures::hasWideCacheIndex>, {ccsidr2Fields}},
     {"CSSELR", {0, 2, 0, 0}, {el1, tid2, tid4}, view<&MemoryInterface::readCsselr, &MemoryInterface::setCsselr>, nullptr, {csselr32Fields}},
 
@@ -193,14 +197,14 @@ constexpr Row32 ttbcr2[] = {
 
 // Of debug, and what is left of the state of the J bit
 constexpr Row32 debugRegisters32[] = {
-    {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read, tdccEl1, tde, tda, tdaEl3}, identification32<&Id::didr>, isDebugIdentified},
-    {"DBGDSCRint", {0, 0, 1, 0, 14}, {el0Read, tdccEl1, tdccEl2, tde, tda, tdaEl3, tdccEl3}, view<&Debug::getDBGDSCRint, nullptr>},
+    {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read, tdccEl1, ofChannel<tde>, ofChannel<tda>, ofChannel<tdaEl3>}, identification32<&Id::didr>, isDebugIdentified},
+    {"DBGDSCRint", {0, 0, 1, 0, 14}, {el0Read, tdccEl1, tdccEl2, ofChannel<tde>, ofChannel<tda>, ofChannel<tdaEl3>, tdccEl3}, view<&Debug::getDBGDSCRint, nullptr>},
     {"DBGDSCRext", {0, 0, 2, 2, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::getDBGDSCRext, &Debug::setMDSCR>},
     {"DBGWFAR", {0, 0, 6, 0, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::watchpointFaultAddress, &Debug::watchpointFaultAddress>},
     {"DBGVCR", {0, 0, 7, 0, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::getDBGVCR, &Debug::setDBGVCR>},
-    {"DBGDRAR", {1, 0, 0, 0, 14}, {el0Read, tdccEl1, tdra, tde, tdaEl3}, view<&Debug::getMDRAR, nullptr>, isDebugIdentified},
+    {"DBGDRAR", {1, 0, 0, 0, 14}, {el0Read, tdccEl1, ofChannel<tdra>, ofChannel<tde>, ofChannel<tdaEl3>}, view<&Debug::getMDRAR, nullptr>, isDebugIdentified},
     {"DBGOSLAR", {1, 0, 0, 4, 14}, {el1Write, tde, trap<&RuvelAccessControls::mdcrEl2TdosaTrap>, trap<&RuvelAccessControls::mdcrEl3TdosaTrap>}, view<&Debug::getOSLSR, &Debug::writeDBGOSLAR>},
-    {"DBGDSAR", {2, 0, 0, 0, 14}, {el0Read, tdccEl1, tdra, tde, tdaEl3}, fixed<0>, isDebugIdentified},
+    {"DBGDSAR", {2, 0, 0, 0, 14}, {el0Read, tdccEl1, ofChannel<tdra>, ofChannel<tde>, ofChannel<tdaEl3>}, fixed<0>, isDebugIdentified},
     {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read, tde, tda, tdaEl3}, fixed<0>},
     {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid1>},
     {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid>},
@@ -210,8 +214,8 @@ constexpr Row32 debugRegisters32[] = {
 };
 
 constexpr Row64 debugRegisters64[] = {
-    {"DBGDRAR", {0, 1, 14}, {el0Read, tdccEl1, tdra, tde, tdaEl3}, view64<&Debug::getMDRAR, nullptr>, isDebugIdentified},
-    {"DBGDSAR", {0, 2, 14}, {el0Read, tdccEl1, tdra, tde, tdaEl3}, fixed<0, std::uint64_t>, isDebugIdentified},
+    {"DBGDRAR", {0, 1, 14}, {el0Read, tdccEl1, ofChannel<tdra>, ofChannel<tde>, ofChannel<tdaEl3>}, view64<&Debug::getMDRAR, nullptr>, isDebugIdentified},
+    {"DBGDSAR", {0, 2, 14}, {el0Read, tdccEl1, ofChannel<tdra>, ofChannel<tde>, ofChannel<tdaEl3>}, fixed<0, std::uint64_t>, isDebugIdentified},
 };
 
 constexpr Row64 registers64[] = {
@@ -301,9 +305,6 @@ struct Alias {
 constexpr Alias aliases[] = {
     {"DSPSR", {4, 3, 5, 0}, {3, 3, 4, 5, 0}},
     {"DLR", {4, 3, 5, 1}, {3, 3, 4, 5, 1}},
-    {"REVIDR", {0, 0, 0, 6}, {3, 0, 0, 0, 6}},
-    {"CLIDR", {0, 1, 0, 1}, {3, 1, 0, 0, 1}},
-    {"AIDR", {0, 1, 0, 7}, {3, 1, 0, 0, 7}},
     {"ACTLR", {1, 0, 0, 1}, {3, 0, 1, 0, 1}},
     {"RMR", {12, 0, 0, 2}, {3, 6, 12, 0, 2}},
     {"RMR", {12, 0, 0, 2}, {3, 0, 12, 0, 2}},
@@ -492,7 +493,6 @@ void defineAliases(const RegisterUnits &units)
         define(alias.name, alias.encoding, alias.target, alias.access, alias.lsb);
     if (units.features.hasActlr2)
         define("ACTLR2", {1, 0, 0, 3}, {3, 0, 1, 0, 1}, nullptr, 32);
-    registers.findRegister32({0, 1, 0, 1})->view.fields = clidr32Fields;
 
     const auto define64 = [&](const std::string &name, Cp15Encoding64 encoding, SysRegEncoding target) {
         if (registers.findRuvelRegister(target.key()))
@@ -626,9 +626,9 @@ void defineTlbMaintenance(const RegisterUnits &units)
             mmu.maintainTlb(row, byPage ? operand >> 12 | asid : row.byAddress ? operand : asid, nonSecure, false);
             return AccessOutcome::Allowed;
         };
+        Rule *const trap = ofEL1 ? ttlb : row.target == TlbiOperation::El2 ? hypTranslation : translationOfGuests;
         const auto defineAt = [&](unsigned crm, const char *tlb = "") {
-            define(units, nameOf(row, tlb), {8, row.op1, crm, row.op2},
-                   {ofEL1 ? el1Write : el2Write, ofEL1 ? ttlb : nullptr, ofEL1 && row.scope == TlbiOperation::InnerShareable ? ttlbis : nullptr}, maintain);
+            define(units, nameOf(row, tlb), {8, row.op1, crm, row.op2}, {ofEL1 ? el1Write : el2Write, trap, ofEL1 && row.scope == TlbiOperation::InnerShareable ? ttlbis : nullptr}, maintain);
         };
         defineAt(row.crm);
         // Once there were TLBs for instructions and for data, with one operation less since there is Hyp mode.
@@ -654,7 +654,7 @@ void defineAddressTranslation(const RegisterUnits &units)
         if (row.withStage2)
             define(units, name, {7, 0, row.crm, row.op2}, {toMonitor, el2Write}, translate);
         else
-            define(units, name, {7, row.op1, row.crm, row.op2}, {row.op1 ? el2Write : el1Write}, translate);
+            define(units, name, {7, row.op1, row.crm, row.op2}, {row.op1 ? el2Write : el1Write, row.op1 ? hypTranslation : nullptr}, translate);
     }
 }
 

@@ -158,6 +158,18 @@ SystemRegisterAccessControl *timerRule(const RegisterUnits &units)
     return (units.state.timer->access.*control).get();
 }
 
+// A halted core can be let past the traps of the channel's status and of what identifies its debug registers.
+template <auto rule>
+SystemRegisterAccessControl *ofChannel(const RegisterUnits &units)
+{
+    return unitOf<V8DebugBackend>(units).ruleOfChannel(rule(units));
+}
+
+inline SystemRegisterAccessControl *userChannelRule(const RegisterUnits &units)
+{
+    return unitOf<V8DebugBackend>(units).userChannelTrap.get();
+}
+
 inline constexpr Rule
     *el0 = shared<&SharedAccessControls::rwFromEL0>,
     *el0Read = shared<&SharedAccessControls::readOnlyFromEL0>,
@@ -197,9 +209,9 @@ inline constexpr Rule
     *tda = trap<&RuvelAccessControls::mdcrEl2TdaTrap>,
     *tdaEl3 = trap<&RuvelAccessControls::mdcrEl3TdaTrap>,
     *tdra = trap<&RuvelAccessControls::mdcrEl2TdraTrap>,
-    *tdccEl2 = trap<&RuvelAccessControls::mdcrEl2TdccTrap>,
-    *tdccEl3 = trap<&RuvelAccessControls::mdcrEl3TdccTrap>,
-    *tdccEl1 = [](const RegisterUnits &units) { return unitOf<V8DebugBackend>(units).userChannelTrap.get(); },
+    *tdccEl2 = ofChannel<trap<&RuvelAccessControls::mdcrEl2TdccTrap>>,
+    *tdccEl3 = ofChannel<trap<&RuvelAccessControls::mdcrEl3TdccTrap>>,
+    *tdccEl1 = ofChannel<userChannelRule>,
     *tdaHalt = [](const RegisterUnits &units) { return unitOf<V8DebugBackend>(units).softwareAccessTrap.get(); },
     *idTrap = trap<&RuvelAccessControls::identificationTrap>; // before el1Read
 

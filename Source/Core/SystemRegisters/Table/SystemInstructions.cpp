@@ -233,9 +233,11 @@ void defineZeroing(const RegisterUnits &units)
 {
     constexpr Rule *dze = trap<&RuvelAccessControls::sctlrDzeEl0Trap>, *tdz = trap<&RuvelAccessControls::hcrTdzWriteTrap>;
     // A fault reports the address that the instruction names, not where in the block it happened.
-    const auto outcome = [&memory = units.memory](bool isDone, std::uint64_t address) {
-        if (!isDone)
-            memory.faultInfo().address = address;
+    const auto outcome = [&memory = units.memory, &reports = units.features.reports, size = std::uint64_t{4} << units.features.zeroBlockSize](bool isDone, std::uint64_t address) {
+        if (!isDone) {
+            FaultInfo &fault = memory.faultInfo();
+            fault.address = reports.startOfZeroedBlock && fault.status == ABT_SYNC_TAG_CHECK_FAIL ? address & -size : address;
+        }
         return isDone ? AccessOutcome::Allowed : AccessOutcome::Refused;
     };
     RuvelSystemRegister &instruction =

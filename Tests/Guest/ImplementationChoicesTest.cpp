@@ -1,0 +1,220 @@
+#include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Guest/AArch32Program.h"
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+// Where the architecture leaves a core's maker a choice, a parameter makes it.
+
+namespace {
+
+constexpr SysRegEncoding lock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, watchValue{2, 0, 0, 0, 6}, watchControl{2, 0, 0, 0, 7};
+constexpr std::uint64_t data = 0x4000;
+constexpr unsigned watchpoint = 0x35, pcAlignment = 0x22, supervisorCall = 0x11;
+
+std::string code(unsigned reason) { return std::to_string(reason); }
+
+// To the data, whose address is in X8 from then on
+void watchStores(GuestProgram &program, std::uint32_t states = 0)
+{
+    constexpr std::uint32_t enabled = 1 | 3 << 1, stores = 2 << 3, allBytes = 0xFF << 5, debugsKernel = 1 << 13 | 1 << 15, unmaskDebug = 0xD50348FF;
+    program.set(lock, 0);
+    program.set(watchValue, data);
+    program.set(watchControl, enabled | stores | allBytes | states);
+    program.set(monitorControl, debugsKernel);
+    program.isb();
+    program.word(unmaskDebug);
+    program.mov(8, data);
+}
+
+// Ends with 0, or with the class of an exception.
+struct WatchedProgram : LeveledProgram {
+    explicit WatchedProgram(std::uint32_t instruction)
+    {
+        exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        watchStores(*this);
+        word(instruction);
+        mov(5, 0);
+        exit(5);
+    }
+};
+
+}
+
+TEST(ImplementationChoices, OfWhatWatchpointsSee)
+{
+    constexpr std::uint32_t stxr = 0xC8067D07, dcIvac = 0xD5087628;
+    EXPECT_EQ(outcomeOf(WatchedProgram(stxr)), "0") << "a store that fails for want of a reservation";
+    EXPECT_EQ(outcomeOf(WatchedProgram(stxr), {{"strex_fail_can_hit_watchpoint", "1"}}), code(watchpoint));
+    EXPECT_EQ(outcomeOf(WatchedProgram(dcIvac)), code(watchpoint)) << "to lose data is to write it";
+}
+
+TEST(ImplementationChoices, OfBranchesBetweenInstructionsOfA32)
+{
+    AArch32Program program;
+    program.exitWith(vectorsEL1 + 0x600, esrEL1, 26, 6);
+    program.word(0xE3001822); // movw r1, #0x822
+    program.word(0xE12FFF11); // bx r1
+    program.at(0x820);
+    program.call();
+    EXPECT_EQ(outcomeOf(program), code(pcAlignment));
+    for (const char *parameter : {"force_align_pc", "align_pc_on_branch_to_unaligned_pc_aarch32"})
+        EXPECT_EQ(outcomeOf(program, {{parameter, "1"}}), code(supervisorCall)) << parameter;
+}
+
+TEST(ImplementationChoices, OfVectorBasesAfterAReset)
+{
+    const struct {
+        host::Settings settings;
+        std::uint32_t level;
+        std::uint64_t value;
+    } cases[] = {
+        {{}, 1, 0xFFFFFFFFFFFFFFE0}, {{}, 3, 0xFFFFFFFFFFFFFFFF}, {{{"mvbar_reset_is_rvbar", "0"}}, 3, 0xFFFFFFFFFFFFFFE0},
+        {{{"max_32bit_el", "0"}}, 1, 0xFFFFFFFFFFFFF800}, {{{"max_32bit_el", "0"}}, 3, 0xFFFFFFFFFFFFF800}, {{{"max_32bit_el", "1"}}, 2, 0xFFFFFFFFFFFFF800},
+    };
+    for (auto [settings, level, value] : cases) {
+        settings.insert(settings.end(), {{"scramble_unknowns_at_reset", "1"}, {"register_reset_data", "-1"}});
+        EXPECT_EQ(host::Machine("QOR_Sarnv8-A_MP", settings).getCore().getRuvelState().readVbar(level), value) << settings.front().first << " EL" << level;
+    }
+}
+
+TEST(ImplementationChoices, AreShownByIdentificationRegisters)
+{
+    constexpr SysRegEncoding mmfr1{3, 0, 0, 7, 1}, clidr{3, 1, 0, 0, 1}, ctr{3, 3, 0, 0, 1};
+    const struct {
+        const char *rule;
+        host::Settings settings;
+        SysRegEncoding reg;
+        unsigned lsb, width;
+        std::uint64_t value;
+        std::string model = "QOR_Sarnv8-A_MP";
+    } cases[] = {
+        {"errors of speculative reads", {{"has_speculative_sei", "1"}}, mmfr1, 24, 4, 1},
+        {"where tags are kept", {{"memory_tagging_support_level", "2"}}, clidr, 33, 4, 10},
+        {"lines with tags", {{"memory_tagging_support_level", "1"}}, ctr, 32, 6, 0},
+        {"where the inner caches end", {}, clidr, 30, 3, 3, "QOR_Vindar"},
+    };
+    for (const auto &test : cases) {
+        std::uint64_t value = 0;
+        host::Machine machine(test.model, test.settings);
+        machine.getCore().getSystemRegisters().readRuvelRegister(test.reg.key(), value);
+        EXPECT_EQ(value >> test.lsb & ((1u << test.width) - 1), test.value) << test.rule;
+    }
+}
+
+TEST(ImplementationChoices, OfTheSavedStatusAfterAReset)
+{
+    host::Machine ordinary("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}}), furno("QOR_Pravo-Furno", {{"cpu0.AA64nAA32", "0"}});
+    EXPECT_EQ(ordinary.getCore().getRuvelState().banked.spsr, 0u);
+    const CoreStateRuvel &state = furno.getCore().getRuvelState();
+    EXPECT_EQ(state.banked.spsr, state.getCPSR());
+}
+
+TEST(ImplementationChoices, OfHowLongReservationsLast)
+{
+    const auto storesTwice = [](std::uint64_t second) {
+        constexpr std::uint32_t ldxr = 0xC85F7D06, stxr = 0xC8057D07; // x6, [x8] and w5, x7, [x8]
+        LeveledProgram program;
+        program.mov(8, data);
+        program.word(ldxr);
+        program.mov(8, second);
+        program.word(stxr);
+        program.mov(8, data);
+        program.word(stxr);
+        program.exit(5);
+        return program;
+    };
+    const char *success = "exclusive_monitor_clear_on_strex_success", *mismatch = "exclusive_monitor_clear_on_strex_address_mismatch";
+    EXPECT_EQ(outcomeOf(storesTwice(data)), "1");
+    EXPECT_EQ(outcomeOf(storesTwice(data), {{mismatch, "0"}}), "1");
+    EXPECT_EQ(outcomeOf(storesTwice(data), {{success, "0"}}), "0");
+    EXPECT_EQ(outcomeOf(storesTwice(data + 0x1000)), "1");
+    EXPECT_EQ(outcomeOf(storesTwice(data + 0x1000), {{mismatch, "0"}}), "0");
+}
+
+// Supervisor mode of an AArch32 EL3 does what is for hypervisors and Monitor mode.
+TEST(ImplementationChoices, OfWhoMaintainsTheTranslationOfHypervisors)
+{
+    constexpr Cp15Encoding allOfHyp{8, 4, 7, 0}, allOfGuests{8, 4, 7, 4}, translate{7, 4, 8, 0};
+    using enum AccessOutcome;
+    const struct {
+        const char *choice;
+        AccessOutcome ofHyp, ofGuests;
+    } cases[] = {{"0", Undefined, Ignored}, {"1", Undefined, Undefined}, {"2", Ignored, Ignored}, {"3", Allowed, Allowed}};
+    for (const auto &[choice, ofHyp, ofGuests] : cases) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}, {"unpred_tlbi_not_in_monitor_mode", choice}});
+        const auto check = [&](Cp15Encoding encoding) { return machine.getCore().getSystemRegisters().findRegister32(encoding)->checkWrite(0, false, 3); };
+        EXPECT_EQ(check(allOfHyp), ofHyp) << choice;
+        EXPECT_EQ(check(translate), ofHyp) << choice;
+        EXPECT_EQ(check(allOfGuests), ofGuests) << choice;
+    }
+}
+
+TEST(ImplementationChoices, OfWatchpointsForStatesThatNothingTellsApart)
+{
+    constexpr std::uint32_t store = 0xF9000107, onlyNonSecure = 1 << 14;
+    GuestProgram program;
+    program.set(vbarEL1, vectorsEL1);
+    watchStores(program, onlyNonSecure);
+    program.word(store);
+    program.mov(5, 0);
+    program.exit(5);
+    program.at(vectorsEL1 + fromSameLevel);
+    program.mrs(5, esrEL1);
+    program.extract(5, 5, 26, 6);
+    program.exit(5);
+    const host::Settings onlyKernels{{"has_el2", "0"}, {"has_el3", "0"}};
+    EXPECT_EQ(outcomeOf(program, onlyKernels), code(watchpoint));
+    EXPECT_EQ(outcomeOf(program, {onlyKernels[0], onlyKernels[1], {"reserved_HMC_SSC_PAC_treated_disabled", "1"}}), "0");
+}
+
+TEST(ImplementationChoices, OfGuestsWhoseDevicesAreMemory)
+{
+    // The hypervisor's only table makes all memory Normal, whatever the guest says, which has no translation of its own.
+    constexpr SysRegEncoding vtcr{3, 4, 2, 1, 2}, vttbr{3, 4, 2, 1, 0};
+    constexpr std::uint64_t table = 0x10000, translated = 1, forced = 1ull << 46, writeBack = 6 << 2, readWrite = 3 << 6, accessed = 1 << 10, inner = 3 << 8;
+    constexpr std::uint32_t unalignedLoad = 0xF8401106, zero = 0xD50B7428; // ldur x6, [x8, #1] and dc zva, x8
+    const auto guest = [&](std::uint32_t instruction) {
+        LeveledProgram program({{vtcr, 25 | 1 << 6 | 3 << 12 | 1 << 8 | 1 << 10 | 2 << 16 | 1u << 31}, {vttbr, table}, {hcrEL2, 1ull << 31 | translated | forced}});
+        program.data(table, 1 | writeBack | readWrite | accessed | inner);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.mov(8, data);
+        program.word(instruction);
+        program.mov(5, 0);
+        program.exit(5);
+        return program;
+    };
+    const std::pair<std::string, std::string> version{"has_qor_v8-4", "1"};
+    EXPECT_EQ(outcomeOf(guest(unalignedLoad), {version}), "0");
+    EXPECT_EQ(outcomeOf(guest(zero), {version}), "0");
+    constexpr unsigned dataAbort = 0x25;
+    EXPECT_EQ(outcomeOf(guest(unalignedLoad), {version, {"fault_unaligned_s1_device_s2_fwb", "1"}}), code(dataAbort));
+    EXPECT_EQ(outcomeOf(guest(zero), {version, {"dc_fault_unaligned_s1_device_s2_fwb", "1"}}), code(dataAbort));
+}
+
+TEST(ImplementationChoices, OfMonitorCallsThatAreSkipped)
+{
+    constexpr std::uint32_t supervisorMode = 0x1D3, compareEqual = 0xE1500000, smcne = 0x11600070, hvc = 0xE1400070;
+    constexpr unsigned hypervisorCall = 0x12, monitorCall = 0x13;
+    GuestProgram program;
+    program.set(scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64);
+    program.set(hcrEL2, 1 << 19); // traps monitor calls
+    program.set(vbarEL2, vectorsEL2);
+    program.set(elrEL3, codeEL1);
+    program.set(spsrEL3, supervisorMode);
+    program.eret();
+    program.at(codeEL1);
+    program.word(compareEqual);
+    program.word(smcne);
+    program.word(hvc);
+    program.at(vectorsEL2 + 0x600);
+    program.mrs(5, esrEL2);
+    program.extract(5, 5, 26, 6);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), code(hypervisorCall));
+    EXPECT_EQ(outcomeOf(program, {{"take_ccfail_tsc_trap", "1"}}), code(monitorCall));
+}
