@@ -13,6 +13,7 @@ struct AllocationPolicy {
     bool writesThrough = false;
     bool ignoresHints = false;
     bool isAlwaysBuffered = false;
+    bool forcesWriteThrough = false; // whatever the memory type says
 
     std::uint32_t typeOf(const qx::MemoryAttributes &attributes) const
     {
@@ -22,7 +23,7 @@ struct AllocationPolicy {
     bool isCacheable(const qx::MemoryAttributes &attributes) const
     {
         constexpr std::uint32_t hints = qx::MemoryAttributes::ReadAllocate | qx::MemoryAttributes::WriteAllocate;
-        return typeOf(attributes) & hints && (isBuffered(attributes) ? writesBack || isAlwaysBuffered : writesThrough);
+        return typeOf(attributes) & hints && (forcesWriteThrough || (isBuffered(attributes) ? writesBack || isAlwaysBuffered : writesThrough));
     }
     bool keepsWhatIsRead(const qx::MemoryAttributes &attributes) const
     {
@@ -33,7 +34,7 @@ struct AllocationPolicy {
         return isCacheable(attributes) && allocatesOnWrite && (ignoresHints || typeOf(attributes) & qx::MemoryAttributes::WriteAllocate);
     }
     // What is written goes to memory, too.
-    bool isWriteThrough(const qx::MemoryAttributes &attributes) const { return writesThrough && !isBuffered(attributes); }
+    bool isWriteThrough(const qx::MemoryAttributes &attributes) const { return forcesWriteThrough || (writesThrough && !isBuffered(attributes)); }
 
 private:
     bool isBuffered(const qx::MemoryAttributes &attributes) const { return isAlwaysBuffered || typeOf(attributes) & qx::MemoryAttributes::Bufferable; }

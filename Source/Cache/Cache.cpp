@@ -43,6 +43,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
         if (isWatched)
             revokeAllGrants();
     })
+    , messages(*this)
     , upstream(configuration.upstreamPorts)
     , below(downstream, false)
     , snooped(std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength))
@@ -67,15 +68,13 @@ Cache::~Cache() = default;
 
 void Cache::reset()
 {
-    for (std::uint32_t i = 0; i < lines.size(); ++i)
-        if (lines[i].isValid)
-            invalidate(lines[i]);
+    dropAll(everySpace, "Reset received whilst dirty lines exist in the cache.");
 }
 
 void Cache::serialize(cp::SerializationInterface &serializer)
 {
     if (!serializer.is_saving())
-        reset();
+        dropAll(everySpace, "Checkpoint restored whilst dirty lines exist in the cache.");
     serializer.field("victims", &lines.selector);
     std::size_t count = 0;
     serializer.start_array("lines", &count);
@@ -257,8 +256,17 @@ Line *Cache::lookUp(const Request &request)
         const std::uint32_t word = attributes.attributes;
         return (word & Attributes::ShareabilityMask) | ((word & hints) != 0) | ((word >> Attributes::outerShift & hints) != 0) << 1;
     };
-    if (!(request.attributes.attributes & Attributes::CacheMaintenance) && kept(line->attributes) != kept(request.attributes))
-        traces.mixedAttributes.fire(lines.indexOf(*line), line->address.value() & ~(std::uint64_t{1} << 62), line->address.space());
+    const bool isMaintenance = request.attributes.attributes & Attributes::CacheMaintenance;
+    const std::uint32_t shareability = request.attributes.attributes & Attributes::ShareabilityMask;
+    if (isMaintenance ? shareability < line->shareability() : kept(line->attributes) != kept(request.attributes)) {
+        traceMixedAttributes(*line);
+        if (CacheMessages::areWanted()) {
+            if (isMaintenance)
+                messages.reportNarrowMaintenance(lines.indexOf(*line), *line, request.port, shareability / Attributes::InnerShareable);
+            else
+                messages.reportMismatch(lines.indexOf(*line), *line, request.port, {.address = line->address, .attributes = request.attributes});
+        }
+    }
     if (line->address.space() < 2)
         if (Line *const other = lines.find(request.address.inOtherState()); other && (line->isDirty || other->isDirty)) {
             traces.dirtyInBothStates.fire(line->address.address(), lines.indexOf(*line), tagOf(*line), lines.indexOf(*other), tagOf(*other));
@@ -363,6 +371,11 @@ void Cache::checkPage(std::uint64_t address, const Attributes &attributes)
         traces.mismatchedLine.fire(line->address.address(), tagOf(*line));
 }
 
+void Cache::traceMixedAttributes(Line &line)
+{
+    traces.mixedAttributes.fire(lines.indexOf(line), line.address.value() & ~(std::uint64_t{1} << 62), line.address.space());
+}
+
 void Cache::traceAccess(kq::EventSourceBase &source, const Request &request)
 {
     ++(&source == &traces.readHit || &source == &traces.writeHit ? hits : misses);
@@ -391,7 +404,9 @@ qx::Tx_Result Cache::transferBelow(Kind kind, const Attributes &attributes, std:
 {
     constexpr std::int32_t widestBeat = 3;
     const std::uint32_t shareability = attributes.attributes / Attributes::InnerShareable & 3;
-    const bool isMaintenance = kind >= Kind::CleanShared && kind <= Kind::MakeInvalid, endsHere = shareability && domain.level > shareability;
+    const bool isMaintenance = kind >= Kind::CleanShared && kind <= Kind::MakeInvalid,
+               isPersistent = kind == Kind::CleanShared && (attributes.attributes & persistenceMask) == persistenceType,
+               endsHere = shareability && domain.level > shareability && !(isPersistent && domain.passesPersistence);
     const bool isQuestion = kind == Kind::CleanUnique || kind == Kind::MakeUnique;
     if (endsHere && (isMaintenance ? !domain.passesMaintenance : isQuestion)) {
         response = 0;
@@ -441,7 +456,7 @@ std::uint8_t Cache::askAbove(Kind kind, Request &request, std::uint8_t *data)
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
         if (port == request.port || upstream[port].aceSnoopRequest.isUnbound())
             continue;
-        ACE::SnoopRequest question{kind, request.address.alignedTo(configuration.geometry.lineLength).address(), configuration.geometry.lineLength, request.attributes, data};
+        ACE::SnoopRequest question{kind, request.address.alignedTo(configuration.geometry.lineLength).address(), configuration.geometry.lineLength, request.attributes, data, request.kind};
         upstream[port].aceSnoopRequest(&question);
         request.ticks += question.elapsedTicks + latencies.snoop;
         answers |= question.response;

@@ -5,6 +5,7 @@
 #include "Bus/DownstreamRequestEndpoint.h"
 #include "Bus/SnoopRequest.h"
 #include "Cache/AllocationPolicy.h"
+#include "Cache/CacheMessages.h"
 #include "Cache/CacheTraceSources.h"
 #include "Cache/Latencies.h"
 #include "Cache/LineStore.h"
@@ -17,6 +18,7 @@
 #include <functional>
 #include <memory>
 #include <unordered_map>
+#include <vector>
 
 namespace cache {
 
@@ -62,11 +64,22 @@ public:
     struct Domain {
         std::uint32_t level = 1; // 1 for all that is shareable, 2 outer shareable, 3 none
         bool passesMaintenance = true;
+        bool passesPersistence = false; // they do hear of what is to survive a loss of power
     };
+    // The memory type by which such cleaning is told from other.
+    static constexpr std::uint32_t persistenceType = 0x0E, persistenceMask = 0xEF;
     void setDomain(const Domain &newDomain) { domain = newDomain; }
     // Who decides which ways an access from an upstream port may fill, a bit for each.
     using Ways = std::function<std::uint32_t(std::uint32_t port, const qx::MemoryAttributes &attributes)>;
     void restrictWays(Ways ways) { allowedWays = std::move(ways); }
+
+    // What masters above have reserved for exclusive accesses, for debuggers.
+    struct Reservation {
+        std::uint32_t masterId;
+        SpaceAddress address;
+        bool isHeld;
+    };
+    std::vector<std::function<Reservation()>> reservations;
 
     LineStore &getLines() { return lines; }
     kq::ComponentTrace &getTraces() { return registry; }
@@ -142,6 +155,8 @@ private:
 
     // --- Questions from below
     void snoop(ACE::SnoopRequest *question);
+    // Null unless the line is shared with those who ask.
+    Line *findFor(const ACE::SnoopRequest &question);
     void showLine(ACE::SnoopRequest &question);
     void giveUpLine(ACE::SnoopRequest &question);
 
@@ -155,6 +170,8 @@ private:
     void evict(Line &line);
     void writeBack(Line &line, bool keeps);
     void invalidate(Line &line);
+    // Whatever the software of the space may see, with what memory lacks.
+    void dropAll(std::uint32_t space, const char *reason);
     void setDirty(Line &line, bool isDirty);
     void setUnique(Line &line, bool isUnique);
     void clean(Line &line, const Maintenance &operation);
@@ -175,6 +192,7 @@ private:
     void reportLateAbort(SpaceAddress address, Result result);
 
     void traceAccess(kq::EventSourceBase &source, const Request &request);
+    void traceMixedAttributes(Line &line);
     void checkPage(std::uint64_t address, const qx::MemoryAttributes &attributes);
     std::uint64_t tagOf(const Line &line) const;
     void traceRead(Line &line, qx::TransactionKind kind, SpaceAddress address, bool isSnoop);
@@ -188,6 +206,7 @@ private:
     std::vector<Listener> listeners;
     kq::ComponentTrace registry;
     CacheTraceSources traces;
+    const CacheMessages messages;
 
     std::deque<qx::Bus> upstream;
     qx::Bus downstream;

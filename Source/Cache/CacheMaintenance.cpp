@@ -19,11 +19,28 @@ bool reaches(std::uint32_t space, std::uint32_t line)
 void Cache::maintainAll(const Maintenance &operation, std::uint32_t space)
 {
     const Turn::Holder holder(&turn);
-    if (operation.invalidates && !operation.cleans)
+    if (operation.invalidates && !operation.cleans) {
         traces.invalidateAll.fire(space & 1, space);
+        return dropAll(space, "Invalidate all cache maintenance operation received whilst dirty lines exist in the cache");
+    }
     for (std::uint32_t i = 0; i < lines.size(); ++i)
         if (lines[i].isValid && reaches(space, lines[i].address.space()))
             clean(lines[i], operation);
+}
+
+void Cache::dropAll(std::uint32_t space, const char *reason)
+{
+    std::vector<Line> lost;
+    for (std::uint32_t i = 0; i < lines.size(); ++i) {
+        Line &line = lines[i];
+        if (!line.isValid || !reaches(space, line.address.space()))
+            continue;
+        if (line.isDirty && CacheMessages::areWanted())
+            lost.push_back(line);
+        clean(line, {.cleans = false, .invalidates = true});
+    }
+    if (!lost.empty())
+        messages.reportLoss(reason, lost);
 }
 
 void Cache::maintainSetWay(const Maintenance &operation, std::uint32_t set, std::uint32_t way, std::uint32_t space)
@@ -37,8 +54,11 @@ void Cache::maintainSetWay(const Maintenance &operation, std::uint32_t set, std:
     if (line->isValid) {
         const bool isReached = reaches(space, line->address.space()), wasDirty = line->isDirty;
         change = isReached ? wasDirty ? Change::WasDirty : Change::WasClean : wasDirty ? Change::OtherSpaceDirty : Change::OtherSpaceClean;
-        if (isReached)
+        if (isReached) {
+            if (wasDirty && !operation.cleans && CacheMessages::areWanted())
+                messages.reportLoss("invalidate-by-set" + std::to_string(set) + "-way" + std::to_string(way) + " hit a dirty line", {*line});
             clean(*line, operation);
+        }
         if (operation.cleans && !line->isValid)
             change = Change::WasInvalid;
     }

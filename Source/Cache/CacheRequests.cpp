@@ -215,6 +215,8 @@ qx::Tx_Result Cache::maintainLine(Request &request)
     if (Line *const line = lookUp(request)) {
         wasUnique = line->isUnique;
         isKept = keeps;
+        if (kind == Kind::MakeInvalid && line->isDirty && CacheMessages::areWanted())
+            messages.reportLoss("Invalidate by address (from local core) hit dirty line", {*line});
         clean(*line, {.cleans = !drops, .invalidates = !keeps});
     }
     // Who asks to be the only one has its copy from here: nobody else can have one.

@@ -32,10 +32,25 @@ void Cache::snoop(ACE::SnoopRequest *question)
     }
 }
 
+Line *Cache::findFor(const ACE::SnoopRequest &question)
+{
+    Line *const line = lines.find({question.address, question.attributes});
+    const std::uint32_t shareability = question.attributes.attributes & qx::MemoryAttributes::ShareabilityMask;
+    if (!line || question.kind == Kind::DebugRead || shareability == qx::MemoryAttributes::SystemShareable)
+        return line;
+    const bool isMaintenance = question.cause >= Kind::CleanShared && question.cause <= Kind::MakeInvalid;
+    if (isMaintenance ? line->shareability() <= shareability : line->shareability() == shareability)
+        return line;
+    traceMixedAttributes(*line);
+    if (CacheMessages::areWanted())
+        messages.reportStrangeQuestion(lines.indexOf(*line), *line, shareability / qx::MemoryAttributes::InnerShareable, isMaintenance);
+    return isMaintenance ? line : nullptr;
+}
+
 void Cache::showLine(ACE::SnoopRequest &question)
 {
     Request request{noPort, question.kind, question.attributes, {question.address, question.attributes}, question.data, question.size};
-    Line *const line = lines.find(request.address);
+    Line *const line = findFor(question);
     if (line) {
         question.response = ACE::DataTransfer | ACE::IsShared | (line->isUnique ? ACE::WasUnique : 0);
         if (question.kind != Kind::ReadOnce && question.kind != Kind::DebugRead)
@@ -55,7 +70,7 @@ void Cache::giveUpLine(ACE::SnoopRequest &question)
     Request request{noPort, question.kind, question.attributes, {question.address, question.attributes}, question.data, question.size};
     const bool keeps = question.kind == Kind::CleanShared;
     bool isSettled = false;
-    if (Line *const line = lines.find(request.address)) {
+    if (Line *const line = findFor(question)) {
         const bool passesDirty = line->isDirty && question.kind != Kind::MakeInvalid;
         if (question.data && (passesDirty || question.kind == Kind::ReadUnique)) {
             std::memcpy(question.data, dataAt(*line, request), question.size);

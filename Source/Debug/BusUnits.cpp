@@ -43,8 +43,7 @@ public:
         zorvane::copyText(features.targetName, "QXBusExclusiveMonitor");
         zorvane::copyText(features.targetVersion, quorinVersion);
         const auto functions = std::make_shared<RegisterFunctions>(RegisterFunctions{.read = [this](std::uint32_t id, std::uint64_t *value) { return read(id, *value); }});
-        constexpr std::uint32_t mostShown = 64;
-        for (std::uint32_t number = 0; number < std::min<std::size_t>(monitor.getReservations().size(), mostShown); ++number) {
+        for (std::uint32_t number = 0; number < monitor.getReservations().size(); ++number) {
             const auto add = [&](Word word, const char *name, std::uint32_t width, const char *description) {
                 return AddRegister({.name = name, .description = description, .groups = "GLOBAL_MONITOR_" + std::to_string(number), .id = number * Words + word, .width = width,
                                     .access = OskiAccess::ReadOnly, .functions = functions});
@@ -75,7 +74,7 @@ class MonitorComponent final : public qx::QXBusExclusiveMonitor {
 public:
     MonitorComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &given)
         : QXBusExclusiveMonitor(instanceName, context, given)
-        , parameters(given)
+        , parameters(comparableOf(given))
         , savedParameters(parameters)
         , view(*this)
         , checkpoint(view)
@@ -87,6 +86,13 @@ public:
     }
 
 private:
+    // A checkpoint fits a unit with more or fewer monitors.
+    static kq::ParameterMap comparableOf(kq::ParameterMap parameters)
+    {
+        parameters.erase("number_of_monitors");
+        return parameters;
+    }
+
     const kq::ParameterMap parameters;
     SavedParameters savedParameters;
     ReservationView view;

@@ -6,6 +6,7 @@
 
 #include <cstring>
 
+using namespace nuvio::r0master;
 using zorvane::OskiAccess;
 
 CacheView::CacheView(cache::Cache &cache)
@@ -19,6 +20,8 @@ CacheView::CacheView(cache::Cache &cache)
         addRegisters();
         addMemory();
     }
+    addReservations();
+    addTables();
     cache.unregisterOskiInterface("");
     cache.registerOskiInterface("", this);
 }
@@ -58,6 +61,86 @@ void CacheView::addRegisters()
     add("CACHE_RET_PADDR", "Returned cache PADDR", Address);
     for (std::uint32_t word = 0; word < data.size(); ++word)
         add("CACHE_RET_DATA_" + std::to_string(word), "Cache line data return", Data + word);
+}
+
+void CacheView::addReservations()
+{
+    const auto functions = std::make_shared<RegisterFunctions>(RegisterFunctions{.read = [this](std::uint32_t id, std::uint64_t *value) { return readReservation(id, *value); }});
+    for (std::uint32_t number = 0; number < cache.reservations.size(); ++number) {
+        const auto add = [&](ReservationWord word, const char *name, std::uint32_t width, const char *description) {
+            return AddRegister({.name = name, .description = description, .groups = "GLOBAL_MONITOR_" + std::to_string(number), .id = number * ReservationWords + word,
+                                .width = width, .access = OskiAccess::ReadOnly, .functions = functions});
+        };
+        add(MasterId, "GLOBAL_MONITOR_MASTER_ID", 64, "Global monitor master id");
+        AddRegisterField(add(State, "GLOBAL_MONITOR_STATE", 1, "Global monitor state"), {"STATE", "Global monitor state", 0, 1, "Open,Exclusive"});
+        add(Reserved, "GLOBAL_MONITOR_ADDRESS", 64, "Global monitor address");
+        AddRegisterField(add(Security, "GLOBAL_MONITOR_SECURE_STATE", 1, "Global monitor Secure state"), {"NS", "Global monitor secure state", 0, 1, "Secure,Non Secure"});
+        add(Extent, "GLOBAL_MONITOR_EXTENT", 11, "Global monitor extent in bytes");
+        AddRegisterField(add(Space, "GLOBAL_MONITOR_PAS_STATE", 2, "Global monitor PAS state"), {"PAS", "Global monitor PAS state", 0, 2, "Secure,Non Secure,Root,Realm"});
+    }
+}
+
+CacheView::Status CacheView::readReservation(std::uint32_t id, std::uint64_t &value) const
+{
+    const std::uint32_t lineLength = cache.getLines().getGeometry().lineLength;
+    const auto [masterId, address, isHeld] = cache.reservations[id / ReservationWords]();
+    const std::uint64_t values[ReservationWords] = {masterId, isHeld, address.alignedTo(lineLength).address(), address.isNonSecure(), isHeld ? lineLength : 0, address.space()};
+    value = values[id % ReservationWords];
+    return zorvane::OskiStatusOk;
+}
+
+// --- Tables
+
+void CacheView::addTables()
+{
+    const auto connection = findConnection(cache.getSimulationContext());
+    if (!connection)
+        return;
+    instance = std::make_unique<NuvioInstance>(*connection, "component." + cache.getHierarchicalName());
+    instance->setProperty("componentName", "QXCache");
+
+    constexpr const char *number = "NumberU64", *boolean = "Boolean";
+    const auto rowsFrom = [this](NuvioValue::Object (CacheView::*describe)(std::uint64_t)) {
+        return [this, describe](std::uint64_t first, std::uint64_t count) {
+            std::vector<NuvioValue::Object> rows;
+            inSimulation([&] {
+                for (std::uint64_t row = first; row < first + count; ++row)
+                    rows.push_back((this->*describe)(row));
+                return zorvane::OskiStatusOk;
+            });
+            return rows;
+        };
+    };
+    std::vector<NuvioTable> offered;
+    if (const std::uint32_t lines = cache.getLines().size())
+        offered.push_back({"Cache Content", "Table view for the cache content",
+                           {{"Set", number, 64}, {"Way", number, 64}, {"Valid", boolean, 1}, {"Dirty", boolean, 1}, {"Shared", number, 2}, {"NS", boolean, 1}, {"PAS", number, 2},
+                            {"PAddr", number, 64}, {"Data", "NumberU64[]", cache.getLines().getGeometry().lineLength * 8}},
+                           lines, rowsFrom(&CacheView::describeLine)});
+    if (!cache.reservations.empty())
+        offered.push_back({"Cache global monitor", "Table view for the cache global monitor's architectural state",
+                           {{"Master ID", number, 64}, {"State", boolean, 1}, {"Address", number, 64}, {"Secure State", boolean, 1}, {"PAS", number, 2}, {"Extent", number, 64}},
+                           cache.reservations.size(), rowsFrom(&CacheView::describeReservation)});
+    tables.emplace(*instance, std::move(offered));
+}
+
+NuvioValue::Object CacheView::describeLine(std::uint64_t index)
+{
+    cache::LineStore &lines = cache.getLines();
+    const cache::Line &line = lines[static_cast<std::uint32_t>(index)];
+    const std::uint32_t ways = lines.getGeometry().ways;
+    const std::uint8_t *const bytes = lines.dataOf(line);
+    return {{"Set", index / ways}, {"Way", index % ways}, {"Valid", line.isValid}, {"Dirty", line.isDirty}, {"Shared", line.shareability() / qx::MemoryAttributes::InnerShareable},
+            {"NS", line.address.isNonSecure()}, {"PAS", line.address.space()}, {"PAddr", line.address.address()},
+            {"Data", NuvioValue::Words(bytes, bytes + lines.getGeometry().lineLength)}};
+}
+
+NuvioValue::Object CacheView::describeReservation(std::uint64_t index)
+{
+    const std::uint32_t lineLength = cache.getLines().getGeometry().lineLength;
+    const auto [masterId, address, isHeld] = cache.reservations[index]();
+    return {{"Master ID", masterId}, {"State", isHeld}, {"Address", address.alignedTo(lineLength).address()}, {"Secure State", address.isNonSecure()},
+            {"PAS", address.space()}, {"Extent", isHeld ? lineLength : 0}};
 }
 
 void CacheView::addMemory()

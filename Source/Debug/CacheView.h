@@ -1,8 +1,10 @@
 #pragma once
 
+#include "Debug/Nuvio/NuvioTables.h"
 #include "Debug/OskiBase.h"
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace cache {
@@ -10,7 +12,8 @@ class Cache;
 class SpaceAddress;
 }
 
-// What debuggers see of a cache: a line that they select, and the memory that it holds.
+// What debuggers see of a cache: a line that they select, the memory that it holds, and what is reserved in it. Those who talk to
+// it in messages get tables of the same.
 class CacheView final : public kq::OskiBase {
 public:
     explicit CacheView(cache::Cache &cache);
@@ -19,14 +22,22 @@ public:
 
 private:
     enum RegisterId : std::uint32_t { Info, Selection, Place, Tag, Address = 5, Data };
+    enum ReservationWord : std::uint32_t { MasterId, State, Reserved, Security, Extent, Space, ReservationWords };
 
     void addRegisters();
+    void addReservations();
     void addMemory();
+    void addTables();
+    nuvio::r0master::NuvioValue::Object describeLine(std::uint64_t index);
+    nuvio::r0master::NuvioValue::Object describeReservation(std::uint64_t index);
     Status readRegister(std::uint32_t id, std::uint64_t &value) const;
+    Status readReservation(std::uint32_t id, std::uint64_t &value) const;
     Status select(std::uint64_t selection);
     Status readContents(cache::SpaceAddress address, std::uint8_t *data, std::uint32_t size);
 
     cache::Cache &cache;
     std::uint64_t selection = 0, place = 0, tag = 0, address = 0;
     std::vector<std::uint64_t> data; // of the selected line
+    std::optional<nuvio::r0master::NuvioTables> tables;
+    std::unique_ptr<nuvio::r0master::NuvioInstance> instance; // null when the host offers no connection
 };

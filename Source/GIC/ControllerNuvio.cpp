@@ -1,6 +1,5 @@
 #include "GIC/ControllerNuvio.h"
 
-#include "Framework/SimulationContext.h"
 #include "GIC/ControllerView.h"
 #include "GIC/UnitMonitor.h"
 
@@ -89,12 +88,8 @@ private:
 
 std::unique_ptr<ControllerNuvio> ControllerNuvio::create(ControllerView &view, const std::string &instanceName, kq::SimulationContext *context, std::vector<Unit> units)
 {
-    CAInterface *const services = context ? context->getInterfaceRegistry() : nullptr;
-    auto *const offer = services ? static_cast<CANuvioInterface *>(services->ObtainInterface("kq.CANuvioInterface", 0, nullptr)) : nullptr;
-    NuvioConnectionInterface *const connection = offer ? offer->getNuvioConnection() : nullptr;
-    if (!connection || !connection->getRemoteInterface())
-        return nullptr;
-    return std::unique_ptr<ControllerNuvio>(new ControllerNuvio(view, *connection, "component." + instanceName, std::move(units)));
+    NuvioConnectionInterface *const connection = findConnection(context);
+    return std::unique_ptr<ControllerNuvio>(connection ? new ControllerNuvio(view, *connection, "component." + instanceName, std::move(units)) : nullptr);
 }
 
 ControllerNuvio::ControllerNuvio(ControllerView &view, NuvioConnectionInterface &connection, const std::string &name, std::vector<Unit> units)

@@ -1,6 +1,7 @@
 #include "Debug/AttachedDebugger.h"
 #include "Debug/NuvioHost.h"
 #include "Guest/GuestProgram.h"
+#include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -581,4 +582,49 @@ TEST(ControllerNuvio, ClientsFollowAccessesToAnInterruptControllersRegisters)
         EXPECT_EQ(numberOf(event, "OLD_VALUE"), isByClient ? 0x30 : 0);
         EXPECT_EQ(numberOf(event, "NEW_VALUE"), isByClient ? 0x37 : 0x30);
     }
+}
+
+TEST(CacheNuvio, ClientsReadLinesAndReservationsAsTables)
+{
+    constexpr std::uint64_t buffer = 0x200040;
+    constexpr std::uint32_t loadExclusive = 0xC85F7D25; // ldxr x5, [x9]
+    NuvioHost host;
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.word(loadExclusive);
+    program.word(0x14000000); // b .
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}}, {{"kq.CANuvioInterface", &host}});
+    program.loadInto(machine);
+    machine.run(10'000);
+    NuvioInstance client(host, "client.test");
+    const auto ask = [&](const char *function, NuvioValue::Object arguments) { return client.call(host.instances.at("component.cluster.cpu0.l1dcache"), function, std::move(arguments)); };
+    const auto cell = [](const NuvioValue &row, const char *column) { return row.find("row")->find(column)->as<std::uint64_t>(); };
+    const auto rowsOf = [&](std::uint64_t table, std::uint64_t first, std::uint64_t count) {
+        return ask("table_read", {{"tableId", table}, {"index", first}, {"count", count}}).find("data")->as<NuvioValue::Array>();
+    };
+
+    const auto tables = ask("table_getList", {}).as<NuvioValue::Array>();
+    ASSERT_EQ(tables.size(), 2u);
+    EXPECT_EQ(tables[0].find("name")->as<std::string>(), "Cache Content");
+    const std::uint64_t lines = tables[0].find("maxIndex")->as<std::uint64_t>() + 1;
+    const auto rows = rowsOf(0, 0, lines);
+    const auto line = std::ranges::find_if(rows, [&](const NuvioValue &row) { return cell(row, "Valid") && cell(row, "PAddr") == buffer; });
+    ASSERT_NE(line, rows.end());
+    EXPECT_EQ(cell(*line, "Set"), 1u);
+    EXPECT_EQ(cell(*line, "Dirty"), 1u);
+    EXPECT_EQ(line->find("row")->find("Data")->as<NuvioValue::Words>().at(0), 7u);
+
+    const auto reservation = rowsOf(1, 0, 1).at(0);
+    EXPECT_EQ(cell(reservation, "State"), 1u);
+    EXPECT_EQ(cell(reservation, "Address"), buffer);
+    EXPECT_EQ(cell(reservation, "Extent"), 64u);
+    AttachedDebugger debugger(machine, "cluster.cpu0.l1dcache");
+    EXPECT_EQ(debugger.read("GLOBAL_MONITOR_ADDRESS"), buffer);
+
+    EXPECT_TRUE(rowsOf(0, lines, 0).empty());
+    EXPECT_THROW(rowsOf(0, lines - 1, 2), NuvioErrorException);
+    EXPECT_THROW(rowsOf(2, 0, 1), NuvioErrorException);
+    EXPECT_THROW(ask("table_write", {{"tableId", 0}, {"records", NuvioValue::Array{NuvioValue::Object{{"index", 0}}}}}), NuvioErrorException);
 }

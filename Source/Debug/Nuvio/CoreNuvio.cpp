@@ -6,7 +6,6 @@
 #include "Debug/Checkpoint/WenxStreamInterface.h"
 #include "Debug/CoreOski.h"
 #include "Debug/CoreOskiDisassembler.h"
-#include "Framework/SimulationContext.h"
 #include "Loader/FileInterface.h"
 
 #include <algorithm>
@@ -18,12 +17,8 @@ using namespace zorvane;
 
 std::unique_ptr<CoreNuvio> CoreNuvio::create(Core &core, CoreOski &target, const std::string &instanceName, kq::SimulationContext *context)
 {
-    CAInterface *services = context ? context->getInterfaceRegistry() : nullptr;
-    auto *offer = services ? static_cast<CANuvioInterface *>(services->ObtainInterface("kq.CANuvioInterface", 0, nullptr)) : nullptr;
-    NuvioConnectionInterface *connection = offer ? offer->getNuvioConnection() : nullptr;
-    if (!connection || !connection->getRemoteInterface())
-        return nullptr;
-    return std::unique_ptr<CoreNuvio>(new CoreNuvio(core, target, *connection, "component." + instanceName));
+    NuvioConnectionInterface *const connection = findConnection(context);
+    return std::unique_ptr<CoreNuvio>(connection ? new CoreNuvio(core, target, *connection, "component." + instanceName) : nullptr);
 }
 
 CoreNuvio::CoreNuvio(Core &core, CoreOski &target, NuvioConnectionInterface &connection, const std::string &name)

@@ -1,5 +1,7 @@
 #include "Debug/Nuvio/NuvioInstance.h"
 
+#include "Framework/SimulationContext.h"
+
 #include <algorithm>
 #include <cctype>
 #include <cstdio>
@@ -9,6 +11,14 @@
 #include <utility>
 
 namespace nuvio::r0master {
+
+NuvioConnectionInterface *findConnection(kq::SimulationContext *context)
+{
+    zorvane::CAInterface *const services = context ? context->getInterfaceRegistry() : nullptr;
+    auto *const offer = services ? static_cast<CANuvioInterface *>(services->ObtainInterface("kq.CANuvioInterface", 0, nullptr)) : nullptr;
+    NuvioConnectionInterface *const connection = offer ? offer->getNuvioConnection() : nullptr;
+    return connection && connection->getRemoteInterface() ? connection : nullptr;
+}
 
 std::string identifierOf(const std::string &name)
 {

@@ -11,8 +11,14 @@
 #include <optional>
 #include <vector>
 
+namespace kq {
+class SimulationContext;
+}
+
 namespace nuvio::r0master {
 
+// What the host offers to instances; null if nothing.
+NuvioConnectionInterface *findConnection(kq::SimulationContext *context);
 // A name for the same thing that scripts can use.
 std::string identifierOf(const std::string &name);
 

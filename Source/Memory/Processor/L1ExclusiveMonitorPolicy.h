@@ -79,6 +79,7 @@ public:
     Trace trace, globalTrace;
     // Somebody else has stored there.
     void endGlobalReservation();
+    bool hasGlobalReservation() const { return isReservedGlobally; }
 
     // For tests of guest software: so many store-exclusives of a hundred fail for no reason.
     void failStores(std::uint32_t share) { failingShare = share; }

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Debug/Nuvio/NuvioInstance.h"
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace nuvio::r0master {
+
+// What an instance shows as a table that clients can only read, such as the contents of a cache.
+struct NuvioTable {
+    struct Column {
+        const char *name, *type;
+        std::uint64_t bitWidth;
+    };
+
+    std::string name, description;
+    std::vector<Column> columns;
+    std::uint64_t rows; // at least one
+    // The cells of each row by their columns, as they are now
+    std::function<std::vector<NuvioValue::Object>(std::uint64_t first, std::uint64_t count)> read;
+};
+
+// The tables of an instance. Clients know them by their place in the list.
+class NuvioTables {
+public:
+    NuvioTables(NuvioInstance &instance, std::vector<NuvioTable> tables);
+
+private:
+    const NuvioTable &tableFor(const NuvioArguments &arguments) const;
+    NuvioValue list() const;
+    NuvioValue read(const NuvioArguments &arguments) const;
+    NuvioValue write(const NuvioArguments &arguments) const;
+
+    const std::vector<NuvioTable> tables;
+};
+
+}
