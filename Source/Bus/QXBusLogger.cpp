@@ -135,6 +135,7 @@ std::uint32_t QXBusLogger::remap(RemapRequest &request)
 {
     request.noPageTranslation = true;
     request.allowDirectAccess = true;
+    request.keepsAttributes = true;
     const bool isDebug = request.attributes.attributes & MemoryAttributes::Debug;
     if (isWanted && (!isDebug || options.tracesDebug))
         request.intermediary = this;
@@ -146,16 +147,16 @@ void QXBusLogger::handleSnoop(ACE::SnoopRequest *request, bool isDebug)
     const bool isTraced = !isDebug || options.tracesDebug;
     const std::uint32_t word = request->attributes.attributes, sharing = (word & MemoryAttributes::ShareabilityMask) / MemoryAttributes::InnerShareable;
     const bool nonSecure = word & MemoryAttributes::NonSecure;
-    const TransactionKind kind = request->kind;
+    const TransactionKind kind = request->kind, cause = request->cause;
     if (isTraced)
-        snoops.fire(request->address, request->size, nonSecure, sharing, kind, kind);
+        snoops.fire(request->address, request->size, nonSecure, sharing, kind, cause);
     control.injectSnoopRequest(request, isDebug);
     if (!isTraced)
         return;
     const auto has = [&](ACE::Response flag) { return (request->response & flag) != 0; };
     const std::uint8_t nothing = 0;
     const bool hasData = has(ACE::DataTransfer) && request->data;
-    snoopAnswers.fire(request->address, request->size, nonSecure, sharing, kind, kind, has(ACE::DataTransfer), has(ACE::Error), has(ACE::PassDirty), has(ACE::IsShared),
+    snoopAnswers.fire(request->address, request->size, nonSecure, sharing, kind, cause, has(ACE::DataTransfer), has(ACE::Error), has(ACE::PassDirty), has(ACE::IsShared),
                       has(ACE::WasUnique), hasData ? kq::TraceBytes{request->data, request->size} : kq::TraceBytes{&nothing, 1});
 }
 

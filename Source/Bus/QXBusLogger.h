@@ -23,7 +23,6 @@ protected:
     // QXBusMapperControl::remap. Holds until conversionChanged().
     virtual std::uint32_t convert(MemoryAttributes &) { return 0; }
     void conversionChanged() { control.allBusMapChanging(); }
-    bool isTraced() const { return isWanted; }
 
 private:
     // Accesses are only seen while one of these is wanted.

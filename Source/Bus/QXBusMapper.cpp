@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstring>
+#include <utility>
 
 namespace qx {
 
@@ -121,30 +122,48 @@ QXBusMapper::Handling QXBusMapper::readParameter(const kq::ParameterMap &paramet
     return choices.begin()->handling;
 }
 
+// Devices may access the bus that they are asked by, but not without end.
 template <class Access>
 Tx_Result QXBusMapper::access(DownstreamRequest<Access> *request)
+{
+    constexpr std::uint32_t mostWithin = 100;
+    if (requestsWithin == mostWithin) {
+        if (!std::exchange(isLoopReported, true))
+            message("Bus loop detected near component '" + getHierarchicalName() + "'\n", Warning);
+        return finish(*request, Tx_Result::SlaveError);
+    }
+    struct Within {
+        explicit Within(std::uint32_t &count) : count(count) { ++count; }
+        ~Within() { --count; }
+        std::uint32_t &count;
+    } within(requestsWithin);
+    return route(*request);
+}
+
+template <class Access>
+Tx_Result QXBusMapper::route(DownstreamRequest<Access> &request)
 {
     std::uint32_t destination = 0;
     ChannelHandler<Access> *interposed = nullptr;
     if (!controller.remap.isUnbound()) {
-        const MemoryAttributes before = request->channel->attributes;
-        RemapRequest remap(request->address, std::is_same_v<Access, AccessRead>, request->record->count == 0, request->channel->attributes);
+        const MemoryAttributes before = request.channel->attributes;
+        RemapRequest remap(request.address, std::is_same_v<Access, AccessRead>, request.record->count == 0, request.channel->attributes);
         remap.dependOn(decisions);
         destination = controller.remap(remap);
-        apply(remap, before, *request);
+        apply(remap, before, request);
         if (remap.completion)
-            return finish(*request, *remap.completion);
+            return finish(request, *remap.completion);
         if (remap.intermediary && destination < masterPorts.size())
             interposed = &handlerFor<Access>(remap, destination);
     }
 
     if (destination == QXBusMapperControl::discard)
-        return finish(*request, Tx_Result::Ok);
+        return finish(request, Tx_Result::Ok);
     if (destination >= masterPorts.size() || masterPorts[destination].bus.accessFor(Access()).isUnbound())
-        return finish(*request, Tx_Result::SlaveError);
+        return finish(request, Tx_Result::SlaveError);
     if (interposed)
-        return interposed->answer(*request);
-    return masterPorts[destination].bus.accessFor(Access())(request);
+        return interposed->answer(request);
+    return masterPorts[destination].bus.accessFor(Access())(&request);
 }
 
 template <class Access>
@@ -197,8 +216,7 @@ void QXBusMapper::apply(RemapRequest &remap, const MemoryAttributes &before, Dow
 {
     Channel<Access> &channel = *request.channel;
     const MemoryAttributes &after = channel.attributes;
-    // A master looks for its channels by the attributes that it sends.
-    if (after != before)
+    if (after != before && !remap.keepsAttributes)
         channel.revoke();
     if (!remap.allowDirectAccess)
         channel.grantsBothDirections = false;

@@ -34,6 +34,7 @@ private:
     Handling readParameter(const kq::ParameterMap &parameters, const char *name, std::initializer_list<Choice> choices);
 
     template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
+    template <class Access> Tx_Result route(DownstreamRequest<Access> &request);
     template <class Access> Tx_Result finish(DownstreamRequest<Access> &request, Tx_Result result);
     template <class Access> void apply(RemapRequest &remap, const MemoryAttributes &before, DownstreamRequest<Access> &request);
     template <class Access> ChannelHandler<Access> &handlerFor(const RemapRequest &remap, std::uint32_t port);
@@ -66,6 +67,8 @@ private:
     Handling busMapChangedHandling;
     bool remappedSinceMapChange = false; // addresses may differ between the two sides
     bool resetAsserted = false;
+    std::uint32_t requestsWithin = 0; // each other
+    bool isLoopReported = false;
 };
 
 } // namespace qx

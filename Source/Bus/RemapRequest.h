@@ -25,6 +25,8 @@ public:
 
     // --- What the controller may change
     MemoryAttributes &attributes;
+    // Changed attributes hold as long as the answer does. Without it each access is decided anew, and none is direct.
+    bool keepsAttributes = false;
     std::uint64_t targetPage; // where the page lies downstream
     bool noPageTranslation = false; // the answer holds for all addresses
     // The answer holds for reads and writes, so that one may grant direct access for the other.

@@ -26,6 +26,7 @@ public:
     std::uint32_t size;
     qx::MemoryAttributes attributes; // of the access that asks, whose shareability and address space count
     std::uint8_t *data;    // where the line goes, or for a DebugWrite comes from
+    qx::TransactionKind cause = kind; // what was asked of the cache that asks
     std::uint8_t response = 0;
     std::uint64_t elapsedTicks = 0;
 };

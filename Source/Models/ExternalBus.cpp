@@ -19,9 +19,6 @@ std::uint32_t ExternalBus::convert(Attributes &attributes)
                 "if broadcastouter is deasserted, broadcastinner must also be deasserted\n", Error);
     if (attributes.getTransactionClass() == Attributes::TransactionClass::FarAtomic && !sharing.takesAtomics)
         return qx::QXBusMapperControl::refuse;
-    // Masters have no direct access through a page whose attributes change on the way: only those who look are worth that.
-    if (!isTraced())
-        return 0;
     std::uint32_t &word = attributes.attributes;
     constexpr std::uint32_t hints = Attributes::ReadAllocate | Attributes::WriteAllocate, cacheable = hints | hints << Attributes::outerShift;
     const std::uint32_t level = sharing.inner && sharing.outer ? 1 : sharing.inner || sharing.outer ? 2 : 3;

@@ -113,6 +113,21 @@ TEST_F(QXBusMapperTest, KindsFollowTheCoherenceOfTheAttributes)
     }
 }
 
+TEST_F(QXBusMapperTest, MastersHaveDirectAccessThroughAttributesThatHold)
+{
+    decide = [](RemapRequest &request) {
+        request.attributes.attributes &= ~MemoryAttributes::ShareabilityMask;
+        request.keepsAttributes = request.allowDirectAccess = true;
+        return 0;
+    };
+    master.attributes.attributes = MemoryAttributes::InnerShareable | 0xff;
+    master.record.allowDMI = true;
+    master.write32(0x1000, 1);
+    master.write32(0x1000, 2);
+    EXPECT_NE(master.record.writeHost, nullptr);
+    EXPECT_EQ(decisions, 1);
+}
+
 TEST_F(QXBusMapperTest, AnIntermediarySeesEachAccessOfItsPages)
 {
     struct Doubler : RemapTransactionIntermediary {
@@ -158,6 +173,16 @@ TEST_F(QXBusMapperTest, AResetEndsRoutes)
     static_cast<kq::Signal &>(mapper.findPort("reset")).drive(kq::Signal::Set);
     master.write32(0x1000, 2);
     EXPECT_EQ(decisions, 2);
+}
+
+TEST(QXBusMapperLoopTest, ABusThatLeadsBackToItselfRefusesAccesses)
+{
+    QXBusMapper first("first", nullptr, 1, {}), second("second", nullptr, 1, {});
+    first.findPort("qxbus_m").connectTo(second.findPort("qxbus_s"));
+    second.findPort("qxbus_m").connectTo(first.findPort("qxbus_s"));
+    TestMaster master(first.findPort("qxbus_s"));
+    std::uint32_t value = 0;
+    EXPECT_EQ(master.access<AccessRead>(0x1000, &value, 2), Tx_Result::SlaveError);
 }
 
 TEST(QXBusLoggerTest, LeavesDirectAccessToStoresAndLoads)
