@@ -14,6 +14,7 @@ struct AtomicPayload {
     Operation operation = Add;
     std::uint8_t size = 0;          // of the value: 1, 2, 4 or 8 bytes, for a comparison 16 too
     bool isBigEndian = false;
+    bool wantsPrior = true;         // else who asks has no use for what was there
     bool served = false;
     std::uint32_t status = 0;       // a Tx_Result
     std::uint8_t operand[32] = {};  // of a comparison what is expected, and behind it what takes its place

@@ -77,7 +77,7 @@ void BusSlaveTraces::reportAtomic(std::uint64_t address, const MemoryAttributes 
     const std::uint32_t size = payload.size, compared = payload.operation == AtomicPayload::CompareAndSwap ? size : 0;
     constexpr std::uint32_t success = 0;
     atomicAccess.fire(attributes.masterId, address, (attributes.attributes & MemoryAttributes::NonSecure) != 0, payload.operation, success,
-                      kq::TraceBytes{payload.replacement(), size}, kq::TraceBytes{payload.operand, compared}, kq::TraceBytes{payload.prior, size},
+                      kq::TraceBytes{payload.replacement(), size}, kq::TraceBytes{payload.operand, compared}, kq::TraceBytes{payload.prior, payload.wantsPrior ? size : 0},
                       kq::TraceBytes{stored, size});
 }
 

@@ -23,6 +23,8 @@ public:
     // What the core is connected to, and what is connected to its bus instead.
     kq::Port &coreSide() { return mapper.findPort("qxbus_s"); }
     kq::Port &busSide() { return mapper.findPort("qxbus_m", bus); }
+    // Another way to the registers alone.
+    kq::Port &registerSide() { return slave.findPort("qxbus_s"); }
 
 private:
     QXBusMapper mapper;

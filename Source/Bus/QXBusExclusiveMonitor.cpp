@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <string>
 
 namespace qx {
 
@@ -264,8 +265,15 @@ void QXBusExclusiveMonitor::serialize(const char *, cp::SerializationInterface *
 {
     serializer->start_object("impl");
     serializer->field("next_evict_id", &nextVictim);
-    serializer->start_array("monitors", nullptr);
-    for (Reservation &reservation : reservations) {
+    std::size_t saved = reservations.size();
+    serializer->start_array("monitors", &saved);
+    const std::size_t known = std::min(saved, reservations.size());
+    if (saved != reservations.size())
+        serializer->message(("Warning: Monitor configured for " + std::to_string(reservations.size()) + " monitors, but " + std::to_string(saved)
+                             + " found in checkpoint. Restoring first " + std::to_string(known) + " monitors.").c_str());
+    for (std::size_t index = 0; index < saved; ++index) {
+        Reservation beyond;
+        Reservation &reservation = index < known ? reservations[index] : beyond;
         serializer->start_object(nullptr);
         fieldBy(*serializer, "is_open", !reservation.isHeld, [&](bool isOpen) { reservation.isHeld = !isOpen; });
         serializer->field("master_id", &reservation.masterId);

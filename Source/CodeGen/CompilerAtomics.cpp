@@ -91,6 +91,7 @@ void Compiler::offerUpdate(const AtomicUpdate &update, CGLabel &abort)
     cold.mov(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Ready);
     cold.mov(variable(&payload.operation).as(1), compares ? std::uint32_t{Payload::CompareAndSwap} : (update.kind - CoreStateTran::IsAtomicOperation) >> 20);
     cold.mov(variable(&payload.size), bytes);
+    cold.mov(variable(&payload.wantsPrior).as(1), update.oldValue.id != guest::zero || update.kind >= CoreStateTran::IsSwap);
     if (compares)
         put(payload.operand, update.expected);
     put(payload.operand + (compares ? bytes : 0), update.operand);

@@ -157,8 +157,10 @@ public:
 
     // Register writes take effect.
     virtual void synchronizeContext() = 0;
-    // Maintenance completes: DSB.
+    // Maintenance completes, and stores do: DSB.
     virtual void completeMaintenance() = 0;
+    // Others see all stores from now on: DMB.
+    virtual void completeStores() {}
 
     // --- Exclusive monitor --------------------------------------------------------------------------------
 

@@ -30,6 +30,7 @@
 #include "Models/Shared/PartitionRegisters.h"
 #include "Models/Shared/PeripheralPort.h"
 #include "Models/Shared/PowerUnits.h"
+#include "Models/Shared/UnitTraces.h"
 #include "Models/Shared/UtilityBus.h"
 #include "Models/UnusedPorts.h"
 #include "Registry/CpuProfile.h"
@@ -133,6 +134,8 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
         realTimeInterrupts = std::make_unique<RealTimeInterrupts>(*this, shared, clusterNumCores, static_cast<std::uint32_t>(stateOf(0).mpidr & 0xFFFF00));
         realTimePorts->connectController(*realTimeInterrupts);
     }
+    if (findLirraRegisters())
+        unitTraces = std::make_unique<UnitTraces>();
     connectBuses();
     createClusterPower();
     createUtilityBus();
@@ -259,13 +262,16 @@ void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::Pa
     innerIsOuter = parameters.contains(joined) && parameters.getBool(joined);
     constexpr struct {
         const char *port, *parameter;
-    } inputs[] = {{"broadcastinner", "BROADCASTINNER"}, {"broadcastouter", "BROADCASTOUTER"}, {"broadcastcachemaint", "BROADCASTCACHEMAINT"}, {"broadcastatomic", "BROADCASTATOMIC"}};
+    } inputs[] = {{"broadcastinner", "BROADCASTINNER"}, {"broadcastouter", "BROADCASTOUTER"}, {"broadcastcachemaint", "BROADCASTCACHEMAINT"}, {"broadcastatomic", "BROADCASTATOMIC"},
+                  {"broadcastpersist", "BROADCASTPERSIST"}};
+    constexpr std::uint32_t coherentHub = 1;
+    const bool isHub = parameters.contains("bus_type") && parameters.getUint32("bus_type") == coherentHub; // others don't know of persistence
     for (std::uint32_t input = 0; input < std::size(inputs); ++input) {
         if (!parameters.contains(inputs[input].parameter))
             continue;
         publish(inputs[input].port, broadcasts[input]);
         broadcasts[input].setValue.addOwnedBehaviour<&QorRuvelCluster::onBroadcast>(this, input);
-        onBroadcast(input, parameters.getBool(inputs[input].parameter) ? kq::Signal::Set : kq::Signal::Clear);
+        onBroadcast(input, parameters.getBool(inputs[input].parameter) && (input != Persistence || isHub) ? kq::Signal::Set : kq::Signal::Clear);
     }
 
     const auto publishInput = [&](const char *name, kq::Signal &port, bool &input) {
@@ -416,8 +422,13 @@ void QorRuvelCluster::connectBuses()
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
     const auto isSet = [&](const char *ofProducts) { return shared.contains(ofProducts) && shared.getBool(ofProducts); };
     kq::Port *way = &externalBus->findPort("qxbus_s");
-    if (isSet("has_peripheral_port")) {
-        peripheralPort = std::make_unique<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared, findLirraRegisters());
+    const bool isDirectlyConnected = unitTraces && shared.contains("num_nodes") && shared.getUint32("num_nodes") == 0;
+    if (isSet("has_peripheral_port") && isDirectlyConnected) {
+        message("The parameter num_nodes value is indicating Direct Connect configuration but has_peripheral_port is true, which is not possible in the "
+                "Direct Connect configuration. Hence no peripheral port will be available. Please set num_nodes > 0 or has_peripheral_port = false to "
+                "remove this warning.", Warning);
+    } else if (isSet("has_peripheral_port")) {
+        peripheralPort = std::make_unique<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared, findLirraRegisters(), unitTraces.get());
         kq::connectPorts(peripheralPort->busSide(), *way);
         way = &peripheralPort->clusterSide();
         kq::connectPorts(peripheralPort->peripheralSide(), peripheralMaster);
@@ -448,7 +459,11 @@ void QorRuvelCluster::connectBuses()
 
 void QorRuvelCluster::interconnectHook()
 {
+    compareCaches();
     counter.connectClock(getClockInPort());
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            model->getMemory().connect(getClockInPort());
     if (debug)
         debug->interconnect();
     if (pravo32Ports && pravo32Ports->getPeripherals())
@@ -543,8 +558,20 @@ void QorRuvelCluster::createUtilityBus()
         for (const auto &model : subcluster->getCoreModels())
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
                 cores.push_back(model->getProductRegisters(core));
-    utilityBus = std::make_unique<UtilityBus>(colonQualifiedName("utility_bus"), getSimulationContext(), std::move(cores), stateOf(0).errorRecords, units,
-                                              debug->getActivityMonitors());
+    for (std::uint32_t core = 0; core < cores.size(); ++core)
+        cores[core]->onUnitAccess = [this, core](const ProductRegisters::UnitAccess &access) {
+            constexpr std::uint64_t everything = ~0ull;
+            if (access.isIgnored)
+                unitTraces->writeIgnored.fire(access.name);
+            if (access.isWrite)
+                unitTraces->registerWritten.fire(access.name, core, access.value, false, everything);
+            else
+                unitTraces->registerRead.fire(access.name, core, false, access.value);
+        };
+    unitTraces->publish(sharedUnit->getTraces());
+    kq::Port *const partitions = partitionRegisters ? &partitionRegisters->registerSide() : nullptr;
+    utilityBus = std::make_unique<UtilityBus>(colonQualifiedName("utility_bus"), getSimulationContext(),
+                                              UtilityBus::Units{std::move(cores), stateOf(0).errorRecords, units, debug->getActivityMonitors(), partitions}, *unitTraces);
     publishPeerPort("utility_bus_s", utilityBus->platformSide());
 
     publishPeerPort("ppu_cluster_wakerequest", units[0]->findPort("wakerequest"));
@@ -659,6 +686,31 @@ void QorRuvelCluster::listTlbs()
         add(ofCode ? "dtlb" : "utlb", memory.getDataTlb());
         if (ofCode)
             add("itlb", *ofCode);
+    }
+}
+
+// Software sees half of what caches do where one above another works differently.
+void QorRuvelCluster::compareCaches()
+{
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+        const CoreCacheConfiguration &caches = getCoreMemoryConfig(core);
+        const CacheDescriptor &level2 = caches.dataCaches[1], &below = level2.present() ? level2 : caches.dataCaches[2];
+        if (!below.present() || (!caches.modelsDataCaches && !caches.modelsInstructionCaches))
+            continue;
+        const std::string nameBelow = !level2.present() ? "l3_cache" : caches.hasOwnLevel2 ? cpuName(core) + ".l2cache" : "l2_cache";
+        const auto compare = [&](const std::string &name, const CacheDescriptor &cache, bool isModelled) {
+            const auto report = [&](const char *what, const std::string &value, const std::string &valueBelow) {
+                message("Incompatible Cache Configuration\n" + std::string(what) + " is " + value + " in " + name + "\n" + what + " is " + valueBelow + " in " + nameBelow + "\n\n", Error);
+            };
+            const auto onOrOff = [](bool isOn) { return isOn ? "on" : "off"; };
+            const auto bytes = [](const CacheDescriptor &cache) { return std::to_string(cache.geometry().lineLength) + " bytes"; };
+            if (isModelled != caches.modelsDataCaches)
+                report("Cache state modelling", onOrOff(isModelled), onOrOff(caches.modelsDataCaches));
+            if (cache.lineLengthCode != below.lineLengthCode)
+                report("Line length", bytes(cache), bytes(below));
+        };
+        compare(cpuName(core) + ".l1icache", caches.instructionCaches[0], caches.modelsInstructionCaches);
+        compare(cpuName(core) + ".l1dcache", caches.dataCaches[0], caches.modelsDataCaches);
     }
 }
 
@@ -859,7 +911,8 @@ void QorRuvelCluster::onBroadcast(std::uint32_t input, kq::Signal::State level)
     domain.allowFarAtomics(isBroadcast[Atomics]);
     externalBus->setSharing({inner, isBroadcast[Outer], isBroadcast[Atomics]});
     if (cache::Cache *const cache = sharedUnit->getCache())
-        cache->setDomain({.level = inner && isBroadcast[Outer] ? 1u : inner || isBroadcast[Outer] ? 2u : 3u, .passesMaintenance = isBroadcast[CacheMaintenance]});
+        cache->setDomain({.level = inner && isBroadcast[Outer] ? 1u : inner || isBroadcast[Outer] ? 2u : 3u, .passesMaintenance = isBroadcast[CacheMaintenance],
+                          .passesPersistence = isBroadcast[Persistence]});
 }
 
 void QorRuvelCluster::onFlushRequest(kq::Signal::State level)

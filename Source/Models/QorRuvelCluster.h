@@ -43,6 +43,7 @@ class Pravo32Ports;
 struct Pravo32Traits;
 class TLBView;
 class UnusedPorts;
+class UnitTraces;
 class UtilityBus;
 class QorRuvelMPSubcluster;
 class VGIC_Component;
@@ -87,6 +88,7 @@ private:
     void connectCoreSignals(std::uint32_t core);
     void listCaches();
     void listTlbs();
+    void compareCaches();
     void createInterruptController(const kq::ParameterMap &parameters);
     void publishMemoryPorts(const CpuProfile *profile, const kq::ParameterMap &parameters);
     void publishPravo32Ports();
@@ -149,7 +151,8 @@ private:
     std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
-    std::unique_ptr<UtilityBus> utilityBus; // null for most products
+    std::unique_ptr<UnitTraces> unitTraces; // null for most products, as is what follows
+    std::unique_ptr<UtilityBus> utilityBus;
     kq::Signal powerUnitReset;              // "cluster_nReset"
     std::unique_ptr<PartitionRegisters> partitionRegisters; // null unless the level 3 cache can be partitioned
     std::unique_ptr<ClusterMonitor> monitor; // the same
@@ -159,9 +162,9 @@ private:
     std::array<kq::ValuePort64, 4> peripheralStarts, peripheralEnds; // "ASTARTMP", "AENDMP", or "ASTART0MP" and so on
     kq::Signal invertPeripherals;           // "defaultMP"
     qx::Bus acceleratorPort, devicePort;    // "acp_s", "virtio_s": devices that see what the cores' caches hold
-    enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics };
-    std::array<kq::Signal, 4> broadcasts;   // "broadcastinner", "broadcastouter", "broadcastcachemaint", "broadcastatomic"
-    std::array<bool, 4> isBroadcast{true, true, true, true}; // what masters outside hear of
+    enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics, Persistence, Broadcasts };
+    std::array<kq::Signal, Broadcasts> broadcasts; // "broadcastinner" and so on
+    std::array<bool, Broadcasts> isBroadcast{true, true, true, true, false}; // what masters outside hear of
     ExternalBus *externalBus = nullptr;     // a child, "ext_bus"
     bool innerIsOuter = false;
     kq::Signal level1ResetDisable, level2ResetDisable; // "l1reset_disable", "l2reset_disable": caches keep their lines

@@ -356,6 +356,28 @@ TEST(GuestCaches, MastersOutsideHearOfWhatTheyShare)
     }
 }
 
+TEST(GuestCaches, PersistentMemoryOutsideHearsOfCleansThatOthersDont)
+{
+    constexpr std::uint64_t CleanShared = 6;
+    constexpr SysRegEncoding dcCvap{1, 3, 7, 12, 1};
+    const struct { const char *persistence, *busType; SysRegEncoding operation; bool isHeard; } cases[] = {
+        {"1", "1", dcCvap, true}, {"0", "1", dcCvap, false}, {"1", "0", dcCvap, false}, {"1", "1", dcCvac, false},
+    };
+    for (const auto &test : cases) {
+        TranslatedProgram program;
+        program.mov(9, buffer);
+        program.msr(test.operation, 9);
+        program.exit(9);
+        host::Machine machine("QOR_Pravo-Jarlo", {{"dcache-state_modelled", "1"}, {"BROADCASTPERSIST", test.persistence}, {"bus_type", test.busType}});
+        program.loadInto(machine);
+        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus"));
+        bool isHeard = false;
+        const kq::TraceListener listener(*bus.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) { isHeard |= event.number("ACE") == CleanShared; });
+        machine.run(100'000);
+        EXPECT_EQ(isHeard, test.isHeard) << test.persistence << test.busType;
+    }
+}
+
 TEST(GuestCaches, AnInterconnectGetsTheLatestData)
 {
     TranslatedProgram program;

@@ -364,9 +364,9 @@ void CoreState::dataSynchronizationBarrier(std::uint32_t, std::uint32_t)
     synchronizeAtBarrier(SyncReason::DataSynchronizationBarrier);
 }
 
-// Accesses complete in program order: only time matters to others.
 void CoreState::dataMemoryBarrier(std::uint32_t, std::uint32_t)
 {
+    memory->completeStores();
     synchronizeAtBarrier(SyncReason::DataMemoryBarrier);
 }
 

@@ -148,6 +148,9 @@ bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t
         if (others && caches.modelsInstructionCaches)
             others->broadcastInstructionInvalidate(&line);
     } else if (caches.modelsDataCaches) {
+        constexpr std::uint32_t types = qx::MemoryAttributes::InnerMask | qx::MemoryAttributes::OuterMask;
+        if (operation.scope == CacheOperation::ToPersistence)
+            location.attributes.attributes = (location.attributes.attributes & ~types) | cache::Cache::persistenceType;
         memory.maintainLine(operation.function == CacheOperation::Clean ? Kind::CleanShared : invalidates && !keepsData ? Kind::MakeInvalid : Kind::CleanInvalid, location);
     }
     return true;

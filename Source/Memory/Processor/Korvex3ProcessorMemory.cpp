@@ -1,5 +1,6 @@
 #include "Memory/Processor/Korvex3ProcessorMemory.h"
 
+#include "Bus/WriteBuffer.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Component.h"
@@ -48,6 +49,20 @@ cache::Cache &Korvex3ProcessorMemory::addCache(const std::string &name, const Ca
     owner.addChild(cache);
     caches.push_back(cache);
     return *cache;
+}
+
+qx::WriteBuffer &Korvex3ProcessorMemory::addWriteBuffer(const std::string &name)
+{
+    auto *const buffer = new qx::WriteBuffer(owner.colonQualifiedName(name), owner.getSimulationContext());
+    owner.addChild(buffer);
+    writeBuffers.push_back(buffer);
+    return *buffer;
+}
+
+void Korvex3ProcessorMemory::connect(kq::ClockSignal &clock)
+{
+    for (qx::WriteBuffer *const buffer : writeBuffers)
+        buffer->connect(clock);
 }
 
 kq::Port *Korvex3ProcessorMemory::findSharedPort(std::uint32_t core, bool isData)

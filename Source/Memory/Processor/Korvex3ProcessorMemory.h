@@ -18,7 +18,11 @@ struct CoreCacheConfiguration;
 struct CoreMemoryConfiguration;
 
 namespace kq {
+class ClockSignal;
 class Component;
+}
+namespace qx {
+class WriteBuffer;
 }
 
 // The memory system of one processor model: up to 8 cores, whose data and instruction paths end at a port each. Caches are
@@ -46,6 +50,9 @@ public:
     // The third level is somebody else's.
     void setLevel3(cache::Cache *cache);
 
+    void connect(kq::ClockSignal &clock);
+    qx::WriteBuffer &addWriteBuffer(const std::string &name);
+
     kq::Component &getOwner() { return owner; }
     InnerShareableDomain &getDomain() { return domain; }
     // The geometry and latencies are those of the descriptor. The cache belongs to the owner.
@@ -59,4 +66,5 @@ private:
     const std::uint32_t coreCount;
     cache::Cache *sharedCache = nullptr;
     std::vector<cache::Cache *> caches; // the owner's children
+    std::vector<qx::WriteBuffer *> writeBuffers; // the same
 };

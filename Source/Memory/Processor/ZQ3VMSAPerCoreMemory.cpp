@@ -1,6 +1,7 @@
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 
 #include "Bus/FastRAM.h"
+#include "Bus/WriteBuffer.h"
 #include "Cache/Cache.h"
 #include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
@@ -31,6 +32,12 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
         addCaches(owner, caches, features.coreIndex);
     if (own.data && !firstThread)
         own.data->getTraces().addTraceSource(&vmsa.getExclusiveMonitor().globalTrace);
+    if (own.data)
+        own.data->reservations.push_back([this] {
+            const L1ExclusiveMonitorPolicy &monitor = vmsa.getExclusiveMonitor();
+            return monitor.hasGlobalReservation() ? cache::Cache::Reservation{vmsa.getBusMasterId(), {monitor.getMark().address, monitor.getMark().attributes}, true}
+                                                  : cache::Cache::Reservation{};
+        });
     CacheLevels &levels = vmsa.getCacheLevels();
     cache::Cache *const level2 = own.level2 ? own.level2 : owner.getSharedCache();
     levels.setInstructionCache(own.instructions);
@@ -54,6 +61,12 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
         instructions = &own.level2->findPort("upstream", 1);
     pass(own.data, data);
     pass(own.instructions, instructions);
+    if (caches.buffersStores) {
+        qx::WriteBuffer &buffer = owner.addWriteBuffer("cpu" + std::to_string(features.coreIndex) + ".writebuffer");
+        buffer.findPort("qxbus_m").connectTo(*data);
+        data = &buffer.findPort("qxbus_s");
+        vmsa.setWriteBuffer(buffer);
+    }
     if (!caches.memories.empty()) {
         TightlyCoupledMemories &memories = vmsa.addCoupledMemories(std::make_unique<TightlyCoupledMemories>(owner.getOwner(), "cpu" + std::to_string(core), caches));
         for (auto &[way, isData] : {std::pair<kq::Port *&, bool>(data, true), {instructions, false}}) {
@@ -85,7 +98,8 @@ void ZQ3VMSAPerCoreMemory::addCaches(Korvex3ProcessorMemory &owner, const CoreCa
 {
     const std::string name = "cpu" + std::to_string(core);
     if (caches.modelsDataCaches) {
-        own.data = &owner.addCache(name + ".l1dcache", caches.dataCaches[0], {});
+        const bool writesThrough = caches.writesThroughLevel1;
+        own.data = &owner.addCache(name + ".l1dcache", caches.dataCaches[0], {.isAsked = !writesThrough, .policy = {.forcesWriteThrough = writesThrough}});
         if (caches.hasOwnLevel2 && caches.dataCaches[1].present())
             own.level2 = &owner.addCache(name + ".l2cache", caches.dataCaches[1], {.upstreamPorts = 2});
     }

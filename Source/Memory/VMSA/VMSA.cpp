@@ -1,6 +1,7 @@
 #include "Memory/VMSA/VMSA.h"
 
 #include "Bus/MemoryCoreCallbackInterface.h"
+#include "Bus/WriteBuffer.h"
 #include "Core/Debug/DebugBackend.h"
 #include "Core/State/CoreState.h"
 #include "Bus/SnoopRequest.h"
@@ -97,6 +98,32 @@ TightlyCoupledMemories &VMSA::addCoupledMemories(std::unique_ptr<TightlyCoupledM
     return *(coupledMemories = std::move(newMemories));
 }
 
+void VMSA::setWriteBuffer(qx::WriteBuffer &buffer)
+{
+    waitingStores = &buffer;
+    buffer.onFailure = [this](std::uint64_t address, qx::Tx_Result result) {
+        recordAsyncAbort(result == qx::Tx_Result::DecodeError ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, address, true, 0);
+    };
+}
+
+void VMSA::completeMaintenance()
+{
+    CoreMemory::completeMaintenance();
+    completeStores();
+}
+
+void VMSA::completeStores()
+{
+    if (waitingStores)
+        waitingStores->drain();
+}
+
+void VMSA::orderNextStore()
+{
+    if (waitingStores)
+        waitingStores->passNext();
+}
+
 void VMSA::attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
 {
     CoreMemory::attachCore(callback, allocator, debugger, coreState);
@@ -187,6 +214,8 @@ void VMSA::reset(bool cold)
     if (coupledMemories)
         coupledMemories->reset();
     regions.reset();
+    if (waitingStores)
+        waitingStores->reset();
     cacheLevels.reset(cold);
     translator.deriveAll();
     translator.invalidateAll();
@@ -1005,6 +1034,7 @@ void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
 
 bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand)
 {
+    completeStores();
     // A guest would lose data that isn't its own.
     const bool isContained = isEl2Enabled(currentSecurityState())
                              && (translator.stage2.context.enabled || (operation.scope == CacheOperation::BySetWay && hasBit(hcr, SWIO)));

@@ -18,6 +18,10 @@ struct CoreMemoryConfiguration;
 enum class CountedEvent : std::uint8_t;
 class ProtectionTrace;
 
+namespace qx {
+class WriteBuffer;
+}
+
 // The memory system of a core with an MMU, or of one whose protection unit takes the place of page tables.
 class VMSA final : public CoreMemory, public MemoryVMSAInterface, private CacheLevels::Memory {
 public:
@@ -32,10 +36,13 @@ public:
 
     // On the core's way to memory. It belongs to the memory system.
     TightlyCoupledMemories &addCoupledMemories(std::unique_ptr<TightlyCoupledMemories> newMemories);
+    void setWriteBuffer(qx::WriteBuffer &buffer);
 
     // MemoryInterface
     ProtectionUnitR *getProtectionUnit() override { return protectionUnit.get(); }
     TightlyCoupledMemories *getCoupledMemories() override { return coupledMemories.get(); }
+    void completeMaintenance() override;
+    void completeStores() override;
     MemoryVMSAInterface *getVMSAInterface() override { return this; }
     void attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
     void registerTraceSources(kq::ComponentTrace &registry) override;
@@ -142,6 +149,8 @@ public:
     // Whether the tag of an address counts now.
     bool isTagChecked(std::uint64_t address, const MappingRequest &request);
     void noteTagFault(std::uint64_t address, const MappingRequest &request);
+    // A store by which cores agree on something comes behind all earlier ones.
+    void orderNextStore();
     // Exclusive accesses are watched by the memory itself too.
     bool busMonitorsExclusives() const { return false; }
     qx::AtomicUpdate *getAtomicUpdate() const;
@@ -199,6 +208,7 @@ private:
     std::unique_ptr<ProtectionTrace> protectionTrace;        // null without either
     std::uint64_t vsctlr = 0;
     std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
+    qx::WriteBuffer *waitingStores = nullptr;                // somebody else's, or null
     qx::PartitionLabeller partitions;
     BroadcastTlbMaintenance *broadcastPartner = nullptr;
     AttributeConflicts attributeConflicts;

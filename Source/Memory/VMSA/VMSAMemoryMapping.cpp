@@ -218,6 +218,8 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     }
     if (request.inTransaction && flags & qx::AccessFlags::storesTags)
         memorySystem.keepTags(getOutputAddress(address), count, writeAttributes);
+    if (isStore && (request.exclusive || flags & (qx::AccessFlags::ordered | qx::AccessFlags::atomic)))
+        memorySystem.orderNextStore();
     if (request.exclusive) {
         return memorySystem.accessExclusively(getOutputAddress(address), count << elementSizeLog2, isStore, attributes.isNormal(),
                                               attributes.shareability != MemoryAttributes::NonShareable, readAttributes);

@@ -93,6 +93,7 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     caches.modelsDataCaches = cluster.getBool("dcache-state_modelled");
     caches.heedsPrefetches = caches.modelsDataCaches && cluster.contains("dcache-prefetch_enabled") && cluster.getBool("dcache-prefetch_enabled");
     caches.modelsInstructionCaches = cluster.getBool("icache-state_modelled");
+    caches.writesThroughLevel1 = cluster.contains("l1cache_has_lurvo_cache_policy") && cluster.getBool("l1cache_has_lurvo_cache_policy");
 
     l1i.ccsidrOverride = cluster.getUint64("CCSIDR-L1I_override");
     l1d.ccsidrOverride = cluster.getUint64("CCSIDR-L1D_override");
@@ -127,6 +128,7 @@ void configureAccesses(const kq::ParameterMap &cluster, const ArchitectureOption
     caches.checkUnalignedDevice = caches.checkUnalignedStronglyOrdered = !cluster.getBool("VAL_allow_unaligned_SO_Dev");
     caches.abortExecutionFromDevice = cluster.getBool("abort_execution_from_device_memory");
     caches.innerIsOuterShareable = cluster.getBool("ish_is_osh");
+    caches.buffersStores = cluster.contains("has_writebuffer") && cluster.getBool("has_writebuffer");
 }
 
 }

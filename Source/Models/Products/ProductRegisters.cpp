@@ -102,27 +102,33 @@ private:
 
 class StoredRegister final : public RuvelSystemRegister {
 public:
-    StoredRegister(SystemRegisterAccessList access, ProductRegisters &owner, const ProductRegister &row, ProductRegisters::Cell &cell)
-        : RuvelSystemRegister(std::move(access)), owner(owner), row(row), cell(cell)
+    StoredRegister(SystemRegisterAccessList access, const ProductRegisters &ofCore, ProductRegisters &owner, const ProductRegister &row, ProductRegisters::Cell &cell)
+        : RuvelSystemRegister(std::move(access)), ofCore(ofCore), owner(owner), row(row), cell(cell), isOfUnit(std::string_view(row.name).starts_with("IMP_CLUSTER"))
     {
     }
 
     AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
     {
         value = owner.read(cell);
+        if (isOfUnit && ofCore.onUnitAccess)
+            ofCore.onUnitAccess({row.name, false, false, value});
         return AccessOutcome::Allowed;
     }
     AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override
     {
         owner.write(row, cell, value);
+        if (isOfUnit && ofCore.onUnitAccess)
+            ofCore.onUnitAccess({row.name, true, cell.mask == 0, value});
         return AccessOutcome::Allowed;
     }
     unsigned getWidth() const override { return row.width; }
 
 private:
+    const ProductRegisters &ofCore;
     ProductRegisters &owner;
     const ProductRegister &row;
     ProductRegisters::Cell &cell;
+    const bool isOfUnit;
 };
 
 template <class Value>
@@ -270,7 +276,7 @@ void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
                                      ofEL3 = row("ACTLR_EL3", "Auxiliary Control EL3", {3, 6, 1, 0, 1}, {el3});
     const auto define = [&](const ProductRegister &row, Cell &cell) {
         units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(),
-                                         std::make_shared<StoredRegister>(accessList(units, row.access), *this, row, cell));
+                                         std::make_shared<StoredRegister>(accessList(units, row.access), *this, *this, row, cell));
     };
     define(ofEL1, addCell("ACTLR_EL1", 0, 0, ProductRegister::Reset));
     gatesOfEL2 = &addCell("ACTLR_EL2", traits.gates, 0, ProductRegister::Reset);
@@ -312,7 +318,7 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
         return list;
     };
     if (row.encoding.op0)
-        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), owner, row, *cell));
+        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), *this, owner, row, *cell));
 
     const ProductRegister::Classic &classic = row.classic;
     if (!hasAArch32(units.features))

@@ -29,6 +29,14 @@ public:
     std::uint64_t readByName(std::string_view name) const;
     void writeByName(std::string_view name, std::uint64_t value);
 
+    // Software on this core has read or written a register of the shared unit.
+    struct UnitAccess {
+        const char *name;
+        bool isWrite, isIgnored;
+        std::uint64_t value;
+    };
+    std::function<void(const UnitAccess &access)> onUnitAccess;
+
     // A register that the unit of the cluster looks at has been written.
     std::function<void()> onClusterControl = [] {};
     // The register, if there is one, shows and changes this value from now on.

@@ -81,6 +81,7 @@ ClusterPower::ClusterPower(kq::Component &unit, const kq::ParameterMap &paramete
     port.prequest.addBehaviour<&ClusterPower::onRequest>(this);
     for (const Core &core : cores)
         core.state.find<PowerChannel>()->onSwitched = [this](bool isOn) { onCoreSwitched(isOn); };
+    note("\nDefault operating mode: " + modeName(defaultMode));
 }
 
 void ClusterPower::publishTraceSources(kq::ComponentTrace &registry)

@@ -31,6 +31,7 @@ public:
 
     kq::Port &clusterSide() { return window.coreSide(); }
     kq::Port &busSide() { return window.busSide(); }
+    kq::Port &registerSide() { return window.registerSide(); }
     std::array<kq::Signal, 2> errorInterrupts; // "mpam_err_irq_s", "mpam_err_irq_ns"
 
     void publishTraceSources(kq::ComponentTrace &registry);

@@ -2,6 +2,7 @@
 
 #include "Framework/ParameterMap.h"
 #include "Models/Products/ProductRegisters.h"
+#include "Models/Shared/UnitTraces.h"
 
 #include <algorithm>
 
@@ -11,14 +12,37 @@ constexpr const char *startRegister = "IMP_CLUSTERPPSTART_EL1", *endRegister = "
 
 }
 
-PeripheralPort::PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, ProductRegisters *registers)
+PeripheralPort::PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, ProductRegisters *registers,
+                               UnitTraces *traces)
     : registers(registers)
+    , traces(traces)
     , mapper(name, context, 2, {})
 {
     if (!registers)
         inputs[0] = {parameters.getUint64("periph_address_start"), parameters.getUint64("periph_address_end")};
     control.remap.addBehaviour<&PeripheralPort::route>(this);
     kq::connectPorts(mapper.findPort("control"), control);
+}
+
+void PeripheralPort::setStart(std::uint32_t range, std::uint64_t address)
+{
+    inputs[range].start = address;
+    if (traces)
+        traces->peripheralRange.fire(true, range, address, inputs[range].end);
+}
+
+void PeripheralPort::setEnd(std::uint32_t range, std::uint64_t address)
+{
+    inputs[range].end = address;
+    if (traces)
+        traces->peripheralRange.fire(false, range, inputs[range].start, address);
+}
+
+void PeripheralPort::setInverted(kq::Signal::State level)
+{
+    isInversionWanted = level == kq::Signal::Set;
+    if (traces)
+        traces->inversion.fire(isInversionWanted);
 }
 
 void PeripheralPort::reset()

@@ -9,6 +9,7 @@
 #include <string>
 
 class ProductRegisters;
+class UnitTraces;
 
 // A bus of its own beside the cluster's, for some ranges of addresses. The first generation of the shared unit has one range,
 // for Device memory alone: parameters say where it is, or inputs, which a reset looks at. The second has four, the first of
@@ -17,8 +18,8 @@ class PeripheralPort {
 public:
     static constexpr std::uint32_t maxRanges = 4;
 
-    // The registers are those of a cluster of the second generation, else null.
-    PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, ProductRegisters *registers);
+    // The registers and traces are those of a unit of the second generation, else null.
+    PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, ProductRegisters *registers, UnitTraces *traces);
 
     void reset();
     // The cluster comes out of its reset.
@@ -31,9 +32,9 @@ public:
     kq::Port &peripheralSide() { return mapper.findPort("qxbus_m", peripherals); }
 
     // Inputs
-    void setStart(std::uint32_t range, std::uint64_t address) { inputs[range].start = address; }
-    void setEnd(std::uint32_t range, std::uint64_t address) { inputs[range].end = address; }
-    void setInverted(kq::Signal::State level) { isInversionWanted = level == kq::Signal::Set; }
+    void setStart(std::uint32_t range, std::uint64_t address);
+    void setEnd(std::uint32_t range, std::uint64_t address);
+    void setInverted(kq::Signal::State level);
 
 private:
     static constexpr std::uint32_t bus = 0, peripherals = 1;
@@ -44,6 +45,7 @@ private:
     std::uint32_t route(qx::RemapRequest &request);
 
     ProductRegisters *const registers;
+    UnitTraces *const traces;
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;
     std::array<Range, maxRanges> inputs, ranges; // the latter are in effect

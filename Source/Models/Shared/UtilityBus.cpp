@@ -4,6 +4,7 @@
 #include "Debug/External/DebugWindow.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Products/ProductRegisters.h"
+#include "Models/Shared/UnitTraces.h"
 
 #include <algorithm>
 #include <cstring>
@@ -11,11 +12,12 @@
 
 namespace {
 
-constexpr std::uint64_t windowSize = 0x10000, clusterErrors = 0x20000, clusterPowerUnit = 0x30000, firstCore = 0x80000, coreStride = 0x100000,
-    activityMonitors = 0x10000, powerMitigation = 0x30000; // of a core
+constexpr std::uint64_t windowSize = 0x10000, firstCore = 0x80000, coreStride = 0x100000;
 
 // The windows of the slave that has all registers, one behind the other; the activity monitors come behind the last mitigation.
 enum Window : std::uint64_t { Cluster, Errors, FirstMitigation };
+
+constexpr const char *clusterControl = "cluster control register";
 
 // By their places, eight bytes for each.
 constexpr const char *clusterRegisterNames[] = {
@@ -79,16 +81,19 @@ bool isRegisterAccess(std::uint64_t address, std::uint64_t bytes)
     return (bytes == 4 || bytes == 8) && address % bytes == 0;
 }
 
+template <class Transaction>
+bool isDebug(const Transaction &transaction)
+{
+    return transaction.attributes && transaction.attributes->attributes & qx::MemoryAttributes::Debug;
 }
 
-UtilityBus::UtilityBus(const std::string &name, kq::SimulationContext *context, std::vector<ProductRegisters *> allCores, CoreErrorRecords *errors,
-                       const std::vector<kq::Component *> &powerUnits, std::vector<DebugWindow *> allActivity)
-    : cores(std::move(allCores))
-    , errors(errors)
-    , activity(std::move(allActivity))
-    , powerUnitCount(static_cast<std::uint32_t>(powerUnits.size()))
-    , mapper(name + ".mapper", context, firstPowerUnit + powerUnitCount, {})
-    , slave(name + ".bus_slave", context, (FirstMitigation + cores.size() + activity.size()) * windowSize, 3)
+}
+
+UtilityBus::UtilityBus(const std::string &name, kq::SimulationContext *context, Units given, UnitTraces &traces)
+    : units(std::move(given))
+    , traces(traces)
+    , mapper(name + ".mapper", context, firstPowerUnit + static_cast<std::uint32_t>(units.power.size()), {})
+    , slave(name + ".bus_slave", context, (FirstMitigation + units.cores.size() + units.activity.size()) * windowSize, 3)
 {
     control.remap.addBehaviour<&UtilityBus::route>(this);
     device.read.addBehaviour<&UtilityBus::read>(this);
@@ -97,36 +102,73 @@ UtilityBus::UtilityBus(const std::string &name, kq::SimulationContext *context, 
     device.debugWrite.addBehaviour<&UtilityBus::write>(this);
     kq::connectPorts(mapper.findPort("control"), control);
     kq::connectPorts(mapper.findPort("qxbus_m", registers), slave.findPort("qxbus_s"));
+    if (units.partitions)
+        kq::connectPorts(mapper.findPort("qxbus_m", partitions), *units.partitions);
     kq::connectPorts(slave.findPort("device"), device);
-    for (std::uint32_t unit = 0; unit < powerUnitCount; ++unit)
-        kq::connectPorts(mapper.findPort("qxbus_m", firstPowerUnit + unit), powerUnits[unit]->findPort("qxbus_s"));
+    for (std::uint32_t unit = 0; unit < units.power.size(); ++unit)
+        kq::connectPorts(mapper.findPort("qxbus_m", firstPowerUnit + unit), units.power[unit]->findPort("qxbus_s"));
 }
 
+UtilityBus::Window UtilityBus::findWindow(std::uint64_t address, bool isNonSecure) const
+{
+    enum OfCluster { Control, Partitioning, ClusterErrors, ClusterPower };
+    enum OfCore { Power, Activity, CoreErrors, Mitigation };
+    const std::uint64_t offset = address % windowSize;
+    const auto ifSecure = [&](const char *refusal) { return isNonSecure ? refusal : nullptr; };
+    switch (address / windowSize) {
+    case Control: return {clusterControl, nullptr, 0, registers, Cluster * windowSize + offset};
+    case Partitioning: return {"cluster MPAM register", units.partitions ? nullptr : "", 0, partitions, offset};
+    case ClusterErrors: return {"cluster RAS register", ifSecure("\nCluster RAS access is secure only"), 0, registers, Errors * windowSize + offset};
+    case ClusterPower: return {"cluster PPU register", ifSecure("\nCluster PPU access is secure only"), 0, firstPowerUnit, offset};
+    }
+    const std::uint64_t core = (address - firstCore) / coreStride;
+    const auto number = static_cast<std::uint32_t>(core);
+    if (address >= firstCore && core < units.cores.size())
+        switch ((address - firstCore) % coreStride / windowSize) {
+        case Power: return {"core PPU register", ifSecure("\nCore PPU access is secure only"), number, firstPowerUnit + 1 + number, offset};
+        case Activity:
+            return {"core AMU register", core < units.activity.size() && units.activity[core] ? nullptr : "", number, registers,
+                    (FirstMitigation + units.cores.size() + core) * windowSize + offset};
+        case CoreErrors: return {"core RAS register", "\nLirra utility bus doesn't currently implement Core RAS", number};
+        case Mitigation: return {"core MPMM register", ifSecure(""), number, registers, (FirstMitigation + core) * windowSize + offset};
+        }
+    return {.refusal = "\nAddress received on utility bus is reserved/out of range"};
+}
+
+// Every access is looked at: the intermediary gets the page by which it came.
 std::uint32_t UtilityBus::route(qx::RemapRequest &request)
 {
-    const auto liesIn = [&](std::uint64_t start, std::uint64_t window = 0) {
-        const bool isInside = request.address - start < windowSize;
-        if (isInside)
-            request.targetPage = request.address - start + window * windowSize;
-        return isInside;
-    };
-    for (std::uint32_t core = 0; core < activity.size(); ++core)
-        if (activity[core] && liesIn(firstCore + core * coreStride + activityMonitors, FirstMitigation + cores.size() + core))
-            return registers;
-    if (request.attributes.attributes & qx::MemoryAttributes::NonSecure)
-        return qx::QXBusMapperControl::discard;
-    if (liesIn(0, Cluster) || liesIn(clusterErrors, Errors))
-        return registers;
-    if (liesIn(clusterPowerUnit))
-        return firstPowerUnit;
-    for (std::uint32_t core = 0; core < cores.size(); ++core) {
-        const std::uint64_t start = firstCore + core * coreStride;
-        if (liesIn(start))
-            return firstPowerUnit + 1 + core;
-        if (liesIn(start + powerMitigation, FirstMitigation + core))
-            return registers;
-    }
-    return qx::QXBusMapperControl::discard;
+    const Window window = findWindow(request.address, request.attributes.attributes & qx::MemoryAttributes::NonSecure);
+    request.targetPage = window.place;
+    request.intermediary = this;
+    request.intermediaryArgument = qx::AddressRange::page(request.address).lo;
+    return window.refusal ? registers : window.port;
+}
+
+qx::Tx_Result UtilityBus::observe(bool isRead, std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
+{
+    using Attributes = qx::MemoryAttributes;
+    const std::uint64_t offset = next.getArgument() + address % 0x1000, bytes = record.beatSize();
+    const std::uint32_t attributes = next.getAttributes().attributes;
+    const bool isNonSecure = attributes & Attributes::NonSecure;
+    const auto [name, refusedAnyway, core, port, place] = findWindow(offset, isNonSecure);
+    const char *refusal = refusedAnyway;
+    if (record.count == 0)
+        return qx::Tx_Result::NoTransfer;
+    if (name)
+        traces.utilityAccess.fire(offset, isRead, (attributes & Attributes::Debug) != 0, name, offset < firstCore, core);
+    if (name == clusterControl)
+        refusal = offset % bytes                ? "Cluster Control Registers access must be aligned"
+                  : isNonSecure                 ? "Cluster Control Registers access is secure only"
+                  : bytes != 4 && bytes != 8 ? "Cluster Control Registers access is 64-bit or 32-bit width only"
+                                                : nullptr;
+    if (!refusal)
+        return next.forward(address, record);
+    traces.utilityRefused.fire(offset, isRead, refusal);
+    if (isRead)
+        std::memset(record.data, 0, record.length());
+    record.index = record.count;
+    return qx::Tx_Result::Ok;
 }
 
 std::uint64_t UtilityBus::readRegister(std::uint64_t place)
@@ -134,14 +176,14 @@ std::uint64_t UtilityBus::readRegister(std::uint64_t place)
     const std::uint64_t window = place / windowSize, offset = place % windowSize;
     std::uint64_t value = 0;
     if (window == Cluster)
-        return offset / 8 < std::size(clusterRegisterNames) ? cores[0]->readByName(clusterRegisterNames[offset / 8]) : 0;
+        return offset / 8 < std::size(clusterRegisterNames) ? units.cores[0]->readByName(clusterRegisterNames[offset / 8]) : 0;
     if (window == Errors)
-        accessError(errors, offset, [&](const auto &reg) { value = reg.read(*errors); });
+        accessError(units.errors, offset, [&](const auto &reg) { value = reg.read(*units.errors); });
     else
         for (const auto &[at, names] : mitigationRegisters)
             for (const char *const name : names)
                 if (at == offset && name)
-                    value |= cores[window - FirstMitigation]->readByName(name);
+                    value |= units.cores[window - FirstMitigation]->readByName(name);
     return value;
 }
 
@@ -150,21 +192,27 @@ void UtilityBus::writeRegister(std::uint64_t place, std::uint64_t value)
     const std::uint64_t window = place / windowSize, offset = place % windowSize;
     if (window == Cluster) {
         if (offset / 8 < std::size(clusterRegisterNames))
-            cores[0]->writeByName(clusterRegisterNames[offset / 8], value);
+            units.cores[0]->writeByName(clusterRegisterNames[offset / 8], value);
     } else if (window == Errors) {
-        accessError(errors, offset, [&](const auto &reg) { reg.write(*errors, value); });
+        accessError(units.errors, offset, [&](const auto &reg) { reg.write(*units.errors, value); });
     } else {
         for (const auto &[at, names] : mitigationRegisters)
             for (const char *const name : names)
                 if (at == offset && name)
-                    cores[window - FirstMitigation]->writeByName(name, value);
+                    units.cores[window - FirstMitigation]->writeByName(name, value);
     }
 }
 
 DebugWindow *UtilityBus::activityAt(std::uint64_t place) const
 {
-    const std::uint64_t window = place / windowSize, first = FirstMitigation + cores.size();
-    return window >= first ? activity[window - first] : nullptr;
+    const std::uint64_t window = place / windowSize, first = FirstMitigation + units.cores.size();
+    return window >= first ? units.activity[window - first] : nullptr;
+}
+
+// Of the cluster's register there
+const char *UtilityBus::nameAt(std::uint64_t place)
+{
+    return place / 8 < std::size(clusterRegisterNames) ? clusterRegisterNames[place / 8] : "<error>";
 }
 
 qx::Tx_Result UtilityBus::read(qx::ReadTransaction transaction)
@@ -172,8 +220,10 @@ qx::Tx_Result UtilityBus::read(qx::ReadTransaction transaction)
     if (DebugWindow *const monitor = activityAt(transaction.address))
         return accessWindow(monitor, transaction, DebugWindow::System, false);
     const std::uint64_t address = transaction.address, bytes = transaction.record->beatSize();
-    const std::uint64_t value = isRegisterAccess(address, bytes) ? readRegister(address & ~7ull) >> address % 8 * 8 : 0;
-    std::memcpy(transaction.record->data, &value, bytes);
+    const std::uint64_t value = isRegisterAccess(address, bytes) ? readRegister(address & ~7ull) : 0, shown = value >> address % 8 * 8;
+    if (address < windowSize)
+        traces.registerRead.fire(nameAt(address), 0, isDebug(transaction), value);
+    std::memcpy(transaction.record->data, &shown, bytes);
     return qx::Tx_Result::Ok;
 }
 
@@ -188,6 +238,9 @@ qx::Tx_Result UtilityBus::write(qx::WriteTransaction transaction)
     std::memcpy(&value, transaction.record->data, bytes);
     const unsigned shift = address % 8 * 8;
     const std::uint64_t written = bytes == 8 ? ~0ull : 0xFFFFFFFFull << shift;
-    writeRegister(place, (readRegister(place) & ~written) | value << shift);
+    value <<= shift;
+    writeRegister(place, (readRegister(place) & ~written) | value);
+    if (address < windowSize)
+        traces.registerWritten.fire(nameAt(address), 0, value, isDebug(transaction), written);
     return qx::Tx_Result::Ok;
 }

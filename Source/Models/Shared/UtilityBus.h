@@ -11,33 +11,48 @@
 class CoreErrorRecords;
 class DebugWindow;
 class ProductRegisters;
+class UnitTraces;
 
-// Where a system controller, which runs no code on the cluster's cores, finds the registers of the unit that they share, its
-// errors, the power policy units, and of each core its activity monitors and what keeps it from drawing too much power. Each
-// has 64 KB; whatever lies nowhere reads as zero.
-class UtilityBus {
+// Where a system controller, which runs no code on the cluster's cores, finds the registers of the unit that they share, the
+// partitions of its cache, its errors, the power policy units, and of each core its activity monitors and what keeps it from
+// drawing too much power. Each has 64 KB; whatever lies nowhere, or isn't for the one who asks, reads as zero.
+class UtilityBus final : private qx::RemapTransactionIntermediary {
 public:
-    // Registers of each core, the first having those of the cluster as well. Power policy units: the cluster's, then one for
-    // each core. The errors, or null, are those of any core that knows the cluster's. Activity monitors can be null.
-    UtilityBus(const std::string &name, kq::SimulationContext *context, std::vector<ProductRegisters *> cores, CoreErrorRecords *errors,
-               const std::vector<kq::Component *> &powerUnits, std::vector<DebugWindow *> activity);
+    struct Units {
+        std::vector<ProductRegisters *> cores; // registers of each core, the first having those of the cluster as well
+        CoreErrorRecords *errors;              // of any core that knows the cluster's, or null
+        std::vector<kq::Component *> power;    // power policy units: the cluster's, then one for each core
+        std::vector<DebugWindow *> activity;   // monitors of each core, which can be null
+        kq::Port *partitions;                  // their registers, or null
+    };
+    UtilityBus(const std::string &name, kq::SimulationContext *context, Units units, UnitTraces &traces);
 
     kq::Port &platformSide() { return mapper.findPort("qxbus_s"); }
 
 private:
-    static constexpr std::uint32_t registers = 0, firstPowerUnit = 1;
+    static constexpr std::uint32_t registers = 0, partitions = 1, firstPowerUnit = 2; // where an access can go
+    struct Window {
+        const char *name = nullptr;    // for trace tools; null where nothing lies
+        const char *refusal = nullptr; // why nobody answers
+        std::uint32_t core = 0;
+        std::uint32_t port = registers;
+        std::uint64_t place = 0; // behind the port
+    };
 
+    Window findWindow(std::uint64_t address, bool isNonSecure) const;
     std::uint32_t route(qx::RemapRequest &request);
+    qx::Tx_Result interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override { return observe(true, address, record, next); }
+    qx::Tx_Result interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override { return observe(false, address, record, next); }
+    qx::Tx_Result observe(bool isRead, std::uint64_t address, qx::TransactionRecord &record, Continuation &next);
     qx::Tx_Result read(qx::ReadTransaction transaction);
     qx::Tx_Result write(qx::WriteTransaction transaction);
+    static const char *nameAt(std::uint64_t place);
     DebugWindow *activityAt(std::uint64_t place) const;
     std::uint64_t readRegister(std::uint64_t place);
     void writeRegister(std::uint64_t place, std::uint64_t value);
 
-    const std::vector<ProductRegisters *> cores;
-    CoreErrorRecords *const errors;
-    const std::vector<DebugWindow *> activity;
-    const std::uint32_t powerUnitCount;
+    const Units units;
+    UnitTraces &traces;
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;
     qx::BusSlave slave;

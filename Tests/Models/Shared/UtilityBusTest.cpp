@@ -4,6 +4,9 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/KQControlProtocol.h"
 #include "Framework/MasterClock.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/TraceListener.h"
+#include "Host/Machine.h"
 #include "Host/Simulation.h"
 #include "Registry/InternalCpuFactory.h"
 #include "Registry/ProcessorComponent.h"
@@ -96,4 +99,33 @@ TEST(UtilityBus, LetsASystemControllerSwitchCoresOn)
     EXPECT_EQ(controller.read32(core1 + status) & 15, on);
     EXPECT_TRUE(platform.isInReset(0));
     EXPECT_FALSE(platform.isInReset(1));
+}
+
+TEST(UtilityBus, TellsTraceToolsWhatIsAccessedAndWhyNobodyAnswers)
+{
+    host::Machine machine("QOR_Pravo-Kaldo", {{"NUM_CORES", "2"}});
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.PYX")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    std::string seen;
+    const auto listen = [&](const char *source, std::string (*describe)(const kq::TraceEvent &)) {
+        return kq::TraceListener(*traces.FindTraceSource(source), [&seen, describe](const kq::TraceEvent &event) { seen += describe(event) + ";"; });
+    };
+    const auto accesses = listen("pyx.utility_bus.access", [](const kq::TraceEvent &event) { return event.text("component_accessed") + std::to_string(event.number("target_core")); });
+    const auto refusals = listen("pyx.utility_bus.access_is_razwi", [](const kq::TraceEvent &event) { return event.text("msg"); });
+    const auto reads = listen("pyx.register_read", [](const kq::TraceEvent &event) { return event.text("reg_name"); });
+
+    qx::TestMaster controller(machine.getModel().findPort("utility_bus_s"));
+    const struct { std::uint64_t offset; std::int32_t log2Size; const char *trace; } cases[] = {
+        {clusterPower, 2, "cluster control register0;IMP_CLUSTERPWRCTLR_EL1;"},
+        {clusterPower, 1, "cluster control register0;Cluster Control Registers access is 64-bit or 32-bit width only;"},
+        {clusterPower + 2, 2, "cluster control register0;Cluster Control Registers access must be aligned;"},
+        {core1, 2, "core PPU register1;"},
+        {core1 + 0x20000, 2, "core RAS register1;\nLirra utility bus doesn't currently implement Core RAS;"},
+        {0x40000, 2, "\nAddress received on utility bus is reserved/out of range;"},
+    };
+    for (const auto &[offset, log2Size, trace] : cases) {
+        std::uint64_t value = 0;
+        seen.clear();
+        EXPECT_EQ(controller.access<qx::AccessRead>(offset, &value, log2Size), qx::Tx_Result::Ok);
+        EXPECT_EQ(seen, trace) << offset;
+    }
 }

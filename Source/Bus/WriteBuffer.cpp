@@ -1,0 +1,275 @@
+#include "Bus/WriteBuffer.h"
+
+#include "Framework/Version.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+namespace qx {
+
+namespace {
+
+using kq::EnumName;
+using kq::FieldKind;
+using kq::TraceField;
+
+constexpr EnumName spaces[] = {{0, "Secure"}, {1, "Non-Secure"}, {2, "Root"}, {3, "Realm"}};
+constexpr TraceField address{"ADDRESS", "Address", FieldKind::Unsigned, 8}, isNonSecure{"NS", "Normal(true), Secure(false)", FieldKind::Boolean, 1},
+    space{"PAS", "The physical addess space.", FieldKind::Enumeration, 1, 0, spaces};
+constexpr TraceField hitFields[] = {
+    {"IS_READ", "Is Read", FieldKind::Boolean, 1}, address, isNonSecure,
+    {"IS_IMMEDIATELY_SERVED_BY_WB", "true: This access is serviced in WriteBuffer? false: Sent downstream", FieldKind::Boolean, 1}, space,
+};
+constexpr TraceField contentsFields[] = {
+    {"BEFORE_UPDATE", "Before update", FieldKind::Boolean, 1}, {"LINE_INDEX", "Line index", FieldKind::Unsigned, 4}, address, isNonSecure,
+    {"METADATA", "MetaData value", FieldKind::Unsigned, 0, 1}, {"DATA", "Data content", FieldKind::Unsigned, 0, 16}, space,
+};
+
+std::uint32_t spaceOf(const MemoryAttributes &attributes)
+{
+    return (attributes.attributes & MemoryAttributes::NonSecure ? 1 : 0) | (attributes.attributes & MemoryAttributes::ExtendedSecurity ? 2 : 0);
+}
+
+// Devices that let stores be gathered and reordered are as patient as memory.
+bool isDevice(const MemoryAttributes &attributes)
+{
+    return (attributes.attributes & MemoryAttributes::OuterMask) <= MemoryAttributes::OuterDevice && !attributes.isDeviceGRE();
+}
+
+}
+
+WriteBuffer::WriteBuffer(const std::string &instanceName, kq::SimulationContext *context)
+    : Component(instanceName, context)
+    , below(masterPort, false)
+    , timer(instanceName + ".timer", context)
+    , traces("QXWriteBuffer", quorinVersion)
+    , resetWhenDirty("WRITE_BUFFER_WARNING_RESET_WHEN_DIRTY", "Reset received whilst dirty lines exist in the write buffer.", {})
+    , hits("WRITE_BUFFER_HIT", "An access hits in WriteBuffer", hitFields)
+    , contents("WRITE_BUFFER_CONTENTS", "Contents of a Line in WriteBuffer before/after updating them", contentsFields)
+{
+    for (kq::EventSourceBase *const source : {&resetWhenDirty, &hits, &contents})
+        traces.addTraceSource(source);
+    registerOskiInterface("", &traces);
+    control.populateOskiMap.addBehaviour<&WriteBuffer::populateOskiMap>(this);
+    publishPeerPort("qxbus_s", slavePort);
+    publishPeerPort("qxbus_m", masterPort);
+
+    auto *const mapper = new QXBusMapper(colonQualifiedName("mapper"), context, 1, {});
+    addChild(mapper);
+    kq::connectPorts(mapper->findPort("control"), mapping);
+    kq::connectPorts(slavePort, mapper->findPort("qxbus_s"));
+    kq::connectPorts(mapper->findPort("qxbus_m"), masterPort);
+    mapping.remap.addBehaviour<&WriteBuffer::route>(this);
+    timer.timerCallback.signal.addBehaviour<&WriteBuffer::onTimer>(this);
+}
+
+WriteBuffer::PageKey WriteBuffer::keyOf(std::uint64_t address, const MemoryAttributes &attributes)
+{
+    return {AddressRange::page(address).lo, spaceOf(attributes)};
+}
+
+std::uint32_t WriteBuffer::route(RemapRequest &request)
+{
+    request.noPageTranslation = true;
+    request.intermediary = this;
+    return 0;
+}
+
+// --- Accesses
+
+Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next)
+{
+    const MemoryAttributes attributes = next.getAttributes();
+    const bool isDebug = attributes.attributes & MemoryAttributes::Debug;
+    if (record.atomic || record.accelerator || attributes.attributes & (MemoryAttributes::Exclusive | MemoryAttributes::CacheMaintenance))
+        drain();
+    else if (isDevice(attributes) && !isDebug && record.count)
+        writeToDevice();
+    const auto found = pages.find(keyOf(address, attributes));
+    if (found == pages.end() && !isDebug) // what devices hold may be about to change
+        return next.forward(address, record, !isDevice(attributes));
+    const Tx_Result result = next.forward(address, record);
+    if (!record.count || result != Tx_Result::Ok)
+        return result;
+    if (found != pages.end()) {
+        traceHit(true, address, attributes, false);
+        overlay(address, record, found->second);
+    }
+    if (isDebug)
+        forDeviceWrites(address, record, attributes, [](std::uint8_t &waiting, std::uint8_t &read) { read = waiting; });
+    return result;
+}
+
+Tx_Result WriteBuffer::interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next)
+{
+    const MemoryAttributes attributes = next.getAttributes();
+    const bool isWhole = record.atomic || record.accelerator;
+    if (!record.count && !isWhole) // a question about the memory behind
+        return next.forward(address, record);
+    if (attributes.attributes & MemoryAttributes::Debug) { // changes every copy
+        if (const auto found = pages.find(keyOf(address, attributes)); found != pages.end())
+            std::memcpy(&found->second.data[address % pageSize], record.data, record.length());
+        forDeviceWrites(address, record, attributes, [](std::uint8_t &waiting, std::uint8_t &written) { waiting = written; });
+        return next.forward(address, record);
+    }
+    if (passes || isWhole || attributes.attributes & (MemoryAttributes::Exclusive | MemoryAttributes::CacheMaintenance)) {
+        passes = false;
+        drain();
+        return next.forward(address, record);
+    }
+    traceHit(false, address, attributes, true);
+    keep(address, record, attributes);
+    if (!timer.isSet())
+        timer.set(period);
+    if (record.beatResponses)
+        std::memset(record.beatResponses, static_cast<int>(Tx_Result::Ok), record.count);
+    record.index = record.count;
+    return Tx_Result::Ok;
+}
+
+void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes)
+{
+    const std::uint64_t length = record.length();
+    if (isDevice(attributes)) {
+        deviceWrites.push_back({address, attributes, record.log2Size, {record.data, record.data + length}});
+        return;
+    }
+    const auto [entry, isNew] = pages.try_emplace(keyOf(address, attributes));
+    Page &page = entry->second;
+    if (isNew) {
+        page.attributes = attributes;
+        mapping.withdrawDirectAccess(AddressRange::page(address)); // the core's reads come here from now on
+    }
+    traceLines(true, address, length, attributes, page);
+    std::memcpy(&page.data[address % pageSize], record.data, length);
+    for (std::uint64_t byte = 0; byte < length; ++byte)
+        page.isWritten.set(address % pageSize + byte);
+    traceLines(false, address, length, attributes, page);
+}
+
+void WriteBuffer::overlay(std::uint64_t address, TransactionRecord &record, const Page &page) const
+{
+    for (std::uint64_t byte = 0, first = address % pageSize; byte < record.length(); ++byte)
+        if (page.isWritten.test(first + byte))
+            record.data[byte] = page.data[first + byte];
+}
+
+// The bytes that both have, the oldest first
+void WriteBuffer::forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed))
+{
+    for (DeviceWrite &write : deviceWrites)
+        for (std::uint64_t byte = 0; byte < write.data.size(); ++byte)
+            if (const std::uint64_t offset = write.address + byte - address; offset < record.length() && spaceOf(write.attributes) == spaceOf(attributes))
+                visit(write.data[byte], record.data[offset]);
+}
+
+// --- On the way to memory
+
+void WriteBuffer::drain()
+{
+    writeToDevice();
+    while (!pages.empty()) {
+        const auto page = pages.extract(pages.begin()); // an access may come meanwhile
+        write(page.key(), page.mapped());
+    }
+}
+
+void WriteBuffer::passNext()
+{
+    drain();
+    passes = true;
+}
+
+void WriteBuffer::reset()
+{
+    if (!pages.empty())
+        resetWhenDirty.fire();
+    drain();
+    passes = false;
+    timer.cancel();
+}
+
+void WriteBuffer::writeToDevice()
+{
+    while (!deviceWrites.empty()) {
+        DeviceWrite oldest = std::move(deviceWrites.front());
+        deviceWrites.pop_front();
+        send(oldest.address, oldest.data.data(), oldest.log2Size, static_cast<std::uint32_t>(oldest.data.size() >> oldest.log2Size), oldest.attributes);
+    }
+}
+
+// In pieces as large as their places allow.
+void WriteBuffer::write(const PageKey &key, const Page &page)
+{
+    constexpr std::uint32_t widest = 8;
+    const auto isWhole = [&](std::uint32_t offset, std::uint32_t size) {
+        for (std::uint32_t byte = offset; byte < offset + size; ++byte)
+            if (byte >= pageSize || !page.isWritten.test(byte))
+                return false;
+        return true;
+    };
+    for (std::uint32_t offset = 0; offset < pageSize;) {
+        std::uint32_t size = widest;
+        while (size && (offset % size || !isWhole(offset, size)))
+            size /= 2;
+        std::uint32_t count = size != 0;
+        while (size == widest && isWhole(offset + count * size, size))
+            ++count;
+        if (count)
+            send(key.first + offset, const_cast<std::uint8_t *>(&page.data[offset]), std::countr_zero(size), count, page.attributes);
+        offset += std::max(size * count, 1u);
+    }
+}
+
+void WriteBuffer::send(std::uint64_t address, std::uint8_t *data, std::int32_t log2Size, std::uint32_t count, const MemoryAttributes &attributes)
+{
+    Tx_Result result;
+    do {
+        TransactionRecord record;
+        record.data = data;
+        record.log2Size = log2Size;
+        record.count = count;
+        result = below.channels<AccessWrite>().acquire(address, record, attributes).result;
+    } while (result == Tx_Result::ResetOccurred);
+    if (result != Tx_Result::Ok)
+        onFailure(address, result);
+}
+
+std::uint32_t WriteBuffer::onTimer()
+{
+    while (!deviceWrites.empty() && deviceWrites.front().age + 1 >= periods)
+        writeToDevice();
+    for (DeviceWrite &write : deviceWrites)
+        ++write.age;
+    for (auto next = pages.begin(); next != pages.end();) {
+        if (++next->second.age < periods) {
+            ++next;
+            continue;
+        }
+        const auto old = pages.extract(next);
+        write(old.key(), old.mapped());
+        next = pages.upper_bound(old.key());
+    }
+    return pages.empty() && deviceWrites.empty() ? 0 : period;
+}
+
+// --- Traces
+
+void WriteBuffer::traceHit(bool isRead, std::uint64_t address, const MemoryAttributes &attributes, bool isServed)
+{
+    hits.fire(isRead, address, (spaceOf(attributes) & 1) != 0, isServed, spaceOf(attributes));
+}
+
+void WriteBuffer::traceLines(bool isBefore, std::uint64_t address, std::uint64_t length, const MemoryAttributes &attributes, const Page &page) const
+{
+    if (!contents.isActive())
+        return;
+    for (std::uint64_t line = address & -std::uint64_t{lineSize}; line < address + length; line += lineSize) {
+        const std::uint32_t offset = line % pageSize;
+        contents.fire(isBefore, offset / lineSize, std::max(line, address), (spaceOf(attributes) & 1) != 0, kq::TraceBytes{nullptr, 0},
+                      kq::TraceBytes{&page.data[offset], lineSize}, spaceOf(attributes));
+    }
+}
+
+} // namespace qx

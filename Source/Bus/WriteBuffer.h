@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Bus/ChannelBusMaster.h"
+#include "Bus/QXBusMapper.h"
+#include "Framework/ClockTimer.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/EventSource.h"
+
+#include <array>
+#include <bitset>
+#include <deque>
+#include <functional>
+#include <map>
+#include <vector>
+
+namespace qx {
+
+// Between a core, at "qxbus_s", and its caches or memory, at "qxbus_m": stores wait here, and others see them late. They go on
+// when the core wants that, or when they are old. The core itself always reads what it has written.
+//
+// Stores to Normal memory are merged. Those to devices wait in order, and go before anything is read from a device.
+class WriteBuffer final : public kq::Component, private RemapTransactionIntermediary {
+public:
+    WriteBuffer(const std::string &instanceName, kq::SimulationContext *context);
+
+    // All stores that wait go on.
+    void drain();
+    // The same, and the next one follows at once: it is part of an agreement with others.
+    void passNext();
+    void reset();
+    void connect(kq::ClockSignal &clock) { kq::connectPorts(clock, timer.findPort("clk_in")); }
+
+    // A store that had seemed to succeed has failed.
+    std::function<void(std::uint64_t address, Tx_Result result)> onFailure = [](std::uint64_t, Tx_Result) {};
+
+private:
+    static constexpr std::uint32_t pageSize = 0x1000, lineSize = 16;
+    // How long stores wait: until the last of so many periods, in ticks
+    static constexpr std::uint32_t periods = 16, period = 6250;
+
+    struct Page {
+        MemoryAttributes attributes; // of the first store
+        std::uint32_t age = 0;
+        std::array<std::uint8_t, pageSize> data{};
+        std::bitset<pageSize> isWritten;
+    };
+    struct DeviceWrite {
+        std::uint64_t address;
+        MemoryAttributes attributes;
+        std::int32_t log2Size;
+        std::vector<std::uint8_t> data;
+        std::uint32_t age = 0;
+    };
+    using PageKey = std::pair<std::uint64_t, std::uint32_t>; // with the bits that tell its address space
+
+    static PageKey keyOf(std::uint64_t address, const MemoryAttributes &attributes);
+    std::uint32_t route(RemapRequest &request);
+    Tx_Result interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
+    Tx_Result interceptWrite(std::uint64_t address, TransactionRecord &record, Continuation &next) override;
+    void keep(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
+    void forDeviceWrites(std::uint64_t address, TransactionRecord &record, const MemoryAttributes &attributes, void (*visit)(std::uint8_t &waiting, std::uint8_t &accessed));
+    void overlay(std::uint64_t address, TransactionRecord &record, const Page &page) const;
+    void write(const PageKey &key, const Page &page);
+    void writeToDevice();
+    void send(std::uint64_t address, std::uint8_t *data, std::int32_t log2Size, std::uint32_t count, const MemoryAttributes &attributes);
+    std::uint32_t onTimer();
+    void traceHit(bool isRead, std::uint64_t address, const MemoryAttributes &attributes, bool isServed);
+    void traceLines(bool isBefore, std::uint64_t address, std::uint64_t length, const MemoryAttributes &attributes, const Page &page) const;
+
+    Bus slavePort, masterPort;
+    QXBusMapperControl mapping;
+    ChannelBusMaster below;
+    kq::ClockTimer timer;
+    std::map<PageKey, Page> pages;
+    std::deque<DeviceWrite> deviceWrites;
+    bool passes = false;
+
+    kq::ComponentTrace traces;
+    kq::EventSourceBase resetWhenDirty, hits;
+    mutable kq::EventSourceBase contents;
+};
+
+} // namespace qx

@@ -1,0 +1,108 @@
+#include "Framework/ComponentTrace.h"
+#include "Framework/TraceListener.h"
+#include "Guest/LeveledProgram.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr std::uint64_t buffer = 0x200000, agreement = 0x200100;
+constexpr std::uint32_t dmb = 0xD5033BBF, storeRelease = 0xC89FFC00, addAtomically = 0xF8200000;
+const host::Settings buffered{{"has_writebuffer", "1"}};
+
+std::uint64_t memoryAfter(const TranslatedProgram &program, const host::Settings &settings, int exitCode)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", settings);
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1'000'000).exitCode, exitCode);
+    std::uint64_t value = 0;
+    machine.read(buffer, &value, sizeof value);
+    return value;
+}
+
+}
+
+TEST(GuestWriteBuffer, OthersSeeStoresThatSomethingHasOrdered)
+{
+    const struct {
+        const char *what;
+        host::Settings settings;
+        std::vector<std::uint32_t> behind; // with the other address in X10
+        bool arrives;
+    } cases[] = {
+        {"without a buffer", {}, {}, true},
+        {"nothing", buffered, {}, false},
+        {"a barrier", buffered, {dmb}, true},
+        {"a store-release", buffered, {storeRelease | 10 << 5 | 5}, true},
+        {"an atomic instruction", {{"has_writebuffer", "1"}, {"has_qor_v8-1", "1"}}, {addAtomically | 5 << 16 | 10 << 5 | 6}, true},
+        {"before a modelled cache", {{"has_writebuffer", "1"}, {"dcache-state_modelled", "1"}}, {dmb}, false},
+    };
+    for (const auto &[what, settings, behind, arrives] : cases) {
+        TranslatedProgram program;
+        program.mov(9, buffer);
+        program.mov(10, agreement);
+        program.load(5, 9); // the page is known for reading
+        program.mov(5, 7);
+        program.store(5, 9);
+        for (const std::uint32_t word : behind)
+            program.word(word);
+        program.load(5, 9);
+        program.exit(5);
+        EXPECT_EQ(memoryAfter(program, settings, 7), arrives ? 7u : 0u) << what;
+    }
+}
+
+TEST(GuestWriteBuffer, OldStoresGoOnByThemselves)
+{
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", buffered);
+    program.loadInto(machine);
+    std::uint64_t value = 0;
+    machine.run(50'000);
+    machine.read(buffer, &value, sizeof value);
+    EXPECT_EQ(value, 0u);
+    machine.run(200'000);
+    machine.read(buffer, &value, sizeof value);
+    EXPECT_EQ(value, 7u);
+}
+
+TEST(GuestWriteBuffer, AFailureComesLate)
+{
+    constexpr std::uint64_t nowhere = 0x3FFFF000, systemError = 0x180;
+    constexpr std::uint32_t unmaskErrors = 0xD50344FF;
+    for (const bool isBuffered : {false, true}) {
+        TranslatedProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.exitWith(vectorsEL1 + fromSameLevel + systemError, esrEL1, 26, 6);
+        program.word(unmaskErrors);
+        program.mov(9, nowhere);
+        program.store(5, 9);
+        program.dsb();
+        program.isb();
+        program.exit(31);
+        EXPECT_EQ(outcomeOf(program, {{"has_writebuffer", isBuffered ? "1" : "0"}, {"ext_abort_normal_cacheable_write_is_sync", "1"}}), isBuffered ? "47" : "37");
+    }
+}
+
+TEST(GuestWriteBuffer, TraceToolsSeeWhatItHolds)
+{
+    TranslatedProgram program;
+    program.mov(9, buffer + 16);
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", buffered);
+    program.loadInto(machine);
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.writebuffer"));
+    std::vector<int> seen;
+    const kq::TraceListener contents(*traces.FindTraceSource("WRITE_BUFFER_CONTENTS"), [&](const kq::TraceEvent &event) {
+        if (event.number("ADDRESS") == buffer + 16 && event.number("LINE_INDEX") == 1)
+            seen.push_back(event.bytes("DATA")[0]);
+    });
+    machine.run(100'000);
+    EXPECT_EQ(seen, (std::vector{0, 7}));
+}
