@@ -366,7 +366,8 @@ void CoreState::dataSynchronizationBarrier(std::uint32_t, std::uint32_t)
 
 void CoreState::dataMemoryBarrier(std::uint32_t, std::uint32_t)
 {
-    memory->completeStores();
+    if (memory)
+        memory->completeStores();
     synchronizeAtBarrier(SyncReason::DataMemoryBarrier);
 }
 
