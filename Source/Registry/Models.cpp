@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Registry/DescribedModels.h"
 #include "Registry/MixedCluster.h"
 #include "Registry/Product.h"
 #include "Registry/TargetInfoGICv3IRI.h"
@@ -34,6 +35,9 @@ const TargetInfoRegistryObject *TargetInfoRegistry::findByName(const std::string
         for (const TargetInfoPeripheral &peripheral : peripherals)
             if (peripheral.matchName(modelName))
                 return &peripheral;
+    for (const DescribedModel &model : getDescribedModels())
+        if (model.matchName(modelName))
+            return &model;
     return nullptr;
 }
 

@@ -37,3 +37,20 @@ TEST_F(Peripherals, StandAlone)
     EXPECT_TRUE(make("Lirra")->findPortIfExists("qxbus_l3_s", 15));
     EXPECT_TRUE(make("PPUv1", {{"device_channels", "2"}})->findPortIfExists("devpactive"));
 }
+
+// Old cores that can only be read about
+TEST(DescribedModels, HaveParametersButNoCore)
+{
+    constexpr struct {
+        const char *name;
+        std::size_t parameters, units;
+    } cases[] = {{"QOR_Quesko", 23, 5}, {"QOR_Quilby", 19, 2}, {"QOR_Quivro", 23, 1}};
+    for (const auto &[name, parameters, units] : cases) {
+        const TargetInfoRegistryObject &model = *TargetInfoRegistry::findByName(name);
+        const ModelParts parts = model.getParts(name, 1);
+        EXPECT_EQ(parts.front().parameters.size(), parameters) << name;
+        EXPECT_EQ(parts.size(), 1 + units) << name;
+        kq::ParameterMap none;
+        EXPECT_THROW(model.create(nullptr, name, none), std::runtime_error);
+    }
+}
