@@ -19,6 +19,7 @@
 #include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Core/Trace/CoreAttributes.h"
 #include "Core/Trace/ExecutionSteps.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/CoreOski.h"
@@ -165,6 +166,7 @@ void Core::createState()
     traceRegistry.setComponentInfo(instanceName, "Core", quorinVersion);
     state->publishTraceSources(traceRegistry);
     debugger.registerTraceSources(traceRegistry);
+    publishCoreAttributes(traceRegistry, state->features);
     executionSteps = std::make_unique<ExecutionSteps>(traceRegistry, *state);
     debugInterface = std::make_unique<CoreOski>(*this, instanceName, owner.getSimulationContext());
     traceRegistry.setProvider(debugInterface.get());
