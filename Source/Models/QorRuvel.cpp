@@ -21,6 +21,7 @@
 #include "Models/Configuration/MemorySystem.h"
 #include "Models/Configuration/RealTimeMemory.h"
 #include "Models/Configuration/UnpredictableConfiguration.h"
+#include "Models/MemoryErrorTraces.h"
 #include "Models/ModelNames.h"
 #include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Pravo32/UnpredictableChoices.h"
@@ -278,8 +279,10 @@ void QorRuvel::buildCore(std::uint32_t core)
     auxiliaryRegisters.back()->defineRegisters(units);
     processor.addSavedState(*auxiliaryRegisters.back());
     defineSystemRegisters(units);
-    if (features.isVersion8R)
+    if (features.isVersion8R) {
         defineProtectionRegisters(units, parameters.getBool("VMSA_supported"));
+        units.state.addUnit<MemoryErrorTraces>();
+    }
     if (pravo32) {
         Pravo32Registers *const first = pravo32Registers.empty() ? nullptr : pravo32Registers.front().get();
         pravo32Registers.push_back(std::make_unique<Pravo32Registers>(*pravo32, parameters, own, group.count, first));

@@ -5,6 +5,7 @@
 #include "Framework/ParameterMap.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Models/MemoryErrorTraces.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/RealTimeInterrupts.h"
 #include "Registry/CpuProfile.h"
@@ -162,6 +163,7 @@ void RealTimeMemoryPorts::onErrorsCleared(std::uint32_t memory)
 
 void RealTimeMemoryPorts::reportError(std::uint32_t core, bool isFatal)
 {
+    cores[core]->find<MemoryErrorTraces>()->report(isFatal);
     if (!isFatal)
         return;
     fatalErrors[core].drive(kq::Signal::Set);

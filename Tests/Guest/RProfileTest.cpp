@@ -12,6 +12,7 @@
 
 #include <array>
 #include <fstream>
+#include <optional>
 #include <vector>
 
 namespace {
@@ -586,8 +587,11 @@ TEST(RProfile8, HasMemoriesAndPortsOfItsOwn)
         offset += 4;
     }
     errors.setErrorRange(0x1000, 4, qx::ErrorRanges::Uncorrectable);
+    unsigned reports = 0;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("NON_CORRECTABLE_MEM_ERROR"), [&](const host::TraceEvent &) { ++reports; });
 
     EXPECT_EQ(machine.run(1'000'000).exitCode, static_cast<int>(aborted));
+    EXPECT_GE(reports, 1u);
     std::uint32_t value = 0;
     EXPECT_EQ(access.read({}, forOthers + 16, {&value, 2}), qx::Tx_Result::Ok);
     EXPECT_EQ(value, 42u);
@@ -608,16 +612,25 @@ TEST(RProfile8, DescribesProductsInTheirRegisters)
         Cp15Encoding reg;
         std::uint32_t value;
         host::Settings settings = {};
+        std::optional<std::uint32_t> written = {}; // before
     } cases[] = {
         {"QOR_PravoLurvox1", "CBAR", {15, 1, 3, 0}, 0x13080000},
         {"QOR_PravoLurvox2", "build options", options, 0x101},
         {"QOR_PravoLurvox1", "a memory of 32 KB that software boots from", memoryA, 6 << 2 | 3, {{"cpu0.tcm.a.size", "0x8000"}, {"cpu0.tcm.a.enable", "1"}}},
+        {"QOR_PravoLurvox1", "a measurement", {15, 1, 3, 4}, 0x17, {}, 0xFFFF},
+        {"QOR_PravoLurvox1", "no measurement", {15, 1, 3, 4}, 0xFF07, {}, 0xFF0F},
         {"QOR_PravoLurvox1", "a memory that isn't there", memoryB, 0, {{"cpu0.tcm.b.size", "0"}}},
         {"QOR_PravoLurvox1", "a port of 4 MB", lowLatencyPort, 0x40000000 | 13 << 2, port},
         {"QOR_Pravo-Lyskox1", "a port of 16 MB, with a code that stands for smaller ones, too", lowLatencyPort, 0x40000000 | 14 << 2, largePort},
     };
-    for (const auto &[model, name, reg, value, settings] : cases)
-        EXPECT_EQ(Kernel::valueOf(model, reg, settings), std::to_string(static_cast<std::int32_t>(value))) << model << ": " << name;
+    for (const auto &[model, name, reg, value, settings, written] : cases) {
+        Kernel kernel;
+        if (written)
+            kernel.set(reg, *written);
+        kernel.mrc(4, reg);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model, settings), std::to_string(static_cast<std::int32_t>(value))) << model << ": " << name;
+    }
 }
 
 // One interrupt comes from the platform, and one from the core's own timer.

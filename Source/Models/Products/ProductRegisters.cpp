@@ -213,6 +213,7 @@ void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64
     if (slot >= cell.values.size() || mask == 0)
         return;
     std::uint64_t &stored = cell.values[slot];
+    cell.replaced = stored;
     switch (row.write) {
     case ProductRegister::Replace: stored = value & mask; break;
     case ProductRegister::Merge: stored = (stored & ~mask) | (value & mask); break;
@@ -335,6 +336,21 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
                                       std::make_shared<ClassicRegister<std::uint32_t>>(secureRules(), rules(classic.isTrapped), owner, row, *cell));
 }
 
+// A hypervisor has bits to itself; and one measurement leaves no room for the selection of others.
+void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
+{
+    constexpr std::uint64_t isMeasuring = 0x10, ofMeasurement = 0x17, ofHypervisor32 = 4, ofHypervisor = 0x300;
+    const auto correct = [this](const char *name, auto corrected) {
+        if (Cell *const cell = findCell(name))
+            serve(name, {.read = nullptr, .written = [cell, corrected](std::uint64_t) { cell->values[0] = corrected(cell->values[0], cell->replaced); }});
+    };
+    correct("IMP_INTMONR", [](std::uint64_t value, std::uint64_t) { return value & isMeasuring ? value & ofMeasurement : value; });
+    correct("IMP_BPCTLR", [&state](std::uint64_t value, std::uint64_t) { return state.currentLevelByte < 2 ? value & ~ofHypervisor32 : value; });
+    correct("IMP_BPCTLR_EL1", [&state](std::uint64_t value, std::uint64_t before) {
+        return state.currentLevelByte < 2 ? (value & ~ofHypervisor) | (before & ofHypervisor) : value;
+    });
+}
+
 void ProductRegisters::defineRegisters(const RegisterUnits &units)
 {
     // Whatever resets the core resets them.
@@ -373,6 +389,8 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     if (!patchSelector)
         patchSelector = findCell("IMP_CPUPSELR_EL1");
     connectRandomNumbers(units);
+    if (traits.bit & product::realTimes)
+        limitRealTimeRegisters(units.state);
     if (Cell *const status = first.findCell("CLUSTERPWRSTAT_EL1")) // shows what a core has asked for last
         serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted) { status->values[0] = wanted & 3; }});
     constexpr std::uint64_t countsAll = 1 << 4, choice = 0xFF00;

@@ -60,6 +60,7 @@ public:
         std::uint64_t mask, reset;
         std::vector<std::uint64_t> values; // one, or one for each patch
         ProductRegister::Keep keep;
+        std::uint64_t replaced = 0;     // by the last write
         std::uint64_t *place = nullptr; // of a value that others count
         Service service = {};
     };
@@ -82,6 +83,7 @@ private:
     std::size_t selected(const Cell &cell) const;
     SystemRegisterAccessControl *gateFor(const ProductRegister &row, const CoreStateRuvel &state);
     void connectRandomNumbers(const RegisterUnits &units);
+    void limitRealTimeRegisters(const CoreStateRuvel &state);
     // Views of the architecture's monitor, in ActivityMonitorViews.cpp.
     void defineMonitorViews(const RegisterUnits &units);
     SystemRegisterAccessControl *addMonitorGate(unsigned bit);
