@@ -18,7 +18,7 @@ struct Symbol {
 };
 enum Target : unsigned { ExtendedId, MasterId, UserFlags };
 constexpr Symbol targets[] = {{"ExtendedID", 64}, {"MasterID", 32}, {"UserFlags", 32}};
-enum Source : unsigned { PartitionId, Group, Space, NonSecure };
+enum Source : unsigned { PartitionId, Group, Space, NonSecure, Zeros, Ones, Sources };
 constexpr Symbol sources[] = {{"MPAM_PARTID", 16}, {"MPAM_PMG", 8}, {"MPAM_SP", 2}, {"MPAM_NS", 1}};
 
 constexpr std::uint64_t ones(unsigned width) { return ~std::uint64_t{0} >> (64 - width); }
@@ -68,7 +68,9 @@ PartitionLabels::PartitionLabels(std::string_view text)
         throw std::runtime_error("unexpected text behind an assignment: '" + std::string(text.substr(parse.position)) + "'");
     std::array<std::uint64_t, std::size(targets)> used{};
     for (const BitFieldAssignment &assignment : assignments) {
-        const Bits target = resolve(assignment.left, targets), source = resolve(assignment.right, sources);
+        const Bits target = resolve(assignment.left, targets);
+        const auto constant = assignment.right.name.number;
+        const Bits source = constant ? Bits{Zeros, 0, *constant > ones(target.width) ? 64 : target.width} : resolve(assignment.right, sources);
         std::ostringstream assigned;
         assigned << assignment;
         if (target.width != source.width)
@@ -77,13 +79,16 @@ PartitionLabels::PartitionLabels(std::string_view text)
         if (used[target.symbol] & bits)
             throw std::runtime_error("'" + assigned.str() + "' assigns bits that have a value already");
         used[target.symbol] |= bits;
-        labels.push_back({target.symbol, target.lsb, source.symbol, source.lsb, target.width});
+        if (!constant)
+            labels.push_back({target.symbol, target.lsb, source.symbol, source.lsb, target.width});
+        for (unsigned bit = 0; constant && bit < target.width; ++bit)
+            labels.push_back({target.symbol, target.lsb + bit, *constant >> bit & 1 ? Ones : Zeros, 0, 1});
     }
 }
 
 void PartitionLabels::apply(MemoryAttributes &attributes, const MemoryPartition &partition) const
 {
-    const std::uint64_t values[] = {partition.id, partition.group, partition.space, partition.space & 1u};
+    const std::uint64_t values[] = {partition.id, partition.group, partition.space, partition.space & 1u, 0, ~std::uint64_t{0}};
     for (const auto &[target, targetLsb, source, sourceLsb, width] : labels) {
         const std::uint64_t mask = ones(width) << targetLsb, value = (values[source] >> sourceLsb & ones(width)) << targetLsb;
         const auto label = [&](auto &word) { word = static_cast<std::remove_reference_t<decltype(word)>>((word & ~mask) | value); };
@@ -99,7 +104,7 @@ void PartitionLabels::apply(MemoryAttributes &attributes, const MemoryPartition 
 MemoryPartition PartitionLabels::read(const MemoryAttributes &attributes) const
 {
     const std::uint64_t words[] = {attributes.extendedId, attributes.masterId, attributes.userWord};
-    std::uint64_t values[std::size(sources)] = {};
+    std::uint64_t values[Sources] = {};
     for (const auto &[target, targetLsb, source, sourceLsb, width] : labels)
         values[source] |= (words[target] >> targetLsb & ones(width)) << sourceLsb;
     return {.id = static_cast<std::uint16_t>(values[PartitionId]), .group = static_cast<std::uint8_t>(values[Group]),

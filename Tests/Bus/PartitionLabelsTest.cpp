@@ -15,6 +15,8 @@ TEST(PartitionLabels, LieWhereTheParameterSays)
     PartitionLabels("MasterID[3:0]=MPAM_PARTID[7:4], UserFlags[9:8]=MPAM_SP").apply(attributes, {.id = 0x20, .space = 2});
     EXPECT_EQ(attributes.masterId, 0xFFFFFFF2);
     EXPECT_EQ(attributes.getUserFlags(), 2u << 8);
+    PartitionLabels("UserFlags[3:0]=5").apply(attributes, {.id = 0x20});
+    EXPECT_EQ(attributes.getUserFlags(), 2u << 8 | 5);
 
     MemoryAttributes untouched;
     PartitionLabels("").apply(untouched, {.id = 5});
@@ -24,7 +26,7 @@ TEST(PartitionLabels, LieWhereTheParameterSays)
 TEST(PartitionLabels, RefuseWhatMakesNoSense)
 {
     for (const char *const text : {"ExtendedID", "Other=MPAM_PMG", "MPAM_PMG=ExtendedID[7:0]", "ExtendedID[64:57]=MPAM_PMG", "ExtendedID[7:0]=MPAM_PARTID",
-                                   "ExtendedID[7:0]=MPAM_PMG, ExtendedID[7]=MPAM_NS", "ExtendedID[0]=MPAM_NS MPAM_SP"})
+                                   "ExtendedID[7:0]=MPAM_PMG, ExtendedID[7]=MPAM_NS", "ExtendedID[0]=MPAM_NS MPAM_SP", "UserFlags[1:0]=5"})
         EXPECT_THROW(PartitionLabels{text}, std::runtime_error) << text;
 }
 
