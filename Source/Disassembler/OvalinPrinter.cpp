@@ -7,10 +7,7 @@
 
 namespace {
 
-struct Row {
-    OvalinEncoding encoding;
-    PatternRow pattern;
-};
+using Row = OvalinRow;
 constexpr Row rows[] = {
 #include "Disassembler/Patterns/Ovalin.inc"
 };
@@ -87,4 +84,9 @@ void OvalinPrinter::dropBlock(std::uint32_t address)
     places.erase(address);
     for (auto place = places.upper_bound(address); place != places.end() && !place->second.begins;)
         place = places.erase(place);
+}
+
+std::span<const OvalinRow> getOvalinRows()
+{
+    return rows;
 }

@@ -5,9 +5,18 @@
 
 #include <cstdint>
 #include <map>
+#include <span>
 #include <vector>
 
 struct OvalinInstruction;
+enum class OvalinEncoding : std::uint8_t;
+
+// How the instructions of one encoding read: the first row whose conditions hold.
+struct OvalinRow {
+    OvalinEncoding encoding;
+    PatternRow pattern;
+};
+std::span<const OvalinRow> getOvalinRows();
 
 // Prints the instructions that version 8.1 of the M profile adds. Behind VPT and VPST those of a block have a T or an E, also
 // when each address is asked for by itself.

@@ -1,9 +1,11 @@
 #include "Disassembler/PatternTables.h"
 
 #include "Codec/SharedWords.h"
+#include "Disassembler/OvalinPrinter.h"
+#include "Translator/OvalinInstructions.h"
 
 #include <initializer_list>
-#include <string>
+#include <utility>
 
 namespace {
 
@@ -101,6 +103,19 @@ PatternTree buildT32(std::initializer_list<Rows> own, std::initializer_list<Rows
     return PatternTree(std::move(patterns));
 }
 
+// Here operands are in lower case, and without blanks.
+std::string withPlainOperands(std::string text)
+{
+    constexpr std::pair<std::string_view, std::string_view> changes[] = {
+        {", ", ","}, {"R{u:", "{r:"}, {"Q{", "q{"}, {" LR", " lr"},
+        {"R0|R1|R2|R3|R4|R5|R6|R7|R8|R9|R10|R11|R12|SP|LR|ZR", "r0|r1|r2|r3|r4|r5|r6|r7|r8|r9|r10|r11|r12|sp|lr|zr"},
+    };
+    for (const auto &[from, to] : changes)
+        for (std::size_t place = text.find(' '); (place = text.find(from, place)) != std::string::npos; place += to.size())
+            text.replace(place, from.size(), to);
+    return text;
+}
+
 } // namespace
 
 PatternTree::PatternTree(std::vector<Pattern> rows) : patterns(std::move(rows))
@@ -124,6 +139,17 @@ PatternTables::PatternTables(PatternGroup group)
         t16 = build({t16MicrocontrollerRows, t16Rows});
         t32 = buildT32({t32MicrocontrollerRows, vectorExtensionRows, t32Rows}, {floatingPointRows}, vectorRows);
         kestrix = build({kestrixRows});
+        t32Extension = build({vectorExtensionRows});
+        ovalin.resize(256);
+        for (std::span<const OvalinRow> rows = getOvalinRows(); !rows.empty();) {
+            const OvalinEncoding encoding = rows.front().encoding;
+            std::vector<Pattern> patterns;
+            for (; !rows.empty() && rows.front().encoding == encoding; rows = rows.subspan(1)) {
+                const PatternRow &row = rows.front().pattern;
+                patterns.push_back(compilePattern({row.bits, texts.emplace_back(withPlainOperands(row.text)).c_str(), row.conditions}, false));
+            }
+            ovalin[static_cast<std::size_t>(encoding)] = PatternTree(std::move(patterns));
+        }
         break;
     case PatternGroup::A64:
         a64 = build({a64Rows, a64FloatingPointRows, a64VectorRows}, true);
@@ -137,4 +163,10 @@ PatternTables::PatternTables(PatternGroup group)
         kestrix = build({kestrixRows});
         break;
     }
+}
+
+const PatternTree *PatternTables::findOvalin(std::uint32_t word) const
+{
+    const OvalinInstruction *const instruction = ovalin.empty() ? nullptr : findOvalinInstruction(word);
+    return instruction ? &ovalin[static_cast<std::size_t>(instruction->encoding)] : nullptr;
 }

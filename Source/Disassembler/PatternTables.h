@@ -4,6 +4,8 @@
 #include "Disassembler/Pattern.h"
 
 #include <cstdint>
+#include <deque>
+#include <string>
 
 // Sets of instructions that are disassembled together.
 enum class PatternGroup : std::uint8_t { Application, Microcontroller, A64, GenericCoprocessor, CustomDatapath };
@@ -29,5 +31,12 @@ private:
 struct PatternTables {
     explicit PatternTables(PatternGroup group);
 
-    PatternTree t16, t32, kestrix, a32, a64;
+    // Of an instruction that version 8.1 of the M profile adds, or null. Those that name addresses are in t32Extension.
+    const PatternTree *findOvalin(std::uint32_t word) const;
+
+    PatternTree t16, t32, t32Extension, kestrix, a32, a64;
+
+private:
+    std::vector<PatternTree> ovalin; // by encoding
+    std::deque<std::string> texts;   // that they refer to
 };

@@ -284,7 +284,13 @@ std::uint64_t velin_disass_kesto(velin_handle *handle, std::uint32_t mode, std::
     };
     constexpr std::uint32_t kestrixMode = 2;
     if (isWide) {
-        decode(handle->tables->t32);
+        if (const PatternTree *const ofVersion8_1 = handle->tables->findOvalin(word)) {
+            decode(handle->tables->t32Extension);
+            if (!isDecoded)
+                decode(*ofVersion8_1);
+        }
+        if (!isDecoded)
+            decode(handle->tables->t32);
         if (!isDecoded && handle->variant == 1) {
             const unsigned number = second >> 8 & 15;
             const bool isCustom = number < 8 && handle->coprocessors >> number * 8 & 1;

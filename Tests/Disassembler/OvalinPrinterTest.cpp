@@ -1,8 +1,10 @@
 #include "Disassembler/OvalinPrinter.h"
+#include "Disassembler/velin.h"
 #include "Translator/OvalinInstructions.h"
 
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <random>
 #include <string>
 
@@ -49,6 +51,29 @@ TEST(OvalinPrinter, PrintsEachKindOfOperand)
         EXPECT_EQ(print(printer, 0x100, word), text) << std::hex << word;
     EXPECT_EQ(print(printer, 0x100, 0xEF104842, true), "VADD.I16 Q2, Q0, Q1; ?");
     EXPECT_EQ(print(printer, 0x100, 0xF3BF8F4F), "");
+}
+
+// It has a style of its own, and prints addresses.
+TEST(OvalinPrinter, HasAllInstructionsThatTheLibraryPrints)
+{
+    const struct {
+        std::uint32_t word;
+        const char *text;
+    } cases[] = {
+        {0xEA50212D, "ASRL     r0,r1,r2"},
+        {0xEA528103, "CSEL     r1,r2,r3,EQ"},
+        {0xEE8F0FC2, "VQSHRUNB.S16 q0,q1,#1"},
+        {0xFC901E21, "VLD41.8  {q0,q1,q2,q3},[r0]"},
+        {0xED6DEF81, "VSTR     FPCXTS,[sp,#-4]!"},
+        {0xF02FC005, "LE       0xffc"},
+    };
+    const std::unique_ptr<velin_handle, decltype(&velin_free)> library(velin_new(1), velin_free);
+    for (const auto &[word, text] : cases) {
+        char buffer[100];
+        velin_disass_kesto(library.get(), 1, 0x1000, static_cast<std::uint16_t>(word >> 16), static_cast<std::uint16_t>(word), nullptr, nullptr, nullptr, buffer,
+                           sizeof buffer, nullptr);
+        EXPECT_STREQ(buffer, text);
+    }
 }
 
 TEST(OvalinPrinter, PrintsWhatItFinds)
