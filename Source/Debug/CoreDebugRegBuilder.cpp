@@ -174,15 +174,27 @@ SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
 // Debuggers show only the lower half of those whose upper half is reserved, or newer than they are.
 std::uint32_t widthOf(const std::string &name, const RuvelSystemRegister &reg)
 {
-    constexpr const char *halves[] = {"HSTR_EL2", "PMCR_EL0", "PMMIR_EL1", "PMSFCR_EL1", "ID_MMFR5_EL1", "IC IALLU", "IC IALLUIS"};
-    const bool isHalf = name.starts_with("ESR_") || name.starts_with("ERXPFG") || (name.starts_with("DC ") && name.ends_with("SW"))
+    constexpr const char *halves[] = {"HSTR_EL2", "PMCR_EL0", "PMMIR_EL1", "PMSFCR_EL1", "IC IALLU", "IC IALLUIS"};
+    const bool isOfAArch32 = name.starts_with("MVFR") || (name.starts_with("ID_") && !name.starts_with("ID_AA64"));
+    const bool isHalf = isOfAArch32 || name.starts_with("ESR_") || name.starts_with("ERXPFG") || (name.starts_with("DC ") && name.ends_with("SW"))
                         || std::ranges::find(halves, name) != std::end(halves);
     return isHalf ? 32 : reg.getWidth();
+}
+
+// Debuggers may write them, without an effect: they count by themselves, or stand for what the core has.
+bool ignoresWrites(std::uint32_t key)
+{
+    constexpr SysRegEncoding lorid{3, 0, 10, 4, 7}, amcfgr{3, 3, 13, 2, 1}, amcgcr{3, 3, 13, 2, 2}, cntpct{3, 3, 14, 0, 1}, cntvct{3, 3, 14, 0, 2},
+        cntpctss{3, 3, 14, 0, 5}, cntvctss{3, 3, 14, 0, 6};
+    return std::ranges::any_of(std::initializer_list{lorid, amcfgr, amcgcr, cntpct, cntvct, cntpctss, cntvctss},
+                               [key](const SysRegEncoding &encoding) { return encoding.key() == key; });
 }
 
 // Some registers can only be accessed in certain states of the core, which isn't in one of them now: debuggers always can.
 OskiAccess accessTo(std::uint32_t key, RuvelSystemRegister &reg)
 {
+    if (ignoresWrites(key))
+        return OskiAccess::ReadWrite;
     const bool isReadable = reg.isReadable(), isInstruction = SysRegEncoding::fromKey(key).op0 == 1;
     if (reg.isWritable() != isReadable)
         return isReadable ? OskiAccess::ReadOnly : OskiAccess::WriteOnly;
@@ -722,7 +734,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             std::uint64_t before = 0, now = 0;
             if (watch.isActive())
                 registers.debugReadRegister(key, before);
-            if (!registers.debugWriteRegister(key, *words))
+            if (!registers.debugWriteRegister(key, *words) && !ignoresWrites(key))
                 return OskiStatusError;
             if (watch.isActive() && registers.debugReadRegister(key, now))
                 watch.report(registers.findRuvelRegister(key), 0, true, true, before, now);

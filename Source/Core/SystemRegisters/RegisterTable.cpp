@@ -28,6 +28,18 @@ void define(const Row &row, const RegisterUnits &units)
     }
 }
 
+std::string describeFeatures(std::string_view name)
+{
+    constexpr std::pair<std::string_view, const char *> kinds[] = {
+        {"ID_PFR", "Processor Features "}, {"ID_DFR", "Debug Features "}, {"ID_AFR", "Auxiliary Features "}, {"ID_MMFR", "Memory Model Features "},
+        {"ID_ISAR", "Instruction Features "}, {"MVFR", "Media and Dovo Feature "},
+    };
+    for (const auto &[kind, description] : kinds)
+        if (name.starts_with(kind))
+            return description + std::string(1, name[kind.size()]);
+    return std::string(name);
+}
+
 // What identifies AArch32 features, and encodings that are reserved for more: all of it reads as zero.
 void defineReservedIdentification(const RegisterUnits &units)
 {
@@ -40,7 +52,7 @@ void defineReservedIdentification(const RegisterUnits &units)
         for (unsigned op2 = 0; op2 < 8; ++op2) {
             const char *const name = crm <= 3 && !isReserved(units.features, crm, op2, 0) ? aarch32Names[crm - 1][op2] : "Reserved";
             const bool isTrapped = std::string_view(name) != "Reserved" || units.features.trapsReservedIdentification;
-            define({name, name, {3, 0, 0, crm, op2}, {idTrap, el1Read, isTrapped ? tid3 : nullptr}, constant<0>}, units);
+            define({name, describeFeatures(name).c_str(), {3, 0, 0, crm, op2}, {idTrap, el1Read, isTrapped ? tid3 : nullptr}, constant<0>}, units);
         }
     }
     SystemRegisterAccessList access{units.state.accessControls().reservedIdentificationTrap.get(), units.registers.controls().noAccess.get()};

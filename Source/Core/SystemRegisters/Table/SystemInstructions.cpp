@@ -83,7 +83,8 @@ constexpr Rule *noEL2 = trap<&RuvelAccessControls::el3UndefIfNoEl2ForNsBitState>
 std::string describe(const TlbiOperation &row)
 {
     using enum TlbiOperation::Target;
-    const std::string range = row.isRange ? " range" : "", lastLevel = row.lastLevelOnly ? ", Last level" : "";
+    const bool isOfAllAsids = row.byAddress && row.target == El1 && !row.byAsid, isShared = row.scope != TlbiOperation::Local;
+    const std::string range = row.isRange ? " range" : "", lastLevel = !row.lastLevelOnly ? "" : isOfAllAsids && isShared ? ", Last Level" : ", Last level";
     const std::string level = std::string(", EL") + (row.target == El2 ? '2' : row.target == El3 ? '3' : '1');
     std::string text = "TLB Invalidate ";
     if (row.target == Physical)
@@ -93,7 +94,7 @@ std::string describe(const TlbiOperation &row)
     else if (row.target == El1WithStage2)
         text += "by VMID, All at Stage 1 and 2" + level;
     else if (row.byAddress)
-        text += "by VA" + range + (row.target == El1 && !row.byAsid ? ", All ASID" : "") + lastLevel + level;
+        text += "by VA" + range + (isOfAllAsids ? ", All ASID" : "") + (std::string_view(row.name) == "VAALE1IS" ? level + lastLevel : lastLevel + level);
     else if (row.byAsid)
         text += "by ASID" + level;
     else
