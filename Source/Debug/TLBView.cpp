@@ -12,6 +12,7 @@
 #include <cstring>
 #include <sstream>
 
+using namespace nuvio::r0master;
 using namespace zorvane;
 
 NoTraces::NoTraces(const std::string &name)
@@ -33,6 +34,7 @@ TLBView::TLBView(kq::Component &component, const std::string &name, const VMSATL
     AddMemorySpace({.name = space, .description = contents, .maxAddress = last, .bitsPerUnit = 32, .blocks = {
         {.name = space, .description = contents, .start = 0, .end = last, .access = OskiAccess::ReadOnly},
     }});
+    addTable(component, name);
     component.registerOskiInterface(name, this);
 }
 
@@ -121,6 +123,124 @@ kq::OskiBase::Status TLBView::select(std::uint64_t value)
     values[Attributes] = entry->getStage1Attributes().shareability | std::uint64_t{entry->s2Shareability} << 2 | std::uint64_t{entry->texcb} << 4
                          | std::uint64_t{attributes.type} << 9;
     return OskiStatusOk;
+}
+
+// --- The table
+
+void TLBView::addTable(kq::Component &component, const std::string &name)
+{
+    const auto connection = findConnection(component.getSimulationContext());
+    if (!connection)
+        return;
+    instance = std::make_unique<NuvioInstance>(*connection, "component." + component.getHierarchicalName() + "." + name);
+    instance->setProperty("componentName", "TLB");
+
+    constexpr const char *number = "NumberU64", *boolean = "Boolean";
+    constexpr struct {
+        NuvioTable::Column column;
+        bool isOfStage2 = false;
+    } all[] = {
+        {{"ALLOC", boolean, 1, "Set for allocated TLB entries (valid or not)"}},
+        {{"TAG_VALID", boolean, 1, "Set for non-faulting valid translations"}},
+        {{"TAG_NS", boolean, 1, "NonSecure"}},
+        {{"TAG_NSHYP", boolean, 1, "NonSecure Hypervisor"}},
+        {{"TAG_STAGE", number, 2, "Stage of TLB"}},
+        {{"TAG_RANGE", number, 6, "Range in log2(size)"}},
+        {{"TAG_EVICTRANGE", number, 6, "Eviction Range in log2(size)"}},
+        {{"TAG_VMID", number, 8, "VMID"}},
+        {{"TAG_ASID", number, 16, "ASID"}},
+        {{"VA", number, 64, "Virtual base address"}},
+        {{"PA_NS", boolean, 1, "NonSecure"}},
+        {{"PA_BASE", number, 52, "Physical base address"}},
+        {{"IPA_BASE", number, 64, "Intermediate physical base address"}, true},
+        {{"PERM_AP", number, 2, "Access permission"}},
+        {{"PERM_APX", number, 1, "Access permission"}},
+        {{"PERM_NX", number, 1, "Execute never"}},
+        {{"PERM_PXN", number, 1, "Privileged execute never"}},
+        {{"PERM_S2XN", boolean, 1, "Stage 2 execute never"}, true},
+        {{"PERM_S2PXN", boolean, 1, "Stage 2 privileged execute never"}, true},
+        {{"PERM_HAP", number, 2, "hypervisor access permission from the stage2 translation"}, true},
+        {{"PERM_SIF", boolean, 1, "Secure instruction fetch when Virtualization implemented"}},
+        {{"PERM_WXN", boolean, 1, "Write permission implies XN when Virtualization implemented"}},
+        {{"PERM_UWXN", boolean, 1, "Unprivileged write permission implies PL1 XN when Virtualization implemented"}},
+        {{"PERM_XP", boolean, 1, "Extended page table"}},
+        {{"STAGE1_SHARE", number, 2, "Stage1 shareability"}},
+        {{"STAGE2_SHARE", number, 2, "Stage2 shareability"}, true},
+        {{"PERM_TEXCB", number, 5, "Memory type bits from page table"}},
+        {{"MEMTYPE", number, 4, "Memory type"}},
+        {{"ATTR_INDEX", number, 32, "Used to form memory type and cacheability using mair"}},
+        {{"TLB_DOMAIN", number, 32, "Domain to which this TLB entry belongs"}},
+        {{"DBM", boolean, 1, "True if this entry could be updated with the dirty bit mechanism"}},
+        {{"MEM_ATTR", number, 32, "Stage 2 attributes used to confine the actual attributes"}, true},
+        {{"STAGE2_DBM", boolean, 1, "Entry could be updated with the dirty bit mechanism"}, true},
+        {{"SBIT", boolean, 1, "The s bit from page table"}},
+        {{"CONTIGUOUS", boolean, 1, "Entry contiguous hint"}},
+        {{"IS_VM", boolean, 1, "TLB entry represents a two stage translation"}},
+    };
+    std::vector<NuvioTable::Column> columns;
+    for (const auto &[column, isOfStage2] : all)
+        if (hasStage2 || !isOfStage2)
+            columns.push_back(column);
+    const auto read = [this](std::uint64_t first, std::uint64_t count) {
+        std::vector<NuvioValue::Object> rows;
+        inSimulation([&] {
+            for (std::uint64_t row = first; row < first + count; ++row)
+                rows.push_back(describe(static_cast<std::uint32_t>(row)));
+            return OskiStatusOk;
+        });
+        return rows;
+    };
+    table.emplace(*instance, std::vector<NuvioTable>{{"TLB Content", "Table view for the TLB content", std::move(columns), std::max(tlb.getCapacity(), 1u), read}});
+}
+
+// What the entry doesn't have is missing.
+NuvioValue::Object TLBView::describe(std::uint32_t index) const
+{
+    const TLBEntry *const entry = tlb.entryAt(index);
+    if (!entry)
+        return {{"ALLOC", 0u}};
+    const auto regime = static_cast<unsigned>(entry->regime);
+    NuvioValue::Object row{
+        {"ALLOC", 1u},
+        {"TAG_VALID", unsigned{entry->accessFault.status == NO_FAULT}},
+        {"TAG_NS", unsigned{regime > 3}},
+        {"TAG_NSHYP", unsigned{entry->regime == TranslationRegime::El2NonSecure}},
+        {"TAG_STAGE", hasStage2 ? 2u : 0u},
+        {"TAG_RANGE", entry->sizeLog2},
+        {"TAG_EVICTRANGE", static_cast<unsigned>(std::bit_width(entry->s1Mask))},
+        {"TAG_VMID", entry->vmid},
+        {"TAG_ASID", static_cast<std::uint64_t>(entry->asid)},
+        {"VA", entry->vaBase},
+        {"PA_NS", static_cast<unsigned>(entry->pas) & 1},
+        {"PA_BASE", entry->paBase},
+        {"PERM_AP", entry->accessBits() & 3},
+        {"PERM_NX", unsigned{entry->xn}},
+        {"PERM_PXN", unsigned{entry->pxn}},
+        {"PERM_SIF", unsigned{entry->registers->secureNoExecFromNs}},
+        {"PERM_WXN", unsigned{entry->registers->writeImpliesXn}},
+        {"PERM_UWXN", unsigned{entry->registers->userWriteImpliesPxn()}},
+        {"STAGE1_SHARE", entry->getStage1Attributes().shareability},
+        {"MEMTYPE", static_cast<unsigned>(entry->getAttributes().type)},
+        {"ATTR_INDEX", (entry->isShort ? entry->texcb : entry->firstDescriptor >> 2) & 7},
+        {"TLB_DOMAIN", entry->domain},
+        {"DBM", unsigned{entry->dirtyBitModifier}},
+        {"SBIT", entry->isShort ? (entry->secondDescriptor ? entry->secondDescriptor >> 10 : entry->firstDescriptor >> 16) & 1 : 0},
+        {"CONTIGUOUS", unsigned{entry->contiguousHint}},
+        {"IS_VM", unsigned{entry->hasStage2}},
+    };
+    if (entry->isShort)
+        row.insert(row.end(), {{"PERM_TEXCB", entry->texcb}, {"PERM_APX", entry->ap >> 2}});
+    if (hasStage2 && entry->hasStage2)
+        row.insert(row.end(), {
+            {"IPA_BASE", entry->ipaBase},
+            {"PERM_S2XN", unsigned{entry->s2UnprivilegedXn}},
+            {"PERM_S2PXN", unsigned{entry->s2PrivilegedXn}},
+            {"PERM_HAP", entry->s2Access},
+            {"STAGE2_SHARE", entry->s2Shareability},
+            {"MEM_ATTR", entry->s2MemAttr},
+            {"STAGE2_DBM", unsigned{entry->s2DirtyBitModifier}},
+        });
+    return row;
 }
 
 // --- All entries

@@ -1,9 +1,12 @@
 #pragma once
 
+#include "Debug/Nuvio/NuvioTables.h"
 #include "Debug/OskiBase.h"
 #include "Framework/ComponentTrace.h"
 
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <string>
 
 class TLBEntry;
@@ -16,7 +19,8 @@ struct NoTraces {
     kq::ComponentTrace traces;
 };
 
-// What debuggers see of a TLB: an entry that they select, and all of them as the lines of a disassembly.
+// What debuggers see of a TLB: an entry that they select, and all of them as the lines of a disassembly. Those who talk to it in
+// messages get a table.
 class TLBView final : private NoTraces, public kq::OskiBase {
 public:
     // Joins the component's views under its own name there. Stage 2 is that of cores with virtualization.
@@ -50,10 +54,14 @@ private:
     };
 
     void addRegisters();
+    void addTable(kq::Component &component, const std::string &name);
+    nuvio::r0master::NuvioValue::Object describe(std::uint32_t index) const;
     Status select(std::uint64_t value);
 
     const VMSATLB &tlb;
     const bool hasStage2;
     std::uint64_t values[RegisterCount] = {};
     Lister lister{*this};
+    std::unique_ptr<nuvio::r0master::NuvioInstance> instance; // null when the host offers no connection
+    std::optional<nuvio::r0master::NuvioTables> table;
 };

@@ -2,6 +2,7 @@
 #include "Debug/NuvioHost.h"
 #include "Guest/GuestProgram.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/Pravo32Kernel.h"
 
 #include <gtest/gtest.h>
 
@@ -582,6 +583,38 @@ TEST(ControllerNuvio, ClientsFollowAccessesToAnInterruptControllersRegisters)
         EXPECT_EQ(numberOf(event, "OLD_VALUE"), isByClient ? 0x30 : 0);
         EXPECT_EQ(numberOf(event, "NEW_VALUE"), isByClient ? 0x37 : 0x30);
     }
+}
+
+TEST(TLBNuvio, ClientsReadEntriesAsATable)
+{
+    constexpr std::uint32_t tables = 0x10000, section = 0xC02, page = 0x100000, physical = 0x300000;
+    NuvioHost host;
+    Pravo32Kernel kernel;
+    kernel.data(tables, section);
+    kernel.data(tables + 4, physical | section);
+    kernel.set({2, 0, 0, 0}, tables);
+    kernel.set({3, 0, 0, 0}, 1);
+    kernel.set({1, 0, 0, 0}, 0x00C50079);
+    kernel.isb();
+    kernel.mov(1, page);
+    kernel.load(4, 1);
+    kernel.exit(4);
+    host::Machine machine("QOR_Pravo-Dimorx1", {}, {{"kq.CANuvioInterface", &host}});
+    kernel.loadInto(machine);
+    machine.run(1000);
+
+    NuvioInstance client(host, "client.test");
+    const auto ask = [&](const char *function, NuvioValue::Object arguments) { return client.call(host.instances.at("component.cluster.cpu0.dtlb"), function, std::move(arguments)); };
+    const auto description = ask("table_getList", {}).as<NuvioValue::Array>().at(0);
+    EXPECT_EQ(description.find("name")->as<std::string>(), "TLB Content");
+    const std::uint64_t places = description.find("maxIndex")->as<std::uint64_t>() + 1;
+    std::uint64_t found = 0;
+    for (const NuvioValue &place : ask("table_read", {{"tableId", 0u}, {"index", 0u}, {"count", places}}).find("data")->as<NuvioValue::Array>()) {
+        const NuvioValue &row = *place.find("row");
+        if (row.find("ALLOC")->as<std::uint64_t>() && row.find("VA")->as<std::uint64_t>() == page)
+            found = row.find("PA_BASE")->as<std::uint64_t>();
+    }
+    EXPECT_EQ(found, physical);
 }
 
 TEST(CacheNuvio, ClientsReadLinesAndReservationsAsTables)

@@ -28,8 +28,8 @@ NuvioValue NuvioTables::list() const
     NuvioValue::Array result;
     for (const NuvioTable &table : tables) {
         NuvioValue::Array columns;
-        for (const auto &[name, type, bitWidth] : table.columns)
-            columns.push_back(NuvioValue::Object{{"name", name}, {"description", ""}, {"type", type}, {"bitWidth", bitWidth}, {"rwMode", "r"}});
+        for (const auto &[name, type, bitWidth, description] : table.columns)
+            columns.push_back(NuvioValue::Object{{"name", name}, {"description", description}, {"type", type}, {"bitWidth", bitWidth}, {"rwMode", "r"}});
         result.push_back(NuvioValue::Object{{"name", table.name}, {"description", table.description}, {"tableId", result.size()}, {"columns", std::move(columns)},
                                             {"minIndex", 0u}, {"maxIndex", table.rows - 1}});
     }

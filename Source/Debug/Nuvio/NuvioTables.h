@@ -14,6 +14,7 @@ struct NuvioTable {
     struct Column {
         const char *name, *type;
         std::uint64_t bitWidth;
+        const char *description = "";
     };
 
     std::string name, description;
