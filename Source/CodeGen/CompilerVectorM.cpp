@@ -135,7 +135,7 @@ void Compiler::countVector(OvalinEncoding encoding, std::uint32_t word)
         return;
     const EventSet set = PerformanceUnitM::eventsOf(encoding, word);
     for (unsigned event = 0; event < static_cast<unsigned>(CountedEvent::Count); ++event)
-        if (set >> event & 1)
+        if (contains(set, static_cast<CountedEvent>(event)))
             countEvent(static_cast<CountedEvent>(event));
 }
 

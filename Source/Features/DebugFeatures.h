@@ -23,6 +23,7 @@ struct DebugFeatures {
     bool ignoresContextOfBreakpoints = false;
     bool ignoresReservedStates = false; // a point for states that EL3 would tell apart is off without EL3, else it ignores them
     bool catchesVectorsByException = true; // in AArch32; otherwise whoever fetches from a vector is caught
+    bool watchesMaintenanceInAArch32 = false; // that discards data; in AArch64 it always is watched
     bool hasIdentificationForUsers = true; // in AArch32 applications of a kernel that can only be AArch64
 
     // Which writes take effect at the next context synchronization; they are read back at once.

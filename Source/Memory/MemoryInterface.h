@@ -146,7 +146,8 @@ public:
     struct BufferOwner {
         bool nonSecure = false, isRealm = false;
         std::uint32_t level = 3;
-        bool isIntermediate = false; // the addresses have been through stage 1
+        bool isIntermediate = false; // the addresses have been through stage 1,
+        std::uint16_t attributes = 0; // which has said this of the memory: a byte of MAIR_ELx, and above it the shareability
     };
     virtual std::optional<FaultInfo> writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size) = 0;
 

@@ -243,3 +243,27 @@ TEST(AllocationTags, TracesShowThem)
     machine.run(1000);
     EXPECT_EQ(log, "store 16384 load 16384 ");
 }
+
+TEST(AllocationTags, MonitorsCountTheAccessesThatAreChecked)
+{
+    constexpr SysRegEncoding control{3, 3, 9, 12, 0}, enableSet{3, 3, 9, 12, 1}, type0{3, 3, 14, 12, 0}, count0{3, 3, 14, 8, 0};
+    const struct { std::uint64_t event; const char *outcome; } cases[] = {{0x4024, "5"}, {0x4025, "3"}, {0x4026, "2"}};
+    for (const auto &[event, outcome] : cases) {
+        TaggedProgram program(stopsKernel);
+        program.set(type0, event);
+        program.set(enableSet, 1);
+        program.set(control, 1);
+        program.isb();
+        for (int i = 0; i < 3; ++i)
+            program.load(5, 9);
+        program.store(5, 9);
+        program.store(5, 9);
+        program.word(0x9100013F); // mov sp, x9: needs no tag
+        program.load(5, 31);
+        program.mrs(5, count0);
+        program.exit(5);
+        host::Settings settings = withTags();
+        settings.emplace_back("has_qor_v8-5", "1"); // older monitors don't know events with such numbers
+        EXPECT_EQ(outcomeOf(program, settings), outcome) << std::hex << event;
+    }
+}

@@ -161,3 +161,29 @@ TEST(DebugExceptions, WritesCanWaitForASynchronization)
         EXPECT_EQ(outcomeOf(program, test.settings), test.outcome) << test.rule;
     }
 }
+
+TEST(DebugExceptions, DiscardingDataHitsWatchpoints)
+{
+    constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, value0{2, 0, 0, 0, 6}, control0{2, 0, 0, 0, 7};
+    constexpr std::uint64_t watched = 0x20010, kernelAndMonitor = 1 << 13 | 1 << 15;
+    constexpr std::uint32_t unmaskDebugExceptions = 0xD50348FF;
+    const struct { const char *what; SysRegEncoding operation; unsigned syndrome; } cases[] = {
+        {"DC IVAC, of any part of the line", {1, 0, 7, 6, 1}, 0x162}, // a watchpoint, met by maintenance that writes
+        {"DC CIVAC", {1, 3, 7, 14, 1}, 7 << 1},
+    };
+    for (const auto &test : cases) {
+        TranslatedProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 1, 8);
+        program.word(unmaskDebugExceptions);
+        program.set(osLock, 0);
+        program.isb();
+        program.set(monitorControl, kernelAndMonitor);
+        program.set(value0, watched);
+        program.set(control0, watchedBytes | stores | 3 << 1 | 1);
+        program.isb();
+        program.set(test.operation, watched + 0x20);
+        program.mov(5, 7);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), std::to_string(test.syndrome >> 1)) << test.what;
+    }
+}

@@ -219,3 +219,29 @@ TEST(TraceBuffer, TakesWhatATraceUnitRecords)
         EXPECT_TRUE(std::equal(seen.begin(), seen.begin() + inOrder, data.begin())) << test.what;
     }
 }
+
+// Without translation, software says what kind of memory the buffer is.
+TEST(TraceBuffer, IsTheMemoryThatSoftwareDescribes)
+{
+    constexpr SysRegEncoding trblimitr{3, 0, 9, 11, 0}, trbptr{3, 0, 9, 11, 1}, trbmar{3, 0, 9, 11, 4};
+    constexpr std::uint64_t untranslated = 1 << 5, writeBack = 0x3FF, device = 0;
+    std::vector<std::uint64_t> seen;
+    for (const std::uint64_t attributes : {writeBack, device}) {
+        LeveledProgram program({{mdcrEL3, 3 << 24}, {mdcrEL2, 3 << 24}});
+        program.set(trbptr, buffer);
+        program.set(trbmar, attributes);
+        program.set(trblimitr, (buffer + 0x4000) | untranslated | 3 << 3 | 1);
+        program.isb();
+        program.mov(5, 0);
+        program.exit(5);
+        host::Machine machine("QOR_Sarn-A_MP", {{"has_trbe", "1"}});
+        program.loadInto(machine);
+        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        machine.run(10'000);
+        const kq::TraceListener writes(*traces.FindTraceSource("WRITE_ACCESS"), [&](const kq::TraceEvent &event) { seen.push_back(event.number("ATTR")); });
+        const std::uint64_t data = 0x1234;
+        machine.getCore().getState().find<TraceBufferUnit>()->writeTraceData(reinterpret_cast<const std::uint8_t *>(&data), sizeof data);
+    }
+    ASSERT_GE(seen.size(), 2u);
+    EXPECT_NE(seen.front(), seen.back());
+}

@@ -21,6 +21,7 @@ bool hasInterrupts(const CoreFeatures &features) { return features.hasInterruptE
 bool hasSamples(const CoreFeatures &features) { return features.hasStatisticalProfiling(); }
 bool hasTraceBuffer(const CoreFeatures &features) { return features.hasTraceBufferExtension; }
 bool hasChain(const CoreFeatures &features) { return features.hasChainEvent; }
+bool checksTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel >= 2; }
 bool hasTransactions(const CoreFeatures &features) { return features.tmeImplementationType != 0; }
 bool hasBranchRecords(const CoreFeatures &features) { return features.branchRecordBufferLevel != 0; }
 
@@ -81,6 +82,9 @@ constexpr PerformanceEvent events[] = {
     {0x4003, "SAMPLE_COLLISION", 0, 0, hasSamples}, // each is written before the next one
     {0x400C, "TRB_WRAP", only(E::TraceBufferWrapped), 0, hasTraceBuffer},
     {0x400E, "TRB_TRIG", only(E::TraceBufferTriggered), 0, hasTraceBuffer},
+    {0x4024, "MEM_ACCESS_CHECKED", E::CheckedLoad | E::CheckedStore, 0, checksTags},
+    {0x4025, "MEM_ACCESS_CHECKED_RD", only(E::CheckedLoad), 0, checksTags},
+    {0x4026, "MEM_ACCESS_CHECKED_WR", only(E::CheckedStore), 0, checksTags},
     {0x4030, "TSTART_RETIRED", only(E::TransactionStarted), 0, hasTransactions},
     {0x4031, "TCOMMIT_RETIRED", only(E::TransactionCommitted), 0, hasTransactions},
     {0x4032, "TME_TRANSACTION_FAILED", only(E::TransactionFailed), 0, hasTransactions},
@@ -152,9 +156,9 @@ void askFor(const PerformanceEvent &event, CoreState &core)
 std::uint64_t countOf(const PerformanceEvent &event, const CoreStateTran &core)
 {
     const auto sum = [&](EventSet set) {
-        std::uint64_t total = hasBit(set, static_cast<unsigned>(CountedEvent::Instruction)) ? core.instructionCount : 0;
+        std::uint64_t total = contains(set, CountedEvent::Instruction) ? core.instructionCount : 0;
         for (std::size_t counted = 0; counted < core.events.words.size(); ++counted)
-            if (hasBit(set, counted))
+            if (contains(set, static_cast<CountedEvent>(counted)))
                 total += core.events.words[counted];
         return total;
     };

@@ -379,7 +379,7 @@ std::uint64_t QorRuvelPMU::instructionsToOverflow() const
         if (!event || event->plus == 0)
             continue;
         // An instruction can be several events at once, each of them once: look again when the counter may be full.
-        const auto most = static_cast<std::uint64_t>(std::popcount(event->plus));
+        const std::uint64_t most = sizeOf(event->plus);
         const std::uint64_t left = eventsLeft(index), instructions = index == cycles && control & everySixtyFour ? left * 64 : (left + most - 1) / most;
         next = next && instructions ? std::min(next, instructions) : next + instructions;
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 
@@ -24,6 +25,8 @@ enum class CountedEvent : std::uint8_t {
     FiqTaken,
     ExceptionReturn,
     UnalignedAccess,
+    CheckedLoad, // of an address with an allocation tag that is compared with that of the memory
+    CheckedStore,
     InstructionTlbRefill,
     DataTlbRefill,
     InstructionCacheRefill, // of caches whose state is modelled, as the following
@@ -73,10 +76,12 @@ enum class CountedEvent : std::uint8_t {
 };
 
 // A set of events, a bit for each.
-using EventSet = std::uint64_t;
-static_assert(static_cast<unsigned>(CountedEvent::Instruction) < 64);
+using EventSet = unsigned __int128;
+static_assert(static_cast<unsigned>(CountedEvent::Instruction) < 128);
 constexpr EventSet operator|(EventSet set, CountedEvent event) { return set | EventSet{1} << static_cast<unsigned>(event); }
 constexpr EventSet operator|(CountedEvent a, CountedEvent b) { return EventSet{0} | a | b; }
+constexpr bool contains(EventSet set, CountedEvent event) { return set >> static_cast<unsigned>(event) & 1; }
+constexpr unsigned sizeOf(EventSet set) { return std::popcount(static_cast<std::uint64_t>(set)) + std::popcount(static_cast<std::uint64_t>(set >> 64)); }
 
 // What has happened on a core, for its monitors: they look at the difference between two moments. Translated code adds to
 // the words itself, but only for events that somebody has asked for since the last reset; the first use of an event has all
@@ -85,7 +90,7 @@ struct EventCounts {
     std::array<std::uint64_t, static_cast<std::size_t>(CountedEvent::Count)> words{};
     EventSet asked = 0;
 
-    bool isAsked(CountedEvent event) const { return asked >> static_cast<unsigned>(event) & 1; }
+    bool isAsked(CountedEvent event) const { return contains(asked, event); }
     std::uint64_t &operator[](CountedEvent event) { return words[static_cast<std::size_t>(event)]; }
     void add(CountedEvent event) { ++(*this)[event]; }
     // Of what happens too rarely for translated code, but depends on where the core was restored.

@@ -10,7 +10,6 @@
 #include "Translator/OvalinInstructions.h"
 
 #include <algorithm>
-#include <bit>
 #include <string_view>
 #include <utility>
 
@@ -271,7 +270,7 @@ std::uint64_t PerformanceUnitM::instructionsToLook() const
         if (!counter.isCounting || !counter.event || !counter.event->plus || !(isTraced || isAwaited))
             continue;
         const std::uint64_t size = isTraced ? 256 : index == cycles ? std::uint64_t{1} << 32 : 1 << 16, left = size - counter.value % size;
-        const auto most = static_cast<std::uint64_t>(std::popcount(counter.event->plus)); // events that one instruction can be
+        const std::uint64_t most = sizeOf(counter.event->plus); // events that one instruction can be
         const std::uint64_t instructions = (left + most - 1) / most;
         next = next ? std::min(next, instructions) : instructions;
     }

@@ -130,6 +130,8 @@ CacheOperation CoreStateRuvel::withWriteChecks(CacheOperation operation) const
         operation.checksStage1 = currentLevelByte == 0 && hasBit(currentSctlr, byKernel);
         operation.checksStage2 = isBelowEnabledEL2() && hasBit(hcrx, byHypervisor);
     }
+    const bool discards = operation.side == CacheOperation::Data && operation.hasAddress() && operation.function == CacheOperation::Invalidate;
+    operation.isWatched = discards && (isAArch64State() || features.debug.watchesMaintenanceInAArch32);
     return operation;
 }
 

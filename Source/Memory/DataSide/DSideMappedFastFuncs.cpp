@@ -368,6 +368,7 @@ void DSideMappedFastFuncs::writeTagCheck(const Shape &shape, CodeGen &code, CGLa
         compareAt(0);
         if (shape.count > 1)
             compareAt(total - 1);
+        code.add(variable(&coreState->events[shape.isRead ? CountedEvent::CheckedLoad : CountedEvent::CheckedStore]), 1);
     }
     code.mov(hostPage, memory(r11, offsetof(TaggedPage, hostPage)));
 }

@@ -153,6 +153,11 @@ void VMSA::count(CountedEvent event)
         coreState->events.addIfAsked(event);
 }
 
+void VMSA::countTagCheck(bool isLoad)
+{
+    count(isLoad ? CountedEvent::CheckedLoad : CountedEvent::CheckedStore);
+}
+
 void VMSA::registerTraceSources(kq::ComponentTrace &registry)
 {
     CoreMemory::registerTraceSources(registry);
@@ -637,6 +642,7 @@ qx::MemoryMapping *VMSA::translateIntermediate(std::uint64_t address, const Buff
     MappingRequest request = currentRequest();
     request.exceptionLevel = static_cast<std::uint8_t>(owner.level);
     request.intermediate = true;
+    request.intermediateAttributes = owner.attributes;
     request.debug = true;
     return getMapping(address, request);
 }

@@ -243,6 +243,8 @@ qx::TagCheck VMSAMemoryMapping::getTagCheck(std::uint64_t address, std::uint32_t
 {
     if (tagFaults == VMSA::NoTagFaults || (flags & qx::AccessFlags::ignoresTags) || !memorySystem.isTagChecked(address, request))
         return qx::TagCheck::None;
+    if (!request.debug)
+        memorySystem.countTagCheck(kind == qx::ReadAccess);
     const bool stops = tagFaults == VMSA::TagFaultsStop || (tagFaults == VMSA::TagFaultsStopLoads && kind == qx::ReadAccess);
     return stops ? qx::TagCheck::Stopping : qx::TagCheck::Noted;
 }

@@ -434,6 +434,7 @@ private:
             reporter.message("Disabling TDOSA traps on OSDLR_EL1 when OS Double Lock is implemented is not allowed.", kq::Component::Error);
             debug.trapsDoubleLock = true;
         }
+        debug.watchesMaintenanceInAArch32 = cluster.getBool("cache_maintenance_hits_watchpoints");
         debug.hasSampling = cluster.getBool("has_pc_sample_based_profiling");
         debug.romAddress = cluster.getUint64("DBGROMADDR") | (cluster.getBool("DBGROMADDRV") ? 3 : 0);
         debug.ignoresContextOfBreakpoints = debug.level < 4 && cluster.getBool("DBGBCR_BT_applies_RES0_before_valid_check");
