@@ -466,8 +466,8 @@ void QorRuvelCluster::interconnectHook()
             model->getMemory().connect(getClockInPort());
     if (debug)
         debug->interconnect();
-    if (pravo32Ports && pravo32Ports->getPeripherals())
-        pravo32Ports->getPeripherals()->interconnect(getClockInPort());
+    if (pravo32Ports)
+        pravo32Ports->interconnect(getClockInPort());
     if (monitor)
         monitor->connect(getClockInPort());
 }

@@ -307,6 +307,44 @@ TEST(RProfile, TellsThePlatformOfFullCounters)
     EXPECT_EQ(ticks.getValue(), machine.instructionCount());
 }
 
+TEST(RProfile, TestsThePlatformOfTheOldestCoreWithCounters)
+{
+    constexpr Cp15Encoding control{15, 0, 12, 0}, cycles{15, 0, 12, 1}, count0{15, 0, 12, 2}, startIrqAndReset{15, 0, 13, 3}, stopIrq{15, 2, 13, 2};
+    constexpr std::uint32_t on = 1, clearCycles = 1 << 2, endIrq = 1 << 8;
+    Kernel kernel;
+    const auto wait = [&] { // for 2000 cycles
+        kernel.mov(5, 1000);
+        const std::uint32_t loop = kernel.here();
+        kernel.word(0xE2555001); // subs r5, r5, #1
+        kernel.branch(loop, 1);  // ne
+    };
+    kernel.set(count0, 0xFFFFFC00);
+    kernel.set(cycles, 0xFFFFFC00);
+    kernel.set(startIrqAndReset, 0);
+    wait();
+    kernel.set(stopIrq, 0);
+    kernel.mrc(4, count0);
+    kernel.set(control, endIrq);
+    kernel.set(control, on | clearCycles);
+    wait();
+    kernel.mrc(6, cycles);
+    kernel.word(0xE1844806); // orr r4, r4, r6, lsl #16
+    kernel.exit(4);
+
+    host::Machine machine("QOR_Qualdo", {});
+    kernel.loadInto(machine);
+    std::array<std::string, 3> changes;
+    std::array<kq::Signal, 3> outputs;
+    for (std::uint32_t output = 0; const char *const name : {"val_irq", "val_fiq", "val_reset"}) {
+        outputs[output].setValue.addBehaviour<[](std::string *seen, kq::Signal::State state) { *seen += state == kq::Signal::Set ? '+' : '-'; }>(&changes[output]);
+        kq::connectPorts(machine.getModel().findPort(name), outputs[output++]);
+    }
+    const auto result = static_cast<std::uint32_t>(machine.run().exitCode);
+    EXPECT_NEAR(result & 0xFFFF, 2000 - 0x400, 20);
+    EXPECT_NEAR(result >> 16, 2000, 20);
+    EXPECT_EQ(changes, (std::array<std::string, 3>{"+-", "", "+-"}));
+}
+
 // In lock step the second core does what the first does, and so nothing of its own.
 TEST(RProfile, HoldsTheSecondCoreOfALockedPair)
 {

@@ -10,6 +10,7 @@
 #include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Pravo32/SplitLock.h"
+#include "Models/Pravo32/ValidationCounters.h"
 #include "VGIC/VGIC_Component.h"
 
 #include <cstdlib>
@@ -80,6 +81,8 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         debug = std::make_unique<DebugPorts>(cluster, parameters, traits.bit, debugged);
     }
     publishOverflowOutputs(cluster);
+    if (traits.bit == Qualdo)
+        counters = std::make_unique<ValidationCounters>(cluster, cores.front().state, cores.front().systemRegisters);
     if (PreloadEngine *const engine = cores.front().registers.getPreloadEngine(); engine && traits.bit == Bluvo) {
         cluster.publishPeerPort("dmasirq", engine->interrupts[0]);
         cluster.publishPeerPort("dmairq", engine->interrupts[1]);
@@ -186,6 +189,14 @@ qx::CoreWindow *Pravo32Ports::findWindow(std::uint32_t core)
     return peripherals ? &peripherals->window(core) : nullptr;
 }
 
+void Pravo32Ports::interconnect(kq::ClockSignal &coreClock)
+{
+    if (peripherals)
+        peripherals->interconnect(coreClock);
+    if (counters)
+        counters->interconnect(coreClock);
+}
+
 void Pravo32Ports::moveTo(std::uint64_t peripheralBase)
 {
     if (peripherals)
@@ -243,6 +254,8 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
         peripherals->serialize(serializer);
     if (debug)
         debug->serialize(serializer);
+    if (counters)
+        counters->serialize(serializer);
 }
 
 void Pravo32Ports::driveInterrupts(std::uint32_t core, bool irq, bool fiq)

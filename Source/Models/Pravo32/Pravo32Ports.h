@@ -14,6 +14,7 @@
 #include <vector>
 
 namespace kq {
+class ClockSignal;
 class Component;
 class ParameterMap;
 }
@@ -29,6 +30,7 @@ class Pravo32Registers;
 class SplitLock;
 class SysCoproc;
 class PrivatePeripherals;
+class ValidationCounters;
 class VGIC_Component;
 
 // The ports that only clusters of 32-bit products have.
@@ -50,7 +52,7 @@ public:
     void connectBus(kq::Port &upstream);
     // Where a core finds private units, if the cluster has any
     qx::CoreWindow *findWindow(std::uint32_t core);
-    PrivatePeripherals *getPeripherals() const { return peripherals.get(); }
+    void interconnect(kq::ClockSignal &coreClock);
     void moveTo(std::uint64_t peripheralBase);
     void reset();
     void coreResetChanged(bool isAsserted);
@@ -79,6 +81,7 @@ private:
     std::unique_ptr<CoupledMemoryPorts> coupledMemories; // or null
     std::unique_ptr<SplitLock> splitLock;             // or null
     std::unique_ptr<DebugPorts> debug;                // or null
+    std::unique_ptr<ValidationCounters> counters;     // or null
     VGIC_Component *const controller;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster

@@ -1,0 +1,221 @@
+#include "Models/Pravo32/ValidationCounters.h"
+
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Framework/Component.h"
+#include "Framework/SerializationInterface.h"
+
+#include <memory>
+#include <string>
+#include <utility>
+
+namespace {
+
+using Counters = ValidationCounters;
+
+struct Row {
+    enum Rule : std::uint8_t { Access, Control, Count, Operation };
+
+    const char *name;
+    Cp15Encoding encoding;
+    Rule rule;
+    std::uint32_t (*read)(Counters &counters);
+    void (*write)(Counters &counters, std::uint32_t value);
+};
+
+template <auto get>
+std::uint32_t read(Counters &counters) { return (counters.*get)(); }
+template <auto set>
+void write(Counters &counters, std::uint32_t value) { (counters.*set)(value); }
+template <Counters::Counter counter>
+constexpr Row countRow(const char *name, unsigned number)
+{
+    return {name, {15, 0, 12, number}, Row::Count, read<&Counters::read<counter>>, write<&Counters::write<counter>>};
+}
+// The number is the set of counters.
+template <unsigned set>
+constexpr Row startRow(const char *name)
+{
+    return {name, {15, 0, 13, set}, Row::Operation, nullptr, [](Counters &counters, std::uint32_t) { counters.start(set); }};
+}
+template <unsigned set>
+constexpr Row stopRow(const char *name)
+{
+    return {name, {15, 2, 13, set}, Row::Operation, nullptr, [](Counters &counters, std::uint32_t) { counters.stop(set); }};
+}
+
+constexpr Row rows[] = {
+    {"Access Validation Ctrl", {15, 0, 9, 0}, Row::Access, [](Counters &counters) { return counters.isOpenToUsers; },
+     [](Counters &counters, std::uint32_t value) { counters.isOpenToUsers = value & 1; }},
+    {"Performance Monitor Ctrl", {15, 0, 12, 0}, Row::Control, read<&Counters::readControl>, write<&Counters::writeControl>},
+    countRow<Counters::Cycles>("Cycle Counter", 1),
+    countRow<Counters::First>("Count 0", 2),
+    countRow<Counters::Second>("Count 1", 3),
+    startRow<1>("Start Reset counter"),
+    startRow<2>("Start IRQ counter"),
+    startRow<3>("Start Reset, IRQ counters"),
+    startRow<4>("Start FIQ counter"),
+    startRow<5>("Start FIQ, Reset counters"),
+    startRow<6>("Start FIQ, IRQ counters"),
+    startRow<7>("Start FIQ, IRQ, Reset Counters"),
+    stopRow<1>("Stop Reset counter"),
+    stopRow<2>("Stop IRQ counter"),
+    stopRow<3>("Stop Reset, IRQ counters"),
+    stopRow<4>("Stop FIQ counter"),
+    stopRow<5>("Stop FIQ, Reset counters"),
+    stopRow<6>("Stop FIQ, IRQ counters"),
+    stopRow<7>("Stop FIQ, IRQ, Reset Counters"),
+};
+
+class CounterRegister final : public SystemRegister<std::uint32_t> {
+public:
+    CounterRegister(Counters &counters, const SysCoproc &registers, const Row &row)
+        : SystemRegister({}, {}), counters(counters), registers(registers), row(row)
+    {
+    }
+
+    std::uint32_t getValue(std::uint32_t) override { return row.read ? row.read(counters) : 0; }
+    AccessOutcome setValue(std::uint32_t value, std::uint32_t) override
+    {
+        row.write(counters, value);
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome checkRead(std::uint32_t, bool isNonSecure, unsigned level) override { return outcome(row.read && isOpen(isNonSecure, level)); }
+    AccessOutcome checkWrite(std::uint32_t bank, bool isNonSecure, unsigned level) override
+    {
+        const bool isLocked = row.rule == Row::Access && bank == 0 && registers.cp15sDisable;
+        return outcome(!isLocked && isOpen(isNonSecure, level));
+    }
+
+private:
+    static AccessOutcome outcome(bool isAllowed) { return isAllowed ? AccessOutcome::Allowed : AccessOutcome::Undefined; }
+    bool isOpen(bool isNonSecure, unsigned level) const
+    {
+        if (row.rule == Row::Access)
+            return !isNonSecure && level > 0;
+        if (counters.isOpenToUsers || level > 1)
+            return true;
+        return level == 1 && (row.rule == Row::Control || (row.rule == Row::Count && counters.isOn()));
+    }
+
+    Counters &counters;
+    const SysCoproc &registers;
+    const Row &row;
+};
+
+}
+
+ValidationCounters::ValidationCounters(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers)
+    : clock(cluster.colonQualifiedName("val_clock"), cluster.getSimulationContext(), {&core})
+{
+    clock.onWake = [this] { update(); };
+    for (const Row &row : rows)
+        registers.addRegister32(row.name, row.encoding, std::make_shared<CounterRegister>(*this, registers, row));
+    for (unsigned counter = Cycles; const char *const name : {"val_reset", "val_irq", "val_fiq"})
+        cluster.publishPeerPort(name, outputs[counter++]);
+}
+
+// --- Counting
+
+template <Counters::Counter counter>
+std::uint32_t ValidationCounters::read()
+{
+    const Count &count = counts[counter];
+    if (isOn())
+        return counter == Cycles ? static_cast<std::uint32_t>((clock.now(0) - firstCycle) >> shift()) : count.held;
+    return count.isRunning ? static_cast<std::uint32_t>(clock.now(0) - count.zero) : count.held;
+}
+
+template <Counters::Counter counter>
+void ValidationCounters::write(std::uint32_t value)
+{
+    counts[counter].held = value;
+    if (isOn() && counter == Cycles)
+        firstCycle = clock.now(0) - (std::uint64_t{value} << shift());
+    else if (!isOn() && counts[counter].isRunning)
+        runFrom(counter, value);
+}
+
+void ValidationCounters::runFrom(Counter counter, std::uint32_t value)
+{
+    Count &count = counts[counter];
+    count.isRunning = true;
+    count.zero = clock.now(0) - value;
+    count.end = count.zero + 0xFFFFFFFF;
+    clock.wakeAt(0, count.end);
+}
+
+void ValidationCounters::update()
+{
+    const std::uint64_t now = clock.now(0);
+    const auto hasPassed = [&](std::uint64_t &time) { return time && now >= time && std::exchange(time, 0); };
+    if (hasPassed(endOfReset))
+        outputs[Cycles].drive(false);
+    for (unsigned counter = Cycles; counter < CounterCount; ++counter) {
+        if (!hasPassed(counts[counter].end))
+            continue;
+        outputs[counter].drive(true);
+        if (counter == Cycles) {
+            endOfReset = now + 1;
+            clock.wakeAt(0, endOfReset);
+        }
+    }
+}
+
+// --- Registers
+
+void ValidationCounters::writeControl(std::uint32_t value)
+{
+    enum Bit : std::uint32_t { ClearCounts = 1 << 1, ClearCycles = 1 << 2, EndIrq = 1 << 8, EndFiq = 1 << 9 };
+    if (!isOn()) {
+        if (value & EndIrq)
+            outputs[First].drive(false);
+        if (value & EndFiq)
+            outputs[Second].drive(false);
+    }
+    if (value & ClearCycles) {
+        counts[Cycles].held = 0;
+        firstCycle = clock.now(0);
+    }
+    if (value & ClearCounts)
+        counts[First].held = counts[Second].held = 0;
+    control = value;
+}
+
+void ValidationCounters::start(unsigned set)
+{
+    for (unsigned counter = Cycles; counter < CounterCount; ++counter)
+        if (set >> counter & 1 && !counts[counter].isRunning)
+            runFrom(static_cast<Counter>(counter), counts[counter].held);
+}
+
+void ValidationCounters::stop(unsigned set)
+{
+    for (unsigned counter = Cycles; counter < CounterCount; ++counter) {
+        Count &count = counts[counter];
+        if (!(set >> counter & 1) || !count.isRunning)
+            continue;
+        count.held = static_cast<std::uint32_t>(clock.now(0) - count.zero);
+        count.isRunning = false;
+        count.end = 0;
+    }
+}
+
+void ValidationCounters::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("validation_counters");
+    clock.serialize(serializer);
+    serializer.field("control", &control);
+    serializer.field("is_open_to_users", &isOpenToUsers);
+    serializer.field("first_cycle", &firstCycle);
+    serializer.field("end_of_reset", &endOfReset);
+    serializer.start_array("counts", nullptr);
+    for (Count &count : counts) {
+        serializer.field(nullptr, &count.held);
+        serializer.field(nullptr, &count.isRunning);
+        serializer.field(nullptr, &count.zero);
+        serializer.field(nullptr, &count.end);
+    }
+    serializer.end_array("counts");
+    serializer.end_object("validation_counters");
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Framework/Signal.h"
+#include "Models/Pravo32/PeripheralClock.h"
+
+#include <array>
+#include <cstdint>
+
+class CoreStateRuvel;
+class SysCoproc;
+namespace kq {
+class ClockSignal;
+class Component;
+}
+
+// The performance monitor of Qualdo, which counts nothing but cycles. While it is off, its counters are timers with which
+// software tests the platform: one that gets to its end asserts an output.
+class ValidationCounters {
+public:
+    ValidationCounters(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers);
+
+    void interconnect(kq::ClockSignal &coreClock) { clock.connect(coreClock); }
+    void serialize(cp::SerializationInterface &serializer);
+
+    enum Counter : unsigned { Cycles, First, Second, CounterCount };
+    template <Counter counter> std::uint32_t read();
+    template <Counter counter> void write(std::uint32_t value);
+    std::uint32_t readControl() { return control; }
+    void writeControl(std::uint32_t value);
+    // A bit for each counter
+    void start(unsigned set);
+    void stop(unsigned set);
+
+    bool isOn() const { return control & 1; }
+    std::uint32_t isOpenToUsers = 0;
+
+private:
+    struct Count {
+        std::uint32_t held = 0;
+        bool isRunning = false;
+        std::uint64_t zero = 0; // when it was 0, as the clock counts
+        std::uint64_t end = 0;  // when it has got there; 0: nobody waits
+    };
+
+    unsigned shift() const { return control & 8 ? 6 : 0; }
+    void runFrom(Counter counter, std::uint32_t value);
+    void update();
+
+    PeripheralClock clock;
+    std::uint32_t control = 0;
+    std::uint64_t firstCycle = 0; // while it is on
+    std::array<Count, CounterCount> counts;
+    std::uint64_t endOfReset = 0; // the request takes a cycle
+    std::array<kq::Signal, CounterCount> outputs; // "val_reset", "val_irq", "val_fiq"
+};
