@@ -1,5 +1,6 @@
 #include "Translator/DecoderDriver.h"
 
+#include "Bus/MemoryCoreCallbackInterface.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
@@ -7,19 +8,13 @@
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/MemorySystem.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/OpTranslator.h"
 
-#include <tuple>
 #include <utility>
 
 namespace {
-
-auto fieldsOf(const TranslationState &state)
-{
-    return std::tie(state.exceptionLevel, state.nonSecure, state.debugState, state.cryptographyDisabled, state.itDisabled, state.singleInstruction,
-                    state.hasBreakpoints, state.stopsAfterAccesses, state.checkInterval);
-}
 
 // As it was fetched: the first halfword of T32 code is the lower one.
 bool isLoadExclusive(InstructionSet set, std::uint64_t opcode)
@@ -200,14 +195,18 @@ bool DecoderDriver::fetch(std::uint64_t address)
     instruction.address = address;
     instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(static_cast<std::uint32_t>(first.value)));
     instruction.opcode = first.value;
+    std::uint64_t time = first.time;
     if (instruction.size > granule) {
         FetchRequest second{.address = address + granule, .size = instruction.size - granule};
         if (!read(second))
             return false;
         instruction.opcode |= second.value << 8 * granule;
+        time += second.time;
     }
     measureInstruction();
     instruction.firstPartNonSecure = first.nonSecure;
+    if (time)
+        coreState.memory->getMemorySystem()->coreCallback()->consumeTicks(time);
     return true;
 }
 
@@ -243,12 +242,6 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     translateAlone(singleCode);
     runAlone(singleCode);
     return true;
-}
-
-bool DecoderDriver::KeptInstruction::Conditions::operator==(const Conditions &other) const
-{
-    return address == other.address && opcode == other.opcode && context == other.context && observer == other.observer
-        && fieldsOf(state) == fieldsOf(other.state) && isGuarded == other.isGuarded;
 }
 
 TranslationHolder &DecoderDriver::findKept(bool isGuarded)

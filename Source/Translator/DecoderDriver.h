@@ -69,7 +69,7 @@ private:
             TranslationState state;
             bool isGuarded;
 
-            bool operator==(const Conditions &other) const;
+            bool operator==(const Conditions &) const = default;
         } conditions;
         TranslationHolder code;
     };

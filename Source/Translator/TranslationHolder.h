@@ -79,6 +79,7 @@ public:
         std::array<std::uint8_t, pageSize> bytes{};
         std::bitset<units> fetched; // what instructions were read from
         bool isNonSecure = false;
+        std::uint64_t latency = 0; // ticks for each byte
 
         void fetch(FetchRequest &request)
         {
@@ -92,6 +93,7 @@ public:
             }
             request.value = halfwords[0] | std::uint32_t{halfwords[1]} << 16;
             request.nonSecure = isNonSecure;
+            request.time = latency * request.size;
         }
     };
     GuestCode *guestCode = nullptr; // while it is at hand

@@ -13,4 +13,6 @@ struct TranslationState {
     bool hasBreakpoints = true;                  // perhaps none where instructions are translated
     bool stopsAfterAccesses = false;             // the core can be stopped behind each load or store, and each access to a system register
     std::uint64_t checkInterval = 4096;          // bytes of straight-line code after which time and signals are looked at
+
+    bool operator==(const TranslationState &) const = default;
 };

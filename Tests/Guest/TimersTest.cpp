@@ -1,8 +1,12 @@
 #include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/TraceListener.h"
+#include "Memory/MemoryInterface.h"
 
 #include <gtest/gtest.h>
+
+#include <optional>
 
 static constexpr SysRegEncoding
     cntpct{3, 3, 14, 0, 1}, cntvct{3, 3, 14, 0, 2}, cntvoff{3, 4, 14, 0, 3}, cntpTval{3, 3, 14, 2, 0},
@@ -92,6 +96,53 @@ TEST(Timers, TheCountFollowsTheCoresOwnTime)
     program.subtract(5, 9, 8);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program), "52");
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
+// Memory behind the instruction side of a core that takes half a cycle for each byte.
+struct SlowMemory {
+    explicit SlowMemory(MemoryInterface &memory)
+        : rest(*memory.getBusPort(true))
+    {
+        bus.doReadAccess.addBehaviour<[](SlowMemory *self, qx::DownstreamRequest<qx::AccessRead> *request) {
+            const qx::Tx_Result result = self->rest.doReadAccess(request);
+            request->record->readLatency = 5'000;
+            return result;
+        }>(this);
+        memory.getBusPort(false)->disconnectAll();
+        memory.getBusPort(false)->connectTo(bus);
+    }
+
+    qx::Bus &rest;
+    qx::Bus bus;
+};
+
+TEST(Timers, FetchesTakeTheTimeOfMemory)
+{
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    constexpr int instructions = 50;
+    constexpr std::uint64_t elsewhere = 0x6000;
+    LeveledProgram program;
+    program.mov(1, elsewhere);
+    program.mrs(8, cntpct);
+    program.word(0xD61F0020); // br x1: to what is fetched then
+    program.at(elsewhere);
+    for (int i = 0; i < instructions; ++i)
+        program.addConstant(5, 5, 1);
+    program.dsb();
+    program.mrs(9, cntpct);
+    program.subtract(5, 9, 8);
+    program.exit(5);
+    int times[2];
+    for (const bool isSlow : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        std::optional<SlowMemory> slow;
+        if (isSlow)
+            slow.emplace(*machine.getCore().getState().memory);
+        program.loadInto(machine);
+        times[isSlow] = machine.run(1'000'000).exitCode;
+    }
+    EXPECT_NEAR(times[1] - times[0], 2 * instructions, 30);
     unsetenv("KORVEX_DISABLE_TA");
 }
 

@@ -8,4 +8,5 @@ struct FetchRequest {
     std::uint32_t size = 0;            // bytes
     std::uint64_t value = 0;           // what was fetched, little-endian
     bool nonSecure = false;
+    std::uint64_t time = 0;            // that it took, in ticks
 };

@@ -128,12 +128,13 @@ void ISidePage::acquireDirectAccess(std::uint64_t address)
     if (cache.access(physicalBase, record, attributes) != qx::Tx_Result::Ok)
         return;
 
+    qx::MemoryCoreCallbackInterface *const core = cache.memory.coreCallback();
     const qx::AddressRange page = qx::AddressRange::sized(physicalBase, pageSize);
     if (record.hasGrant() && record.readHost && record.granted.contains(page)) {
         host = record.readHost + (physicalBase - record.granted.lo);
+        memory.latency = core ? core->clampTime(record.readLatency) : 0;
         return;
     }
-    qx::MemoryCoreCallbackInterface *const core = cache.memory.coreCallback();
     static bool hasWarnedOfNone = false, hasWarnedOfPart = false;
     bool &hasWarned = record.hasGrant() ? hasWarnedOfPart : hasWarnedOfNone;
     if (!core || std::exchange(hasWarned, true))
