@@ -311,7 +311,8 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
         return;
     CGLabel abort;
     formAddress(address);
-    if (access.ordered)
+    const bool branches = !isA64() && guest::isProgramCounter(rt.id);
+    if (access.ordered || (branches && state.features.mProfile.refusesUnalignedBranches))
         checkOrderedAlignment(access, false, abort);
     const unsigned bytes = bytesOf(access.size);
     const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::ordered : 0);
@@ -324,7 +325,6 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
         code.mov(bufferedValue(), rcx);
     if (access.size & signExtends)
         code.movsx(access.to64 ? rcx : ecx, rcx.as(bytes));
-    const bool branches = !isA64() && guest::isProgramCounter(rt.id);
     // The register may be what is still to be added to the base.
     const bool isLate = branches || (!address.before && address.index.id != guest::zero);
     if (isLate)

@@ -23,6 +23,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <tuple>
 
 using namespace zorvane;
@@ -536,17 +537,53 @@ void CoreDebugRegBuilder::buildPrivateBusGroups()
     using Space = SystemControlSpace;
     const auto &state = static_cast<const CoreStateM &>(core.getState());
     Space &space = *state.controlSpace;
+    const auto peek = [&space](std::uint32_t offset) {
+        std::uint32_t value = 0;
+        space.read(offset, 4, value, Space::Source::Debugger, msecurity::Secure);
+        return value;
+    };
+    const auto poke = [&space](std::uint32_t offset, std::uint32_t value) { space.write(offset, 4, value, Space::Source::Debugger, msecurity::Secure); };
+
+    // Software sees one region of a protection or attribution unit at a time, debuggers each.
+    struct OfRegion {
+        std::uint32_t offset, selection, region;
+    };
+    const auto regions = std::make_shared<std::vector<OfRegion>>();
+    constexpr std::uint32_t ofRegion = 2;
+    const auto inRegion = [=](std::uint32_t id, const auto &use) {
+        const OfRegion &reg = (*regions)[id / 4];
+        const std::uint32_t selected = peek(reg.selection);
+        poke(reg.selection, reg.region);
+        use(reg.offset);
+        poke(reg.selection, selected);
+    };
     const Functions inSpace{
-        .read = [&space](std::uint32_t id, std::uint64_t *words) {
-            std::uint32_t value = 0;
-            space.read(id, 4, value, Space::Source::Debugger, msecurity::Secure);
-            *words = value;
+        .read = [=](std::uint32_t id, std::uint64_t *words) {
+            if (id & ofRegion)
+                inRegion(id, [&](std::uint32_t offset) { *words = peek(offset); });
+            else
+                *words = peek(id);
             return OskiStatusOk;
         },
-        .write = [&space](std::uint32_t id, const std::uint64_t *words) {
-            space.write(id, 4, static_cast<std::uint32_t>(*words), Space::Source::Debugger, msecurity::Secure);
+        .write = [=](std::uint32_t id, const std::uint64_t *words) {
+            const auto value = static_cast<std::uint32_t>(*words);
+            if (id & ofRegion)
+                inRegion(id, [&](std::uint32_t offset) { poke(offset, value); });
+            else
+                poke(id, value);
             return OskiStatusOk;
         },
+    };
+    const auto addRegions = [&](const std::string &name, std::uint32_t offset, const std::string &description) {
+        constexpr std::uint32_t protectionType = 0xED90, attributionType = 0xEDD4;
+        const std::uint32_t view = offset & Space::toNonSecureView;
+        const bool isAttribution = (offset & ~view) > attributionType;
+        const std::uint32_t type = peek(isAttribution ? attributionType : protectionType | view), count = isAttribution ? type & 0xFF : type >> 8 & 0xFF;
+        for (std::uint32_t region = 0; region < count; ++region) {
+            const std::string number = std::to_string(region);
+            addRegister(name + number, static_cast<std::uint32_t>(regions->size()) * 4 | ofRegion, 32, description + " " + number, Access::ReadWrite);
+            regions->push_back({offset, isAttribution ? attributionType + 4 : (protectionType + 8) | view, region});
+        }
     };
     space.forEachRegister([&](const char *name, const qx::FrameRegister &reg) {
         if (group != name)
@@ -556,6 +593,12 @@ void CoreDebugRegBuilder::buildPrivateBusGroups()
         addRegister(reg.name() + (isTwofold ? "_S" : ""), reg.offset, 32, reg.description(), access);
         if (isTwofold)
             addRegister(reg.name() + "_NS", reg.offset + Space::toNonSecureView, 32, reg.description(), access);
+        constexpr std::uint32_t describingRegions[] = {0xED9C, 0xEDA0, 0xEDDC, 0xEDE0};
+        if (std::ranges::find(describingRegions, reg.offset) == std::end(describingRegions))
+            return;
+        addRegions(reg.name() + (isTwofold ? "_S" : ""), reg.offset, reg.description());
+        if (isTwofold)
+            addRegions(reg.name() + "_NS", reg.offset + Space::toNonSecureView, reg.description());
     });
 }
 

@@ -47,7 +47,9 @@ InstructionPrinter::InstructionPrinter(const CoreFeatures &features)
     : libraryA64(features.usesVelinDisassembler ? velin_new(2) : nullptr, velin_free)
     , library32(features.usesVelinDisassembler ? velin_new(features.profile == CoreFeatures::MProfile) : nullptr, velin_free)
     , builtin(makeBuiltin(features))
-    , ofVersion8_1(features.mProfile.hasVersion8_1 ? std::make_unique<OvalinPrinter>() : nullptr)
+    , ofVersion8_1(features.mProfile.hasVersion8_1 && features.mProfile.instructionText != MProfileFeatures::AsOthers
+                       ? std::make_unique<OvalinPrinter>(features.mProfile.instructionText == MProfileFeatures::AsFields)
+                       : nullptr)
 {
 }
 

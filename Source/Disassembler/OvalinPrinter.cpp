@@ -4,6 +4,7 @@
 #include "Translator/OvalinInstructions.h"
 
 #include <algorithm>
+#include <cstdio>
 
 namespace {
 
@@ -12,10 +13,22 @@ constexpr Row rows[] = {
 #include "Disassembler/Patterns/Ovalin.inc"
 };
 
+struct Field {
+    const char *name;
+    std::uint8_t lsb, width;
+};
+constexpr struct {
+    OvalinEncoding encoding;
+    Field fields[9]; // up to one without a name
+} layouts[] = {
+#include "Disassembler/Patterns/OvalinFields.inc"
+};
+
 }
 
-OvalinPrinter::OvalinPrinter()
-    : patterns(256)
+OvalinPrinter::OvalinPrinter(bool printsFields)
+    : printsFields(printsFields)
+    , patterns(256)
 {
     for (const Row &row : rows)
         patterns[static_cast<std::size_t>(row.encoding)].push_back(compilePattern(row.pattern, false));
@@ -26,6 +39,10 @@ bool OvalinPrinter::print(std::uint32_t address, std::uint32_t word, bool inItBl
     const OvalinInstruction *const instruction = findOvalinInstruction(word);
     if (!instruction)
         return false;
+    if (printsFields) {
+        printFields(*instruction, word, sink);
+        return true;
+    }
     const auto place = places.find(address);
     const bool isInBlock = place != places.end() && !place->second.begins;
     DisassemblyContext context;
@@ -58,6 +75,24 @@ bool OvalinPrinter::print(std::uint32_t address, std::uint32_t word, bool inItBl
         dropBlock(address);
     }
     return true;
+}
+
+void OvalinPrinter::printFields(const OvalinInstruction &instruction, std::uint32_t word, TextSink &sink)
+{
+    sink.clear();
+    sink.append(instruction.name);
+    const auto layout = std::ranges::find(layouts, instruction.encoding, [](const auto &row) { return row.encoding; });
+    const char *separator = " ";
+    for (const Field &field : layout->fields) {
+        if (!field.name)
+            break;
+        char text[32];
+        std::snprintf(text, sizeof text, "%s%s=0x%x", separator, field.name, word >> field.lsb & ((1u << field.width) - 1));
+        sink.append(text);
+        separator = ", ";
+    }
+    if (!layout->fields[0].name)
+        sink.append(" ");
 }
 
 void OvalinPrinter::passOver(std::uint32_t address, std::uint32_t size)

@@ -22,7 +22,8 @@ std::span<const OvalinRow> getOvalinRows();
 // when each address is asked for by itself.
 class OvalinPrinter {
 public:
-    OvalinPrinter();
+    // Names fields and their values in place of operands, if that is wanted.
+    explicit OvalinPrinter(bool printsFields = false);
 
     // False for words that are none of them.
     bool print(std::uint32_t address, std::uint32_t word, bool inItBlock, TextSink &sink);
@@ -35,9 +36,11 @@ private:
         bool isElse, begins; // the second: a block, behind this instruction
     };
 
+    static void printFields(const OvalinInstruction &instruction, std::uint32_t word, TextSink &sink);
     void dropBlock(std::uint32_t address);
     void beginBlock(std::uint32_t address, std::uint8_t mask);
 
+    const bool printsFields;
     std::vector<std::vector<Pattern>> patterns; // by encoding
     std::map<std::uint32_t, Place> places;
 };

@@ -20,6 +20,7 @@ struct MProfileFeatures {
     bool hasSignalProcessing = false;     // the DSP extension
     bool hasUnprivileged = true;          // code can run without privileges
     bool sleepsOnExit = true;             // SCR.SLEEPONEXIT has an effect
+    bool refusesUnalignedBranches = false; // whose target is loaded from an address that isn't a multiple of four
 
     // --- Floating point
     std::uint32_t floatingPointVersion = 0; // 4, or 5, which has more ways to round and to choose
@@ -32,6 +33,8 @@ struct MProfileFeatures {
     std::uint32_t beatsPerTick = 2;    // of vector instructions: 1, 2 or 4
     bool signsReturnAddresses = false; // with codes that tell a program its own
     bool hasAtomicTicks = false;       // a fault takes back what vector instructions have changed in its tick
+    enum InstructionText : std::uint8_t { AsManuals, AsFields, AsOthers };
+    InstructionText instructionText = AsManuals; // how trace tools and debuggers read the instructions of this version
 
     // --- Security attribution: what lies in no region is Secure.
     struct AttributedRegion {

@@ -10,6 +10,7 @@ struct DecodeChoice {
         NoOperation,
         Undefined,
         OnlyWriteback, // of a load of two registers
+        Unconditional,
     };
     static constexpr std::uint32_t any = ~0u;
 

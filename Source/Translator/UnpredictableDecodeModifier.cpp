@@ -38,6 +38,8 @@ void UnpredictableDecodeModifier::instructionDecoded(DelayedOpEmitter &ops, Deco
     switch (outcome) {
     case DecodeChoice::AsDecoded:
         return;
+    case DecodeChoice::Unconditional:
+        return ops.condition.clearOperations();
     case DecodeChoice::OnlyWriteback:
         keepWriteback(ops);
         break;

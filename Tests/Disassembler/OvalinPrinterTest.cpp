@@ -107,3 +107,9 @@ TEST(OvalinPrinter, MarksBlocks)
     EXPECT_EQ(print(printer, 0x100, add), "VADD.I16 Q2, Q0, Q1");
     EXPECT_EQ(print(printer, 0x104, add), "VADD.I16 Q2, Q0, Q1");
 }
+
+TEST(OvalinPrinter, NamesFields)
+{
+    OvalinPrinter printer(true);
+    EXPECT_EQ(print(printer, 0, 0xEF224846), "VADD_T1 D=0x0, size=0x2, Qn=0x1, Qd=0x2, N=0x0, M=0x0, Qm=0x3");
+}

@@ -1,6 +1,7 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
 #include "Core/StateM/CoprocessorsM.h"
+#include "Core/StateM/ErrorRecordsM.h"
 #include "Framework/Component.h"
 #include "Framework/PChannel.h"
 #include "Framework/Signal.h"
@@ -274,4 +275,82 @@ TEST(MProfilePlatform, HasOtherUnitsOnThePrivateBus)
     kq::connectPorts(machine.getModel().findPort("qx_ppbus_m"), unit.findPort("qxbus_s"));
     program.loadInto(machine);
     EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), std::to_string(0x44));
+}
+
+TEST(MProfilePlatform, RecordsWhatItReports)
+{
+    constexpr std::uint64_t detects = 1, failsAccesses = 1 << 8, interruptsForFaults = 1 << 6;
+    constexpr std::uint32_t line = 5, isValid = 1u << 31;
+    ErrorRecordsM records({.features = {detects | failsAccesses | interruptsForFaults}, .implemented = 1, .interrupts = {line}});
+    const auto consequences = records.record({0, ras::ErrorType::Unrecoverable, 0x9000}, true);
+    EXPECT_TRUE(consequences.failsAccess);
+    EXPECT_EQ(consequences.interrupts, std::vector<std::uint32_t>{line});
+    EXPECT_EQ(records.readFaultStatus(), isValid | 1);
+    EXPECT_EQ(records.readAddress({}), 0x9000u);
+    EXPECT_FALSE(records.record({1, ras::ErrorType::Unrecoverable, 0}, true).failsAccess) << "there is no such record";
+}
+
+// Software gives the Non-secure state blocks of a coupled memory; the Secure one finds nothing there.
+TEST(MProfilePlatform, DividesCoupledMemories)
+{
+    constexpr std::uint32_t dataMemory = 0x20000000, blocks = 0xE001E600;
+    const auto run = [&](std::uint32_t control, std::uint32_t owners) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] {
+            program.mov(0, 99);
+            program.exit(0);
+        });
+        program.write(dataMemory + 0x01000004, 7); // the same word by its other address
+        program.write(blocks, control);
+        program.write(blocks + 0x10, owners);
+        program.read(0, dataMemory + 4);
+        program.exit(0);
+        return program.run("QOR_Pravo-Plovo", {{"CFGMEMALIAS", "1"}, {"DTGU", "1"}, {"DTGUBLKSZ", "7"}});
+    };
+    EXPECT_EQ(run(1, 2), "7");
+    EXPECT_EQ(run(0, 1), "0");
+    EXPECT_EQ(run(1, 1), "99");
+}
+
+// What a cache holds reaches memory when software cleans it, and what is in memory the software when it has invalidated it.
+TEST(MProfilePlatform, ModelsCaches)
+{
+    constexpr std::uint32_t variable = 0x20009000, cachesData = 1 << 16, clean = space + 0xF68, invalidate = space + 0xF5C;
+    MProfileProgram program;
+    const auto pause = [&] {
+        program.wfi();
+        program.write(space + 0x280, 1 << 3); // takes back the interrupt that ended it
+    };
+    program.code({0xB672}); // cpsid i
+    program.write(space + 0x100, 1 << 3);
+    program.write(space + 0xD14, 0x200 | cachesData);
+    program.code({0xF3BF, 0x8F6F}); // isb
+    program.write(variable, 1);
+    pause();
+    program.write(clean, variable);
+    pause();
+    program.read(4, variable);
+    program.write(invalidate, variable);
+    program.read(5, variable);
+    program.code({0x0124, 0x1960}); // lsls r4, #4; adds r0, r4, r5
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Ovrat", {{"dcache-state_modelled", "1"}});
+    program.loadInto(machine);
+    kq::Signal interrupt;
+    kq::connectPorts(interrupt, machine.getModel().findPort("intisr", 3));
+    const auto goOn = [&] {
+        interrupt.drive(true);
+        interrupt.drive(false);
+        return machine.run(1000);
+    };
+    std::uint32_t value = 0;
+    machine.run(1000);
+    machine.read(variable, &value, sizeof value);
+    EXPECT_EQ(value, 0u);
+    goOn();
+    machine.read(variable, &value, sizeof value);
+    EXPECT_EQ(value, 1u);
+    value = 3;
+    machine.write(variable, &value, sizeof value);
+    EXPECT_EQ(MProfileProgram::outcome(goOn()), std::to_string(0x13));
 }

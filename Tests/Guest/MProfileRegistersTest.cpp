@@ -116,3 +116,35 @@ TEST(MProfileRegisters, ARegionNumberBeyondTheLast)
     EXPECT_EQ(valueAfterWrite("QOR_Pravo-Pelko", regionNumber, 20, {{"MPU_S", "8"}}), "4");
     EXPECT_EQ(valueAfterWrite("QOR_Pravo-Orvik", regionNumber, 20), "0");
 }
+
+TEST(MProfileRegisters, TellOnWhichPortAnAccessFailed)
+{
+    constexpr std::uint32_t auxiliaryFaultStatus = space + 0xD3C;
+    MProfileProgram program;
+    program.handler(3, 0x600, [&] {
+        program.read(0, auxiliaryFaultStatus);
+        program.code({0x0A00}); // lsrs r0, r0, #8
+        program.exit(0);
+    });
+    program.read(0, 0x40000000);
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Lobrin"), "32");
+}
+
+// A branch needs an aligned address to load its target from.
+TEST(MProfileRegisters, RefuseUnalignedBranchTargets)
+{
+    constexpr std::uint32_t table = 0x9002;
+    for (const auto &[model, result] : {std::pair("QOR_Pravo-Plovo", "7"), std::pair("QOR_Lobrin", "1")}) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] { program.exitWithCause(3); });
+        program.data(table - 2, 0x701u << 16);
+        program.data(table + 2, 0);
+        program.mov(1, table);
+        program.code({0xF8D1, 0xF000}); // ldr pc, [r1]
+        program.at(0x700);
+        program.mov(0, 7);
+        program.exit(0);
+        EXPECT_EQ(program.run(model), result) << model;
+    }
+}

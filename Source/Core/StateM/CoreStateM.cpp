@@ -533,7 +533,9 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
 void CoreStateM::writeConfiguration(msecurity::State state, std::uint32_t value)
 {
     banked[state].configuration = value;
+    constexpr std::uint32_t cachesData = 1 << 16, cachesInstructions = 1 << 17;
     protection->setAlignmentCheck(state, value & TrapUnaligned);
+    protection->setCaching(state, value & cachesData, value & cachesInstructions);
     updateStackLimit();
 }
 
@@ -684,14 +686,14 @@ bool CoreStateM::runUntilStop()
     }
     switch (getRunState()) {
     case CoreRunState::StandbyWfi:
-        if (!wfiWakePending && (!debuggerStep || sleepingReturn)) {
+        if ((!wfiWakePending || !mayWakeUp) && (!debuggerStep || sleepingReturn)) {
             scheduler->sleepUntilWoken();
             return false;
         }
         wfiWakePending = false;
         break;
     case CoreRunState::StandbyWfe:
-        if (!eventRegister && !debuggerStep) {
+        if ((!eventRegister || !mayWakeUp) && !debuggerStep) {
             scheduler->sleepUntilWoken();
             return false;
         }

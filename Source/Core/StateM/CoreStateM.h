@@ -79,6 +79,7 @@ public:
     std::unique_ptr<PowerInterfaceM> power;
     std::unique_ptr<CoprocessorsM> coprocessors;
     std::unique_ptr<ErrorRecordsM> errorRecords; // null before version 8.1
+    bool mayWakeUp = true; // from sleep
     // The core has changed its security state, or who may look at it.
     void updateCounting();
 

@@ -43,8 +43,8 @@ public:
     // --- Inputs and comparators
     enum Signal : std::uint8_t {
         PowerOnReset, SystemReset, Nmi, DebugRequest, DebugEnable, NonInvasiveEnable, SecureEnable, SecureNonInvasiveEnable, Wait, Restart, BigEndian,
-        FloatingPointDisable, ProtectionDisable, LockAttribution = 15, LockSecureProtection, LockNonSecureProtection, LockNonSecureVectors, LockSecureVectors,
-        WakeUpEnable = 21, PeripheralPortEnable, LockPeripheralPort, LockCoupledMemories,
+        FloatingPointDisable, ProtectionDisable, WakeUpPermission = 14, LockAttribution, LockSecureProtection, LockNonSecureProtection, LockNonSecureVectors, LockSecureVectors,
+        WakeUpEnable = 21, PeripheralPortEnable, LockPeripheralPort, LockCoupledMemories, LockDataBlocks, LockInstructionBlocks,
     };
     void signalChanged(Signal signal, bool isSet) { signals.fire(std::uint8_t{signal}, isSet); }
     enum Comparison : std::uint8_t { InstructionAddress, DataAddress, DataValue, CycleCount };

@@ -21,12 +21,13 @@ struct MProfileSettings {
     bool completesReturnCodes = false; // whose upper bits software has cleared
 
     bool sharesFaultAddress = true; // MMFAR, BFAR and SFAR are one register
+    bool tellsFailedPort = false;   // AFSR does, after an access that the bus refused
 
     bool hidesDebugRegisters = false; // from software of the core
     std::uint32_t softwareLocks = 0;  // of ITM, DWT and FPB: a bit for each that software has to unlock before it writes
 
     // --- Registers that software can't change, unless the platform lets it: a bit for each
-    enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, CoupledMemories, PeripheralPort, LockCount };
+    enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, CoupledMemories, PeripheralPort, InstructionBlocks, DataBlocks, LockCount };
     std::uint32_t locks = 0;
     // What Secure software can choose in AIRCR
     bool canPrioritizeSecure = true, canChooseFaultHandler = true;

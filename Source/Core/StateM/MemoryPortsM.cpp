@@ -42,6 +42,31 @@ void MemoryPortsM::writeMemoryControl(std::uint64_t value, const Access &access)
     memories->setWindow(access.index, {memories->getWindow(access.index).base, (value & 1) && memories->getSize(access.index)});
 }
 
+std::uint64_t MemoryPortsM::readGateControl(const Access &access) const
+{
+    return memories->getGate(access.index)->readControl();
+}
+
+void MemoryPortsM::writeGateControl(std::uint64_t value, const Access &access)
+{
+    memories->getGate(access.index)->writeControl(static_cast<std::uint32_t>(value));
+}
+
+std::uint64_t MemoryPortsM::readGateConfiguration(const Access &access) const
+{
+    return memories->getGate(access.index)->readConfiguration();
+}
+
+std::uint64_t MemoryPortsM::readBlockOwners(unsigned memory, std::uint32_t word) const
+{
+    return memories->getGate(memory)->readOwners(word);
+}
+
+void MemoryPortsM::writeBlockOwners(unsigned memory, std::uint32_t word, std::uint64_t value)
+{
+    memories->getGate(memory)->writeOwners(word, static_cast<std::uint32_t>(value));
+}
+
 std::uint64_t MemoryPortsM::readPeripheralControl() const
 {
     constexpr std::uint32_t smallest = 26; // 64 MiB have code 1

@@ -110,6 +110,11 @@ constexpr auto feature = [](Space &space, const qx::RegisterAccess &access) -> s
 
 }
 
+template <CacheOperation::Side side, CacheOperation::Function function, CacheOperation::Scope scope>
+constexpr auto maintain = [](Space &space, std::uint64_t operand, const qx::RegisterAccess &access) {
+    space.maintainCaches({side, function, scope}, operand, access);
+};
+
 std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
 {
     using Row = qx::FrameRow<Space>;
@@ -439,6 +444,8 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     };
     constexpr auto version8_1 = [](const Space &space, unsigned) { return space.core.memoryPorts->configuration.isVersion8_1; };
     constexpr auto peripheralPort = [](const Space &space, unsigned) { return space.core.memoryPorts->configuration.peripheralBytes && !space.core.memoryPorts->configuration.isVersion8_1; };
+    constexpr auto dividesInstructions = [](const Space &space, unsigned) { return space.core.memoryPorts->configuration.blockBytes[0] != 0; };
+    constexpr auto dividesData = [](const Space &space, unsigned) { return space.core.memoryPorts->configuration.blockBytes[1] != 0; };
     static constexpr Row memoryPorts[] = {
         {0xEF90, "ITCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
          {.exists = coupledMemories, .description = "Instruction TCM Control Register"}},
@@ -454,6 +461,16 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.first = 1, .exists = coupledMemories8, .isOpen = forFaultHandler, .description = "Data TCM Control Register"}},
         {0x1E018, "PAHBCR", get<&Ports::readPeripheralControl>, set<&Ports::writePeripheralControl>,
          {.exists = version8_1, .isOpen = forFaultHandler, .description = "P-AHB Control Register"}},
+#define GATE(page, number, letter, isThere) \
+        {page, letter "TGU_CTRL", get<&Ports::readGateControl>, set<&Ports::writeGateControl>, \
+         {.first = number, .exists = isThere, .isOpen = forSecure, .description = letter "TCM Gate Unit Control Register"}}, \
+        {page + 4, letter "TGU_CFG", get<&Ports::readGateConfiguration>, nullptr, \
+         {.first = number, .exists = isThere, .isOpen = forSecure, .description = letter "TCM Gate Unit Configuration Register"}}, \
+        {page + 0x10, letter "TGU_LUT#", get<&Ports::readBlockOwners<number>>, set<&Ports::writeBlockOwners<number>>, \
+         {.count = 16, .exists = isThere, .isOpen = forSecure, .description = letter "TCM Gate Unit Look Up Table Register #"}}
+        GATE(0x1E500, 0, "I", dividesInstructions),
+        GATE(0x1E600, 1, "D", dividesData),
+#undef GATE
     };
 
     static constexpr Row powerStates[] = {
@@ -518,16 +535,15 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.exists = newerThan6, .isOpen = withCaches, .description = "Current Cache Size ID Register"}},
         {0xED84, "CSSELR", get<&Space::readCacheSelection>, set<&Space::selectCache>,
          {.writable = 1, .exists = newerThan6, .isOpen = withCaches, .description = "Cache Size Selection Register"}},
-        // Nothing is kept in caches.
-        {0xEF50, "ICIALLU", nullptr, ignore, {.exists = newerThan6, .description = "ICache Invalidate All to Point of Unification"}},
-        {0xEF58, "ICIMVAU", nullptr, ignore, {.exists = newerThan6, .description = "ICache Invalidate by MVA to Point of Unification"}},
-        {0xEF5C, "DCIMVAC", nullptr, ignore, {.exists = newerThan6, .description = "DCache Invalidate by MVA to Point of Coherency"}},
-        {0xEF60, "DCISW", nullptr, ignore, {.exists = newerThan6, .description = "DCache Invalidate by Set/Way"}},
-        {0xEF64, "DCCMVAU", nullptr, ignore, {.exists = newerThan6, .description = "DCache Clean by MVA to Point of Unification"}},
-        {0xEF68, "DCCMVAC", nullptr, ignore, {.exists = newerThan6, .description = "DCache Clean by MVA to Point of Coherency"}},
-        {0xEF6C, "DCCSW", nullptr, ignore, {.exists = newerThan6, .description = "DCache Clean by Set/Way"}},
-        {0xEF70, "DCCIMVAC", nullptr, ignore, {.exists = newerThan6, .description = "DCache Clean and Invalidate by MVA to Point of Coherency"}},
-        {0xEF74, "DCCISW", nullptr, ignore, {.exists = newerThan6, .description = "DCache Clean and Invalidate by Set/Way"}},
+        {0xEF50, "ICIALLU", nullptr, maintain<CacheOperation::Instruction, CacheOperation::Invalidate, CacheOperation::All>, {.exists = newerThan6, .description = "ICache Invalidate All to Point of Unification"}},
+        {0xEF58, "ICIMVAU", nullptr, maintain<CacheOperation::Instruction, CacheOperation::Invalidate, CacheOperation::ToUnification>, {.exists = newerThan6, .description = "ICache Invalidate by MVA to Point of Unification"}},
+        {0xEF5C, "DCIMVAC", nullptr, maintain<CacheOperation::Data, CacheOperation::Invalidate, CacheOperation::ToCoherency>, {.exists = newerThan6, .description = "DCache Invalidate by MVA to Point of Coherency"}},
+        {0xEF60, "DCISW", nullptr, maintain<CacheOperation::Data, CacheOperation::Invalidate, CacheOperation::BySetWay>, {.exists = newerThan6, .description = "DCache Invalidate by Set/Way"}},
+        {0xEF64, "DCCMVAU", nullptr, maintain<CacheOperation::Data, CacheOperation::Clean, CacheOperation::ToUnification>, {.exists = newerThan6, .description = "DCache Clean by MVA to Point of Unification"}},
+        {0xEF68, "DCCMVAC", nullptr, maintain<CacheOperation::Data, CacheOperation::Clean, CacheOperation::ToCoherency>, {.exists = newerThan6, .description = "DCache Clean by MVA to Point of Coherency"}},
+        {0xEF6C, "DCCSW", nullptr, maintain<CacheOperation::Data, CacheOperation::Clean, CacheOperation::BySetWay>, {.exists = newerThan6, .description = "DCache Clean by Set/Way"}},
+        {0xEF70, "DCCIMVAC", nullptr, maintain<CacheOperation::Data, CacheOperation::CleanInvalidate, CacheOperation::ToCoherency>, {.exists = newerThan6, .description = "DCache Clean and Invalidate by MVA to Point of Coherency"}},
+        {0xEF74, "DCCISW", nullptr, maintain<CacheOperation::Data, CacheOperation::CleanInvalidate, CacheOperation::BySetWay>, {.exists = newerThan6, .description = "DCache Clean and Invalidate by Set/Way"}},
         {0xEF78, "BPIALL", nullptr, ignore, {.exists = newerThan6, .description = "Branch-Predictor Invalidate All"}},
     };
 

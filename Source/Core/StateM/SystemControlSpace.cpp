@@ -38,6 +38,8 @@ constexpr struct {
     {0xED94, 0xEDC7, {MProfileSettings::SecureProtectionUnit, MProfileSettings::NonSecureProtectionUnit}},
     {0xEDD0, 0xEDE3, {MProfileSettings::AttributionUnit, MProfileSettings::AttributionUnit}},
     {0x1E018, 0x1E01B, {MProfileSettings::PeripheralPort, MProfileSettings::PeripheralPort}},
+    {0x1E500, 0x1E54F, {MProfileSettings::InstructionBlocks, MProfileSettings::InstructionBlocks}},
+    {0x1E600, 0x1E64F, {MProfileSettings::DataBlocks, MProfileSettings::DataBlocks}},
 };
 
 // From version 8 on
@@ -69,6 +71,11 @@ void SystemControlSpace::reset()
     for (SysTickTimer *timer : timers)
         if (timer)
             timer->reset();
+}
+
+void SystemControlSpace::maintainCaches(const CacheOperation &operation, std::uint64_t operand, const qx::RegisterAccess &access)
+{
+    protection.maintainCaches(operation, static_cast<std::uint32_t>(operand), stateOf(access));
 }
 
 void SystemControlSpace::setLock(MProfileSettings::Lock lock, bool isSet)

@@ -11,6 +11,7 @@ class MemoryPMSAInterfaceM;
 class ProtectionUnitM;
 class SecurityAttributionUnit;
 class SysTickTimer;
+struct CacheOperation;
 namespace cp {
 class SerializationInterface;
 }
@@ -45,6 +46,8 @@ public:
     using Access = qx::RegisterAccess;
     template <class Part>
     auto &part(const Access &access);
+
+    void maintainCaches(const CacheOperation &operation, std::uint64_t operand, const qx::RegisterAccess &access);
 
 private:
     static std::vector<qx::FrameGroup<SystemControlSpace>> registers();

@@ -12,6 +12,7 @@ TestBenchPortsM::TestBenchPortsM(CoreStateM &core)
     failedAccess.getValue.addBehaviour<&TestBenchPortsM::takeFailedAccess>(this);
     impreciseAbort.setValue.addBehaviour<&TestBenchPortsM::onImpreciseAbort>(this);
     programCounter.getValue.addBehaviour<&TestBenchPortsM::readProgramCounter>(this);
+    wakeUpEnable.setValue.addBehaviour<&TestBenchPortsM::onWakeUpEnable>(this);
 }
 
 void TestBenchPortsM::onError(std::uint64_t word)
@@ -45,4 +46,12 @@ kq::Signal::State TestBenchPortsM::takeFailedAccess()
 std::uint32_t TestBenchPortsM::readProgramCounter()
 {
     return static_cast<std::uint32_t>(core.pc) & ~1u;
+}
+
+void TestBenchPortsM::onWakeUpEnable(kq::Signal::State level)
+{
+    core.eventTrace.signalChanged(EventTraceM::WakeUpPermission, level == kq::Signal::Set);
+    core.mayWakeUp = level == kq::Signal::Set;
+    if (core.mayWakeUp)
+        core.wakeScheduler();
 }

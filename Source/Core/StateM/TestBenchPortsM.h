@@ -17,12 +17,14 @@ public:
     kq::StateSignal failedAccess; // once after an error that software can recover from
     kq::ValuePort impreciseAbort;
     kq::ValueStatePort programCounter;
+    kq::Signal wakeUpEnable; // without it, the core sleeps on
 
 private:
     void onError(std::uint64_t word);
     void onImpreciseAbort(std::uint32_t);
     kq::Signal::State takeFailedAccess();
     std::uint32_t readProgramCounter();
+    void onWakeUpEnable(kq::Signal::State level);
 
     CoreStateM &core;
     bool hasFailedAccess = false;

@@ -35,6 +35,7 @@ struct QORv8UnpredictableConfiguration {
     // --- What products choose ---
     std::vector<DecodeChoice> decodeChoices{};      // they come before the architecture's
     bool hasArchitectureChoices = true;
+    bool refusesUnalignedBranches = false;          // whose target is loaded
     ReservedMemoryTypes reservedMemoryTypes{};
     void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
     std::uint32_t substituteGranule = 0;            // log2 of the bytes, for one that the core lacks; 0: the smallest that it has

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Features/SecurityStateM.h"
+#include "Memory/VMSA/MaintenanceOperations.h"
 
 #include <cstdint>
 
@@ -19,7 +20,12 @@ public:
     virtual void setNegativePriority(msecurity::State state, bool negative) = 0;
     // Every unaligned access of that state faults.
     virtual void setAlignmentCheck(msecurity::State state, bool on) = 0;
+    // Whether accesses of that state use the caches
+    virtual void setCaching(msecurity::State state, bool ofData, bool ofInstructions) = 0;
     virtual void applyChanges() = 0;
+
+    // For software of that state. Does nothing where what caches hold isn't modelled.
+    virtual void maintainCaches(const CacheOperation &operation, std::uint32_t operand, msecurity::State state) = 0;
 
     // A word of the vector table of a state, which only security attribution and the bus protect.
     enum class VectorRead { Done, Secret, Refused };

@@ -98,6 +98,8 @@ bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     if (status != qx::Tx_Result::SlaveError && status != qx::Tx_Result::DecodeError)
         return false;
     const bool isWrite = kind != qx::ReadAccess;
+    if (memorySystem.onExternalAbort)
+        memorySystem.onExternalAbort({static_cast<std::uint32_t>(address), request.isData, isWrite});
     if (!request.isData) {
         memorySystem.reportInstructionAbort(BusAbort::External, address, isWrite, 0);
         return true;

@@ -41,7 +41,7 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
     request.allowDirectAccess = true;
     for (std::size_t index = 0; index < memories.size(); ++index) {
         const Window &window = memories[index].window;
-        const std::uint64_t size = getSize(index), offset = request.address - (window.base & ~(size - 1));
+        const std::uint64_t size = getSize(index), offset = (request.address & ~std::uint64_t{alias}) - (window.base & ~(size - 1));
         if (!(isHypervisor ? window.isEnabledForHypervisor : window.isEnabled) || offset >= size)
             continue;
         if (const auto error = memories[index].errors.at(offset); error != qx::ErrorRanges::None) {
@@ -52,9 +52,18 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
                 return qx::QXBusMapperControl::refuse;
         }
         request.targetPage = offset & ~(pageSize - 1);
+        if (CoupledMemoryGate *const gate = getGate(index); gate && gate->isNeeded())
+            request.intermediary = gate;
         return static_cast<std::uint32_t>(1 + index);
     }
     return 0;
+}
+
+CoupledMemoryGate &TightlyCoupledMemories::addGate(std::size_t memory, const std::string &traceName, std::uint32_t blockBytes)
+{
+    memories[memory].gate = std::make_unique<CoupledMemoryGate>(traceName, getSize(memory), blockBytes);
+    memories[memory].gate->onChange = [this] { windowsChanged(); };
+    return *getGate(memory);
 }
 
 void TightlyCoupledMemories::setWindow(std::size_t memory, Window window)
@@ -98,6 +107,8 @@ void TightlyCoupledMemories::reset()
     for (std::size_t index = 0; index < memories.size(); ++index) {
         const CoreCacheConfiguration::CoupledMemory &memory = configuration.memories[index];
         setWindow(index, {memory.base, memory.isEnabledAtReset, memory.isEnabledAtReset});
+        if (CoupledMemoryGate *const gate = getGate(index))
+            gate->reset();
     }
 }
 
@@ -110,6 +121,8 @@ void TightlyCoupledMemories::serialize(cp::SerializationInterface &serializer)
         serializer.field("base", &memory.window.base);
         serializer.field("enabled", &memory.window.isEnabled);
         serializer.field("enabled_el2", &memory.window.isEnabledForHypervisor);
+        if (memory.gate)
+            memory.gate->serialize(serializer);
         serializer.end_object(nullptr);
     }
     serializer.end_array("tightly_coupled_memories");

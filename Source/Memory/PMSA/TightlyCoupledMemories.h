@@ -5,10 +5,12 @@
 #include "Bus/QXBusMapperControl.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Framework/Component.h"
+#include "Memory/PMSA/CoupledMemoryGate.h"
 
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <string>
 
 namespace cp {
@@ -32,6 +34,11 @@ public:
     // Where others reach a memory: addresses count from its start.
     kq::Port &memoryPort(std::size_t memory) { return memories[memory].slave->findPort("qxbus_s"); }
     qx::BusSlaveControl &contents(std::size_t memory) { return memories[memory].control; }
+    // The memories also answer where this bit of an address is set.
+    void setAlias(std::uint32_t bit) { alias = bit; }
+    // Stands before a memory from then on; see there.
+    CoupledMemoryGate &addGate(std::size_t memory, const std::string &traceName, std::uint32_t blockBytes);
+    CoupledMemoryGate *getGate(std::size_t memory) { return memories[memory].gate.get(); }
 
     struct Window {
         std::uint32_t base = 0;
@@ -57,6 +64,7 @@ private:
         qx::BusSlaveControl control;
         Window window;
         qx::ErrorRanges errors;
+        std::unique_ptr<CoupledMemoryGate> gate; // or null
     };
     struct Way {
         kq::Component *mapper = nullptr;
@@ -67,5 +75,6 @@ private:
 
     const CoreCacheConfiguration &configuration;
     std::deque<Memory> memories;
+    std::uint32_t alias = 0;
     Way ways[2]; // of instructions and of data
 };

@@ -39,9 +39,26 @@ TightlyCoupledMemories &ZQ3_PMSA_PravoM::addCoupledMemories(kq::Component &owner
     return *(coupledMemories = std::make_unique<TightlyCoupledMemories>(owner, core, caches));
 }
 
+CachesM &ZQ3_PMSA_PravoM::addCaches(kq::Component &owner)
+{
+    return *(modelledCaches = std::make_unique<CachesM>(owner, *this, features, caches));
+}
+
+void ZQ3_PMSA_PravoM::registerTraceSources(kq::ComponentTrace &registry)
+{
+    CoreMemory::registerTraceSources(registry);
+    if (modelledCaches)
+        modelledCaches->registerTraceSources(registry);
+    for (std::size_t memory = 0; coupledMemories && memory < coupledMemories->count(); ++memory)
+        if (CoupledMemoryGate *const gate = coupledMemories->getGate(memory))
+            gate->publishTraceSources(registry);
+}
+
 void ZQ3_PMSA_PravoM::reset(bool cold)
 {
     CoreMemory::reset(cold);
+    if (modelledCaches)
+        modelledCaches->reset(cold);
     if (coupledMemories)
         coupledMemories->reset();
     for (ProtectionUnitM &unit : units)
@@ -55,6 +72,8 @@ void ZQ3_PMSA_PravoM::serialize(cp::SerializationInterface &serializer)
     CoreMemory::serialize(serializer);
     if (coupledMemories)
         coupledMemories->serialize(serializer);
+    if (modelledCaches)
+        modelledCaches->serialize(serializer);
     units[Secure].serialize(serializer);
     if (features.hasSecurityExtension) {
         serializer.start_object("non_secure");
@@ -70,17 +89,22 @@ void ZQ3_PMSA_PravoM::serialize(cp::SerializationInterface &serializer)
 
 PMSAArea ZQ3_PMSA_PravoM::areaAt(std::uint32_t address, bool isData)
 {
+    const msecurity::State state = currentState();
+    const auto withoutCaches = [&](ProtectionUnitM::Area area) {
+        if (modelledCaches && !usesCaches[state][isData] && area.attributes.isNormal())
+            area.attributes.setCaching(MemoryAttributes::NonCacheable);
+        return area;
+    };
     if (!features.hasSecurityExtension) {
-        const ProtectionUnitM::Area area = units[Secure].areaAt(address);
+        const ProtectionUnitM::Area area = withoutCaches(units[Secure].areaAt(address));
         return {area, Secure, area.isMapped ? ABT_PERM : ABT_BACKGROUND};
     }
-    const msecurity::State state = currentState();
     const Unit::Attribution attributed = attribution.attributionOf(address, isData);
     const msecurity::State owner = ownerOf(attributed, state);
     // Code runs in the state to which it belongs. Where the Non-secure state may call the Secure one, it fetches the gateway.
     const bool isGateway = !isData && attributed.kind == Unit::NonSecureCallable;
     const bool isRefused = isData ? state == NonSecure && owner == Secure : state != owner && !isGateway;
-    ProtectionUnitM::Area area = units[isData ? state : owner].areaAt(address);
+    ProtectionUnitM::Area area = withoutCaches(units[isData ? state : owner].areaAt(address));
     if (isRefused)
         area.permissions = 0;
     return {area, owner, isRefused ? ABT_PRIVATE_FAULT : area.isMapped ? ABT_PERM : ABT_BACKGROUND};
@@ -105,6 +129,11 @@ bool ZQ3_PMSA_PravoM::isUniform(std::uint32_t page, const PMSAMapping &request)
 bool ZQ3_PMSA_PravoM::isSecureCode(std::uint32_t address)
 {
     return ownerOf(attribution.attributionOf(address, false), currentState()) == Secure;
+}
+
+bool ZQ3_PMSA_PravoM::isSecureData(std::uint32_t address)
+{
+    return !features.hasSecurityExtension || ownerOf(attribution.attributionOf(address, true), currentState()) == Secure;
 }
 
 bool ZQ3_PMSA_PravoM::admits(std::uint32_t address, msecurity::State &state, bool isPrivileged, bool isRead)
@@ -155,13 +184,26 @@ std::uint32_t ZQ3_PMSA_PravoM::testTarget(std::uint32_t address, msecurity::Stat
 CoreMemory::ViewConditions ZQ3_PMSA_PravoM::viewConditions()
 {
     const std::uint32_t generation = units[Secure].getGeneration() + units[NonSecure].getGeneration() + attribution.getGeneration();
-    return {.regime = 0, .controls = std::uint64_t{generation} << 2 | units[Secure].isEnabled() << 1 | units[NonSecure].isEnabled()};
+    return {.regime = 0, .controls = std::uint64_t{generation} << 6 | usesCaches[Secure][true] << 5 | usesCaches[Secure][false] << 4 | usesCaches[NonSecure][true] << 3
+                              | usesCaches[NonSecure][false] << 2 | units[Secure].isEnabled() << 1 | units[NonSecure].isEnabled()};
 }
 
 CoreMemory::RegimeControls ZQ3_PMSA_PravoM::regimeControls()
 {
     appliedAlignmentCheck = alignmentCheck[currentState()];
     return {.alignmentCheck = appliedAlignmentCheck, .is64Bit = false};
+}
+
+void ZQ3_PMSA_PravoM::setCaching(msecurity::State state, bool ofData, bool ofInstructions)
+{
+    usesCaches[state][true] = ofData;
+    usesCaches[state][false] = ofInstructions;
+}
+
+void ZQ3_PMSA_PravoM::maintainCaches(const CacheOperation &operation, std::uint32_t operand, msecurity::State state)
+{
+    if (modelledCaches)
+        modelledCaches->maintain(operation, operand, state == NonSecure);
 }
 
 void ZQ3_PMSA_PravoM::applyChanges()

@@ -1,12 +1,14 @@
 #pragma once
 
 #include "Memory/CoreMemory.h"
+#include "Memory/PMSA/CachesM.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Memory/PMSA/PMSAMemoryMapping.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/PMSA/SecurityAttributionUnit.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -21,7 +23,16 @@ public:
     void forget(PMSAMemoryMapping &mapping);
     // In front of the buses, for cores that have them
     TightlyCoupledMemories &addCoupledMemories(kq::Component &owner, const std::string &core);
+    // Behind those
+    CachesM &addCaches(kq::Component &owner);
+    bool isSecureData(std::uint32_t address);
     RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
+    // The bus has refused an access, or nothing is there.
+    struct ExternalAbort {
+        std::uint32_t address;
+        bool isData, isWrite;
+    };
+    std::function<void(const ExternalAbort &)> onExternalAbort;
     // Whether others may access data on behalf of a state, which becomes the one that they belong to.
     bool admits(std::uint32_t address, msecurity::State &state, bool isPrivileged, bool isRead);
 
@@ -30,7 +41,9 @@ public:
     SecurityAttributionUnit &getAttributionUnit() override { return attribution; }
     void setNegativePriority(msecurity::State state, bool negative) override { units[state].setNegativePriority(negative); }
     void setAlignmentCheck(msecurity::State state, bool on) override { alignmentCheck[state] = on; }
+    void setCaching(msecurity::State state, bool ofData, bool ofInstructions) override;
     void applyChanges() override;
+    void maintainCaches(const CacheOperation &operation, std::uint32_t operand, msecurity::State state) override;
     VectorRead readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) override;
     bool isSecureCode(std::uint32_t address) override;
     std::uint32_t testTarget(std::uint32_t address, msecurity::State state, bool isPrivileged) override;
@@ -40,6 +53,7 @@ public:
     TightlyCoupledMemories *getCoupledMemories() override { return coupledMemories.get(); }
     void reset(bool cold) override;
     void serialize(cp::SerializationInterface &serializer) override;
+    void registerTraceSources(kq::ComponentTrace &registry) override;
     std::uint64_t stripTag(std::uint64_t address) override { return address; }
     bool topByteIgnored(std::uint64_t, bool) override { return false; }
     std::uint32_t inputSize(std::uint64_t, std::uint32_t) override { return 32; }
@@ -78,6 +92,8 @@ private:
     SecurityAttributionUnit attribution;
     bool alignmentCheck[2] = {};
     bool appliedAlignmentCheck = false;
+    bool usesCaches[2][2] = {}; // of each state, for instructions and for data
+    std::unique_ptr<CachesM> modelledCaches; // or null
     std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
 
     std::map<PMSAMapping, std::unique_ptr<PMSAMemoryMapping>> mappings;

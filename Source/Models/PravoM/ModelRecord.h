@@ -23,6 +23,7 @@ constexpr std::uint32_t vectorTableMask = 0xFFFFFF80;
 
 extern const std::span<const ParameterRow> everyCoreRows;
 extern const std::span<const ParameterRow> cacheWayRows;
+extern const std::span<const ParameterRow> paceRows; // of all but the smallest
 // Coupled memories where they always are, that for instructions first. Their sizes are rounded up to what there can be.
 void addCoupledMemories(MProfileDescription &core, std::array<std::uint32_t, 2> bytes, std::array<bool, 2> areEnabled);
 // A port for peripherals, by the code of its region's size; 0 for none
@@ -62,6 +63,9 @@ inline constexpr ParameterRow coupledMemoryRows[] = {
 void readCoupledMemories(const kq::ParameterMap &parameters, MProfileDescription &core);
 
 inline constexpr ParameterRow inputOutputFirst = flag("IOP", false, "Send all d-side transactions to the port, io_port_out. Transactions which do not match should be returned to the port, io_port_in");
+
+// Platforms reach it on other models only.
+inline constexpr ParameterRow wakeUpController = flag("WIC", true, "The core has a wake-up interrupt controller.");
 
 inline constexpr ParameterRow bigEndian = flag("BIGENDINIT", false, "Data are big-endian after a reset.");
 

@@ -28,8 +28,15 @@ const std::span<const ParameterRow> everyCoreRows = rows;
 static constexpr ParameterRow wayRows[] = {
     number("dcache-ways", 4, 1, 64, "L1 D-cache ways (sets are implicit from size)"),
     number("icache-ways", 2, 1, 64, "L1 I-cache ways (sets are implicit from size)"),
+    flag("dcache-state_modelled", false, "Set whether D-cache has stateful implementation"),
+    flag("icache-state_modelled", false, "Set whether I-cache has stateful implementation"),
 };
 const std::span<const ParameterRow> cacheWayRows = wayRows;
+
+static constexpr ParameterRow pace[] = {
+    number("scheduler_mode", 0, 0, 3, "Control the interleaving of instructions in this processor (0=default long quantum, 1=low latency mode, short quantum and signal checking, 2=lock-breaking mode, long quantum with additional context switches near load-exclusive instructions, 3=ISSCompare)"),
+};
+const std::span<const ParameterRow> paceRows = pace;
 
 void addCaches(MProfileDescription &core, std::uint32_t dataBytes, std::uint32_t instructionBytes)
 {

@@ -44,6 +44,16 @@ msecurity::State stateOf(const qx::MemoryAttributes *attributes)
 
 }
 
+// Signals reach software sooner when it runs in short slices.
+static void setPace(ProcessorCore &processor, const kq::ParameterMap &parameters)
+{
+    constexpr std::uint32_t lowLatency = 1, comparison = 3;
+    const std::uint32_t mode = parameters.contains("scheduler_mode") ? parameters.getUint32("scheduler_mode") : 0;
+    if (mode == lowLatency || mode == comparison)
+        for (const char *setting : {"Korvex-MaxLatency", "Korvex-TicksPerCall"})
+            processor.setRuntimeParameter(setting, 1);
+}
+
 QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
                        const MProfileDescription &description, CoreFactory makeCore)
     : ProcessorComponent(instanceName, context, parameters)
@@ -84,8 +94,11 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     policy->getDecodeModifier()->vectorChoices = description.vectorChoices;
     processor.setUnpredictablePolicy(policy.get());
     processor.createUnits(nullptr);
+    setPace(processor, parameters);
     memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreMemoryConfig(0));
     memory->refusedWrites = description.refusedWrites;
+    if (description.settings.tellsFailedPort)
+        memory->onExternalAbort = [this](const ZQ3_PMSA_PravoM::ExternalAbort &abort) { onExternalAbort(abort); };
     processor.attachMemory(*memory);
     if (features.hasBitBand)
         bitBand.emplace(*memory);
@@ -129,6 +142,7 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileDes
     features.architectureVersion = description.architectureVersion;
     features.mProfileVariant = description.architectureVersion < 80 ? 0 : description.isBaseline ? 1 : 2;
     features.mProfile = profile;
+    features.mProfile.refusesUnalignedBranches = description.unpredictable.refusesUnalignedBranches;
     features.busMasterIdOverride = true;
     features.busMasterIdOverrideValue = parameters.getUint32("master_id");
     features.max32BitEL = 1;
@@ -143,6 +157,8 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileDes
         CoreCacheConfiguration &memoryConfiguration = getCoreMemoryConfig(0);
         memoryConfiguration.dataCaches[0] = describeCache(description.dataCacheBytes, parameters.getUint32("dcache-ways"), CacheDescriptor::Data);
         memoryConfiguration.instructionCaches[0] = describeCache(description.instructionCacheBytes, parameters.getUint32("icache-ways"), CacheDescriptor::Instruction);
+        memoryConfiguration.modelsDataCaches = parameters.getBool("dcache-state_modelled") && memoryConfiguration.dataCaches[0].sets;
+        memoryConfiguration.modelsInstructionCaches = parameters.getBool("icache-state_modelled") && memoryConfiguration.instructionCaches[0].sets;
     }
 }
 
@@ -174,17 +190,28 @@ void QorSarnv7M::configureFloatingPoint()
 
 void QorSarnv7M::connectPrivateBus(bool hasInputOutputPort)
 {
+    const CoreCacheConfiguration &configuration = getCoreMemoryConfig(0);
+    CachesM *const caches = configuration.modelsDataCaches || configuration.modelsInstructionCaches ? &memory->addCaches(*this) : nullptr;
     for (const auto &[isData, next] : {std::pair(true, &mapper), std::pair(false, &fetchMapper)}) {
         TightlyCoupledMemories *const coupled = memory->getCoupledMemories();
-        if (coupled)
-            kq::connectPorts(*memory->getBusPort(isData), coupled->coreSide(isData));
-        kq::Port &rest = coupled ? coupled->busSide(isData) : *memory->getBusPort(isData);
-        const bool isOffered = isData && hasInputOutputPort;
-        kq::connectPorts(rest, isOffered ? ports.inputOutput : next->findPort("qxbus_s"));
-        if (isOffered)
-            kq::connectPorts(ports.otherAccesses, next->findPort("qxbus_s"));
+        cache::Cache *const cache = caches ? caches->getCache(isData) : nullptr;
+        // From the bus to the core, for which debuggers outside stand in
+        kq::Port *way = &next->findPort("qxbus_s");
+        if (isData && hasInputOutputPort) {
+            kq::connectPorts(ports.otherAccesses, *way);
+            way = &ports.inputOutput;
+        }
+        if (cache) {
+            kq::connectPorts(cache->findPort("downstream"), *way);
+            way = &cache->findPort("upstream", 0);
+        }
+        if (coupled) {
+            kq::connectPorts(coupled->busSide(isData), *way);
+            way = &coupled->coreSide(isData);
+        }
+        kq::connectPorts(*memory->getBusPort(isData), *way);
         if (isData)
-            kq::connectPorts(debugMapper.findPort("qxbus_m", AsTheCore), coupled ? coupled->coreSide(true) : next->findPort("qxbus_s"));
+            kq::connectPorts(debugMapper.findPort("qxbus_m", AsTheCore), *way);
     }
     kq::connectPorts(debugMapper.findPort("qxbus_m", ToDebugSpace), debugSlave.findPort("qxbus_s"));
     kq::connectPorts(debugMapper.findPort("control"), debugControl);
@@ -215,10 +242,14 @@ void QorSarnv7M::connectPrivateBus(bool hasInputOutputPort)
 void QorSarnv7M::addCoupledMemories(const MProfileDescription &description)
 {
     TightlyCoupledMemories &memories = memory->addCoupledMemories(*this, "core0");
+    memories.setAlias(description.memoryPorts.alias);
     core->memoryPorts->memories = &memories;
     for (std::uint32_t index = 0; index < memories.count(); ++index) {
         if (!description.coupledMemories[index].size)
             continue;
+        if (description.memoryPorts.fillPattern)
+            memories.contents(index).setFillPattern(description.memoryPorts.fillPattern->at(0), description.memoryPorts.fillPattern->at(1));
+        memories.addGate(index, index ? "DTCM_ACCESS" : "ITCM_ACCESS", description.memoryPorts.blockBytes[index]);
         coupledViews.push_back(std::make_unique<CoupledMemoryView>(*this, index ? "dtcm" : "itcm", memories, index));
         kq::connectPorts(coupledMapper.findPort("qxbus_m", index), memories.memoryPort(index));
     }
@@ -233,10 +264,12 @@ std::uint32_t QorSarnv7M::routeToCoupledMemories(qx::RemapRequest &request)
     const auto &memories = getCoreMemoryConfig(0).memories;
     request.allowDirectAccess = true;
     for (std::uint32_t index = 0; index < memories.size(); ++index) {
-        const std::uint64_t offset = request.address - memories[index].base;
+        const std::uint64_t offset = (request.address & ~std::uint64_t{core->memoryPorts->configuration.alias}) - memories[index].base;
         if (offset >= memories[index].size)
             continue;
         request.targetPage = offset & ~std::uint64_t{pageSize - 1};
+        if (CoupledMemoryGate *const gate = core->memoryPorts->memories->getGate(index); gate->isNeeded())
+            request.intermediary = gate;
         return index;
     }
     return qx::QXBusMapperControl::refuse;
@@ -398,6 +431,7 @@ void QorSarnv7M::publishCommonPorts()
     if (testBench) {
         publishPeerPort("imprec_abt", testBench->impreciseAbort);
         publishPeerPort("pc_monitor", testBench->programCounter);
+        publishPeerPort("wakeupen", testBench->wakeUpEnable);
         publishPeerPort("ras_error", testBench->error);
         publishPeerPort("ras_should_abort", testBench->failedAccess);
     }
@@ -460,6 +494,38 @@ void QorSarnv7M::serialize(const char *, cp::SerializationInterface *serializer)
     }
 }
 
+// AFSR has a bit for each way on which instructions, data that are read, and those that are written can fail.
+void QorSarnv7M::onExternalAbort(const ZQ3_PMSA_PravoM::ExternalAbort &abort)
+{
+    constexpr struct {
+        std::uint32_t first, last, read, write;
+    } ports[] = {
+        {0xE0000000, 0xE003FFFF, 1 << 15, 1 << 15},
+        {0xE0040000, 0xE00FFFFF, 1 << 14, 1 << 4},
+        {0xE0100000, 0xFFFFFFFF, 1 << 12, 1 << 2},
+    };
+    constexpr std::uint32_t fetch = 1 << 24, read = 1 << 13, write = 1 << 3, refusedFetch = 1 << 29, refusedData = 1 << 18;
+    std::uint32_t bit = !abort.isData ? fetch : abort.isWrite ? write : read;
+    if (abort.isData)
+        for (const auto &port : ports)
+            if (abort.address >= port.first && abort.address <= port.last)
+                bit = abort.isWrite ? port.write : port.read;
+    TightlyCoupledMemories *const memories = memory->getCoupledMemories();
+    for (std::size_t index = 0; memories && index < memories->count(); ++index) {
+        const TightlyCoupledMemories::Window &window = memories->getWindow(index);
+        const std::uint32_t offset = (abort.address & ~core->memoryPorts->configuration.alias) - window.base;
+        if (!window.isEnabled || offset >= memories->getSize(index))
+            continue;
+        const std::uint32_t fetchBit = index ? 1 << 22 : 1 << 21, dataBit = (index ? 2 : 1) << (abort.isWrite ? 0 : 10);
+        if (memories->getGate(index)->hasRefused())
+            bit = abort.isData ? refusedData : refusedFetch;
+        else
+            bit = abort.isData ? dataBit : fetchBit;
+        break;
+    }
+    core->registers.auxiliaryFaultStatus |= bit;
+}
+
 void QorSarnv7M::onInterrupt(std::uint32_t number, kq::Signal::State level)
 {
     core->setExceptionInput(mexception::FirstInterrupt + number, level == kq::Signal::Set);
@@ -519,7 +585,8 @@ void QorSarnv7M::onLock(std::uint32_t lock, kq::Signal::State level)
 {
     constexpr EventTraceM::Signal signals[] = {EventTraceM::LockAttribution, EventTraceM::LockSecureProtection, EventTraceM::LockNonSecureProtection,
                                                EventTraceM::LockSecureVectors, EventTraceM::LockNonSecureVectors,
-                                               EventTraceM::LockCoupledMemories, EventTraceM::LockPeripheralPort};
+                                               EventTraceM::LockCoupledMemories, EventTraceM::LockPeripheralPort,
+                                               EventTraceM::LockInstructionBlocks, EventTraceM::LockDataBlocks};
     core->eventTrace.signalChanged(signals[lock], level == kq::Signal::Set);
     controlSpace->setLock(static_cast<MProfileSettings::Lock>(lock), level == kq::Signal::Set);
 }

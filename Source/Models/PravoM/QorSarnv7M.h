@@ -111,6 +111,7 @@ private:
     qx::Tx_Result read(const qx::ReadTransaction &transaction, SystemControlSpace::Source source);
     qx::Tx_Result write(const qx::WriteTransaction &transaction, SystemControlSpace::Source source);
 
+    void onExternalAbort(const ZQ3_PMSA_PravoM::ExternalAbort &abort);
     void onInterrupt(std::uint32_t number, kq::Signal::State level);
     void onNmi(kq::Signal::State level);
     void onReset(std::uint32_t signal, kq::Signal::State level);

@@ -33,8 +33,8 @@ constexpr struct EncodingChoice {
 } encodingChoices[] = {
     {"AUT", 0xFFFFFFFF, 0xF3AF802D, inItBlock, Case::InItBlock, any, any, Undefined, Undefined},
     {"PAC", 0xFFFFFFFF, 0xF3AF801D, inItBlock, Case::InItBlock, any, any, Undefined, Undefined},
-    {"PACBTI", 0xFFFFFFFF, 0xF3AF800D, inItBlock, Case::InItBlock, any, any, AsDecoded, AsDecoded},
-    {"BTI", 0xFFFFFFFF, 0xF3AF800F, inItBlock, Case::InItBlock, any, any, AsDecoded, AsDecoded},
+    {"PACBTI", 0xFFFFFFFF, 0xF3AF800D, inItBlock, Case::InItBlock, any, any, Unconditional, Unconditional},
+    {"BTI", 0xFFFFFFFF, 0xF3AF800F, inItBlock, Case::InItBlock, any, any, Unconditional, Unconditional},
     {"BFC", 0xFFFF8020, 0xF36F0000, noBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
     {"BFI", 0xFFF08020, 0xF3600000, noBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
     {"SBFX", 0xFFF08020, 0xF3400000, tooManyBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
@@ -156,13 +156,13 @@ DecodeChoice::Outcome outcomeOf(const std::string &behavior, std::uint32_t kind)
     if (std::ranges::find(executing, behavior) != std::end(executing))
         return AsDecoded;
     if (behavior == "Constraint_UNCOND")
-        return kind == Case::InItBlock ? AsDecoded : Undefined;
+        return kind == Case::InItBlock ? Unconditional : Undefined;
     if (behavior != "Constraint_UNDEF")
         std::fprintf(stderr, "WARNING: Unpred behavior not implemented: %s\n", behavior.c_str());
     return Undefined;
 }
 
-void addFromFile(const std::string &name, std::vector<DecodeChoice> &choices)
+void addFromFile(const std::string &name, QORv8UnpredictableConfiguration &configuration)
 {
     std::ifstream file(name);
     if (!file)
@@ -187,11 +187,13 @@ void addFromFile(const std::string &name, std::vector<DecodeChoice> &choices)
             continue;
         const std::string &block = entry.get("ps_block").asString(), &behavior = entry.get("behaviors").asString();
         const std::string &condition = entry.get("condition").asString(), &encoding = entry.get("name").asString();
+        if (block == "Operation" && encoding.starts_with("LDR_") && condition == "t == 15 && address<1:0> != '00'")
+            configuration.refusesUnalignedBranches = behavior == "The instruction generates an UNALIGNED UsageFault.";
         if (block != "Decode" && encoding != "MRS" && encoding != "MSR_r")
             continue;
         for (const EncodingChoice &row : encodingChoices)
             if (encoding == row.name && condition == row.condition)
-                choices.push_back(choose(row, outcomeOf(behavior, row.kind)));
+                configuration.decodeChoices.push_back(choose(row, outcomeOf(behavior, row.kind)));
     }
 }
 
@@ -238,10 +240,11 @@ QORv8UnpredictableConfiguration chooseDecoding(std::uint32_t traits, const std::
     QORv8UnpredictableConfiguration configuration;
     std::vector<DecodeChoice> &choices = configuration.decodeChoices;
     if (!file.empty())
-        addFromFile(file, choices);
+        addFromFile(file, configuration);
     else if (traits & (HasListOfPlovo | HasListOfLobrin))
         for (const EncodingChoice &row : encodingChoices)
             choices.push_back(choose(row, traits & HasListOfPlovo ? row.plovo : row.lobrin));
+    configuration.refusesUnalignedBranches |= file.empty() && traits & HasListOfLobrin;
     for (const auto &[needed, choice] : rows)
         if (!needed || needed & traits)
             choices.push_back(choice);

@@ -55,12 +55,12 @@ MProfileDescription configurable(const kq::ParameterMap &parameters)
 
 std::vector<ParameterRow> rowsOfOdmar()
 {
-    return join({everyCoreRows, version6Rows}, {number("NUM_IRQ", 32, 1, 32, "External interrupts.")});
+    return join({everyCoreRows, version6Rows}, {number("NUM_IRQ", 32, 1, 32, "External interrupts."), wakeUpController});
 }
 
 std::vector<ParameterRow> rowsOfConfigurable()
 {
-    return join({everyCoreRows, version6Rows, configurableRows});
+    return join({everyCoreRows, paceRows, version6Rows, configurableRows}, {wakeUpController});
 }
 
 constexpr ModelRecord records[] = {

@@ -158,20 +158,20 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
 
 std::vector<ParameterRow> rowsOfSmall()
 {
-    return join({everyCoreRows, version7Rows, smallRows},
-                {number("DBGLVL", 3, 0, 3, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators")});
+    return join({everyCoreRows, paceRows, version7Rows, smallRows},
+                {wakeUpController, number("DBGLVL", 3, 0, 3, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators")});
 }
 
 std::vector<ParameterRow> rowsOfOskel()
 {
-    return join({everyCoreRows, version7Rows, smallRows},
-                {floatingPoint,
+    return join({everyCoreRows, paceRows, version7Rows, smallRows},
+                {wakeUpController, floatingPoint,
                  number("DBGLVL", 3, 0, 4, "0: No debug; 1: Minimal debug; 2: Full debug without DWT address matching; 3: Full debug support with DWT data-comparators; 4: Debug without comparators")});
 }
 
 std::vector<ParameterRow> rowsOfOvrat()
 {
-    return join({everyCoreRows, ovratRows, cacheWayRows}, {bigEndian});
+    return join({everyCoreRows, paceRows, ovratRows, cacheWayRows}, {bigEndian, wakeUpController});
 }
 
 constexpr ModelRecord records[] = {

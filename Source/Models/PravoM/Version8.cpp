@@ -69,6 +69,9 @@ constexpr ParameterRow version8_1Rows[] = {
     flag("has_unpriviledged_debug", true, "Unpriviledged Debug Extension supported for Mainline Extension"),
     text("unpred_config_json_file", "", "Path to the unpredictable configuration file in JSON format"),
     number("ID_ISAR0.CmpBranch", 3, 1, 3, "2 or more: The core has loops that cost no branches."),
+    flag("BF_is_nop", false, "Branches that BF announces happen where they are, and so they do otherwise."),
+    flag("execute_via_morvo", true, "Makes no difference to software."),
+    number("trace_style", 0, 0, 114, "How tools read the instructions of version 8.1: 0 as manuals have them, 1 encodings and their fields, 2 as other instructions."),
     number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4)."),
 };
 
@@ -82,6 +85,15 @@ constexpr ParameterRow peripheralPortRows[] = {
     number("CFGPAHBSZ", 0, 0, 4, "Size of the P-AHB peripheral port memory region. 0=P-AHB disabled, 1=64MB, 2=128MB, 3=256MB, 4=512MB"),
     flag("INITPAHBEN", false, "The port for peripherals is enabled after a reset."),
     flag("LOCKTCM", false, "Software can't change the control of the coupled memories."),
+    number("CFGMEMALIAS", 0, 0, 16, "Memory address alias bit for the ITCM, DTCM and P-AHB regions. 0=No alias, 1=Alias bit 24, 2=Alias bit 25, 4=Alias bit 26, 8=Alias bit 27, 16=Alias bit 28"),
+    flag("ITGU", false, "Software divides the ITCM between the security states, where there is an alias bit."),
+    number("ITGUBLKSZ", 3, 0, 15, "ITCM gate unit block size. Size=pow(2, ITGUBLKSZ + 5) bytes"),
+    number("ITGUMAXBLKS", 0, 0, 9, "Maxiumum number of ITCM gate unit blocks. Number of blocks=pow(2, ITGUMAXBLKS)"),
+    flag("LOCKITGU", false, "Software can't change how the ITCM is divided."),
+    flag("DTGU", false, "Software divides the DTCM between the security states, where there is an alias bit."),
+    number("DTGUBLKSZ", 3, 0, 15, "DTCM gate unit block size. Size=pow(2, DTGUBLKSZ + 5) bytes"),
+    number("DTGUMAXBLKS", 0, 0, 9, "Maxiumum number of DTCM gate unit blocks. Number of blocks=pow(2, DTGUMAXBLKS)"),
+    flag("LOCKDTGU", false, "Software can't change how the DTCM is divided."),
 };
 
 constexpr ParameterRow errorRows[] = {
@@ -104,6 +116,8 @@ constexpr ParameterRow version8_1ProductRows[] = {
     number("CFGITCMSZ", 9, 0, 15, "Size of the instruction TCM. 0=No ITCM implemented. Otherwise=Size of ITCM=pow(2, CFGITCMSZ - 1) KB. Minimum size is 4KB"),
     number("CFGDTCMSZ", 9, 0, 15, "Size of the data TCM. 0=No DTCM implemented. Otherwise=Size of DTCM=pow(2, CFGDTCMSZ - 1) KB. Minimum size is 4KB"),
     flag("CFGBIGEND", false, "Data are big-endian after a reset."),
+    number("tcm_fill_pattern_1", 0xDFDFDFCF, 0, 0xFFFFFFFF, "What the first of each two words of the TCMs holds until something is written."),
+    number("tcm_fill_pattern_2", 0xCFDFDFDF, 0, 0xFFFFFFFF, "What the second one holds."),
     number("DCACHESZ", 15, 0, 31, "Whether the D-cache is included and, if included, the size of it. Bit 0: 0=No D-cache included, 1=D-cache included. "
                                   "Bits [4:1]: 0x0=4KB D-cache, 0x1=8KB D-cache, 0x3=16KB D-cache, 0x7=32KB D-cache, 0x15=64KB D-cache"),
     number("ICACHESZ", 15, 0, 31, "Whether the I-cache is included and, if included, the size of it. Bit 0: 0=No I-cache included, 1=I-cache included. "
@@ -127,6 +141,12 @@ constexpr ParameterRow padwinRows[] = {
 constexpr ParameterRow architectureRows[] = {
     inputOutputFirst,
     number("ID_ISAR1.interwork_instrs", 3, 0, 3, "What ID_ISAR1 says of branches between instruction sets."),
+    number("ID_ISAR1.extend_instrs", 2, 0, 2, "The most that it says of extensions of smaller numbers."),
+    number("ID_ISAR2.multU_instrs", 2, 0, 2, "The most that ID_ISAR2 says of unsigned multiplications."),
+    number("ID_ISAR2.multS_instrs", 3, 0, 3, "The most that it says of signed ones."),
+    number("ID_ISAR2.MultiAccessInt", 2, 0, 2, "The most that it says of interrupted loads and stores of several registers."),
+    number("ID_ISAR3.SIMD_instrs", 3, 0, 3, "The most that ID_ISAR3 says of calculations with several numbers in a register."),
+    number("ID_ISAR3.saturate_instrs", 1, 0, 1, "The most that it says of saturating calculations."),
     number("ID_ISAR3.synchprim_instrs", 2, 0, 2, "What ID_ISAR3 says of exclusive accesses."),
     number("ID_ISAR4.synchPrim_instrs_frac", 0, 0, 3, "What ID_ISAR4 adds to that."),
     number("ID_ISAR4.unpriv_instrs", 2, 0, 2, "What it says of unprivileged accesses."),
@@ -138,6 +158,7 @@ constexpr ParameterRow architectureRows[] = {
     flag("AIRCR.PRIS_writable", true, "Secure software can give its exceptions priority."),
     flag("AIRCR.BFHFNMINS_writable", true, "Secure software can let the Non-secure state handle bus faults, HardFaults and NMI."),
     flag("AIRCR.BFHFNMINS_reset", false, "The Non-secure state handles them after a reset."),
+    number("AFSR_type", 1, 0, 2, "2: AFSR tells on which port an access has failed."),
     flag("share_fault_address_reg", false, "MMFAR, BFAR and SFAR are one register."),
     flag("CCR.BP", true, "Branch prediction is enabled after a reset."),
     flag("CCR.BP_writable", false, "Software can change that."),
@@ -233,7 +254,11 @@ constexpr MProfilePort
         {"cpenabled", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().enabled; }},
         {"cppwrsu", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().unpowered; }},
     },
-    coupledMemoryLock[] = {{"locktcm", 0, lockInput<MProfileSettings::CoupledMemories>}},
+    coupledMemoryLocks[] = {
+        {"locktcm", 0, lockInput<MProfileSettings::CoupledMemories>},
+        {"lockitgu", 0, lockInput<MProfileSettings::InstructionBlocks>},
+        {"lockdtgu", 0, lockInput<MProfileSettings::DataBlocks>},
+    },
     coupledMemoryEnables[] = {{"inittcmen", 2, modelPort<&MProfilePorts::coupledMemoryEnables>}},
     peripheralPortControl[] = {
         {"lockpahb", 0, lockInput<MProfileSettings::PeripheralPort>},
@@ -366,6 +391,8 @@ void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core
     features.beatsPerTick = parameters.getUint32("BEATS_PER_TICK");
     if (features.beatsPerTick == 3)
         throw std::runtime_error("Parameter 'BEATS_PER_TICK': a tick has 1, 2 or 4 beats, not 3");
+    if (const std::uint32_t style = parameters.getUint32("trace_style") & 15; style <= MProfileFeatures::AsOthers)
+        features.instructionText = static_cast<MProfileFeatures::InstructionText>(style);
     features.configurationMask |= features.hasLoops ? loopControl : 0;
     features.featureRegisters[8] |= features.hasLoops ? 2 << 12 : 0;
     features.signsReturnAddresses = signatures != 0 && signatures != 3;
@@ -421,8 +448,17 @@ void readMemoryPorts(const kq::ParameterMap &parameters, MProfileDescription &co
     addPeripheralPort(core, parameters.getUint32("CFGPAHBSZ"), parameters.getBool("INITPAHBEN"));
     if (core.memoryPorts.peripheralBytes)
         core.ports.push_back(peripheralPortControl);
-    core.ports.push_back(coupledMemoryLock);
-    core.settings.locks |= std::uint32_t{parameters.getBool("LOCKTCM")} << MProfileSettings::CoupledMemories;
+    core.ports.push_back(coupledMemoryLocks);
+    const std::uint32_t alias = parameters.getUint32("CFGMEMALIAS");
+    if (alias & (alias - 1))
+        throw std::runtime_error("Invalid CFGMEMALIAS value");
+    core.memoryPorts.alias = alias << 24;
+    const auto readBlocks = [&](const char *isThere, const char *size) {
+        return alias && core.hasSecurityExtension && parameters.getBool(isThere) ? 32u << parameters.getUint32(size) : 0;
+    };
+    core.memoryPorts.blockBytes = {readBlocks("ITGU", "ITGUBLKSZ"), readBlocks("DTGU", "DTGUBLKSZ")};
+    for (const auto &[name, lock] : {std::pair("LOCKTCM", MProfileSettings::CoupledMemories), std::pair("LOCKITGU", MProfileSettings::InstructionBlocks), std::pair("LOCKDTGU", MProfileSettings::DataBlocks)})
+        core.settings.locks |= std::uint32_t{parameters.getBool(name)} << lock;
 }
 
 void chooseTickTimers(const kq::ParameterMap &parameters, MProfileDescription &core)
@@ -526,6 +562,7 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
     };
     MProfileDescription core = mainline(parameters, cpuid | (parameters.getUint64("ECOREVNUM") & 15), true, comparators);
     core.settings.isBigEndian = parameters.getBool("CFGBIGEND");
+    core.settings.tellsFailedPort = true;
     core.unpredictable = chooseDecoding(unpredictable | EmptyListsDoNothing | InvalidItIsUndefined, parameters.getString("unpred_config_json_file"));
     addCaches(core, readCacheSize("DCACHESZ"), readCacheSize("ICACHESZ"));
     addVersion8_1(parameters, core, parameters.getUint32("MVE"), signatures);
@@ -542,6 +579,7 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
         *bytes = code ? 1u << (code + 9) : 0;
     }
     addCoupledMemories(core, coupledBytes, {true, true});
+    core.memoryPorts.fillPattern = {parameters.getUint32("tcm_fill_pattern_1"), parameters.getUint32("tcm_fill_pattern_2")};
     core.memoryPorts.isVersion8_1 = true;
     core.ports.insert(core.ports.end(), {coupledMemoryEnables, powerPorts});
     readMemoryPorts(parameters, core);
@@ -587,6 +625,7 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     features.configurationMask |= parameters.getBool("CCR.BP_writable") ? branchPrediction : 0;
     settings.tickCalibration = {parameters.getUint32("SYST_CALIB_reset"), parameters.getUint32("SYST_CALIB_NS_reset")};
     settings.sharesFaultAddress = parameters.getBool("share_fault_address_reg");
+    settings.tellsFailedPort = parameters.getUint32("AFSR_type") == 2;
     settings.flags = parameters.getUint32("condition_flags_reset") << 28;
     settings.generalRegisters = parameters.getUint32("register_reset_data");
     features.hasBitBand = parameters.getBool("BB_PRESENT");
@@ -601,6 +640,16 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
         std::uint32_t &word = features.featureRegisters[number];
         word = (word & ~(0xFu << shift)) | parameters.getUint32(name) << shift;
     };
+    const auto limitField = [&](std::uint32_t number, unsigned shift, const char *name) {
+        std::uint32_t &word = features.featureRegisters[number];
+        word = (word & ~(0xFu << shift)) | std::min(word >> shift & 0xF, parameters.getUint32(name)) << shift;
+    };
+    limitField(9, 12, "ID_ISAR1.extend_instrs");
+    limitField(10, 20, "ID_ISAR2.multU_instrs");
+    limitField(10, 16, "ID_ISAR2.multS_instrs");
+    limitField(10, 8, "ID_ISAR2.MultiAccessInt");
+    limitField(11, 4, "ID_ISAR3.SIMD_instrs");
+    limitField(11, 0, "ID_ISAR3.saturate_instrs");
     setField(9, 24, "ID_ISAR1.interwork_instrs");
     setField(11, 12, "ID_ISAR3.synchprim_instrs");
     setField(12, 20, "ID_ISAR4.synchPrim_instrs_frac");
@@ -694,31 +743,31 @@ std::vector<ParameterRow> withNumbered(std::vector<ParameterRow> rows, std::uint
 
 std::vector<ParameterRow> rowsOfPadwin()
 {
-    return withNumbered(join({everyCoreRows, productRows, version8_0Rows, padwinRows}), 240, 8);
+    return withNumbered(join({everyCoreRows, paceRows, productRows, version8_0Rows, padwinRows}, {wakeUpController}), 240, 8);
 }
 
 std::vector<ParameterRow> rowsOfMainline8_0()
 {
-    return withNumbered(join({everyCoreRows, productRows, mainlineRows, mainlineResetRows, version8_0Rows, mainline8_0Rows}), 480, 8);
+    return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_0Rows, mainline8_0Rows}), 480, 8);
 }
 
 std::vector<ParameterRow> rowsOfPlovo()
 {
-    return withNumbered(join({everyCoreRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows},
+    return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows},
                              {vectors, number("DBGLVL", 2, 0, 3, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB; 3: 8 DWT, 8 FPB comparators")}),
                         480, 0);
 }
 
 std::vector<ParameterRow> rowsOfLobrin()
 {
-    return withNumbered(join({everyCoreRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows},
+    return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows},
                              {vectors, signatures, number("DBGLVL", 2, 1, 2, "1: 4 DWT, 4 FPB; 2: 8 DWT, 8 FPB comparators")}),
                         480, 0);
 }
 
 std::vector<ParameterRow> rowsOfSarn8M()
 {
-    std::vector<ParameterRow> rows = withNumbered(join({everyCoreRows, version8_0Rows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, cacheWayRows, architectureRows}), 496, 256);
+    std::vector<ParameterRow> rows = withNumbered(join({everyCoreRows, paceRows, version8_0Rows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, cacheWayRows, architectureRows}, {wakeUpController}), 496, 256);
     static const auto targets = [] {
         std::array<std::string, 16> names;
         for (std::size_t word = 0; word < names.size(); ++word)

@@ -1,0 +1,57 @@
+#include "Memory/PMSA/CachesM.h"
+
+#include "Features/CoreCacheConfiguration.h"
+#include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
+
+CachesM::CachesM(kq::Component &owner, ZQ3_PMSA_PravoM &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches)
+    : memory(memory)
+    , turn(owner.getSimulationContext())
+    , levels(*this, features, caches)
+{
+    const auto add = [&](const char *name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration) {
+        configuration.geometry = descriptor.geometry();
+        configuration.policy.writesThrough = true;
+        auto *const cache = new cache::Cache(owner.colonQualifiedName(name), owner.getSimulationContext(), turn, configuration);
+        owner.addChild(cache);
+        return cache;
+    };
+    if (caches.modelsDataCaches)
+        data = add("core0.l1dcache", caches.dataCaches[0], {});
+    if (caches.modelsInstructionCaches)
+        instructions = add("core0.l1icache", caches.instructionCaches[0], {.isAsked = false, .policy = {.allocatesOnWrite = false, .isAlwaysBuffered = true}});
+    levels.setDataCache(0, data);
+    levels.setInstructionCache(instructions);
+    levels.setBroadcastTarget(*this);
+}
+
+void CachesM::reset(bool cold)
+{
+    levels.reset(cold);
+    for (cache::Cache *const cache : {data, instructions})
+        if (cache && cold)
+            cache->reset();
+}
+
+void CachesM::serialize(cp::SerializationInterface &serializer)
+{
+    for (const auto &[name, cache] : {std::pair("data_cache", data), std::pair("instruction_cache", instructions)}) {
+        if (!cache)
+            continue;
+        serializer.start_object(name);
+        cache->serialize(serializer);
+        serializer.end_object(name);
+    }
+}
+
+bool CachesM::locate(std::uint64_t address, const CacheOperation &, CacheLevels::Location &location)
+{
+    location.address = address;
+    location.attributes.attributes = memory.isSecureData(static_cast<std::uint32_t>(address)) ? 0 : +qx::MemoryAttributes::NonSecure;
+    return true;
+}
+
+void CachesM::maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location)
+{
+    data->maintainAddress({.cleans = kind != qx::TransactionKind::MakeInvalid, .invalidates = kind != qx::TransactionKind::CleanShared},
+                          cache::SpaceAddress(location.address, location.attributes));
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Cache/Cache.h"
+#include "Cache/Turn.h"
+#include "Memory/Processor/CacheLevels.h"
+
+#include <cstdint>
+
+class ZQ3_PMSA_PravoM;
+
+// The caches of an M-profile core whose contents are modelled: what other masters write reaches its software when that has
+// invalidated them, and the other way round.
+class CachesM final : private CacheLevels::Memory, private BroadcastCacheMaintenance {
+public:
+    // They are children of the owner.
+    CachesM(kq::Component &owner, ZQ3_PMSA_PravoM &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches);
+
+    // Null where none is modelled
+    cache::Cache *getCache(bool isData) { return isData ? data : instructions; }
+    void maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure) { levels.maintain(operation, operand, {.space = isNonSecure, .keepsData = false}); }
+
+    void registerTraceSources(kq::ComponentTrace &registry) { levels.registerTraceSources(registry); }
+    void reset(bool cold);
+    void serialize(cp::SerializationInterface &serializer);
+
+private:
+    bool locate(std::uint64_t address, const CacheOperation &operation, CacheLevels::Location &location) override;
+    void maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location) override;
+    void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override { levels.invalidateInstructions(line); }
+
+    ZQ3_PMSA_PravoM &memory;
+    cache::Turn turn;
+    CacheLevels levels;
+    cache::Cache *data = nullptr, *instructions = nullptr; // belong to the owner
+};
