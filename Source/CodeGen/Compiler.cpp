@@ -395,7 +395,11 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     currentOpcode = opcode;
     currentItState = itState;
     isConditional = looksAtTime = isAccessTraced = false;
-    if (singleInstruction || holder->isBranchTarget(address) || validity != BranchTargetValidity::NotChecked)
+    // Only the targets of branches can be entered; who comes to another place gets a translation that begins there.
+    const bool isEntered = singleInstruction || holder->isBranchTarget(address);
+    if (mode == InstCompileMode::EntryPoint && !isEntered)
+        return;
+    if (isEntered || validity != BranchTargetValidity::NotChecked)
         forget();
     const std::uint8_t *entry = nullptr;
     if (validity != BranchTargetValidity::NotChecked) {
@@ -403,10 +407,7 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
         entry = checkBranchTarget(validity);
         hostFlagsEnd = nullptr;
     } else if (!singleInstruction && mode == InstCompileMode::EntryPoint) {
-        // Whoever comes from elsewhere owes nothing for the instructions before, and nothing is known there. So only the
-        // targets of branches can be entered; who comes to another place gets a translation that begins there.
-        if (!holder->isBranchTarget(address))
-            return;
+        // Whoever comes from elsewhere owes nothing for the instructions before, and nothing is known there.
         payTime();
         entry = hostHasFlags() ? enterWithHostFlags() : code.cursor();
     }
