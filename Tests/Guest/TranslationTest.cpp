@@ -297,9 +297,16 @@ TEST(GuestMemory, IndirectBranchesNeedMarkedTargets)
         program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
         program.mov(9, function);
         program.mov(16, function);
+        program.mov(21, 0);
+        // The first time, code before the target leads there.
+        program.word(0x94000000 | ((function - 4 - program.here()) / 4 & 0x3FFFFFF)); // bl
         program.word(test.branch);
-        program.at(function);
+        program.at(function - 4);
+        program.word(nop);
         program.word(test.target);
+        program.word(0xB5000000 | 3 << 5 | 21); // cbnz x21, behind the return
+        program.word(0xD2800035);               // mov x21, #1
+        program.word(0xD65F03C0);               // ret
         program.mov(5, 1);
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-5", "1"}, {"has_branch_target_exception", "2"}}), std::to_string(test.expected)) << test.rule;
