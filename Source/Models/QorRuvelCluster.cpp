@@ -112,7 +112,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     for (const auto &subcluster : subclusters)
         subcluster->createCoreModels();
     listCaches();
-    if (pravo32 && !pravo32->isRProfile())
+    if (pravo32 ? !pravo32->isRProfile() : !stateOf(0).features.isVersion8R)
         listTlbs();
 
     createInterruptController(shared);
@@ -397,6 +397,8 @@ void QorRuvelCluster::connectBuses()
                 const std::uint32_t path = model->getGroup().first + core;
                 if (ProductRegisters *const registers = model->getProductRegisters(core))
                     kq::connectPorts(registers->coherency, coherency[path]);
+                else if (const kq::ParameterMap own = subcluster->getParameters().subset(getCoreName(path)); own.contains("SMPnAMP"))
+                    startsCoherent[path] = own.getBool("SMPnAMP");
                 qx::Bus &data = memory.getCoreDSidePort(core);
                 kq::Port &shared = wayOn(core, true);
                 if (realTimePorts) {
@@ -606,6 +608,9 @@ void QorRuvelCluster::reset(int level)
             view->getCache().reset();
     }
     ProcessorComponent::reset(level);
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+        if (startsCoherent[core])
+            coherency[core].drive(*startsCoherent[core]);
     if (debug)
         debug->reset();
     if (power)
@@ -678,12 +683,14 @@ void QorRuvelCluster::listCaches()
 void QorRuvelCluster::listTlbs()
 {
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+        if (getCoreFeatures(core).threadIndex) // which uses that of the first
+            continue;
         const MemoryVMSAInterface &memory = *stateOf(core).memory->getVMSAInterface();
         const auto add = [&](const char *name, const VMSATLB &tlb) {
             tlbs.push_back(std::make_unique<TLBView>(*this, "cpu" + std::to_string(core) + "." + name, tlb, getCoreFeatures(core).hasEL2));
         };
         const VMSATLB *const ofCode = memory.getInstructionTlb();
-        add(ofCode ? "dtlb" : "utlb", memory.getDataTlb());
+        add(ofCode || !pravo32 ? "dtlb" : "utlb", memory.getDataTlb());
         if (ofCode)
             add("itlb", *ofCode);
     }

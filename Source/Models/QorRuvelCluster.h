@@ -19,6 +19,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -172,6 +173,7 @@ private:
     kq::Signal flushRequest, flushDone;     // "l2flushreq", "l2flushdone"
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
     CoreSignals coherency;                  // "smpnamp": the core takes part in it
+    std::array<std::optional<bool>, ClusterConfiguration::maxCores> startsCoherent; // of cores without a register for that
     std::array<kq::PChannel, ClusterConfiguration::maxCores> powerChannels; // "pchannel_core", of physical cores
     std::vector<std::unique_ptr<PowerChannelSplitter>> splitters;           // for each of them, if they have threads
     CoreSignals halt;                       // the core stands still meanwhile

@@ -715,3 +715,14 @@ TEST(RProfile8, CountsAllInterruptsOrThoseOfItsChoice)
         EXPECT_EQ(monitor.getValue(1), kept);
     }
 }
+
+TEST(RProfile8, HasErrorRecordsOfProtectedMemories)
+{
+    constexpr SysRegEncoding records{3, 0, 5, 3, 0};
+    for (const auto &[isProtected, count] : {std::pair{"0", 1u}, {"1", 7u}}) {
+        host::Machine machine("QOR_Pravo-Obrin", {{"ram_protection_enable_at_reset", isProtected}});
+        std::uint64_t value = 0;
+        machine.getCore().getSystemRegisters().readRuvelRegister(records.key(), value);
+        EXPECT_EQ(value, count);
+    }
+}

@@ -218,6 +218,24 @@ TEST_F(QorRuvelClusterTest, ThePlatformWakesCoresThatWaitForAMonitor)
     EXPECT_FALSE(observer.acknowledged);
 }
 
+TEST_F(QorRuvelClusterTest, SaysWhichCoresTakePartInCoherency)
+{
+    build({{"NUM_CORES", "2"}, {"cpu1.SMPnAMP", "0"}});
+    struct Observer {
+        void hear(kq::Signal::State state) { takesPart = state == kq::Signal::Set; }
+        bool takesPart;
+    } observers[] = {{false}, {true}};
+    kq::Signal signals[2];
+    for (std::uint32_t i = 0; i < 2; ++i) {
+        signals[i].setValue.addBehaviour<&Observer::hear>(&observers[i]);
+        kq::connectPorts(cluster->findPort("smpnamp", i), signals[i]);
+    }
+    host.reset(0);
+    EXPECT_TRUE(observers[0].takesPart);
+    EXPECT_FALSE(observers[1].takesPart);
+    EXPECT_NE(cluster->unregisterOskiInterface("cpu1.dtlb"), nullptr) << "debuggers see TLBs, too";
+}
+
 TEST_F(QorRuvelClusterTest, ClustersCanMixTheirCores)
 {
     kq::ParameterMap parameters{{"subcluster_types", "2"}};

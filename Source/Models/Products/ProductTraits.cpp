@@ -103,8 +103,27 @@ static constexpr struct {
     {Lysko, 0x41034020, 22},
 };
 
+// Obrin has records of its RAMs only when it protects them.
+static void describeErrorRecords(kq::ParameterMap &parameters)
+{
+    static constexpr const char
+        *one = R"([{"ED":0x2,"DE":0x1,"UI":0x2,"FI":0x2,"UE":0x1,"CFI":0x2,"CEC":0x0,"RP":0x0,"DUI":0x2,"CEO":0x0,"CI":0x2,"INJ":0x0}])",
+        *seven = R"([{"ED":0x2,"DE":0x1,"UI":0x2,"FI":0x2,"UE":0x1,"CFI":0x2,"CEC":0x0,"RP":0x0,"DUI":0x2,"CEO":0x0,"CI":0x2,"INJ":0x0,"Visibility":"Cluster"},
+{"ED":0x2,"DE":0x1,"UI":0x2,"FI":0x2,"UE":0x1,"CFI":0x2,"CEC":0x2,"RP":0x0,"DUI":0x2,"CEO":0x0,"CI":0x2,"INJ":0x1},{},{},
+{"ED":0x2,"DE":0x1,"UI":0x2,"FI":0x2,"UE":0x1,"CFI":0x2,"CEC":0x2,"RP":0x0,"DUI":0x2,"CEO":0x0,"CI":0x2,"INJ":0x1,"Visibility":"Cluster"},{},{}])",
+        *injection = R"([{"OF":false,"UC":false,"UEU":false,"UER":false,"UEO":false,"DE":false,"CE":0x0,"CI":false,"ER":false,"PN":false,"AV":false,"MV":false,"SYN":false,"R":false},
+{"OF":false,"UC":true,"UEU":false,"UER":false,"UEO":false,"DE":true,"CE":0x1,"CI":false,"ER":false,"PN":false,"AV":false,"MV":false,"SYN":false,"R":true},{},{},
+{"OF":false,"UC":true,"UEU":false,"UER":false,"UEO":false,"DE":true,"CE":0x1,"CI":false,"ER":false,"PN":false,"AV":false,"MV":false,"SYN":false,"R":true},{},{}])";
+    const bool areProtected = parameters.contains("ram_protection_enable_at_reset") && parameters.getBool("ram_protection_enable_at_reset");
+    parameters.set("number_of_error_records", areProtected ? 7 : 1);
+    parameters.set("error_record_feature_register", areProtected ? seven : one);
+    parameters.set("pseudo_fault_generation_feature_register", areProtected ? injection : "");
+}
+
 void imposeOwnSettings(const ProductTraits &product, kq::ParameterMap &parameters)
 {
+    if (product.bit == Obrin)
+        describeErrorRecords(parameters);
     for (const auto &setting : ownSettings)
         if (setting.products & product.bit)
             parameters.set(setting.parameter, setting.value);
