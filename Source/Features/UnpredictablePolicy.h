@@ -75,6 +75,10 @@ public:
 
     // --- System registers and debug ---
 
+    // The mode that is tried in place of one that the core lacks or may not enter. Without any, the state becomes illegal.
+    static constexpr std::uint32_t noMode = ~0u;
+    virtual std::uint32_t replaceRefusedMode(std::uint32_t /*refused*/, std::uint32_t /*present*/) { return noMode; }
+
     // The level that CSSELR selects when software selects one without caches, and the cache that CCSIDR describes in place of an
     // absent one: a value of CSSELR.
     virtual std::uint32_t selectAbsentCacheLevel(std::uint32_t level) { return level; }

@@ -158,6 +158,55 @@ TEST(Pravo32, TellsThePlatformWhoIsCoherent)
     }
 }
 
+// Software asks for modes that there aren't.
+TEST(Pravo32, TakesAnotherModeInPlaceOfOneThatItRefuses)
+{
+    constexpr struct {
+        const char *model;
+        std::uint32_t asked, mode;
+    } cases[] = {
+        {"QOR_Pravo-Dimor", 0x14, Kernel::Supervisor},   {"QOR_Pravo-Delso", 0x06, Kernel::Monitor}, {"QOR_Pravo-Delso", 0x14, Kernel::Supervisor}, {"QOR_Pravo-DabroMP", 0x1A, Kernel::Supervisor},
+        {"QOR_Pravo-BexilMP", 0x14, Kernel::System}, {"QOR_Pravo-Lidvo", 0x0F, Kernel::System},  {"QOR_Pravo-Lidvo", 0x16, Kernel::Supervisor}, {"QOR_Qualdo", 0x14, 0x14},
+    };
+    for (const auto &[model, asked, mode] : cases) {
+        Kernel kernel;
+        kernel.mov(0, 0x1C0 | asked);
+        kernel.word(0xE121F000); // msr cpsr_c, r0
+        kernel.word(0xE10F4000); // mrs r4, cpsr
+        kernel.word(0xE204401F); // and r4, r4, #31
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(mode)) << model << ": " << std::hex << asked;
+    }
+}
+
+TEST(Pravo32, ChoosesWhatUnpredictableInstructionsComeTo)
+{
+    constexpr std::uint32_t twoHalves = 0xE0800291, fromOddRegister = 0xE1C310D0, baseInList = 0xE8B30008, toNoField = 0xE120F003;
+    constexpr struct {
+        const char *name, *model;
+        std::uint32_t word;
+        bool exists;
+    } cases[] = {
+        {"umull r0, r0, r1, r2", "QOR_Pravo-Dimor", twoHalves, true},
+        {"umull r0, r0, r1, r2", "QOR_Pravo-Bofra", twoHalves, false},
+        {"umull r0, r0, r1, r2", "QOR_Pravo-DabroMP", twoHalves, false},
+        {"ldrd r1, [r3]", "QOR_Pravo-Bofra", fromOddRegister, false},
+        {"ldrd r1, [r3]", "QOR_Pravo-Lidvo", fromOddRegister, false},
+        {"ldm r3!, {r3}", "QOR_Pravo-Delso", baseInList, true},
+        {"ldm r3!, {r3}", "QOR_Pravo-DabroUP", baseInList, false},
+        {"msr cpsr_, r3", "QOR_Pravo-DabroMP", toNoField, true},
+        {"msr cpsr_, r3", "QOR_Pravo-Bofra", toNoField, false},
+    };
+    for (const auto &[name, model, word, exists] : cases) {
+        Kernel kernel;
+        kernel.mov(3, 0x2000);
+        kernel.word(word);
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(exists ? 1 : undefined)) << model << ": " << name;
+    }
+}
+
 TEST(Pravo32, LacksTheInstructionsOfVersion8)
 {
     constexpr struct {

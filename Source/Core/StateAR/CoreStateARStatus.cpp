@@ -30,7 +30,11 @@ bool CoreStateAR::writeCPSR(std::uint32_t value, std::uint32_t mask)
         mask &= ~(value & fiqMask); // software can only end what an exception has begun
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool allowed = !(mask & modeBits) || (next & modeBits) == getCurrentMode() || isModeChangeAllowed(next);
-    if (!allowed) {
+    const std::uint32_t other = !allowed && unpredictablePolicy ? unpredictablePolicy->replaceRefusedMode(next & modeBits, getCurrentMode()) : UnpredictablePolicy::noMode;
+    if (other != UnpredictablePolicy::noMode) {
+        const std::uint32_t chosen = mergeBits(next, other, modeBits);
+        value = mergeBits(value, isModeChangeAllowed(chosen) ? other : getCurrentMode(), modeBits);
+    } else if (!allowed) {
         setIllegalState(true);
         mask &= ~(illegalStateBit | modeBits);
     }

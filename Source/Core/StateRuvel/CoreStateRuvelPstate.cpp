@@ -210,7 +210,11 @@ bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t ma
         value &= ~jBit;
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool legal = !(mask & modeBits) || isLegalTargetMode(next);
-    if (!legal) {
+    const std::uint32_t other = !legal && unpredictablePolicy ? unpredictablePolicy->replaceRefusedMode(next & modeBits, getCurrentMode()) : UnpredictablePolicy::noMode;
+    if (other != UnpredictablePolicy::noMode) {
+        const std::uint32_t chosen = mergeBits(next, other, modeBits);
+        value = mergeBits(value, isLegalTargetMode(chosen) ? other : getCurrentMode(), modeBits);
+    } else if (!legal) {
         setIllegalState(true);
         mask &= ~(modeBits | tBit | illegalStateBit | aarch32Only);
     }

@@ -38,6 +38,8 @@ struct QORv8UnpredictableConfiguration {
     bool refusesUnalignedBranches = false;          // whose target is loaded
     ReservedMemoryTypes reservedMemoryTypes{};
     void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
+    // Before version 8: what becomes of a mode that is refused
+    std::uint32_t (*replaceRefusedMode)(std::uint32_t refused, std::uint32_t present) = nullptr;
     std::uint32_t substituteGranule = 0;            // log2 of the bytes, for one that the core lacks; 0: the smallest that it has
     std::uint32_t absentCacheLevels = 0;            // the bits of a level without caches that CSSELR keeps
     void (*replaceAbsentCache)(std::uint32_t &selection) = nullptr;
@@ -99,6 +101,10 @@ public:
             config.adjustMemoryAttributes(attributes);
     }
     void mteInMemAttrNotSupported(std::uint32_t &attribute) override { attribute = config.replacesTaggedMemory ? 0xFF : attribute; }
+    std::uint32_t replaceRefusedMode(std::uint32_t refused, std::uint32_t present) override
+    {
+        return config.replaceRefusedMode ? config.replaceRefusedMode(refused, present) : std::uint32_t{noMode};
+    }
     void chooseTcrGranule(std::uint32_t, std::uint32_t &used, bool) override { used = config.substituteGranule ? config.substituteGranule : used; }
     bool executesFromDeviceMemory() override { return !config.abortExecutionFromDevice; }
     bool tsizeOutOfRangeFaults() override { return config.tsizeAborts; }

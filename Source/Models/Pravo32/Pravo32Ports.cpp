@@ -113,6 +113,12 @@ void Pravo32Ports::publishUnused(kq::Component &cluster)
     };
     publish(unusedSignalPorts, unusedSignals);
     publish(unusedValuePorts, unusedValues);
+    if (model == Lambro)
+        cluster.publishPeerPort("cfgee", cluster.findPort("cfgend0"));
+    if (model & (DabroUP | BexilUP)) {
+        cluster.publishPeerPort("qxbus_m1", unusedBus);
+        cluster.publishPeerPort("periphclk_in", unusedClock);
+    }
 }
 
 void Pravo32Ports::publishOverflowOutputs(kq::Component &cluster)

@@ -2,6 +2,7 @@
 
 #include "Bus/Bus.h"
 #include "Bus/CoreWindow.h"
+#include "Framework/ClockSignal.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 
@@ -101,4 +102,6 @@ private:
     // Platforms connect these; nothing listens or speaks there.
     std::deque<kq::Signal> unusedSignals;
     std::deque<kq::ValuePort> unusedValues;
+    qx::Bus unusedBus;            // "qxbus_m1" of a single core
+    kq::ClockSignal unusedClock;  // "periphclk_in"
 };

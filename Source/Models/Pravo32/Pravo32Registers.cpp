@@ -7,6 +7,8 @@
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/TLBEntry.h"
+#include "Memory/VMSA/VMSATLB.h"
 #include "Models/Pravo32/AddressFilter.h"
 
 #include <algorithm>
@@ -233,6 +235,7 @@ Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::Parame
     if (!first && traits.bit & (Bluvo | dabros))
         preloadEngine = std::make_unique<PreloadEngine>(traits.bit, nonSecureAccess);
     setPeripheralBase(parameters.getUint64("PERIPHBASE"));
+    showsTlb = traits.bit & bexils && parameters.getBool("device-accurate-tlb");
     if (traits.bit == Lefto) {
         buildOptions = buildOptionsOfLefto(context);
         isSplit = parameters.getBool("SLSPLIT");
@@ -435,6 +438,41 @@ void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::
 void Pravo32Registers::invalidateDataCaches(std::uint32_t, std::uint32_t)
 {
     memory->getVMSAInterface()->maintainCaches({CacheOperation::Data, CacheOperation::Invalidate, CacheOperation::All}, 0);
+}
+
+void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)
+{
+    if (!showsTlb)
+        return;
+    std::fill(std::begin(tlbWords), std::end(tlbWords), 0u);
+    constexpr std::uint32_t sets = 64;
+    // By the log2 of their bytes: how the second word names them, and which bits of the address the first one has
+    struct Size {
+        unsigned log2;
+        std::uint32_t code, address, upperAddress;
+    };
+    constexpr Size sizes[] = {{12, 0x00, 0xFFC00000, 0x1F}, {16, 0x20, 0xFC000000, 0x1F}, {20, 0x40, 0xC0000000, 0x1F}, {24, 0x60, 0, 0x1C}};
+    std::uint32_t way = selection >> 31;
+    const TLBEntry *found = nullptr;
+    const Size *size = nullptr;
+    const VMSATLB &tlb = memory->getVMSAInterface()->getDataTlb();
+    for (std::uint32_t slot = 0; slot < tlb.getCapacity() && !found; ++slot) {
+        const TLBEntry *const entry = tlb.entryAt(slot);
+        const auto fits = entry ? std::ranges::find(sizes, entry->sizeLog2, &Size::log2) : std::end(sizes);
+        if (fits == std::end(sizes) || entry->isFlat || (entry->vaBase >> entry->sizeLog2) % sets != selection % sets || way-- > 0)
+            continue;
+        found = entry;
+        size = fits;
+    }
+    if (!found)
+        return;
+    constexpr std::uint32_t isValid = 1, isSecure = 2;
+    const auto address = static_cast<std::uint32_t>(found->vaBase);
+    const bool isGlobal = found->asid == TLBEntry::globalAsid;
+    tlbWords[0] = (address << 5 & size->address) | (static_cast<std::uint32_t>(found->paBase >> 10) & 0x3FFFFC) | (found->pas == PhysicalSpace::Secure ? isSecure : 0) | isValid;
+    constexpr std::uint32_t type = 7, bufferable = 1, cacheable = 2; // TEX, B and C
+    tlbWords[1] = found->domain << 28 | found->accessBits() << 25 | found->xn << 24 | (found->texcb >> 2 & type) << 19 | (found->texcb & bufferable) << 18
+                  | (found->texcb & cacheable) << 16 | (isGlobal ? 0u : 1u << 16 | (found->asid & 0xFF) << 8) | size->code | (address >> 27 & size->upperAddress);
 }
 
 // --- Of the R profile

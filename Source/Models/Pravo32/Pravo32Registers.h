@@ -75,6 +75,10 @@ public:
     void writeInstructionFaultAddress(std::uint32_t address, std::uint32_t bank);
     void invalidateDataCaches(std::uint32_t, std::uint32_t);
 
+    // --- Of Bexil: software looks into the TLB, which is one of 64 sets with two entries each.
+    void readTlbEntry(std::uint32_t selection, std::uint32_t);
+    template <std::size_t half> std::uint32_t readTlbWord(std::uint32_t) const { return tlbWords[half]; }
+
     // --- Of the R profile
     std::uint32_t readMainId(std::uint32_t) const;
     template <auto get> std::uint32_t readProtection(std::uint32_t) const;
@@ -132,6 +136,8 @@ private:
     std::uint32_t auxiliaryControl = 0x20, slavePortControl = 0; // of the R profile
     std::uint32_t buildOptions = 0; // of Lefto
     bool isSplit = false;
+    bool showsTlb = false;
+    std::uint32_t tlbWords[2] = {};
     std::uint32_t mutation = 0; // a word that tests of the product use, of Lidvo and Lonka
     bool showsMutation = false;
 };

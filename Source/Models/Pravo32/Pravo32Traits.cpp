@@ -238,10 +238,12 @@ void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryC
     }
     if (!(bit & (pravo32::dimors | pravo32::Bluvo)))
         memory.instructionTlb = {}; // one TLB has code and data
-    constexpr std::uint64_t ofShortDescriptors = 0x37;
-    if (!hasVirtualization())
-        for (RegisterReset *reg : {&memory.tcrEl1, &memory.tcrEl3})
-            reg->writable &= ofShortDescriptors;
+    constexpr std::uint64_t remaps = 0x44E048E0'00098AA4; // PRRR and NMRR
+    if (!(bit & (pravo32::Delso | pravo32::Dovra)))
+        memory.mair.value = remaps;
+    constexpr std::uint64_t ofShortDescriptors = 0x37, ofBoth = 0xBFC73FB7;
+    for (RegisterReset *reg : {&memory.tcrEl1, &memory.tcrEl3})
+        reg->writable &= hasVirtualization() ? ofBoth : ofShortDescriptors;
 }
 
 void Pravo32Traits::identify(IdentificationValues &values) const

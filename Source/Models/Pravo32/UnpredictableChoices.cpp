@@ -1,12 +1,23 @@
 #include "Models/Pravo32/UnpredictableChoices.h"
 
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Models/Pravo32/DecodeChoices.h"
 
 using namespace pravo32;
+
+// By modes that software asks for and the core lacks, or may not enter. The upper bit tells them from those of the oldest cores.
+static constexpr std::uint32_t systemMode = 0x1F, upperBit = 0x10;
 
 void chooseForPravo32(Pravo32Models model, QORv8UnpredictableConfiguration &choices)
 {
     constexpr Pravo32Models likeDelso = Delso | Dovra;
+    choices.decodeChoices = decodeChoicesOfPravo32(model);
+    if (model & bexils)
+        choices.replaceRefusedMode = [](std::uint32_t, std::uint32_t) { return std::uint32_t{systemMode}; };
+    else if (model & (likeDelso | dabros | lidvos | Qualdo))
+        choices.replaceRefusedMode = [](std::uint32_t refused, std::uint32_t) { return refused | upperBit; };
+    else
+        choices.replaceRefusedMode = [](std::uint32_t, std::uint32_t present) { return present; };
     choices.absentCachesReadAsZero = model & (likeDelso | Bluvo);
     if (model == Bluvo) // CSSELR keeps every level.
         choices.absentCacheLevels = 7;
