@@ -31,6 +31,16 @@ struct DebugFeatures {
     bool delaysLock = false;
     std::uint32_t delayedMonitorControl = 0; // bits of MDSCR_EL1
 
+    // What an external debugger meets. A core that is to stop at an exception level does so when it gets there, or, before
+    // version 8.2, wherever it is at that level.
+    bool catchesWholeLevels = false;
+    bool stepsBeforeCatching = false;    // when a step is due as well
+    bool forgetsCatchOnHalting = false;  // from level 7 on, where EDESR shows it
+    bool hasAuxiliaryControl = false;    // EDACR
+    bool showsOpenWidthsAsAArch64 = false; // in EDSCR.RW, of levels below those in AArch32
+    bool hidesErrorRecords = false;      // in EDPFR
+    bool ignoresFirstSample = false;     // of the program counter, in the performance monitors
+
     bool entrySynchronizes = false;     // Debug state begins with a context synchronization; it always ends with one
     bool alignsRestartAddress = false;  // of T32 code
     bool openChannelWhileHalted = false; // the traps of the channel's other registers don't hold then

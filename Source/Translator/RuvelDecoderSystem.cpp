@@ -156,6 +156,7 @@ void RuvelDecoder::decodeBarrier()
         [[fallthrough]];
     case 4:
         failTransaction(transactionError, "DSB");
+        synchronizes = true;
         return emit<&Op::dataSynchronizationBarrier>(domain, type);
     case 2:
         return emit<&Op::clearExclusive>();
@@ -208,6 +209,14 @@ bool isReadRefusedInTransactions(SysRegEncoding encoding)
     return encoding.op0 == 2 || (encoding.op0 == 3 && encoding.crn == 12 && !isOneOf(encoding, {hppir0, hppir1, rpr}));
 }
 
+// What a debugger finds in DSPSR, and changes there
+bool isLockedWhileHalted(SysRegEncoding encoding, bool isRead)
+{
+    constexpr SysRegEncoding spsel{3, 0, 4, 2, 0}, currentEL{3, 0, 4, 2, 2}, uao{3, 0, 4, 2, 4}, nzcv{3, 3, 4, 2, 0}, daif{3, 3, 4, 2, 1}, ssbs{3, 3, 4, 2, 6},
+        tco{3, 3, 4, 2, 7};
+    return isOneOf(encoding, {spsel, nzcv, daif, ssbs, tco}) || (isRead && isOneOf(encoding, {currentEL, uao}));
+}
+
 bool isWriteRefusedInTransactions(SysRegEncoding encoding)
 {
     constexpr SysRegEncoding fpcr{3, 3, 4, 4, 0}, fpsr{3, 3, 4, 4, 1}, nzcv{3, 3, 4, 2, 0}, daif{3, 3, 4, 2, 1}, pmr{3, 0, 4, 6, 0}, pmswinc{3, 3, 9, 12, 4};
@@ -233,6 +242,8 @@ void RuvelDecoder::decodeSystemRegister()
 
     const SysRegEncoding encoding{op0, op1, crn, crm, op2};
     const std::uint32_t key = encoding.key();
+    if (state.debugState && isLockedWhileHalted(encoding, bit(21)))
+        return replaceWithUndefined();
     synchronizes = state.stopsAfterAccesses;
     if (bit(21) ? isReadRefusedInTransactions(encoding) : isWriteRefusedInTransactions(encoding))
         failTransaction(transactionError, "MRS/MSR");

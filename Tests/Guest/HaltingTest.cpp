@@ -220,8 +220,8 @@ TEST(Halting, EventsHaltTheCoreWhereTheyHappen)
          [](auto &d) { const std::uint32_t ldxr = 0xC85F7C85; d.halt(); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &ldxr, 4); d.write(EDECR, 4); d.restart(); },
          byExclusiveStep, 0x7004},
         {"HLT", [](auto &d) { const std::uint32_t hlt = 0xD4400000; d.halt(); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &hlt, 4); d.restart(); }, byHlt, 0x7000},
-        {"an exception", [](auto &d) { const std::uint32_t svc = 0xD4000001; d.halt(); d.write(EDECCR, 1 << 5); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &svc, 4); d.restart(); },
-         byException, vectorsEL1 + fromSameLevel},
+        {"an exception", [](auto &d) { const std::uint32_t smc = 0xD4000003; d.halt(); d.write(EDECCR, 1 << 3); d.core.restartAddress = 0x7000; d.machine.write(0x7000, &smc, 4); d.restart(); },
+         byException, vectorsEL3 + fromLowerLevel},
     };
     for (const auto &test : cases) {
         host::Machine machine("QOR_Sarnv8-A_MP", {});
@@ -384,4 +384,128 @@ TEST(Halting, EL3KeepsNonSecureDebuggersOut)
     EXPECT_TRUE(debugger.block.read(EDSCR, 4, value, {.security = 0}));
     EXPECT_FALSE(debugger.block.read(EDSCR, 4, value, {.security = 1}));
     EXPECT_EQ(debugger.read(EDPRSR) & 0x280, 0x280u) << "and says so";
+}
+
+TEST(Halting, ProcessStateIsLockedWhileTheCoreIsHalted)
+{
+    constexpr std::uint32_t intoX9 = 9;
+    const struct {
+        const char *instruction;
+        std::uint32_t word;
+        bool isAllowed;
+    } cases[] = {
+        {"mrs spsel", 0xD5384200, false},     {"msr spsel", 0xD5184200, false}, {"mrs currentel", 0xD5384240, false},
+        {"mrs nzcv", 0xD53B4200, false},      {"msr daif", 0xD51B4220, false},  {"mrs ssbs", 0xD53B42C0, false},
+        {"mrs uao", 0xD5384280, false},       {"msr uao", 0xD5184280, true},    {"mrs pan", 0xD5384260, true},
+        {"mrs dit", 0xD53B42A0, true},        {"mrs tco", 0xD53B42E0, false},   {"mrs dspsr_el0", 0xD53B4500, true},
+    };
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"memory_tagging_support_level", "2"}, {"pstate_ssbs_type", "2"}});
+    counting().loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    debugger.execute(0xD2800009); // mov x9, #0
+    for (const auto &test : cases) {
+        debugger.execute(test.word | intoX9);
+        EXPECT_EQ(!(debugger.read(EDSCR) & hasError), test.isAllowed) << test.instruction;
+        debugger.write(EDRCR, 4);
+    }
+}
+
+TEST(Halting, ExceptionLevelsAreCaughtInSeveralWays)
+{
+    constexpr std::uint32_t entriesOfEL1 = 1 << 5, returnsToEL1 = 1 << 13, isPending = 8;
+    const struct {
+        const char *rule;
+        host::Settings settings;
+        std::uint32_t caught, haltedAfterWrite, haltedAfterRestart, pending;
+    } cases[] = {
+        {"a restart is a return", {}, entriesOfEL1, running, byException, 0},
+        {"... that later versions tell from entries", {{"has_qor_v8-2", "1"}, {"has_qor_v8-1", "1"}}, entriesOfEL1 | returnsToEL1, running, running, 0},
+        {"... and catch alone", {{"has_qor_v8-2", "1"}, {"has_qor_v8-1", "1"}}, returnsToEL1, running, byException, 0},
+        {"another form catches all that runs at the level", {{"exception_catch_type", "1"}}, entriesOfEL1, byException, byException, 0},
+    };
+    for (const auto &test : cases) {
+        host::Machine machine("QOR_Sarnv8-A_MP", test.settings);
+        counting().loadInto(machine);
+        machine.run(1000);
+        ExternalDebugger debugger(machine);
+        debugger.write(EDECCR, test.caught);
+        machine.run(1000);
+        EXPECT_EQ(debugger.status(), test.haltedAfterWrite) << test.rule;
+        debugger.halt();
+        const std::uint64_t place = debugger.core.restartAddress;
+        debugger.restart();
+        EXPECT_EQ(debugger.status(), test.haltedAfterRestart) << test.rule;
+        if (test.haltedAfterRestart != running) {
+            EXPECT_EQ(debugger.core.restartAddress, place) << test.rule;
+        }
+        EXPECT_EQ(debugger.read(EDESR) & isPending, test.pending) << test.rule;
+    }
+}
+
+TEST(Halting, ATransferCanBeSeenOnlyAfterABarrier)
+{
+    constexpr std::uint32_t isSending = 1 << 29;
+    LeveledProgram program;
+    program.mov(0, 0x1234);
+    program.word(0xD5130500); // msr dbgdtrtx_el0, x0
+    const std::uint64_t waits = program.here();
+    program.branchIfZero(1, waits);
+    program.isb();
+    program.branch(program.here());
+    for (const bool isDelayed : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"has_delayed_dbgreg", isDelayed ? "1" : "0"}});
+        program.loadInto(machine);
+        machine.run(1000);
+        ExternalDebugger debugger(machine);
+        EXPECT_EQ(debugger.read(EDSCR) & isSending, isDelayed ? 0 : isSending);
+        debugger.write(EDSCR, haltingDebug);
+        EXPECT_EQ(debugger.read(EDSCR) & haltingDebug, haltingDebug) << "who writes reads it back";
+        EXPECT_EQ(debugger.core.find<V8DebugBackend>()->getMDSCR() & haltingDebug, isDelayed ? 0 : haltingDebug);
+        debugger.core.writeRegisterByIndex(1, 1);
+        machine.run(1000);
+        EXPECT_EQ(debugger.read(EDSCR) & isSending, isSending);
+        EXPECT_EQ(debugger.read(DTRTX), 0x1234u);
+        EXPECT_EQ(debugger.core.find<V8DebugBackend>()->getMDSCR() & haltingDebug, haltingDebug);
+    }
+}
+
+TEST(Halting, SomeRegistersAreThereByChoice)
+{
+    constexpr std::uint32_t EDACR = 0x94, EDDEVID = 0xFC8, saysSo = 1 << 24;
+    for (const bool isThere : {true, false}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_edacr", isThere ? "1" : "0"}});
+        ExternalDebugger debugger(machine);
+        debugger.write(EDACR, 0x12345678);
+        EXPECT_EQ(debugger.read(EDACR), isThere ? 0x12345678u : 0u);
+        EXPECT_EQ(debugger.read(EDDEVID) & saysSo, isThere ? saysSo : 0u);
+    }
+}
+
+TEST(Halting, InterruptsAreMaskedInWhatTheDebuggerMayDebug)
+{
+    constexpr std::uint32_t masksInterrupts = 1 << 22;
+    enum Level { EL1 = 1, EL3 = 3 };
+    const struct {
+        const char *rule;
+        std::initializer_list<Input> allowed;
+        bool ofEL1, ofEL3;
+    } cases[] = {
+        {"Non-secure software", {Input::Enable}, true, false},
+        {"Root needs all permissions", {Input::Enable, Input::SecureEnable, Input::RealmEnable}, true, false},
+        {"... and has them", {Input::Enable, Input::SecureEnable, Input::RealmEnable, Input::RootEnable}, true, true},
+        {"nobody", {}, false, false},
+    };
+    for (const auto &test : cases) {
+        host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}});
+        counting().loadInto(machine);
+        machine.run(1000);
+        ExternalDebugger debugger(machine);
+        debugger.write(EDSCR, masksInterrupts);
+        for (const Input input : {Input::Enable, Input::SecureEnable, Input::RealmEnable, Input::RootEnable})
+            debugger.block.debug.setInput(input, std::ranges::find(test.allowed, input) != test.allowed.end());
+        EXPECT_EQ(debugger.block.debug.masksInterrupts(EL1), test.ofEL1) << test.rule;
+        EXPECT_EQ(debugger.block.debug.masksInterrupts(EL3), test.ofEL3) << test.rule;
+    }
 }

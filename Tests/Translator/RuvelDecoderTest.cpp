@@ -226,7 +226,7 @@ TEST(RuvelDecoder, TranslatesSystemInstructions)
         {"sev", 0xD503209F, "sendEvent()"},
         {"wfi", 0xD503207F, "waitForInterrupt(0x7e00000); checkSignals()"},
         {"isb", 0xD5033FDF, "instructionSynchronizationBarrier(); endBlockAtNextInstruction(); checkSignals()"},
-        {"dsb ish", 0xD5033B9F, "dataSynchronizationBarrier(2, 0)"},
+        {"dsb ish", 0xD5033B9F, "dataSynchronizationBarrier(2, 0); checkSignals()"},
         {"dmb oshst", 0xD50332BF, "dataMemoryBarrier(0, 2)"},
         {"clrex", 0xD5033F5F, "clearExclusive()"},
         {"msr daifset, #2", 0xD50342DF, "pstateFieldWriteImmediate(960, 128); checkSignals()"},

@@ -84,6 +84,7 @@ void V8DebugBackend::reset(bool powerOn)
     reportedEvent.reset();
     pendingEvents = (*caughtEvents & Reset) | (eventControl & HaltingStep);
     powerStatus |= wasReset;
+    hasSampled = false;
     if (!powerOn)
         return;
     powerStatus |= wasPoweredDown;
@@ -101,7 +102,7 @@ void V8DebugBackend::forgetDebugger()
     powerStatus |= wasReset;
     romAddress = nextRomAddress;
     received = sent = claimTags = eventControl = 0;
-    watchedAddress = 0;
+    watchedAddress = auxiliaryControl = 0;
     for (std::uint32_t number = 0; number < maxBreakpoints; ++number) {
         setDBGBCR(0, number);
         setDBGWCR(0, number);
@@ -121,7 +122,10 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     serializer.field("mdccint_el1", &channelInterrupts);
     serializer.field("dbgwfar", &watchpointFaultAddress);
     fieldBy(serializer, "oseccr_el1", exceptionCatch, [&](std::uint32_t value) { setEDECCR(value); });
-    serializer.field("dbgprcr_el1", &powerControl);
+    fieldBy(serializer, "dbgprcr_el1", powerControl, [&](std::uint32_t value) {
+        powerControl = value;
+        staysPowered = value & 1;
+    });
     fieldAs<std::uint32_t>(serializer, "halted", core.debugStateByte);
     serializer.field("edscr_status", &haltStatus);
     serializer.field("edscr", &transferStatus);
@@ -129,6 +133,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     serializer.field("edesr", &pendingEvents);
     serializer.field("edprsr", &powerStatus);
     serializer.field("edwar", &watchedAddress);
+    serializer.field("edacr", &auxiliaryControl);
     serializer.field("dlr_el0", &core.restartAddress);
     serializer.field("dspsr_el0", &core.restartStatus);
     serializer.field("unknown_restart_parts", &core.unknownRestartParts);
@@ -225,8 +230,7 @@ bool V8DebugBackend::areDebugExceptionsEnabled(Kind kind) const
 
 bool V8DebugBackend::isDoubleLocked() const
 {
-    constexpr std::uint32_t noPowerDown = 1;
-    return osDoubleLock && !(powerControl & noPowerDown) && !core.debugStateByte;
+    return osDoubleLock && !staysPowered && !core.debugStateByte;
 }
 
 // Bits 1 and 0 for Non-secure software, 5 and 4 for Secure software, and the next ones for watching it. Realms have 13 and 12,
@@ -254,15 +258,10 @@ void V8DebugBackend::setMDSCR(std::uint64_t value)
     constexpr std::uint32_t step = 1;
     if (!(monitorControl & step) && value & step && areDebugExceptionsEnabled(Steps))
         warn(core, UnpredictableWarning::StepWhileEnabled);
-    writtenControl = mergeBits(getMDSCR(), value, mask);
-    waitingControl |= mask;
-    const auto apply = [this](std::uint32_t bits) {
-        monitorControl = mergeBits(monitorControl, writtenControl, waitingControl & bits);
-        waitingControl &= ~bits;
-    };
-    apply(~features.delayedMonitorControl);
-    if (waitingControl)
-        takeEffect(true, [apply] { apply(~0u); });
+    softwareControl.add(value, mask);
+    softwareControl.apply(monitorControl, ~features.delayedMonitorControl);
+    if (softwareControl.mask)
+        takeEffect(true, [this] { softwareControl.apply(monitorControl); });
 }
 
 void V8DebugBackend::takeEffect(bool isDelayed, std::function<void()> write)
@@ -336,18 +335,24 @@ void V8DebugBackend::setRomAddress(std::uint64_t address)
 
 // --- The channel
 
+void V8DebugBackend::transfer(std::function<void()> change)
+{
+    takeEffect(features.delaysPoints && !core.debugStateByte, [this, change = std::move(change)] {
+        change();
+        updateChannelSignals();
+    });
+}
+
 std::uint32_t V8DebugBackend::readDTRRX()
 {
-    monitorControl &= ~receiveFull;
-    updateChannelSignals();
+    transfer([this] { monitorControl &= ~receiveFull; });
     return received;
 }
 
 void V8DebugBackend::writeDTRTX(std::uint64_t value)
 {
     sent = static_cast<std::uint32_t>(value);
-    monitorControl |= transmitFull;
-    updateChannelSignals();
+    transfer([this] { monitorControl |= transmitFull; });
 }
 
 std::uint64_t V8DebugBackend::readDBGDTR()

@@ -104,19 +104,21 @@ public:
     bool isExternallyAccessible(Unit unit, std::uint32_t securityState) const;
     void noteRefusedAccess() { powerStatus |= 1 << 8; }
     bool maySampleProgramCounter() const;
+    bool hasSampled = false; // since the last reset
     using MappedAccess = trace_source_t<std::uint64_t, std::uint8_t, bool, std::uint32_t, bool, std::uint8_t, trace_fixed_length_string<64>>;
     MappedAccess mappedWrites, mappedReads;
     // Whether software gets its trace, although a debugger can override the filters that software has set.
     bool isSelfHostedTraceEnabled() const;
 
     // --- Registers
-    std::uint32_t getMDSCR() const { return (monitorControl & ~waitingControl) | (writtenControl & waitingControl); }
+    std::uint32_t getMDSCR() const { return softwareControl.shownIn(monitorControl); }
     void setMDSCR(std::uint64_t value);
     // As AArch32 sees them: the first for applications, which can't write it.
     std::uint32_t getDBGDSCRint() const;
     std::uint32_t getDBGDSCRext() const;
     void writeSharedControl(std::uint32_t value, std::uint32_t bits); // of it, by a debugger
     void writeOSLAR(std::uint64_t value);
+    void lock(bool isLocked);
     void writeDBGOSLAR(std::uint64_t value) { writeOSLAR(value == 0xC5ACCE55); }
     std::uint32_t getOSLSR() const { return osLocked << 1 | 8; }
     std::uint32_t getOSDLR() const { return osDoubleLock; }
@@ -125,6 +127,7 @@ public:
     void setOSECCR(std::uint64_t value);
     std::uint32_t getDBGPRCR() const { return powerControl & 1; }
     void setDBGPRCR(std::uint64_t value) { setPowerControl((powerControl & ~1u) | (value & 1)); }
+    std::uint64_t auxiliaryControl = 0; // EDACR, which only keeps what a debugger writes
     std::uint32_t getMDCCINT() const { return channelInterrupts; }
     void setMDCCINT(std::uint64_t value);
     std::uint32_t getDBGVCR() const { return vectorCatch; }
@@ -191,9 +194,10 @@ private:
     bool isDoubleLocked() const;
     bool isPowered() const;
     bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
-    void lock(bool isLocked);
     // Now, or at the next context synchronization.
     void takeEffect(bool isDelayed, std::function<void()> write);
+    // While the core runs, its transfers are seen by a debugger as late as other writes.
+    void transfer(std::function<void()> change);
     bool isSecureInvasiveEnabled() const { return authentication.invasive && authentication.secureInvasive; }
     bool isSecureWatched() const;
     bool isNonSecureWatched() const;
@@ -212,6 +216,9 @@ private:
     void transferWord(bool isStore);
     void updateChannelSignals();
     void setPowerControl(std::uint32_t value);
+    bool isExceptionCaught(bool onEntry, bool onReturn) const;
+    bool isLevelCaught() const;
+    bool isStepDue() const;
 
     // --- Breakpoints, watchpoints and vectors
     bool canMatchContext(std::uint32_t number) const;
@@ -239,10 +246,26 @@ private:
     CoreStateRuvel &core;
     const DebugFeatures &features;
     std::uint32_t monitorControl = 0; // MDSCR; with the method of entry, which AArch32 sees
-    std::uint32_t writtenControl = 0, waitingControl = 0; // what has been written to it without an effect yet, and to which bits
+    // Bits that have been written to it and have no effect yet: who wrote them reads them back.
+    struct WaitingBits {
+        std::uint32_t value = 0, mask = 0;
+
+        std::uint32_t shownIn(std::uint32_t present) const { return (present & ~mask) | (value & mask); }
+        void add(std::uint64_t written, std::uint32_t bits)
+        {
+            value = (value & ~bits) | (static_cast<std::uint32_t>(written) & bits);
+            mask |= bits;
+        }
+        void apply(std::uint32_t &present, std::uint32_t bits = ~0u)
+        {
+            present = (present & ~(mask & bits)) | (value & mask & bits);
+            mask &= ~bits;
+        }
+    } softwareControl, debuggerControl;
     PostponedCalls delayedWrites{false};
     std::uint32_t claimTags = 0;
     std::uint32_t channelInterrupts = 0, exceptionCatch = 0, osDoubleLock = 0, powerControl = 0;
+    bool staysPowered = false; // what has taken effect of the latter
     std::uint32_t vectorCatch = 0, caughtVectors = 0; // DBGVCR, and what has taken effect of it
     bool osLocked = true;
     struct {

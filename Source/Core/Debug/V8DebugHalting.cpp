@@ -92,6 +92,11 @@ bool V8DebugBackend::masksInterrupts(std::uint32_t level)
     const std::uint32_t disabled = monitorControl >> 22 & 3;
     if (!disabled || !authentication.invasive)
         return false;
+    if (core.features.hasRealmManagement) {
+        if (level == 3 || core.currentLevelByte == 3)
+            return isSecureInvasiveEnabled() && authentication.realm && authentication.root;
+        return core.isRealm() ? authentication.realm : core.nonSecure || isSecureInvasiveEnabled();
+    }
     if (isSecureInvasiveEnabled() && (features.level >= 6 || disabled == 3))
         return true;
     if (features.level >= 6)
@@ -126,25 +131,42 @@ void V8DebugBackend::stepDone()
 
 // The bits of EDECCR are by level: four for each security state, entries first, then returns. A bit for returns changes what
 // the one for entries says of them.
-void V8DebugBackend::levelEntered(bool byReturn)
+bool V8DebugBackend::isExceptionCaught(bool onEntry, bool onReturn) const
 {
-    constexpr std::uint8_t hitExceptionCatch = 16;
     const bool isRealm = core.isRealm() && core.currentLevelByte != 3;
     const std::uint32_t entries = isRealm ? 16 : core.nonSecure ? 4 : 0, returns = isRealm ? 20 : entries + 8;
-    const bool onEntry = hasBit(exceptionCatch, entries + core.currentLevelByte);
-    const bool onReturn = features.level >= 5 ? onEntry != hasBit(exceptionCatch, returns + core.currentLevelByte) : onEntry;
-    if (!(byReturn ? onReturn : onEntry) || !isHaltingAllowed())
+    const bool isCaught = hasBit(exceptionCatch, entries + core.currentLevelByte);
+    const bool isCaughtBack = features.level >= 5 ? isCaught != hasBit(exceptionCatch, returns + core.currentLevelByte) : isCaught;
+    return ((onEntry && isCaught) || (onReturn && isCaughtBack)) && isHaltingAllowed();
+}
+
+bool V8DebugBackend::isLevelCaught() const
+{
+    return features.catchesWholeLevels && isExceptionCaught(true, false);
+}
+
+void V8DebugBackend::levelEntered(bool byReturn)
+{
+    constexpr std::uint32_t showsPendingCatch = 7; // the level of the debug architecture
+    if (!isExceptionCaught(!byReturn, byReturn))
         return;
-    events.fire(hitExceptionCatch, core.currentLevelByte);
+    if (!byReturn && features.level >= showsPendingCatch)
+        pendingEvents |= Exception;
     reportedEvent = DebugEvent::ExceptionCatch;
     core.signalsChanged();
+}
+
+bool V8DebugBackend::isStepDue() const
+{
+    constexpr unsigned notStepped = 21; // PSTATE.SS
+    return pendingEvents & HaltingStep || (core.softwareStepActive && monitorControl & 1 && areDebugExceptionsEnabled(Steps) && !hasBit(core.cpsrWord, notStepped));
 }
 
 // What was requested may have become possible.
 void V8DebugBackend::contextChanged()
 {
     delayedWrites.run();
-    if (haltRequested || pendingEvents)
+    if (haltRequested || pendingEvents || isLevelCaught())
         core.signalsChanged();
 }
 
@@ -152,7 +174,10 @@ void V8DebugBackend::contextChanged()
 
 std::optional<DebugEvent> V8DebugBackend::findHaltRequest() const
 {
-    if (reportedEvent)
+    const bool isCaught = reportedEvent == DebugEvent::ExceptionCatch || isLevelCaught();
+    if (isCaught && !(features.stepsBeforeCatching && isStepDue()))
+        return DebugEvent::ExceptionCatch;
+    if (reportedEvent && !isCaught)
         return reportedEvent;
     if (!haltRequested && !pendingEvents)
         return {};
@@ -175,14 +200,22 @@ void V8DebugBackend::requestHalt()
 bool V8DebugBackend::takeHaltRequest()
 {
     const std::optional<DebugEvent> event = findHaltRequest();
-    if (!event || core.debugStateByte)
+    if (!event || core.debugStateByte) {
+        reportedEvent.reset(); // a catch behind a step that software takes
         return false;
+    }
     halt(*event);
     return true;
 }
 
 void V8DebugBackend::halt(DebugEvent event)
 {
+    constexpr std::uint8_t hitExceptionCatch = 16;
+    if (event == DebugEvent::ExceptionCatch) {
+        events.fire(hitExceptionCatch, core.currentLevelByte);
+        if (features.forgetsCatchOnHalting)
+            pendingEvents &= ~Exception;
+    }
     reportedEvent.reset();
     instructions.clear();
     restartRequested = false;
@@ -200,13 +233,14 @@ void V8DebugBackend::halt(DebugEvent event)
 void V8DebugBackend::restart()
 {
     restartRequested = false;
-    pendingEvents &= Exception;
+    pendingEvents = 0;
     haltStatus = running;
     transferStatus = HasAdvanced;
     powerStatus |= HasRestarted;
     core.leaveDebugState();
     events.fire(0, false);
     ports.halted.drive(false);
+    levelEntered(true);
 }
 
 bool V8DebugBackend::serveDebugger()
@@ -333,7 +367,7 @@ std::uint32_t V8DebugBackend::getEDSCR() const
 {
     constexpr unsigned errorWaits = 8; // ISR_EL1.A
     const bool isOfRealms = core.features.hasRealmManagement && (core.isRealm() || core.currentLevelByte == 3);
-    std::uint32_t value = (monitorControl & sharedStatus) | transferStatus | haltStatus | (core.nonSecure ? 1u << 18 : 0) | isOfRealms << 15
+    std::uint32_t value = (debuggerControl.shownIn(monitorControl) & sharedStatus) | transferStatus | haltStatus | (core.nonSecure ? 1u << 18 : 0) | isOfRealms << 15
                           | hasBit(core.readIsr(), errorWaits) << 7;
     if (!core.debugStateByte)
         return value | 15 << 10;
@@ -343,6 +377,12 @@ std::uint32_t V8DebugBackend::getEDSCR() const
                            has.hasEL2 ? core.isEL2AArch64() : core.isEL1AArch64(), has.hasEL3 ? core.isEL3AArch64() : core.isEL2AArch64()};
     for (std::uint32_t level = 0; level < 4; ++level)
         value |= widths[level] << (10 + level);
+    // Below a level in AArch32 there is no other.
+    for (std::uint32_t level = 3; level > 0 && features.showsOpenWidthsAsAArch64; --level)
+        if (!widths[level]) {
+            value |= ((1u << level) - 1) << 10;
+            break;
+        }
     return value | core.currentLevelByte << 8;
 }
 
@@ -354,9 +394,12 @@ void V8DebugBackend::setEDSCR(std::uint64_t value)
         fields &= ~upperInterruptMask;
     else if (!core.features.hasEL2 && !core.features.hasEL3) // where there is nothing between none and all
         value = value & upperInterruptMask ? value | lowerInterruptMask : value & ~std::uint64_t{lowerInterruptMask};
-    monitorControl = mergeBits(monitorControl, value, fields);
     transferStatus = mergeBits(transferStatus, value, MemoryAccess);
-    core.debugRequestsChanged();
+    debuggerControl.add(value, fields);
+    takeEffect(features.delaysPoints, [this] {
+        debuggerControl.apply(monitorControl);
+        core.debugRequestsChanged();
+    });
 }
 
 void V8DebugBackend::writeSharedControl(std::uint32_t value, std::uint32_t bits)
@@ -399,6 +442,8 @@ void V8DebugBackend::setEDECCR(std::uint64_t value)
         implemented |= ofRealms;
     exceptionCatch = value & implemented;
     catchesExceptions = exceptionCatch;
+    if (isLevelCaught())
+        core.signalsChanged();
 }
 
 bool V8DebugBackend::maySampleProgramCounter() const
@@ -441,7 +486,10 @@ void V8DebugBackend::setPowerControl(std::uint32_t value)
     constexpr std::uint32_t keepsPower = 1, wantsPower = 8;
     const std::uint32_t changed = std::exchange(powerControl, value) ^ value;
     if (changed & keepsPower)
-        ports.noPowerDown.drive(value & keepsPower);
+        takeEffect(features.delaysPoints, [this, value] {
+            staysPowered = value & keepsPower;
+            ports.noPowerDown.drive(staysPowered);
+        });
     if (changed & wantsPower)
         ports.powerUpRequest.drive(value & wantsPower);
 }

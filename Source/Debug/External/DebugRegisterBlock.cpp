@@ -30,6 +30,7 @@ bool mayLock(const Block &block, const qx::RegisterAccess &access)
 
 bool samples(const Block &block, unsigned) { return block.core.features.debug.samplesProgramCounter(); }
 bool hasBreakpoint(const Block &block, unsigned number) { return number < block.core.features.breakpointCount; }
+bool hasAuxiliaryControl(const Block &block, unsigned) { return block.core.features.debug.hasAuxiliaryControl; }
 bool hasWatchpoint(const Block &block, unsigned number) { return number < block.core.features.watchpointCount; }
 
 template <unsigned crm, unsigned op2 = 0>
@@ -49,10 +50,18 @@ constexpr auto architecture = [](Block &block, const qx::RegisterAccess &) -> st
 
 constexpr auto capabilities = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
     const CoreFeatures &has = block.core.features;
-    return (has.debug.samplesProgramCounter() ? 3 : 0) | 0xF10 | has.hasEL2 << 16 | has.debug.hasDoubleLock << 20;
+    return (has.debug.samplesProgramCounter() ? 3 : 0) | 0xF10 | has.hasEL2 << 16 | has.debug.hasDoubleLock << 20 | has.debug.hasAuxiliaryControl << 24;
+};
+
+constexpr auto processorFeatures = [](Block &block, const qx::RegisterAccess &access) {
+    constexpr std::uint64_t errorRecords = 15u << 28;
+    return identification<4>(block, access) & ~(block.core.features.debug.hidesErrorRecords ? errorRecords : 0);
 };
 
 constexpr auto samplingFormat = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return samples(block, 0) ? 2 : 0; };
+
+// Software can find its own lock late, debuggers don't wait for it.
+constexpr auto lock = [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.lock(value & 1); };
 
 constexpr qx::FrameRow<Block> rows[] = {
     {0x020, "EDESR", get<&Debug::getEDESR>, set<&Debug::clearEDESR>, {.merging = Merging::Zero}},
@@ -63,12 +72,13 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x088, "EDSCR", get<&Debug::getEDSCR>, set<&Debug::setEDSCR>, {.isOpen = isOpen}},
     {0x08C, "DBGDTRTX_EL0", get<&Block::takeSentWord>, set<&Debug::sent>, {.isOpen = isOpen}},
     {0x090, "EDRCR", nullptr, set<&Debug::writeEDRCR>, {.merging = Merging::Zero, .isOpen = isOpen}},
+    {0x094, "EDACR", get<&Debug::auxiliaryControl>, set<&Debug::auxiliaryControl>, {.exists = hasAuxiliaryControl, .isOpen = isOpen}},
     {0x098, "EDECCR", get<&Debug::getOSECCR>, set<&Debug::setEDECCR>, {.isOpen = isOpen}},
     {0x0A0, "EDPCSRlo", get<&Block::sample>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0A4, "EDCIDSR", get<&Block::sampledContext>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0A8, "EDVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0AC, "EDPCSRhi", get<&Block::sampledHigh>, nullptr, {.exists = samples, .isOpen = isOpen}},
-    {0x300, "OSLAR_EL1", nullptr, set<&Debug::writeOSLAR>, {.merging = Merging::Zero, .isOpen = mayLock}},
+    {0x300, "OSLAR_EL1", nullptr, lock, {.merging = Merging::Zero, .isOpen = mayLock}},
     {0x310, "EDPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
     {0x314, "EDPRSR", get<&Block::readStatus>, nullptr},
     {0x400, "DBGBVR#_EL1", get<&Debug::getDBGBVR>, set<&Debug::setDBGBVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasBreakpoint, .isOpen = isOpen}},
@@ -76,7 +86,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x800, "DBGWVR#_EL1", get<&Debug::getDBGWVR>, set<&Debug::setDBGWVR>, {.count = 16, .bytes = 8, .stride = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
     {0x808, "DBGWCR#_EL1", get<&Debug::getDBGWCR>, set<&Debug::setDBGWCR>, {.count = 16, .stride = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
     {0xD00, "MIDR_EL1", identification<0>, nullptr},
-    {0xD20, "EDPFR", identification<4>, nullptr, {.bytes = 8}},
+    {0xD20, "EDPFR", processorFeatures, nullptr, {.bytes = 8}},
     {0xD28, "EDDFR", identification<5>, nullptr, {.bytes = 8}},
     {0xD30, "ID_AA64ISAR0_EL1", identification<6>, nullptr, {.bytes = 8}},
     {0xD38, "ID_AA64MMFR0_EL1", identification<7>, nullptr, {.bytes = 8}},

@@ -146,7 +146,8 @@ void MonitorRegisterBlock::takeSample()
     constexpr unsigned ofLevel = 61, isTransactional = 60, isExtended = 59, isNonSecure = 63;
     sampledContext = sampledContextEL2 = sampledMachine = 0;
     sampledCounter = none;
-    if (!debug.maySampleProgramCounter())
+    const bool isFirst = !std::exchange(debug.hasSampled, true);
+    if (!debug.maySampleProgramCounter() || (isFirst && core.features.debug.ignoresFirstSample))
         return;
     const bool hasEL2 = core.isEL2Enabled();
     constexpr std::uint32_t bankOfEL2 = 2;

@@ -452,6 +452,15 @@ private:
             .seeInvalidations = cluster.getBool("cache_maintenance_hits_watchpoints"),
             .keepTableEntries = cluster.getBool("wp_ignores_dbm_update"),
         };
+        const std::uint32_t catchForm = debug.level < 5 ? cluster.getUint32("exception_catch_type") : 0;
+        constexpr std::uint32_t behindSteps = 2;
+        debug.catchesWholeLevels = catchForm != 0;
+        debug.stepsBeforeCatching = catchForm ? catchForm == behindSteps : !cluster.getBool("exception_catch_before_software_step");
+        debug.forgetsCatchOnHalting = cluster.getBool("clear_ec_in_debug_state");
+        debug.hasAuxiliaryControl = cluster.getBool("has_edacr");
+        debug.showsOpenWidthsAsAArch64 = cluster.getBool("unpred_edscr_rw_unknown_bits_read_as_1");
+        debug.hidesErrorRecords = cluster.getBool("edpfr_ras_unknown_bits_read_as_0");
+        debug.ignoresFirstSample = cluster.getBool("is_first_pcsr_sample_ignored");
         debug.authenticationInputs = cluster.getUint32("enable_debug_auth_signals_config");
         features.log2SmallestGranule = cluster.getBool("has_4k_granule") ? 12 : cluster.getBool("has_16k_granule") ? 14 : cluster.getBool("has_64k_granule") ? 16 : 12;
         readProfiling();
