@@ -69,6 +69,10 @@ public:
     void checkExceptionReturnTrap(std::uint32_t syndrome) override;
     void checkSecureMonitorCallTrap(std::uint32_t syndrome) override;
     void allInterruptMaskTrapCheck() override;
+    void nullPointerCheck(Reg base) override;
+    void indexCheck(Reg size, Reg index) override;
+    void branchToHandler(bool link, std::uint32_t offset) override;
+    void branchToJTrapCheck(std::uint32_t syndrome) override;
     void breakpointInstruction(std::uint32_t immediate) override;
     void checkBreakpoint(std::uint32_t number) override;
     void traceHaltInstruction(std::uint32_t immediate) override;
@@ -448,7 +452,7 @@ private:
     void store(Reg to, HostRegister from);
     void storeMoved(Reg, HostRegister sum, std::int32_t distance); // from where the register was
     bool isA64() const { return instructionSet == InstructionSet::A64; }
-    bool isT32() const { return instructionSet == InstructionSet::T32; }
+    bool isT32() const { return instructionSet == InstructionSet::T32 || instructionSet == InstructionSet::Kestrix; }
     void loadShifted(HostRegister to, Reg from, ShiftType shift, std::uint32_t amount);
 
     // --- Ways out. All take the guest address where the core is or goes on.
@@ -468,6 +472,7 @@ private:
     void refuseBelowStackLimit(HostRegister newStackPointer);
     void changeInstructionSet(CodeGen &);
     void storeReturnAddress();
+    void callHandlerUnless(HostCondition, std::int32_t offset);
     // The IT state before a branch out of the conditional instructions.
     void endItBlock();
     // Calls an operation of the core state that takes an exception at this instruction; it goes on where that says.
@@ -485,6 +490,7 @@ private:
         emitRaise(code, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...}, needsRunLoop ? stubs.raise : stubs.changeLevel);
     }
     void emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments, const std::uint8_t *stub);
+    void trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(CoreStateTran *), std::uint32_t syndrome);
     // Calls an operation of the core state that may look at the PC, the time and the instruction count, or change the
     // last two. The result is in rcx.
     template <class Result, class... Parameters, class... Arguments>

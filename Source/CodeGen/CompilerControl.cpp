@@ -71,6 +71,14 @@ void QUORIN_HOST_CALL returnInDebugState(CoreStateTran *core)
     core->asCoreStateRuvel()->returnInDebugState();
 }
 
+void QUORIN_HOST_CALL traceKestrixHandler(CoreStateTran *core, std::uint32_t offset)
+{
+    CoreStateRuvel &state = *core->asCoreStateRuvel();
+    const std::uint64_t pc = state.getCurrentPC();
+    state.traces->fire(CoreTrace::Exception, pc, pc, pc, state.kestrixHandlers + offset, offset & 0xFF, state.getInstructionSetState(),
+                       state.coreNumber, true, offset & 0xFFFF);
+}
+
 } // namespace
 
 // --- Branches
@@ -137,8 +145,48 @@ void Compiler::branchToRegister(bool exchange)
 
 void Compiler::changeInstructionSet(CodeGen &to)
 {
-    constexpr std::uint32_t t32 = 1 << 5;
-    to.xor_(variable(&state.cpsrWord), t32);
+    constexpr std::uint32_t t32 = 1 << 5, kestrix = t32 | 1 << 24;
+    to.xor_(variable(&state.cpsrWord), instructionSet == InstructionSet::Kestrix ? kestrix : t32);
+}
+
+void Compiler::branchToHandler(bool link, std::uint32_t offset)
+{
+    if (link)
+        storeReturnAddress();
+    endItBlock();
+    code.mov(r12d, variable(&ruvel().kestrixHandlers));
+    code.add(r12d, offset);
+    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (link ? CoreStateTran::IsBranchWithLink : 0u));
+    jumpToLoadedPc();
+}
+
+// Handlers of what went wrong lie before the others. They return behind the instruction, as if it had two halfwords.
+void Compiler::callHandlerUnless(HostCondition isFine, std::int32_t offset)
+{
+    CGLabel fine;
+    const std::int32_t debt = code.debt();
+    code.jumpOwing(isFine, fine);
+    if (state.traces->isActive(CoreTrace::Exception))
+        callCore(traceKestrixHandler, static_cast<std::uint32_t>(offset));
+    code.mov(ecx, static_cast<std::uint32_t>(currentPc + 4) | 1);
+    store({guest::r14}, ecx);
+    branchToHandler(false, static_cast<std::uint32_t>(offset));
+    code.owe(debt);
+    code.bindOwing(fine);
+}
+
+void Compiler::nullPointerCheck(Reg base)
+{
+    const HostRegister pointer = source(base, ecx);
+    code.test(pointer, pointer);
+    callHandlerUnless(HostCondition::NotZero, -4);
+}
+
+void Compiler::indexCheck(Reg size, Reg index)
+{
+    const HostRegister first = source(index, ecx), second = source(size, eax);
+    code.cmp(first, second);
+    callHandlerUnless(HostCondition::Below, -8);
 }
 
 void Compiler::endItBlock()
@@ -295,11 +343,11 @@ void Compiler::secureMonitorCall(std::uint32_t immediate)
     changeLevel(hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
 }
 
-void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
+void Compiler::trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(CoreStateTran *), std::uint32_t trapSyndrome)
 {
     constexpr std::uint32_t hypervisor = 2;
     CGLabel trapped;
-    callCore(hostRoutine<&CoreStateTran::isExceptionReturnTrapped>);
+    callCore(isTrapped);
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
@@ -317,16 +365,20 @@ void Compiler::checkSecureMonitorCallTrap(std::uint32_t details)
     raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, hypervisor, callSyndrome(0x17, details));
 }
 
+void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
+{
+    trapToHypervisorIf(hostRoutine<&CoreStateTran::isExceptionReturnTrapped>, trapSyndrome);
+}
+
+void Compiler::branchToJTrapCheck(std::uint32_t trapSyndrome)
+{
+    trapToHypervisorIf(hostRoutine<&CoreStateTran::isBranchToJTrapped>, trapSyndrome);
+}
+
 void Compiler::allInterruptMaskTrapCheck()
 {
-    constexpr std::uint32_t hypervisor = 2;
     constexpr SysRegEncoding maskAll{0, 1, 4, 1, 0};
-    CGLabel trapped;
-    callCore(hostRoutine<&CoreStateTran::isAllInterruptMaskTrapped>);
-    code.test(ecx, ecx);
-    code.jump(HostCondition::NotZero, trapped);
-    cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, hypervisor, maskAll.syndrome(31, false));
+    trapToHypervisorIf(hostRoutine<&CoreStateTran::isAllInterruptMaskTrapped>, maskAll.syndrome(31, false));
 }
 
 void Compiler::breakpointInstruction(std::uint32_t immediate)

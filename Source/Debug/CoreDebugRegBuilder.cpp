@@ -6,6 +6,7 @@
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -252,6 +253,7 @@ const Field registerWidth{"RW", "Register Width", 0, 1, "AArch32,AArch64"}, secu
 constexpr const char *configuredState = "Secure or Nonsecure state";
 bool startsInEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
 bool hasTransactions(const CoreFeatures &features) { return features.tmeImplementationType != 0; }
+bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel != 0; }
 bool startsInEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
 std::uint64_t startsNonSecure(Core &core) { return core.getRuvelState().startsNonSecure(); }
 
@@ -274,6 +276,9 @@ const LevelRegister levelState[] = {
     {{"EL1_REGISTER_WIDTH", 1, OskiAccess::ReadOnly, "Register width of EL1", [](Core &core) -> std::uint64_t { return core.getRuvelState().isEL1AArch64(); }, nullptr},
      startsInEL1, registerWidth},
     {{"EL1_NONSECURE_CONFIGURATION", 1, OskiAccess::ReadOnly, configuredState, startsNonSecure, nullptr}, startsInEL1, securityState},
+    {{"MTE_FORCE_TAG", 5, OskiAccess::WriteOnly, "With bit 4 set, bits 3 to 0 are the tag that instructions choose.", nullptr,
+      [](Core &core, std::uint64_t choice) { core.getState().find<AllocationTags>()->force(static_cast<std::uint32_t>(choice)); }},
+     hasTags},
     {{"TME_FORCE_TX_FAIL", 64, OskiAccess::WriteOnly, "Force an active TME transaction to fail with the written status code.", nullptr,
       [](Core &core, std::uint64_t cause) {
           if (cause && core.getState().transactionDepth)

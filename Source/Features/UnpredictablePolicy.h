@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 
 class UnpredictableDecodeModifier;
 struct MemoryAttributes;
@@ -31,6 +32,10 @@ public:
 
     // Whoever meets a case also notes it here, whatever is decided.
     UnpredictableWarnings warnings;
+
+    // Has somebody make again those choices that parameters can make. They have the names of these.
+    using Chooser = std::function<std::int64_t(const char *parameter, std::int64_t usual)>;
+    virtual void reconsider(const Chooser &) {}
 
     // --- Decoding and translation ---
 

@@ -118,11 +118,12 @@ struct ExtensionRegisterName {
     std::uint8_t lowestLevel; // that may use it
 };
 
-// What AArch32 software reads with MRC from coprocessor 15 and writes with MCR.
+// What AArch32 software reads with MRC and writes with MCR, of coprocessor 14 or 15.
 struct CoprocessorRegisterName {
     const char *name;
     std::uint8_t crn, opc1, crm, opc2;
     std::uint8_t lowestLevel;
+    std::uint8_t coprocessor = 15;
 };
 
 // Sees what software reads from a register that the core has, and what it writes, and can change both.
@@ -143,14 +144,31 @@ public:
     // X0 to X30, and 31 for the stack pointer; in AArch32 only R0 to R12.
     virtual std::uint64_t readRegister(unsigned number) = 0;
     virtual void writeRegister(unsigned number, std::uint64_t value) = 0;
+    // The vector registers, by halves: in AArch32 these are D0 to D31.
+    virtual std::uint64_t readVector(unsigned half) = 0;
+    virtual void writeVector(unsigned half, std::uint64_t value) = 0;
+    // N, Z, C and V in bits 31 to 28
+    virtual std::uint32_t readFlags() = 0;
+    virtual void writeFlags(std::uint32_t flags) = 0;
     // False when the core has a register there, or no AArch64. It must live as long as the extension.
     virtual bool addRegister(const ExtensionRegisterName &name, ExtensionRegister &reg) = 0;
     virtual bool addCoprocessorRegister(const CoprocessorRegisterName &name, ExtensionRegister &reg) = 0;
     // False when the core has no such register.
     virtual bool interceptRegister(const ExtensionRegisterName &name, RegisterInterceptor &interceptor) = 0;
+    // The core asks again whether a barrier is complete.
+    virtual void wake() = 0;
+    // The platform's time catches up with that of the core, as before a signal changes.
+    virtual void synchronize() = 0;
 
 protected:
     ~ExtensibleCore() = default;
+};
+
+// What is to be signed: a pointer, or for PACGA any value.
+struct Signature {
+    std::uint64_t value, modifier;
+    std::uint64_t keyLow, keyHigh;
+    unsigned key; // 0 to 4: IA, IB, DA, DB, GA
 };
 
 class CoreExtension {
@@ -162,6 +180,41 @@ public:
     // An instruction that the core would call undefined, or one of a coprocessor that an M-profile core doesn't have. False: it
     // remains one.
     virtual bool execute(const Instruction &) { return false; }
+    // The code by which software knows its own pointers; false leaves it to the core's algorithm.
+    virtual bool sign(const Signature &, std::uint64_t & /*code*/) { return false; }
+    // Whether all has been done that a DSB waits for. Else the core sleeps until it is woken.
+    virtual bool completesBarrier() { return true; }
+    // What the core does where the architecture leaves that open. Choices have the names and the values of the parameters that
+    // make them; each is asked for once.
+    virtual std::int64_t choose(const char * /*parameter*/, std::int64_t usual) { return usual; }
+};
+
+// --- Trace units
+
+class TracedCore {
+public:
+    virtual const char *getName() = 0;
+    virtual std::uint32_t getNumber() = 0;
+    virtual std::uint64_t getTime() = 0; // the count of the generic timer
+    virtual void setOutput(unsigned number, bool isOn) = 0; // one of four signals
+
+protected:
+    ~TracedCore() = default;
+};
+
+// Records what a core does, as its registers say: a frame of 1024 words. How it learns what the core does is its own business;
+// trace sources tell it.
+class TraceUnit {
+public:
+    static constexpr const char *interfaceName = "ETMv4RegistryInterface";
+    using Core = TracedCore;
+    enum Requester : std::uint32_t { Software = 1, Bus, SecureDebugger, NonSecureDebugger, RootDebugger, RealmDebugger };
+
+    virtual ~TraceUnit() = default;
+    // False refuses the access, which is an error on the bus, and UNDEFINED for software. Of 4 or 8 bytes.
+    virtual bool read(unsigned word, unsigned bytes, std::uint64_t &value, Requester who) = 0;
+    virtual bool write(unsigned word, unsigned bytes, std::uint64_t value, Requester who) = 0;
+    virtual void inputChanged(unsigned /*number*/, bool /*isOn*/) {}
 };
 
 // Makes models of one kind. It must outlive the simulation.

@@ -264,7 +264,8 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     });
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
     debug.windows = {registers.get(), &triggers};
-    cores.push_back({std::move(registers), &triggers, nullptr, nullptr, nullptr});
+    TraceUnitSlot *const trace = state.find<TraceUnitSlot>();
+    cores.push_back({std::move(registers), &triggers, nullptr, nullptr, nullptr, trace ? std::make_unique<TraceWindow>(*trace) : nullptr});
 
     if (isOverPowerDown)
         debug.caughtEvents = &triggers.deviceControl;
@@ -293,9 +294,16 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     for (std::uint32_t trigger = 0; trigger < externalTriggers; ++trigger)
         externalInputs[trigger][core].setValue.addOwnedBehaviour<&ClusterDebug::onExternalTrigger>(this, trigger * ClusterConfiguration::maxCores + core);
 
+    for (unsigned number = 0; trace && number < TraceUnitSlot::signalCount; ++number) {
+        kq::connectPorts(trace->outputs[number], externalInputs[number][core]);
+        kq::connectPorts(externalOutputs[number][core], trace->inputs[number]);
+    }
+
     const std::uint64_t registersAt = placeOf(core, "ed", 0x10000), triggersAt = placeOf(core, "cti", 0x20000), monitorsAt = placeOf(core, "pmu", 0x30000);
     bus.place(registersAt, *cores[core].registers);
     bus.place(triggersAt, triggers);
+    if (trace)
+        bus.place(placeOf(core, "etm", 0x40000), *cores[core].trace);
     if (cores[core].monitors)
         bus.place(monitorsAt, *cores[core].monitors);
     if (tables != Tables::None) {

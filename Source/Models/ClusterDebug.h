@@ -6,6 +6,7 @@
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Debug/External/DebugRomTable.h"
 #include "Debug/External/MonitorRegisterBlock.h"
+#include "Debug/External/TraceWindow.h"
 #include "Framework/JSONValue.h"
 #include "Framework/ValuePort.h"
 #include "Registry/ProcessorComponent.h"
@@ -48,6 +49,7 @@ private:
         std::unique_ptr<MonitorRegisterBlock> monitors; // null where there are none
         std::unique_ptr<DebugRomTable> table; // null: the cluster's table has it all
         std::unique_ptr<ActivityRegisterBlock> activity; // null where others don't see it
+        std::unique_ptr<TraceWindow> trace;
     };
 
     // A parameter that says where each core's units lie, with the words of its messages.

@@ -4,7 +4,7 @@
 #include <iterator>
 
 static constexpr UnbuiltUnit units[] = {
-    {"cpu0.etm-present", "0", "there is no trace unit yet"},
+    {"cpu0.etm-present", "0", "a trace unit comes with a plug-in"},
 };
 
 const UnbuiltUnit *findUnbuiltUnit(const std::string &parameter)

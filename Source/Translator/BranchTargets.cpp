@@ -101,7 +101,8 @@ std::bitset<TranslationHolder::units> findBranchTargets(InstructionSet instructi
     switch (instructionSet) {
     case InstructionSet::A64: return scanWords(page, 0x1C000000, 0x14000000, distanceA64);
     case InstructionSet::A32: return scanWords(page, 0x0E000000, 0x0A000000, distanceA32);
-    case InstructionSet::T32: return scanHalfwords(page);
+    case InstructionSet::T32:
+    case InstructionSet::Kestrix: return scanHalfwords(page);
     default: return {};
     }
 }

@@ -1,5 +1,6 @@
 #include "Translator/Decoder.h"
 
+#include "Features/Kestrix.h"
 #include "Translator/KestoDecoder.h"
 #include "Translator/QorDecoder.h"
 #include "Translator/RuvelDecoder.h"
@@ -11,9 +12,14 @@ std::unique_ptr<Decoder> Decoder::make(InstructionSet instructionSet, const Core
     switch (instructionSet) {
     case InstructionSet::A64: return std::make_unique<RuvelDecoder>(features);
     case InstructionSet::A32: return std::make_unique<QorDecoder>(features);
-    case InstructionSet::T32: return std::make_unique<KestoDecoder>(features);
-    default: return std::make_unique<UndefDecoder>(features, instructionSet);
+    case InstructionSet::T32: return std::make_unique<KestoDecoder>(features, instructionSet);
+    case InstructionSet::Kestrix:
+        if (hasKestrix(features))
+            return std::make_unique<KestoDecoder>(features, instructionSet);
+        break;
+    default: break;
     }
+    return std::make_unique<UndefDecoder>(features, instructionSet);
 }
 
 Decoder::Decoder(const CoreFeatures &features, InstructionSet instructionSet) : features(features), instructionSet(instructionSet)

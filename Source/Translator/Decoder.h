@@ -67,7 +67,7 @@ public:
     std::uint32_t fetchGranule() const { return instructionSet == InstructionSet::A64 || instructionSet == InstructionSet::A32 ? 4 : 2; }
     std::uint32_t instructionSize(std::uint32_t firstUnit) const
     {
-        return instructionSet == InstructionSet::T32 && firstUnit >= 0xE800 ? 4 : fetchGranule();
+        return fetchGranule() == 2 && firstUnit >= 0xE800 ? 4 : fetchGranule();
     }
 
 protected:

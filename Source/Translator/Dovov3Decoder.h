@@ -70,6 +70,12 @@ protected:
     std::int32_t signedOffset(std::uint32_t offset) const { return static_cast<std::int32_t>(bit(23) ? offset : -offset); }
     void queueTransfer(const Transfer &);
     void checkStackLimit(Reg base, std::int32_t offset);
+    // Kestrix code calls a handler in place of an access through a null pointer.
+    void checkNotNull(Reg base)
+    {
+        if (instructionSet == InstructionSet::Kestrix && !isPc(base))
+            emit<&Op::nullPointerCheck>(base);
+    }
     void queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress address);
     void queueMultipleTransfer(Reg rn, std::uint32_t list, bool writeback, bool userOrReturn);
     void queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback, bool userOrReturn = false);
@@ -104,6 +110,13 @@ protected:
     {
         if (modifier)
             modifier->recordCase(kind, value1, value2);
+    }
+    // Hypervisors of version 7 can trap BXJ.
+    void checkBranchToJ(Reg target)
+    {
+        constexpr std::uint32_t exceptionClass = 0x0Au << 26, longInstruction = 1 << 25;
+        if (features.hasEL2 && features.architectureVersion < 80)
+            emitCheck<&Op::branchToJTrapCheck>(exceptionClass | longInstruction | conditionSyndrome() | target.number());
     }
     void checkNotPc(Unpredictable::Field operand, Reg reg, Unpredictable::Case kind = Unpredictable::PcOperand)
     {
@@ -152,7 +165,7 @@ private:
     // Half-precision instructions and what came with version 8 can't be conditional in T32.
     void checkNotInItBlock()
     {
-        if (instructionSet == InstructionSet::T32 && current.itState & 15)
+        if (instructionSet != InstructionSet::A32 && current.itState & 15)
             report(Unpredictable::InItBlock);
     }
     // Of instructions that name it in two bits

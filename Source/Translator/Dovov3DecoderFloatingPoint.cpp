@@ -16,7 +16,7 @@ constexpr std::uint32_t floatingPointAccess = 0x1FFE1, upperRegisterAccess = 4; 
 bool Dovov3Decoder::decodeExtension()
 {
     const std::uint32_t common = word & 0x00FFFFFF;
-    if (instructionSet == InstructionSet::T32) {
+    if (instructionSet != InstructionSet::A32) {
         if ((word & 0xEF000000) == 0xEF000000)
             word = 0xF2000000 | (word >> 28 & 1) << 24 | common;
         else if ((word & 0xFF100000) == 0xF9000000)

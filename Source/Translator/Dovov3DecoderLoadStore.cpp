@@ -29,6 +29,7 @@ void Dovov3Decoder::queueTransfer(const Transfer &transfer)
     if (writeback)
         checkStackLimit(rn, offset);
 
+    checkNotNull(rn);
     if (rm.id != guest::zero) {
         checkNotPc(Unpredictable::Rm, rm, Unpredictable::PcAsIndex);
         if (isLoad)
@@ -66,6 +67,7 @@ void Dovov3Decoder::queueDualTransfer(bool isLoad, Reg rt, Reg rt2, GuestAddress
     }
     if (address.index.id != guest::zero)
         checkNotPc(Unpredictable::Rm, address.index, Unpredictable::PcAsIndex);
+    checkNotNull(address.base);
     if (isLoad) {
         checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
         checkDifferent(Unpredictable::Rm, address.index, Unpredictable::Rt, rt);
@@ -103,7 +105,7 @@ void Dovov3Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t lis
     checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
     if (list == 0)
         report(Unpredictable::NoRegisters);
-    else if (std::has_single_bit(list) && current.size == 4 && instructionSet == InstructionSet::T32)
+    else if (std::has_single_bit(list) && current.size == 4 && instructionSet != InstructionSet::A32)
         report(Unpredictable::OneRegister);
     if (isPc(rn))
         writeback = 0;
@@ -113,6 +115,7 @@ void Dovov3Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t lis
     const bool isLowest = (list & ((2u << (rn.id & 31)) - 1)) == 1u << (rn.id & 31);
     if (writeback && testBit(list, rn.id & 31) && (isLoad || !isLowest))
         report(Unpredictable::BaseInList);
+    checkNotNull(rn);
     if (!isLoad) {
         stores = true;
         return emit<&Op::storeMultiple>(rn, list, lowest, writeback, userOrReturn);
@@ -135,6 +138,7 @@ void Dovov3Decoder::queueLoadExclusive(std::uint32_t size, Reg rt, Reg rt2, std:
         return replaceWithUndefined();
     checkDifferent(Unpredictable::Rt, rt, Unpredictable::Rt2, rt2);
     loads = true;
+    checkNotNull(rn);
     result.instructionClass = DecodeResult::LoadExclusive;
     emit<&Op::loadExclusive>(size, rt, rt2, rn, offset, acquire);
 }
@@ -155,6 +159,7 @@ void Dovov3Decoder::queueStoreExclusive(std::uint32_t size, Reg status, Reg rt, 
             modifier->storeExclusiveOverlap();
     }
     stores = true;
+    checkNotNull(rn);
     result.instructionClass = DecodeResult::StoreExclusive;
     emit<&Op::storeExclusive>(size, status, rt, rt2, rn, offset, release);
 }

@@ -47,6 +47,7 @@ void Dovov3Decoder::decodeBarrier()
             break;
         return emit<&Op::clearExclusive>();
     case 0b0100:
+        synchronizes = true;
         return emit<&Op::dataSynchronizationBarrier>(scope.domain, scope.type);
     case 0b0101:
         result.instructionClass = DecodeResult::MemoryBarrier;

@@ -39,7 +39,7 @@ void Dovov3Decoder::decodeExtensionRegisterLoadStore()
         report(Unpredictable::TooManyRegisters);
     else if (isDouble && isLoad && imm8 % 2 && first.number() + count > 16)
         report(Unpredictable::HighRegister);
-    if (isPc(rn) && (writeback || (!isLoad && instructionSet == InstructionSet::T32)))
+    if (isPc(rn) && (writeback || (!isLoad && instructionSet != InstructionSet::A32)))
         report(Unpredictable::PcOperand, Unpredictable::Rn);
     if (count == 0)
         return;
@@ -49,6 +49,7 @@ void Dovov3Decoder::decodeExtensionRegisterLoadStore()
     const Reg last{first.id + count - 1};
     checkFpAccess({last});
     (isLoad ? loads : stores) = true;
+    checkNotNull(rn);
     emit<&Op::transferFpRegisters>(isLoad, size, first, count,
                                    GuestAddress{.base = rn, .offset = up ? offset : -offset, .before = before, .writeback = writeback});
 }

@@ -118,5 +118,6 @@ void Dovov3Decoder::decodeElementStructureLoadStore()
     (isLoad ? loads : stores) = true;
     // R13 stands for the size of what was transferred.
     const bool writeback = !isPc(rm);
+    checkNotNull(rn);
     emit<&Op::vectorLoadStoreStructures>(*transfer, first, rn, writeback, writeback && rm != sp ? rm : Reg{});
 }

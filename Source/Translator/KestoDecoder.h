@@ -5,11 +5,11 @@
 struct OvalinInstruction;
 enum class OvalinChoice : std::uint8_t;
 
-// Decodes the T32 instruction set, whose instructions have one or two halfwords, and follows its IT blocks: an IT
+// Decodes the T32 instruction set, and Kestrix, which differs in some of one halfword. Its instructions have one or two halfwords, and follows its IT blocks: an IT
 // instruction makes up to four that come behind it conditional.
 class KestoDecoder final : public Dovov3Decoder {
 public:
-    explicit KestoDecoder(const CoreFeatures &features) : Dovov3Decoder(features, InstructionSet::T32) {}
+    KestoDecoder(const CoreFeatures &features, InstructionSet instructionSet) : Dovov3Decoder(features, instructionSet) {}
 
 private:
     // --- Top level
@@ -81,6 +81,9 @@ private:
     void decodeHalt16();
     void decodeBreakpoint16();
     void decodeLoadStoreMultiple16();
+    void decodeKestrix16();
+    void branchToHandler(bool link, std::uint32_t handler);
+    void changeToKestrix(bool enters); // ENTERX and LEAVEX
     void decodeConditionalBranch16();
     void decodeSupervisorCall16();
     void decodeBranch16();

@@ -57,7 +57,7 @@ void KestoDecoder::decodeBranch()
         noteBranchTarget(offset);
         return emit<&Op::branchImmediate>(link, offset);
     }
-    if (bit(0))
+    if (bit(0) || instructionSet == InstructionSet::Kestrix)
         return replaceWithUndefined();
     endBlock();
     emit<&Op::branchImmediateExchange>(offset);
@@ -85,6 +85,7 @@ void KestoDecoder::decodeBranchToJ()
 {
     const Reg rm = field(19, 16);
     checkNotPc(Unpredictable::Rm, rm);
+    checkBranchToJ(rm);
     setBranchClass();
     endBlock();
     lastInItBlock();

@@ -26,7 +26,12 @@ void KestoDecoder::decodeLoadStoreRegister16()
         {true, word32},  {true, halfword},  {true, byte},  {true, halfword + signExtends},
     };
     const auto [isLoad, size] = forms[bits(11, 9)];
-    queueTransfer({isLoad, size, field(2, 0), {.base = field(5, 3), .index = field(8, 6)}});
+    GuestAddress address{.base = field(5, 3), .index = field(8, 6)};
+    if (instructionSet == InstructionSet::Kestrix) { // where indices count elements
+        address.extend = shiftLsl;
+        address.amount = size % signExtends;
+    }
+    queueTransfer({isLoad, size, field(2, 0), address});
 }
 
 void KestoDecoder::decodeLoadStoreImmediate16()
@@ -62,6 +67,8 @@ void KestoDecoder::decodePushPop16()
 
 void KestoDecoder::decodeLoadStoreMultiple16()
 {
+    if (instructionSet == InstructionSet::Kestrix)
+        return decodeKestrix16();
     const bool isLoad = bit(11);
     const Reg rn = field(10, 8);
     const std::uint32_t list = bits(7, 0);
@@ -135,6 +142,7 @@ void KestoDecoder::decodeTableBranch()
     checkFixedBits(0x0000FF00, 0x0000F000);
     loads = true;
     endBlock();
+    checkNotNull(field(19, 16));
     emit<&Op::tableBranch>(bit(4), field(19, 16), rm);
 }
 

@@ -1,3 +1,4 @@
+#include "Features/Kestrix.h"
 #include "Translator/KestoDecoder.h"
 
 #include <algorithm>
@@ -82,6 +83,59 @@ void KestoDecoder::decodeBreakpoint16()
     emit<&Op::breakpointInstruction>(immediate);
 }
 
+// --- Kestrix
+
+// What it has in place of loads and stores of several registers: calls of handlers, and shorter words for accesses that
+// compiled code often makes
+void KestoDecoder::decodeKestrix16()
+{
+    constexpr Reg r8{guest::r0 + 8}, r9{guest::r0 + 9}, r10{guest::r0 + 10};
+    const auto transferWord = [&](bool isLoad, Reg base, std::int32_t words) {
+        queueTransfer({isLoad, 2, field(2, 0), {.base = base, .offset = 4 * words}});
+    };
+    const auto passParameter = [&](std::uint32_t value) { emit<&Op::dataProcessing>(DataOperation::Mov, false, r8, Reg{}, ShifterOperand::constant(value)); };
+    switch (bits(11, 8)) {
+    case 0: // HBP
+        passParameter(bits(7, 5));
+        return branchToHandler(false, bits(4, 0));
+    case 1:
+        return replaceWithUndefined();
+    case 2: case 3: // HB and HBL
+        return branchToHandler(bit(8), bits(7, 0));
+    case 4: case 5: case 6: case 7: // HBLP
+        passParameter(bits(9, 5));
+        return branchToHandler(true, bits(4, 0));
+    case 8: case 9:
+        return transferWord(true, field(5, 3), -static_cast<std::int32_t>(bits(8, 6)));
+    case 10: // CHKA
+        return emit<&Op::indexCheck>(Reg{bits(7, 7) << 3 | bits(2, 0)}, field(6, 3));
+    case 11:
+        return transferWord(true, r10, static_cast<std::int32_t>(bits(7, 3)));
+    default:
+        return transferWord(!bit(9), r9, static_cast<std::int32_t>(bits(8, 3)));
+    }
+}
+
+void KestoDecoder::branchToHandler(bool link, std::uint32_t handler)
+{
+    setBranchClass();
+    endBlock();
+    lastInItBlock();
+    emit<&Op::branchToHandler>(link, handler * 32);
+}
+
+void KestoDecoder::changeToKestrix(bool enters)
+{
+    constexpr std::uint32_t jBit = 1 << 24, hypLevel = 2;
+    if (!hasKestrix(features) || (enters && state.exceptionLevel == hypLevel))
+        return replaceWithUndefined();
+    notInItBlock();
+    emit<&Op::pstateFieldWriteImmediate>(enters ? jBit : 0, jBit);
+    synchronizes = true;
+    endBlock();
+    emit<&Op::exitAfterInstruction>();
+}
+
 // --- Two halfwords
 
 void KestoDecoder::decodeControl()
@@ -95,7 +149,7 @@ void KestoDecoder::decodeControl()
     case 0b0111010:
         return decodeProcessorStateAndHints();
     case 0b0111011:
-        return decodeBarrier();
+        return bits(7, 5) ? decodeBarrier() : changeToKestrix(bit(4));
     case 0b0111100:
         return decodeBranchToJ();
     case 0b0111101:

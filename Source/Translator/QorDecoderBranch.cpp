@@ -15,6 +15,8 @@ void QorDecoder::decodeBranchExchange()
     const Reg rm = field(3, 0);
     if (link || toJ)
         checkNotPc(Unpredictable::Rm, rm);
+    if (toJ)
+        checkBranchToJ(rm);
     setBranchClass();
     endBlock();
     emit<&Op::branchRegister>(link, rm, !link && !toJ && rm == lr);

@@ -797,7 +797,10 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
         const char *rule;
         Cp15Encoding reg;
         std::uint32_t value, instruction, exceptionClass;
+        const char *model = nullptr; // the usual one
     } cases[] = {
+        {"HSTR.TJDBX traps BXJ", hstr, 1 << 17, 0xE12FFF23, 0x0A, "QOR_Pravo-Bofra"}, // bxj r3
+        {"... which later versions don't have", hstr, 1 << 17, 0xE12FFF23, 0x12},
         {"HCPTR.TASE traps vectors", hcptr, 1 << 15, 0xF2000150, 0x07}, // vand q0, q0, q0
         {"HSTR.T12 traps the vector base", hstr, 1 << 12, 0xEE1C0F10, 0x03}, // mrc p15, 0, r0, c12, c0, 0
         {"HDCR.TDA traps vector catches", hdcr, 1 << 9, 0xEE105E17, 0x05}, // mrc p14, 0, r5, c0, c7, 0
@@ -824,15 +827,18 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
         kernel.word(0xE12EF30B); // msr elr_hyp, r11
         kernel.word(0xE160006E); // eret
         kernel.at(guest);
+        kernel.mov(3, guest + 0x40);
         kernel.word(test.instruction);
         kernel.mov(4, 0);
         kernel.exit(4);
+        kernel.at(guest + 0x40);
+        kernel.word(0xE1400070); // hvc #0
 
         kernel.at(vectors + Kernel::HypVector);
         kernel.mrc(4, Kernel::hsr);
         kernel.word(0xE1A04D24); // lsr r4, r4, #26
         kernel.exit(4);
-        EXPECT_EQ(kernel.outcome(), std::to_string(test.exceptionClass)) << test.rule;
+        EXPECT_EQ(test.model ? kernel.outcomeOn(test.model) : kernel.outcome(), std::to_string(test.exceptionClass)) << test.rule;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/AArch32Program.h"
+#include "Guest/WarningLog.h"
 #include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
@@ -396,6 +397,25 @@ TEST(AArch32, TracesShowWhatRegistersBecome)
 }
 
 // What the kernel can deny its users, since later cores may run it slowly.
+// A return to the rest of an IT block that has none goes on without conditions.
+TEST(AArch32, ReservedItStatesAreNone)
+{
+    constexpr std::uint64_t neverMet = 1 << 12, t32 = 0x30; // condition 1 (ne), for no instruction
+    AArch32Program program(AArch32Program::T32);
+    program.exitWith(vectorsEL1 + 0x600, esrEL1, 0, 8);
+    program.halfwords({0x2000, 0x2800, 0x2007, 0xDF00 + 5}); // mov r0, #0; cmp r0, #0; mov r0, #7; svc #5
+    GuestProgram whole = program;
+    whole.at(codeEL1);
+    whole.set(elrEL1, codeEL0);
+    whole.set(spsrEL1, t32 | neverMet);
+    whole.eret();
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    whole.loadInto(machine);
+    const WarningLog log(machine.getCore().getTraceRegistry());
+    EXPECT_EQ(machine.run(1000).exitCode, 5);
+    EXPECT_EQ(log.entries, std::vector<std::string>{"reserved_it_state 0"});
+}
+
 TEST(AArch32, ItBlocksCanBeLimited)
 {
     constexpr std::uint64_t disabled = 1 << 7, undefined = 0;

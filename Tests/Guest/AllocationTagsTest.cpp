@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Debug/AttachedDebugger.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/TraceListener.h"
 
@@ -117,6 +118,22 @@ TEST(AllocationTags, InstructionsCalculateAndMoveThem)
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, withTags()), std::to_string(test.expected & 0xFF)) << test.rule;
     }
+}
+
+TEST(AllocationTags, DebuggersChooseThem)
+{
+    constexpr std::uint64_t isForced = 1 << 4;
+    TaggedProgram program(0);
+    program.insertRandomTag(5, 9);
+    program.extract(5, 5, 56, 4);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", withTags());
+    program.loadInto(machine);
+    AttachedDebugger debugger(machine);
+    debugger.startStopped();
+    debugger.write("MTE_FORCE_TAG", isForced | 12);
+    debugger.letGo();
+    EXPECT_EQ(debugger.finish().exitCode & 0xFF, 12);
 }
 
 TEST(AllocationTags, BlocksAreSetWithTheirTags)

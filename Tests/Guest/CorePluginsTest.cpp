@@ -1,7 +1,14 @@
 #include "Core/Component/Core.h"
+#include "Core/Component/TickPort.h"
+#include "Core/Component/TraceUnitSlot.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Core/SystemRegisters/SystemRegister.h"
+#include "Debug/External/TraceWindow.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/CorePlugins.h"
 #include "Framework/TraceListener.h"
+#include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 #include "Guest/Pravo32Kernel.h"
@@ -64,6 +71,9 @@ struct LateMultiplications final : kq::PipelineModel {
     }
     kq::TimedCore &core;
 };
+
+const host::Settings withCoprocessors{{"CPIF", "1"}, {"CPSPRESENT", "2"}};
+constexpr std::uint32_t coprocessorAccess = 0xE000ED88, allowsBoth = 15 << 20 | 3 << 2;
 
 // Has the next line brought in each time.
 struct NextLine final : kq::DataPrefetcher {
@@ -138,18 +148,63 @@ struct VectorAsker final : kq::CoreExtension {
     static inline bool isAllowed;
 };
 
-// Coprocessor 1, which doubles R0.
+// Coprocessor 1, which doubles R0, or D1 with flags of the result.
 struct Doubler final : kq::CoreExtension {
     using Kind = kq::CoreExtension;
     explicit Doubler(kq::ExtensibleCore &core) : core(core) {}
     bool execute(const kq::Instruction &instruction) override
     {
-        if (instruction.opcode != 0xEE000110)
-            return false;
-        core.writeRegister(0, 2 * core.readRegister(0));
-        return true;
+        constexpr std::uint32_t ofRegister = 0xEE000110, ofVector = 0xED201100; // cdp p1, 0, c0, c0, c0, 0; vcx1 p1, d1, #0
+        if (instruction.opcode == ofVector) {
+            core.writeVector(1, 2 * core.readVector(1));
+            core.writeFlags(core.readVector(1) ? 0 : 1u << 30);
+        } else if (instruction.opcode == ofRegister) {
+            core.writeRegister(0, 2 * core.readRegister(0));
+        }
+        return instruction.opcode == ofVector || instruction.opcode == ofRegister;
     }
     kq::ExtensibleCore &core;
+};
+
+// Work that a barrier waits for; and some choices.
+struct Supervisor final : kq::CoreExtension, private kq::ExtensionRegister {
+    using Kind = kq::CoreExtension;
+    static constexpr Cp15Encoding free{15, 6, 13, 7}, taken{0, 0, 0, 0};
+
+    explicit Supervisor(kq::ExtensibleCore &core)
+        : core(core)
+    {
+        EXPECT_TRUE(core.addCoprocessorRegister({"SUM", free.crn, free.opc1, free.crm, free.opc2, 1}, *this));
+        EXPECT_FALSE(core.addCoprocessorRegister({"MIDR", taken.crn, taken.opc1, taken.crm, taken.opc2, 1}, *this));
+        latest = this;
+    }
+    bool completesBarrier() override { return !isBusy; }
+    std::int64_t choose(const char *parameter, std::int64_t usual) override { return std::string(parameter) == "tlbi_invalid_xt_behave_as_undef" ? !usual : usual; }
+    std::uint64_t read() override { return total; }
+    void write(std::uint64_t value) override { total += value; }
+    bool sign(const kq::Signature &signature, std::uint64_t &code) override { return code = ~signature.value, signature.key == 0; }
+
+    static inline Supervisor *latest = nullptr;
+    static inline bool isBusy = false;
+    kq::ExtensibleCore &core;
+    std::uint64_t total = 0;
+};
+
+struct Wire {
+    void changed(kq::Signal::State level) { isOn = level == kq::Signal::Set; }
+    bool isOn = false;
+};
+
+struct Recorder final : kq::TraceUnit {
+    using Kind = kq::TraceUnit;
+    explicit Recorder(kq::TracedCore &core) : core(core) {}
+    bool read(unsigned word, unsigned, std::uint64_t &value, Requester who) override { return value = words[word] + 1000 * who, word != refused; }
+    bool write(unsigned word, unsigned, std::uint64_t value, Requester) override { return words[word] = value, word != refused; }
+    void inputChanged(unsigned number, bool isOn) override { core.setOutput(number + 1, isOn); }
+
+    static constexpr unsigned control = 1, refused = 2; // TRCPRGCTLR, TRCPROCSELR
+    kq::TracedCore &core;
+    std::uint64_t words[1024] = {};
 };
 
 }
@@ -168,7 +223,10 @@ TEST(CorePlugins, KnowHowLongInstructionsTake)
         EXPECT_TRUE(isPipelined ? kq::registerPlugin(context, cycles) : kq::registerPlugin(context, pipeline));
         EXPECT_EQ(cycles.models, !isPipelined);
         EXPECT_EQ(pipeline.models, isPipelined);
+        TickPort ticks;
+        kq::connectPorts(ticks, machine.getModel().findPort("ticks", 0));
         EXPECT_EQ(machine.run(100'000).exitCode, isPipelined ? 52 : 102);
+        EXPECT_GE(ticks.getCycleValue(), ticks.getValue() + (isPipelined ? 35 : 85)) << "platforms hear of the cycles, too";
     }
     EXPECT_EQ(cycles.models + pipeline.models, 0);
 }
@@ -292,10 +350,11 @@ TEST(CorePlugins, AddCoprocessorsToSmallCores)
         MProfileProgram program;
         program.handler(usageFault, 0x600, [&] { program.exitWithCause(2); });
         program.write(program.handlerControl, 7 << 16);
+        program.write(coprocessorAccess, allowsBoth);
         program.mov(0, 5);
         program.code({0x2A00, 0xBF0C, 0xEE00, 0x0110, 0x3001}); // cmp r2, #0; ite eq; mcreq p1, 0, r0, c0, c0, 0; addne r0, #1
         program.exit(0);
-        host::Machine machine("QOR_Pravo-Pelko", {});
+        host::Machine machine("QOR_Pravo-Pelko", withCoprocessors);
         program.loadInto(machine);
         if (isLoaded) {
             ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
@@ -311,5 +370,156 @@ TEST(CorePlugins, LeaveCoresWithoutVectorsAlone)
         host::Machine machine("QOR_Sarnv8-A_MP", {{"disable_sve_plugin", disabled}});
         ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         EXPECT_EQ(VectorAsker::isAllowed, *disabled == '0');
+    }
+}
+
+TEST(CorePlugins, ComputeWithVectorRegistersThatSoftwareMayUse)
+{
+    constexpr unsigned usageFault = 6, noCoprocessor = 8;
+    Plugin<Doubler> plugin;
+    const struct {
+        const char *rule;
+        std::uint32_t access;
+        int result;
+    } cases[] = {{"both units are on", allowsBoth, 14}, {"floating point is off", 3 << 2, noCoprocessor}, {"the coprocessor is off", 15 << 20, noCoprocessor}};
+    for (const auto &test : cases) {
+        MProfileProgram program;
+        program.handler(usageFault, 0x600, [&] { program.exitWithCause(2); });
+        program.write(program.handlerControl, 7 << 16);
+        program.write(coprocessorAccess, allowsBoth);
+        program.mov(0, 7);
+        program.mov(1, 0);
+        program.code({0xEC41, 0x0B11}); // vmov d1, r0, r1
+        program.write(coprocessorAccess, test.access);
+        program.code({0xED20, 0x1100}); // vcx1 p1, d1, #0
+        program.code({0xEC51, 0x0B11}); // vmov r0, r1, d1
+        program.exit(0);
+        host::Machine machine("QOR_Pravo-Pelko", withCoprocessors);
+        program.loadInto(machine);
+        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        EXPECT_EQ(machine.run(10'000).exitCode, test.result) << test.rule;
+    }
+}
+
+TEST(CorePlugins, AddRegistersForAArch32)
+{
+    Plugin<Supervisor> plugin;
+    AArch32Kernel program;
+    program.set(Supervisor::free, 20);
+    program.set(Supervisor::free, 3);
+    program.mrc(4, Supervisor::free);
+    program.exit(4);
+    host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    EXPECT_EQ(machine.run(10'000).exitCode, 23);
+}
+
+TEST(CorePlugins, HoldCoresAtBarriersAndMakeTheirChoices)
+{
+    constexpr std::uint32_t invalidTlbi = 0xD508871F & ~31u; // tlbi vmalle1, x0
+    Plugin<Supervisor> plugin;
+    LeveledProgram program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+    program.mov(6, 1);
+    program.dsb();
+    program.mov(6, 2);
+    program.word(invalidTlbi);
+    program.exit(6);
+    int results[2];
+    for (const bool isLoaded : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        if (isLoaded) {
+            ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+            Supervisor::isBusy = true;
+            machine.run(10'000);
+            EXPECT_EQ(machine.getCore().getState().readRegisterByIndex(6), 1u);
+            Supervisor::isBusy = false;
+            Supervisor::latest->core.wake();
+        }
+        results[isLoaded] = machine.run(10'000).exitCode;
+    }
+    EXPECT_EQ(results[0] + results[1], 2) << "one way it is UNDEFINED, the other it isn't";
+    EXPECT_NE(results[0], results[1]);
+}
+
+TEST(CorePlugins, SignPointersAndTraceToolsSeeTheChecks)
+{
+    constexpr SysRegEncoding sctlrEL3{3, 6, 1, 0, 0};
+    constexpr std::uint64_t usesKeyA = 0x30C50830 | 1ull << 31;
+    Plugin<Supervisor> plugin;
+    GuestProgram program;
+    program.set(sctlrEL3, usesKeyA);
+    program.isb();
+    program.mov(0, 0x1000);
+    program.word(0xDAC10020); // pacia x0, x1
+    program.word(0xAA0003E3); // mov x3, x0
+    program.word(0xDAC11020); // autia x0, x1
+    program.word(0xD2800020); // mov x0, #1
+    program.word(0xDAC11020);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-3", "1"}, {"has_qor_v8-2", "1"}, {"has_qor_v8-1", "1"}});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    std::vector<std::string> checks;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("POINTER_AUTH"), [&](const host::TraceEvent &event) {
+        checks.push_back(std::to_string(event.number("KEY_USED")) + (event.number("AUTH_STATE") ? " right" : " wrong"));
+    });
+    machine.run(1000);
+    const std::uint64_t code = machine.getCore().getState().readRegisterByIndex(3) >> 56;
+    EXPECT_EQ(code, 0xFFu) << "of the plug-in";
+    EXPECT_EQ(checks, (std::vector<std::string>{"0 right", "0 wrong"}));
+}
+
+TEST(CorePlugins, BringTraceUnits)
+{
+    constexpr SysRegEncoding programming{2, 1, 0, 1, 0}, selection{2, 1, 0, 2, 0}, status{2, 1, 0, 3, 0}, cpacr{3, 0, 1, 0, 2};
+    constexpr std::uint64_t trapsTrace = 1 << 28;
+    constexpr int undefined = 0, trapped = 0x18;
+    const struct {
+        const char *rule;
+        bool isLoaded;
+        std::uint64_t access;
+        SysRegEncoding reg;
+        int result;
+    } cases[] = {
+        {"there is none", false, 0, programming, undefined},
+        {"it has registers", true, 0, programming, 42 + 1000 % 256},
+        {"some may be refused", true, 0, selection, undefined},
+        {"and some only read", true, 0, status, undefined},
+        {"the kernel traps itself", true, trapsTrace, programming, trapped},
+    };
+    for (const auto &test : cases) {
+        Plugin<Recorder> plugin;
+        LeveledProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.set(cpacr, test.access);
+        program.isb();
+        program.mov(5, 42);
+        program.msr(test.reg, 5);
+        program.mrs(6, test.reg);
+        program.exit(6);
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        if (test.isLoaded) {
+            ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        }
+        EXPECT_EQ(machine.run(10'000).exitCode & 0xFF, test.result & 0xFF) << test.rule;
+
+        constexpr SysRegEncoding identification{3, 0, 0, 5, 0};
+        std::uint64_t features = 0;
+        machine.getCore().getSystemRegisters().findRuvelRegister(identification.key())->debugRead(machine.getCore().getState(), features, identification.key());
+        EXPECT_EQ(features >> 4 & 15, test.isLoaded);
+
+        TraceUnitSlot &slot = *machine.getCore().getState().find<TraceUnitSlot>();
+        TraceWindow window(slot);
+        std::uint64_t value = 0;
+        EXPECT_EQ(window.read(4 * Recorder::control, 4, value, {.requester = DebugWindow::ExternalDebugger, .security = 1}), test.isLoaded);
+        EXPECT_EQ(value / 1000, test.isLoaded ? kq::TraceUnit::NonSecureDebugger : 0u);
+        Wire wire;
+        slot.outputs[1].setValue.addBehaviour<&Wire::changed>(&wire);
+        slot.inputs[0].drive(true);
+        EXPECT_EQ(wire.isOn, test.isLoaded);
     }
 }

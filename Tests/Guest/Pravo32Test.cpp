@@ -54,6 +54,8 @@ TEST(Pravo32, IdentifiesItself)
         {"QOR_Pravo-Bluvo", "CCSIDR of a small data cache", {0, 1, 0, 0}, 0xE007E01A, {{"l1_dcache-size", "16384"}}},
         {"QOR_Pravo-Bluvo", "AIDR", {0, 1, 0, 7}, 0x41000005, {{"siliconID", "0x41000005"}}},
         {"QOR_Pravo-Bluvo", "ACTLR", {1, 0, 0, 1}, 2},
+        {"QOR_Pravo-DabroMP", "KXEHBR, which kernels clear for each process", {1, 6, 0, 0, 14}, 0},
+        {"QOR_Pravo-Lambro", "no KXEHBR", {1, 6, 0, 0, 14}, undefined},
         {"QOR_Pravo-Dimor", "a register of version 8", {1, 0, 3, 1}, undefined},
         {"QOR_Pravo-Dimor", "nothing", {15, 0, 7, 0}, undefined},
     };
@@ -116,6 +118,45 @@ TEST(Pravo32, FindsTheInterruptControllersFramesOfAllCores)
         kernel.exit(4);
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(outcome)) << model;
     }
+}
+
+// Null pointers and indices that aren't below the size lead to handlers, which return in the same instruction set.
+TEST(Pravo32, RunsKestrixCodeWithItsHandlers)
+{
+    constexpr Cp15Encoding handlerBase{1, 6, 0, 0, 14};
+    constexpr std::uint32_t handlers = 0x1000, table = 0x2000, end = 0x500;
+    Kernel kernel;
+    kernel.set(handlerBase, handlers);
+    for (const auto &[reg, value] : {std::pair{1u, 0u}, {2u, 2u}, {5u, table}, {6u, 5u}, {7u, end}, {9u, table}, {12u, 0x401u}})
+        kernel.mov(reg, value);
+    kernel.word(0xE12FFF1C); // bx r12
+    kernel.at(0x400);
+    kernel.halfwords({
+        0xF3BF, 0x8F1F, // enterx
+        0xDF00,         // svc #0
+        0x58AC,         // ldr r4, [r5, r2, lsl #2]      30
+        0xCC0B, 0x18E4, // ldr r3, [r9, #4]              + 20
+        0xC86B, 0x18E4, // ldr r3, [r5, #-4]             + 3
+        0x680B, 0x3401, // ldr r3, [r1]                  + 100 in place of 1
+        0xCA32, 0x3401, // chka r2, r6                   + 200 in place of 1
+        0xCA16, 0x3401, // chka r6, r2                   + 1
+        0xC4A2,         // hblp #5, #2                   + 5
+        0xF3BF, 0x8F0F, // leavex
+        0x0092, 0x58AB, // lsls r2, #2; ldr r3, [r5, r2] + 30
+        0x18E4, 0x4738, // bx r7
+    });
+    kernel.at(end);
+    kernel.exit(4);
+    kernel.at(Kernel::CallVector);
+    kernel.word(0xE1B0F00E); // movs pc, lr
+    kernel.at(handlers - 8);
+    kernel.halfwords({0x34C8, 0x4770, 0x3464, 0x4770}); // adds r4, #200; bx lr; adds r4, #100; bx lr
+    kernel.at(handlers + 2 * 32);
+    kernel.halfwords({0x4444, 0x4770}); // add r4, r8; bx lr
+    for (const std::uint32_t word : {3, 10, 20, 30})
+        kernel.data(table - 4 + 4 * (word / 10), word);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMP"), "389");
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(Kernel::undefined));
 }
 
 // Software asks for the instruction cache of the last level that there could be.

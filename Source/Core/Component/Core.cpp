@@ -2,6 +2,7 @@
 
 #include "Bus/TransactionAttributes.h"
 #include "Core/Component/CoreExtensions.h"
+#include "Core/Component/TraceUnitSlot.h"
 #include "Core/Component/ProcessorParameters.h"
 #include "Core/Component/RuntimeSettings.h"
 #include "Core/Component/SemiHost.h"
@@ -204,6 +205,7 @@ void Core::createUnits(CounterComponent *counter)
     systemRegisters = std::make_unique<SysCoproc>();
     systemRegisters->attachCore(*state);
     state->addUnit<CoreExtensions>(*state, systemRegisters.get(), owner.getSimulationContext());
+    state->addUnit<TraceUnitSlot>(*ruvel, *systemRegisters, owner.getSimulationContext());
     state->addUnit<V8DebugBackend>(*ruvel);
     if (counter)
         state->addUnit<TimerComponent>(*counter, *ruvel, scheduler);

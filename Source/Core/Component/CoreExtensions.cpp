@@ -1,8 +1,10 @@
 #include "Core/Component/CoreExtensions.h"
 
+#include "Core/Component/CoreScheduler.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 
@@ -64,7 +66,7 @@ private:
     kq::RegisterInterceptor &interceptor;
 };
 
-Cp15Encoding encodingOf(const kq::CoprocessorRegisterName &name) { return {name.crn, name.opc1, name.crm, name.opc2}; }
+Cp15Encoding encodingOf(const kq::CoprocessorRegisterName &name) { return {name.crn, name.opc1, name.crm, name.opc2, name.coprocessor}; }
 std::uint32_t keyOf(const kq::ExtensionRegisterName &name) { return SysRegEncoding{name.op0, name.op1, name.crn, name.crm, name.op2}.key(); }
 
 }
@@ -88,8 +90,11 @@ CoreExtensions::~CoreExtensions()
 
 void CoreExtensions::factoryAvailable(Plugin *plugin)
 {
-    if (kq::CoreExtension *const extension = plugin->create(*this))
+    if (kq::CoreExtension *const extension = plugin->create(*this)) {
         extensions.push_back({plugin, extension});
+        if (core.unpredictablePolicy)
+            core.unpredictablePolicy->reconsider([extension](const char *choice, std::int64_t usual) { return extension->choose(choice, usual); });
+    }
     core.requestCodeCacheFlush(); // it may use a register that didn't exist
 }
 
@@ -111,6 +116,16 @@ bool CoreExtensions::execute(std::uint32_t size)
     if (core.getCurrentPC() == pc)
         core.setPC(pc + size);
     return true;
+}
+
+bool CoreExtensions::sign(const kq::Signature &signature, std::uint64_t &code) const
+{
+    return std::ranges::any_of(extensions, [&](const Extension &known) { return known.extension->sign(signature, code); });
+}
+
+bool CoreExtensions::isBarrierComplete() const
+{
+    return std::ranges::all_of(extensions, [](const Extension &known) { return known.extension->completesBarrier(); });
 }
 
 const char *CoreExtensions::getName()
@@ -143,6 +158,26 @@ void CoreExtensions::writeRegister(unsigned number, std::uint64_t value)
     core.writeRegisterByIndex(number, value);
 }
 
+std::uint64_t CoreExtensions::readVector(unsigned half)
+{
+    return core.readDRegister(half, CoreStateTran::RegisterLayout::AArch32);
+}
+
+void CoreExtensions::writeVector(unsigned half, std::uint64_t value)
+{
+    core.writeDRegister(half, value, CoreStateTran::RegisterLayout::AArch32);
+}
+
+std::uint32_t CoreExtensions::readFlags()
+{
+    return core.getNZCV();
+}
+
+void CoreExtensions::writeFlags(std::uint32_t flags)
+{
+    core.setNZCV(flags & 0xF0000000);
+}
+
 SystemRegisterAccessControl *CoreExtensions::fromLevel(unsigned level) const
 {
     const SharedAccessControls &who = registers->controls();
@@ -160,7 +195,8 @@ bool CoreExtensions::addRegister(const kq::ExtensionRegisterName &name, kq::Exte
 
 bool CoreExtensions::addCoprocessorRegister(const kq::CoprocessorRegisterName &name, kq::ExtensionRegister &reg)
 {
-    if (!registers || name.lowestLevel > 3 || registers->findRegister32(encodingOf(name)))
+    const bool isPossible = registers && name.lowestLevel <= 3 && (name.coprocessor == 14 || name.coprocessor == 15);
+    if (!isPossible || registers->findRegister32(encodingOf(name)))
         return false;
     registers->addRegister32(name.name, encodingOf(name), std::make_shared<AddedRegister32>(fromLevel(name.lowestLevel), reg));
     return true;
@@ -173,4 +209,14 @@ bool CoreExtensions::interceptRegister(const kq::ExtensionRegisterName &name, kq
     const auto intercepted = std::make_shared<InterceptedRegister>(interceptor);
     intercepted->own = registers->replaceRuvelRegister(keyOf(name), intercepted);
     return true;
+}
+
+void CoreExtensions::wake()
+{
+    core.scheduler->wakeUp();
+}
+
+void CoreExtensions::synchronize()
+{
+    core.scheduler->synchronize(SyncReason::ChangeSignal, false);
 }

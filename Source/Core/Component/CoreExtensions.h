@@ -20,6 +20,9 @@ public:
 
     // The instruction at the PC, which the core doesn't know. False when no plug-in does.
     bool execute(std::uint32_t size);
+    bool sign(const kq::Signature &signature, std::uint64_t &code) const;
+    // What a DSB waits for has been done.
+    bool isBarrierComplete() const;
 
 private:
     using Plugin = kq::CorePlugin<kq::CoreExtension>;
@@ -33,10 +36,16 @@ private:
     bool allowsScalableVectors() override;
     std::uint64_t readRegister(unsigned number) override;
     void writeRegister(unsigned number, std::uint64_t value) override;
+    std::uint64_t readVector(unsigned half) override;
+    void writeVector(unsigned half, std::uint64_t value) override;
+    std::uint32_t readFlags() override;
+    void writeFlags(std::uint32_t flags) override;
     bool addRegister(const kq::ExtensionRegisterName &name, kq::ExtensionRegister &reg) override;
     bool addCoprocessorRegister(const kq::CoprocessorRegisterName &name, kq::ExtensionRegister &reg) override;
     bool interceptRegister(const kq::ExtensionRegisterName &name, kq::RegisterInterceptor &interceptor) override;
     SystemRegisterAccessControl *fromLevel(unsigned level) const;
+    void wake() override;
+    void synchronize() override;
 
     CoreState &core;
     SysCoproc *const registers;

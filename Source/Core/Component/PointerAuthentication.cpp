@@ -1,8 +1,10 @@
 #include "Core/Component/PointerAuthentication.h"
 
+#include "Core/Component/CoreExtensions.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 
@@ -37,6 +39,9 @@ std::uint64_t extended(std::uint64_t pointer, std::uint64_t field, unsigned sele
     return isSet(pointer, selector) ? pointer | field : pointer & ~field;
 }
 
+constexpr kq::EnumName keyNames[] = {{0, "APIAKey_EL1"}, {1, "APIBKey_EL1"}, {2, "APDAKey_EL1"}, {3, "APDBKey_EL1"}, {4, "APGAKey_EL1"},
+                                     {5, "PAC_KEY_P"},   {6, "PAC_KEY_U"},   {7, "PAC_KEY_P_NS"}, {8, "PAC_KEY_U_NS"}};
+
 std::uint64_t replaced(std::uint64_t value, std::uint64_t field, std::uint64_t by)
 {
     return (value & ~field) | (by & field);
@@ -47,7 +52,14 @@ std::uint64_t replaced(std::uint64_t value, std::uint64_t field, std::uint64_t b
 PointerAuthentication::PointerAuthentication(CoreStateRuvel &core)
     : core(core)
     , level(core.features.pointerAuthenticationLevel)
+    , checks("POINTER_AUTH", "Called when execution hits a pointer authentication check",
+             {{"KEY_USED", "Pointer authentication key", keyNames}, {"AUTH_STATE", "Authentication result"}})
 {
+}
+
+void PointerAuthentication::publishTraceSources(kq::ComponentTrace &registry)
+{
+    registry.addTraceSource(&checks);
 }
 
 void PointerAuthentication::serialize(cp::SerializationInterface &serializer)
@@ -73,6 +85,9 @@ bool PointerAuthentication::mayUse(WhichKey key)
 
 std::uint64_t PointerAuthentication::code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const
 {
+    std::uint64_t result;
+    if (core.extensions && core.extensions->sign({value, modifier, keyLow[key], keyHigh[key], key}, result))
+        return result;
     return compute(value, modifier, keyLow[key], keyHigh[key], key);
 }
 
@@ -113,13 +128,15 @@ std::uint64_t PointerAuthentication::authenticate(std::uint64_t pointer, std::ui
     return result;
 }
 
-std::uint64_t PointerAuthentication::checked(std::uint64_t pointer, std::uint64_t modifier, WhichKey key) const
+std::uint64_t PointerAuthentication::checked(std::uint64_t pointer, std::uint64_t modifier, WhichKey key)
 {
     MemoryInterface &memory = *core.memory;
     const unsigned top = topBit(pointer, isData(key), memory);
     const std::uint64_t field = fieldOf(pointer, top, rangeBit, memory);
     const std::uint64_t canonical = extended(pointer, field, rangeBit);
     const std::uint64_t difference = (pointer ^ code(canonical, modifier, key)) & field & ~bit(rangeBit);
+    if (checks.isActive())
+        checks.fire(static_cast<std::uint8_t>(key), !difference);
     if (level >= SecondVersion)
         return replaced(pointer, field & ~bit(rangeBit), difference);
     if (!difference)

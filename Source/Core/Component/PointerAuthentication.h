@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/CoreUnit.h"
+#include "Framework/TraceSource.h"
 
 #include <cstdint>
 
@@ -21,6 +22,7 @@ public:
     static std::uint64_t compute(std::uint64_t value, std::uint64_t modifier, std::uint64_t keyLow, std::uint64_t keyHigh, WhichKey key);
 
     void serialize(cp::SerializationInterface &serializer) override;
+    void publishTraceSources(kq::ComponentTrace &registry) override;
 
     // Halves of the keys
     std::uint64_t keyLow[5] = {}, keyHigh[5] = {};
@@ -40,10 +42,11 @@ private:
     bool mayUse(WhichKey key);
     std::uint64_t code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const;
     // The pointer, usable or not.
-    std::uint64_t checked(std::uint64_t pointer, std::uint64_t modifier, WhichKey key) const;
+    std::uint64_t checked(std::uint64_t pointer, std::uint64_t modifier, WhichKey key);
     // Whether an exception follows an authentication with this result.
     bool faults(std::uint64_t result, WhichKey key, bool isCombined) const;
 
     CoreStateRuvel &core;
     const std::uint32_t level;
+    trace_source_t<std::uint8_t, bool> checks;
 };

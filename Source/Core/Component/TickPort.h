@@ -14,6 +14,6 @@ public:
     void attach(CoreState &core);
 
     kq::PeerConnector<std::uint64_t()> getValue;      // instructions
-    kq::PeerConnector<std::uint64_t()> getCycleValue; // the same: each takes one cycle
+    kq::PeerConnector<std::uint64_t()> getCycleValue; // of the core's clock; one for each instruction while time isn't annotated
     kq::PeerConnector<std::uint32_t()> getRunState;   // a CoreRunState
 };

@@ -87,6 +87,7 @@ public:
     virtual std::uint32_t isSecureMonitorCallTrapped() { return 0; }
     // A hypervisor doesn't let its guest mask all interrupts.
     virtual std::uint32_t isAllInterruptMaskTrapped() { return 0; }
+    virtual std::uint32_t isBranchToJTrapped() { return 0; }
     virtual void exceptionReturn() = 0;
     // From an AArch32 mode: to an address that an instruction has calculated, and with a status too.
     virtual void exceptionReturn32(std::uint32_t) {}

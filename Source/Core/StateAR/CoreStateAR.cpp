@@ -190,6 +190,12 @@ void CoreStateAR::writeHSTR(std::uint32_t value)
     hstr = mergeBits(hstr, value, features.controlRegisters.hstr.writable);
 }
 
+std::uint32_t CoreStateAR::isBranchToJTrapped()
+{
+    constexpr unsigned trapsBranches = 17;
+    return isBelowEnabledEL2() && hasBit(hstr, trapsBranches);
+}
+
 void CoreStateAR::writeSCR(std::uint64_t value)
 {
     constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // of SCR and HCR

@@ -93,6 +93,11 @@ public:
     void writeHCPTR(std::uint32_t value);
     std::uint32_t readHCPTR() const;
     void writeHSTR(std::uint32_t value);
+    void writeKXECR(std::uint32_t value) { kestrixConfiguration = value & 1; }
+    void writeKXEHBR(std::uint32_t value) { kestrixHandlers = value & ~3u; }
+    std::uint32_t kestrixConfiguration = 0, kestrixHandlers = 0; // of version 7; kernels save them for their processes
+    std::uint32_t isBranchToJTrapped() override;
+    virtual bool isBarrierComplete() const { return true; } // what a DSB waits for
     void writeSCR(std::uint64_t value);
 
     PostponedRegister hcr;   // HCR_EL2; HCR and HCR2

@@ -149,6 +149,13 @@ bool CoreStateAR::runUntilStop()
             checkSlice();
         }
         return true;
+    case CoreRunState::BarrierWait:
+        if (!isBarrierComplete()) {
+            idle();
+            return false;
+        }
+        setRunState(CoreRunState::Running);
+        return true;
     case CoreRunState::Dormant:
     case CoreRunState::Shutdown:
         if (!debuggerStep) {

@@ -2,12 +2,13 @@
 
 #include "Core/State/CoreWarnings.h"
 #include "Features/CoreFeatures.h"
+#include "Features/Kestrix.h"
 
 namespace {
 
 constexpr std::uint32_t modeBits = 0x1F;
 constexpr std::uint32_t illegalStateBit = 1u << 20;
-constexpr std::uint32_t tBit = 1u << 5, fiqMask = 1u << 6;
+constexpr std::uint32_t tBit = 1u << 5, jBit = 1u << 24, fiqMask = 1u << 6;
 constexpr std::uint32_t itBits = 0x0600FC00;
 
 // What User mode can't change: the mode, the interrupt masks and PAN. J can't be written at all.
@@ -18,7 +19,7 @@ constexpr std::uint32_t privilegedWritable = 0xFEFFFFFF;
 
 std::uint32_t CoreStateAR::getCPSR() const
 {
-    constexpr std::uint32_t inWord = 0x080F03FF;
+    constexpr std::uint32_t inWord = 0x090F03FF;
     return (cpsrWord & inWord) | getNZCV() | speculativeStoreBypassSafe << 23 | privilegedAccessNever << 22
            | dataIndependentTiming << 21 | illegalState << 20 | itWord;
 }
@@ -54,7 +55,12 @@ bool CoreStateAR::isModeChangeAllowed(std::uint32_t cpsr)
 
 void CoreStateAR::setItState(std::uint32_t cpsr)
 {
-    const std::uint32_t state = cpsr & tBit ? cpsr & itBits : 0;
+    constexpr std::uint32_t restOfBlock = 0x06000C00; // of a condition that lasts for nothing
+    std::uint32_t state = cpsr & tBit ? cpsr & itBits : 0;
+    if (state && !(state & restOfBlock)) {
+        warn(*this, UnpredictableWarning::ReservedItState, (state >> 25 & 3) | (state >> 8 & 0xFC));
+        state = 0;
+    }
     if (state == itWord)
         return;
     itWord = state;
@@ -129,7 +135,7 @@ std::uint32_t CoreStateAR::readStatusRegister(std::uint32_t selector)
         return hasSpsr() ? banked.spsr : 0;
     // N, Z, C, V, Q and GE
     const std::uint32_t ofApplications = 0xF80F0000 | features.hasPstateDit << 21 | (features.pstateSsbsType != 0) << 23;
-    const std::uint32_t shown = currentLevelByte == 0 && features.reports.hidesUnknownStatus ? ofApplications : ~(itBits | tBit | illegalStateBit);
+    const std::uint32_t shown = currentLevelByte == 0 && features.reports.hidesUnknownStatus ? ofApplications : ~(itBits | tBit | jBit | illegalStateBit);
     return getCPSR() & shown;
 }
 
@@ -168,7 +174,9 @@ void CoreStateAR::exceptionReturn32(std::uint32_t address)
 void CoreStateAR::exceptionReturn32To(std::uint32_t address, std::uint32_t status)
 {
     constexpr std::uint32_t timingBit = 1u << 21, savedTimingBit = 1u << 24;
-    exceptionReturnTo(address, (status & ~(timingBit | savedTimingBit)) | (status & timingBit) << 3);
+    if (!hasKestrix(features)) // whose bit this is otherwise
+        status = (status & ~(timingBit | savedTimingBit)) | (status & timingBit) << 3;
+    exceptionReturnTo(address, status);
 }
 
 std::uint32_t CoreStateAR::beginReturnState(std::uint32_t mode, std::uint32_t *words)

@@ -29,6 +29,8 @@ HypTrapControls::HypTrapControls(CoreStateAR &core)
         if (primary != 4 && primary != 14)
             hstr[primary] = trap(core.hstr.low, primary, ReadsAndWrites, NotInHostRegime);
 
+    tkxe = trap(core.hstr.low, 16, ReadsAndWrites, NotInHostRegime);
+
     const std::uint32_t &hcr = core.hcr.applied.low;
     const std::uint32_t &hcr2 = core.hcr.applied.high;
     tvm = trap(hcr, 26, WritesOnly, NotInHostRegime);

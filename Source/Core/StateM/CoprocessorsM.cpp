@@ -80,14 +80,30 @@ bool CoprocessorsM::isNonSecure()
     return core.features.hasSecurityExtension ? core.getSecurityState() == NonSecure : core.features.isV8MProfile();
 }
 
-CoprocessorsM::Outcome CoprocessorsM::execute()
+std::uint32_t CoprocessorsM::currentInstruction()
 {
     const auto pc = static_cast<std::uint32_t>(core.pc);
-    const std::uint32_t word = core.peek(pc, 2) << 16 | core.peek(pc + 2, 2);
+    return core.peek(pc, 2) << 16 | core.peek(pc + 2, 2);
+}
+
+bool CoprocessorsM::isDenied()
+{
+    const std::uint32_t word = currentInstruction();
+    const auto denialOf = [this](std::uint32_t number) { return core.whoDeniesCoprocessor(number, core.getSecurityState(), core.isPrivileged()); };
     const std::uint32_t number = field(word, 8, 4);
-    const auto denial = core.whoDeniesCoprocessor(number, core.getSecurityState(), core.isPrivileged());
+    auto denial = denialOf(number);
+    // Custom instructions on vector registers need the floating-point unit too.
+    constexpr std::uint32_t floatingPoint = 10, ofVectors = 0xEC000000;
+    if (!denial && !coprocessors[number] && (word & 0xEE000800) == ofVectors)
+        denial = denialOf(floatingPoint);
     deniedBy = denial.value_or(core.getSecurityState());
-    if (!coprocessors[number] || denial)
+    return denial.has_value();
+}
+
+CoprocessorsM::Outcome CoprocessorsM::execute()
+{
+    const std::uint32_t word = currentInstruction(), number = field(word, 8, 4);
+    if (!coprocessors[number])
         return Outcome::Absent;
 
     constexpr std::uint32_t operations = 0xE, twoRegisters = 2; // bits 27 to 24, and 24 to 21

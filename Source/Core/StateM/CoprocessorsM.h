@@ -60,11 +60,13 @@ public:
     enum class Outcome { Done, Absent, Undefined, Aborted };
     // The instruction where the core stands; for those whose access is denied, by whose registers.
     Outcome execute();
+    bool isDenied();
     msecurity::State deniedBy{};
 
 private:
     void add(Coprocessor *coprocessor, std::uint32_t number);
     void remove(Coprocessor *, std::uint32_t number) { coprocessors[number % mostCoprocessors] = nullptr; }
+    std::uint32_t currentInstruction();
     std::uint32_t getEnabled();
     std::uint32_t getUnpowered();
     bool isPrivileged();

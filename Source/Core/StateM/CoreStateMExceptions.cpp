@@ -188,9 +188,10 @@ void CoreStateM::raiseDataAbort(std::uint32_t size, std::uint32_t)
 
 void CoreStateM::raiseCoprocessorTrap(std::uint32_t size, std::uint32_t)
 {
-    if (extensions && extensions->execute(size))
+    const bool isDenied = coprocessors->isDenied();
+    if (!isDenied && extensions && extensions->execute(size))
         return;
-    switch (coprocessors->execute()) {
+    switch (isDenied ? CoprocessorsM::Outcome::Absent : coprocessors->execute()) {
     case CoprocessorsM::Outcome::Done:
         advanceItState();
         return setPC(pc + size);

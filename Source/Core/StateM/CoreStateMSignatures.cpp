@@ -1,5 +1,6 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Core/Component/CoreExtensions.h"
 #include "Core/Component/PointerAuthentication.h"
 
 // Codes by which a function knows its own return address, which may have been on the stack meanwhile.
@@ -12,7 +13,10 @@ std::uint32_t CoreStateM::signAddress(std::uint32_t address, std::uint32_t modif
     const std::uint32_t(&key)[4] = signatureKeys[securityState][level];
     const auto half = [&](unsigned first) { return std::uint64_t{key[first + 1]} << 32 | key[first]; };
     const auto algorithm = static_cast<PointerAuthentication::WhichKey>(securityState * 2 + level);
-    return static_cast<std::uint32_t>(PointerAuthentication::compute(address, modifier, half(0), half(2), algorithm));
+    std::uint64_t code;
+    if (!extensions || !extensions->sign({address, modifier, half(0), half(2), algorithm}, code))
+        code = PointerAuthentication::compute(address, modifier, half(0), half(2), algorithm);
+    return static_cast<std::uint32_t>(code);
 }
 
 std::uint32_t CoreStateM::isSignatureRight(std::uint32_t address, std::uint32_t modifier, std::uint32_t signature)

@@ -88,6 +88,9 @@ std::uint32_t AllocationTags::draw()
 
 std::uint32_t AllocationTags::choose(std::uint32_t start, std::uint32_t steps, std::uint32_t alsoExcluded) const
 {
+    constexpr std::uint32_t isForced = 16;
+    if (forced & isForced)
+        return forced & 15;
     const std::uint32_t mask = excluded | alsoExcluded;
     if ((mask & 0xFFFF) == 0xFFFF)
         return 0;

@@ -49,10 +49,13 @@ public:
     // The tag so many steps after another one, counting those alone that neither GCR_EL1 nor the mask excludes; 0 when all
     // are excluded.
     std::uint32_t choose(std::uint32_t start, std::uint32_t steps, std::uint32_t alsoExcluded = 0) const;
+    // A debugger can have one tag chosen always: bit 4, and the tag.
+    void force(std::uint32_t choice) { forced = choice; }
     // Goes on from the last one.
     std::uint32_t chooseRandom(std::uint32_t alsoExcluded);
 
 private:
+    std::uint32_t forced = 0;
     // Whether the current level can read and write tags.
     bool areUsable() const;
     bool read(std::uint64_t address, std::uint8_t *values, std::uint32_t count);

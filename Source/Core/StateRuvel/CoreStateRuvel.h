@@ -196,6 +196,7 @@ public:
     void writeSder(std::uint32_t value) { sder = value & 3; }
     // Both clear the condition flags, the sign of success. Of some products they come from a device, which can fail.
     std::function<std::optional<std::uint64_t>(bool isReseeded)> externalRandomNumbers;
+    bool isBarrierComplete() const override;
     CoreExtensions *extensions = nullptr; // they know instructions that the core doesn't
     void raiseUndefinedInstruction(std::uint32_t size) override;
     std::uint64_t readRandomNumber();
@@ -265,6 +266,7 @@ public:
     void raiseSPAlignmentFault() override;
     // ERET
     std::uint32_t isExceptionReturnTrapped() override;
+    void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) override;
     std::uint32_t isAllInterruptMaskTrapped() override { return isBelowEnabledEL2() && hasBit(hcrx, 6); }
     std::uint32_t executeWFIT(std::uint64_t count) override;
     std::uint32_t executeWFET(std::uint64_t count) override;

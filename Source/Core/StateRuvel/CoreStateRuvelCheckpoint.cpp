@@ -118,6 +118,10 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     arrayField(serializer, "scxtnum", contextNumbers);
     arrayField(serializer, "trfcr", traceFilters);
 
+    if (features.architectureVersion < 80) {
+        serializer.field("kxecr", &kestrixConfiguration);
+        serializer.field("kxehbr", &kestrixHandlers);
+    }
     if (features.hasEL2) {
         wide("hcr_el2", hcr.written);
         serializer.field("hcrx_el2", &hcrx);

@@ -455,6 +455,21 @@ void CoreStateRuvel::raiseUndefinedInstruction(std::uint32_t size)
         CoreStateAR::raiseUndefinedInstruction(size);
 }
 
+// Others may have something to do that the barrier waits for.
+void CoreStateRuvel::dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type)
+{
+    CoreStateAR::dataSynchronizationBarrier(domain, type);
+    if (isBarrierComplete())
+        return;
+    setRunState(CoreRunState::BarrierWait);
+    runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+}
+
+bool CoreStateRuvel::isBarrierComplete() const
+{
+    return !extensions || extensions->isBarrierComplete();
+}
+
 // --- Software steps: after an exception return with SPSR_ELx.SS the core executes one instruction
 
 void CoreStateRuvel::updateSoftwareStep()

@@ -2,6 +2,7 @@
 
 #include "Core/State/CoreWarnings.h"
 #include "Features/CoreFeatures.h"
+#include "Features/Kestrix.h"
 #include "Memory/MemoryInterface.h"
 
 #include <sstream>
@@ -22,7 +23,7 @@ constexpr std::uint32_t aarch32Only = 0x080F0000; // Q and GE
 
 // What the processor-state word itself holds; all else has a field of its own.
 constexpr std::uint32_t heldInAArch64 = modeBits | interruptMasks | stepBit;
-constexpr std::uint32_t heldInAArch32 = modeBits | tBit | interruptMasks | aarch32Only;
+constexpr std::uint32_t heldInAArch32 = modeBits | tBit | jBit | interruptMasks | aarch32Only;
 
 }
 
@@ -42,7 +43,9 @@ std::uint32_t CoreStateRuvel::getPstateAsSpsr() const
 void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, PstateLayout layout)
 {
     const std::uint32_t old = cpsrWord;
-    const std::uint32_t next = (old & ~mask) | (value & mask);
+    std::uint32_t next = (old & ~mask) | (value & mask);
+    if (!hasKestrix(features) || !(next & tBit))
+        next &= ~jBit;
     const bool modeChanges = (old ^ next) & modeBits;
     bool interruptsChange = modeChanges;
     const auto isWritten = [&](unsigned bit, bool implemented) { return implemented && hasBit(mask, bit); };
@@ -206,7 +209,7 @@ bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t ma
 {
     if (currentLevelByte == 0 && !daifAccess)
         mask &= ~(modeBits | interruptMasks);
-    if (!features.hasPstateDit)
+    if (!features.hasPstateDit && !hasKestrix(features))
         value &= ~jBit;
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool legal = !(mask & modeBits) || isLegalTargetMode(next);

@@ -79,6 +79,7 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         reservedIdentificationTrap = std::make_unique<Control>(
             [](bool, unsigned level) { return level == 3 ? TrapToEl3 : level == 2 ? TrapToEl2 : TrapToEl1; }, ReadsOnly);
     }
+    kestrixHandlerAccess = rule(Undefined, [&core](bool, unsigned level) { return level == 0 && core.kestrixConfiguration & 1; });
     coprocessorBarriers = rule(Undefined, [&core](bool, unsigned) { return !hasBit(core.currentSctlr, Sctlr::CP15BEN); });
 
     cptrEl3TcpacTrap = toEl3(cptrEl3, 31);

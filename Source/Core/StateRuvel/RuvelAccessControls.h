@@ -22,6 +22,7 @@ public:
     Rule coprocessorBarriers; // AArch32 has barriers among its system registers
 
     // --- Floating point and the registers that control access to it, trace unit, activity monitors
+    Rule kestrixHandlerAccess; // KXECR forbids it to applications
     Rule cptrEl3TcpacTrap, cptrEl3TfpTrap, cptrEl3TtaTrap, cptrEl3TamTrap;
     Rule cptrEl2TfpTrap, cptrEl2TtaTrap, cptrEl2TamTrap;
 

@@ -69,15 +69,23 @@ struct QORv8UnpredictableConfiguration {
     std::uint32_t mopsSetPreSize = 10;
     std::uint32_t mopsSetPostSize = 10;
     bool mopsSetgUnalignedMismatchFault = false;
+
+    // Goes through the choices that parameters make.
+    void (*reconsider)(QORv8UnpredictableConfiguration &, const UnpredictablePolicy::Chooser &) = nullptr;
 };
 
 // The policy of the architecture's own models, and the base of those of the products. It answers from
-// a configuration that doesn't change while the core lives.
+// a configuration that only plug-ins change.
 class QORv8UnpredictablePolicy : public UnpredictablePolicy {
 public:
     explicit QORv8UnpredictablePolicy(const QORv8UnpredictableConfiguration &configuration);
     ~QORv8UnpredictablePolicy() override;
 
+    void reconsider(const Chooser &choose) override
+    {
+        if (config.reconsider)
+            config.reconsider(config, choose);
+    }
     UnpredictableDecodeModifier *getDecodeModifier() override { return decodeModifier.get(); }
 
     std::uint32_t loadMultipleUserRegistersFromUserMode(bool flag) override { return flag; }
@@ -145,7 +153,7 @@ public:
     bool mopsSetOptionCheck(std::uint64_t address, std::int64_t n, bool flag, std::uint8_t, std::int32_t option) override;
 
 protected:
-    const QORv8UnpredictableConfiguration config;
+    QORv8UnpredictableConfiguration config;
 
 private:
     ExclusiveOutcome exclusiveOutcome(std::uint32_t threshold) const;

@@ -48,6 +48,14 @@ constexpr Number numbers[] = {
     {"mops_set_post_size", &QORv8UnpredictableConfiguration::mopsSetPostSize},
 };
 
+void reconsider(QORv8UnpredictableConfiguration &configuration, const UnpredictablePolicy::Chooser &choose)
+{
+    for (const auto &[parameter, field] : flags)
+        configuration.*field = choose(parameter, configuration.*field) != 0;
+    for (const auto &[parameter, field] : numbers)
+        configuration.*field = static_cast<std::uint32_t>(choose(parameter, configuration.*field));
+}
+
 }
 
 QORv8UnpredictableConfiguration buildUnpredictableConfiguration(const CoreCacheConfiguration &caches,
@@ -55,6 +63,7 @@ QORv8UnpredictableConfiguration buildUnpredictableConfiguration(const CoreCacheC
                                                                 const kq::ParameterMap &clusterParameters, const kq::ParameterMap &coreParameters)
 {
     QORv8UnpredictableConfiguration configuration;
+    configuration.reconsider = reconsider;
     configuration.maskedWatchpoint = coreParameters.getUint32("unpredictable_WPMASKANDBAS");
     configuration.unalignedDeviceFaults = caches.checkUnalignedDevice;
     configuration.unalignedStronglyOrderedFaults = caches.checkUnalignedStronglyOrdered;

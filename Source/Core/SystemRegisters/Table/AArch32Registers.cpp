@@ -1,7 +1,7 @@
 #include "Core/SystemRegisters/CryptographicIdentification.h"
 #include "Core/SystemRegisters/Table/AArch32Fields.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
-
+#include "Features/Kestrix.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
 namespace registerTable {
@@ -211,6 +211,8 @@ constexpr Row32 debugRegisters32[] = {
     {"JIDR", {0, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJidr, el0Read, el1Read>, hyp<&HypTrapControls::tid0>}, fixed<0>},
     {"JOSCR", {1, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJoscr, el0, el1>}, fixed<0>},
     {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>}, fixed<0>},
+    {"KXECR", {0, 6, 0, 0, 14}, {el0ReadEL1Write, hyp<&HypTrapControls::tkxe>}, view<&State::kestrixConfiguration, &State::writeKXECR>, hasKestrix},
+    {"KXEHBR", {1, 6, 0, 0, 14}, {el0, trap<&RuvelAccessControls::kestrixHandlerAccess>, hyp<&HypTrapControls::tkxe>}, view<&State::kestrixHandlers, &State::writeKXEHBR>, hasKestrix},
 };
 
 constexpr Row64 debugRegisters64[] = {

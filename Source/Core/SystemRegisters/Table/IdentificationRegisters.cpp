@@ -1,3 +1,4 @@
+#include "Core/Component/TraceUnitSlot.h"
 #include "Core/SystemRegisters/CryptographicIdentification.h"
 #include "Core/SystemRegisters/Table/RegisterFields.h"
 
@@ -37,6 +38,29 @@ std::shared_ptr<RuvelSystemRegister> instructionSets0(SystemRegisterAccessList a
     return std::make_shared<CryptographicIdentification>(std::move(access), units.features, units.identification.aa64isar0, aesAndSha | sha3Sm3AndSm4);
 }
 
+// A plug-in can bring a trace unit later.
+class DebugIdentification final : public RuvelSystemRegister {
+public:
+    DebugIdentification(SystemRegisterAccessList access, std::uint64_t value) : RuvelSystemRegister(std::move(access)), value(value) {}
+
+    AccessOutcome read(CoreState &core, std::uint64_t &result, std::uint32_t) override
+    {
+        constexpr std::uint64_t hasTraceRegisters = 1 << 4;
+        const TraceUnitSlot *const trace = core.find<TraceUnitSlot>();
+        result = value | (trace && trace->isTaken() ? hasTraceRegisters : 0);
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+
+private:
+    const std::uint64_t value;
+};
+
+std::shared_ptr<RuvelSystemRegister> debugFeatures0(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    return std::make_shared<DebugIdentification>(std::move(access), units.identification.aa64dfr0);
+}
+
 std::shared_ptr<RuvelSystemRegister> cacheSets(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<RuvelSystemRegisterSimple>(
@@ -50,7 +74,7 @@ constexpr Row rows[] = {
 
     {"ID_AA64PFR0_EL1", "AARCH64 Processor Features 0", {3, 0, 0, 4, 0}, {idTrap, el1Read, tid3}, identification<&Id::aa64pfr0>, nullptr, pfr0Fields},
     {"ID_AA64PFR1_EL1", "AARCH64 Processor Features 1", {3, 0, 0, 4, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64pfr1>, nullptr, pfr1Fields},
-    {"ID_AA64DFR0_EL1", "AARCH64 Debug Features 0", {3, 0, 0, 5, 0}, {idTrap, el1Read, tid3}, identification<&Id::aa64dfr0>},
+    {"ID_AA64DFR0_EL1", "AARCH64 Debug Features 0", {3, 0, 0, 5, 0}, {idTrap, el1Read, tid3}, debugFeatures0},
     {"ID_AA64DFR1_EL1", "AARCH64 Debug Features 1", {3, 0, 0, 5, 1}, {idTrap, el1Read, tid3}, constant<0>},
     {"ID_AA64AFR0_EL1", "AARCH64 Auxiliary Features 0", {3, 0, 0, 5, 4}, {idTrap, el1Read, tid3}, identification<&Id::aa64afr0>},
     {"ID_AA64AFR1_EL1", "AARCH64 Auxiliary Features 1", {3, 0, 0, 5, 5}, {idTrap, el1Read, tid3}, constant<0>},

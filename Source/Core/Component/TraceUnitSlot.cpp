@@ -1,0 +1,159 @@
+#include "Core/Component/TraceUnitSlot.h"
+
+#include "Core/StateAR/HypTrapControls.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Core/StateRuvel/RuvelAccessControls.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Core/Timer/TimerComponent.h"
+
+#include <string>
+
+namespace {
+
+constexpr std::uint32_t registerSize = 4;
+constexpr unsigned untrapped = 64;
+enum Access { ReadOnly, WriteOnly, ReadWrite };
+
+const struct Row {
+    std::uint32_t offset;
+    const char *name, *description;
+    Access access;
+    unsigned trap;
+    unsigned count = 1, first = 0;
+    std::uint32_t step = registerSize;
+} rows[] = {
+#include "Core/Component/TraceRegisters.inc"
+};
+
+std::string numbered(std::string text, unsigned number)
+{
+    const std::size_t place = text.find('#');
+    return place == std::string::npos ? text : text.replace(place, 1, std::to_string(number));
+}
+
+class TraceRegister final : public RuvelSystemRegister {
+public:
+    TraceRegister(SystemRegisterAccessList access, TraceUnitSlot &slot, unsigned word)
+        : RuvelSystemRegister(std::move(access))
+        , slot(slot)
+        , word(word)
+    {
+    }
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
+    {
+        return slot.read(word, sizeof value, value, kq::TraceUnit::Software) ? AccessOutcome::Allowed : AccessOutcome::Undefined;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override
+    {
+        return slot.write(word, sizeof value, value, kq::TraceUnit::Software) ? AccessOutcome::Allowed : AccessOutcome::Undefined;
+    }
+
+private:
+    TraceUnitSlot &slot;
+    const unsigned word;
+};
+
+class ClassicTraceRegister final : public SystemRegister<std::uint32_t> {
+public:
+    ClassicTraceRegister(const SystemRegisterAccessList &access, TraceUnitSlot &slot, unsigned word)
+        : SystemRegister(access, access)
+        , slot(slot)
+        , word(word)
+    {
+    }
+    std::uint32_t getValue(std::uint32_t) override
+    {
+        std::uint64_t value = 0;
+        slot.read(word, registerSize, value, kq::TraceUnit::Software);
+        return static_cast<std::uint32_t>(value);
+    }
+    AccessOutcome setValue(std::uint32_t value, std::uint32_t) override
+    {
+        return slot.write(word, registerSize, value, kq::TraceUnit::Software) ? AccessOutcome::Allowed : AccessOutcome::Undefined;
+    }
+
+private:
+    TraceUnitSlot &slot;
+    const unsigned word;
+};
+
+}
+
+TraceUnitSlot::TraceUnitSlot(CoreStateRuvel &core, SysCoproc &registers, kq::SimulationContext *context)
+    : Client(context, kq::TraceUnit::interfaceName)
+    , core(core)
+    , registers(registers)
+    , kernelTrap(std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([&core](bool, unsigned level) {
+        constexpr unsigned trapsTrace = 28;
+        return level == 1 && hasBit(core.readCpacrEl1(), trapsTrace) ? AccessOutcome::TrapToEl1 : AccessOutcome::Allowed;
+    }))
+{
+    for (std::uint32_t number = 0; number < signalCount; ++number)
+        inputs[number].setValue.addOwnedBehaviour<&TraceUnitSlot::inputChanged>(this, number);
+}
+
+TraceUnitSlot::~TraceUnitSlot()
+{
+    if (unit)
+        plugin->destroy(unit);
+}
+
+// The first counts.
+void TraceUnitSlot::factoryAvailable(Plugin *newPlugin)
+{
+    if (unit || !(unit = newPlugin->create(*this)))
+        return;
+    plugin = newPlugin;
+    addRegisters();
+    core.requestCodeCacheFlush();
+}
+
+void TraceUnitSlot::addRegisters()
+{
+    using enum FineGrainedTraps::Register;
+    const RuvelAccessControls &traps = core.accessControls();
+    const SharedAccessControls &who = registers.controls();
+    SystemRegisterAccessControl *const fromEL1[] = {who.readOnlyFromEL1.get(), who.writeOnlyFromEL1.get(), who.rwFromEL1.get()};
+    for (const Row &row : rows) {
+        SystemRegisterAccessControl *const fineTrap = core.fineGrainedTraps && row.trap != untrapped
+                                                          ? &core.fineGrainedTraps->makeRule(row.access == WriteOnly ? None : DebugReads, row.access == ReadOnly ? None : DebugWrites, row.trap)
+                                                          : nullptr;
+        const SystemRegisterAccessList access{fromEL1[row.access], kernelTrap.get(), traps.cptrEl2TtaTrap.get(), fineTrap, traps.cptrEl3TtaTrap.get()};
+        for (unsigned number = 0; number < row.count; ++number) {
+            const unsigned word = (row.offset + number * row.step) / registerSize, crn = word >> 7, crm = word & 15, op2 = word >> 4 & 7;
+            const std::string name = numbered(row.name, row.first + number);
+            registers.addRuvelRegister(name, numbered(row.description, row.first + number), SysRegEncoding{2, 1, crn, crm, op2}.key(),
+                                       std::make_shared<TraceRegister>(access, *this, word));
+            registers.addRegister32(name, {.crn = crn, .opc1 = 1, .crm = crm, .opc2 = op2, .coprocessor = 14}, std::make_shared<ClassicTraceRegister>(access, *this, word));
+        }
+    }
+}
+
+void TraceUnitSlot::inputChanged(std::uint32_t number, kq::Signal::State level)
+{
+    if (unit)
+        unit->inputChanged(number, level == kq::Signal::Set);
+}
+
+const char *TraceUnitSlot::getName()
+{
+    return core.getInstanceName().c_str();
+}
+
+std::uint32_t TraceUnitSlot::getNumber()
+{
+    return core.coreNumber;
+}
+
+std::uint64_t TraceUnitSlot::getTime()
+{
+    TimerComponent *const timer = core.find<TimerComponent>();
+    return timer ? timer->getSystemCount() : 0;
+}
+
+void TraceUnitSlot::setOutput(unsigned number, bool isOn)
+{
+    if (number < signalCount)
+        outputs[number].drive(isOn);
+}
