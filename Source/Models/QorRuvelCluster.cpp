@@ -107,6 +107,8 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     sharedUnit = new dxm::PYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared);
     addChild(sharedUnit);
     debugInterface.setLevel3(sharedUnit->getCache());
+    if (const char *const name = pravo32 ? pravo32->findClusterName() : nullptr)
+        debugInterface.setTargetName(name);
     if (!pravo32)
         debug = std::make_unique<ClusterDebug>(*this, shared, clusterNumCores, profile);
     for (const auto &subcluster : subclusters)

@@ -18,6 +18,11 @@ QorRuvelMPClusterOski::QorRuvelMPClusterOski(ProcessorComponent &cluster, kq::Co
 
 QorRuvelMPClusterOski::~QorRuvelMPClusterOski() = default;
 
+void QorRuvelMPClusterOski::setTargetName(const char *name)
+{
+    zorvane::copyText(features.targetName, name);
+}
+
 zorvane::CAInterface *QorRuvelMPClusterOski::ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found)
 {
     if (!parameters && (std::strcmp(name, "zorvane.Oski2") == 0 || std::strcmp(name, "zorvane.SOski2") == 0))

@@ -17,6 +17,7 @@ public:
     QorRuvelMPClusterOski(ProcessorComponent &cluster, kq::ComponentTrace &trace);
     ~QorRuvelMPClusterOski() override;
 
+    void setTargetName(const char *name);
     // Null unless its state is modelled.
     void setLevel3(cache::Cache *cache) { level3 = cache; }
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <bit>
 #include <iterator>
+#include <utility>
 
 static constexpr std::uint32_t only32K[] = {0x8000}, from32K[] = {0x8000, 0x10000}, from8K[] = {0x8000, 0x2000, 0x4000, 0x10000},
                                level2OfDimor[] = {0x80000, 0x100000, 0x200000, 0x400000},
@@ -106,6 +107,16 @@ const Pravo32Traits *findPravo32Traits(std::string_view name)
 {
     const auto found = std::ranges::find(products, name, &Pravo32Traits::name);
     return found == std::end(products) ? nullptr : found;
+}
+
+const char *Pravo32Traits::findClusterName() const
+{
+    constexpr std::pair<Pravo32Models, const char *> names[] = {
+        {pravo32::dimors, "QORPravoDimorCluster"}, {pravo32::dabros, "QORPravoDabroCluster"}, {pravo32::bexils, "QORPravoBexilCluster"},
+        {pravo32::Lefto, "QORPravoLeftoCluster"},  {pravo32::Lidvo, "QORPravoLidvoCluster"},  {pravo32::Lonka, "QORPravoLonkaCluster"},
+    };
+    const auto found = std::ranges::find_if(names, [this](const auto &row) { return row.first & bit; });
+    return found == std::end(names) ? nullptr : found->second;
 }
 
 static void chooseSize(CacheDescriptor &cache, std::span<const std::uint32_t> sizes)

@@ -59,6 +59,9 @@ struct Pravo32Traits {
     bool isRProfile() const { return bit & pravo32::rProfile; }
     bool hasCoupledMemories() const { return bit & (pravo32::rProfile | pravo32::Qualdo); }
 
+    // What debuggers call the cluster; null where they have no name for it
+    const char *findClusterName() const;
+
     void configureMemory(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const;
     void configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const;
     void configureCoupledMemories(const kq::ParameterMap &core, CoreCacheConfiguration &caches) const;
