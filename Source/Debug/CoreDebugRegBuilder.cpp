@@ -140,8 +140,11 @@ enum SystemGroup : std::uint32_t { Others, CacheOps, TlbOps, Performance, Profil
 // Identification that debuggers look for on all cores. Where it says nothing, software finds reserved registers.
 constexpr struct {
     SysRegEncoding encoding;
-    const char *name;
-} reservedIdentification[] = {{{3, 0, 0, 3, 6}, "ID_MMFR5_EL1"}, {{3, 0, 0, 6, 2}, "ID_AA64ISAR2_EL1"}};
+    const char *name, *description;
+} reservedIdentification[] = {
+    {{3, 0, 0, 3, 6}, "ID_MMFR5_EL1", "Memory Model Features 5"},
+    {{3, 0, 0, 6, 2}, "ID_AA64ISAR2_EL1", "AArch64 Instruction Set Attribute Register 2"},
+};
 
 std::string nameFor(const SysRegEncoding &encoding, const std::string &name)
 {
@@ -153,6 +156,12 @@ std::string nameFor(const SysRegEncoding &encoding, const std::string &name)
     if (name.size() == 5 && name.compare(1, 3, "L1D") == 0)
         return name.substr(0, 3) + "DATA" + name[4] + "_EL1";
     return name;
+}
+
+std::string describe(const std::string &name, const RuvelSystemRegister &reg)
+{
+    const auto row = std::ranges::find_if(reservedIdentification, [&](const auto &row) { return name == row.name; });
+    return row == std::end(reservedIdentification) ? reg.getDescription() : row->description;
 }
 
 SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
@@ -177,7 +186,7 @@ SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
 std::uint32_t widthOf(const std::string &name, const RuvelSystemRegister &reg)
 {
     constexpr const char *halves[] = {"HSTR_EL2", "PMCR_EL0", "PMMIR_EL1", "PMSFCR_EL1", "IC IALLU", "IC IALLUIS"};
-    const bool isOfAArch32 = name.starts_with("MVFR") || (name.starts_with("ID_") && !name.starts_with("ID_AA64"));
+    const bool isOfAArch32 = name.starts_with("MVFR") || (name.starts_with("ID_") && !name.starts_with("ID_AA64") && name != "ID_AFR0_EL1");
     const bool isHalf = isOfAArch32 || name.starts_with("ESR_") || name.starts_with("ERXPFG") || (name.starts_with("DC ") && name.ends_with("SW"))
                         || std::ranges::find(halves, name) != std::end(halves);
     return isHalf ? 32 : reg.getWidth();
@@ -186,9 +195,9 @@ std::uint32_t widthOf(const std::string &name, const RuvelSystemRegister &reg)
 // Debuggers may write them, without an effect: they count by themselves, or stand for what the core has.
 bool ignoresWrites(std::uint32_t key)
 {
-    constexpr SysRegEncoding lorid{3, 0, 10, 4, 7}, amcfgr{3, 3, 13, 2, 1}, amcgcr{3, 3, 13, 2, 2}, cntpct{3, 3, 14, 0, 1}, cntvct{3, 3, 14, 0, 2},
+    constexpr SysRegEncoding lorid{3, 0, 10, 4, 7}, amcfgr{3, 3, 13, 2, 1}, amcgcr{3, 3, 13, 2, 2}, amcg1idr{3, 3, 13, 2, 6}, cntpct{3, 3, 14, 0, 1}, cntvct{3, 3, 14, 0, 2},
         cntpctss{3, 3, 14, 0, 5}, cntvctss{3, 3, 14, 0, 6};
-    return std::ranges::any_of(std::initializer_list{lorid, amcfgr, amcgcr, cntpct, cntvct, cntpctss, cntvctss},
+    return std::ranges::any_of(std::initializer_list{lorid, amcfgr, amcgcr, amcg1idr, cntpct, cntvct, cntpctss, cntvctss},
                                [key](const SysRegEncoding &encoding) { return encoding.key() == key; });
 }
 
@@ -795,7 +804,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             const std::string name = nameFor(SysRegEncoding::fromKey(key), reg.getName());
             if (name == "Reserved" || name == "Undefined" || groupOf(SysRegEncoding::fromKey(key), name) != group)
                 return;
-            const std::uint32_t number = addRegister(name, key, widthOf(name, reg), reg.getDescription() == "Reserved" ? name : reg.getDescription(), accessTo(key, reg));
+            const std::uint32_t number = addRegister(name, key, widthOf(name, reg), describe(name, reg), accessTo(key, reg));
             watch.add(&reg, 0, number);
             for (const RuvelSystemRegister::Field &field : reg.getFields())
                 target.AddRegisterField(number, {fieldPrefix(name) + field.name, field.description, field.lsb, field.width, field.values});
