@@ -126,7 +126,8 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
             for (const auto &[key, subject] : which.units) {
                 if (std::string_view(key) == "rom" && (tables == Tables::Flat || !core.hasKey(key)))
                     continue;
-                if (core.get(key).asInteger<std::uint64_t>() % pageSize)
+                const kq::JSONValue missing; // which has the wrong type, too
+                if ((core.hasKey(key) ? core.get(key) : missing).asInteger<std::uint64_t>() % pageSize)
                     refuse(subject + " should be atleast 4K aligned.");
             }
     } catch (const kq::JSONValue::WrongType &error) {

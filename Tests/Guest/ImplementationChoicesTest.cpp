@@ -218,3 +218,17 @@ TEST(ImplementationChoices, OfMonitorCallsThatAreSkipped)
     EXPECT_EQ(outcomeOf(program), code(hypervisorCall));
     EXPECT_EQ(outcomeOf(program, {{"take_ccfail_tsc_trap", "1"}}), code(monitorCall));
 }
+
+TEST(ImplementationChoices, OfAuxiliaryControlAreEachSecurityStatesOwn)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}});
+    SysCoproc &registers = machine.getCore().getSystemRegisters();
+    SystemRegister<std::uint32_t> &control = *registers.findRegister32({1, 0, 0, 1});
+    constexpr std::uint32_t secure = 0, nonSecure = 1;
+    control.setValue(0x41, secure);
+    control.setValue(2, nonSecure);
+    std::uint64_t ofEL3 = 0;
+    registers.debugReadRegister(SysRegEncoding{3, 6, 1, 0, 1}.key(), ofEL3);
+    EXPECT_EQ(ofEL3, 0x41u);
+    EXPECT_EQ(control.getValue(nonSecure), 2u);
+}

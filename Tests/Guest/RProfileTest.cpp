@@ -654,6 +654,7 @@ TEST(RProfile8, DescribesProductsInTheirRegisters)
     } cases[] = {
         {"QOR_PravoLurvox1", "CBAR", {15, 1, 3, 0}, 0x13080000},
         {"QOR_PravoLurvox2", "build options", options, 0x101},
+        {"QOR_PravoLurvox1", "events", {9, 0, 12, 6}, 0x02DB8F3F},
         {"QOR_PravoLurvox1", "a memory of 32 KB that software boots from", memoryA, 6 << 2 | 3, {{"cpu0.tcm.a.size", "0x8000"}, {"cpu0.tcm.a.enable", "1"}}},
         {"QOR_PravoLurvox1", "a measurement", {15, 1, 3, 4}, 0x17, {}, 0xFFFF},
         {"QOR_PravoLurvox1", "no measurement", {15, 1, 3, 4}, 0xFF07, {}, 0xFF0F},

@@ -74,7 +74,7 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
     constexpr std::uint64_t traceOfGuests = bit(20);
     const bool keepsDisable = parameters.getBool("trace_has_sysreg_access") && parameters.getUint32("cpacr_trcdis_behaviour") == IsKept;
     const bool hasChoice = parameters.getBool("trace_has_sysreg_access") || features.max32BitEL >= 2;
-    const std::uint32_t ofGuests = keepsDisable ? IsKept : hasChoice ? parameters.getUint32("hcptr_tta_behaviour") : IsZero;
+    const std::uint32_t choice = parameters.getUint32("hcptr_tta_behaviour"), ofGuests = keepsDisable ? IsKept : hasChoice ? choice : IsZero;
     registers.cptrEL2.writable = (registers.cptrEL2.writable & ~traceOfGuests) | (ofGuests == IsKept ? traceOfGuests : 0);
     registers.cptrEL2.value |= ofGuests == IsOne ? traceOfGuests : 0;
     if (!keepsDisable) {

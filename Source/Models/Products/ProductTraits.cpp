@@ -173,8 +173,12 @@ static void announceEvents(const ProductTraits &product, bool hasLevel2, bool ha
 
 void configureCore(const ProductTraits &product, bool hasLevel2, bool hasLevel3, CoreFeatures &features)
 {
-    features.hasInterruptEvents = product.bit & (folbys | Furno | kelbins);
+    features.hasInterruptEvents = product.bit & (folbys | Furno | kelbins | lurvos);
     announceEvents(product, hasLevel2, hasLevel3, features);
+    if (product.bit & lurvos) {
+        features.commonEvents[0] = 0x07FF8F3F;
+        features.commonEvents[1] = 0;
+    }
     if (product.bit & (extendedKiplos | kaldos | vindars)) {
         features.profiling.identification = product.bit & extendedKiplos ? 0x26497 : 0x26417;
         features.profiling.ownEvents = 0xFFFF0000FF06F8AA;

@@ -91,6 +91,24 @@ private:
     const unsigned lsb;
 };
 
+// ACTLR and ACTLR2, the halves of ACTLR_EL1; what Secure software finds there is that of ACTLR_EL3.
+class AuxiliaryControl final : public SystemRegister<std::uint32_t> {
+public:
+    AuxiliaryControl(SysCoproc &registers, unsigned lsb)
+        : SystemRegister(SystemRegisterAccessList(), SystemRegisterAccessList())
+        , halves{{SystemRegisterAccessList(), registers, SysRegEncoding{3, 6, 1, 0, 1}.key(), lsb}, {SystemRegisterAccessList(), registers, SysRegEncoding{3, 0, 1, 0, 1}.key(), lsb}}
+    {
+    }
+    std::uint32_t getValue(std::uint32_t bank) override { return halves[bank != 0].getValue(bank); }
+    std::uint32_t peekValue(std::uint32_t bank) override { return halves[bank != 0].peekValue(bank); }
+    AccessOutcome setValue(std::uint32_t value, std::uint32_t bank) override { return halves[bank != 0].setValue(value, bank); }
+    AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override { return halves[1].checkRead(bank, nonSecure, level); }
+    AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) override { return halves[1].checkWrite(bank, nonSecure, level); }
+
+private:
+    AliasRegister<std::uint32_t> halves[2]; // by bank
+};
+
 template <SysRegEncoding target, unsigned lsb = 0>
 std::shared_ptr<SystemRegister<std::uint32_t>> sameAs(const SystemRegisterAccessList &access, const RegisterUnits &units)
 {
@@ -495,6 +513,11 @@ void defineAliases(const RegisterUnits &units)
         define(alias.name, alias.encoding, alias.target, alias.access, alias.lsb);
     if (units.features.hasActlr2)
         define("ACTLR2", {1, 0, 0, 3}, {3, 0, 1, 0, 1}, nullptr, 32);
+    if (registers.findRuvelRegister(SysRegEncoding{3, 6, 1, 0, 1}.key())) {
+        registers.addRegister32("ACTLR", {1, 0, 0, 1}, std::make_shared<AuxiliaryControl>(registers, 0));
+        if (units.features.hasActlr2)
+            registers.addRegister32("ACTLR2", {1, 0, 0, 3}, std::make_shared<AuxiliaryControl>(registers, 32));
+    }
 
     const auto define64 = [&](const std::string &name, Cp15Encoding64 encoding, SysRegEncoding target) {
         if (registers.findRuvelRegister(target.key()))
