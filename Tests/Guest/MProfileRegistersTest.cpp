@@ -148,3 +148,12 @@ TEST(MProfileRegisters, RefuseUnalignedBranchTargets)
         EXPECT_EQ(program.run(model), result) << model;
     }
 }
+
+TEST(MProfileRegisters, SwitchProtectionAgainstTampering)
+{
+    constexpr std::uint32_t features = space + 0xF90;
+    EXPECT_EQ(valueAfterWrite("QOR_Pravo-Pindro", features, 0x5FA5000F), "15");
+    EXPECT_EQ(valueAfterWrite("QOR_Pravo-Pindro", features, 0x0000000F), "0");
+    EXPECT_EQ(valueAfterWrite("QOR_Pravo-Pindro", features, 0, {{"ATFINITEN", "1"}}), "15");
+    EXPECT_EQ(valueAfterWrite("QOR_Puvel", features, 0x5FA0000F), "3");
+}

@@ -179,6 +179,7 @@ void ExceptionStateM::serialize(SerializationInterface &serializer)
 
 void SystemControlSpace::serialize(SerializationInterface &serializer)
 {
+    serializer.field("security_features", &securityFeatures);
     serializer.field("reset_requested", &resetRequested);
     serializer.field("locks", &locks);
     serializer.field("reset_is_secure", &resetIsSecure);

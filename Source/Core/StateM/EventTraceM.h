@@ -44,7 +44,7 @@ public:
     enum Signal : std::uint8_t {
         PowerOnReset, SystemReset, Nmi, DebugRequest, DebugEnable, NonInvasiveEnable, SecureEnable, SecureNonInvasiveEnable, Wait, Restart, BigEndian,
         FloatingPointDisable, ProtectionDisable, WakeUpPermission = 14, LockAttribution, LockSecureProtection, LockNonSecureProtection, LockNonSecureVectors, LockSecureVectors,
-        WakeUpEnable = 21, PeripheralPortEnable, LockPeripheralPort, LockCoupledMemories, LockDataBlocks, LockInstructionBlocks,
+        WakeUpEnable = 21, PeripheralPortEnable, LockPeripheralPort, LockCoupledMemories, LockDataBlocks, LockInstructionBlocks, LockCacheAccess,
     };
     void signalChanged(Signal signal, bool isSet) { signals.fire(std::uint8_t{signal}, isSet); }
     enum Comparison : std::uint8_t { InstructionAddress, DataAddress, DataValue, CycleCount };

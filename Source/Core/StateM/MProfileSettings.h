@@ -24,10 +24,13 @@ struct MProfileSettings {
     bool tellsFailedPort = false;   // AFSR does, after an access that the bus refused
 
     bool hidesDebugRegisters = false; // from software of the core
+    // Of chips for cards: what software can switch on against attacks, and a state that may let the other one do so
+    std::uint32_t securityFeatures = 0;
+    bool hasTamperFeatures = false, enablesTamperFeatures = false;
     std::uint32_t softwareLocks = 0;  // of ITM, DWT and FPB: a bit for each that software has to unlock before it writes
 
     // --- Registers that software can't change, unless the platform lets it: a bit for each
-    enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, CoupledMemories, PeripheralPort, InstructionBlocks, DataBlocks, LockCount };
+    enum Lock : std::uint32_t { AttributionUnit, SecureProtectionUnit, NonSecureProtectionUnit, SecureVectorTable, NonSecureVectorTable, CoupledMemories, PeripheralPort, InstructionBlocks, DataBlocks, CacheAccess, TamperFeatures, LockCount };
     std::uint32_t locks = 0;
     // What Secure software can choose in AIRCR
     bool canPrioritizeSecure = true, canChooseFaultHandler = true;

@@ -19,6 +19,8 @@ void MemoryPortsM::serialize(cp::SerializationInterface &serializer)
     serializer.field("peripheral_enabled", &isPeripheralEnabled);
     serializer.field("peripheral_enabled_at_reset", &isPeripheralEnabledAtReset);
     serializer.field("mscr", &systemControl);
+    serializer.field("dcadclr", &dataCacheLocation);
+    serializer.field("dcaiclr", &instructionCacheLocation);
     serializer.start_array("access_modes", nullptr);
     for (std::uint32_t &mode : accessModes)
         serializer.field(nullptr, &mode);

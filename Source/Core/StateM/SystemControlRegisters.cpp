@@ -446,7 +446,17 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     constexpr auto peripheralPort = [](const Space &space, unsigned) { return space.core.memoryPorts->configuration.peripheralBytes && !space.core.memoryPorts->configuration.isVersion8_1; };
     constexpr auto dividesInstructions = [](const Space &space, unsigned) { return space.core.memoryPorts->configuration.blockBytes[0] != 0; };
     constexpr auto dividesData = [](const Space &space, unsigned) { return space.core.memoryPorts->configuration.blockBytes[1] != 0; };
+    constexpr auto securityFeatures = [](const Space &space, unsigned) { return space.core.settings.securityFeatures && !space.core.settings.hasTamperFeatures; };
+    constexpr auto tamperFeatures = [](const Space &space, unsigned) { return space.core.settings.hasTamperFeatures; };
+    constexpr auto cacheAccess = [](const Space &space, unsigned) { return space.core.memoryPorts->configuration.isVersion8_1 && space.core.features.mProfile.cacheLevels; };
+    constexpr auto forCacheAccess = [](const Space &space, const Access &access) {
+        return access.isDebugger || (access.security == msecurity::Secure && !(space.locks >> MProfileSettings::CacheAccess & 1));
+    };
     static constexpr Row memoryPorts[] = {
+        {0xEF90, "SFCR", get<&Space::readSecurityFeatures>, set<&Space::writeSecurityFeatures>,
+         {.merging = Merging::Zero, .exists = securityFeatures, .description = "Security Features Control Register"}},
+        {0xEF90, "ATFCR", get<&Space::readSecurityFeatures>, set<&Space::writeSecurityFeatures>,
+         {.merging = Merging::Zero, .exists = tamperFeatures, .description = "Anti-tampering Features Control Register"}},
         {0xEF90, "ITCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
          {.exists = coupledMemories, .description = "Instruction TCM Control Register"}},
         {0xEF94, "DTCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
@@ -461,6 +471,10 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.first = 1, .exists = coupledMemories8, .isOpen = forFaultHandler, .description = "Data TCM Control Register"}},
         {0x1E018, "PAHBCR", get<&Ports::readPeripheralControl>, set<&Ports::writePeripheralControl>,
          {.exists = version8_1, .isOpen = forFaultHandler, .description = "P-AHB Control Register"}},
+        {0x1E210, "DCADCLR", get<&Ports::dataCacheLocation>, set<&Ports::dataCacheLocation>,
+         {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Cache Access Data Cache Location Register"}},
+        {0x1E214, "DCAICLR", get<&Ports::instructionCacheLocation>, set<&Ports::instructionCacheLocation>,
+         {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Cache Access Instruction Cache Location Register"}},
 #define GATE(page, number, letter, isThere) \
         {page, letter "TGU_CTRL", get<&Ports::readGateControl>, set<&Ports::writeGateControl>, \
          {.first = number, .exists = isThere, .isOpen = forSecure, .description = letter "TCM Gate Unit Control Register"}}, \

@@ -38,6 +38,7 @@ constexpr struct {
     {0xED94, 0xEDC7, {MProfileSettings::SecureProtectionUnit, MProfileSettings::NonSecureProtectionUnit}},
     {0xEDD0, 0xEDE3, {MProfileSettings::AttributionUnit, MProfileSettings::AttributionUnit}},
     {0x1E018, 0x1E01B, {MProfileSettings::PeripheralPort, MProfileSettings::PeripheralPort}},
+    {0xEF90, 0xEF93, {MProfileSettings::TamperFeatures, MProfileSettings::TamperFeatures}},
     {0x1E500, 0x1E54F, {MProfileSettings::InstructionBlocks, MProfileSettings::InstructionBlocks}},
     {0x1E600, 0x1E64F, {MProfileSettings::DataBlocks, MProfileSettings::DataBlocks}},
 };
@@ -67,6 +68,7 @@ void SystemControlSpace::reset()
 {
     resetRequested = resetIsSecure = false;
     softwareLocks = core.settings.softwareLocks;
+    securityFeatures = core.settings.enablesTamperFeatures ? core.settings.securityFeatures : 0;
     hasErrorBarrier = core.settings.hasErrorBarrier;
     for (SysTickTimer *timer : timers)
         if (timer)
@@ -94,7 +96,9 @@ bool SystemControlSpace::isLocked(std::uint32_t offset, msecurity::State state) 
 // Whoever tries to change coupled memories all the same is told so.
 bool SystemControlSpace::refusesWrite(std::uint32_t offset, msecurity::State state) const
 {
-    constexpr std::uint32_t firstMemoryControl = 0x1E010, memoryControlEnd = 0x1E018;
+    constexpr std::uint32_t firstMemoryControl = 0x1E010, memoryControlEnd = 0x1E018, firstCacheLocation = 0x1E210, cacheLocationEnd = 0x1E218;
+    if (offset >= firstCacheLocation && offset < cacheLocationEnd && core.memoryPorts->configuration.isVersion8_1)
+        return locks >> MProfileSettings::CacheAccess & 1 || state == NonSecure;
     if (offset < firstMemoryControl || offset >= memoryControlEnd || !core.memoryPorts->configuration.hasCoupledMemories)
         return false;
     return locks >> MProfileSettings::CoupledMemories & 1 || (state == NonSecure && !core.exceptions.isNonSecureHandlingFaults());
@@ -332,6 +336,24 @@ void SystemControlSpace::writeConfiguration(std::uint64_t value, const Access &a
     const std::uint32_t mask = core.features.mProfile.configurationMask & ~(access.security == NonSecure ? +CoreStateM::NoThreadReentry : 0);
     core.writeConfiguration(stateOf(access), (core.banked[access.security].configuration & ~mask) | (value & mask));
     core.updateProtection();
+}
+
+// The Secure state keeps them to itself until it sets the highest bit.
+static constexpr std::uint32_t isSharedFeature = 1 << 15;
+
+std::uint64_t SystemControlSpace::readSecurityFeatures(const Access &access) const
+{
+    return access.security == Secure || securityFeatures & isSharedFeature ? securityFeatures : 0;
+}
+
+void SystemControlSpace::writeSecurityFeatures(std::uint64_t value, const Access &access)
+{
+    constexpr std::uint32_t key = 0x5FA0, tamperKey = 0x5FA5;
+    const bool hasTamperFeatures = core.settings.hasTamperFeatures, isSecure = access.security == Secure;
+    if (value >> 16 != (hasTamperFeatures ? tamperKey : key) || !(isSecure || securityFeatures & isSharedFeature))
+        return;
+    const std::uint32_t shared = hasTamperFeatures ? (isSecure ? value : securityFeatures) & isSharedFeature : 0;
+    securityFeatures = (value & core.settings.securityFeatures) | shared;
 }
 
 std::uint64_t SystemControlSpace::readInterruptControl(const Access &access) const

@@ -102,6 +102,8 @@ private:
     void writeConfiguration(std::uint64_t value, const Access &access);
     std::uint64_t readInterruptControl(const Access &access) const;
     void writeInterruptControl(std::uint64_t value, const Access &access);
+    std::uint64_t readSecurityFeatures(const Access &access) const;
+    void writeSecurityFeatures(std::uint64_t value, const Access &access);
     std::uint64_t readResetControl(const Access &access) const;
     void writeResetControl(std::uint64_t value, const Access &access);
     std::uint64_t readSystemControl(const Access &access) const;
@@ -126,6 +128,7 @@ private:
     MemoryPMSAInterfaceM &protection;
     SysTickTimer *const timers[2];
     std::uint32_t locks, softwareLocks;
+    std::uint32_t securityFeatures = 0; // SFCR, ATFCR
     bool resetRequested = false;
     bool resetIsSecure = false;      // the Non-secure state can't ask for one
     bool hasErrorBarrier;            // AIRCR.IESB

@@ -586,8 +586,9 @@ void QorSarnv7M::onLock(std::uint32_t lock, kq::Signal::State level)
     constexpr EventTraceM::Signal signals[] = {EventTraceM::LockAttribution, EventTraceM::LockSecureProtection, EventTraceM::LockNonSecureProtection,
                                                EventTraceM::LockSecureVectors, EventTraceM::LockNonSecureVectors,
                                                EventTraceM::LockCoupledMemories, EventTraceM::LockPeripheralPort,
-                                               EventTraceM::LockInstructionBlocks, EventTraceM::LockDataBlocks};
-    core->eventTrace.signalChanged(signals[lock], level == kq::Signal::Set);
+                                               EventTraceM::LockInstructionBlocks, EventTraceM::LockDataBlocks, EventTraceM::LockCacheAccess};
+    if (lock < std::size(signals))
+        core->eventTrace.signalChanged(signals[lock], level == kq::Signal::Set);
     controlSpace->setLock(static_cast<MProfileSettings::Lock>(lock), level == kq::Signal::Set);
 }
 

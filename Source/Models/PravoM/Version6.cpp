@@ -39,10 +39,11 @@ MProfileDescription odmar(const kq::ParameterMap &parameters)
     return core;
 }
 
-template <std::uint32_t cpuid>
+template <std::uint32_t cpuid, std::uint32_t securityFeatures = 0>
 MProfileDescription configurable(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = odmar(parameters);
+    core.settings.securityFeatures = securityFeatures;
     core.ports.insert(core.ports.end(), {protectionSwitch, inputOutputPorts});
     core.hasInputOutputPort = parameters.getBool(inputOutputFirst.name);
     core.features.cpuid = cpuid;
@@ -66,7 +67,7 @@ std::vector<ParameterRow> rowsOfConfigurable()
 constexpr ModelRecord records[] = {
     {"QOR_Pravo-Odmar", "QOR PRAVOODMAR JX model", rowsOfOdmar, odmar},
     {"QOR_Pravo-Opsel", "QOR PRAVOOPSEL JX model", rowsOfConfigurable, configurable<0x410CC601>},
-    {"QOR_Prusk", "QOR Prusk JX model", rowsOfConfigurable, configurable<0x410CC300>},
+    {"QOR_Prusk", "QOR Prusk JX model", rowsOfConfigurable, configurable<0x410CC300, 1>},
 };
 
 }

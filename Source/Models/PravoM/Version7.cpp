@@ -118,6 +118,7 @@ MProfileDescription puvel(const kq::ParameterMap &parameters)
     MProfileDescription core = small(parameters, 0x410FC331);
     core.ports.insert(core.ports.end(), {protectionSwitch, debugPort});
     core.features.auxiliaryControlMask = 5;
+    core.settings.securityFeatures = 3;
     lockDebugUnits(core);
     return core;
 }

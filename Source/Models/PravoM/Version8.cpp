@@ -254,10 +254,12 @@ constexpr MProfilePort
         {"cpenabled", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().enabled; }},
         {"cppwrsu", 0, [](QorSarnv7M &core, std::uint32_t) -> kq::Port & { return core.getCoprocessors().unpowered; }},
     },
+    tamperFeatureLock[] = {{"LOCKATFCR", 0, lockInput<MProfileSettings::TamperFeatures>}},
     coupledMemoryLocks[] = {
         {"locktcm", 0, lockInput<MProfileSettings::CoupledMemories>},
         {"lockitgu", 0, lockInput<MProfileSettings::InstructionBlocks>},
         {"lockdtgu", 0, lockInput<MProfileSettings::DataBlocks>},
+        {"lockdcaic", 0, lockInput<MProfileSettings::CacheAccess>},
     },
     coupledMemoryEnables[] = {{"inittcmen", 2, modelPort<&MProfilePorts::coupledMemoryEnables>}},
     peripheralPortControl[] = {
@@ -545,8 +547,13 @@ MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
     core.settings.isBigEndian = parameters.getBool(bigEndian.name);
     core.features.peripheralId = peripheralId;
     core.features.unitIds.fill(peripheralId);
-    if (cpuid == pindroId)
+    if (cpuid == pindroId) {
         core.features.romTableId = 0xBB4D0;
+        core.settings.securityFeatures = 15;
+        core.settings.hasTamperFeatures = true;
+        core.settings.enablesTamperFeatures = parameters.getBool("ATFINITEN");
+        core.ports.push_back(tamperFeatureLock);
+    }
     core.features.pushOrder = MProfileFeatures::AddressFirst;
     core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock, "");
     readWakeUpController(parameters, "WIC", core);
@@ -751,6 +758,13 @@ std::vector<ParameterRow> rowsOfMainline8_0()
     return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_0Rows, mainline8_0Rows}), 480, 8);
 }
 
+std::vector<ParameterRow> rowsOfPindro()
+{
+    std::vector<ParameterRow> rows = rowsOfMainline8_0();
+    rows.push_back(flag("ATFINITEN", false, "What protects the core against tampering is switched on after a reset."));
+    return rows;
+}
+
 std::vector<ParameterRow> rowsOfPlovo()
 {
     return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows},
@@ -805,7 +819,7 @@ std::vector<ParameterRow> rowsOfSarn8M()
 constexpr ModelRecord records[] = {
     {"QOR_Pravo-Padwin", "QOR PRAVOPADWIN JX model", rowsOfPadwin, padwin},
     {"QOR_Pravo-Pelko", "QOR PRAVOPELKO JX model", rowsOfMainline8_0, mainline8_0<0x411FD210, 0xBBD21>},
-    {"QOR_Pravo-Pindro", "QOR PRAVOPINDRO JX model", rowsOfMainline8_0, mainline8_0<pindroId, 0xBBD31>},
+    {"QOR_Pravo-Pindro", "QOR PRAVOPINDRO JX model", rowsOfPindro, mainline8_0<pindroId, 0xBBD31>},
     {"QOR_Pravo-Plovo", "QOR PRAVOPLOVO JX model", rowsOfPlovo, plovo},
     {"QOR_Lobrin", "QOR Lobrin JX model", rowsOfLobrin, lobrin},
     {"QOR_Sarnv8M", "QOR Sarnv8M JX model", rowsOfSarn8M, sarn8M},
