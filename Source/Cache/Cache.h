@@ -36,6 +36,7 @@ public:
         std::uint32_t upstreamPorts = 1;
         bool isAsked = true; // by caches below; instruction caches aren't, and keep what software doesn't invalidate
         AllocationPolicy policy = {};
+        std::uint32_t linesAhead = 0; // that come with a line of code, in the same page
         Latencies latencies = {};
     };
 
@@ -72,6 +73,9 @@ public:
     // Who decides which ways an access from an upstream port may fill, a bit for each.
     using Ways = std::function<std::uint32_t(std::uint32_t port, const qx::MemoryAttributes &attributes)>;
     void restrictWays(Ways ways) { allowedWays = std::move(ways); }
+    // Lines of a region stay in the first ways, and all others in the rest. What has no ways isn't kept.
+    using ReservedWays = std::function<std::uint32_t()>;
+    void reserveWays(const qx::AddressRange &region, ReservedWays ways);
 
     // What masters above have reserved for exclusive accesses, for debuggers.
     struct Reservation {
@@ -141,6 +145,7 @@ private:
     // --- Requests from above
     Result read(Request &request);
     Result readUniquely(Request &request);
+    void fetchAhead(const Request &request);
     Result write(Request &request);
     Result takeWriteBack(Request &request);
     Result maintainLine(Request &request);
@@ -162,6 +167,8 @@ private:
 
     // --- Lines
     Line *lookUp(const Request &request);
+    std::uint32_t waysFor(const Request &request) const;
+    bool isKept(const Request &request) const { return lines.size() && policy.isCacheable(request.attributes) && (!reservedWays || waysFor(request)); }
     Line &chooseVictim(const Request &request);
     // Null when the line can't be had; the result says why.
     Line *fill(Request &request, bool toWrite, Result &result);
@@ -214,6 +221,8 @@ private:
     std::unordered_map<std::uint64_t, std::unique_ptr<Page>> pages;
     LineStore lines;
     Ways allowedWays;
+    qx::AddressRange reservedRegion;
+    ReservedWays reservedWays; // null without such a region
     Domain domain;
     std::unique_ptr<std::uint8_t[]> snooped; // a line on its way from above to memory
 };

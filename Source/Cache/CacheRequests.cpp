@@ -1,6 +1,7 @@
 #include "Cache/Cache.h"
 
 #include <cstring>
+#include <utility>
 
 // What a cache does for those above it.
 
@@ -29,9 +30,24 @@ void Cache::charge(Request &request, bool isRead) const
         request.ticks += request.size * (isRead ? latencies.readPerByte : latencies.writePerByte);
 }
 
+void Cache::reserveWays(const qx::AddressRange &region, ReservedWays ways)
+{
+    reservedRegion = region;
+    reservedWays = std::move(ways);
+}
+
+std::uint32_t Cache::waysFor(const Request &request) const
+{
+    if (reservedWays) {
+        const std::uint32_t all = (1u << lines.getGeometry().ways) - 1, reserved = all & ((1u << reservedWays()) - 1);
+        return reservedRegion.contains(request.address.address()) ? reserved : all & ~reserved;
+    }
+    return allowedWays ? allowedWays(request.port, request.attributes) : ~0u;
+}
+
 Line &Cache::chooseVictim(const Request &request)
 {
-    return lines.chooseVictim(request.address, allowedWays ? allowedWays(request.port, request.attributes) : ~0u);
+    return lines.chooseVictim(request.address, waysFor(request));
 }
 
 Line *Cache::fill(Request &request, bool toWrite, Result &result)
@@ -72,8 +88,9 @@ qx::Tx_Result Cache::read(Request &request)
 {
     if (request.kind == Kind::ReadUnique)
         return readUniquely(request);
-    const bool isCacheable = lines.size() && policy.isCacheable(request.attributes);
+    const bool isCacheable = isKept(request);
     Line *line = isCacheable ? lookUp(request) : nullptr;
+    const bool isNew = !line;
     if (line) {
         request.ticks += latencies.hit;
         traceAccess(traces.readHit, request);
@@ -96,6 +113,8 @@ qx::Tx_Result Cache::read(Request &request)
             setUnique(*line, false);
         std::memcpy(request.data, dataAt(*line, request), request.size);
         traceRead(*line, request.kind, request.address, false);
+        if (isNew && configuration.linesAhead && !request.isPreload && request.attributes.attributes & qx::MemoryAttributes::Instruction)
+            fetchAhead(request);
         return Result::Ok;
     }
 
@@ -112,6 +131,20 @@ qx::Tx_Result Cache::read(Request &request)
     const Result result = passOn<qx::AccessRead>(request);
     request.response |= answer & ACE::IsShared;
     return result;
+}
+
+// Nobody waits for what comes, nor for what can't.
+void Cache::fetchAhead(const Request &request)
+{
+    const std::uint32_t lineLength = configuration.geometry.lineLength;
+    std::uint8_t nothing = 0;
+    const std::uint64_t first = request.address.alignedTo(lineLength).address(), end = qx::AddressRange::page(first).hi;
+    for (std::uint32_t ahead = 1; ahead <= configuration.linesAhead && first + ahead * lineLength <= end; ++ahead) {
+        Request next{request.port, request.kind, request.attributes, {first + ahead * lineLength, request.attributes}, &nothing, 0};
+        next.isPreload = true;
+        if (!lines.find(next.address))
+            read(next);
+    }
 }
 
 // For a cache above that is going to write: it gets the only copy, and with it what memory doesn't have.
@@ -145,7 +178,7 @@ qx::Tx_Result Cache::write(Request &request)
 {
     if (request.kind == Kind::WriteBack || request.kind == Kind::WriteClean)
         return takeWriteBack(request);
-    const bool isCacheable = lines.size() && policy.isCacheable(request.attributes);
+    const bool isCacheable = isKept(request);
     Line *line = isCacheable ? lookUp(request) : nullptr;
     if (line) {
         request.ticks += latencies.hit;

@@ -116,6 +116,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     listCaches();
     if (pravo32 ? !pravo32->isRProfile() : !stateOf(0).features.isVersion8R)
         listTlbs();
+    reserveCacheWays(shared);
 
     createInterruptController(shared);
     publishFeaturePort();
@@ -696,6 +697,23 @@ void QorRuvelCluster::listTlbs()
         if (ofCode)
             add("itlb", *ofCode);
     }
+}
+
+// A register says how many ways of a core's caches are for the flash.
+void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
+{
+    if (!parameters.contains("l1cache_has_rsvd_flash_ways") || !parameters.getBool("l1cache_has_rsvd_flash_ways"))
+        return;
+    const qx::AddressRange flash = qx::AddressRange::sized(parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size"));
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            for (std::uint32_t core = 0; core < model->getGroup().count && !flash.empty(); ++core) {
+                ProductRegisters *const registers = model->getProductRegisters(core);
+                const ProductRegisters::Cell *const control = registers ? registers->findCell("IMP_CSCTLR") : nullptr;
+                for (const bool isData : {true, false})
+                    if (cache::Cache *const cache = model->getMemory().getLevel1(core, isData); cache && control)
+                        cache->reserveWays(flash, [control, shift = isData ? 0 : 8] { return static_cast<std::uint32_t>(control->values[0] >> shift & 7); });
+            }
 }
 
 // Software sees half of what caches do where one above another works differently.

@@ -90,6 +90,7 @@ private:
     void listCaches();
     void listTlbs();
     void compareCaches();
+    void reserveCacheWays(const kq::ParameterMap &parameters);
     void createInterruptController(const kq::ParameterMap &parameters);
     void publishMemoryPorts(const CpuProfile *profile, const kq::ParameterMap &parameters);
     void publishPravo32Ports();

@@ -167,4 +167,25 @@ TEST_F(SharedCacheTest, CoresSeeTheLatestData)
     accessAtRandom(*this);
 }
 
+TEST_F(CacheTest, ARegionHasWaysOfItsOwn)
+{
+    constexpr std::uint64_t region = 0x8000, sameSet = 0x100;
+    std::uint32_t reserved = 1;
+    cache::Cache &cache = *caches[0];
+    cache.reserveWays({region, region + 0xFFF}, [&] { return reserved; });
+    const auto wayOf = [&](std::uint64_t address) {
+        const cache::Line *const line = cache.getLines().find({address, cores[0]->attributes});
+        return line ? static_cast<int>(cache.getLines().indexOf(*line) % 2) : -1;
+    };
+    for (const std::uint64_t address : {region, region + sameSet, std::uint64_t{0}, sameSet})
+        cores[0]->read32(address);
+    EXPECT_EQ(wayOf(region), -1);
+    EXPECT_EQ(wayOf(region + sameSet), 0);
+    EXPECT_EQ(wayOf(0), -1);
+    EXPECT_EQ(wayOf(sameSet), 1);
+    reserved = 0;
+    cores[0]->read32(region + 2 * sameSet);
+    EXPECT_EQ(wayOf(region + 2 * sameSet), -1);
+}
+
 }

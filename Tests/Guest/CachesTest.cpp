@@ -303,6 +303,25 @@ TEST(GuestCaches, PrefetchesAvoidMisses)
     }
 }
 
+TEST(GuestCaches, CodeBringsTheLinesBehindIt)
+{
+    std::uint64_t misses[2];
+    for (const bool isAhead : {false, true}) {
+        TranslatedProgram program;
+        for (int line = 0; line < 16; ++line)
+            for (int word = 0; word < 16; ++word)
+                program.word(0xD503201F); // nop
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"icache-state_modelled", "1"}, {"icache-prefetch_enabled", isAhead ? "1" : "0"}, {"icache-nprefetch", "3"}});
+        program.loadInto(machine);
+        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.l1icache")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        misses[isAhead] = 0;
+        const kq::TraceListener waits(*traces.FindTraceSource("CACHE_READ_MISS"), [&](const kq::TraceEvent &event) { misses[isAhead] += !event.number("IS_PRELOAD"); });
+        machine.run(100'000);
+    }
+    EXPECT_LT(misses[true], misses[false] / 2);
+}
+
 TEST(GuestCaches, ReportMemoryThatIsReachedInTwoWays)
 {
     TranslatedProgram program;

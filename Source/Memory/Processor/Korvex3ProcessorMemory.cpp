@@ -45,6 +45,8 @@ cache::Cache &Korvex3ProcessorMemory::addCache(const std::string &name, const Ca
 {
     configuration.geometry = descriptor.geometry();
     configuration.latencies = descriptor.latencies;
+    configuration.policy.isInner = !descriptor.obeysOuterTypes;
+    configuration.linesAhead = descriptor.fetchesAhead;
     auto *const cache = new cache::Cache(owner.colonQualifiedName(name), owner.getSimulationContext(), domain.getTurn(), configuration);
     owner.addChild(cache);
     caches.push_back(cache);
@@ -57,6 +59,11 @@ qx::WriteBuffer &Korvex3ProcessorMemory::addWriteBuffer(const std::string &name)
     owner.addChild(buffer);
     writeBuffers.push_back(buffer);
     return *buffer;
+}
+
+cache::Cache *Korvex3ProcessorMemory::getLevel1(std::uint32_t core, bool isData) const
+{
+    return cores[core]->getLevel1(isData);
 }
 
 void Korvex3ProcessorMemory::connect(kq::ClockSignal &clock)

@@ -46,6 +46,8 @@ public:
     // Of the shared level 2 cache, where these ports lead to. Null without one.
     kq::Port *findSharedPort(std::uint32_t core, bool isData);
     cache::Cache *getSharedCache() { return sharedCache; }
+    // Of a core; null unless its state is modelled.
+    cache::Cache *getLevel1(std::uint32_t core, bool isData) const;
     const std::vector<cache::Cache *> &getCaches() const { return caches; }
     // The third level is somebody else's.
     void setLevel3(cache::Cache *cache);

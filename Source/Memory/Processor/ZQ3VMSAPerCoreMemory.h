@@ -28,6 +28,7 @@ public:
     ~ZQ3VMSAPerCoreMemory();
 
     VMSA &getVmsa() { return vmsa; }
+    cache::Cache *getLevel1(bool isData) const { return isData ? own.data : own.instructions; }
 
 private:
     // Or to the memory that models share, for what lies there

@@ -5,6 +5,7 @@
 #include "Models/Configuration/ArchitectureOptions.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 
 namespace {
@@ -94,6 +95,14 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     caches.heedsPrefetches = caches.modelsDataCaches && cluster.contains("dcache-prefetch_enabled") && cluster.getBool("dcache-prefetch_enabled");
     caches.modelsInstructionCaches = cluster.getBool("icache-state_modelled");
     caches.writesThroughLevel1 = cluster.contains("l1cache_has_lurvo_cache_policy") && cluster.getBool("l1cache_has_lurvo_cache_policy");
+
+    const auto isSet = [&](const char *name) { return cluster.contains(name) && cluster.getBool(name); };
+    l2.obeysOuterTypes = cluster.contains("memory.l2_cache.is_inner_cacheable") && !isSet("memory.l2_cache.is_inner_cacheable");
+    const std::uint32_t level = cluster.contains("icache-prefetch_level") ? cluster.getUint32("icache-prefetch_level") : 0;
+    const std::uint32_t linesAhead = cluster.contains("icache-nprefetch") ? cluster.getUint32("icache-nprefetch") : 1;
+    CacheDescriptor *const levels[] = {&l1i, &l2};
+    if (isSet("icache-prefetch_enabled") && level < std::size(levels))
+        levels[level]->fetchesAhead = linesAhead;
 
     l1i.ccsidrOverride = cluster.getUint64("CCSIDR-L1I_override");
     l1d.ccsidrOverride = cluster.getUint64("CCSIDR-L1D_override");

@@ -209,10 +209,16 @@ DebugWindow *UtilityBus::activityAt(std::uint64_t place) const
     return window >= first ? units.activity[window - first] : nullptr;
 }
 
-// Of the cluster's register there
+// The cluster's registers as traces show them
 const char *UtilityBus::nameAt(std::uint64_t place)
 {
     return place / 8 < std::size(clusterRegisterNames) ? clusterRegisterNames[place / 8] : "<error>";
+}
+
+std::uint32_t UtilityBus::coreAt(std::uint64_t place)
+{
+    constexpr std::uint32_t none = 255;
+    return place / 8 < std::size(clusterRegisterNames) ? 0 : none;
 }
 
 qx::Tx_Result UtilityBus::read(qx::ReadTransaction transaction)
@@ -222,7 +228,7 @@ qx::Tx_Result UtilityBus::read(qx::ReadTransaction transaction)
     const std::uint64_t address = transaction.address, bytes = transaction.record->beatSize();
     const std::uint64_t value = isRegisterAccess(address, bytes) ? readRegister(address & ~7ull) : 0, shown = value >> address % 8 * 8;
     if (address < windowSize)
-        traces.registerRead.fire(nameAt(address), 0, isDebug(transaction), value);
+        traces.registerRead.fire(nameAt(address), coreAt(address), isDebug(transaction), value);
     std::memcpy(transaction.record->data, &shown, bytes);
     return qx::Tx_Result::Ok;
 }
@@ -241,6 +247,6 @@ qx::Tx_Result UtilityBus::write(qx::WriteTransaction transaction)
     value <<= shift;
     writeRegister(place, (readRegister(place) & ~written) | value);
     if (address < windowSize)
-        traces.registerWritten.fire(nameAt(address), 0, value, isDebug(transaction), written);
+        traces.registerWritten.fire(nameAt(address), coreAt(address), value, isDebug(transaction), written);
     return qx::Tx_Result::Ok;
 }

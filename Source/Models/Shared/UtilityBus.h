@@ -47,6 +47,7 @@ private:
     qx::Tx_Result read(qx::ReadTransaction transaction);
     qx::Tx_Result write(qx::WriteTransaction transaction);
     static const char *nameAt(std::uint64_t place);
+    static std::uint32_t coreAt(std::uint64_t place);
     DebugWindow *activityAt(std::uint64_t place) const;
     std::uint64_t readRegister(std::uint64_t place);
     void writeRegister(std::uint64_t place, std::uint64_t value);

@@ -111,11 +111,12 @@ TEST(UtilityBus, TellsTraceToolsWhatIsAccessedAndWhyNobodyAnswers)
     };
     const auto accesses = listen("pyx.utility_bus.access", [](const kq::TraceEvent &event) { return event.text("component_accessed") + std::to_string(event.number("target_core")); });
     const auto refusals = listen("pyx.utility_bus.access_is_razwi", [](const kq::TraceEvent &event) { return event.text("msg"); });
-    const auto reads = listen("pyx.register_read", [](const kq::TraceEvent &event) { return event.text("reg_name"); });
+    const auto reads = listen("pyx.register_read", [](const kq::TraceEvent &event) { return event.text("reg_name") + std::to_string(event.number("core")); });
 
     qx::TestMaster controller(machine.getModel().findPort("utility_bus_s"));
     const struct { std::uint64_t offset; std::int32_t log2Size; const char *trace; } cases[] = {
-        {clusterPower, 2, "cluster control register0;IMP_CLUSTERPWRCTLR_EL1;"},
+        {clusterPower, 2, "cluster control register0;IMP_CLUSTERPWRCTLR_EL10;"},
+        {0x70, 2, "cluster control register0;<error>255;"},
         {clusterPower, 1, "cluster control register0;Cluster Control Registers access is 64-bit or 32-bit width only;"},
         {clusterPower + 2, 2, "cluster control register0;Cluster Control Registers access must be aligned;"},
         {core1, 2, "core PPU register1;"},
