@@ -241,7 +241,7 @@ TEST(AArch32Kernel, ReachesRegistersOfOtherModesAsFarAsItMay)
     } cases[] = {
         {"firmware hears of Secure software that wants Monitor mode's", monitor, 0, {}, 77},
         {"other software can't have them", monitor, 1, {}, 18},
-        {"its own has another name", own, 1, {}, 0},
+        {"its own has another name", own, 1, {}, 5},
         {"... or this is an error", own, 1, {{inUse, "1"}}, 18},
         {"a hypervisor's is nothing to it", hypervisor, 1, {}, 0},
         {"... or an error", hypervisor, 1, {{ofHyp, "1"}}, 18},
@@ -253,6 +253,7 @@ TEST(AArch32Kernel, ReachesRegistersOfOtherModesAsFarAsItMay)
         kernel.set(Kernel::vbar, TranslatedKernel::vectors);
         kernel.mov(4, 0);
         kernel.mov(5, 16);
+        kernel.mov(13, 5);
         kernel.word(readsBanked | (test.stackPointer & 15) << 16 | test.stackPointer >> 4 << 8);
         kernel.addRegister(4, 4, 5);
         kernel.exit(4);

@@ -95,7 +95,6 @@ constexpr std::uint32_t fieldMask(std::uint32_t selector)
 CoreStateAR::BankedAccess CoreStateAR::judgeBankedAccess(std::uint32_t selector)
 {
     using enum BankedAccess;
-    const auto refused = [](bool isUndefined) { return isUndefined ? Undefined : Ignored; };
     const RegisterRecord &reg = selectedRegister(banked, selector);
     const std::uint32_t mode = getCurrentMode();
     if (currentLevelByte == 0 || reg.bank == RegisterBank::None)
@@ -103,9 +102,9 @@ CoreStateAR::BankedAccess CoreStateAR::judgeBankedAccess(std::uint32_t selector)
     if (reg.bank == RegisterBank::Monitor && currentLevelByte < 3)
         return currentLevelByte == 1 && !nonSecure && features.hasEL3 ? Trapped : Undefined;
     if ((reg.storage >= r && reg.storage < r + 15) || reg.storage == &banked.spsr)
-        return refused(features.bankedRegistersInUseAreUndefined);
+        return features.bankedRegistersInUseAreUndefined ? Undefined : Allowed; // by another name
     if (reg.bank == RegisterBank::Hyp && mode != MonitorMode && !(mode == HypMode && reg.number == BankedRegisters::elrHypNumber))
-        return refused(features.bankedRegistersOfHypAreUndefined);
+        return features.bankedRegistersOfHypAreUndefined ? Undefined : Ignored;
     return Allowed;
 }
 
