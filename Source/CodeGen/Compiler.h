@@ -656,6 +656,7 @@ private:
     // needn't have the memory's tags.
     std::uint32_t accessFlags(const Address &) const;
     void addOffset(const Address &);
+    void passTagBlock(Reg base, std::uint32_t log2Words);
     void finishAddress(const Address &);
     void checkOrderedAlignment(const Access &, bool isStore, CGLabel &abort, bool isAtomic = false);
     // On some cores such an access may lie anywhere within 16 bytes.

@@ -80,6 +80,17 @@ void Compiler::subtractPointer(Reg rd, Reg rn, Reg rm, bool setFlags)
     storeResult(Calculation::Subtract, setFlags, rd, rcx);
 }
 
+// Where tags don't go through registers, operations on blocks move their base behind the block.
+void Compiler::passTagBlock(Reg base, std::uint32_t log2Words)
+{
+    if (state.features.tagsGoThroughRegisters)
+        return;
+    const std::int32_t size = 4 << log2Words;
+    code.and_(r12, -size);
+    code.add(r12, size);
+    store(base, r12);
+}
+
 void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)
 {
     CGLabel abort;
@@ -98,6 +109,8 @@ void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)
     }
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, abort);
+    if (extent == Extent::Block)
+        passTagBlock(rn, state.features.tagBlockSize);
     code.mov(rcx, variable(&ruvel().tags->loaded));
     store(rt, rcx);
     abortAt(abort);
@@ -133,6 +146,9 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
         dataSide.emitWriteElements(8, 2, DataAccessKind::Normal, code, abort, qx::AccessFlags::ignoresTags);
         reportAccess();
     }
-    finishAddress(address);
+    if (extent == Extent::Block)
+        passTagBlock(rn, zero ? state.features.zeroBlockSize : state.features.tagBlockSize);
+    else
+        finishAddress(address);
     abortAt(abort);
 }

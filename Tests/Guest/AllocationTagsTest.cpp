@@ -69,6 +69,13 @@ TEST(AllocationTags, CanBeThoseOfTheAddressesThatAccessThem)
     EXPECT_EQ(outcomeOf(program, settings), std::to_string(0x33));
     settings.emplace_back("use_Xt_as_LDG_STG_input", "0");
     EXPECT_EQ(outcomeOf(program, settings), std::to_string(0x62));
+
+    TaggedProgram block(0);
+    block.mov(10, buffer + 0x25);
+    block.loadTags(5, 10);
+    block.extract(5, 10, 0, 8);
+    block.exit(5);
+    EXPECT_EQ(outcomeOf(block, settings), std::to_string(0x40)) << "the base moves behind the block";
 }
 
 TEST(AllocationTags, DifferencesOfPointersDontCountThem)

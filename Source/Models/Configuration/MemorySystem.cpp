@@ -76,8 +76,8 @@ void configureGranules(const kq::ParameterMap &parameters, const Options &option
     memory.granule64K = parameters.getBool("has_64k_granule");
 
     const bool canOutput52Bit = options.physicalAddressBits == 52 && memory.largeVirtualAddress;
-    memory.outputs52BitWith4K = canOutput52Bit && memory.granule4K && parameters.getUint32("has_52bit_address_with_4k");
-    memory.outputs52BitWith16K = canOutput52Bit && memory.granule16K && parameters.getUint32("has_52bit_address_with_16k");
+    memory.outputs52BitWith4K = parameters.getUint32("has_52bit_address_with_4k") && canOutput52Bit && memory.granule4K;
+    memory.outputs52BitWith16K = parameters.getUint32("has_52bit_address_with_16k") && canOutput52Bit && memory.granule16K;
     memory.outputs52Bit = memory.outputs52BitWith4K || memory.outputs52BitWith16K;
     if (!memory.granule16K && !memory.granule64K)
         memory.granule4K = true;
