@@ -228,9 +228,17 @@ TEST(MProfileDebug, ShowsWhatComesAfterAHaltAndEndsWithPower)
     write(setEnable, 1);
     write(setPending, 1);
     EXPECT_TRUE(read(interruptControl) & comesNext);
+    constexpr std::uint32_t catches = 0xEDFC, atReset = 1, causes = 0xED30, wasCaught = 8, resetControl = 0xED0C;
+    write(catches, atReset);
+    write(resetControl, 0x05FA0004);
+    machine.run(100);
+    EXPECT_TRUE(read(haltingControl) & halted);
+    EXPECT_TRUE(read(causes) & wasCaught);
     kq::Signal reset;
     kq::connectPorts(reset, machine.getModel().findPort("poreset"));
     reset.drive(true);
     reset.drive(false);
+    machine.run(100);
     EXPECT_FALSE(read(haltingControl) & 1);
+    EXPECT_EQ(read(catches), 0u);
 }

@@ -102,7 +102,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         if (banked[exceptions.getTarget(exception)].systemControl & SendEventOnPend)
             sendEvent(EventSource::PendingException);
     };
-    registers = {};
+    registers = {.debugControl = registers.debugControl}; // of which the debug unit decides
     std::uint32_t configuration = AlignStack | features.mProfile.configuration;
     if (!isMainline())
         configuration |= TrapUnaligned;
@@ -117,6 +117,8 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         banked[msecurity::Secure].coprocessorAccess = banked[msecurity::NonSecure].coprocessorAccess = everybody;
         registers.nonSecureCoprocessors = nonSecureToo;
     }
+    if (features.isV8MProfile() && isMainline() && !features.hasSecurityExtension)
+        registers.nonSecureCoprocessors = 0xCFF; // nothing is kept from anybody
     for (FloatingPointRegisters &bank : floatingPoint)
         bank = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0, .defaultStatus = vectors ? VectorUnit::NoTail : 0u};
     if (features.hasSecurityExtension && features.hasFloatingPoint())

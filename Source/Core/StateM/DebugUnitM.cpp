@@ -94,19 +94,24 @@ void DebugUnitM::reset()
     if (halted)
         resume();
     control &= HaltingEnabled;
-    core.registers.debugControl = 0;
     wasReset = true;
-    hasExecuted = wentOn = breaksEnabled = false;
+    hasExecuted = wentOn = false;
     setRestarted(true);
     transferred = bankSelection = 0;
-    for (Watch &watch : watches)
-        watch.function = 0;
-    armWatches();
-    for (Break &breakpoint : breaks) {
-        breakpoint.value = 0;
-        armBreak(breakpoint);
+    if (std::exchange(isPowerNew, false)) {
+        core.registers.debugControl = 0;
+        breaksEnabled = false;
+        for (Watch &watch : watches)
+            watch.function = 0;
+        armWatches();
+        for (Break &breakpoint : breaks) {
+            breakpoint.value = 0;
+            armBreak(breakpoint);
+        }
+        writeReplacements(0);
+    } else {
+        core.registers.debugControl &= CatchReset | ofMainline | CatchSecureFault | CoreStateM::TraceEnable;
     }
-    writeReplacements(0);
     updateMonitorTarget();
     updateInterruptMask();
 }
@@ -888,6 +893,7 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.field("went_on", &wentOn);
     serializer.field("edbgrq", &requested);
     serializer.field("was_reset", &wasReset);
+    serializer.field("power_is_new", &isPowerNew);
     serializer.field("has_executed", &hasExecuted);
     serializer.field("fp_enabled", &breaksEnabled);
     serializer.field("fp_remap", &replacements);

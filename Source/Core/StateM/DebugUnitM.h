@@ -41,7 +41,12 @@ public:
     const Configuration &getConfiguration() const { return configuration; }
 
     void reset();
-    void powerComes() { control = 0; } // with no debugger there
+    // No debugger is there then. What one has set holds until the next time.
+    void powerComes()
+    {
+        control = 0;
+        isPowerNew = true;
+    }
     void serialize(cp::SerializationInterface &serializer);
 
     struct {
@@ -180,6 +185,7 @@ private:
     bool hasRestarted = true;
     bool halted = false;
     std::uint32_t control = 0;                  // DHCSR: what debuggers write
+    bool isPowerNew = true;
     bool wasReset = true, hasExecuted = false, wentOn = false; // since they last looked
     std::uint32_t authentication = 0, nonSecureAuthentication = 0; // DAUTHCTRL
     std::uint32_t bankSelection = 0;            // DSCSR
