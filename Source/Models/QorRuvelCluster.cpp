@@ -237,6 +237,8 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
         publishPeerPort(profile ? profile->findPortAlias("l2reset") : "l2reset", level2Reset);
         level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
         unusedPorts = std::make_unique<UnusedPorts>(*this, profile);
+        publishAll("legacy_irq", legacyIrqs);
+        publishAll("legacy_fiq", legacyFiqs);
     }
     publishAll("halt", halt);
     publishAll("ticks", ticks);
@@ -336,6 +338,8 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
     if (GICv3::CPUInterface *const interface = stateOf(core).interruptInterface) {
         kq::connectPorts(interface->redistributor, redistributors[core]);
         kq::connectPorts(interface->maintenance, maintenanceInterrupt[core]);
+        kq::connectPorts(interface->legacyIrq, legacyIrqs[core]);
+        kq::connectPorts(interface->legacyFiq, legacyFiqs[core]);
     }
     if (CoreErrorRecords *const errors = stateOf(core).errorRecords) {
         kq::connectPorts(errors->faultHandling, faultHandling[core]);

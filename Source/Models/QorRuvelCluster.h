@@ -181,7 +181,7 @@ private:
     std::array<TickPort, ClusterConfiguration::maxCores> ticks;
     std::unique_ptr<CoreSignals[]> configuration;
     CoreSignals faultHandling, errorRecovery, criticalError; // "FAULTIRQ", "ERRORIRQ", "CRITICALIRQ"
-    CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt;
+    CoreSignals config64, standbyWfi, standbyWfe, pmuInterrupt, maintenanceInterrupt, legacyIrqs, legacyFiqs;
     CoreSignals profilingInterrupt, recordWritten, traceBufferInterrupt; // "pmbirq", "pmbwrite", "trbirq"
     std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;

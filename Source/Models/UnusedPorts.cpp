@@ -6,7 +6,7 @@
 
 static constexpr const char
     *signalsOfCores[] = {"trace_unit_reset", "external_trace_reset", "cfgnmfi", "trickbox_step", "set_exc", "dbgpwrdwnreq", "dbgpwrdwnack",
-                         "valcpupwrupreq", "legacy_irq", "legacy_fiq", "livelock"},
+                         "valcpupwrupreq", "livelock"},
     *valuesOfCores[] = {"ext_abt"},
     *signalsOfCluster[] = {"wfi_wfe_override", "filteren"},
     *valuesOfCluster[] = {"ext_abt_addr", "iminln", "filterstart", "filterend", "cache_validation_control"},

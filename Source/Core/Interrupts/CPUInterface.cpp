@@ -500,8 +500,10 @@ void CPUInterface::update()
 // A controller of version 2 has outputs of its own for what passes it by without reaching the core.
 void CPUInterface::tellOfLegacy(Bypass &bypass, bool level, bool isFiq)
 {
-    if (isVersion2 && std::exchange(bypass.isLegacyOutput, level) != level)
-        traces.fire(InterfaceEvent::LegacySignalOut, level, isFiq);
+    if (!isVersion2 || std::exchange(bypass.isLegacyOutput, level) == level)
+        return;
+    (isFiq ? legacyFiq : legacyIrq).drive(level);
+    traces.fire(InterfaceEvent::LegacySignalOut, level, isFiq);
 }
 
 void CPUInterface::setBypass(CoreSignal signal, bool level)

@@ -50,7 +50,8 @@ public:
     void coreChanged() { update(); }
 
     Comms redistributor;    // "redistributor_s"
-    kq::Signal maintenance; // "vcpumntirq"
+    kq::Signal maintenance;          // "vcpumntirq"
+    kq::Signal legacyIrq, legacyFiq; // "legacy_irq" and "legacy_fiq": inputs that pass by and don't reach the core
     // A line from outside that reaches the core while software hasn't switched on what would use the same input.
     void setBypass(CoreSignal signal, bool level);
 
