@@ -13,6 +13,7 @@ static constexpr ParameterRow memories(const char *name, std::int64_t maximum, s
 
 static constexpr const char *ofQuesko[] = {"dovo-present", "UBITINIT", "dovo-enable_at_reset"}, *ofQuilby[] = {"dovo-present", "UBITINIT", "dovo-enable_at_reset", "device-accurate-tlb"};
 static constexpr ParameterRow queskoRows[] = {
+    flag("device-accurate-tlb", false, "Specify whether all TLBs are modeled."),
     memories("itcm0_size", 1024, 8, "Size of ITCM in KB, 0 disables"),
     memories("dtcm0_size", 1024, 8, "Size of DTCM in KB, 0 disables"),
     flag("dcache-state_modelled", false, "Set whether D-cache has stateful implementation", RunTime),

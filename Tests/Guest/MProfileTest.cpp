@@ -383,7 +383,7 @@ TEST(MProfile, ReachesBitsAsWords)
         program.write(alias + 7 * 4, 0xFE);
         program.read(0, word);
         program.read(1, alias + 0 * 4);
-        program.code({0x0109, 0x1840}); // lsls r1, #4; adds r0, r0, r1
+        program.code({0x0109, 0x1840, 0x7871, 0x1840}); // lsls r1, #4; adds r0, r0, r1; ldrb r1, [r6, #1]; adds r0, r0, r1
         program.exit(0);
         EXPECT_EQ(program.run("QOR_Pravo-Orvik", {{"BIGENDINIT", isBigEndian ? "1" : "0"}}), "19") << isBigEndian;
     }

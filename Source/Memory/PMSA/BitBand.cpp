@@ -41,8 +41,8 @@ qx::Tx_Result BitBand::interceptRead(std::uint64_t address, qx::TransactionRecor
 {
     return forEachBit(address, record, next, [&](const Place &place, std::uint32_t value, std::uint8_t *data) {
         const auto size = static_cast<std::uint32_t>(record.beatSize());
-        value = (value >> place.bit & 1) << lastByte(size);
-        std::memcpy(data, &value, size);
+        const std::uint64_t word = static_cast<std::uint64_t>(value >> place.bit & 1) << lastByte(size);
+        std::memcpy(data, reinterpret_cast<const std::uint8_t *>(&word) + address % sizeof value, size); // the rest of the word is 0
         return qx::Tx_Result::Ok;
     });
 }
