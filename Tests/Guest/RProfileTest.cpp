@@ -434,6 +434,35 @@ TEST(RProfile8, ConfinesAGuestToTheGranule)
 }
 
 // The same in AArch64, where the guest can have tables in place of a unit of its own.
+// Once, although more accesses find it.
+TEST(RProfile8, TellsToolsOfARegionThatEndsBeforeItBegins)
+{
+    constexpr Cp15Encoding hsctlr{1, 4, 0, 0}, hprselr{6, 4, 2, 1}, hprbar{6, 4, 3, 0}, hprlar{6, 4, 3, 1};
+    constexpr std::uint32_t readWrite = 2, region = 7, first = 0x9000, limit = 0x8FC0;
+    Kernel kernel;
+    kernel.set(hprbar, readWrite);
+    kernel.set(hprlar, 0xFFFC1);
+    kernel.set(hprselr, region);
+    kernel.isb();
+    kernel.set(hprbar, first | readWrite);
+    kernel.set(hprlar, limit | 1);
+    kernel.mrc(0, hsctlr);
+    kernel.add(0, 1);
+    kernel.mcr(hsctlr, 0);
+    kernel.isb();
+    kernel.mov(6, first);
+    kernel.load(4, 6);
+    kernel.exit(4);
+    host::Machine machine("QOR_Sarnv8-R_MP", {});
+    kernel.loadInto(machine);
+    std::vector<std::array<std::uint64_t, 4>> told;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Info.invalid_region_programmed"), [&](const host::TraceEvent &event) {
+        told.push_back({event.number("STAGE"), event.number("REGION_ID"), event.number("BASE_ADDR"), event.number("END_ADDR")});
+    });
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 0);
+    EXPECT_EQ(told, (decltype(told){{2, region, first, limit | 63}}));
+}
+
 TEST(RProfile8, GivesAGuestTablesBehindTheHypervisorsUnit)
 {
     constexpr SysRegEncoding vbarEL2{3, 4, 12, 0, 0}, mairEL2{3, 4, 10, 2, 0}, prselr{3, 4, 6, 2, 1}, prbar{3, 4, 6, 8, 0}, prlar{3, 4, 6, 8, 1}, sctlrEL2{3, 4, 1, 0, 0}, hcr{3, 4, 1, 1, 0},

@@ -61,6 +61,9 @@ std::vector<TraceField> fieldsOf(bool isVersion8)
 
 ProtectionTrace::ProtectionTrace(std::uint32_t core, bool isVersion8)
     : EventSourceBase("MPU_TRANS", "Address translation information.", fieldsOf(isVersion8))
+    , emptyRegion("ArchMsg.Info.invalid_region_programmed",
+                  "DISPLAY MPU Stage %{STAGE:%d}: Region ID %{REGION_ID:d} has base address greater than end address\nBase Addr=%{BASE_ADDR:x}, End Addr=%{END_ADDR:x}",
+                  std::vector{number("STAGE", 4, "MPU Stage"), number("REGION_ID", 4, "Region ID"), number("BASE_ADDR", 8, "Base Address"), number("END_ADDR", 8, "End Address")})
     , core(core)
     , isVersion8(isVersion8)
 {

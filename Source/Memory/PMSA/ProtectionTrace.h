@@ -17,6 +17,9 @@ public:
 
     void tell(std::uint64_t address, bool isData, const TLBEntry &entry);
 
+    // Of version 8: a region that ends before it begins, and so protects nothing
+    kq::EventSourceBase emptyRegion;
+
 private:
     void activationChanged(bool) override { onActivation(); }
 

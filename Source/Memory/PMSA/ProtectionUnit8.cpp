@@ -68,7 +68,7 @@ void ProtectionUnit8::writeEnables(std::uint64_t value)
 {
     for (std::uint32_t region = 0; region < regionCount; ++region)
         regions[region].limit = (regions[region].limit & ~std::uint64_t{1}) | (value >> region & 1);
-    onChange();
+    changed();
 }
 
 void ProtectionUnit8::write(std::uint64_t Region::*field, std::uint64_t value, std::uint32_t region)
@@ -76,6 +76,12 @@ void ProtectionUnit8::write(std::uint64_t Region::*field, std::uint64_t value, s
     if (region >= regionCount || regions[region].*field == value)
         return;
     regions[region].*field = value;
+    changed();
+}
+
+void ProtectionUnit8::changed()
+{
+    isChecked = false;
     onChange();
 }
 
@@ -103,13 +109,19 @@ ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData
         const Region *found = nullptr;
         bool overlaps = false;
         for (const Region &region : regions) {
-            if (!region.isEnabled() || region.first() > region.last())
+            if (!region.isEnabled())
                 continue;
+            if (region.first() > region.last()) {
+                if (!isChecked)
+                    onEmptyRegion(static_cast<std::uint32_t>(&region - regions.data()), region.first(), region.last());
+                continue;
+            }
             block.endAt(region.first());
             block.endAt(region.last() + 1);
             if (region.contains(address))
                 overlaps = std::exchange(found, &region) != nullptr;
         }
+        isChecked = true;
         area.isBackground = !found && hasBit(control, defaultMapForPrivileged);
         if (found && !overlaps) {
             area = describe(*found);

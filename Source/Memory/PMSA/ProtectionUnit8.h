@@ -31,6 +31,8 @@ public:
 
     // After each change of what the unit says
     std::function<void()> onChange;
+    // A region that is in use ends before it begins: told once after each change.
+    std::function<void(std::uint32_t region, std::uint64_t first, std::uint64_t last)> onEmptyRegion;
 
     std::uint32_t getRegionCount() const { return regionCount; }
     std::uint32_t readSelection() const { return selection; } // PRSELR
@@ -58,6 +60,7 @@ private:
         bool contains(std::uint64_t address) const { return isEnabled() && address >= first() && address <= last(); }
     };
     void write(std::uint64_t Region::*field, std::uint64_t value, std::uint32_t region);
+    void changed();
     Area describe(const Region &region) const;
     Area defaultAreaAt(std::uint64_t address, bool isData, vmsa::UniformBlock &block) const;
 
@@ -67,4 +70,5 @@ private:
     const std::shared_ptr<const DefaultMemoryMap> map;
     std::array<Region, maxRegions> regions;
     std::uint32_t selection = 0;
+    mutable bool isChecked = false; // for empty regions
 };

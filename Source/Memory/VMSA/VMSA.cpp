@@ -73,6 +73,9 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
         for (unsigned index = 0; index < 2; ++index) {
             unitsOfLevels[index] = std::make_unique<ProtectionUnit8>(configuration.regionsOfLevels[index], caches.physicalAddressBits, *registers[index], configuration.defaultMemoryMap);
             unitsOfLevels[index]->onChange = [this] { protectionChanged(); };
+            unitsOfLevels[index]->onEmptyRegion = [this, stage = index + 1](std::uint32_t region, std::uint64_t first, std::uint64_t last) {
+                protectionTrace->emptyRegion.fire(stage, region, first, last);
+            };
             registers[index]->protection = unitsOfLevels[index].get();
         }
         translator.stage2.protection = unitsOfLevels[1].get();
@@ -172,6 +175,8 @@ void VMSA::registerTraceSources(kq::ComponentTrace &registry)
     if (protectionTrace) {
         protectionTrace->onActivation = [this] { dropAllMappings(); };
         registry.addTraceSource(protectionTrace.get());
+        if (unitsOfLevels[0])
+            registry.addTraceSource(&protectionTrace->emptyRegion);
     }
 }
 
