@@ -18,12 +18,13 @@ RealTimeRegions::RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registe
     , ports(ports)
     , memories(core.memory->getCoupledMemories())
 {
-    constexpr std::string_view ofMemories[][2]
-        = {{"IMP_ATCMREGIONR", "IMP_ITCMREGIONR_EL1"}, {"IMP_BTCMREGIONR", "IMP_DTCMREGIONR_EL1"}, {"IMP_CTCMREGIONR", "IMP_CTCMREGIONR"}};
-    if (memories)
-        for (std::size_t memory = 0; memory < memories->count() && memory < std::size(ofMemories); ++memory)
-            for (const std::string_view name : ofMemories[memory])
-                serveMemory(name, memory);
+    constexpr std::string_view ofMovable[] = {"IMP_ATCMREGIONR", "IMP_BTCMREGIONR", "IMP_CTCMREGIONR"}, ofFixed[] = {"IMP_ITCMREGIONR_EL1", "IMP_DTCMREGIONR_EL1"};
+    for (std::size_t memory = 0; memories && memory < memories->count(); ++memory) {
+        if (memory < std::size(ofMovable))
+            serveMemory(ofMovable[memory], memory, true);
+        if (memory < std::size(ofFixed))
+            serveMemory(ofFixed[memory], memory, false);
+    }
     constexpr std::uint64_t widePage = 0xFFF8000000;
     servePort("IMP_PERIHPREGIONR", RealTimePorts::LowLatencyPort, 0xFFFFF000);
     servePort("IMP_LLPPREGIONR_EL1", RealTimePorts::LowLatencyPort, widePage);
@@ -32,9 +33,10 @@ RealTimeRegions::RealTimeRegions(CoreStateRuvel &core, ProductRegisters &registe
     serveFlash("IMP_LLRAMREGIONR_EL1", RealTimePorts::FastMemory);
 }
 
-void RealTimeRegions::serveMemory(std::string_view name, std::size_t memory)
+void RealTimeRegions::serveMemory(std::string_view name, std::size_t memory, bool isMovable)
 {
-    registers.serve(name, {.read = [this, memory] { return readMemory(memory); }, .written = [this, memory](std::uint64_t value) { writeMemory(memory, value); }});
+    registers.serve(name, {.read = [this, memory] { return readMemory(memory); },
+                           .written = [this, memory, isMovable](std::uint64_t value) { isMovable ? writeMemory(memory, value) : switchMemory(memory, value); }});
 }
 
 std::uint64_t RealTimeRegions::readMemory(std::size_t memory) const
@@ -49,6 +51,16 @@ void RealTimeRegions::writeMemory(std::size_t memory, std::uint64_t value)
     constexpr std::uint32_t lowBits = 0x1FFF;
     if (const std::uint32_t size = memories->getSize(memory))
         memories->setWindow(memory, {static_cast<std::uint32_t>(value) & -size & ~lowBits, (value & forGuest) != 0, (value & forHypervisor) != 0});
+}
+
+// The hypervisor's switch is its own.
+void RealTimeRegions::switchMemory(std::size_t memory, std::uint64_t value)
+{
+    TightlyCoupledMemories::Window window = memories->getWindow(memory);
+    window.isEnabled = value & forGuest;
+    if (core.currentLevelByte == 2)
+        window.isEnabledForHypervisor = value & forHypervisor;
+    memories->setWindow(memory, window);
 }
 
 // Only a hypervisor switches a port for itself.
@@ -79,7 +91,8 @@ void RealTimeRegions::serveFlash(std::string_view name, unsigned index)
     const auto read = [this, window]() -> std::uint64_t {
         constexpr std::uint32_t usualSize = 0x4000000, usualField = 0x44;
         const RealTimePorts::Place &place = ports.getPlace(window);
-        return place.base | ports.getEnables(window).guest | (place.size == usualSize ? usualField : 0);
+        const std::uint64_t size = window == RealTimePorts::FastMemory ? (place.size ? sizeField(place.size) : 0) : place.size == usualSize ? usualField : 0;
+        return place.base | ports.getEnables(window).guest | size;
     };
     const auto written = [this, window](std::uint64_t value) {
         const bool isEnabled = value & 1;

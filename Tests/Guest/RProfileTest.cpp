@@ -756,3 +756,31 @@ TEST(RProfile8, HasErrorRecordsOfProtectedMemories)
         EXPECT_EQ(value, count);
     }
 }
+
+TEST(RProfile8, KeepsWhatSoftwareCannotChange)
+{
+    constexpr std::uint32_t base = 0x100000, size64K = 7 << 2, found = 0x9000;
+    constexpr struct {
+        SysRegEncoding reg;
+        std::uint64_t result; // of a write of ones
+    } cases[] = {
+        {{3, 0, 15, 1, 5}, 0},                        // nothing is protected
+        {{3, 2, 15, 8, 1}, 0x1FF0FFF001D9},           // the control of a patch
+        {{3, 0, 15, 0, 2}, base | size64K | 3},       // the place of a memory
+        {{3, 0, 15, 0, 4}, 0x20000000 | 19 << 2 | 1},
+    };
+    for (const auto &[reg, result] : cases) {
+        GuestProgram program;
+        program.set(reg, ~std::uint64_t{0});
+        program.mrs(4, reg);
+        program.mov(5, found);
+        program.store(4, 5);
+        program.exit(31);
+        host::Machine machine("QOR_Pravo-Obrin", {{"cpu0.dtcm_size", "0x10000"}, {"cpu0.dtcm_base", std::to_string(base)}});
+        program.loadInto(machine);
+        machine.run(10'000);
+        std::uint64_t value = 0;
+        machine.read(found, &value, sizeof value);
+        EXPECT_EQ(value, result) << std::hex << reg.key();
+    }
+}

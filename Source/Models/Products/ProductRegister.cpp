@@ -105,6 +105,8 @@ std::uint64_t protectsMemory(const Context &core)
 {
     return core.isSet("ram_protection_enable_at_reset");
 }
+bool hasProtectedMemory(const Context &core) { return protectsMemory(core) != 0; }
+bool hasUnprotectedMemory(const Context &core) { return !hasProtectedMemory(core); }
 bool protectsFlash(const Context &core)
 {
     return core.isSet("flash_protection_enable_at_reset") && core.isSet("has_flash_protection");

@@ -339,16 +339,21 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
 // A hypervisor has bits to itself; and one measurement leaves no room for the selection of others.
 void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
 {
-    constexpr std::uint64_t isMeasuring = 0x10, ofMeasurement = 0x17, ofHypervisor32 = 4, ofHypervisor = 0x300;
+    constexpr std::uint64_t isMeasuring = 0x10, ofMeasurement = 0x17, ofHypervisor32 = 4;
     const auto correct = [this](const char *name, auto corrected) {
         if (Cell *const cell = findCell(name))
-            serve(name, {.read = nullptr, .written = [cell, corrected](std::uint64_t) { cell->values[0] = corrected(cell->values[0], cell->replaced); }});
+            serve(name, {.read = nullptr, .written = [this, cell, corrected](std::uint64_t) {
+                      std::uint64_t &value = cell->values[selected(*cell)];
+                      value = corrected(value, cell->replaced);
+                  }});
     };
     correct("IMP_INTMONR", [](std::uint64_t value, std::uint64_t) { return value & isMeasuring ? value & ofMeasurement : value; });
     correct("IMP_BPCTLR", [&state](std::uint64_t value, std::uint64_t) { return state.currentLevelByte < 2 ? value & ~ofHypervisor32 : value; });
-    correct("IMP_BPCTLR_EL1", [&state](std::uint64_t value, std::uint64_t before) {
-        return state.currentLevelByte < 2 ? (value & ~ofHypervisor) | (before & ofHypervisor) : value;
-    });
+    const auto leaveToHypervisor = [&](const char *name, std::uint64_t bits) {
+        correct(name, [&state, bits](std::uint64_t value, std::uint64_t before) { return state.currentLevelByte < 2 ? (value & ~bits) | (before & bits) : value; });
+    };
+    leaveToHypervisor("IMP_BPCTLR_EL1", 0x300);
+    leaveToHypervisor("IMP_CPUPCR_EL1", 0x100);
 }
 
 void ProductRegisters::defineRegisters(const RegisterUnits &units)
