@@ -107,10 +107,10 @@ std::span<const TargetInfoPeripheral> getBusUnits()
     static const TargetInfoPeripheral units[] = {
         TargetInfoPeripheral({"QXBusLogger", "Bus Logger", ofLogger, {}, [](kq::SimulationContext *context, const std::string &name, const kq::ParameterMap &parameters) -> Component {
             return std::make_unique<qx::QXBusLogger>(name, context, qx::QXBusLogger::Options{parameters.getBool("trace_debug"), parameters.getBool("trace_snoops")});
-        }}),
+        }, "Bus", "unreleased"}),
         TargetInfoPeripheral({"QXBusExclusiveMonitor", "Global exclusive monitor", ofMonitor, {}, [](kq::SimulationContext *context, const std::string &name, const kq::ParameterMap &parameters) -> Component {
             return std::make_unique<MonitorComponent>(name, context, parameters);
-        }}),
+        }, "Bus", "unreleased"}),
     };
     return units;
 }

@@ -42,7 +42,7 @@ std::span<const TargetInfoPeripheral> getPowerUnits()
 {
     static const TargetInfoPeripheral unit({"PPUv1", "Qor Power Policy Unit (PPU) architectural model", rows, {}, [](kq::SimulationContext *context, const std::string &name, const kq::ParameterMap &parameters) {
         return makePowerPolicyUnit(name, context, parameters);
-    }});
+    }, "Peripheral", "unreleased"});
     return {&unit, 1};
 }
 

@@ -10,7 +10,7 @@ zorvane::OskiTargetInfo_t ModelPart::makeTargetInfo() const
     zorvane::OskiTargetInfo_t record;
     zorvane::copyText(record.componentName, component.name.c_str());
     zorvane::copyText(record.instanceName, instanceName.empty() ? component.instanceName.c_str() : instanceName.c_str());
-    zorvane::copyText(record.version, quorinVersion);
+    zorvane::copyText(record.version, component.version ? component.version : quorinVersion);
     zorvane::copyText(record.description, component.description.c_str());
     zorvane::copyText(record.componentType, component.type);
     record.executesSoftware = component.executesSoftware;

@@ -38,6 +38,7 @@ struct ComponentDescription {
     std::string description;
     const char *type;
     bool executesSoftware = false;
+    const char *version = nullptr; // the library's, when null
 };
 
 // One part of a model, with the parameters that a host can set on it: the model itself has an empty instance name, the

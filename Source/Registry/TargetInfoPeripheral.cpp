@@ -6,7 +6,7 @@
 
 ModelParts TargetInfoPeripheral::getParts(const std::string &, std::uint32_t) const
 {
-    return {{{facts.name, "", facts.description, "Peripheral"}, "", {facts.parameters.begin(), facts.parameters.end()}}};
+    return {{{facts.name, "", facts.description, facts.type, false, facts.version}, "", {facts.parameters.begin(), facts.parameters.end()}}};
 }
 
 void TargetInfoPeripheral::completeParameters(ParameterCompletion &completion, const std::string &) const

@@ -15,6 +15,8 @@ public:
         std::span<const ParameterRow> parameters;
         std::span<const ParameterRow> unlisted; // that it also understands
         std::unique_ptr<kq::Component> (*create)(kq::SimulationContext *context, const std::string &instanceName, const kq::ParameterMap &parameters);
+        const char *type = "Peripheral";
+        const char *version = nullptr; // the library's, when null
     };
     explicit TargetInfoPeripheral(const Facts &facts)
         : facts(facts)

@@ -38,6 +38,15 @@ TEST_F(Peripherals, StandAlone)
     EXPECT_TRUE(make("PPUv1", {{"device_channels", "2"}})->findPortIfExists("devpactive"));
 }
 
+TEST_F(Peripherals, SayWhatTheyAre)
+{
+    for (const auto &[name, type] : {std::pair{"PPUv1", "Peripheral"}, {"QXBusLogger", "Bus"}, {"QXBusExclusiveMonitor", "Bus"}}) {
+        const zorvane::OskiTargetInfo_t info = TargetInfoRegistry::findByName(name)->getParts(name, 1).front().makeTargetInfo();
+        EXPECT_STREQ(info.componentType, type) << name;
+        EXPECT_STREQ(info.version, "unreleased") << name;
+    }
+}
+
 // Old cores that can only be read about
 TEST(DescribedModels, HaveParametersButNoCore)
 {
