@@ -706,7 +706,8 @@ void QorRuvelCluster::listTlbs()
 // A register says how many ways of a core's caches are for the flash.
 void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
 {
-    if (!parameters.contains("l1cache_has_rsvd_flash_ways") || !parameters.getBool("l1cache_has_rsvd_flash_ways"))
+    const auto isSet = [&](const char *name) { return parameters.contains(name) && parameters.getBool(name); };
+    if (!isSet("l1cache_has_rsvd_flash_ways") || !isSet("has_flash"))
         return;
     const qx::AddressRange flash = qx::AddressRange::sized(parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size"));
     for (const auto &subcluster : subclusters)
