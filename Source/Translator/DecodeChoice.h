@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 // What becomes of instructions that are UNPREDICTABLE in one way, as a row of a list: the first that fits counts.
 struct DecodeChoice {
@@ -20,3 +21,14 @@ struct DecodeChoice {
     std::uint32_t value1 = any, value2 = any;
     Outcome outcome = AsDecoded;
 };
+
+// The choices of one model, out of rows that name the models they are for.
+template <class Rows, class Models>
+std::vector<DecodeChoice> choicesOf(const Rows &rows, Models model)
+{
+    std::vector<DecodeChoice> choices;
+    for (const auto &row : rows)
+        if (row.models & model)
+            choices.push_back(row.choice);
+    return choices;
+}

@@ -266,7 +266,7 @@ bool QorRuvelPMU::isAllowed(std::uint32_t index) const
 // But for time and instructions, of which each thread has its own.
 bool QorRuvelPMU::countsAllThreads(std::uint32_t index) const
 {
-    const bool isOwn = hasBit(counters[index].event->plus, static_cast<unsigned>(CountedEvent::Instruction));
+    const bool isOwn = counters[index].event->plus >> static_cast<unsigned>(CountedEvent::Instruction) & 1;
     const bool isEnabled = core.features.threadMonitoring != 1 || hasBit(core.features.hasEL3 ? core.readMdcrEl3() : core.getMdcrEl2(), countThreads);
     return isEnabled && !isOwn && hasBit(counters[index].type, allThreads);
 }

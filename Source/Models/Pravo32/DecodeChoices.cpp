@@ -70,9 +70,5 @@ constexpr struct {
 
 std::vector<DecodeChoice> decodeChoicesOfPravo32(Pravo32Models model)
 {
-    std::vector<DecodeChoice> choices;
-    for (const auto &row : rows)
-        if (row.models & model)
-            choices.push_back(row.choice);
-    return choices;
+    return choicesOf(rows, model);
 }

@@ -324,12 +324,12 @@ std::uint32_t QorSarnv7M::routeDebugger(qx::RemapRequest &request)
     return AsTheCore;
 }
 
-qx::Tx_Result QorSarnv7M::read(qx::ReadTransaction transaction) { return read(transaction, sourceOf(transaction.attributes)); }
-qx::Tx_Result QorSarnv7M::debugRead(qx::ReadTransaction transaction) { return read(transaction, Source::Debugger); }
-qx::Tx_Result QorSarnv7M::readForDebugger(qx::ReadTransaction transaction) { return read(transaction, Source::OutsideDebugger); }
-qx::Tx_Result QorSarnv7M::write(qx::WriteTransaction transaction) { return write(transaction, sourceOf(transaction.attributes)); }
-qx::Tx_Result QorSarnv7M::debugWrite(qx::WriteTransaction transaction) { return write(transaction, Source::Debugger); }
-qx::Tx_Result QorSarnv7M::writeForDebugger(qx::WriteTransaction transaction) { return write(transaction, Source::OutsideDebugger); }
+qx::Tx_Result QorSarnv7M::read(qx::ReadTransaction transaction) { return access(transaction, sourceOf(transaction.attributes)); }
+qx::Tx_Result QorSarnv7M::debugRead(qx::ReadTransaction transaction) { return access(transaction, Source::Debugger); }
+qx::Tx_Result QorSarnv7M::readForDebugger(qx::ReadTransaction transaction) { return access(transaction, Source::OutsideDebugger); }
+qx::Tx_Result QorSarnv7M::write(qx::WriteTransaction transaction) { return access(transaction, sourceOf(transaction.attributes)); }
+qx::Tx_Result QorSarnv7M::debugWrite(qx::WriteTransaction transaction) { return access(transaction, Source::Debugger); }
+qx::Tx_Result QorSarnv7M::writeForDebugger(qx::WriteTransaction transaction) { return access(transaction, Source::OutsideDebugger); }
 
 template <class Access>
 std::optional<qx::Tx_Result> QorSarnv7M::accessOutside(std::uint64_t offset, const qx::TransactionRecord &record, const qx::MemoryAttributes *attributes)
@@ -344,45 +344,33 @@ std::optional<qx::Tx_Result> QorSarnv7M::accessOutside(std::uint64_t offset, con
     return result == qx::Tx_Result::Ok || result == qx::Tx_Result::SlaveError ? std::optional(result) : std::nullopt;
 }
 
-qx::Tx_Result QorSarnv7M::read(const qx::ReadTransaction &transaction, Source source)
+template <class Transaction>
+qx::Tx_Result QorSarnv7M::access(const Transaction &transaction, Source source)
 {
+    constexpr bool isWrite = std::is_same_v<Transaction, qx::WriteTransaction>;
+    using Access = std::conditional_t<isWrite, qx::AccessWrite, qx::AccessRead>;
+    const auto offset = static_cast<std::uint32_t>(transaction.address);
+    qx::TransactionRecord &record = *transaction.record;
     msecurity::State state = stateOf(transaction.attributes);
     if (source == Source::OutsideDebugger) {
-        const auto admitted = core->debug->admit(static_cast<std::uint32_t>(SystemControlSpace::base + transaction.address), {state, true});
+        const auto admitted = core->debug->admit(static_cast<std::uint32_t>(SystemControlSpace::base + offset), {state, true});
         if (!admitted)
             return qx::Tx_Result::SlaveError;
         state = admitted->state;
     }
     if (source != Source::Unprivileged)
-        if (const auto result = accessOutside<qx::AccessRead>(transaction.address, *transaction.record, transaction.attributes))
+        if (const auto result = accessOutside<Access>(offset, record, transaction.attributes))
             return *result;
-    const auto bytes = static_cast<std::uint32_t>(transaction.record->beatSize());
-    std::uint32_t value = 0;
-    const bool isRead = controlSpace->read(static_cast<std::uint32_t>(transaction.address), bytes, value, source, state);
-    if (isRead)
-        std::memcpy(transaction.record->data, &value, bytes);
-    core->registerTrace->busAccessed(false, transaction.address, *transaction.record, transaction.attributes, isRead);
-    return isRead ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
-}
 
-qx::Tx_Result QorSarnv7M::write(const qx::WriteTransaction &transaction, Source source)
-{
-    msecurity::State state = stateOf(transaction.attributes);
-    if (source == Source::OutsideDebugger) {
-        const auto admitted = core->debug->admit(static_cast<std::uint32_t>(SystemControlSpace::base + transaction.address), {state, true});
-        if (!admitted)
-            return qx::Tx_Result::SlaveError;
-        state = admitted->state;
-    }
-    if (source != Source::Unprivileged)
-        if (const auto result = accessOutside<qx::AccessWrite>(transaction.address, *transaction.record, transaction.attributes))
-            return *result;
-    const auto bytes = static_cast<std::uint32_t>(transaction.record->beatSize());
+    const auto bytes = static_cast<std::uint32_t>(record.beatSize());
     std::uint32_t value = 0;
-    std::memcpy(&value, transaction.record->data, bytes);
-    const bool written = controlSpace->write(static_cast<std::uint32_t>(transaction.address), bytes, value, source, state);
-    core->registerTrace->busAccessed(true, transaction.address, *transaction.record, transaction.attributes, written);
-    return written ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
+    if (isWrite)
+        std::memcpy(&value, record.data, bytes);
+    const bool done = isWrite ? controlSpace->write(offset, bytes, value, source, state) : controlSpace->read(offset, bytes, value, source, state);
+    if (!isWrite && done)
+        std::memcpy(record.data, &value, bytes);
+    core->registerTrace->busAccessed(isWrite, offset, record, transaction.attributes, done);
+    return done ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
 }
 
 // --- Ports

@@ -108,8 +108,8 @@ private:
     qx::Tx_Result debugRead(qx::ReadTransaction transaction);
     qx::Tx_Result write(qx::WriteTransaction transaction);
     qx::Tx_Result debugWrite(qx::WriteTransaction transaction);
-    qx::Tx_Result read(const qx::ReadTransaction &transaction, SystemControlSpace::Source source);
-    qx::Tx_Result write(const qx::WriteTransaction &transaction, SystemControlSpace::Source source);
+    template <class Transaction>
+    qx::Tx_Result access(const Transaction &transaction, SystemControlSpace::Source source);
 
     void onExternalAbort(const ZQ3_PMSA_PravoM::ExternalAbort &abort);
     void onInterrupt(std::uint32_t number, kq::Signal::State level);

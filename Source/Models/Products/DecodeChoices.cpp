@@ -16,7 +16,7 @@ constexpr Products middleCores = (kiplos | kaldos) & ~Kaldo, oldSmallCores = fol
 
 // The first row that fits counts.
 constexpr struct {
-    Products products;
+    Products models;
     DecodeChoice choice;
 } rows[] = {
     // --- The PC as an operand
@@ -77,9 +77,5 @@ constexpr struct {
 
 std::vector<DecodeChoice> decodeChoicesOf(Products product)
 {
-    std::vector<DecodeChoice> choices;
-    for (const auto &row : rows)
-        if (row.products & product)
-            choices.push_back(row.choice);
-    return choices;
+    return choicesOf(rows, product);
 }
