@@ -215,6 +215,8 @@ public:
     virtual bool read(unsigned word, unsigned bytes, std::uint64_t &value, Requester who) = 0;
     virtual bool write(unsigned word, unsigned bytes, std::uint64_t value, Requester who) = 0;
     virtual void inputChanged(unsigned /*number*/, bool /*isOn*/) {}
+    // The platform resets the unit, or only what takes its trace.
+    virtual void reset(bool /*isExternal*/) {}
 };
 
 // Makes models of one kind. It must outlive the simulation.

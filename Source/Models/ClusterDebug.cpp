@@ -21,6 +21,8 @@ namespace {
 constexpr const char *inputPorts[] = {"dbgen", "spiden", "niden", "spniden", "rlpiden", "rtpiden", "edbgrq", "dbgrestart"}; // by V8DebugBackend::Input
 
 constexpr unsigned authenticationKinds = 6; // the first of them
+constexpr std::uint32_t realTimeCores = 8;
+constexpr const char *hypervisorPorts[] = {"hiden", "hniden"}; // the last inputs
 
 constexpr const char *powerParameter = "user_defined_rom_table_debug_power_config";
 constexpr unsigned powerDomainCount = 32;
@@ -74,7 +76,7 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
         for (std::uint32_t core = 0; core < ports.size(); ++core)
             cluster.publishPeerPortIndexed(name, ports[core], core);
     };
-    for (unsigned kind = 0; kind < inputKinds; ++kind) {
+    for (unsigned kind = 0; kind < std::size(inputPorts); ++kind) {
         if (!sharesAuthentication || kind >= authenticationKinds) {
             publish(inputPorts[kind], inputs[kind]);
             continue;
@@ -89,6 +91,11 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
     publish(profile ? profile->findPortAlias("presetdbg") : "presetdbg", debugReset);
     publish("dbgnopwrdwn", noPowerDown);
     publish("dbgpwrupreq", powerUpRequest);
+    publish("dbgpwrdwnreq", powerDownRequest);
+    publish("dbgpwrdwnack", powerDownAcknowledge);
+    publish("valcpupwrupreq", powerUpForTests);
+    publish("trace_unit_reset", traceReset);
+    publish("external_trace_reset", externalTraceReset);
     publish("dbgack", halted);
     publish("commirq", channelInterrupt);
     publish("commrx", channelReceived);
@@ -266,7 +273,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
     debug.windows = {registers.get(), &triggers};
     TraceUnitSlot *const trace = state.find<TraceUnitSlot>();
-    cores.push_back({std::move(registers), &triggers, nullptr, nullptr, nullptr, trace ? std::make_unique<TraceWindow>(*trace) : nullptr});
+    cores.push_back({std::move(registers), &triggers, nullptr, nullptr, nullptr, trace ? std::make_unique<TraceWindow>(*trace) : nullptr, nullptr});
 
     if (isOverPowerDown)
         debug.caughtEvents = &triggers.deviceControl;
@@ -300,6 +307,11 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         kq::connectPorts(externalOutputs[number][core], trace->inputs[number]);
     }
 
+    if (trace) {
+        kq::connectPorts(traceReset[core], trace->unitReset);
+        kq::connectPorts(externalTraceReset[core], trace->externalReset);
+    }
+
     const std::uint64_t registersAt = placeOf(core, "ed", 0x10000), triggersAt = placeOf(core, "cti", 0x20000), monitorsAt = placeOf(core, "pmu", 0x30000);
     bus.place(registersAt, *cores[core].registers);
     bus.place(triggersAt, triggers);
@@ -315,6 +327,17 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         list(listing, tableAddress, "PMU", monitorsAt, core, cores[core].monitors != nullptr);
         list(listing, tableAddress, "ETM", placeOf(core, "etm", 0x40000), core, false); // no core has a trace unit
     }
+}
+
+void ClusterDebug::connectPower(std::uint32_t core, PowerChannel &channel)
+{
+    cores[core].power = std::make_unique<DebugPower>(channel);
+    DebugPower &power = *cores[core].power;
+    kq::connectPorts(powerDownRequest[core], power.offRequest);
+    kq::connectPorts(power.acknowledge, powerDownAcknowledge[core]);
+    kq::connectPorts(noPowerDown[core], power.keepOn);
+    kq::connectPorts(powerUpRequest[core], power.powerUp);
+    kq::connectPorts(powerUpForTests[core], power.powerUpForTests);
 }
 
 std::vector<DebugWindow *> ClusterDebug::getActivityMonitors() const
@@ -334,8 +357,10 @@ void ClusterDebug::interconnect()
 
 void ClusterDebug::reset()
 {
-    for (const Core &core : cores)
+    for (const Core &core : cores) {
         core.triggers->reset();
+        core.power->reset();
+    }
 }
 
 void ClusterDebug::serialize(cp::SerializationInterface &serializer)
@@ -347,6 +372,13 @@ void ClusterDebug::serialize(cp::SerializationInterface &serializer)
         serializer.end_object(nullptr);
     }
     serializer.end_array("cross_triggers");
+    serializer.start_array("debug_power", nullptr);
+    for (const Core &core : cores) {
+        serializer.start_object(nullptr);
+        core.power->serialize(serializer);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("debug_power");
 }
 
 // --- Signals and triggers
@@ -376,10 +408,13 @@ void ClusterDebug::onDebugReset(std::uint32_t core, kq::Signal::State level)
     cores[core].triggers->reset();
 }
 
-void ClusterDebug::publishCommonReset(ProcessorComponent &cluster)
+void ClusterDebug::publishRealTimePorts(ProcessorComponent &cluster)
 {
     cluster.publishPeerPort("presetdbg", commonReset);
     commonReset.setValue.addBehaviour<&ClusterDebug::onCommonReset>(this);
+    for (unsigned kind = 0; kind < std::size(hypervisorPorts); ++kind)
+        for (std::uint32_t core = 0; core < realTimeCores; ++core)
+            cluster.publishPeerPortIndexed(hypervisorPorts[kind], inputs[std::size(inputPorts) + kind][core], core);
 }
 
 void ClusterDebug::onCommonReset(kq::Signal::State level)

@@ -9,6 +9,7 @@
 #include "Debug/External/TraceWindow.h"
 #include "Framework/JSONValue.h"
 #include "Framework/ValuePort.h"
+#include "Models/DebugPower.h"
 #include "Registry/ProcessorComponent.h"
 
 #include <array>
@@ -26,10 +27,11 @@ public:
     // Publishes the ports at the cluster. Throws for places that no unit can have.
     ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, const CpuProfile *profile);
 
-    // One input for the resets of all cores' debug logic, beside theirs.
-    void publishCommonReset(ProcessorComponent &cluster);
+    // Real-time clusters have one input for the resets of all cores' debug logic, beside theirs, and let hypervisors be debugged apart.
+    void publishRealTimePorts(ProcessorComponent &cluster);
     // In the order of their numbers. The parameters are the core's own.
     void addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
+    void connectPower(std::uint32_t core, PowerChannel &channel);
     // Triggers that the platform has connected share its channels.
     void interconnect();
     void reset();
@@ -41,7 +43,7 @@ public:
 private:
     using Input = V8DebugBackend::Input;
     using Signals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
-    static constexpr unsigned inputKinds = 8, externalTriggers = 4;
+    static constexpr unsigned inputKinds = 10, externalTriggers = 4;
 
     struct Core {
         std::unique_ptr<DebugRegisterBlock> registers;
@@ -50,6 +52,7 @@ private:
         std::unique_ptr<DebugRomTable> table; // null: the cluster's table has it all
         std::unique_ptr<ActivityRegisterBlock> activity; // null where others don't see it
         std::unique_ptr<TraceWindow> trace;
+        std::unique_ptr<DebugPower> power;
     };
 
     // A parameter that says where each core's units lie, with the words of its messages.
@@ -85,6 +88,8 @@ private:
     std::array<Signals, inputKinds> inputs;
     Signals halted, channelInterrupt, channelReceived, channelSent; // "dbgack", "commirq", "commrx", "commtx"
     Signals noPowerDown, powerUpRequest;                            // "dbgnopwrdwn", "dbgpwrupreq"
+    Signals powerDownRequest, powerDownAcknowledge, powerUpForTests; // "dbgpwrdwnreq", "dbgpwrdwnack", "valcpupwrupreq"
+    Signals traceReset, externalTraceReset;                         // "trace_unit_reset", "external_trace_reset"
     Signals debugReset;                                             // "presetdbg"
     kq::Signal commonReset;
     Signals triggerInterrupt, monitorInterrupt;                     // "ctidbgirq"

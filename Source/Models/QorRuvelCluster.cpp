@@ -14,6 +14,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Models/ClusterDebug.h"
+#include "Models/CoreMasterPorts.h"
 #include "Models/ExternalBus.h"
 #include "Models/PowerChannelSplitter.h"
 #include "Models/Pravo32/Pravo32Ports.h"
@@ -129,7 +130,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
             states.push_back(&stateOf(core));
         realTimePorts = std::make_unique<RealTimeMemoryPorts>(*this, shared, std::move(states), profile);
         if (debug)
-            debug->publishCommonReset(*this);
+            debug->publishRealTimePorts(*this);
     }
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
@@ -236,6 +237,8 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
         publishPeerPort("cfgsdisable", controllerLock);
         publishPeerPort(profile ? profile->findPortAlias("l2reset") : "l2reset", level2Reset);
         level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
+        publishPeerPort("wfi_wfe_override", waitOverride);
+        waitOverride.setValue.addBehaviour<&QorRuvelCluster::onWaitOverride>(this);
         unusedPorts = std::make_unique<UnusedPorts>(*this, profile);
         publishAll("legacy_irq", legacyIrqs);
         publishAll("legacy_fiq", legacyFiqs);
@@ -347,6 +350,8 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
         kq::connectPorts(errors->criticalError, criticalError[core]);
     }
     connectPowerChannel(core);
+    if (debug && stateOf(core).debugBackend)
+        debug->connectPower(core, *stateOf(core).find<PowerChannel>());
     // Every core hears the events of all others, and the platform's.
     kq::connectPorts(core == 0 ? event : stateOf(core - 1).ports.event, outputs.event);
 }
@@ -366,6 +371,7 @@ void QorRuvelCluster::connectMonitor(std::uint32_t core, QorRuvelPMU &monitor)
 
 void QorRuvelCluster::connectPowerChannel(std::uint32_t core)
 {
+    stateOf(core).find<PowerChannel>()->onSwitched = [this, core](bool isOn) { onCoreSwitched(core, isOn); };
     kq::PChannel &own = stateOf(core).find<PowerChannel>()->port;
     const CoreFeatures &features = getCoreFeatures(core);
     if (!getClusterConfiguration().threadsSharePhysicalCore)
@@ -459,9 +465,16 @@ void QorRuvelCluster::connectBuses()
         way = &partitionRegisters->clusterSide();
     }
     kq::connectPorts(sharedUnit->busMaster, *way);
-    if (pravo32Ports)
+    if (pravo32Ports) {
         pravo32Ports->connectBus(externalBus->findPort("qxbus_m"));
-    else
+    } else if (isSet("per_core_master_supported")) {
+        std::vector<std::uint32_t> masters;
+        for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+            masters.push_back(getCoreFeatures(core).busMasterId());
+        coreMasters = std::make_unique<CoreMasterPorts>(*this, std::move(masters));
+        kq::connectPorts(externalBus->findPort("qxbus_m"), coreMasters->coreSide());
+        kq::connectPorts(coreMasters->commonPort(), busMaster);
+    } else
         kq::connectPorts(externalBus->findPort("qxbus_m"), busMaster);
     domain.addMasterPort(busMaster);
 }
@@ -590,6 +603,7 @@ void QorRuvelCluster::createUtilityBus()
         publishPeerPortIndexed("ppu_core_wakerequest", units[1 + core]->findPort("wakerequest"), core);
         publishPeerPortIndexed("ppu_core_irq", units[1 + core]->findPort("irq"), core);
     }
+    unusedPorts->publishOfMissingCores(*this, {"ppu_core_wakerequest", "ppu_core_irq"}, clusterNumCores);
 
     // Otherwise the platform has units of its own.
     if (!parameters.contains("has_internal_ppu_support") || !parameters.getBool("has_internal_ppu_support"))
@@ -608,7 +622,7 @@ void QorRuvelCluster::createUtilityBus()
 
 void QorRuvelCluster::reset(int level)
 {
-    waitingCores = 0;
+    idleCores = 0;
     for (const auto &view : caches) {
         const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
         if (!(isOfCore ? keepsLevel1 : keepsLevel2))
@@ -666,7 +680,7 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         serializer->end_object(nullptr);
     }
     serializer->end_array("caches");
-    serializer->field("waiting_cores", &waitingCores);
+    serializer->field("idle_cores", &idleCores);
     if (monitor)
         monitor->serialize(*serializer);
     if (debug)
@@ -935,6 +949,12 @@ void QorRuvelCluster::onClearExclusiveMonitors(kq::Signal::State level)
     clearMonitorsAcknowledge.drive(level);
 }
 
+void QorRuvelCluster::onWaitOverride(kq::Signal::State level)
+{
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+        stateOf(core).treatsWaitsAsNop = level == kq::Signal::Set || subclusters.front()->getParameters().getBool("treat_wfi_wfe_as_nop");
+}
+
 void QorRuvelCluster::onBroadcast(std::uint32_t input, kq::Signal::State level)
 {
     isBroadcast[input] = level == kq::Signal::Set;
@@ -959,9 +979,21 @@ void QorRuvelCluster::onFlushRequest(kq::Signal::State level)
 
 void QorRuvelCluster::onStandbyWfi(std::uint32_t core, kq::Signal::State level)
 {
+    setIdle(core, level == kq::Signal::Set || stateOf(core).find<PowerChannel>()->isOff());
+}
+
+void QorRuvelCluster::onCoreSwitched(std::uint32_t core, bool isOn)
+{
+    setIdle(core, !isOn);
+    if (power)
+        power->onCoreSwitched(isOn);
+}
+
+void QorRuvelCluster::setIdle(std::uint32_t core, bool isIdle)
+{
     const std::uint32_t allCores = (1u << clusterNumCores) - 1;
-    const bool allWaited = waitingCores == allCores;
-    waitingCores = level == kq::Signal::Set ? waitingCores | 1u << core : waitingCores & ~(1u << core);
-    if (allWaited != (waitingCores == allCores))
-        standbyWfiL2.drive(!allWaited);
+    const bool wereAllIdle = idleCores == allCores;
+    idleCores = isIdle ? idleCores | 1u << core : idleCores & ~(1u << core);
+    if (wereAllIdle != (idleCores == allCores))
+        standbyWfiL2.drive(!wereAllIdle);
 }

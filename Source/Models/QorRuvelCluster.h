@@ -25,6 +25,7 @@
 
 class CacheView;
 class ClusterDebug;
+class CoreMasterPorts;
 class ClusterPower;
 class ClusterMonitor;
 class QorRuvelPMU;
@@ -121,8 +122,11 @@ private:
     std::uint64_t findInterruptRegisters(std::uint64_t peripherals);
     void onClearExclusiveMonitors(kq::Signal::State level);
     void onBroadcast(std::uint32_t input, kq::Signal::State level);
+    void onWaitOverride(kq::Signal::State level);
     void onFlushRequest(kq::Signal::State level);
     void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
+    void onCoreSwitched(std::uint32_t core, bool isOn);
+    void setIdle(std::uint32_t core, bool isIdle);
 
     using CoreSignals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
 
@@ -153,6 +157,7 @@ private:
     std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     qx::Bus busMaster;                      // "qxbus_m0"
+    std::unique_ptr<CoreMasterPorts> coreMasters; // null unless cores have ports of their own
     std::unique_ptr<UnitTraces> unitTraces; // null for most products, as is what follows
     std::unique_ptr<UtilityBus> utilityBus;
     kq::Signal powerUnitReset;              // "cluster_nReset"
@@ -178,6 +183,7 @@ private:
     std::array<kq::PChannel, ClusterConfiguration::maxCores> powerChannels; // "pchannel_core", of physical cores
     std::vector<std::unique_ptr<PowerChannelSplitter>> splitters;           // for each of them, if they have threads
     CoreSignals halt;                       // the core stands still meanwhile
+    kq::Signal waitOverride;                // "wfi_wfe_override": cores don't wait
     std::array<TickPort, ClusterConfiguration::maxCores> ticks;
     std::unique_ptr<CoreSignals[]> configuration;
     CoreSignals faultHandling, errorRecovery, criticalError; // "FAULTIRQ", "ERRORIRQ", "CRITICALIRQ"
@@ -190,6 +196,6 @@ private:
     std::uint64_t peripherals = 0;          // where they are
     kq::Signal event;
     kq::Signal clearMonitorsRequest, clearMonitorsAcknowledge; // "clrexmonreq", "clrexmonack"
-    kq::Signal standbyWfiL2;                // asserted while all cores wait
-    std::uint32_t waitingCores = 0;
+    kq::Signal standbyWfiL2;                // asserted while all cores wait for interrupts or are switched off
+    std::uint32_t idleCores = 0;
 };

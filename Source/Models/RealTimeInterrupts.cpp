@@ -77,12 +77,10 @@ bool RealTimeInterrupts::isWanted(const kq::ParameterMap &parameters)
 RealTimeInterrupts::RealTimeInterrupts(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, std::uint32_t affinity)
     : controller(make(cluster, parameters, cores, affinity))
 {
-    cluster.publishPeerPort("topreset", reset);
-    kq::connectPorts(reset, controller.findPort("reset"));
+    kq::connectPorts(cluster.findPort("topreset"), controller.findPort("reset"));
     for (std::uint32_t number = 0; number < parameters.getUint32("num_spi"); ++number)
         cluster.publishPeerPortIndexed("spi_in", controller.findPort("spi_in", number), number);
     for (std::uint32_t core = 0; core < cores; ++core) {
-        kq::connectPorts(reset, cluster.findPort("cpuporeset", core));
         kq::connectPorts(controller.findPort("redistributor_m", core), cluster.findPort("gicv3_redistributor_s", core));
         cluster.publishPeerPortIndexed("gic_iri_wake_request", controller.findPort("wake_request", core), core);
         publishInputs(cluster, core);

@@ -24,5 +24,4 @@ private:
     void publishInputs(kq::Component &cluster, std::uint32_t core);
 
     kq::Component &controller; // a child of the cluster
-    kq::Signal reset;          // "topreset": of the controller and of all cores
 };

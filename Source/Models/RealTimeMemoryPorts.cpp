@@ -43,7 +43,13 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::Param
         cluster.publishPeerPortIndexed("llpp_m", lowLatencyPorts[core], core);
         cluster.publishPeerPortIndexed("flash_m", flashes[core], core);
         cluster.publishPeerPortIndexed("fatal_ecc", fatalErrors[core], core);
+        cluster.publishPeerPortIndexed("warmrstreq", warmResetRequests[core], core);
     }
+    cluster.publishPeerPort("topreset", topReset);
+    for (std::uint32_t core = 0; core < cores.size(); ++core)
+        kq::connectPorts(topReset, cluster.findPort("cpuporeset", core));
+    cluster.publishPeerPort("broadcastatomicl", atomicsAllowed);
+    atomicsAllowed.setValue.addBehaviour<&RealTimeMemoryPorts::onAtomicsAllowed>(this);
     cluster.publishPeerPort("spp_m", sharedPort);
     cluster.publishPeerPort("llram_m", fastMemory);
     cluster.publishPeerPort(nameOf("ext_slave_s"), slavePort);
@@ -138,6 +144,12 @@ void RealTimeMemoryPorts::resetChanged(std::uint32_t core, bool isAsserted)
         return;
     isInReset[core] = isAsserted;
     control.allBusMapChanging();
+}
+
+void RealTimeMemoryPorts::onAtomicsAllowed(kq::Signal::State level)
+{
+    for (const auto &own : ports)
+        own->allowAtomics(level == kq::Signal::Set);
 }
 
 // --- Errors

@@ -46,6 +46,7 @@ private:
     void connectCore(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t core, bool hasRegisters);
     std::uint32_t route(qx::RemapRequest &request);
     bool permits(bool isPrivileged) const;
+    void onAtomicsAllowed(kq::Signal::State level);
     void onErrorRange(std::uint32_t memory, std::uint32_t offset, std::uint32_t length, std::uint32_t type);
     void onErrorsCleared(std::uint32_t memory);
     void reportError(std::uint32_t core, bool isFatal);
@@ -60,6 +61,9 @@ private:
     std::array<qx::Bus, maxCores> lowLatencyPorts, flashes; // "llpp_m", "flash_m"
     qx::Bus sharedPort, fastMemory, slavePort;              // "spp_m", "llram_m", "ext_slave_s"
     std::array<kq::Signal, maxCores> fatalErrors;           // "fatal_ecc"
+    std::array<kq::Signal, maxCores> warmResetRequests;     // "warmrstreq": software always resets its core at once
+    kq::Signal topReset;                                    // "topreset": of all cores, and of their interrupt controller
+    kq::Signal atomicsAllowed;                              // "broadcastatomicl"
     std::array<qx::ErrorConfigPort, memoriesOfCore + 1> errors; // "atcm_error_s" and so on, "llram_error_s"
     qx::QXBusMapper *const mapper; // a child of the cluster
     qx::QXBusMapperControl control;

@@ -70,7 +70,7 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
         return Control::refuse;
     }
     const bool isAtomic = request.attributes.getTransactionClass() == Attributes::TransactionClass::FarAtomic;
-    if (!isEnabled || ((isExclusive || isAtomic) && !places[window].takesAtomics))
+    if (!isEnabled || ((isExclusive || isAtomic) && !(places[window].takesAtomics && (allowsAtomics || isExclusive))))
         return Control::refuse;
     // Whatever the program thinks lies there, these are devices.
     constexpr std::uint32_t device = Attributes::OuterDevice | Attributes::Bufferable | Attributes::OuterShareable;

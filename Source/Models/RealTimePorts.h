@@ -43,6 +43,8 @@ public:
     const Enables &getEnables(Window window) const { return enables[window]; }
     void setEnables(Window window, Enables newEnables);
     const Place &getPlace(Window window) const { return places[window]; }
+    // Whether devices at the low-latency port answer them
+    void allowAtomics(bool areAllowed) { allowsAtomics = areAllowed; }
 
     // Errors of the fast RAM that a platform wants to happen
     void setErrors(std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error);
@@ -65,6 +67,7 @@ private:
     std::uint64_t controllerBase = 0;
     std::uint32_t controllerSize = 0;
     std::array<Enables, WindowCount> enables{};
+    bool allowsAtomics = true;
     qx::ErrorRanges errors;
     Way ways[2]; // of instructions and of data
 };

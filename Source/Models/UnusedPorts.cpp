@@ -5,10 +5,9 @@
 #include "Registry/CpuProfile.h"
 
 static constexpr const char
-    *signalsOfCores[] = {"trace_unit_reset", "external_trace_reset", "cfgnmfi", "trickbox_step", "set_exc", "dbgpwrdwnreq", "dbgpwrdwnack",
-                         "valcpupwrupreq", "livelock"},
+    *signalsOfCores[] = {"cfgnmfi", "trickbox_step", "set_exc", "livelock"},
     *valuesOfCores[] = {"ext_abt"},
-    *signalsOfCluster[] = {"wfi_wfe_override", "filteren"},
+    *signalsOfCluster[] = {"filteren"},
     *valuesOfCluster[] = {"ext_abt_addr", "iminln", "filterstart", "filterend", "cache_validation_control"},
     *addressesOfCluster[] = {"ext_abt_addr64"};
 
@@ -40,4 +39,11 @@ void UnusedPorts::publishOfMissingUnits(kq::Component &cluster)
     };
     publish("pchannel_cluster", powerChannel);
     publish("clusterpmuirq", signals.emplace_back());
+}
+
+void UnusedPorts::publishOfMissingCores(kq::Component &cluster, std::initializer_list<const char *> names, std::uint32_t cores)
+{
+    for (const char *name : names)
+        for (std::uint32_t core = cores; core < ClusterConfiguration::maxCores; ++core)
+            cluster.publishPeerPortIndexed(name, signals.emplace_back(), core);
 }

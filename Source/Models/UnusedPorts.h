@@ -5,21 +5,25 @@
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 
+#include <cstdint>
 #include <deque>
+#include <initializer_list>
 
 class CpuProfile;
 namespace kq {
 class Component;
 }
 
-// Ports of a 64-bit cluster that platforms connect although nothing in the model depends on them: clocks, power and resets of
-// trace and debug logic, and inputs that only tests of the hardware use.
+// Ports of a 64-bit cluster that platforms connect although nothing in the model depends on them: clocks, outputs of units that it
+// lacks, and inputs that only tests of the hardware use.
 class UnusedPorts {
 public:
     // The profile has the names of a product's ports.
     UnusedPorts(kq::Component &cluster, const CpuProfile *profile);
     // Those that a unit of the cluster would have published by now.
     void publishOfMissingUnits(kq::Component &cluster);
+    // Arrays of outputs are as long as for the largest cluster.
+    void publishOfMissingCores(kq::Component &cluster, std::initializer_list<const char *> names, std::uint32_t cores);
 
 private:
     kq::ClockSignal peripheralClock;

@@ -201,6 +201,7 @@ struct Recorder final : kq::TraceUnit {
     bool read(unsigned word, unsigned, std::uint64_t &value, Requester who) override { return value = words[word] + 1000 * who, word != refused; }
     bool write(unsigned word, unsigned, std::uint64_t value, Requester) override { return words[word] = value, word != refused; }
     void inputChanged(unsigned number, bool isOn) override { core.setOutput(number + 1, isOn); }
+    void reset(bool isExternal) override { words[isExternal ? 0 : control] = 0; }
 
     static constexpr unsigned control = 1, refused = 2; // TRCPRGCTLR, TRCPROCSELR
     kq::TracedCore &core;
@@ -521,5 +522,11 @@ TEST(CorePlugins, BringTraceUnits)
         slot.outputs[1].setValue.addBehaviour<&Wire::changed>(&wire);
         slot.inputs[0].drive(true);
         EXPECT_EQ(wire.isOn, test.isLoaded);
+
+        kq::Signal reset;
+        kq::connectPorts(reset, machine.getModel().findPort("trace_unit_reset", 0));
+        reset.drive(true);
+        window.read(4 * Recorder::control, 4, value, {.requester = DebugWindow::ExternalDebugger, .security = 1});
+        EXPECT_EQ(value % 1000, 0u);
     }
 }

@@ -273,6 +273,37 @@ TEST(DebugBus, DebuggersAskForPowerByTheTable)
         EXPECT_THROW(host::Machine("QOR_Sarnv8-A_MP", {{parameter, wrong}}), std::runtime_error) << wrong;
 }
 
+TEST(DebugBus, APowerControllerSwitchesCoresOffUnlessADebuggerObjects)
+{
+    constexpr std::uint32_t powerControl = 0x10310, powerStatus = 0x10314, keepsPower = 1, wantsPower = 8, isPowered = 1;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    BusDebugger debugger(machine);
+    loadLoop(machine);
+    kq::Signal request, acknowledge;
+    kq::connectPorts(request, machine.getModel().findPort("dbgpwrdwnreq", 0));
+    kq::connectPorts(acknowledge, machine.getModel().findPort("dbgpwrdwnack", 0));
+    bool isDown = false;
+    acknowledge.setValue.addBehaviour<[](bool *isDown, kq::Signal::State level) { *isDown = level == kq::Signal::Set; }>(&isDown);
+    const auto runs = [&] {
+        const std::uint64_t before = machine.getCore().getState().instructionCount;
+        machine.run(1000);
+        return machine.getCore().getState().instructionCount != before;
+    };
+
+    debugger.write(0x10000 + OSLAR, 0);
+    debugger.write(powerControl, keepsPower);
+    request.drive(true);
+    EXPECT_TRUE(isDown && runs()) << "as software thinks";
+    debugger.write(powerControl, 0);
+    EXPECT_FALSE(runs());
+    EXPECT_FALSE(debugger.read(powerStatus) & isPowered);
+    request.drive(false);
+    EXPECT_TRUE(isDown && !runs()) << "that isn't a wish for power";
+    debugger.write(powerControl, wantsPower);
+    EXPECT_TRUE(!isDown && runs());
+    EXPECT_TRUE(debugger.read(powerStatus) & isPowered);
+}
+
 TEST(DebugBus, ProductsHaveALayoutOfTheirOwn)
 {
     constexpr std::uint32_t authentication = 0xFB8, hasDomain = 4, isPresent = 3;

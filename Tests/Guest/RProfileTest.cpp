@@ -2,6 +2,8 @@
 #include "Bus/TransactionGenerator.h"
 #include "Core/Component/Core.h"
 #include "Core/Component/TickPort.h"
+#include "Core/Debug/V8DebugBackend.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/Component.h"
 #include "Guest/GuestProgram.h"
@@ -782,5 +784,50 @@ TEST(RProfile8, KeepsWhatSoftwareCannotChange)
         std::uint64_t value = 0;
         machine.read(found, &value, sizeof value);
         EXPECT_EQ(value, result) << std::hex << reg.key();
+    }
+}
+
+TEST(RProfile8, HasAMasterPortForEachCore)
+{
+    constexpr std::uint32_t result = 0x800;
+    constexpr std::uint32_t code[] = {0xE3A0402A, 0xE3A01B02, 0xE5814000, 0xEAFFFFFE}; // mov r4, #42; mov r1, #0x800; str r4, [r1]; b .
+    host::Machine machine("QOR_PravoLurvox2", {});
+    qx::BusSlave memory("memory", nullptr, 0x1000, 3);
+    qx::BusSlaveControl control;
+    control.connectTo(memory.findPort("control"));
+    control.setAccess(0, 0x1000, qx::accessType::ReadWrite, qx::accessMode::Memory);
+    kq::connectPorts(machine.getModel().findPort("qxbus_core_m", 1), memory.findPort("qxbus_s"));
+    std::memcpy(control.getWriteStorage(0, nullptr), code, sizeof code);
+    Kernel kernel;
+    kernel.branch(kernel.here());
+    kernel.loadInto(machine);
+    machine.run(1000);
+    std::uint32_t own = 0, common = 0;
+    std::memcpy(&own, control.getReadStorage(result, nullptr), sizeof own);
+    machine.read(result, &common, sizeof common);
+    EXPECT_TRUE(own == 42 && common == 0) << own << ' ' << common;
+}
+
+// A signal of its own says whether a debugger may look at the hypervisor.
+TEST(RProfile8, HidesItsHypervisorFromDebuggers)
+{
+    constexpr std::uint32_t running = 2, byRequest = 0x13, statusMask = 0x3F;
+    for (const bool isOpen : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-R_MP", {});
+        Kernel kernel;
+        kernel.branch(kernel.here()); // where it starts: at EL2
+        kernel.loadInto(machine);
+        machine.run(1000);
+        auto &debug = dynamic_cast<V8DebugBackend &>(*machine.getCore().getRuvelState().debugBackend);
+        kq::Signal enable, hypEnable, request;
+        kq::connectPorts(enable, machine.getModel().findPort("dbgen", 0));
+        kq::connectPorts(hypEnable, machine.getModel().findPort("hiden", 0));
+        kq::connectPorts(request, machine.getModel().findPort("edbgrq", 0));
+        enable.drive(true);
+        hypEnable.drive(isOpen);
+        request.drive(true);
+        machine.run(1000);
+        EXPECT_EQ(debug.getEDSCR() & statusMask, isOpen ? byRequest : running);
+        EXPECT_EQ(debug.getAuthenticationStatus() >> 8 & 3, 2u + isOpen);
     }
 }

@@ -1,5 +1,6 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
+#include "Core/Component/PowerChannel.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -199,6 +200,11 @@ TEST_F(QorRuvelClusterTest, SignalsReachTheirCoreAndComeBack)
     core(1).state->ports.standbyWfi.drive(true);
     core(0).state->ports.standbyWfi.drive(false);
     EXPECT_EQ(observer.heard, "set clear ");
+    PowerChannel &power = *core(0).state->asCoreStateRuvel()->find<PowerChannel>();
+    power.setPower(false);
+    EXPECT_EQ(observer.heard, "set clear set ") << "it waits for nothing, but doesn't run either";
+    power.setPower(true);
+    EXPECT_EQ(observer.heard, "set clear set clear ");
 }
 
 TEST_F(QorRuvelClusterTest, ThePlatformWakesCoresThatWaitForAMonitor)

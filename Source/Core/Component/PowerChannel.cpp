@@ -121,6 +121,12 @@ PowerChannel::Answer PowerChannel::switchOff()
         if (!isWaiting)
             return deny(Off, "Not WFI or already in powerdown");
     }
+    shutDown();
+    return kq::PChannel::Accept;
+}
+
+void PowerChannel::shutDown()
+{
     // What its caches hold would be lost.
     if (MemoryVMSAInterface *const mmu = state.memory->getVMSAInterface(); mmu && state.features.threadIndex == 0)
         mmu->maintainCaches({CacheOperation::Data, CacheOperation::Clean, CacheOperation::All}, CacheOperation::everyLevel);
@@ -128,14 +134,29 @@ PowerChannel::Answer PowerChannel::switchOff()
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);
     threadMode = ThreadOff;
     onSwitched(false);
-    return kq::PChannel::Accept;
+}
+
+bool PowerChannel::isOff() const
+{
+    const CoreRunState run = state.getRunState();
+    return run == CoreRunState::Dormant || run == CoreRunState::Shutdown;
+}
+
+void PowerChannel::setPower(bool isOn)
+{
+    if (isOn == !isOff())
+        return;
+    if (isOn) {
+        switchOn(true, 0);
+    } else {
+        state.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::SignalsChanged;
+        shutDown();
+    }
 }
 
 PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t operatingMode)
 {
-    const CoreRunState run = state.getRunState();
-    const bool isOff = run == CoreRunState::Dormant || run == CoreRunState::Shutdown;
-    if (isThread && !isOff) {
+    if (isThread && !isOff()) {
         const ThreadMode wanted = isThreadWanted ? ThreadOn : ThreadOff;
         if (threadMode != wanted) {
             setThreadMode(wanted);
@@ -147,7 +168,7 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
         return kq::PChannel::Accept;
     }
     // The only operating mode of a core
-    if (run == CoreRunState::Running && operatingMode == 0) {
+    if (state.getRunState() == CoreRunState::Running && operatingMode == 0) {
         operatingModeDenied.fire(0, operatingMode, reported, "Operating mode requested does NOT obey the rule of incremental transition");
         return kq::PChannel::Deny;
     }

@@ -21,6 +21,10 @@ public:
     // The core has been switched off or on.
     std::function<void(bool isOn)> onSwitched = [](bool) {};
 
+    // Without asking software, whose state is lost: a core that is switched on begins with a reset.
+    void setPower(bool isOn);
+    bool isOff() const;
+
     // By the product's power control register, until the next reset
     void allowPowerDown(bool isAllowed) { isPowerDownAllowed = isAllowed; }
 
@@ -52,6 +56,7 @@ private:
     Answer switchOff();
     Answer switchOn(bool isThreadWanted, std::uint32_t operatingMode);
     Answer deny(std::uint32_t wanted, const char *reason);
+    void shutDown();
     void setThreadMode(ThreadMode mode);
     void holdInReset(bool isHeld);
     void onWait(kq::Signal::State level);

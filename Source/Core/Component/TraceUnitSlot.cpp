@@ -91,6 +91,8 @@ TraceUnitSlot::TraceUnitSlot(CoreStateRuvel &core, SysCoproc &registers, kq::Sim
 {
     for (std::uint32_t number = 0; number < signalCount; ++number)
         inputs[number].setValue.addOwnedBehaviour<&TraceUnitSlot::inputChanged>(this, number);
+    unitReset.setValue.addOwnedBehaviour<&TraceUnitSlot::resetChanged>(this, false);
+    externalReset.setValue.addOwnedBehaviour<&TraceUnitSlot::resetChanged>(this, true);
 }
 
 TraceUnitSlot::~TraceUnitSlot()
@@ -134,6 +136,12 @@ void TraceUnitSlot::inputChanged(std::uint32_t number, kq::Signal::State level)
 {
     if (unit)
         unit->inputChanged(number, level == kq::Signal::Set);
+}
+
+void TraceUnitSlot::resetChanged(std::uint32_t isExternal, kq::Signal::State level)
+{
+    if (unit && level == kq::Signal::Set)
+        unit->reset(isExternal);
 }
 
 const char *TraceUnitSlot::getName()

@@ -27,6 +27,7 @@ public:
     bool write(unsigned word, unsigned bytes, std::uint64_t value, kq::TraceUnit::Requester who) { return unit && unit->write(word, bytes, value, who); }
 
     std::array<kq::Signal, signalCount> inputs, outputs;
+    kq::Signal unitReset, externalReset; // of the unit, and of what takes its trace
 
 private:
     using Plugin = kq::CorePlugin<kq::TraceUnit>;
@@ -34,6 +35,7 @@ private:
     void factoryAvailable(Plugin *plugin) override;
     void addRegisters();
     void inputChanged(std::uint32_t number, kq::Signal::State level);
+    void resetChanged(std::uint32_t isExternal, kq::Signal::State level);
 
     // kq::TracedCore
     const char *getName() override;

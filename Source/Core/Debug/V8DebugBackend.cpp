@@ -141,6 +141,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     fieldAs<std::uint32_t>(serializer, "edbgrq", haltRequested);
     fieldAs<std::uint32_t>(serializer, "dbgen", authentication.invasive);
     fieldAs<std::uint32_t>(serializer, "spiden", authentication.secureInvasive);
+    fieldAs<std::uint32_t>(serializer, "hiden", authentication.hypInvasive);
     fieldBy(serializer, "dbgvcr32_el2", vectorCatch, [&](std::uint32_t value) { setDBGVCR(value); });
     const auto points = [&](const char *name, std::array<Point, maxBreakpoints> &all, auto setValue, auto setControl) {
         serializer.start_array(name, nullptr);
@@ -233,14 +234,18 @@ bool V8DebugBackend::isDoubleLocked() const
     return osDoubleLock && !staysPowered && !core.debugStateByte;
 }
 
-// Bits 1 and 0 for Non-secure software, 5 and 4 for Secure software, and the next ones for watching it. Realms have 13 and 12,
-// Root has 25 and 24.
+// Bits 1 and 0 for Non-secure software, 5 and 4 for Secure software, and the next ones for watching it. Hypervisors of
+// real-time cores have 9 and 8, Realms 13 and 12, Root 25 and 24.
 std::uint32_t V8DebugBackend::getAuthenticationStatus() const
 {
     const bool secure = isSecureInvasiveEnabled();
     const bool bothStates = core.features.hasEL3 || core.features.hasSecureEL2;
     const std::uint32_t ofSecure = 0xA0 | secure << 4 | isSecureWatched() << 6, ofNonSecure = 0xA | authentication.invasive | isNonSecureWatched() << 2;
     std::uint32_t status = (bothStates || !core.nonSecure ? ofSecure : 0) | (bothStates || core.nonSecure ? ofNonSecure : 0);
+    if (hasHypEnables()) {
+        const bool isWatched = features.level >= 6 ? isHypOpen() : isNonSecureWatched() && (authentication.hypInvasive || authentication.hypNonInvasive);
+        status |= 0xA00 | isHypOpen() << 8 | isWatched << 10;
+    }
     if (core.features.hasRealmManagement) {
         const bool realm = authentication.invasive && authentication.realm, root = realm && secure && authentication.root;
         status |= 0xA00A000 | (realm ? 5u << 12 : 0) | (root ? 5u << 24 : 0);

@@ -42,7 +42,8 @@ public:
     void setMethodOfEntry(DebugEvent event) override;
 
     // --- What the platform says, and hears
-    enum class Input { Enable, SecureEnable, NonInvasiveEnable, SecureNonInvasiveEnable, RealmEnable, RootEnable, HaltRequest, RestartRequest };
+    enum class Input { Enable, SecureEnable, NonInvasiveEnable, SecureNonInvasiveEnable, RealmEnable, RootEnable, HaltRequest, RestartRequest,
+                       HypEnable, HypNonInvasiveEnable }; // of real-time cores without AArch64
     void setInput(Input input, bool asserted);
     struct {
         kq::Signal halted, channelInterrupt, received, sent; // "dbgack", "commirq", "commrx", "commtx"
@@ -200,6 +201,9 @@ private:
     void transfer(std::function<void()> change);
     bool isSecureInvasiveEnabled() const { return authentication.invasive && authentication.secureInvasive; }
     bool isSecureWatched() const;
+    bool hasHypEnables() const;
+    bool isHypOpen() const { return authentication.invasive && authentication.hypInvasive; }
+    bool isInHyp() const;
     bool isNonSecureWatched() const;
     bool isHaltingAllowed() const; // in the present state
     bool isHaltingEnabled() const; // for events that software can take itself
@@ -269,7 +273,8 @@ private:
     std::uint32_t vectorCatch = 0, caughtVectors = 0; // DBGVCR, and what has taken effect of it
     bool osLocked = true;
     struct {
-        bool invasive = false, secureInvasive = false, nonInvasive = false, secureNonInvasive = false, realm = false, root = false;
+        bool invasive = false, secureInvasive = false, nonInvasive = false, secureNonInvasive = false, realm = false, root = false,
+             hypInvasive = false, hypNonInvasive = false;
     } authentication; // input signals
 
     enum EventBits : std::uint32_t { OsUnlock = 1, Reset = 2, HaltingStep = 4, Exception = 8, Request = 16 }; // of EDECR and EDESR
@@ -279,6 +284,7 @@ private:
         AcceptsInstruction = 1u << 24,
         MemoryAccess = 1u << 20, // the channel leads to memory
         SecureDebugDisabled = 1u << 16,
+        HypDebugDisabled = 1u << 15,
     };
     static constexpr std::uint32_t running = 2; // otherwise the reason why the core has halted
     std::uint32_t haltStatus = running, transferStatus = 0;

@@ -38,9 +38,10 @@ void V8DebugBackend::publishTraceSources(kq::ComponentTrace &registry)
 
 void V8DebugBackend::setInput(Input input, bool asserted)
 {
-    constexpr std::uint8_t traceNumbers[] = {4, 6, 7, 10, 17, 18, 5, 13};
+    constexpr std::uint8_t traceNumbers[] = {4, 6, 7, 10, 17, 18, 5, 13, 14, 15};
     bool *const levels[] = {&authentication.invasive, &authentication.secureInvasive, &authentication.nonInvasive, &authentication.secureNonInvasive,
-                            &authentication.realm, &authentication.root, &haltRequested, &restartInput};
+                            &authentication.realm, &authentication.root, &haltRequested, &restartInput,
+                            &authentication.hypInvasive, &authentication.hypNonInvasive};
     const auto number = static_cast<std::size_t>(input);
     if (std::exchange(*levels[number], asserted) != asserted)
         events.fire(traceNumbers[number], asserted);
@@ -61,7 +62,18 @@ bool V8DebugBackend::isHaltingAllowed() const
         if (core.isRealm())
             return authentication.invasive && authentication.realm;
     }
-    return isSecure() ? isSecureInvasiveEnabled() : authentication.invasive;
+    return isSecure() ? isSecureInvasiveEnabled() : hasHypEnables() && isInHyp() ? isHypOpen() : authentication.invasive;
+}
+
+// Where no Secure software can hide from debuggers, the hypervisor can.
+bool V8DebugBackend::hasHypEnables() const
+{
+    return core.features.isVersion8R && !core.features.hasAArch64;
+}
+
+bool V8DebugBackend::isInHyp() const
+{
+    return core.currentLevelByte == 2 || core.isTgeSet();
 }
 
 // Watching without halting: from version 8.4 on, signals of their own don't decide about that any more.
@@ -221,7 +233,8 @@ void V8DebugBackend::halt(DebugEvent event)
     restartRequested = false;
     haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
     const bool isOpen = isSecureInvasiveEnabled() && (!core.features.hasRealmManagement || (authentication.realm && authentication.root));
-    transferStatus = AcceptsInstruction | (isOpen ? 0u : SecureDebugDisabled);
+    const bool isHypClosed = hasHypEnables() && !isInHyp() && !isHypOpen();
+    transferStatus = AcceptsInstruction | (isOpen ? 0u : SecureDebugDisabled) | (isHypClosed ? HypDebugDisabled : 0u);
     {
         const CoreState::ExceptionTrace trace(core); // which the event is a part of
         core.enterDebugState();

@@ -79,8 +79,6 @@ ClusterPower::ClusterPower(kq::Component &unit, const kq::ParameterMap &paramete
     , operatingMode(defaultMode)
 {
     port.prequest.addBehaviour<&ClusterPower::onRequest>(this);
-    for (const Core &core : cores)
-        core.state.find<PowerChannel>()->onSwitched = [this](bool isOn) { onCoreSwitched(isOn); };
     note("\nDefault operating mode: " + modeName(defaultMode));
 }
 

@@ -38,6 +38,7 @@ public:
     // CLUSTERPWRCTLR has been written.
     void heedSoftware();
     void onResetInput(kq::Signal::State level);
+    void onCoreSwitched(bool isOn);
     void serialize(cp::SerializationInterface &serializer);
 
 private:
@@ -49,7 +50,6 @@ private:
     Answer switchOff();
     Answer switchOn(std::uint32_t mode);
     Answer changeMode(std::uint32_t mode);
-    void onCoreSwitched(bool isOn);
     void followSoftware();
     void powerWays();
     void warnOfMode() const;

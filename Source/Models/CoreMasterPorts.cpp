@@ -1,0 +1,38 @@
+#include "Models/CoreMasterPorts.h"
+
+#include "Bus/Bus.h"
+#include "Bus/QXBusMapper.h"
+
+#include <algorithm>
+
+static constexpr std::uint32_t maxCores = 8, common = 0, first = 1; // outputs of the mapper
+
+CoreMasterPorts::CoreMasterPorts(kq::Component &cluster, std::vector<std::uint32_t> masters)
+    : masters(std::move(masters))
+    , mapper(new qx::QXBusMapper(cluster.colonQualifiedName("core_master_mapper"), cluster.getSimulationContext(), first + maxCores, {}))
+{
+    cluster.addChild(mapper);
+    kq::connectPorts(mapper->findPort("control"), control);
+    control.remap.addBehaviour<&CoreMasterPorts::route>(this);
+    for (std::uint32_t core = 0; core < maxCores; ++core)
+        cluster.publishPeerPortIndexed("qxbus_core_m", mapper->findPort("qxbus_m", first + core), core);
+}
+
+kq::Port &CoreMasterPorts::coreSide()
+{
+    return mapper->findPort("qxbus_s");
+}
+
+kq::Port &CoreMasterPorts::commonPort()
+{
+    return mapper->findPort("qxbus_m", common);
+}
+
+std::uint32_t CoreMasterPorts::route(qx::RemapRequest &request)
+{
+    request.allowDirectAccess = true;
+    const auto core = static_cast<std::uint32_t>(std::ranges::find(masters, request.attributes.masterId) - masters.begin());
+    if (core >= std::min<std::size_t>(masters.size(), maxCores))
+        return common;
+    return static_cast<qx::Bus &>(mapper->findPort("qxbus_m", first + core)).read.isUnconnected() ? common : first + core;
+}

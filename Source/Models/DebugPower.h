@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Framework/Signal.h"
+
+class PowerChannel;
+namespace cp {
+class SerializationInterface;
+}
+
+// Switches a core off and on as a power controller for debuggers asks, whatever software does. Debug logic that would lose
+// something keeps the power on meanwhile, and can have it back.
+class DebugPower {
+public:
+    explicit DebugPower(PowerChannel &core);
+
+    kq::Signal offRequest, acknowledge;          // "dbgpwrdwnreq", "dbgpwrdwnack"
+    kq::Signal keepOn, powerUp, powerUpForTests; // "dbgnopwrdwn", "dbgpwrupreq", "valcpupwrupreq"
+
+    // A reset doesn't switch the core on.
+    void reset();
+    void serialize(cp::SerializationInterface &serializer);
+
+private:
+    template <bool DebugPower::*level>
+    void onChange(kq::Signal::State state);
+    void evaluate();
+
+    PowerChannel &core;
+    bool isOffRequested = false, isKeptOn = false, isWanted = false, isWantedForTests = false;
+    bool isDown = false; // perhaps only as far as software can tell
+};
