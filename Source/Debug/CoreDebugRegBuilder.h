@@ -2,12 +2,17 @@
 
 #include "Debug/OskiBase.h"
 
+#include <memory>
 #include <set>
 #include <span>
+#include <variant>
+#include <vector>
 
 class Core;
 class CoreOski;
 class DebugWindow;
+template <class Value>
+class SystemRegister;
 namespace qx {
 struct FrameRegister;
 }
@@ -63,8 +68,15 @@ private:
     void buildAArch32Groups();
     void buildAArch32CoreGroup();
     void buildAArch32DovoGroup();
+    void buildAArch32SystemRegisters();
     template <class Value>
     void buildCoprocessorGroups();
+    void buildClassicGroups();
+    void buildProtectionRegions();
+    // A register that the core lacks reads as zero.
+    template <class Value>
+    std::uint32_t addSystemRegister(SystemRegister<Value> *reg, std::uint32_t bank, const std::string &name, const std::string &description, Access access);
+    void addClassicFields(std::uint32_t number, const std::string &reg, std::uint32_t design);
     void buildCrossTriggerGroup(DebugWindow *window);
     void buildDebugBusGroup(const char *name, DebugWindow *window);
     void buildExceptionTraps();
@@ -77,5 +89,11 @@ private:
     CoreOski &target;
     std::string group;
     std::shared_ptr<const Functions> functions;
+    struct AArch32Register {
+        std::variant<SystemRegister<std::uint32_t> *, SystemRegister<std::uint64_t> *> reg;
+        std::uint32_t bank;
+    };
+    // As debuggers know them: by their places here
+    const std::shared_ptr<std::vector<AArch32Register>> aarch32Registers = std::make_shared<std::vector<AArch32Register>>();
     std::set<std::string> namesOfWords; // of coprocessors; some have doublewords of the same name
 };

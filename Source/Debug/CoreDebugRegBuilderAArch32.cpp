@@ -132,10 +132,7 @@ constexpr struct {
 #include "Debug/AArch32Descriptions.inc"
 };
 
-constexpr std::uint32_t Lambro = 1, Bluvo = 2, Version8 = 4; // designs
-
 constexpr struct {
-    std::uint32_t designs;
     Cp15Encoding encoding;
     const char *name, *description;
 } otherNames[] = {
@@ -143,24 +140,20 @@ constexpr struct {
 };
 
 // The bank is "S_" or "N_" for the copies of the two security states.
-SystemRegisterName describe(Core &core, const Cp15Encoding &encoding, const std::string &name, const std::string &bank)
+SystemRegisterName describe(const Cp15Encoding &encoding, const std::string &name, const std::string &bank)
 {
-    const std::string &model = core.getModelName(), state = bank.empty() ? "" : "[" + bank.substr(0, 1) + "] ";
-    const std::uint32_t design = model == "QOR_Pravo-Lambro" ? Lambro : model == "QOR_Pravo-Bluvo" ? Bluvo : isClassic(core) ? 0 : Version8;
+    const std::string state = bank.empty() ? "" : "[" + bank.substr(0, 1) + "] ";
     for (const auto &row : otherNames)
-        if (row.designs & design && row.encoding.index() == encoding.index()) {
-            constexpr std::size_t behindCoprocessor = 5; // "CP15_"
-            std::string own = row.name;
-            return {bank.empty() ? own : own.substr(0, behindCoprocessor) + bank + own.substr(behindCoprocessor), state + row.description, own + "_"};
-        }
+        if (row.encoding.index() == encoding.index())
+            return {bank + row.name, state + row.description, std::string(row.name) + "_"};
     const auto found = std::ranges::find_if(descriptions, [&](const auto &row) { return name == row.name; });
     return {bank + name, state + (found == std::end(descriptions) ? name : found->description), CoreDebugRegBuilder::fieldPrefix(name)};
 }
 
-SystemRegisterName describe(Core &core, const Cp15Encoding64 &, const std::string &name, const std::string &bank)
+SystemRegisterName describe(const Cp15Encoding64 &, const std::string &name, const std::string &bank)
 {
     constexpr Cp15Encoding none{0, 0, 15, 0, 14};
-    return describe(core, none, name, bank);
+    return describe(none, name, bank);
 }
 
 // System registers that debuggers show together, by what they are for.
@@ -171,10 +164,11 @@ constexpr const char *systemGroups[] = {
 };
 enum SystemGroup { Identification, Control, Translation, CacheOps, TlbOps, Performance, Debug, Errors, Interrupts, GuestInterrupts, OfProduct, OfCluster };
 
-const char *groupOf(Core &core, const Cp15Encoding &e)
+const char *groupOf(const Cp15Encoding &e)
 {
-    if (e.crn == 15 && e.coprocessor == 15 && !isClassic(core))
-        return systemGroups[e.crm >= 3 && e.crm <= 6 && (e.opc1 == 0 || e.crm == 6) ? OfCluster : OfProduct];
+    const bool isOverride = e.crm == 4 && e.opc2 == 7;
+    if (e.crn == 15 && e.coprocessor == 15)
+        return systemGroups[e.crm >= 3 && e.crm <= 6 && (e.opc1 == 0 || e.crm == 6) && !isOverride ? OfCluster : OfProduct];
     const bool isError = e.crn == 5 && (e.crm >= 3 || (e.crm == 2 && e.opc2 == 3)); // of VDFSR's row, HSR is none
     const bool isDeferredError = e.crn == 12 && e.crm == 1 && e.opc2 == 1, isTranslation = e.crm == 8 || (e.crm == 4 && e.opc1 == 0);
     const bool isInterrupts = e.coprocessor == 15 && ((e.crn == 12 && e.crm >= 8) || (e.crn == 4 && e.crm == 6)), isHypervisorsSwitch = e.crm == 9 && e.opc2 == 5;
@@ -184,15 +178,18 @@ const char *groupOf(Core &core, const Cp15Encoding &e)
                               : e.crn == 7                                       ? isTranslation ? Translation : CacheOps
                               : e.crn == 8                                       ? TlbOps
                               : (e.crn == 9 && e.crm >= 12) || (e.crn == 14 && e.crm >= 8) ? Performance
-                              : (isError || isDeferredError) && !isClassic(core) ? Errors
-                                                                                 : Control;
+                              : isError || isDeferredError ? Errors : Control;
     return systemGroups[group];
 }
 
-const char *groupOf(Core &, const Cp15Encoding64 &e)
+const char *groupOf(const Cp15Encoding64 &e)
 {
     return systemGroups[e.coprocessor == 14 ? Debug : e.crm == 9 ? Performance : e.crm == 7 ? Translation : e.crm == 12 ? Interrupts : Control];
 }
+
+// DSPSR and DLR, which software can't access outside of it
+bool isForDebugState(const Cp15Encoding &e) { return e.crn == 4 && e.opc1 == 3 && e.crm == 5; }
+bool isForDebugState(const Cp15Encoding64 &) { return false; }
 
 // Where AArch32 state keeps a register, or AArch64 state what it doesn't know. Else the register has an index.
 std::uint32_t *findStored(State &state, std::uint32_t mode, std::uint32_t number)
@@ -289,8 +286,7 @@ void CoreDebugRegBuilder::buildAArch32Groups()
     buildAArch32CoreGroup();
     if (features.hasFloatingPoint())
         buildAArch32DovoGroup();
-    buildCoprocessorGroups<std::uint32_t>();
-    buildCoprocessorGroups<std::uint64_t>();
+    buildAArch32SystemRegisters();
 }
 
 void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std::uint32_t id, std::uint32_t debugNumber)
@@ -331,8 +327,7 @@ void CoreDebugRegBuilder::addBankedStatusRegisters()
         std::uint32_t mode;
     } registers[] = {{"SPSR_irq", "SPSR Irq Mode", IrqMode}, {"SPSR_abt", "SPSR Abort Mode", AbortMode}, {"SPSR_und", "SPSR Undef Mode", UndefinedMode}, {"SPSR_fiq", "SPSR Fiq Mode", FiqMode}};
     for (const auto &[name, description, mode] : registers)
-        if (hasAArch32Mode(mode))
-            addRegister(name, identify(mode, Spsr), 32, description);
+        addRegister(name, identify(mode, Spsr), 32, description, core.getState().features.max32BitEL < 1 ? Access::ReadOnly : Access::ReadWrite);
 }
 
 void CoreDebugRegBuilder::buildAArch32CoreGroup()
@@ -448,59 +443,101 @@ void CoreDebugRegBuilder::addFpscr(std::uint32_t id)
 // --- System registers, each as software reaches it now. What the Secure and the Non-secure state have of their own is
 // shown for each of them, too.
 
+namespace {
+
+// The copy of the current security state
+constexpr std::uint32_t currentBank = RegisterWatch::AnyBank;
+
+template <class Value>
+OskiReturn_t readRegister(Core &core, RegisterWatch &watch, SystemRegister<Value> *reg, std::uint32_t bank, std::uint64_t &value)
+{
+    value = 0;
+    if (!reg)
+        return OskiStatusOk;
+    const DebugAccess access(core.getState());
+    value = reg->peekValue(bank);
+    if (watch.isActive())
+        watch.report(reg, bank, false, true, value, value);
+    return OskiStatusOk;
+}
+
+template <class Value>
+OskiReturn_t writeRegister(Core &core, RegisterWatch &watch, SystemRegister<Value> *reg, std::uint32_t bank, std::uint64_t value)
+{
+    if (!reg)
+        return OskiStatusOk;
+    const DebugAccess access(core.getState());
+    core.getState().runFlags |= RunFlag::LookOnce;
+    const Value before = watch.isActive() ? reg->peekValue(bank) : 0;
+    if (reg->setValue(static_cast<Value>(value), bank) != AccessOutcome::Allowed)
+        return OskiStatusError;
+    if (watch.isActive())
+        watch.report(reg, bank, true, true, before, reg->peekValue(bank));
+    return OskiStatusOk;
+}
+
+}
+
+void CoreDebugRegBuilder::buildAArch32SystemRegisters()
+{
+    const auto access = [&core = core, &watch = target.getRegisterWatch(), list = aarch32Registers](std::uint32_t id, const auto &use) {
+        const auto &[reg, bank] = list->at(id);
+        const std::uint32_t bankNow = bank == currentBank ? core.getSystemRegisters().currentBank() : bank;
+        return std::visit([&](auto *reg) { return use(core, watch, reg, bankNow); }, reg);
+    };
+    beginGroup("", {
+        .read = [access](std::uint32_t id, std::uint64_t *words) {
+            return access(id, [&](Core &core, RegisterWatch &watch, auto *reg, std::uint32_t bank) { return readRegister(core, watch, reg, bank, *words); });
+        },
+        .write = [access](std::uint32_t id, const std::uint64_t *words) {
+            return access(id, [&](Core &core, RegisterWatch &watch, auto *reg, std::uint32_t bank) { return writeRegister(core, watch, reg, bank, *words); });
+        },
+    });
+    if (isClassic(core)) {
+        buildClassicGroups();
+    } else {
+        buildCoprocessorGroups<std::uint32_t>();
+        buildCoprocessorGroups<std::uint64_t>();
+    }
+}
+
+template <class Value>
+std::uint32_t CoreDebugRegBuilder::addSystemRegister(SystemRegister<Value> *reg, std::uint32_t bank, const std::string &name, const std::string &description, Access access)
+{
+    const std::uint32_t number = addRegister(name, static_cast<std::uint32_t>(aarch32Registers->size()), 8 * sizeof(Value), description, access);
+    aarch32Registers->push_back({reg, bank});
+    if (reg)
+        target.getRegisterWatch().add(reg, bank, number, true);
+    return number;
+}
+
+// By a monitor or a hypervisor
+template <class Value>
+static OskiAccess accessTo(SystemRegister<Value> &reg)
+{
+    const bool isReadable = reg.checkRead(0, false, 3) == AccessOutcome::Allowed || reg.checkRead(1, true, 2) == AccessOutcome::Allowed;
+    const bool isWritable = reg.checkWrite(0, false, 3) == AccessOutcome::Allowed || reg.checkWrite(1, true, 2) == AccessOutcome::Allowed;
+    return !isWritable ? OskiAccess::ReadOnly : !isReadable ? OskiAccess::WriteOnly : OskiAccess::ReadWrite;
+}
+
 template <class Value>
 void CoreDebugRegBuilder::buildCoprocessorGroups()
 {
     using Register = SystemRegister<Value>;
     using Encoding = std::conditional_t<sizeof(Value) == 4, Cp15Encoding, Cp15Encoding64>;
-    SysCoproc &registers = core.getSystemRegisters();
-    constexpr std::uint32_t currentBank = RegisterWatch::AnyBank;
-    RegisterWatch &watch = target.getRegisterWatch();
-    // Cores that know no other state don't name this one.
-    const auto nameOf = [this](const std::string &name) {
-        constexpr std::string_view state = "AArch32 ";
-        return !isClassic(core) ? name : name == systemGroups[TlbOps] ? "TLB" : name.starts_with(state) ? name.substr(state.size()) : name;
-    };
     const auto buildGroup = [&](const char *name, const std::string &prefix, std::uint32_t bank) {
-        const auto list = std::make_shared<std::vector<Register *>>();
-        const auto bankNow = [&registers, bank] { return bank == currentBank ? registers.currentBank() : bank; };
-        beginGroup(nameOf(name).c_str(), {
-            .read = [&core = core, &watch, list, bankNow](std::uint32_t id, std::uint64_t *words) {
-                const DebugAccess access(core.getState());
-                *words = list->at(id)->peekValue(bankNow());
-                if (watch.isActive())
-                    watch.report(list->at(id), bankNow(), false, true, *words, *words);
-                return OskiStatusOk;
-            },
-            .write = [&core = core, &watch, list, bankNow](std::uint32_t id, const std::uint64_t *words) {
-                const DebugAccess access(core.getState());
-                core.getState().runFlags |= RunFlag::LookOnce;
-                Register &reg = *list->at(id);
-                const std::uint32_t written = bankNow();
-                const Value before = watch.isActive() ? reg.peekValue(written) : 0;
-                if (reg.setValue(static_cast<Value>(*words), written) != AccessOutcome::Allowed)
-                    return OskiStatusError;
-                if (watch.isActive())
-                    watch.report(&reg, written, true, true, before, reg.peekValue(written));
-                return OskiStatusOk;
-            },
-        });
-        registers.forEachAArch32Register<Value>([&](Register &reg, const Encoding &encoding) {
+        group = name;
+        core.getSystemRegisters().forEachAArch32Register<Value>([&](Register &reg, const Encoding &encoding) {
             if (reg.getName() == "Reserved" || reg.view.isHidden || (bank != currentBank && !reg.isBanked()))
                 return;
-            if (bank == currentBank && name != std::string_view(groupOf(core, encoding)))
+            if (bank == currentBank && name != std::string_view(groupOf(encoding)))
                 return;
-            // By a monitor or a hypervisor
-            const bool isReadable = reg.checkRead(0, false, 3) == AccessOutcome::Allowed || reg.checkRead(1, true, 2) == AccessOutcome::Allowed;
-            const bool isWritable = reg.checkWrite(0, false, 3) == AccessOutcome::Allowed || reg.checkWrite(1, true, 2) == AccessOutcome::Allowed;
             const auto add = [&](const std::string &name, std::span<const registerTable::Field> fields) {
                 if (sizeof(Value) == 4)
                     namesOfWords.insert(name);
-                const SystemRegisterName shown = describe(core, encoding, name, prefix);
+                const SystemRegisterName shown = describe(encoding, name, prefix);
                 const std::string ownName = shown.name + (sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "");
-                const std::uint32_t number = addRegister(ownName, static_cast<std::uint32_t>(list->size()), 8 * sizeof(Value), shown.description,
-                                                         !isWritable ? Access::ReadOnly : !isReadable ? Access::WriteOnly : Access::ReadWrite);
-                watch.add(&reg, bank, number, true);
+                const std::uint32_t number = addSystemRegister(&reg, bank, ownName, shown.description, isForDebugState(encoding) ? Access::ReadWrite : accessTo(reg));
                 for (const registerTable::Field &field : fields)
                     if (!field.exists || field.exists(core.getState().features))
                         target.AddRegisterField(number, {shown.prefixOfFields + field.name, field.description, field.lsb, field.width, field.values});
@@ -508,7 +545,6 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
             add(reg.getName(), reg.view.fields);
             if (reg.view.otherName)
                 add(reg.view.otherName, reg.view.otherFields);
-            list->push_back(&reg);
         });
     };
     for (const char *const group : systemGroups)
@@ -517,4 +553,139 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
         buildGroup("AArch32 Secure World", "S_", 0);
         buildGroup("AArch32 Normal World", "N_", 1);
     }
+}
+
+// --- Those of cores before version 8, as the manuals of their designs list them
+
+namespace {
+
+enum Design : std::uint32_t {
+    Bluvo = 1, Lambro = 2, Lefto = 4, Lidvo = 8, Bexil = 16, Dabro = 32, Bofra = 64, Dimor = 128, Delso = 256,
+    virtualizing = Bofra | Dimor | Delso,
+    applications = virtualizing | Bexil | Dabro,
+    version7 = applications | Lefto | Lidvo,
+    everything = version7 | Lambro | Bluvo,
+};
+
+constexpr struct {
+    const char *name; // in that of the model
+    Design design;
+} designNames[] = {
+    {"Bluvo", Bluvo}, {"Lambro", Lambro}, {"Lefto", Lefto}, {"Lidvo", Lidvo}, {"Lonka", Lidvo}, {"Bexil", Bexil},
+    {"Dabro", Dabro}, {"Bofra", Bofra},   {"Dimor", Dimor}, {"Delso", Delso}, {"Dovra", Delso},
+};
+
+constexpr unsigned pairs = 64; // in place of a coprocessor: registers that MRRC and MCRR reach
+constexpr Cp15Encoding wide(unsigned opc1, unsigned crm) { return {0, opc1, crm, 0, pairs}; }
+constexpr Cp15Encoding nowhere{0, 0, 0, 0, 0}; // reads as zero
+
+constexpr OskiAccess ReadOnly = OskiAccess::ReadOnly, WriteOnly = OskiAccess::WriteOnly;
+constexpr char kestrix[] = "Kesto-EE";
+constexpr char worlds[] = "", secureWorld[] = "Secure World", normalWorld[] = "Normal World"; // the first: both, # being S or N
+
+constexpr struct {
+    std::uint32_t designs;
+    const char *group, *name = nullptr, *description = nullptr; // without a name: only the group
+    Cp15Encoding place = nowhere;
+    OskiAccess access = OskiAccess::ReadWrite;
+} classicRegisters[] = {
+#include "Debug/ClassicRegisters.inc"
+};
+
+constexpr struct {
+    std::uint32_t designs;
+    const char *reg, *name;
+    unsigned lsb, width;
+    const char *description = nullptr;
+    unsigned count = 1, first = 0;
+} classicFields[] = {
+#include "Debug/ClassicFields.inc"
+};
+
+std::string withState(std::string text, char state)
+{
+    std::ranges::replace(text, '#', state);
+    return text;
+}
+
+}
+
+void CoreDebugRegBuilder::buildClassicGroups()
+{
+    const auto design = std::ranges::find_if(designNames, [&](const auto &row) { return core.getModelName().find(row.name) != std::string::npos; });
+    if (design == std::end(designNames))
+        return;
+    SysCoproc &registers = core.getSystemRegisters();
+    for (const auto &row : classicRegisters) {
+        if (!(row.designs & design->design) || (row.group == kestrix && !registers.findRegister32(row.place)))
+            continue;
+        if (!row.name) {
+            target.AddRegisterGroup(row.group);
+            continue;
+        }
+        const auto add = [&](const char *groupName, std::uint32_t bank, char state) {
+            group = groupName;
+            const std::string name = withState(row.name, state), description = withState(row.description, state);
+            const auto addFound = [&](auto *reg) { addClassicFields(addSystemRegister(reg, bank, name, description, row.access), row.name, design->design); };
+            if (row.place.coprocessor == pairs)
+                addFound(registers.findRegister64({row.place.opc1, row.place.crm}));
+            else
+                addFound(row.place.coprocessor ? registers.findRegister32(row.place) : nullptr);
+        };
+        if (row.group == worlds || row.group == secureWorld)
+            add(secureWorld, RegisterWatch::Secure, 'S');
+        if (row.group == worlds || row.group == normalWorld)
+            add(normalWorld, RegisterWatch::NonSecure, 'N');
+        if (row.group != worlds && row.group != secureWorld && row.group != normalWorld)
+            add(row.group, currentBank, 0);
+    }
+    if (design->design != Lefto) {
+        group = "Debug";
+        registers.forEachAArch32Register<std::uint32_t>([&](SystemRegister<std::uint32_t> &reg, const Cp15Encoding &encoding) {
+            if (encoding.coprocessor == 14 && encoding.opc1 == 0)
+                addSystemRegister(&reg, currentBank, reg.getName(), describe(encoding, reg.getName(), "").description, accessTo(reg));
+        });
+    }
+    if (design->design == Lidvo)
+        buildProtectionRegions();
+}
+
+void CoreDebugRegBuilder::addClassicFields(std::uint32_t number, const std::string &reg, std::uint32_t design)
+{
+    for (const auto &row : classicFields) {
+        if (!(row.designs & design) || reg != row.reg)
+            continue;
+        for (unsigned i = 0; i < row.count; ++i) {
+            const std::string name = (*row.name == '_' ? reg : "") + row.name + (row.count > 1 ? std::to_string(row.first + i) : "");
+            target.AddRegisterField(number, {name, row.description ? row.description : name, row.lsb + i * row.width, row.width, ""});
+        }
+    }
+}
+
+// Software sees one region at a time, debuggers each.
+void CoreDebugRegBuilder::buildProtectionRegions()
+{
+    static constexpr struct {
+        const char *name;
+        Cp15Encoding place;
+    } ofRegion[] = {{"DRBAR", {6, 0, 1, 0}}, {"DRSR", {6, 0, 1, 2}}, {"DRACR", {6, 0, 1, 4}}};
+    const SysCoproc &registers = core.getSystemRegisters();
+    const auto inRegion = [&registers](std::uint32_t id, const auto &use) {
+        SystemRegister<std::uint32_t> &selection = *registers.findRegister32({6, 0, 2, 0});
+        const std::uint32_t selected = selection.getValue(0);
+        selection.setValue(id >> 16, 0);
+        use(*registers.findRegister32(ofRegion[id & 0xFFFF].place));
+        selection.setValue(selected, 0);
+        return OskiStatusOk;
+    };
+    beginGroup("UnrolledDataRegions", {
+        .read = [inRegion](std::uint32_t id, std::uint64_t *words) { return inRegion(id, [&](auto &reg) { *words = reg.getValue(0); }); },
+        .write = [inRegion](std::uint32_t id, const std::uint64_t *words) { return inRegion(id, [&](auto &reg) { reg.setValue(static_cast<std::uint32_t>(*words), 0); }); },
+    });
+    const std::uint32_t count = registers.findRegister32({0, 0, 0, 4})->getValue(0) >> 8 & 0xFF;
+    for (std::uint32_t region = 0; region < count; ++region)
+        for (std::uint32_t which = 0; which < std::size(ofRegion); ++which) {
+            const std::string name = ofRegion[which].name, number = std::to_string(region);
+            addRegister(name + "_" + number, region << 16 | which, 32, name + " with RGNR set to " + number);
+        }
 }

@@ -473,6 +473,8 @@ TEST(CoreOski, DescribesRegistersAsDebuggersKnowThem)
         {"QOR_Pravo-Bexil", "TTBR0", "TTBR0", 32, OskiAccess::ReadWrite},
         {"QOR_Pravo-Bluvo", "CP15_N_VECTOR_BASE", "[N] Vector Base", 32, OskiAccess::ReadWrite},
         {"QOR_Pravo-Lambro", "CP15_MPU_TYPE", "MPU Type", 32, OskiAccess::ReadOnly},
+        {"QOR_Pravo-Lefto", "CLIDR", "Cache Level ID", 32, OskiAccess::ReadWrite}, // though nothing changes it
+        {"QOR_Pravo-Dimor", "S_CNTP_CVAL", "[S] Timer Phy Compare Val", 64, OskiAccess::ReadWrite},
     };
     for (const auto &[model, name, description, width, access] : cases) {
         host::Machine machine{model, {}};
@@ -484,6 +486,43 @@ TEST(CoreOski, DescribesRegistersAsDebuggersKnowThem)
         EXPECT_EQ(found->width, width) << name;
         EXPECT_EQ(found->access, access) << name;
     }
+}
+
+TEST(CoreOski, ListedRegistersOfOlderCoresCanBeUsed)
+{
+    for (const char *const model : {"QOR_Pravo-Bluvo", "QOR_Pravo-Lambro", "QOR_Pravo-Lefto", "QOR_Pravo-Lidvo", "QOR_Pravo-Bexil", "QOR_Pravo-DabroMP", "QOR_Pravo-Bofra", "QOR_Pravo-Dimor", "QOR_Pravo-Delso"}) {
+        SCOPED_TRACE(model);
+        host::Machine machine{model, {}};
+        AttachedDebugger debugger{machine};
+        std::uint32_t fields = 0;
+        for (const OskiRegInfo_t &info : debugger.registers()) {
+            if (fields > 0 || info.width == 0) {
+                fields -= fields > 0;
+                continue;
+            }
+            fields = info.fields;
+            OskiReg_t value{.number = info.number};
+            std::uint32_t done = 0;
+            if (info.access != OskiAccess::WriteOnly) {
+                EXPECT_EQ(debugger.target.OskiRegRead(1, &value, &done), OskiStatusOk) << info.name;
+            }
+            if (info.access == OskiAccess::ReadWrite) {
+                EXPECT_EQ(debugger.target.OskiRegWrite(1, &value, &done), OskiStatusOk) << info.name;
+            }
+        }
+    }
+}
+
+TEST(CoreOski, EachProtectionRegionHasRegisters)
+{
+    host::Machine machine{"QOR_Pravo-Lidvo", {}};
+    AttachedDebugger debugger{machine};
+    debugger.write("RGNR", 5);
+    debugger.write("DRBAR_3", 0x3000);
+    debugger.write("DRBAR", 0x5000);
+    EXPECT_EQ(debugger.read("RGNR"), 5u);
+    EXPECT_EQ(debugger.read("DRBAR_3"), 0x3000u);
+    EXPECT_EQ(debugger.read("DRBAR_5"), 0x5000u);
 }
 
 TEST(CoreOski, OfSeveralCoresEachHasBreakpointsAndStepsOfItsOwn)
