@@ -72,11 +72,10 @@ void BusSlaveTraces::reportUninitialised(std::uint64_t address, std::uint32_t si
     uninitialisedRead.fire(address, size * 8, spread(bytes & 0xFF), spread(bytes >> 8));
 }
 
-void BusSlaveTraces::reportAtomic(std::uint64_t address, const MemoryAttributes &attributes, const AtomicPayload &payload, const std::uint8_t *stored)
+void BusSlaveTraces::reportAtomic(std::uint64_t address, const MemoryAttributes &attributes, const AtomicPayload &payload, const std::uint8_t *stored, AtomicResult result)
 {
     const std::uint32_t size = payload.size, compared = payload.operation == AtomicPayload::CompareAndSwap ? size : 0;
-    constexpr std::uint32_t success = 0;
-    atomicAccess.fire(attributes.masterId, address, (attributes.attributes & MemoryAttributes::NonSecure) != 0, payload.operation, success,
+    atomicAccess.fire(attributes.masterId, address, (attributes.attributes & MemoryAttributes::NonSecure) != 0, payload.operation, result,
                       kq::TraceBytes{payload.replacement(), size}, kq::TraceBytes{payload.operand, compared}, kq::TraceBytes{payload.prior, payload.wantsPrior ? size : 0},
                       kq::TraceBytes{stored, size});
 }

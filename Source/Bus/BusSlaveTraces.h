@@ -17,7 +17,8 @@ public:
 
     // A bit for each byte that nobody has written, from the address on.
     void reportUninitialised(std::uint64_t address, std::uint32_t size, std::uint32_t bytes);
-    void reportAtomic(std::uint64_t address, const MemoryAttributes &attributes, const AtomicPayload &payload, const std::uint8_t *stored);
+    enum class AtomicResult : std::uint32_t { Success, ReadFailed, WriteFailed };
+    void reportAtomic(std::uint64_t address, const MemoryAttributes &attributes, const AtomicPayload &payload, const std::uint8_t *stored, AtomicResult result);
 
     kq::ComponentTrace registry;
     kq::EventSourceBase uninitialisedRead, unmonitoredExclusive, atomicAccess;

@@ -155,7 +155,7 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
 
     const accessMode mode = blockAt(address).mode(Access());
     const bool debug = attributes.attributes & MemoryAttributes::Debug;
-    if (record.atomic && mode == accessMode::Memory && slave.config.acceptFarAtomics)
+    if (record.atomic && mode != accessMode::Device && slave.config.acceptFarAtomics)
         return serveAtomic(attributes, *record.atomic, address);
     if ((record.accelerator || record.atomic) && (mode != accessMode::Device || !slave.config.acceptAtomics))
         return Tx_Result::NoTransfer;
@@ -212,12 +212,25 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
 
 Tx_Result MemoryPage::serveAtomic(const MemoryAttributes &attributes, AtomicPayload &payload, std::uint64_t address)
 {
-    if (blockAt(address).writeMode != accessMode::Memory || !blockRange(address).contains(address + payload.size - 1))
+    using Result = BusSlaveTraces::AtomicResult;
+    const accessMode readMode = blockAt(address).readMode, writeMode = blockAt(address).writeMode;
+    if (!blockRange(address).contains(address + payload.size - 1))
         return Tx_Result::NoTransfer;
-    prepareForWriting(address);
-    std::uint8_t *const data = blockAt(address).writeStorage + (address & (blockSize() - 1));
-    if (payload.apply(data))
-        slave.traces.reportAtomic(address, attributes, payload, data);
+    if (readMode == accessMode::Memory && writeMode == accessMode::Memory) {
+        prepareForWriting(address);
+        std::uint8_t *const data = blockAt(address).writeStorage + (address & (blockSize() - 1));
+        if (payload.apply(data))
+            slave.traces.reportAtomic(address, attributes, payload, data, Result::Success);
+    } else if (readMode == accessMode::Error || writeMode == accessMode::Error) {
+        // Who asks learns it from two accesses of its own.
+        AtomicPayload attempt = payload;
+        std::uint8_t data[sizeof payload.prior] = {};
+        const bool isRead = readMode == accessMode::Memory;
+        if (isRead)
+            std::memcpy(data, readStorage(address, nullptr), payload.size);
+        attempt.apply(data);
+        slave.traces.reportAtomic(address, attributes, attempt, data, isRead ? Result::WriteFailed : Result::ReadFailed);
+    }
     return Tx_Result::NoTransfer;
 }
 

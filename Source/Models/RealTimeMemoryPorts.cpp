@@ -20,7 +20,8 @@ static RealTimePorts::Places placePorts(const kq::ParameterMap &cluster, const k
     if (cluster.getBool("has_spp"))
         sharedPort = {cluster.getUint64("spp.base"), cluster.getUint32("spp.size"), !hasRegisters, false};
     if (cluster.getBool("memory.has_llram"))
-        fastMemory = {cluster.getUint64("memory.llram_base"), cluster.getUint32("memory.llram_size"), cluster.getBool("memory.llram_enable_at_reset"), true};
+        fastMemory = {cluster.getUint64("memory.llram_base"), cluster.getUint32("memory.llram_size"), cluster.getBool("memory.llram_enable_at_reset"),
+                      !cluster.getBool("memory.llram_shared") || cluster.getBool("BROADCASTATOMIC")};
     if (cluster.getBool("has_flash"))
         flash = {cluster.getUint64("memory.flash_base"), cluster.getUint32("memory.flash_size"), core.getBool("flash.enable"), false};
     return places;

@@ -1,5 +1,6 @@
 #include "Models/RealTimePorts.h"
 
+#include "Bus/RemapTransactionIntermediary.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/BusAttributes.h"
 
@@ -7,6 +8,16 @@ using Attributes = qx::MemoryAttributes;
 using Control = qx::QXBusMapperControl;
 
 static constexpr std::uint32_t commonMemory = 0, toController = 1 + RealTimePorts::WindowCount; // the ports that aren't of a window
+
+// Ports take exclusive accesses to one word at most.
+static struct final : qx::RemapTransactionIntermediary {
+    static qx::Tx_Result check(std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
+    {
+        return record.length() > 4 ? qx::Tx_Result::SlaveError : next.forward(address, record);
+    }
+    qx::Tx_Result interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override { return check(address, record, next); }
+    qx::Tx_Result interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override { return check(address, record, next); }
+} exclusiveWords;
 
 RealTimePorts::RealTimePorts(kq::Component &owner, const std::string &core, const Places &places)
     : places(places)
@@ -38,9 +49,10 @@ std::uint32_t RealTimePorts::route(qx::RemapRequest &request)
             const bool isEnabled = isHypervisor ? enables[index].hypervisor : enables[index].guest;
             // Where programs begin there is a port only if software says so: the platform hasn't chosen another place.
             if (!isEnabled && places[index].base == 0)
-                return commonMemory;
+                break;
             return routeTo(static_cast<Window>(index), isEnabled, request);
         }
+    request.attributes.attributes &= ~std::uint32_t{Attributes::Exclusive}; // the core's own monitor decides
     return commonMemory;
 }
 
@@ -48,9 +60,13 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
 {
     std::uint32_t &word = request.attributes.attributes;
     const bool isExclusive = word & Attributes::Exclusive;
+    word &= ~std::uint32_t{Attributes::Exclusive};
+    const bool isAtomic = request.attributes.getTransactionClass() == Attributes::TransactionClass::FarAtomic;
     if (window == FastMemory) {
         if (!isEnabled)
             return commonMemory;
+        if (isAtomic && !places[window].takesAtomics && (word & Attributes::ShareabilityMask) == Attributes::OuterShareable)
+            return Control::refuse;
         const auto error = errors.at(request.address - places[window].base);
         if (error != qx::ErrorRanges::None && onError)
             onError(error == qx::ErrorRanges::Uncorrectable);
@@ -69,9 +85,11 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
         request.completion = qx::Tx_Result::DecodeError;
         return Control::refuse;
     }
-    const bool isAtomic = request.attributes.getTransactionClass() == Attributes::TransactionClass::FarAtomic;
     if (!isEnabled || ((isExclusive || isAtomic) && !(places[window].takesAtomics && (allowsAtomics || isExclusive))))
         return Control::refuse;
+    request.allowDirectAccess = false; // by which all accesses would pass
+    if (isExclusive)
+        request.intermediary = &exclusiveWords;
     // Whatever the program thinks lies there, these are devices.
     constexpr std::uint32_t device = Attributes::OuterDevice | Attributes::Bufferable | Attributes::OuterShareable;
     word &= ~(Attributes::InnerMask | Attributes::OuterMask | Attributes::ShareabilityMask | Attributes::DeviceReordering | Attributes::DeviceGathering);

@@ -20,7 +20,7 @@ public:
         std::uint64_t base = 0;
         std::uint32_t size = 0;    // 0: there is none
         bool isEnabledAtReset = false;
-        bool takesAtomics = false; // and exclusive accesses
+        bool takesAtomics = false; // and exclusive accesses; of the fast RAM atomics only, to memory that others share
     };
     using Places = std::array<Place, WindowCount>;
 

@@ -231,6 +231,10 @@ void Dovov3Decoder::decodeCoprocessorTransfer()
         return emit<&Op::moveFromCoprocessor>(word, rt, syndrome);
     checkNotPc(Unpredictable::Rt, rt);
     emit<&Op::moveToCoprocessor>(word, rt, syndrome);
+    // Before there was an instruction for it, software waited by a register.
+    constexpr std::uint32_t registerMask = 0x0FFF0FFF, waitForInterrupt = 0x0E070F90;
+    if (features.isBeforeVersion7 && (word & registerMask) == waitForInterrupt)
+        decodeHint(3);
 }
 
 void Dovov3Decoder::decodeCoprocessorPairTransfer()

@@ -1,5 +1,6 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
+#include "Core/Component/Core.h"
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/ErrorRecordsM.h"
 #include "Framework/Component.h"
@@ -7,6 +8,7 @@
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 #include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -310,6 +312,27 @@ TEST(MProfilePlatform, DividesCoupledMemories)
     EXPECT_EQ(run(1, 2), "7");
     EXPECT_EQ(run(0, 1), "0");
     EXPECT_EQ(run(1, 1), "99");
+}
+
+TEST(MProfilePlatform, TellsToolsOfCoupledMemories)
+{
+    constexpr std::uint32_t dataMemory = 0x20000000, blocks = 0xE001E600;
+    MProfileProgram program;
+    program.read(0, dataMemory + 4);
+    program.write(blocks, 0);
+    program.write(blocks + 0x10, 1);
+    program.read(0, dataMemory + 8);
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Plovo", {{"CFGMEMALIAS", "1"}, {"DTGU", "1"}, {"DTGUBLKSZ", "7"}});
+    program.loadInto(machine);
+    unsigned accesses = 0;
+    std::vector<std::uint64_t> ignored;
+    kq::ComponentTrace &registry = machine.getCore().getTraceRegistry();
+    const host::TraceListener passing(*registry.FindTraceSource("DTCM_ACCESS"), [&](const host::TraceEvent &) { ++accesses; }),
+        others(*registry.FindTraceSource("DTCM_ACCESS_RAZ_WI"), [&](const host::TraceEvent &event) { ignored.push_back(event.number("ADDR")); });
+    EXPECT_EQ(machine.run(1000).exitCode, 0);
+    EXPECT_EQ(accesses, 1u);
+    EXPECT_EQ(ignored, std::vector<std::uint64_t>{8});
 }
 
 // What a cache holds reaches memory when software cleans it, and what is in memory the software when it has invalidated it.

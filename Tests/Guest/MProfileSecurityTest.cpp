@@ -1,4 +1,6 @@
+#include "Core/Component/Core.h"
 #include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -356,6 +358,49 @@ TEST(MProfileSecurity, TestsTargets)
 }
 
 // Saved in a Non-secure handler that has interrupted Secure code.
+// The Secure state's data lie in a region for both, its vectors in one of the other state.
+TEST(MProfileSecurity, TellsToolsWhoseMemoryItIs)
+{
+    constexpr std::uint32_t unit = 0xE000EDD0, data = 0x20000, vectors = 0x30000, callable = 2, enable = 1;
+    MProfileProgram program;
+    const auto attribute = [&](std::uint32_t region, std::uint32_t first, std::uint32_t last, std::uint32_t flags) {
+        program.write(unit + 8, region);
+        program.write(unit + 12, first);
+        program.write(unit + 16, (last & ~31u) | flags);
+    };
+    attribute(0, data, data + 0xFFF, enable);
+    attribute(1, data + 0x800, data + 0x1FFF, enable | callable);
+    attribute(2, vectors, vectors + 0xFFF, enable);
+    program.write(unit, 1);
+    program.write(0xE000ED98, 3);
+    program.write(0xE000ED9C, data | 1 << 1);
+    program.write(0xE000EDA0, (data + 0x7E0) | 1);
+    program.write(0xE000ED94, 5);
+    program.read(0, data);
+    program.read(0, data + 0x800);
+    program.read(0, data + 0x1000);
+    program.data(vectors + 11 * 4, 0x601);
+    program.write(0xE000ED08, vectors);
+    program.svc();
+    program.at(0x600);
+    program.mov(0, 7);
+    program.exit(0);
+    host::Machine machine("QOR_Pravo-Plovo", {});
+    program.loadInto(machine);
+    using Row = std::array<std::uint64_t, 7>;
+    std::vector<Row> found;
+    unsigned warnings = 0;
+    kq::ComponentTrace &registry = machine.getCore().getTraceRegistry();
+    const host::TraceListener listener(*registry.FindTraceSource("MPU_TRANS"), [&](const host::TraceEvent &event) {
+        if (event.number("PADDR") >> 13 == data >> 13)
+            found.push_back({event.number("PADDR") - data, event.number("REG_NUM") & 0xFF, event.number("READ_PERM"), event.number("SAU_REG_NUM"), event.number("IDAU_REG_NUM"),
+                             event.number("SAU_RGN_TYPE"), event.number("NSDESC")});
+    }), vectorsListener(*registry.FindTraceSource("ArchMsg.Warning.secure_vector_fetch_from_nonsecure"), [&](const host::TraceEvent &) { ++warnings; });
+    EXPECT_EQ(machine.run(1000).exitCode, 7);
+    EXPECT_EQ(found, (std::vector<Row>{{0, 3, 3, 0, 0xEEEE, 3, 1}, {0x800, 0xBB, 1, 0xEEEE, 0xEEEE, 4, 0}, {0x1000, 0xBB, 1, 1, 0xEEEE, 2, 0}}));
+    EXPECT_EQ(warnings, 1u);
+}
+
 TEST(MProfileSecurity, GoesOnFromACheckpoint)
 {
     SecureProgram program;

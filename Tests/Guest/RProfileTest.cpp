@@ -1,3 +1,4 @@
+#include "Bus/CommonRAM.h"
 #include "Bus/ErrorRanges.h"
 #include "Bus/TransactionGenerator.h"
 #include "Core/Component/Core.h"
@@ -347,6 +348,26 @@ TEST(RProfile, TestsThePlatformOfTheOldestCoreWithCounters)
     EXPECT_EQ(changes, (std::array<std::string, 3>{"+-", "", "+-"}));
 }
 
+// ... by more numbers than others do.
+TEST(RProfile, CountsTicksAsSeveralEvents)
+{
+    constexpr Cp15Encoding control{9, 0, 12, 0}, enable{9, 0, 12, 1}, selection{9, 0, 12, 5}, type{9, 0, 13, 1}, count{9, 0, 13, 2};
+    for (const auto &[model, event, isTick] : {std::tuple("QOR_Pravo-Lambro", 8, true), {"QOR_Pravo-Lambro", 0x0B, true}, {"QOR_Pravo-Lambro", 0x7F, true}, {"QOR_Pravo-Lambro", 0xFF, true},
+                                               {"QOR_Pravo-Lambro", 0x7E, false}, {"QOR_Pravo-Lefto", 0x7F, false}}) {
+        RKernel kernel;
+        kernel.set(selection, 0);
+        kernel.set(type, event);
+        kernel.set(count, 0);
+        kernel.set(enable, 1);
+        kernel.set(control, 1);
+        kernel.mrc(5, count);
+        kernel.mrc(4, count);
+        kernel.word(0xE0444005); // sub r4, r4, r5
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(isTick)) << model << ": " << event;
+    }
+}
+
 // In lock step the second core does what the first does, and so nothing of its own.
 TEST(RProfile, HoldsTheSecondCoreOfALockedPair)
 {
@@ -669,6 +690,53 @@ TEST(RProfile8, HasMemoriesAndPortsOfItsOwn)
     EXPECT_NE(access.read({}, forOthers + 3 * 0x100000, {&value, 2}), qx::Tx_Result::Ok) << "behind the third memory";
     std::memcpy(&value, control.getReadStorage(port, nullptr), sizeof value);
     EXPECT_EQ(value, 42u) << "the device";
+}
+
+TEST(RProfile8, TakesExclusiveWordsAtAPort)
+{
+    constexpr std::uint32_t port = 0x20000000, handler = 0xC00, aborted = 0xBAD;
+    for (const auto &[name, word, result] : {std::tuple("ldrex r4, [r1]", 0xE1914F9Fu, 7u), {"ldrexd r4, r5, [r1]", 0xE1B14F9Fu, aborted}}) {
+        host::Machine machine("QOR_Sarnv8-R_MP", {{"has_llpp", "1"}, {"cpu0.llpp.base", "0x20000000"}});
+        qx::CommonRAM device{"device", machine.getModel().getSimulationContext(), port + 0x1000};
+        device.memoryControl.setFillPattern(7, 7);
+        kq::connectPorts(machine.getModel().findPort("llpp_m", 0), device.findPort("qxbus_s"));
+        Kernel kernel;
+        kernel.set(Kernel::hvbar, handler);
+        kernel.mov(1, port);
+        kernel.load(5, 1);
+        kernel.word(word);
+        kernel.exit(4);
+        kernel.at(handler + Kernel::DataVector);
+        kernel.mov(4, aborted);
+        kernel.exit(4);
+        kernel.loadInto(machine);
+        EXPECT_EQ(machine.run(1000).exitCode, static_cast<int>(result)) << name;
+    }
+}
+
+// Where others have the fast RAM, too, their bus must take atomic accesses.
+TEST(RProfile8, RefusesAtomicsThatOthersCannotSee)
+{
+    constexpr SysRegEncoding vbarEL2{3, 4, 12, 0, 0};
+    constexpr std::uint64_t memory = 0x20000000, handlers = 0x1000, fromSameLevel = 0x200;
+    for (const auto &[isShared, isBroadcast, result] : {std::tuple("0", "0", 7), {"1", "1", 7}, {"1", "0", 99}}) {
+        host::Machine machine("QOR_Pravo-Obrin", {{"memory.has_llram", "1"}, {"memory.llram_base", "0x20000000"}, {"memory.llram_size", "0x10000"}, {"memory.llram_enable_at_reset", "1"},
+                                                  {"memory.llram_shared", isShared}, {"BROADCASTATOMIC", isBroadcast}});
+        qx::CommonRAM ram{"ram", machine.getModel().getSimulationContext(), memory + 0x10000};
+        kq::connectPorts(machine.getModel().findPort("llram_m"), ram.findPort("qxbus_s"));
+        GuestProgram program;
+        program.set(vbarEL2, handlers);
+        program.mov(9, memory);
+        program.mov(6, 7);
+        program.store(6, 9);
+        program.word(0xF8260125); // ldadd x6, x5, [x9]
+        program.exit(5);
+        program.at(handlers + fromSameLevel);
+        program.mov(5, 99);
+        program.exit(5);
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(10'000).exitCode, result) << isShared << isBroadcast;
+    }
 }
 
 // Products show where their memories lie, and what they are made with.

@@ -46,7 +46,7 @@ TEST_F(SecurityAttributionUnitTest, TheMoreSecureAnswerHolds)
         std::uint64_t flags;
         Unit::Kind expected[3];
     } cases[] = {
-        {isRegion, {Unit::Secure, Unit::Secure, Unit::Secure}},
+        {isRegion, {Unit::Secure, Unit::SecureByPlatform, Unit::SecureByPlatform}},
         {isRegion | callable, {Unit::Secure, Unit::NonSecureCallable, Unit::NonSecureCallable}},
         {isRegion | nonSecure, {Unit::Secure, Unit::NonSecureCallable, Unit::NonSecure}},
         {isRegion | exempt, {Unit::Exempt, Unit::Exempt, Unit::Exempt}},
@@ -72,5 +72,5 @@ TEST_F(SecurityAttributionUnitTest, AsksOnceForEachRegion)
     EXPECT_EQ(unit.attributionOf(0x2FFC, true).kind, Unit::NonSecure);
     EXPECT_FALSE(unit.splits(0x2000, 0x1000));
     unit.forgetPlatform();
-    EXPECT_EQ(unit.attributionOf(0x1004, true).kind, Unit::Secure);
+    EXPECT_EQ(unit.attributionOf(0x1004, true).kind, Unit::SecureByPlatform);
 }

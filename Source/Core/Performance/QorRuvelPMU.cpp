@@ -274,7 +274,8 @@ bool QorRuvelPMU::countsAllThreads(std::uint32_t index) const
 void QorRuvelPMU::chooseEvent(std::uint32_t index)
 {
     constexpr std::uint32_t cpuCycles = 0x11;
-    const std::uint32_t number = index == cycles ? cpuCycles : counters[index].type & 0xFFFF;
+    const std::uint32_t chosen = counters[index].type & 0xFFFF;
+    const std::uint32_t number = index == cycles || std::ranges::find(tickEvents, chosen) != tickEvents.end() ? cpuCycles : chosen;
     const PerformanceEvent *const event = counters[index].event = findPerformanceEvent(number, core.features);
     if (!event)
         return;

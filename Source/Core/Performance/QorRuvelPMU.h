@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -97,6 +98,8 @@ public:
     void watchOverflows(std::uint32_t set);
     std::function<void(std::uint32_t counter)> onOverflow;
     std::function<void()> onAllSeen; // software has cleared those that somebody waited for
+    // ... or have other numbers for ticks of the clock.
+    std::span<const std::uint32_t> tickEvents;
 
 private:
     static constexpr std::uint32_t cycles = 31;

@@ -41,6 +41,7 @@ public:
     PMSAMemoryMapping(ZQ3_PMSA_PravoM &memorySystem, const PMSAMapping &request, std::uint32_t sizeLog2);
 
     const PMSAMapping &getRequest() const { return request; }
+    const PMSAArea &getArea() const { return area; }
 
     void release() override;
     bool isValid() const override { return true; }

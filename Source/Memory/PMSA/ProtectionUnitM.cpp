@@ -121,10 +121,11 @@ ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const
         if (!hasLimits)
             return describe(number, address);
         const bool overlaps = std::find_if(region + 1, regions.rend(), isThere) != regions.rend();
-        return overlaps ? Area{defaultAreaAt(address).attributes, 0} : describeVersion8(number, address);
+        return overlaps ? Area{defaultAreaAt(address).attributes, 0, true, Area::Overlap} : describeVersion8(number, address);
     }
     Area area = defaultAreaAt(address);
     area.isMapped = control & DefaultMapForPrivileged;
+    area.region = area.isMapped ? Area::Background : Area::Nothing;
     area.permissions &= area.isMapped ? forLevel(Read | Write | Execute, true) : 0;
     return area;
 }

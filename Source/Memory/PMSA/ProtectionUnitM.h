@@ -19,12 +19,13 @@ public:
 
     // What an address is, and who may do what there: Permission bits as for an MMU.
     struct Area {
-        static constexpr std::uint32_t noRegion = ~0u;
+        enum : std::uint32_t { Background = 0xBB, DefaultMap = 0xDD, Overlap = 0xEE, Nothing = 0xFF }; // in place of a region's number
+        bool hasRegion() const { return region < 128; }
 
         MemoryAttributes attributes;
         std::uint8_t permissions = 0;
         bool isMapped = true; // some region or the default map says something about it
-        std::uint32_t region = noRegion;
+        std::uint32_t region = DefaultMap;
 
         bool operator==(const Area &) const = default;
     };

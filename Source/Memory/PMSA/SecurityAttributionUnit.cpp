@@ -11,18 +11,15 @@ enum RegionLimit : std::uint32_t { RegionEnable = 1, Callable = 2 };
 constexpr std::uint32_t granuleMask = 31;
 
 // Registers of the core
+enum Owner { All, WithErrorRecords, Version8_1 };
 constexpr struct {
     std::uint32_t first, last;
+    Owner owner = All;
 } exemptData[] = {
-    {0xE0000000, 0xE0003FFF}, {0xE000E000, 0xE000EFFF}, {0xE002E000, 0xE002EFFF}, {0xE0040000, 0xE0041FFF}, {0xE00FF000, 0xE00FFFFF},
+    {0xE0000000, 0xE0003FFF}, {0xE0005000, 0xE0005FFF, WithErrorRecords}, {0xE000E000, 0xE000EFFF}, {0xE001E000, 0xE001FFFF, Version8_1},
+    {0xE002E000, 0xE002EFFF}, {0xE0040000, 0xE0041FFF}, {0xE0042000, 0xE0042FFF, Version8_1}, {0xE0045000, 0xE0048FFF, Version8_1},
+    {0xE00FF000, 0xE00FFFFF},
 };
-
-bool isExempt(std::uint32_t address, bool isData)
-{
-    if (!isData)
-        return address >> 28 == 0xE;
-    return std::ranges::any_of(exemptData, [=](const auto &range) { return address >= range.first && address <= range.last; });
-}
 
 }
 
@@ -39,19 +36,32 @@ void SecurityAttributionUnit::reset()
     writeSauCtrl(features.attributionControl);
 }
 
+bool SecurityAttributionUnit::isExempt(std::uint32_t address) const
+{
+    constexpr std::size_t processorFeatures0 = 0;
+    const bool hasErrorRecords = features.featureRegisters[processorFeatures0] >> 28;
+    return std::ranges::any_of(exemptData, [&](const auto &range) {
+        return address >= range.first && address <= range.last && (range.owner == All || (range.owner == Version8_1 ? features.hasVersion8_1 : hasErrorRecords));
+    });
+}
+
 SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionOf(std::uint32_t address, bool isData)
 {
-    if (isExempt(address, isData))
-        return {Exempt};
+    constexpr std::uint32_t systemCode = 0xE, vendorCode = 0xF; // the upper digit of their addresses: no code lies there
+    if (isData ? isExempt(address) : address >> 28 == systemCode)
+        return {Exempt, Attribution::Fixed, isData ? Attribution::Fixed : Attribution::Unknown};
+    if (!isData && address >> 28 == vendorCode)
+        return {Secure, Attribution::Fixed};
     Attribution result = attributionBySoftware(address);
     const PlatformAttribution::Region region = platform.regionOf(address);
     if (region.kind == PlatformAttribution::Unknown)
         return result;
     result.platformRegion = region.number;
+    const bool isOpen = result.kind == NonSecure || result.kind == NonSecureCallable;
     if (region.kind == PlatformAttribution::Exempt)
-        result.kind = Exempt;
-    else if (region.kind == PlatformAttribution::Secure)
-        result.kind = Secure;
+        result = {Exempt, Attribution::Fixed, Attribution::Fixed};
+    else if (region.kind == PlatformAttribution::Secure && isOpen)
+        result.kind = SecureByPlatform;
     else if (region.kind == PlatformAttribution::NonSecureCallable && result.kind == NonSecure)
         result.kind = NonSecureCallable;
     return result;
@@ -60,14 +70,14 @@ SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionOf(std:
 SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionBySoftware(std::uint32_t address) const
 {
     if (!(control & Enable))
-        return {control & AllNonSecure ? NonSecure : Secure};
+        return {control & AllNonSecure ? NonSecure : Secure, Attribution::UnitIsOff};
     Attribution result;
     for (std::uint32_t number = 0; number < regions.size(); ++number) {
         const auto [base, limit] = regions[number];
         if (!(limit & RegionEnable) || address < base || address > (limit | granuleMask))
             continue;
-        if (result.region != Attribution::noRegion)
-            return {Secure}; // where regions overlap
+        if (Attribution::isRegion(result.region))
+            return {Overlap, Attribution::Unknown};
         result = {limit & Callable ? NonSecureCallable : NonSecure, number};
     }
     return result;
@@ -107,7 +117,7 @@ void SecurityAttributionUnit::writeSauRbar(std::uint32_t value)
 {
     if (regions.empty())
         return;
-    regions[regionNumber].base = value & ~granuleMask;
+    regions[regionNumber].base = value & features.regionAddressMask & ~granuleMask;
     ++generation;
 }
 
@@ -115,7 +125,7 @@ void SecurityAttributionUnit::writeSauRlar(std::uint32_t value)
 {
     if (regions.empty())
         return;
-    regions[regionNumber].limit = value & (~granuleMask | Callable | RegionEnable);
+    regions[regionNumber].limit = value & ((features.regionAddressMask & ~granuleMask) | Callable | RegionEnable);
     ++generation;
 }
 

@@ -18,13 +18,16 @@ public:
 
     void reset();
 
-    enum Kind { Secure, NonSecureCallable, NonSecure, Exempt }; // the last belongs to the state that accesses it
+    // What is exempt belongs to the state that accesses it. The rest is Secure: by default, where regions overlap, or because
+    // the platform says so.
+    enum Kind { Secure, Exempt, NonSecureCallable, NonSecure, Overlap, SecureByPlatform };
     struct Attribution {
-        static constexpr std::uint32_t noRegion = ~0u;
+        enum : std::uint32_t { NoRegion = 0xBBBB, UnitIsOff = 0xDDDD, Unknown = 0xEEEE, Fixed = 0xFFFF }; // in place of a region's number
+        static constexpr bool isRegion(std::uint32_t number) { return number < 256; }
 
         Kind kind = Secure;
-        std::uint32_t region = noRegion;
-        std::uint32_t platformRegion = noRegion;
+        std::uint32_t region = NoRegion;
+        std::uint32_t platformRegion = Unknown;
     };
     Attribution attributionOf(std::uint32_t address, bool isData);
     // A region ends within the page.
@@ -48,6 +51,7 @@ public:
     void serialize(cp::SerializationInterface &serializer);
 
 private:
+    bool isExempt(std::uint32_t address) const;
     Attribution attributionBySoftware(std::uint32_t address) const;
 
     const MProfileFeatures &features;

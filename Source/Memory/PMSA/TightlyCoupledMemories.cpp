@@ -52,6 +52,7 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
                 return qx::QXBusMapperControl::refuse;
         }
         request.targetPage = offset & ~(pageSize - 1);
+        request.attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive}; // the core's own monitor decides
         if (CoupledMemoryGate *const gate = getGate(index); gate && gate->isNeeded())
             request.intermediary = gate;
         return static_cast<std::uint32_t>(1 + index);

@@ -25,6 +25,7 @@ ZQ3_PMSA_PravoM::ZQ3_PMSA_PravoM(const std::string &instanceName, const CoreFeat
     : CoreMemory(instanceName, features, caches)
     , units{{features, features.mProfile.protectedRegions[Secure]}, {features, features.mProfile.protectedRegions[NonSecure]}}
     , attribution(features.mProfile)
+    , protectionTrace(features)
 {
 }
 
@@ -39,14 +40,18 @@ TightlyCoupledMemories &ZQ3_PMSA_PravoM::addCoupledMemories(kq::Component &owner
     return *(coupledMemories = std::make_unique<TightlyCoupledMemories>(owner, core, caches));
 }
 
-CachesM &ZQ3_PMSA_PravoM::addCaches(kq::Component &owner)
+void ZQ3_PMSA_PravoM::addCaches(kq::Component &owner)
 {
-    return *(modelledCaches = std::make_unique<CachesM>(owner, *this, features, caches));
+    modelledCaches = std::make_unique<CachesM>(owner, *this, features, caches);
 }
 
 void ZQ3_PMSA_PravoM::registerTraceSources(kq::ComponentTrace &registry)
 {
     CoreMemory::registerTraceSources(registry);
+    // Pages that are in use are looked up anew then, and seen.
+    protectionTrace.onActivation = [this] { dropAllMappings(); };
+    registry.addTraceSource(&protectionTrace);
+    registry.addTraceSource(&protectionTrace.nonSecureVector);
     if (modelledCaches)
         modelledCaches->registerTraceSources(registry);
     for (std::size_t memory = 0; coupledMemories && memory < coupledMemories->count(); ++memory)
@@ -162,15 +167,15 @@ std::uint32_t ZQ3_PMSA_PravoM::testTarget(std::uint32_t address, msecurity::Stat
     std::uint32_t answer = 0;
     if (asksAsSecure) {
         answer |= owner == Secure ? isSecure : 0;
-        if (attributed.region != Unit::Attribution::noRegion)
+        if (Unit::Attribution::isRegion(attributed.region))
             answer |= attributedRegionValid | attributed.region << 8;
-        if (attributed.platformRegion != Unit::Attribution::noRegion)
+        if (Unit::Attribution::isRegion(attributed.platformRegion))
             answer |= platformRegionValid | attributed.platformRegion << 24;
     }
     if (!isPrivileged && state == currentState() && !currentExceptionLevel())
         return answer;
     const ProtectionUnitM::Area area = units[state].areaAt(address);
-    if (area.region != ProtectionUnitM::Area::noRegion)
+    if (area.hasRegion())
         answer |= protectedRegionValid | area.region;
     if (state == NonSecure && owner == Secure)
         return answer;
@@ -227,17 +232,22 @@ qx::MemoryMapping *ZQ3_PMSA_PravoM::getMapping(std::uint64_t address64, const PM
     const auto address = static_cast<std::uint32_t>(address64);
     PMSAMapping request = wanted;
     request.view = getView();
+    const auto tell = [&](PMSAMemoryMapping *mapping) {
+        if (protectionTrace.isActive() && !request.debug)
+            protectionTrace.tell({address, mapping->getPageSizeLog2(address), request.isData, isNonSecure()}, mapping->getArea(), attribution.attributionOf(address, request.isData));
+        return mapping;
+    };
     for (const std::uint32_t shift : {pageShift, granuleShift}) {
         request.base = address >> shift << shift;
         const auto known = mappings.find(request);
         if (known != mappings.end() && known->second->getPageSizeLog2(address) == shift)
-            return known->second.get();
+            return tell(known->second.get());
     }
     const std::uint32_t shift = isUniform(address & ~(pageSize - 1), request) ? pageShift : granuleShift;
     request.base = address >> shift << shift;
     std::unique_ptr<PMSAMemoryMapping> &mapping = mappings[request];
     mapping = std::make_unique<PMSAMemoryMapping>(*this, request, shift);
-    return mapping.get();
+    return tell(mapping.get());
 }
 
 qx::MemoryMapping *ZQ3_PMSA_PravoM::translateFetch(std::uint64_t address, bool debug)
@@ -263,6 +273,8 @@ MemoryPMSAInterfaceM::VectorRead ZQ3_PMSA_PravoM::readVector(std::uint32_t addre
     const msecurity::State owner = features.hasSecurityExtension ? ownerOf(attribution.attributionOf(address, true), state) : Secure;
     if (state == NonSecure && owner == Secure)
         return VectorRead::Secret;
+    if (state == Secure && owner == NonSecure)
+        protectionTrace.nonSecureVector.fire();
     qx::MemoryAttributes attributes;
     attributes.masterId = getBusMasterId();
     attributes.attributes = qx::MemoryAttributes::Privileged;

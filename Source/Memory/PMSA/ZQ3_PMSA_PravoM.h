@@ -4,6 +4,7 @@
 #include "Memory/PMSA/CachesM.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Memory/PMSA/PMSAMemoryMapping.h"
+#include "Memory/PMSA/ProtectionTraceM.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/PMSA/SecurityAttributionUnit.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
@@ -24,7 +25,8 @@ public:
     // In front of the buses, for cores that have them
     TightlyCoupledMemories &addCoupledMemories(kq::Component &owner, const std::string &core);
     // Behind those
-    CachesM &addCaches(kq::Component &owner);
+    void addCaches(kq::Component &owner);
+    CachesM *getCaches() const { return modelledCaches.get(); }
     bool isSecureData(std::uint32_t address);
     RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
     // The bus has refused an access, or nothing is there.
@@ -90,6 +92,7 @@ private:
 
     ProtectionUnitM units[2];
     SecurityAttributionUnit attribution;
+    ProtectionTraceM protectionTrace;
     bool alignmentCheck[2] = {};
     bool appliedAlignmentCheck = false;
     bool usesCaches[2][2] = {}; // of each state, for instructions and for data

@@ -152,7 +152,6 @@ public:
     // A store by which cores agree on something comes behind all earlier ones.
     void orderNextStore();
     // Exclusive accesses are watched by the memory itself too.
-    bool busMonitorsExclusives() const { return false; }
     qx::AtomicUpdate *getAtomicUpdate() const;
     // Where they fail, no access to such memory may pass the bus by.
     bool allowsFarAtomics() const { return hasFarAtomics; }

@@ -66,7 +66,7 @@ qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
         word |= Bus::Instruction;
     if (request.debug)
         word |= Bus::Debug;
-    if (request.exclusive && memorySystem.busMonitorsExclusives())
+    if (request.exclusive && memorySystem.features.isVersion8R) // whose ports don't take all of them
         word |= Bus::Exclusive;
     if (memorySystem.configuration.tellsContext)
         result.userWord = AccessContext{request.exceptionLevel, static_cast<std::uint16_t>(memorySystem.getVSCTLR() >> 48)}.inUserWord();

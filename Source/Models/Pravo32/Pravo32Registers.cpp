@@ -258,6 +258,9 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     monitor = state->find<QorRuvelPMU>();
     if (traits.bit & (Bluvo | Lambro | Lefto))
         overflowOutputs = std::make_unique<OverflowOutputs>(*monitor);
+    static constexpr std::uint32_t ticksOfLambro[] = {0x0B, 0x7F, 0xFF};
+    if (traits.bit == Lambro)
+        monitor->tickEvents = ticksOfLambro;
     state->addUnit<ResetWithCore>(*this);
 
     if (!traits.hasVirtualization())

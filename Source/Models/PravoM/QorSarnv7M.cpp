@@ -99,6 +99,11 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     memory->refusedWrites = description.refusedWrites;
     if (description.settings.tellsFailedPort)
         memory->onExternalAbort = [this](const ZQ3_PMSA_PravoM::ExternalAbort &abort) { onExternalAbort(abort); };
+    // Trace tools find what the memory system has by then.
+    if (description.memoryPorts.hasCoupledMemories)
+        addCoupledMemories(description);
+    if (const CoreCacheConfiguration &caches = getCoreMemoryConfig(0); caches.modelsDataCaches || caches.modelsInstructionCaches)
+        memory->addCaches(*this);
     processor.attachMemory(*memory);
     if (features.hasBitBand)
         bitBand.emplace(*memory);
@@ -118,8 +123,6 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
 
     processor.addSavedState(*this);
 
-    if (description.memoryPorts.hasCoupledMemories)
-        addCoupledMemories(description);
     connectPrivateBus(description.hasInputOutputPort);
     (*core->traces)[CoreTrace::Inst]->getOwner()->addTraceSource(&accessPort.sizeWarning);
     publishFeaturePort();
@@ -190,8 +193,7 @@ void QorSarnv7M::configureFloatingPoint()
 
 void QorSarnv7M::connectPrivateBus(bool hasInputOutputPort)
 {
-    const CoreCacheConfiguration &configuration = getCoreMemoryConfig(0);
-    CachesM *const caches = configuration.modelsDataCaches || configuration.modelsInstructionCaches ? &memory->addCaches(*this) : nullptr;
+    CachesM *const caches = memory->getCaches();
     for (const auto &[isData, next] : {std::pair(true, &mapper), std::pair(false, &fetchMapper)}) {
         TightlyCoupledMemories *const coupled = memory->getCoupledMemories();
         cache::Cache *const cache = caches ? caches->getCache(isData) : nullptr;
