@@ -56,6 +56,13 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
             throw std::runtime_error("parameter '" + name + "' must be '" + unit->value + "' for now: " + unit->reason);
         parameters.set(name, text);
     }
+    // Who else would switch on cores that control their power themselves?
+    constexpr const char *startsOn = "core_power_on_by_default";
+    const auto isOn = [&](const char *name) {
+        return published.contains(name) && (parameters.contains(name) ? parameters.getBool(name) : published.at(name)->defaultValue != 0);
+    };
+    if (isOn("has_internal_ppu_support") && published.contains(startsOn) && !parameters.contains(startsOn))
+        parameters.set(startsOn, true);
     return parameters;
 }
 

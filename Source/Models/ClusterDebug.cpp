@@ -84,11 +84,12 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
         cluster.publishPeerPort(inputPorts[kind], inputs[kind][0]);
         inputs[kind][0].setValue.addOwnedBehaviour<&ClusterDebug::onInputOfAll>(this, kind);
     }
-    cluster.publishPeerPort("romaddr", romAddress);
-    cluster.publishPeerPort("romaddrv", romAddressValid);
+    const auto nameOf = [profile](const std::string &port) { return profile ? profile->findPortAlias(port) : port; };
+    cluster.publishPeerPort(nameOf("romaddr"), romAddress);
+    cluster.publishPeerPort(nameOf("romaddrv"), romAddressValid);
     romAddress.setValue.addBehaviour<&ClusterDebug::onRomAddress>(this);
     romAddressValid.setValue.addBehaviour<&ClusterDebug::onRomAddressValid>(this);
-    publish(profile ? profile->findPortAlias("presetdbg") : "presetdbg", debugReset);
+    publish(nameOf("presetdbg"), debugReset);
     publish("dbgnopwrdwn", noPowerDown);
     publish("dbgpwrupreq", powerUpRequest);
     publish("dbgpwrdwnreq", powerDownRequest);

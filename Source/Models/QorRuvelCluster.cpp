@@ -135,8 +135,9 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
     if (realTimePorts && RealTimeInterrupts::isWanted(shared)) {
-        realTimeInterrupts = std::make_unique<RealTimeInterrupts>(*this, shared, clusterNumCores, static_cast<std::uint32_t>(stateOf(0).mpidr & 0xFFFF00));
-        realTimePorts->connectController(*realTimeInterrupts);
+        realTimeInterrupts = std::make_unique<RealTimeInterrupts>(*this, shared, clusterNumCores, static_cast<std::uint32_t>(stateOf(0).mpidr & 0xFFFF00), profile);
+        if (RealTimeInterrupts::hasReachableRegisters(shared, clusterNumCores))
+            realTimePorts->connectController(*realTimeInterrupts);
     }
     if (findLirraRegisters())
         unitTraces = std::make_unique<UnitTraces>();

@@ -2,12 +2,14 @@
 
 #include "Core/Interrupts/Affinity.h"
 #include "Framework/ParameterMap.h"
+#include "Registry/CpuProfile.h"
 #include "Registry/TargetInfoGICv3IRI.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstdio>
 #include <iterator>
+#include <ranges>
 #include <string_view>
 
 namespace {
@@ -74,7 +76,13 @@ bool RealTimeInterrupts::isWanted(const kq::ParameterMap &parameters)
     return parameters.contains("has_internal_gic_iri") && parameters.getBool("has_internal_gic_iri") && !parameters.getBool("has_aarch64");
 }
 
-RealTimeInterrupts::RealTimeInterrupts(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, std::uint32_t affinity)
+bool RealTimeInterrupts::hasReachableRegisters(const kq::ParameterMap &parameters, std::uint32_t cores)
+{
+    const auto isInLockStep = [&](std::uint32_t core) { return parameters.getBool("cpu" + std::to_string(core) + ".is-dcls-core"); };
+    return isInLockStep(0) || std::ranges::none_of(std::views::iota(0u, cores), isInLockStep);
+}
+
+RealTimeInterrupts::RealTimeInterrupts(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, std::uint32_t affinity, const CpuProfile *profile)
     : controller(make(cluster, parameters, cores, affinity))
 {
     kq::connectPorts(cluster.findPort("topreset"), controller.findPort("reset"));
@@ -86,7 +94,7 @@ RealTimeInterrupts::RealTimeInterrupts(kq::Component &cluster, const kq::Paramet
         publishInputs(cluster, core);
     }
     if (countLinks(parameters, cores) > cores)
-        cluster.publishPeerPort("export_m", controller.findPort("redistributor_m", cores));
+        cluster.publishPeerPort(profile ? profile->findPortAlias("export_m") : "export_m", controller.findPort("redistributor_m", cores));
 }
 
 void RealTimeInterrupts::publishInputs(kq::Component &cluster, std::uint32_t core)

@@ -2,9 +2,9 @@
 
 #include "Core/Component/Core.h"
 #include "Framework/ParameterMap.h"
-#include "Registry/CpuProfile.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/ParameterGroups.h"
+#include "Registry/Products/Row.h"
 
 #include <algorithm>
 #include <charconv>
@@ -14,8 +14,25 @@
 
 namespace {
 
+using products::fixed, products::offered;
+#include "Registry/Products/DebugLayout.inc"
+
 constexpr std::uint32_t mostChosenCores = 8;
 constexpr const char *hadOddCores = "subcluster_with_odd_cores"; // tells the creation what completion has corrected
+
+// The newest control the power of their cores themselves.
+constexpr ParameterOverride newest[] = {
+    offered("has_internal_ppu_support", 1),
+    offered("core_power_on_by_default", 0),
+    offered("l3cache-has_mpam", 1),
+    fixed("has_delayed_sysreg", 0),
+};
+constexpr ParameterOverride large[] = {
+    offered("user_defined_rom_table_debug_power_config", debugPowerDomainsOfLargeClusters),
+    offered("debug_components_dap_address", debugBusAddresses),
+    offered("amu_mmap_address", activityMonitorAddresses),
+    newest[0], newest[1], newest[2], newest[3],
+};
 
 constexpr MixedCluster::Facts clusters[] = {
     {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"QOR_Sarnv8-A_MP", 2, 1, 7}, {"QOR_Sarnv8-A_MP", 2, 1, 7}, {"QOR_Sarnv8-A_MP", 2, 1, 7}, {"QOR_Sarnv8-A_MP", 2, 1, 7}}},
@@ -31,13 +48,13 @@ constexpr MixedCluster::Facts clusters[] = {
     {"QOR_Pravo-Gilvo_Pravo-Hibbet", {{"QOR_Pravo-Gilvo", 4, 2, 6}, {"QOR_Pravo-Hibbet", 4, 2, 4}}},
     {"QOR_Pravo-Gilvox2_Pravo-Hibbetx2", {{"QOR_Pravo-Gilvo", 2}, {"QOR_Pravo-Hibbet", 2}}},
     {"QOR_Pravo-Gilvox4_Pravo-Hibbetx4", {{"QOR_Pravo-Gilvo", 4}, {"QOR_Pravo-Hibbet", 4}}},
-    {"QORPravoJarloJX_PravoJentikJX", {{"QOR_Pravo-Jarlo", 4, 1, 8}, {"QOR_Pravo-Jentik", 4, 1, 8}}},
-    {"QORPravoJarlox4JX_PravoJentikx4JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 4}}},
-    {"QORPravoJarlox4JX_PravoJentikx3JX_PravoKaldox1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 3}, {"QOR_Pravo-Kaldo", 1}}},
-    {"QORPravoJarlox4JX_PravoJentikx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 3}, {"QOR_Torvik", 1}}},
-    {"QORPravoJarlox4JX_Vindarx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 3}, {"QOR_Torvik", 1}}},
-    {"QORPravoJarlox4JX_Vindarx4JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 1}}},
-    {"QORPravoJarlox4JX_Vindarx4JX_Torvikx2JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 2}}},
+    {"QORPravoJarloJX_PravoJentikJX", {{"QOR_Pravo-Jarlo", 4, 1, 8}, {"QOR_Pravo-Jentik", 4, 1, 8}}, newest},
+    {"QORPravoJarlox4JX_PravoJentikx4JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 4}}, newest},
+    {"QORPravoJarlox4JX_PravoJentikx3JX_PravoKaldox1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 3}, {"QOR_Pravo-Kaldo", 1}}, newest},
+    {"QORPravoJarlox4JX_PravoJentikx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 3}, {"QOR_Torvik", 1}}, newest},
+    {"QORPravoJarlox4JX_Vindarx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 3}, {"QOR_Torvik", 1}}, newest},
+    {"QORPravoJarlox4JX_Vindarx4JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 1}}, large},
+    {"QORPravoJarlox4JX_Vindarx4JX_Torvikx2JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 2}}, large},
 };
 
 std::string subclusterName(std::size_t index)
@@ -79,18 +96,21 @@ std::uint32_t MixedCluster::matchName(const std::string &modelName) const
 
 ModelParts MixedCluster::getParts(const std::string &, std::uint32_t) const
 {
-    const CpuProfile *const profile = modelOf(facts.subclusters[0]).getProfile();
+    const CpuProfile *const ofFirst = modelOf(facts.subclusters[0]).getProfile();
+    const CpuProfile profile("", ofFirst, facts.rows);
     std::string words = facts.name;
     std::ranges::replace(words, '_', ' ');
     ModelParts parts{{{"Cluster_" + getBaseName(), "", words + " Cluster JX model", "Cluster"}, "", {}}};
     const auto addShared = [&](ParameterRow row) {
-        if (!profile || profile->publish(row, ""))
+        if (!ofFirst || profile.publish(row, ""))
             parts.front().parameters.push_back(row);
     };
-    if (!profile)
+    if (!ofFirst)
         parts.front().parameters.push_back(number("NUM_SUBCLUSTERS", 2, 1, 4, "Number of subclusters within a heterogeneous Sarnv8A cluster."));
     for (const auto group : {ParameterGroupId::ClusterCommon, ParameterGroupId::PyxenCluster})
         std::ranges::for_each(getParameterGroup(group), addShared);
+    if (!facts.rows.empty())
+        std::ranges::for_each(getParameterGroup(ParameterGroupId::PyxenInterconnect), addShared);
 
     std::uint32_t first = 0;
     for (std::size_t index = 0; index < subclusters().size(); ++index) {
@@ -182,6 +202,10 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
                     completion.parameters.setFrom(key, given, source);
             completion.parameters.set(key, value);
         }
+        for (const ParameterOverride &row : facts.rows) {
+            completion.accept(row.name);
+            completion.parameters.set(prefix + row.name, row.isPublished && given.contains(row.name) ? given.valueOf(row.name) : row.valueText());
+        }
         completion.parameters.set(prefix + "memory.force_l2_per_core", true);
         completion.parameters.set(prefix + "dxm_kind", "B");
         completion.parameters.set(prefix + "NUM_CORES", cores);
@@ -198,7 +222,7 @@ std::unique_ptr<kq::Component> MixedCluster::create(kq::SimulationContext *conte
 {
     const bool isCorrected = parameters.contains(hadOddCores);
     parameters.erase(hadOddCores);
-    auto component = std::make_unique<QorRuvelCluster>(instanceName, context, parameters, makeCore);
+    auto component = std::make_unique<QorRuvelCluster>(instanceName, context, parameters, makeCore, modelOf(facts.subclusters[0]).getProfile());
     if (isCorrected)
         component->message("NUM_CORES parameter cannot be odd in a subcluster, using default value", 0);
     return component;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Models/QorRuvelCluster.h"
+#include "Registry/CpuProfile.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
 #include <span>
@@ -19,6 +20,7 @@ public:
     struct Facts {
         const char *name;
         Subcluster subclusters[4];
+        std::span<const ParameterOverride> rows = {}; // what the cluster offers otherwise than its first model
 
         bool isChosen() const { return subclusters[0].most != 0; }
     };

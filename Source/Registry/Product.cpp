@@ -23,6 +23,8 @@ namespace {
 #include "Registry/Products/Vindar.inc"
 #include "Registry/Products/RealTime.inc"
 
+constexpr const char *ofBusAndPatches[] = {"bus_type", "patch_level"}, *ofSharedUnit[] = {"diagnostics", "default_opmode"};
+
 constexpr CpuProfile::PortAlias
     coreInputs[] = {{"smpnamp", "smpen"}, {"teinit", "cfgte"}, {"presetdbg", "_corepresetdbg"}},
     resetInputs[] = {{"config64", "aa64naa32"}, {"rvbar", "rvbaraddr"}},
@@ -75,19 +77,19 @@ public:
         add({.name = "QOR_Pravo-Hurlo", .maxCores = 4, .hasSharedUnit = true}, hurlo);
         add({.name = "QOR_Pravo-Ivrel", .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&hurlo, ivrelRows));
         add({.name = "QOR_Pravo-Jubra", .maxCores = 4, .hasSharedUnit = true}, jubra);
-        add({.name = "QOR_Pravo-Halvo", .maxCores = 4, .hasSharedUnit = true}, profile(&halvoBase, halvoRows));
-        add({.name = "QOR_Pravo-Furno", .sizes = 0b110001111, .defaultCores = 9, .maxCores = 9, .hasSharedUnit = true}, profile(&furnoBase, furnoRows));
+        add({.name = "QOR_Pravo-Halvo", .maxCores = 4, .hasSharedUnit = true, .lacks = ofBusAndPatches}, profile(&halvoBase, halvoRows));
+        add({.name = "QOR_Pravo-Furno", .sizes = 0b110001111, .defaultCores = 9, .maxCores = 9, .hasSharedUnit = true, .lacks = ofSharedUnit}, profile(&furnoBase, furnoRows));
         add({.name = "QOR_Pravo-Fiskel"}, fiskel);
         add({.name = "QOR_Dornal", .isListed = false}, profile(&fiskel, dornalRows));
         add({.name = "QOR_Pravo-Fenwi"}, profile(&fiskel, fenwiRows, ownResetInputs));
         add({.name = "QOR_Kavlo-Kelbin", .defaultCores = 8, .hasSharedUnit = true, .threadsPerCore = 2}, kelbin);
         add({.name = "QOR_Pravo-Gilvo", .sizes = 0b10101010, .defaultCores = 8, .hasSharedUnit = true, .hasLockStep = true, .threadsPerCore = 2}, profile(&kelbin, gilvoRows));
         add({.name = "QOR_Pravo-Gelmo", .defaultCores = 8, .hasSharedUnit = true, .threadsPerCore = 2}, profile(&kelbin, gelmoRows));
-        add({.name = "QOR_Pravo-Gumbra"}, gumbra);
+        add({.name = "QOR_Pravo-Gumbra", .lacks = ofBusAndPatches}, gumbra);
         add({.name = "QOR_Pravo-Hibbet", .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&kiplo, hibbetRows));
         add({.name = "QOR_Gesmo", .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&jubra, gesmoRows));
         add({.name = "QOR_Pravo-Izmo", .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&hurlo, izmoRows));
-        add({.name = "QOR_K4417_902", .isListed = false}, profile(&gumbra, k4417Rows));
+        add({.name = "QOR_K4417_902", .lacks = ofBusAndPatches, .isListed = false}, profile(&gumbra, k4417Rows));
         const auto addNewer = [&](Product::Facts facts, const CpuProfile &values) {
             facts.hasSharedUnit = true;
             facts.isListed = false;

@@ -20,6 +20,7 @@ public:
         std::uint32_t fewestCores = 0;
         bool hasSharedUnit = false;   // which joins the cores, each with a level 2 cache of its own
         std::uint8_t subUnits = Caches | SeparateTlbs; // that debuggers see
+        std::span<const char *const> lacks = {}; // parameters of the cluster that its profile would offer
         bool isSingleCore = false;    // rather than a cluster
         bool isRProfile = false;      // of version 8
         bool isListed = true;         // among the products whose choices the architecture's model can take
@@ -45,6 +46,8 @@ public:
     bool hasSharedUnit() const override { return facts.hasSharedUnit; }
     std::uint8_t getSubUnits() const override { return facts.subUnits; }
     bool isRProfile() const override { return facts.isRProfile; }
+    bool hasTransportNodes() const override { return facts.hasSharedUnit && facts.generation == ProductGeneration::Version9; }
+    std::span<const char *const> getMissingParameters() const override { return facts.lacks; }
     bool hasClassicParameters() const override { return facts.generation == ProductGeneration::Version7; }
 
 private:

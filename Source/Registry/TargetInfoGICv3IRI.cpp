@@ -101,11 +101,11 @@ std::span<const TargetInfoGICv3IRI> getInterruptControllers()
     constexpr auto translateBrisa = [](const kq::ParameterMap &parameters, const std::string &) { return GICv3::translateOrbBrisa(parameters); };
     static const TargetInfoGICv3IRI controllers[] = {
         TargetInfoGICv3IRI({"GICv3IRI", "GICv3 Interrupt Redistribution Infrastucture component"}),
-        TargetInfoGICv3IRI({"OrbBrisa", "OrbBrisa GICv3 IRI implementation", false, &brisa, orbBrisaParameters, translateBrisa, true}),
-        TargetInfoGICv3IRI({"OrbCinder", "OrbCinder IRI implementation - Validation model", false, &cinder, orbCinderParameters, GICv3::translateOrb}),
-        TargetInfoGICv3IRI({"OrbDaro", "OrbDaro IRI implementation - Validation model", false, &daro, orbCinderParameters, GICv3::translateOrb}),
+        TargetInfoGICv3IRI({"OrbBrisa", "OrbBrisa", false, &brisa, orbBrisaParameters, translateBrisa, true}),
+        TargetInfoGICv3IRI({"OrbCinder", "OrbCinder", false, &cinder, orbCinderParameters, GICv3::translateOrb}),
+        TargetInfoGICv3IRI({"OrbDaro", "OrbDaro", false, &daro, orbCinderParameters, GICv3::translateOrb}),
         TargetInfoGICv3IRI({"GIC_IRI", "GIC Interrupt Redistribution Infrastucture component", true}),
-        TargetInfoGICv3IRI({"OrbEmber", "OrbEmber IRI implementation - Validation model", true, &ember, orbEmberParameters, GICv3::translateOrb}),
+        TargetInfoGICv3IRI({"OrbEmber", "OrbEmber", true, &ember, orbEmberParameters, GICv3::translateOrb}),
     };
     return controllers;
 }

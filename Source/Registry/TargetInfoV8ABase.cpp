@@ -140,13 +140,19 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
         for (const ParameterRow &row : getEmbeddedControllerParameters())
             ofCluster.add(row);
     if (profile) {
-        ofCluster.add({ClusterRevision, PyxenCluster});
+        ofCluster.add({ClusterRevision});
+        if (hasSharedUnit())
+            ofCluster.add({PyxenCluster});
+        if (hasTransportNodes())
+            ofCluster.add({PyxenInterconnect});
         ofCluster.add(flag("enable_lock_step", false, "Enable Lock Step Mode"));
     }
     if (profile || hasVersion9Parameters())
         ofCluster.add({Version9});
     if (hasClassicParameters())
         ofCluster.add({ClassicCluster});
+    for (const std::string_view missing : getMissingParameters())
+        std::erase_if(ofCluster.rows, [&](const ParameterRow &row) { return row.name == missing; });
 
     ParameterList ofCore(profile, "cpu0");
     if (isRProfile())

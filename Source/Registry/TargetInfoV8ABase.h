@@ -33,6 +33,8 @@ protected:
     virtual CoreRange getCoreRange() const { return {0, 8, 1}; }
     // Cores that a unit joins have their level 2 caches for themselves.
     virtual bool hasSharedUnit() const { return false; }
+    virtual bool hasTransportNodes() const { return false; } // in that unit
+    virtual std::span<const char *const> getMissingParameters() const { return {}; } // of the cluster, that its profile would offer
     virtual bool hasVersion9Parameters() const { return false; }
     virtual bool hasClassicParameters() const { return false; }
     virtual bool isRProfile() const { return false; }

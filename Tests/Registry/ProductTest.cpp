@@ -44,6 +44,26 @@ TEST(Product, OffersItsOwnParameters)
     EXPECT_EQ(find(*factory, "", "PA_SIZE"), nullptr);
 }
 
+// The parameters of the unit that joins cores are for products that have it, and some of these lack a few.
+TEST(Product, OffersWhatItsClusterHas)
+{
+    constexpr struct {
+        const char *model, *parameter;
+        bool isOffered;
+    } cases[] = {
+        {"QOR_Pravo-Gumbra", "diagnostics", false}, {"QOR_Pravo-Hibbet", "diagnostics", true}, {"QOR_Pravo-Furno", "diagnostics", false},
+        {"QOR_Pravo-Gumbra", "patch_level", false}, {"QOR_Pravo-Gumbra", "revision_number", true}, {"QOR_Pravo-Halvo", "bus_type", false},
+        {"QOR_Pravo-Furno", "bus_type", true}, {"QOR_Pravo-Hibbet", "num_nodes", false}, {"QOR_Pravo-Jarlo", "num_nodes", true},
+        {"QOR_Pravo-Jarlo", "has_internal_ppu_support", true},
+    };
+    for (const auto &[model, parameter, isOffered] : cases) {
+        InternalCpuFactory *made = nullptr;
+        ASSERT_EQ(makeCpuFactory(model, &made, nullptr), InternalCpuFactory::Success);
+        const std::unique_ptr<InternalCpuFactory> factory(made);
+        EXPECT_EQ(find(*factory, "", parameter) != nullptr, isOffered) << model << ' ' << parameter;
+    }
+}
+
 TEST(Product, IsKnownByItsNameAndSizes)
 {
     constexpr struct {
@@ -151,6 +171,34 @@ TEST(MixedCluster, HasCoresOfSeveralProducts)
         EXPECT_EQ(state.mpidr, 0x81000000 | core << 8) << core;
         EXPECT_EQ(state.features.midr == midrOfFurno, core < 4) << core;
         EXPECT_EQ(state.readRvbar(), core == 5 ? 0x1000u : 0u) << core;
+    }
+}
+
+TEST(MixedCluster, OffersWhatItsUnitHas)
+{
+    constexpr struct {
+        const char *model, *parameter;
+        std::int64_t value;
+        const char *port;
+    } cases[] = {
+        {"QORPravoJarlox4JX_PravoJentikx4JX", "has_internal_ppu_support", 1, "smpen"},
+        {"QORPravoJarlox4JX_PravoJentikx3JX_PravoKaldox1JX", "l3cache-has_mpam", 1, "rvbaraddr"},
+        {"QORPravoJarlox4JX_Vindarx4JX_Torvikx2JX", "core_power_on_by_default", 0, "sporeset"},
+        {"QOR_Pravo-Furnox1_Pravo-Halvox1", "diagnostics", 0, "aa64naa32"},
+    };
+    for (const auto &[model, name, value, port] : cases) {
+        InternalCpuFactory *made = nullptr;
+        ASSERT_EQ(makeCpuFactory(model, &made, nullptr), InternalCpuFactory::Success);
+        const std::unique_ptr<InternalCpuFactory> factory(made);
+        const auto *parameter = find(*factory, "", name);
+        ASSERT_TRUE(parameter) << model << ' ' << name;
+        EXPECT_EQ(parameter->defaultValue, value) << model << ' ' << name;
+        host::Machine machine(model, {});
+        machine.load(QUORIN_ROOT "/Guests/hello.elf");
+        testing::internal::CaptureStdout();
+        machine.run(10'000);
+        EXPECT_NE(testing::internal::GetCapturedStdout().find('H'), std::string::npos) << model << " runs";
+        EXPECT_TRUE(machine.getModel().findPortIfExists(port) || machine.getModel().findPortIfExists(port, 0)) << model << ' ' << port;
     }
 }
 

@@ -61,6 +61,13 @@ bool readRange(const std::string &text, DefaultMemoryMap::Entry &entry)
 
 }
 
+void DefaultMemoryMap::shareWithinInnerDomain()
+{
+    for (Entry &entry : entries)
+        if (entry.attributes.shareability != MemoryAttributes::NonShareable)
+            entry.attributes.shareability = MemoryAttributes::InnerShareable;
+}
+
 std::string DefaultMemoryMap::load(std::string_view text)
 {
     const auto complain = [](const std::string &reason) { return "\nDefault Memory Map Error: " + reason + "\n"; };

@@ -27,6 +27,9 @@ public:
     // What is wrong with the text, or nothing. Entries before that hold.
     std::string load(std::string_view text);
 
+    // All that is shareable is so within the inner domain.
+    void shareWithinInnerDomain();
+
     // The block ends where another entry begins.
     const Entry &at(std::uint64_t address, vmsa::UniformBlock &block) const;
 

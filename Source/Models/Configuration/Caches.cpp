@@ -66,7 +66,7 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
 {
     constexpr std::uint32_t smallestLevel1Sets = 4;
     const kq::ParameterMap &level1 = cluster.getBool("has_cluster_l1cache_size") ? cluster : core;
-    const kq::ParameterMap &level2 = cluster.contains("l2cache-size") ? cluster : core;
+    const kq::ParameterMap &level2 = core.contains("l2cache-size") ? core : cluster;
     const std::uint32_t lineLength = cluster.getUint32("cache-log2linelen");
     const std::uint32_t instructionLineLength = cluster.getUint32("icache-log2linelen");
     const bool hasTags = features.memoryTaggingSupportLevel == 2 || features.memoryTaggingSupportLevel == 3;

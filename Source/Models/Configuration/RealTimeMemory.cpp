@@ -36,5 +36,7 @@ std::shared_ptr<const DefaultMemoryMap> readDefaultMemoryMap(const kq::Parameter
     auto map = std::make_shared<DefaultMemoryMap>();
     if (const std::string error = map->load(text); !error.empty())
         reporter.message(error, kq::Component::Error);
+    if (parameters.getBool("default_inner_shareable"))
+        map->shareWithinInnerDomain();
     return map;
 }
