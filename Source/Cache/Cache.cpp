@@ -151,12 +151,26 @@ Cache::Page &Cache::pageOf(std::uint32_t port, std::uint64_t address)
     return *page;
 }
 
+// Write-through memory, inner and outer, as if it were Non-cacheable.
+static qx::MemoryAttributes withoutWriteThrough(qx::MemoryAttributes attributes)
+{
+    constexpr std::uint32_t nonCacheable = qx::MemoryAttributes::Bufferable | qx::MemoryAttributes::Modifiable;
+    const auto isWriteThrough = [](std::uint32_t type) {
+        return type & (qx::MemoryAttributes::ReadAllocate | qx::MemoryAttributes::WriteAllocate) && !(type & qx::MemoryAttributes::Bufferable);
+    };
+    const std::uint32_t type = attributes.attributes & 0xFF;
+    if (isWriteThrough(type & 15) && isWriteThrough(type >> 4))
+        attributes.attributes ^= type ^ (nonCacheable | nonCacheable << 4);
+    return attributes;
+}
+
 template <class Access>
 qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &down)
 {
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     qx::TransactionRecord &record = *down.record;
-    const Attributes attributes = down.channel->attributes; // the channel may go meanwhile
+    const bool knowsWriteThrough = !(configuration.portsWithoutWriteThrough >> port & 1);
+    const Attributes attributes = knowsWriteThrough ? down.channel->attributes : withoutWriteThrough(down.channel->attributes); // the channel may go meanwhile
     if (record.count == 0) { // a question about the memory behind
         const bool allowDMI = std::exchange(record.allowDMI, false);
         const Result result = record.wantsTags ? below.channels<Access>().acquire(down.address, record, attributes).result : Result::Ok;

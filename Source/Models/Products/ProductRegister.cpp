@@ -62,6 +62,10 @@ std::uint64_t clusterRevision(const Context &core)
     return (core.number("cluster_revision_number") & 15) << 4 | (core.number("cluster_patch_level") & 15);
 }
 
+// CLUSTERPMCR: how many counters there are
+std::uint64_t monitorOfCluster(const Context &core) { return (core.number("cluster_pmu-num_counters") & 31) << 11 | 0x40; }
+std::uint64_t identifiedMonitorOfCluster(const Context &core) { return monitorOfCluster(core) | 0x41410000; }
+
 std::uint64_t configurationOfMesko(const Context &core)
 {
     return ((core.cores - 1) & 7) | (core.number("l3cache-size") ? 1 << 4 : 0) | (core.isSet("has_acp") ? 1 << 11 : 0)

@@ -10,7 +10,11 @@ ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *c
     , prefix(registers.getTraits().bit & product::lirras ? "IMP_CLUSTERPM" : "CLUSTERPM")
     , counterMask(registers.getTraits().bit & product::lirras ? ~std::uint64_t{0} : 0xFFFFFFFF)
     , timer(name + ".overflow_timer", context)
+    , counters(registers.readByName(prefix + "CR_EL1") >> 11 & 31)
 {
+    for (const char *const enables : {"CNTENSET_EL1", "OVSSET_EL1"})
+        if (ProductRegisters::Cell *const cell = registers.findCell(prefix + enables))
+            cell->mask = 1u << cycleCounter | ((1u << counters.size()) - 1);
     timer.timerCallback.signal.addBehaviour<&ClusterMonitor::onTimer>(this);
     serve("CR_EL1", nullptr, &ClusterMonitor::controlWritten);
     for (const char *const enables : {"CNTENSET_EL1", "INTENSET_EL1", "OVSSET_EL1"})
@@ -69,7 +73,7 @@ void ClusterMonitor::enablesWritten(std::uint64_t)
 ClusterMonitor::Counter *ClusterMonitor::selected()
 {
     const std::uint64_t index = registers.readByName(prefix + "SELR_EL1");
-    return index < counterCount ? &counters[index] : nullptr;
+    return index < counters.size() ? &counters[index] : nullptr;
 }
 
 std::uint64_t ClusterMonitor::readCycles()
@@ -131,7 +135,7 @@ void ClusterMonitor::update()
 
 void ClusterMonitor::count(Event event, std::uint64_t times)
 {
-    for (unsigned index = 0; index < counterCount; ++index)
+    for (unsigned index = 0; index < counters.size(); ++index)
         if (enabled >> index & 1 && (counters[index].type & 0xFFFF) == event)
             add(index, times);
 }
@@ -156,7 +160,7 @@ std::uint64_t ClusterMonitor::ticksToOverflow() const
     constexpr std::uint64_t foreseeable = std::uint64_t{1} << 32;
     const std::uint64_t cyclesLeft = -cycles;
     std::uint64_t ticks = enabled >> cycleCounter & 1 && cyclesLeft < foreseeable ? cyclesLeft : 0;
-    for (unsigned index = 0; index < counterCount; ++index) {
+    for (unsigned index = 0; index < counters.size(); ++index) {
         const std::uint64_t left = (std::uint64_t{1} << 32) - (counters[index].value & 0xFFFFFFFF);
         if (enabled >> index & 1 && (counters[index].type & 0xFFFF) == Cycles && (ticks == 0 || left < ticks))
             ticks = left;

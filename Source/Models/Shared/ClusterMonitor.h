@@ -3,9 +3,9 @@
 #include "Framework/ClockTimer.h"
 #include "Framework/Signal.h"
 
-#include <array>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace cache {
 class Cache;
@@ -26,7 +26,7 @@ public:
 
 private:
     enum Event : std::uint16_t { Cycles = 0x11, Overflows = 0x1E, Allocations = 0x29, Refills = 0x2A, Accesses = 0x2B };
-    static constexpr unsigned counterCount = 6, cycleCounter = 31;
+    static constexpr unsigned cycleCounter = 31;
     struct Counter {
         std::uint64_t value = 0;
         std::uint32_t type = 0;
@@ -57,7 +57,7 @@ private:
     const std::uint64_t counterMask; // some counters go on behind their overflow, which is that of the lower half
     kq::ClockSignal *clock = nullptr;
     kq::ClockTimer64 timer;
-    std::array<Counter, counterCount> counters;
+    std::vector<Counter> counters;
     std::uint64_t cycles = 0, lastTicks = 0;
     std::uint32_t enabled = 0; // a bit for each counter
 };

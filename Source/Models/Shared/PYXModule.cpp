@@ -19,8 +19,10 @@ PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *con
     control.populateOskiMap.addBehaviour<&PYXModule::populateOskiMap>(this);
     if (parameters.getBool("dcache-state_modelled")) {
         const CacheDescriptor level3 = describeLevel3(parameters);
+        constexpr const char *parameter = "squash_iside_innerWTouterWT_to_non_cacheable";
+        const std::uint32_t ofInstructions = parameters.contains(parameter) && parameters.getBool(parameter) ? ((1u << cores) - 1) << cores : 0;
         cache = new cache::Cache(colonQualifiedName("l3_cache"), context, turn,
-                                 {.geometry = level3.geometry(), .upstreamPorts = 2 * cores + 2, .latencies = level3.latencies});
+                                 {.geometry = level3.geometry(), .upstreamPorts = 2 * cores + 2, .portsWithoutWriteThrough = ofInstructions, .latencies = level3.latencies});
         addChild(cache);
         kq::connectPorts(cache->findPort("downstream"), busMaster);
     }
