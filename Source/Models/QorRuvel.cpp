@@ -272,6 +272,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (product) {
         ProductRegisters *const first = productRegisters.empty() ? nullptr : productRegisters.front().get();
         productRegisters.push_back(std::make_unique<ProductRegisters>(*product, parameters, group.count, first));
+        productRegisters.back()->report = [this](const char *text, bool isWarning) { cluster.message(text, isWarning ? kq::Component::Warning : kq::Component::Info); };
         productRegisters.back()->defineRegisters(units);
         processor.addSavedState(*productRegisters.back());
     }

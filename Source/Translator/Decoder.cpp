@@ -1,6 +1,7 @@
 #include "Translator/Decoder.h"
 
 #include "Features/Kestrix.h"
+#include "Translator/InstructionPatches.h"
 #include "Translator/KestoDecoder.h"
 #include "Translator/QorDecoder.h"
 #include "Translator/RuvelDecoder.h"
@@ -57,6 +58,8 @@ DecodeResult Decoder::decode()
         modifier->beginInstruction(instructionSet, word);
 
     beginInstruction();
+    if (state.patches)
+        queuePatch();
     decodeInstruction();
     queueEpilogue();
 
@@ -94,6 +97,25 @@ bool Decoder::passesCheck()
     if (end - lastCheck >= state.checkInterval)
         lastCheck = end - end % state.checkInterval;
     return end - lastCheck < current.size;
+}
+
+void Decoder::queuePatch()
+{
+    const InstructionPatches::Action patch = state.patches->match(current.opcode, state.exceptionLevel, state.nonSecure);
+    constexpr auto everywhere = MemoryBarrierDomain_t::FullSystem;
+    constexpr auto all = MemoryBarrierTypes_t::All;
+    if (patch.isBefore && patch.clearsExclusive)
+        emitter->clearExclusive();
+    if (patch.isBefore && patch.synchronizesData)
+        emitter->dataSynchronizationBarrier(everywhere, all);
+    if (patch.synchronizesContext) {
+        synchronizes = true;
+        ops.epilogue.add<&OpEmitter::instructionSynchronizationBarrier>();
+    }
+    if (patch.isBehind && patch.clearsExclusive)
+        ops.epilogue.add<&OpEmitter::clearExclusive>();
+    if (patch.isBehind && patch.synchronizesData)
+        ops.epilogue.add<&OpEmitter::dataSynchronizationBarrier>(everywhere, all);
 }
 
 void Decoder::queueEpilogue()

@@ -141,6 +141,7 @@ private:
     void beginInstruction();
     bool passesCheck();
     void queueEpilogue();
+    void queuePatch(); // and what comes before the instruction, at once
     void queueBranchType();
     bool checksBranchTargets() const;
 

@@ -10,6 +10,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
 #include "Translator/BranchTargets.h"
+#include "Translator/InstructionPatches.h"
 #include "Translator/OpTranslator.h"
 
 #include <utility>
@@ -40,6 +41,7 @@ DecoderDriver::DecoderDriver(CoreState &coreState, Decoder &decoder, DecodeConte
     , stubs(&coreState.codeBlocks())
     , singleCode(&coreState.codeBlocks())
     , instruction(decoder.record())
+    , patches(coreState.find<InstructionPatches>())
 {
     generateRuntimeStubs();
 }
@@ -66,6 +68,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     state.singleInstruction = singleInstruction;
     // What a debugger has the halted core execute isn't at an address.
     state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints() && !state.debugState;
+    state.patches = patches && !patches->empty() ? patches : nullptr;
     const std::uint32_t syncLevel = coreState.syncLevel.get();
     state.stopsAfterAccesses = syncLevel >= SyncLevel::EachAccess;
     const bool stopsAnywhere = coreState.stopsAnywhere() || syncLevel == SyncLevel::EachInstruction;

@@ -11,6 +11,7 @@
 class CompileContext;
 class CoreState;
 class DecodeContext;
+class InstructionPatches;
 class OpTranslator;
 
 // Translates guest code and runs it: gets instructions from the instruction side, hands them to the decoder, and tells
@@ -80,5 +81,6 @@ private:
     TranslationHolder *current = nullptr;     // gets the code that is being translated
     std::vector<std::uint64_t> pendingBlocks; // begin in the same page
     DecodedInst &instruction;                 // the decoder's
+    InstructionPatches *const patches;        // null for most products
     Statistics statistics{};                  // of the current translation
 };

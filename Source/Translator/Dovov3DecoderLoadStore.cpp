@@ -1,5 +1,7 @@
 #include "Translator/Dovov3Decoder.h"
 
+#include "Framework/EnvironmentVariables.h"
+
 #include <bit>
 
 GuestAddress Dovov3Decoder::indexedAddress(std::uint32_t offset) const
@@ -128,6 +130,12 @@ void Dovov3Decoder::queueMultipleTransfer(bool isLoad, Reg rn, std::uint32_t lis
 
 // --- Exclusive accesses
 
+// For those who look for a fault in them: the store always succeeds.
+static bool exclusivesArePlain()
+{
+    return QVEnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 3;
+}
+
 void Dovov3Decoder::queueLoadExclusive(std::uint32_t size, Reg rt, Reg rt2, std::int32_t offset, bool acquire)
 {
     const Reg rn = baseField(19, 16);
@@ -140,6 +148,9 @@ void Dovov3Decoder::queueLoadExclusive(std::uint32_t size, Reg rt, Reg rt2, std:
     loads = true;
     checkNotNull(rn);
     result.instructionClass = DecodeResult::LoadExclusive;
+    if (exclusivesArePlain())
+        return rt2 == Reg{} ? emit<&Op::loadImmediateOffset>(size, rt, rn, true, offset, false, false, acquire)
+                            : emit<&Op::loadDual>(rt, rt2, GuestAddress{.base = rn, .offset = offset});
     emit<&Op::loadExclusive>(size, rt, rt2, rn, offset, acquire);
 }
 
@@ -161,6 +172,13 @@ void Dovov3Decoder::queueStoreExclusive(std::uint32_t size, Reg status, Reg rt, 
     stores = true;
     checkNotNull(rn);
     result.instructionClass = DecodeResult::StoreExclusive;
+    if (exclusivesArePlain()) {
+        if (rt2 == Reg{})
+            emit<&Op::storeImmediateOffset>(size, rt, rn, true, offset, false, false, release);
+        else
+            emit<&Op::storeDual>(rt, rt2, GuestAddress{.base = rn, .offset = offset});
+        return emit<&Op::moveImmediate>(status, 0u);
+    }
     emit<&Op::storeExclusive>(size, status, rt, rt2, rn, offset, release);
 }
 

@@ -1,5 +1,6 @@
 #include "Translator/RuvelDecoder.h"
 
+#include "Framework/EnvironmentVariables.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
 // A64 loads and stores.
@@ -303,8 +304,15 @@ void RuvelDecoder::decodeLoadStoreExclusive()
     decodeExclusive();
 }
 
+// As Dovov3Decoder has it, but for a bit of its own.
+static bool exclusivesArePlain()
+{
+    return QVEnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 6;
+}
+
 void RuvelDecoder::decodeExclusive()
 {
+    constexpr auto unordered = AcquireReleaseSemantic_t::None;
     const std::uint32_t size = bits(31, 30);
     const bool pair = bit(21), ordered = bit(15);
     const Reg base = baseRegister(), status = rm(), second = ra();
@@ -315,6 +323,9 @@ void RuvelDecoder::decodeExclusive()
         expectOnes(20, 16);
         loads = true;
         result.instructionClass = DecodeResult::LoadExclusive;
+        if (exclusivesArePlain())
+            return pair ? emit<&Op::loadPair64>(size, rt(), second, base, true, 0, false, false)
+                        : emit<&Op::loadImmediateOffset64>(size, rt(), base, Reg{}, true, 0, false, unordered);
         if (!pair)
             return emit<&Op::loadExclusive64>(size, rt(), base, ordered);
         if (rt() == second)
@@ -336,6 +347,13 @@ void RuvelDecoder::decodeExclusive()
             reportOverlap(Overlap::Rs, field);
             modifier->storeExclusiveOverlap();
         }
+    }
+    if (exclusivesArePlain()) {
+        if (pair)
+            emit<&Op::storePair64>(size, rt(), second, base, true, 0, false, false);
+        else
+            emit<&Op::storeImmediateOffset64>(size, rt(), base, Reg{}, true, 0, false, unordered);
+        return emit<&Op::moveImmediate64>(status, 0u);
     }
     if (pair)
         emit<&Op::storeExclusivePair64>(size, status, rt(), second, base, ordered);

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+class InstructionPatches;
+
 // What translated code depends on besides the instructions: the core's state when a translation begins.
 struct TranslationState {
     std::uint8_t exceptionLevel = 0;
@@ -12,6 +14,7 @@ struct TranslationState {
     bool singleInstruction = false;              // one that is run once
     bool hasBreakpoints = true;                  // perhaps none where instructions are translated
     bool stopsAfterAccesses = false;             // the core can be stopped behind each load or store, and each access to a system register
+    InstructionPatches *patches = nullptr;       // null while there are none
     std::uint64_t checkInterval = 4096;          // bytes of straight-line code after which time and signals are looked at
 
     bool operator==(const TranslationState &) const = default;

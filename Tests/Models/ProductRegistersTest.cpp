@@ -6,6 +6,7 @@
 #include "Host/Simulation.h"
 #include "Registry/InternalCpuFactory.h"
 #include "Registry/ProcessorComponent.h"
+#include "Translator/InstructionPatches.h"
 
 #include <gtest/gtest.h>
 
@@ -232,4 +233,45 @@ TEST(ProductRegisters, SayWhichDeviceRandomNumbersComeFrom)
     registers.write(base, 0xFFFF00000000);
     EXPECT_EQ(registers.read(random), 0u);
     EXPECT_EQ(machine.getCore().getState().getNZCV(), zero);
+}
+
+TEST(ProductRegisters, LetFirmwarePatchInstructions)
+{
+    constexpr SysRegEncoding selection{3, 6, 15, 8, 0}, control{3, 6, 15, 8, 1}, opcode{3, 6, 15, 8, 2}, mask{3, 6, 15, 8, 3};
+    constexpr std::uint64_t enabled = 1, secure = 1 << 4, atEL1 = 1 << 7, goesOn = 1 << 12, behind = 1 << 22, clearsExclusive = 1 << 23;
+    InternalCpuFactory *made = nullptr;
+    ASSERT_EQ(makeCpuFactory("QOR_Pravo-Furno", &made, nullptr), InternalCpuFactory::Success);
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    host::Simulation simulation;
+    kq::Component *component = nullptr;
+    std::string error;
+    ASSERT_EQ(factory->instantiate(&component, &simulation, "cluster", {{"instruction_patching", "1"}}, &error), InternalCpuFactory::Success) << error;
+    const std::unique_ptr<kq::Component> cluster(component);
+    ProcessorCore &core = *dynamic_cast<ProcessorComponent &>(*cluster).getCores()[0];
+    Registers registers(core.getSystemRegisters());
+    const auto patch = [&](std::uint64_t slot, std::uint64_t rules, std::uint64_t word, std::uint64_t bits) {
+        registers.write(selection, slot);
+        registers.write(control, rules);
+        registers.write(opcode, word);
+        registers.write(mask, bits);
+    };
+    patch(0, enabled | goesOn, 0x10, 0xF0);
+    patch(1, enabled | secure | atEL1 | behind | clearsExclusive, 0x20, 0xF0);
+    InstructionPatches &patches = *core.getState().find<InstructionPatches>();
+    EXPECT_TRUE(patches.empty()) << "until the core synchronises";
+    core.getState().contextSynchronization();
+    const struct {
+        const char *rule;
+        std::uint64_t opcode;
+        unsigned level;
+        bool nonSecure, isPatched;
+    } instructions[] = {
+        {"the first of two", 0x11, 1, false, false}, {"the second", 0x22, 1, false, true},        {"the second alone", 0x22, 1, false, false},
+        {"the first again", 0x11, 0, false, false},  {"the second at EL0", 0x22, 0, false, false}, {"the first", 0x11, 1, true, false},
+        {"the second in the other security state", 0x22, 1, true, false},
+    };
+    for (const auto &[rule, word, level, nonSecure, isPatched] : instructions) {
+        const InstructionPatches::Action action = patches.match(word, level, nonSecure);
+        EXPECT_EQ(action.isBehind && action.clearsExclusive, isPatched) << rule;
+    }
 }

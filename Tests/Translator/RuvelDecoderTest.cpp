@@ -1,6 +1,7 @@
 #include "Translator/DecoderFixture.h"
 
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Translator/InstructionPatches.h"
 #include "Translator/ModifiedImmediate.h"
 
 #include <gtest/gtest.h>
@@ -304,4 +305,46 @@ TEST(RuvelDecoder, EndsUnknownWordsAsUndefined)
             ASSERT_FALSE(isUndefined && fixture.result.continueBlock) << std::hex << word;
         }
     }
+}
+
+TEST(RuvelDecoder, AddsWhatFirmwarePatches)
+{
+    struct Patches : InstructionPatches {
+        explicit Patches(std::uint64_t control)
+            : InstructionPatches([](const char *, bool) {})
+        {
+            const Register move{control | 1 | 1 << 4 | 1 << 9, 0x52800000, 0xFFE00000};
+            load({&move, 1});
+        }
+    };
+    constexpr std::uint64_t before = 1 << 20, behind = 1 << 22, clearExclusive = 1 << 23, synchronizeData = 1u << 31, synchronizeContext = std::uint64_t{1} << 36;
+    const struct {
+        const char *rule;
+        std::uint64_t control;
+        const char *operations;
+    } cases[] = {
+        {"nothing", 0, "moveImmediate(x0, 1)"},
+        {"CLREX before", before | clearExclusive, "clearExclusive(); moveImmediate(x0, 1)"},
+        {"DSB on both sides", before | behind | synchronizeData, "dataSynchronizationBarrier(3, 0); moveImmediate(x0, 1); dataSynchronizationBarrier(3, 0)"},
+        {"ISB", synchronizeContext, "moveImmediate(x0, 1); instructionSynchronizationBarrier(); checkSignals()"},
+    };
+    DecoderFixture fixture;
+    for (const auto &[rule, control, operations] : cases) {
+        Patches patches(control);
+        fixture.state.patches = &patches;
+        EXPECT_EQ(fixture.decode(0x52800020), operations) << rule;
+        EXPECT_EQ(fixture.decode(0xD503201F), DecoderFixture().decode(0xD503201F)) << rule << ": another instruction";
+    }
+}
+
+TEST(RuvelDecoder, TranslatesExclusivesAsPlainAccessesWhenAsked)
+{
+    constexpr const char *variable = "KORVEX_JX_EXCLUSIVES";
+    constexpr std::uint32_t load = 0xC85F7C20, store = 0xC8027C20; // ldxr x0, [x1]; stxr w2, x0, [x1]
+    DecoderFixture fixture;
+    EXPECT_EQ(fixture.decode(load), "loadExclusive64(3, x0, x1, 0)");
+    ::setenv(variable, "0x40", 1);
+    EXPECT_EQ(fixture.decode(load), "loadImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 0)");
+    EXPECT_EQ(fixture.decode(store), "storeImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 0); moveImmediate64(x2, 0)");
+    ::unsetenv(variable);
 }

@@ -6,6 +6,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Models/Configuration/ArchitectureOptions.h"
+#include "Translator/InstructionPatches.h"
 
 #include <algorithm>
 
@@ -388,11 +389,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     defineErrorViews(units);
     defineCacheInstruction(units);
     monitorPermission = findCell("CPUAMUSERENR_EL0");
-    patchSelector = findCell("CPUPSELR_EL3");
-    if (!patchSelector)
-        patchSelector = findCell("IMP_CPUPSELR_EL3");
-    if (!patchSelector)
-        patchSelector = findCell("IMP_CPUPSELR_EL1");
+    connectPatches(units);
     connectRandomNumbers(units);
     if (traits.bit & product::realTimes)
         limitRealTimeRegisters(units.state);
@@ -401,6 +398,42 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     constexpr std::uint64_t countsAll = 1 << 4, choice = 0xFF00;
     if (Cell *const interrupts = findCell("IMP_INTMONR")) // has no choice of interrupts while it counts all
         serve("IMP_INTMONR", {.read = nullptr, .written = [interrupts](std::uint64_t wanted) { interrupts->values[0] &= wanted & countsAll ? ~choice : ~std::uint64_t{0}; }});
+}
+
+void ProductRegisters::connectPatches(const RegisterUnits &units)
+{
+    patchSelector = findCell("CPUPSELR_EL3");
+    if (!patchSelector)
+        patchSelector = findCell("IMP_CPUPSELR_EL3");
+    if (!patchSelector)
+        patchSelector = findCell("IMP_CPUPSELR_EL1");
+
+    // New rules count from the next synchronisation on. What the registers of other products say leads to nothing.
+    class Patcher final : public InstructionPatches {
+    public:
+        Patcher(const ProductRegisters &registers, CoreState &state)
+            : InstructionPatches(registers.report)
+            , state(state)
+            , control(*registers.findCell("CPUPCR_EL3"))
+            , opcode(*registers.findCell("CPUPOR_EL3"))
+            , mask(*registers.findCell("CPUPMR_EL3"))
+        {
+        }
+        void contextChanged() override
+        {
+            std::vector<InstructionPatches::Register> now;
+            for (std::size_t slot = 0; slot < control.values.size(); ++slot)
+                now.push_back({control.values[slot], opcode.values[slot], mask.values[slot]});
+            if (load(now))
+                state.requestCodeCacheFlush();
+        }
+
+    private:
+        CoreState &state;
+        const Cell &control, &opcode, &mask;
+    };
+    if (traits.bit == product::Furno && parameters.getBool("instruction_patching"))
+        units.state.addUnit<Patcher>(*this, units.state);
 }
 
 // Fault injection of the architecture, before it had registers for that.

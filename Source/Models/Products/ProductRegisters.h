@@ -49,6 +49,9 @@ public:
     };
     void serve(std::string_view name, Service service);
 
+    // What is said about instructions that firmware patches.
+    std::function<void(const char *text, bool isWarning)> report = [](const char *, bool) {};
+
     // What CBAR shows after the next reset.
     void setPeripheralBase(std::uint64_t address);
 
@@ -87,6 +90,7 @@ private:
     // Views of the architecture's monitor, in ActivityMonitorViews.cpp.
     void defineMonitorViews(const RegisterUnits &units);
     SystemRegisterAccessControl *addMonitorGate(unsigned bit);
+    void connectPatches(const RegisterUnits &units);
     void defineErrorViews(const RegisterUnits &units);
     void defineCacheInstruction(const RegisterUnits &units);
 
