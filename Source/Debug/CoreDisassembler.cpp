@@ -1,6 +1,7 @@
 #include "Debug/CoreDisassembler.h"
 
 #include "Core/Component/Core.h"
+#include "Core/Component/CoreExtensions.h"
 #include "Core/State/CoreState.h"
 #include "Debug/CoreObjectLoader.h"
 #include "Features/CoreFeatures.h"
@@ -117,7 +118,9 @@ CoreDisassembler::Status CoreDisassembler::disassemble(std::uint64_t &address, s
     char line[1024] = "";
     constexpr InstructionSet ofMode[] = {InstructionSet::A32, InstructionSet::A32, InstructionSet::T32, InstructionSet::Kestrix,
                                          InstructionSet::A32, InstructionSet::A64};
-    printer->print(ofMode[mode], address, word, 0, line, sizeof line);
+    const CoreExtensions *const extensions = core.getState().find<CoreExtensions>();
+    if (!extensions || !extensions->print(ofMode[mode], address, word, line))
+        printer->print(ofMode[mode], address, word, 0, line, sizeof line);
     opcode = hexadecimal(word, isShort ? 4 : 8);
     text = (given ? "" : objectLoader.getLabels(address)) + line;
     if (!given)

@@ -180,6 +180,8 @@ public:
     // An instruction that the core would call undefined, or one of a coprocessor that an M-profile core doesn't have. False: it
     // remains one.
     virtual bool execute(const Instruction &) { return false; }
+    // The instruction as text, for debuggers and traces. It is asked about all that they show; false leaves it to the core.
+    virtual bool disassemble(const Instruction &, char * /*text*/, std::size_t /*size*/) { return false; }
     // The code by which software knows its own pointers; false leaves it to the core's algorithm.
     virtual bool sign(const Signature &, std::uint64_t & /*code*/) { return false; }
     // Whether all has been done that a DSB waits for. Else the core sleeps until it is woken.

@@ -1,3 +1,4 @@
+#include "CodeGen/Compiler.h"
 #include "Core/Component/Core.h"
 #include "Core/Component/TickPort.h"
 #include "Core/Component/TraceUnitSlot.h"
@@ -12,6 +13,8 @@
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 #include "Guest/Pravo32Kernel.h"
+#include "Memory/MemoryInterface.h"
+#include "Translator/CodeGeneratorSlot.h"
 
 #include <gtest/gtest.h>
 
@@ -114,6 +117,10 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
         total += ones;
         return true;
     }
+    bool disassemble(const kq::Instruction &instruction, char *text, std::size_t size) override
+    {
+        return instruction.opcode == opcode && std::snprintf(text, size, "ones x1, x0");
+    }
     std::uint64_t read() override { return total; }
     void write(std::uint64_t value) override { total = value; }
 
@@ -139,6 +146,19 @@ struct ChangedRegisters final : kq::CoreExtension, private kq::ExtensionRegister
     void write(std::uint64_t value) override { kept = value; }
 
     std::uint64_t kept = 0;
+};
+
+// The library's own, counted.
+struct CountedTranslators final : CodeGeneratorMaker {
+    using Kind = CodeGeneratorMaker;
+    explicit CountedTranslators(CoreState &core) : core(core) {}
+    std::unique_ptr<OpTranslator> make(InstructionSet set) override
+    {
+        ++made;
+        return std::make_unique<Compiler>(set, core, *core.memory->getMemoryAccess(), [this] { return core.checkSlice(); });
+    }
+    CoreState &core;
+    static inline int made = 0;
 };
 
 // Knows whether it could add the vector extension.
@@ -319,7 +339,11 @@ TEST(CorePlugins, AddInstructionsAndRegisters)
         if (isLoaded) {
             ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         }
+        bool isNamed = false;
+        const kq::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("INST"),
+                                         [&](const kq::TraceEvent &event) { isNamed |= std::string_view(event.text("DISASS")) == "ones x1, x0"; });
         EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 100 + 8 + 8 + 8 : 0);
+        EXPECT_EQ(isNamed, isLoaded);
     }
 }
 
@@ -529,4 +553,17 @@ TEST(CorePlugins, BringTraceUnits)
         window.read(4 * Recorder::control, 4, value, {.requester = DebugWindow::ExternalDebugger, .security = 1});
         EXPECT_EQ(value % 1000, 0u);
     }
+}
+
+TEST(CorePlugins, BringCodeGenerators)
+{
+    Plugin<CountedTranslators> plugin;
+    GuestProgram program;
+    program.mov(4, 7);
+    program.exit(4);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    EXPECT_EQ(machine.run(1000).exitCode, 7);
+    EXPECT_EQ(CountedTranslators::made, 1);
 }

@@ -32,6 +32,7 @@
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Registry/ProcessorComponent.h"
+#include "Translator/CodeGeneratorSlot.h"
 #include "Translator/CoreStateContext.h"
 
 #include <algorithm>
@@ -196,6 +197,7 @@ void Core::createUnits(CounterComponent *counter)
     scheduler.createClockDivider(owner.getSimulationContext(), features.clockMultiplier, features.clockDivider);
     timingModels = std::make_unique<TimingModels>(*state, scheduler, owner.getSimulationContext(), [this](const std::string &text) { owner.message(text.c_str(), kq::Component::Warning); });
     scheduler.setTimingModels(timingModels.get());
+    state->addUnit<CodeGeneratorSlot>(*state, owner.getSimulationContext(), [this](const std::string &text) { owner.message(text, kq::Component::Fatal); });
     CoreStateRuvel *const ruvel = state->asCoreStateRuvel();
     if (!ruvel) {
         state->debugBackend = &state->addUnit<ArchitecturalDebugBackend>();

@@ -7,6 +7,7 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
+#include "Translator/DecodedInst.h"
 
 #include <algorithm>
 
@@ -116,6 +117,14 @@ bool CoreExtensions::execute(std::uint32_t size)
     if (core.getCurrentPC() == pc)
         core.setPC(pc + size);
     return true;
+}
+
+bool CoreExtensions::print(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::span<char> text) const
+{
+    const bool isShort = set == InstructionSet::T32 && !(opcode >> 16);
+    const std::uint8_t number = set == InstructionSet::A64 ? kq::A64Set : set == InstructionSet::T32 ? kq::T32Set : kq::A32Set;
+    const kq::Instruction instruction{address, opcode, static_cast<std::uint8_t>(isShort ? 2 : 4), number};
+    return std::ranges::any_of(extensions, [&](const Extension &known) { return known.extension->disassemble(instruction, text.data(), text.size()); });
 }
 
 bool CoreExtensions::sign(const kq::Signature &signature, std::uint64_t &code) const

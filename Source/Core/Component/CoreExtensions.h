@@ -3,9 +3,11 @@
 #include "Core/CoreUnit.h"
 #include "Framework/CorePlugins.h"
 
+#include <span>
 #include <vector>
 
 class CoreState;
+enum class InstructionSet : std::uint32_t;
 class SysCoproc;
 class SystemRegisterAccessControl;
 
@@ -20,6 +22,8 @@ public:
 
     // The instruction at the PC, which the core doesn't know. False when no plug-in does.
     bool execute(std::uint32_t size);
+    // As text; the opcode has the first of two halfwords on top.
+    bool print(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::span<char> text) const;
     bool sign(const kq::Signature &signature, std::uint64_t &code) const;
     // What a DSB waits for has been done.
     bool isBarrierComplete() const;

@@ -1,5 +1,6 @@
 #include "Core/State/CoreState.h"
 
+#include "Core/Component/CoreExtensions.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"
@@ -46,9 +47,13 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
 
 void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, std::uint32_t itState, std::span<char> text)
 {
+    const auto set = static_cast<InstructionSet>(getInstructionSetState());
+    const CoreExtensions *const extensions = find<CoreExtensions>();
+    if (extensions && extensions->print(set, address, opcode, text))
+        return;
     if (!instructionPrinter)
         instructionPrinter = std::make_unique<InstructionPrinter>(features);
-    instructionPrinter->print(static_cast<InstructionSet>(getInstructionSetState()), address, opcode, itState, text.data(), text.size());
+    instructionPrinter->print(set, address, opcode, itState, text.data(), text.size());
 }
 
 void CoreState::finishInstructionTrace()
