@@ -400,20 +400,34 @@ TEST(AArch32, TracesShowWhatRegistersBecome)
 // A return to the rest of an IT block that has none goes on without conditions.
 TEST(AArch32, ReservedItStatesAreNone)
 {
-    constexpr std::uint64_t neverMet = 1 << 12, t32 = 0x30; // condition 1 (ne), for no instruction
-    AArch32Program program(AArch32Program::T32);
-    program.exitWith(vectorsEL1 + 0x600, esrEL1, 0, 8);
-    program.halfwords({0x2000, 0x2800, 0x2007, 0xDF00 + 5}); // mov r0, #0; cmp r0, #0; mov r0, #7; svc #5
-    GuestProgram whole = program;
-    whole.at(codeEL1);
-    whole.set(elrEL1, codeEL0);
-    whole.set(spsrEL1, t32 | neverMet);
-    whole.eret();
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
-    whole.loadInto(machine);
-    const WarningLog log(machine.getCore().getTraceRegistry());
-    EXPECT_EQ(machine.run(1000).exitCode, 5);
-    EXPECT_EQ(log.entries, std::vector<std::string>{"reserved_it_state 0"});
+    // Of condition 1 (ne), which is never met
+    constexpr std::uint64_t t32 = 0x30 | 1 << 30, forNothing = 1 << 12, forTwo = forNothing | 1 << 10, disabled = 1 << 7;
+    const struct {
+        const char *rule;
+        std::uint64_t state, control;
+        int result;
+        std::vector<std::string> warnings;
+    } cases[] = {
+        {"a condition that lasts for nothing", forNothing, 0, 5, {"reserved_it_state 0"}},
+        {"one for two instructions where that is allowed", forTwo, 0, 6, {}}, // the second has the opposite condition
+        {"one for two instructions where it isn't", forTwo, disabled, 5, {"reserved_it_state 0"}},
+    };
+    for (const auto &test : cases) {
+        AArch32Program program(AArch32Program::T32);
+        program.exitWith(vectorsEL1 + 0x600, esrEL1, 0, 8);
+        program.halfwords({0xDF00 + 5, 0xDF00 + 6, 0xDF00 + 7}); // svc
+        GuestProgram whole = program;
+        whole.at(codeEL1);
+        whole.set(sctlrEL1, 0x30D00800 | 1 << 5 | test.control);
+        whole.set(elrEL1, codeEL0);
+        whole.set(spsrEL1, t32 | test.state);
+        whole.eret();
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        whole.loadInto(machine);
+        const WarningLog log(machine.getCore().getTraceRegistry());
+        EXPECT_EQ(machine.run(1000).exitCode, test.result) << test.rule;
+        EXPECT_EQ(log.entries, test.warnings) << test.rule;
+    }
 }
 
 TEST(AArch32, ItBlocksCanBeLimited)

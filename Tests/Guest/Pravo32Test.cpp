@@ -1,7 +1,11 @@
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
 #include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/Signal.h"
 #include "Guest/Pravo32Kernel.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -514,4 +518,23 @@ TEST(Pravo32, PreloadsMemoryAtOnce)
         EXPECT_EQ(machine.run().exitCode, static_cast<int>(result)) << permission;
         EXPECT_TRUE(isInterrupting);
     }
+}
+
+TEST(Pravo32, TellsTraceToolsWhatAResetChanges)
+{
+    Kernel kernel;
+    kernel.set({12, 0, 0, 0}, 0x2000); // VBAR
+    kernel.set({13, 0, 0, 4}, 7);      // TPIDRPRW
+    kernel.exit(4);
+    host::Machine machine("QOR_Pravo-Dimor", {});
+    kernel.loadInto(machine);
+    machine.run();
+    kq::ComponentTrace &registry = machine.getCore().getTraceRegistry();
+    Vrex::v1::TraceSource &updates = *registry.FindTraceSource("SYSREG_UPDATE32");
+    std::string log;
+    const host::TraceListener listener(updates, [&](const host::TraceEvent &event) {
+        log += std::string(updates.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))) + '=' + std::to_string(event.number("VALUE")) + ' ';
+    });
+    machine.getCore().getState().restart(false);
+    EXPECT_EQ(log, "TPIDRPRW_S=0 VBAR_S=0 ");
 }

@@ -55,9 +55,10 @@ bool CoreStateAR::isModeChangeAllowed(std::uint32_t cpsr)
 
 void CoreStateAR::setItState(std::uint32_t cpsr)
 {
-    constexpr std::uint32_t restOfBlock = 0x06000C00; // of a condition that lasts for nothing
+    constexpr std::uint32_t restOfBlock = 0x06000C00, behindOneInstruction = 0x06000400;
     std::uint32_t state = cpsr & tBit ? cpsr & itBits : 0;
-    if (state && !(state & restOfBlock)) {
+    // A condition that lasts for nothing, or for more than is allowed
+    if (state && (!(state & restOfBlock) || (hasBit(currentSctlr, Sctlr::ITD) && state & behindOneInstruction))) {
         warn(*this, UnpredictableWarning::ReservedItState, (state >> 25 & 3) | (state >> 8 & 0xFC));
         state = 0;
     }

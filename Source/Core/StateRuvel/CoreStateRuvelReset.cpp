@@ -22,6 +22,7 @@ constexpr std::uint64_t withBit(std::uint64_t value, unsigned bit, bool set)
 
 void CoreStateRuvel::reset(bool enableFp, bool powerOn)
 {
+    const ExceptionTrace trace(*this); // which this one begins with its registers
     if (powerOn)
         nextResetAArch64 = resetWidthAArch64;
     inputs.abort = false;

@@ -1,5 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 
@@ -7,10 +9,14 @@
 
 namespace {
 
+// Registers that only some cores have. Of two copies, a core without EL3 has the one that it uses.
+enum class Need : std::uint8_t { Nothing, EL2, EL3, EL3OrPlainName };
+
 struct Row {
     const char *name;
     bool isAArch64, isWide;
     std::uint64_t (*read)(CoreStateRuvel &);
+    Need need = Need::Nothing;
 };
 
 template <std::uint32_t mode>
@@ -23,6 +29,16 @@ template <std::uint64_t (CoreStateRuvel::*member)(std::uint32_t) const, std::uin
 std::uint64_t ofLevel(CoreStateRuvel &core)
 {
     return (core.*member)(level);
+}
+
+constexpr std::uint32_t secure = 0, nonSecure = 1;
+
+// Another register of AArch32, as a debugger would read it; 0 where the core lacks it.
+template <Cp15Encoding encoding, std::uint32_t bank = nonSecure>
+std::uint64_t coprocessorRegister(CoreStateRuvel &core)
+{
+    SystemRegister<std::uint32_t> *const reg = core.sysCoproc->findRegister32(encoding);
+    return reg ? reg->peekValue(core.features.hasEL3 ? bank : core.nonSecure) : 0;
 }
 
 constexpr Row rows[] = {
@@ -46,22 +62,69 @@ constexpr Row rows[] = {
     {"SPSR_fiq", false, false, savedStatusOf<FiqMode>},
     {"SPSR_abt", false, false, savedStatusOf<AbortMode>},
     {"SPSR_und", false, false, savedStatusOf<UndefinedMode>},
-    {"SPSR_mon", false, false, savedStatusOf<MonitorMode>},
-    {"SPSR_hyp", false, false, savedStatusOf<HypMode>},
-    {"ELR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.banked.elrHyp; }},
-    {"DFSR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.dfsr[0].low; }},
-    {"DFSR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.dfsr[1].low; }},
-    {"DFAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[0].low; }},
-    {"DFAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[1].low; }},
-    {"IFSR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.ifsr[0]; }},
-    {"IFSR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.ifsr[1]; }},
-    {"IFAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[0].high; }},
-    {"IFAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[1].high; }},
-    {"HSR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.hsr.low; }},
-    {"HDFAR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.hypFaultAddress.low; }},
-    {"HIFAR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.hypFaultAddress.high; }},
-    {"HPFAR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.hpfar); }},
+    {"SPSR_mon", false, false, savedStatusOf<MonitorMode>, Need::EL3},
+    {"SPSR_hyp", false, false, savedStatusOf<HypMode>, Need::EL2},
+    {"ELR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.banked.elrHyp; }, Need::EL2},
+    {"DFSR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.dfsr[0].low; }, Need::EL3},
+    {"DFSR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.dfsr[1].low; }, Need::EL3OrPlainName},
+    {"DFAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[0].low; }, Need::EL3},
+    {"DFAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[1].low; }, Need::EL3OrPlainName},
+    {"IFSR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.ifsr[0]; }, Need::EL3},
+    {"IFSR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.ifsr[1]; }, Need::EL3OrPlainName},
+    {"IFAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[0].high; }, Need::EL3},
+    {"IFAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[1].high; }, Need::EL3OrPlainName},
+    {"HSR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.hsr.low; }, Need::EL2},
+    {"HDFAR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.hypFaultAddress.low; }, Need::EL2},
+    {"HIFAR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.hypFaultAddress.high; }, Need::EL2},
+    {"HPFAR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.hpfar); }, Need::EL2},
+    {"CPACR", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 2}>},
+    {"SCR", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 0}>, Need::EL3},
+    {"NSACR", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 2}>, Need::EL3},
+    {"HCR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 1, 0}>, Need::EL2},
+    {"HDCR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 1, 1}>, Need::EL2},
+    {"HCPTR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 1, 2}>, Need::EL2},
+    {"HSTR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 1, 3}>, Need::EL2},
+    {"WFAR", false, false, coprocessorRegister<Cp15Encoding{6, 0, 0, 1}>},
+    {"AIFSR_S", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 1}, secure>, Need::EL3},
+    {"AIFSR_NS", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 1}>, Need::EL3OrPlainName},
+    {"ADFSR_S", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 0}, secure>, Need::EL3},
+    {"ADFSR_NS", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 0}>, Need::EL3OrPlainName},
+    {"HSCTLR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 0, 0}>, Need::EL2},
+    {"SCTLR_S", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 0}, secure>, Need::EL3},
+    {"SCTLR_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 0}>, Need::EL3OrPlainName},
+    {"TPIDRURW_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 2}, secure>, Need::EL3},
+    {"TPIDRURW_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 2}>, Need::EL3OrPlainName},
+    {"TPIDRUR0_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 3}, secure>, Need::EL3},
+    {"TPIDRURO_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 3}>, Need::EL3OrPlainName},
+    {"TPIDRPRW_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 4}, secure>, Need::EL3},
+    {"TPIDRPRW_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 4}>, Need::EL3OrPlainName},
+    {"HTPIDR", false, false, coprocessorRegister<Cp15Encoding{13, 4, 0, 2}>, Need::EL2},
+    {"VBAR_S", false, false, coprocessorRegister<Cp15Encoding{12, 0, 0, 0}, secure>, Need::EL3},
+    {"VBAR_NS", false, false, coprocessorRegister<Cp15Encoding{12, 0, 0, 0}>, Need::EL3OrPlainName},
+    {"HVBAR", false, false, coprocessorRegister<Cp15Encoding{12, 4, 0, 0}>, Need::EL2},
+    {"MVBAR", false, false, coprocessorRegister<Cp15Encoding{12, 0, 0, 1}>, Need::EL3},
+    {"KXECR", false, false, coprocessorRegister<Cp15Encoding{0, 6, 0, 0, 14}>},
+    {"KXEHBR", false, false, coprocessorRegister<Cp15Encoding{1, 6, 0, 0, 14}>},
+    {"MPIDR", false, false, coprocessorRegister<Cp15Encoding{0, 0, 0, 5}>},
+    {"HCR2", false, false, coprocessorRegister<Cp15Encoding{1, 4, 1, 4}>, Need::EL2},
+    {"ACTLR_S", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 1}, secure>, Need::EL3},
+    {"ACTLR_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 1}>, Need::EL3OrPlainName},
+    {"VPIDR", false, false, coprocessorRegister<Cp15Encoding{0, 4, 0, 0}>, Need::EL2},
+    {"VMPIDR", false, false, coprocessorRegister<Cp15Encoding{0, 4, 0, 5}>, Need::EL2},
+    {"CCSIDR", false, false, coprocessorRegister<Cp15Encoding{0, 1, 0, 0}>},
+    {"ISR", false, false, coprocessorRegister<Cp15Encoding{12, 0, 1, 0}>},
+    {"HACTLR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 0, 1}>, Need::EL2},
+    {"ACTLR2_S", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 3}, secure>, Need::EL3},
+    {"ACTLR2_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 3}>, Need::EL3OrPlainName},
+    {"HACTLR2", false, false, coprocessorRegister<Cp15Encoding{1, 4, 0, 3}>, Need::EL2},
+    {"VDFSR", false, false, coprocessorRegister<Cp15Encoding{5, 4, 2, 3}>, Need::EL2},
+    {"SDER", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 1}>, Need::EL3},
 };
+
+bool exists(const Row &row, const CoreFeatures &features)
+{
+    return row.isAArch64 ? features.hasAArch64 : row.need == Need::EL2 ? features.hasEL2 : row.need != Need::EL3 || features.hasEL3;
+}
 
 CoreTrace sourceOf(const Row &row)
 {
@@ -72,8 +135,14 @@ CoreTrace sourceOf(const Row &row)
 
 void CoreStateRuvel::nameSystemRegisters()
 {
-    for (std::uint32_t i = 0; i < std::size(rows); ++i)
-        (*traces)[sourceOf(rows[i])]->addFieldEnumValue(0, i, rows[i].name);
+    for (std::uint32_t i = 0; i < std::size(rows); ++i) {
+        if (!exists(rows[i], features))
+            continue;
+        std::string name = rows[i].name;
+        if (rows[i].need == Need::EL3OrPlainName && !features.hasEL3 && !features.hasAArch64)
+            name.resize(name.size() - 3);
+        (*traces)[sourceOf(rows[i])]->addFieldEnumValue(0, i, name.c_str());
+    }
 }
 
 void CoreStateRuvel::rememberRegisters()
@@ -81,14 +150,14 @@ void CoreStateRuvel::rememberRegisters()
     if (!traces->isActive(CoreTrace::SysregUpdate32) && !traces->isActive(CoreTrace::SysregUpdate64))
         return;
     for (const Row &row : rows)
-        systemRegistersBefore.push_back(row.read(*this));
+        systemRegistersBefore.push_back(exists(row, features) ? row.read(*this) : 0);
 }
 
 void CoreStateRuvel::reportChangedRegisters()
 {
     for (std::uint32_t i = 0; i < systemRegistersBefore.size(); ++i) {
         const Row &row = rows[i];
-        const std::uint64_t value = row.read(*this);
+        const std::uint64_t value = exists(row, features) ? row.read(*this) : 0;
         if (row.isAArch64 == aarch64 && value != systemRegistersBefore[i])
             traces->fire(sourceOf(row), i, value, 0, nonSecure != 0);
     }
