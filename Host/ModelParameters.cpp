@@ -85,7 +85,7 @@ void requireEffect(const InternalCpuFactory &factory, const kq::ParameterMap &pa
     if (parameters.size() == 0)
         return;
     forEachParameter(factory, [&](const std::string &name, const ParameterRow &parameter) {
-        if (!parameters.contains(name) || reads.contains(name))
+        if (!parameters.contains(name) || reads.contains(name) || isWithoutEffect(name))
             return;
         const std::string value = defaultText(name, parameter);
         if (parameters.valueOf(name) != value)

@@ -7,10 +7,20 @@ static constexpr UnbuiltUnit units[] = {
     {"cpu0.etm-present", "0", "a trace unit comes with a plug-in"},
 };
 
+static constexpr std::string_view withoutEffect[] = {
+    "gicv3.PMHE-release-set-packet",      // messages of the interrupt controller are answered before the next one comes
+    "memory.l2_cache.is_inner_shareable", // caches of a cluster are coherent with each other in any case
+};
+
 const UnbuiltUnit *findUnbuiltUnit(const std::string &parameter)
 {
     const std::size_t dot = parameter.find('.');
     const std::string name = parameter.starts_with("cpu") && dot != std::string::npos ? "cpu0" + parameter.substr(dot) : parameter;
     const auto found = std::ranges::find(units, name, &UnbuiltUnit::parameter);
     return found == std::end(units) ? nullptr : found;
+}
+
+bool isWithoutEffect(std::string_view parameter)
+{
+    return std::ranges::find(withoutEffect, parameter) != std::end(withoutEffect);
 }

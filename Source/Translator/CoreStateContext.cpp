@@ -6,7 +6,7 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CodeGeneratorSlot.h"
+#include "Translator/CodeGeneratorMaker.h"
 #include "Translator/DecoderDriver.h"
 
 CoreStateContext::CoreStateContext(InstructionSet instructionSet, CoreState &coreState)
@@ -21,8 +21,8 @@ DecoderDriver &CoreStateContext::getDriver()
     if (!driver) {
         decoder->setUnpredictablePolicy(coreState.unpredictablePolicy);
         MemoryInterface &memory = *coreState.memory;
-        CodeGeneratorSlot *const slot = coreState.find<CodeGeneratorSlot>();
-        std::unique_ptr<OpTranslator> translator = slot ? slot->make(instructionSet) : nullptr;
+        CodeGeneratorMaker *const ofPlugin = coreState.find<CodeGeneratorMaker>();
+        std::unique_ptr<OpTranslator> translator = ofPlugin ? ofPlugin->make(instructionSet) : nullptr;
         if (!translator)
             translator = std::make_unique<Compiler>(instructionSet, coreState, *memory.getMemoryAccess(), [this] { return coreState.checkSlice(); });
         driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getCompilationCache()->createDecodeContext(),

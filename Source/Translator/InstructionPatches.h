@@ -1,7 +1,5 @@
 #pragma once
 
-#include "Core/CoreUnit.h"
-
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -9,7 +7,7 @@
 
 // What is to happen before or behind certain instructions, because firmware has said so in registers that its product has
 // for that.
-class InstructionPatches : public CoreUnit {
+class InstructionPatches {
 public:
     struct Register {
         std::uint64_t control, opcode, mask;
@@ -21,6 +19,8 @@ public:
         bool synchronizesData, clearsExclusive;
         bool synchronizesContext; // behind the instruction, in any case
     };
+
+    virtual ~InstructionPatches() = default;
 
     bool empty() const { return sequences.empty(); }
     // For each instruction that is translated, in their order. The opcode is as it was fetched.

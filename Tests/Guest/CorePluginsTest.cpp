@@ -14,7 +14,7 @@
 #include "Guest/MProfileProgram.h"
 #include "Guest/Pravo32Kernel.h"
 #include "Memory/MemoryInterface.h"
-#include "Translator/CodeGeneratorSlot.h"
+#include "Translator/CodeGeneratorMaker.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,7 @@
 #include "Core/Component/Core.h"
 
 #include "Bus/TransactionAttributes.h"
+#include "Core/Component/CodeGeneratorSlot.h"
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/TraceUnitSlot.h"
 #include "Core/Component/ProcessorParameters.h"
@@ -32,7 +33,6 @@
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Registry/ProcessorComponent.h"
-#include "Translator/CodeGeneratorSlot.h"
 #include "Translator/CoreStateContext.h"
 
 #include <algorithm>

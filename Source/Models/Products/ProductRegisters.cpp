@@ -409,7 +409,7 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
         patchSelector = findCell("IMP_CPUPSELR_EL1");
 
     // New rules count from the next synchronisation on. What the registers of other products say leads to nothing.
-    class Patcher final : public InstructionPatches {
+    class Patcher final : public CoreUnit, public InstructionPatches {
     public:
         Patcher(const ProductRegisters &registers, CoreState &state)
             : InstructionPatches(registers.report)

@@ -1,4 +1,4 @@
-#include "Translator/CodeGeneratorSlot.h"
+#include "Core/Component/CodeGeneratorSlot.h"
 
 #include "Framework/EnvironmentVariables.h"
 #include "Translator/OpTranslator.h"
