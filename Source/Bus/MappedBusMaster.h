@@ -48,7 +48,7 @@ public:
         virtual A rangeEndForAddress(A address) { return (address + 0x1000) & ~A{0xfff}; }
         // Told of bus accesses and of the time that direct ones take; may be null. Asked when a page is first used.
         virtual MemoryCoreCallbackInterface *getCostSink() = 0;
-        // Pages are to be translated afresh for each access.
+        // Pages are to be translated afresh for each access, and none gets direct access to memory.
         virtual bool mustRebuildPage() = 0;
         virtual void reportAlignmentFault(A, bool /*isRead*/) {}
         // The page's entry had a host pointer until now.

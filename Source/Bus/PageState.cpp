@@ -195,7 +195,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     std::array<std::uint8_t, 0x1000> responses;
     transaction.beatResponses = responses.data();
     std::memset(responses.data(), 0, transaction.count);
-    transaction.allowDMI = !mapping.isExclusive();
+    transaction.allowDMI = !mapping.isExclusive() && !owner.mustRebuildPage();
     const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
     Tx_Result result = send(record, busAddress, transaction);
     if (result == Tx_Result::ResetOccurred)

@@ -388,6 +388,7 @@ public:
     void fpAbsolute(Reg rd, Reg rn, RuvelFpFormat format) override;
     void fpNegate(Reg rd, Reg rn, RuvelFpFormat format) override;
     void fpMoveRegister(Reg rd, Reg rn, RuvelFpFormat format) override;
+    void fpMovePair(Reg rd, Reg low, Reg high) override;
     void fpMoveUpperHalf(Reg rd, Reg rn) override;
     void fpMoveImmediate64(Reg rd, std::uint64_t value) override;
     void floatMoveImmediateSingle(Reg rd, std::uint32_t value) override;
@@ -710,8 +711,6 @@ private:
         dropCopy(reg);
         return static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id));
     }
-    // How many registers trace tools see change.
-    unsigned registersOf(unsigned bytes) const { return isA64() || bytes < 16 ? 1 : 2; }
     HostMemory vectorElement(Reg, std::uint32_t size, std::uint32_t index);
     void loadConstant(HostVector to, std::uint64_t bothHalves);
     void loadVectorOperand(HostVector to, Reg from, const VectorForm &, bool isWide);

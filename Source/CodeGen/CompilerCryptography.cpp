@@ -11,7 +11,7 @@ void Compiler::callCrypto(const void *routine, Reg rd, std::initializer_list<Hos
 {
     if (!routine)
         return undefinedInstruction();
-    const VectorTrace trace(*this, rd, registersOf(16));
+    const VectorTrace trace(*this, rd, VectorTrace::Result{16});
     reportExecution(CoreTrace::CryptoSpec);
     const HostMemory copy = variable(state.transferBuffer);
     code.movdqu(xmm0, element(rd, 16));

@@ -1,4 +1,4 @@
-#include "CodeGen/Compiler.h"
+#include "CodeGen/VectorTrace.h"
 
 #include "FloatingPoint/Rounding.h"
 
@@ -154,7 +154,7 @@ void Compiler::loadVector(HostVector to, Reg from)
 
 bool Compiler::isFpTraced() const
 {
-    return state.traces->isActive(CoreTrace::DovoSRegs) || state.traces->isActive(CoreTrace::DovoDRegs);
+    return state.traces->isAnyActive(CoreTrace::DovoSRegs, CoreTrace::DovoDRegs, CoreTrace::FpState);
 }
 
 void Compiler::writeTracedRegister(Reg reg, HostRegister from)
@@ -555,8 +555,15 @@ void Compiler::fpMoveRegister(Reg rd, Reg rn, RuvelFpFormat format)
     storeElementValue(rd, rcx);
 }
 
+void Compiler::fpMovePair(Reg rd, Reg low, Reg high)
+{
+    loadPair(rcx, low, high);
+    storeElementValue(rd, rcx);
+}
+
 void Compiler::fpMoveUpperHalf(Reg rd, Reg rn)
 {
+    const VectorTrace trace(*this, rd, 1, VectorTrace::allBytes << 8 & VectorTrace::allBytes);
     if (guest::isVector(rd.id)) {
         load(rcx, rn);
         state.emitStoreQRegisterHigh(code, rd.id, rcx);

@@ -50,7 +50,8 @@ void Compiler::refuseUnlessAllowed(std::uint32_t selector)
 
 void Compiler::readStatusRegister(Reg rd, std::uint32_t selector)
 {
-    callCore(hostRoutine<&CoreStateTran::readStatusRegister>, selector);
+    load(r12d, rd);
+    callCore(hostRoutine<&CoreStateTran::readStatusRegister>, selector, r12d);
     store(rd, ecx);
 }
 

@@ -15,7 +15,7 @@ using enum VectorInstruction;
 
 void Compiler::vectorDuplicateElement(bool quad, Reg rd, Reg rn, std::uint32_t size, std::uint32_t index)
 {
-    const VectorTrace trace(*this, rd, registersOf(quad ? 16 : 8));
+    const VectorTrace trace(*this, rd, VectorTrace::Result{quad ? 16u : 8u});
     if (guest::isVector(rn.id))
         code.movzx(rcx, vectorElement(rn, size, index));
     else
@@ -60,7 +60,7 @@ void Compiler::shuffleBytes(HostVector v, const Selector &selector)
 
 void Compiler::shuffleRegisters(unsigned bytes, Reg rd, Reg rn, Reg rm, const Selector &selector)
 {
-    const VectorTrace trace(*this, rd, registersOf(bytes));
+    const VectorTrace trace(*this, rd, VectorTrace::Result{bytes});
     if (isA64()) // where the selector clears the rest
         bytes = 16;
     reportExecution(CoreTrace::SimdInstSpec);
@@ -128,7 +128,7 @@ void Compiler::vectorPermute(VectorPermutation permutation, VectorForm form, Reg
 void Compiler::vectorPermuteBoth(VectorPermutation permutation, VectorForm form, Reg rd, Reg rm)
 {
     const unsigned bytes = form.bytesOfResult();
-    const VectorTrace traceOfSecond(*this, rm, registersOf(bytes)), trace(*this, rd, form);
+    const VectorTrace traceOfSecond(*this, rm, VectorTrace::Result{bytes}), trace(*this, rd, form);
     const Selector first = selectorOf(permutation, form, false), second = selectorOf(permutation, form, true);
     if (!usesVectorInstructions) {
         const VectorOperands operands({.count = bytes}, 0, placeOf(rd), placeOf(rm));

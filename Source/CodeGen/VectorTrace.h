@@ -11,18 +11,20 @@ public:
 
     // count: of vector registers, in AArch32 of D registers; what goes to an S register there is reported otherwise
     VectorTrace(Compiler &compiler, Reg first, unsigned count = 1, std::uint32_t writtenBytes = allBytes)
-        : compiler(compiler)
-        , first(first.number())
-        , count(guest::isVector(first.id) && (compiler.isA64() || !guest::isInClass(first.id, guest::s0)) ? count : 0)
-        , writtenBytes(writtenBytes)
-        , tracesWrites(this->count && compiler.state.traces->isActive(compiler.isA64() ? CoreTrace::DovoQRegs : CoreTrace::DovoDRegs))
+        : VectorTrace(compiler, first, count, writtenBytes, compiler.isA64())
     {
-        if (tracesWrites)
-            compiler.code.callHost(hostRoutine<&CoreStateTran::rememberVectorRegisters>, compiler.core(), this->first, this->count);
+    }
+    // Of a result of so many bytes, which can be one of the Q registers of AArch32
+    struct Result {
+        unsigned bytes;
+    };
+    VectorTrace(Compiler &compiler, Reg rd, Result result, std::uint32_t writtenBytes = allBytes)
+        : VectorTrace(compiler, rd, compiler.isA64() || result.bytes < 16 ? 1 : 2, writtenBytes, compiler.isA64() || result.bytes == 16)
+    {
     }
     // Of a calculation
     VectorTrace(Compiler &compiler, Reg rd, const VectorForm &form)
-        : VectorTrace(compiler, rd, compiler.registersOf(form.bytesOfResult()),
+        : VectorTrace(compiler, rd, Result{form.bytesOfResult()},
                       form.shape == VectorShape::Narrow && form.upperHalf ? allBytes << 8 & allBytes : allBytes)
     {
         compiler.reportExecution(CoreTrace::SimdInstSpec);
@@ -30,14 +32,27 @@ public:
     ~VectorTrace()
     {
         if (tracesWrites)
-            compiler.code.callHost(hostRoutine<&CoreStateTran::reportVectorWrites>, compiler.core(), first, count, writtenBytes);
+            compiler.code.callHost(isQuad ? hostRoutine<&CoreStateTran::reportQuadWrites> : hostRoutine<&CoreStateTran::reportDoubleWrites>,
+                                   compiler.core(), first, count, writtenBytes);
     }
     VectorTrace(const VectorTrace &) = delete;
     VectorTrace &operator=(const VectorTrace &) = delete;
 
 private:
+    VectorTrace(Compiler &compiler, Reg first, unsigned count, std::uint32_t writtenBytes, bool isQuad)
+        : compiler(compiler)
+        , first(first.number())
+        , count(guest::isVector(first.id) && (compiler.isA64() || !guest::isInClass(first.id, guest::s0)) ? count : 0)
+        , writtenBytes(writtenBytes)
+        , isQuad(isQuad)
+        , tracesWrites(this->count && compiler.state.traces->isActive(isQuad ? CoreTrace::DovoQRegs : CoreTrace::DovoDRegs))
+    {
+        if (tracesWrites)
+            compiler.code.callHost(hostRoutine<&CoreStateTran::rememberVectorRegisters>, compiler.core(), this->first, this->count);
+    }
+
     Compiler &compiler;
     const unsigned first, count;
     const std::uint32_t writtenBytes;
-    const bool tracesWrites;
+    const bool isQuad, tracesWrites;
 };

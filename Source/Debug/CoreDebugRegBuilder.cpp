@@ -206,8 +206,9 @@ OskiAccess accessTo(std::uint32_t key, RuvelSystemRegister &reg)
 {
     if (ignoresWrites(key))
         return OskiAccess::ReadWrite;
-    const bool isReadable = reg.isReadable(), isInstruction = SysRegEncoding::fromKey(key).op0 == 1;
-    if (reg.isWritable() != isReadable)
+    const bool isOfInterrupts = reg.getName().starts_with("ICC_") || reg.getName().starts_with("ICH_"); // which software must switch on first
+    const bool isReadable = isOfInterrupts ? reg.isEverReadable() : reg.isReadable(), isInstruction = SysRegEncoding::fromKey(key).op0 == 1;
+    if ((isOfInterrupts ? reg.isEverWritable() : reg.isWritable()) != isReadable)
         return isReadable ? OskiAccess::ReadOnly : OskiAccess::WriteOnly;
     return isReadable || !isInstruction ? OskiAccess::ReadWrite : OskiAccess::WriteOnly;
 }

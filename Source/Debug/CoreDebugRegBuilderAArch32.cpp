@@ -156,6 +156,25 @@ SystemRegisterName describe(const Cp15Encoding64 &, const std::string &name, con
     return describe(none, name, bank);
 }
 
+// Registers of the interrupt controller are those of AArch64 with other names.
+RuvelSystemRegister *interruptRegisterAt(Core &core, const Cp15Encoding &e)
+{
+    constexpr unsigned upperHalves = 14; // of list registers
+    return core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, e.opc1, e.crn, e.crm >= upperHalves ? e.crm - 2 : e.crm, e.opc2}.key());
+}
+
+RuvelSystemRegister *interruptRegisterAt(Core &core, const Cp15Encoding64 &e)
+{
+    return core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, 0, 12, 11, 5 + e.opc1}.key());
+}
+
+std::string describeInterruptRegister(const std::string &name, const RuvelSystemRegister &reg)
+{
+    if (name.starts_with("ICH_LR"))
+        return name.starts_with("ICH_LRC") ? "List register num (high half)" : "List register num (low half)";
+    return reg.getDescription();
+}
+
 // System registers that debuggers show together, by what they are for.
 constexpr const char *systemGroups[] = {
     "AArch32 ID", "AArch32 Control", "AArch32 VA to PA", "AArch32 Cache Ops", "AArch32 TLB Ops", "AArch32 PERF", "AArch32 Debug", "AArch32 RAS regs",
@@ -469,7 +488,7 @@ OskiReturn_t writeRegister(Core &core, RegisterWatch &watch, SystemRegister<Valu
     const DebugAccess access(core.getState());
     core.getState().runFlags |= RunFlag::LookOnce;
     const Value before = watch.isActive() ? reg->peekValue(bank) : 0;
-    if (reg->setValue(static_cast<Value>(value), bank) != AccessOutcome::Allowed)
+    if (reg->pokeValue(static_cast<Value>(value), bank) != AccessOutcome::Allowed)
         return OskiStatusError;
     if (watch.isActive())
         watch.report(reg, bank, true, true, before, reg->peekValue(bank));
@@ -520,6 +539,12 @@ static OskiAccess accessTo(SystemRegister<Value> &reg)
     return !isWritable ? OskiAccess::ReadOnly : !isReadable ? OskiAccess::WriteOnly : OskiAccess::ReadWrite;
 }
 
+// Software must switch them on first, but debuggers needn't.
+static OskiAccess accessToInterrupts(const RuvelSystemRegister &reg)
+{
+    return !reg.isEverWritable() ? OskiAccess::ReadOnly : !reg.isEverReadable() ? OskiAccess::WriteOnly : OskiAccess::ReadWrite;
+}
+
 template <class Value>
 void CoreDebugRegBuilder::buildCoprocessorGroups()
 {
@@ -532,12 +557,14 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
                 return;
             if (bank == currentBank && name != std::string_view(groupOf(encoding)))
                 return;
+            const RuvelSystemRegister *const ofInterrupts = reg.getName().starts_with("IC") ? interruptRegisterAt(core, encoding) : nullptr;
             const auto add = [&](const std::string &name, std::span<const registerTable::Field> fields) {
                 if (sizeof(Value) == 4)
                     namesOfWords.insert(name);
                 const SystemRegisterName shown = describe(encoding, name, prefix);
                 const std::string ownName = shown.name + (sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "");
-                const std::uint32_t number = addSystemRegister(&reg, bank, ownName, shown.description, isForDebugState(encoding) ? Access::ReadWrite : accessTo(reg));
+                const Access access = ofInterrupts ? accessToInterrupts(*ofInterrupts) : isForDebugState(encoding) ? Access::ReadWrite : accessTo(reg);
+                const std::uint32_t number = addSystemRegister(&reg, bank, ownName, ofInterrupts ? describeInterruptRegister(name, *ofInterrupts) : shown.description, access);
                 for (const registerTable::Field &field : fields)
                     if (!field.exists || field.exists(core.getState().features))
                         target.AddRegisterField(number, {shown.prefixOfFields + field.name, field.description, field.lsb, field.width, field.values});

@@ -8,5 +8,5 @@
 inline bool hasKestrix(const CoreFeatures &features)
 {
     return features.profile == CoreFeatures::ClassicProfile && features.architectureVersion == 70 && features.hasSecurityExtension
-           && !features.isBeforeVersion7;
+           && !features.isBeforeVersion7 && !features.isKestrixOff;
 }

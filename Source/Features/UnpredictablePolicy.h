@@ -84,6 +84,9 @@ public:
     static constexpr std::uint32_t noMode = ~0u;
     virtual std::uint32_t replaceRefusedMode(std::uint32_t /*refused*/, std::uint32_t /*present*/) { return noMode; }
 
+    // The same for the mode on whose stack SRS is to store; without any the instruction is UNDEFINED.
+    virtual std::uint32_t replaceStackMode(std::uint32_t /*refused*/, std::uint32_t /*present*/) { return noMode; }
+
     // The level that CSSELR selects when software selects one without caches, and the cache that CCSIDR describes in place of an
     // absent one: a value of CSSELR.
     virtual std::uint32_t selectAbsentCacheLevel(std::uint32_t level) { return level; }

@@ -104,12 +104,25 @@ public:
 
 // --- Instructions and registers
 
-// What AArch64 software reads with MRS and writes with MSR.
-class ExtensionRegister {
+// What becomes of an access to a register.
+enum class RegisterAccess : std::uint8_t { Allowed, Ignored, Undefined, TrappedToEL1, TrappedToEL2, TrappedToEL3 };
+
+// Decides about each access of software, after the rules that the core has for the register.
+class RegisterRule {
 public:
-    virtual ~ExtensionRegister() = default;
+    virtual ~RegisterRule() = default;
+    virtual RegisterAccess check(bool /*isWrite*/, bool /*nonSecure*/, unsigned /*level*/) { return RegisterAccess::Allowed; }
+};
+
+// What AArch64 software reads with MRS and writes with MSR, and AArch32 software as a coprocessor's register.
+class ExtensionRegister : public RegisterRule {
+public:
     virtual std::uint64_t read() = 0;
-    virtual void write(std::uint64_t value) = 0;
+    // False when the value is refused: the instruction is UNDEFINED.
+    virtual bool write(std::uint64_t value) = 0;
+    // A debugger's accesses, without side effects
+    virtual std::uint64_t debugRead() { return read(); }
+    virtual bool debugWrite(std::uint64_t value) { return write(value); }
 };
 
 struct ExtensionRegisterName {
@@ -118,20 +131,23 @@ struct ExtensionRegisterName {
     std::uint8_t lowestLevel; // that may use it
 };
 
-// What AArch32 software reads with MRC and writes with MCR, of coprocessor 14 or 15.
+// MRC and MCR, or for 64 bits MRRC and MCRR, which have neither CRn nor opc2. Coprocessor 14 or 15.
 struct CoprocessorRegisterName {
     const char *name;
     std::uint8_t crn, opc1, crm, opc2;
     std::uint8_t lowestLevel;
     std::uint8_t coprocessor = 15;
+    std::uint8_t bits = 32;
 };
 
-// Sees what software reads from a register that the core has, and what it writes, and can change both.
-class RegisterInterceptor {
+// Sees what software reads from a register that the core has, and what it writes, and can change both. Debuggers see the
+// register as it is, unless the interceptor wants otherwise.
+class RegisterInterceptor : public RegisterRule {
 public:
-    virtual ~RegisterInterceptor() = default;
     virtual std::uint64_t read(std::uint64_t value) { return value; }
     virtual std::uint64_t written(std::uint64_t value) { return value; }
+    virtual std::uint64_t debugRead(std::uint64_t value) { return value; }
+    virtual std::uint64_t debugWritten(std::uint64_t value) { return value; }
 };
 
 class ExtensibleCore {
@@ -150,11 +166,15 @@ public:
     // N, Z, C and V in bits 31 to 28
     virtual std::uint32_t readFlags() = 0;
     virtual void writeFlags(std::uint32_t flags) = 0;
-    // False when the core has a register there, or no AArch64. It must live as long as the extension.
+    // False when that can't be; standard error says why. The register must live as long as the extension.
     virtual bool addRegister(const ExtensionRegisterName &name, ExtensionRegister &reg) = 0;
     virtual bool addCoprocessorRegister(const CoprocessorRegisterName &name, ExtensionRegister &reg) = 0;
     // False when the core has no such register.
     virtual bool interceptRegister(const ExtensionRegisterName &name, RegisterInterceptor &interceptor) = 0;
+    virtual bool interceptCoprocessorRegister(const CoprocessorRegisterName &name, RegisterInterceptor &interceptor) = 0;
+    // What one of the core's own rules says, for registers that are to follow it: "cp15sdisable" and "cp15sdisable2", which lock
+    // Secure registers, and "HFGR_ICC_IGRPENn_EL1", "HFGR_nSMPRI_EL1" and "HFGR_nTPIDR2_EL0" of fine-grained traps.
+    virtual RegisterAccess ask(const char *rule, bool isWrite, bool nonSecure, unsigned level) = 0;
     // The core asks again whether a barrier is complete.
     virtual void wake() = 0;
     // The platform's time catches up with that of the core, as before a signal changes.

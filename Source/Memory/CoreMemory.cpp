@@ -38,6 +38,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
           CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize, .zeroBlockSingleWrite = features.zeroesBlocksAtOnce, .ppbLittleEndian = features.profile == CoreFeatures::MProfile}))
     , busMasterId(features.busMasterId())
 {
+    isSlow = caches.isSlow;
     physicalBusMaster.setObserver(exclusiveMonitor.get());
     exclusiveMonitor->onLoss = [this] {
         if (coreState)

@@ -65,6 +65,9 @@ private:
 // The memory system as its data side and instruction side see it: translation, and reports of failed accesses.
 class MemorySystem : public MemoryTranslationContext {
 public:
+    // Each access of data goes over the bus, for platforms that want to see them all.
+    bool isSlow = false;
+
     // Mappings are never null; one whose translation failed isn't valid and reports its fault when accessed.
     // Give them back with release().
     virtual qx::MemoryMapping *translateFetch(std::uint64_t address, bool debug = false) = 0;

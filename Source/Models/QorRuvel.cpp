@@ -131,8 +131,10 @@ void QorRuvel::configureCore(std::uint32_t core)
         if (product->bit & product::vindars)
             caches.innerBoundary = caches.levelOfCoherence;
     }
-    if (pravo32)
+    if (pravo32) {
         pravo32->configure(own, features, caches);
+        features.hasCodeEndianness = pravo32->bit == pravo32::Lambro || (pravo32->bit == pravo32::Lefto && parameters.getBool("INST_ENDIAN"));
+    }
     if (isVersion8R()) {
         constexpr std::uint64_t defaultMapForPrivileged = 1 << 17;
         ControlRegisterResets &registers = features.controlRegisters;
@@ -215,11 +217,14 @@ void QorRuvel::buildCore(std::uint32_t core)
     for (const auto &[name, source] : timing)
         if (source.contains(name))
             processor.setRuntimeParameter(name, source.getUint64(name));
-    setPace(processor, parameters.getUint32("scheduler_mode"));
+    const auto isSet = [&](const char *name) { return parameters.contains(name) && parameters.getBool(name); };
+    setPace(processor, isSet("PUT_INTO_VALIDATION_MODE") ? 1 : parameters.getUint32("scheduler_mode"));
     state.setResetRegisterWidth(own.getBool("CONFIG64"));
     state.writeRvbar(own.getUint64("RVBAR"));
     state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && parameters.getUint32("pstate_ssbs_type") != 0;
-    state.treatsWaitsAsNop = parameters.getBool("treat_wfi_wfe_as_nop");
+    const bool neverWaits = parameters.getBool("treat_wfi_wfe_as_nop");
+    state.treatsWfiAsNop = neverWaits || isSet("VAL_WFI_IS_NOP");
+    state.treatsWfeAsNop = neverWaits || isSet("VAL_WFE_IS_NOP");
     QORv8UnpredictableConfiguration choices = buildUnpredictableConfiguration(caches, memoryConfiguration, parameters, own);
     if (product)
         chooseForProduct(product->bit, choices);

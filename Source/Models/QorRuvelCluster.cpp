@@ -77,11 +77,12 @@ constexpr struct {
     {"cp15sdisable2", &CoreResetInputs::cp15sdisable2},
     {"cryptodisable", &CoreResetInputs::cryptodisable},
     {"cfgnmfi", &CoreResetInputs::cfgnmfi}, // only before version 8
+    {"cfgie", &CoreResetInputs::cfgie},     // and of few of these
 };
 
 // What a product that is no cluster has of the ports of each core.
 constexpr std::string_view portsOfSingleCore[]
-    = {"irq", "fiq", "reset", "cpuporeset", "vinithi", "teinit", "cfgend", "cp15sdisable", "cfgnmfi", "pmuirq", "standbywfi", "standbywfe", "halt", "ticks"};
+    = {"irq", "fiq", "reset", "cpuporeset", "vinithi", "teinit", "cfgend", "cp15sdisable", "cfgnmfi", "cfgie", "pmuirq", "standbywfi", "standbywfe", "halt", "ticks"};
 
 // Outputs of each core's timers, in their order.
 constexpr const char *timerPorts[TimerComponent::TimerCount]
@@ -208,7 +209,8 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
     for (std::size_t input = 0; input < std::size(resetInputs); ++input)
-        if (pravo32 || resetInputs[input].input != &CoreResetInputs::cfgnmfi)
+        if (const bool CoreResetInputs::*const which = resetInputs[input].input; which == &CoreResetInputs::cfgie ? pravo32 && pravo32->bit & pravo32::lambros
+                                                                                                               : pravo32 || which != &CoreResetInputs::cfgnmfi)
             publishAll(resetInputs[input].port, configuration[input]);
     for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
         publishAll(timerPorts[timer], timerInterrupts[timer]);
@@ -279,8 +281,10 @@ void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::Pa
         if (!parameters.contains(inputs[input].parameter))
             continue;
         publish(inputs[input].port, broadcasts[input]);
+        const std::string ofCore = std::string("cpu0.") + inputs[input].parameter; // which one product has in place of the cluster's
+        const bool isOn = parameters.getBool(inputs[input].parameter) && (!parameters.contains(ofCore) || parameters.getBool(ofCore));
         broadcasts[input].setValue.addOwnedBehaviour<&QorRuvelCluster::onBroadcast>(this, input);
-        onBroadcast(input, parameters.getBool(inputs[input].parameter) && (input != Persistence || isHub) ? kq::Signal::Set : kq::Signal::Clear);
+        onBroadcast(input, isOn && (input != Persistence || isHub) ? kq::Signal::Set : kq::Signal::Clear);
     }
 
     const auto publishInput = [&](const char *name, kq::Signal &port, bool &input) {
@@ -657,6 +661,13 @@ bool QorRuvelCluster::setFeature(const char *name, const char *value)
         pravo32Ports->ignoreNormalMemory(isOn);
         return true;
     }
+    if (pravo32 && pravo32->bit & (pravo32::Delso | pravo32::Dovra) && std::string_view(name) == "HAS_KESTRIX") {
+        for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+            getCoreFeatures(core).isKestrixOff = !isOn;
+            stateOf(core).requestCodeCacheFlush();
+        }
+        return true;
+    }
     if (pravo32Ports && std::string_view(name) == "REPORT_UNIMPLEMENTED_EVENTS_IN_PMCEID0") {
         for (std::uint32_t core = 0; core < clusterNumCores; ++core)
             getCoreFeatures(core).announcesAllEvents = isOn;
@@ -682,6 +693,7 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     }
     serializer->end_array("caches");
     serializer->field("idle_cores", &idleCores);
+    serializer->field("cores_in_reset", &coresInReset);
     if (monitor)
         monitor->serialize(*serializer);
     if (debug)
@@ -852,6 +864,8 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
         pravo32Ports->coreResetChanged(level);
     if (realTimePorts && signal == CoreSignal::Reset)
         realTimePorts->resetChanged(core, level);
+    if (pravo32 && signal == CoreSignal::Reset)
+        setResting(core, level, coresInReset);
     GICv3::CPUInterface *const interface = stateOf(core).interruptInterface;
     if (interruptController && signal == CoreSignal::Irq)
         interruptController->setBypassIrq(core, level);
@@ -952,8 +966,9 @@ void QorRuvelCluster::onClearExclusiveMonitors(kq::Signal::State level)
 
 void QorRuvelCluster::onWaitOverride(kq::Signal::State level)
 {
+    const bool overrides = level == kq::Signal::Set || subclusters.front()->getParameters().getBool("treat_wfi_wfe_as_nop");
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-        stateOf(core).treatsWaitsAsNop = level == kq::Signal::Set || subclusters.front()->getParameters().getBool("treat_wfi_wfe_as_nop");
+        stateOf(core).treatsWfiAsNop = stateOf(core).treatsWfeAsNop = overrides;
 }
 
 void QorRuvelCluster::onBroadcast(std::uint32_t input, kq::Signal::State level)
@@ -980,21 +995,21 @@ void QorRuvelCluster::onFlushRequest(kq::Signal::State level)
 
 void QorRuvelCluster::onStandbyWfi(std::uint32_t core, kq::Signal::State level)
 {
-    setIdle(core, level == kq::Signal::Set || stateOf(core).find<PowerChannel>()->isOff());
+    setResting(core, level == kq::Signal::Set || stateOf(core).find<PowerChannel>()->isOff(), idleCores);
 }
 
 void QorRuvelCluster::onCoreSwitched(std::uint32_t core, bool isOn)
 {
-    setIdle(core, !isOn);
+    setResting(core, !isOn, idleCores);
     if (power)
         power->onCoreSwitched(isOn);
 }
 
-void QorRuvelCluster::setIdle(std::uint32_t core, bool isIdle)
+void QorRuvelCluster::setResting(std::uint32_t core, bool rests, std::uint32_t &cores)
 {
-    const std::uint32_t allCores = (1u << clusterNumCores) - 1;
-    const bool wereAllIdle = idleCores == allCores;
-    idleCores = isIdle ? idleCores | 1u << core : idleCores & ~(1u << core);
-    if (wereAllIdle != (idleCores == allCores))
-        standbyWfiL2.drive(!wereAllIdle);
+    const auto doAllRest = [this] { return (idleCores | coresInReset) == (1u << clusterNumCores) - 1; };
+    const bool allRested = doAllRest();
+    cores = rests ? cores | 1u << core : cores & ~(1u << core);
+    if (allRested != doAllRest())
+        standbyWfiL2.drive(!allRested);
 }

@@ -126,7 +126,7 @@ private:
     void onFlushRequest(kq::Signal::State level);
     void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
     void onCoreSwitched(std::uint32_t core, bool isOn);
-    void setIdle(std::uint32_t core, bool isIdle);
+    void setResting(std::uint32_t core, bool rests, std::uint32_t &cores);
 
     using CoreSignals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
 
@@ -196,6 +196,6 @@ private:
     std::uint64_t peripherals = 0;          // where they are
     kq::Signal event;
     kq::Signal clearMonitorsRequest, clearMonitorsAcknowledge; // "clrexmonreq", "clrexmonack"
-    kq::Signal standbyWfiL2;                // asserted while all cores wait for interrupts or are switched off
-    std::uint32_t idleCores = 0;
+    kq::Signal standbyWfiL2;                // asserted while all cores wait for interrupts or are switched off, or 32-bit ones held in reset
+    std::uint32_t idleCores = 0, coresInReset = 0;
 };

@@ -85,6 +85,7 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
     inputs.teinit = parameters.getBool("TEINIT");
     inputs.vinithi = parameters.getBool("VINITHI");
     inputs.cfgnmfi = parameters.contains("CFGNMFI") && parameters.getBool("CFGNMFI");
+    inputs.cfgie = features.hasCodeEndianness && parameters.getBool("CFGIE");
     inputs.floatingPointEnabled = parameters.getBool("dovo-enable_at_reset");
 
     SemiHostConfig semihosting;

@@ -2,8 +2,11 @@
 
 #include "Core/Component/Core.h"
 #include "Framework/Component.h"
+#include "Framework/EnvironmentVariables.h"
 #include "Registry/Products/Row.h"
 
+#include <algorithm>
+#include <cstdio>
 #include <deque>
 
 namespace products {
@@ -190,6 +193,14 @@ TargetInfoV8ABase::Texts Product::getTexts() const
 std::unique_ptr<kq::Component> Product::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
     std::uint32_t coreCount = parameters.getUint32("NUM_CORES");
+    const char *const ofTestBench = "KORVEX_NUM_CORES";
+    if (facts.generation == ProductGeneration::Version7 && parameters.contains("IS_VALIDATION") && parameters.getBool("IS_VALIDATION")
+        && QVEnvironmentVariables::is_env_present(ofTestBench)) {
+        std::uint32_t wanted = facts.maxCores;
+        getEnvUnsigned(ofTestBench, wanted, wanted);
+        coreCount = std::clamp(wanted, 1u, facts.maxCores);
+        std::fprintf(stderr, "Running in validation mode with %u cores\n", coreCount);
+    }
     const bool isOdd = facts.hasLockStep && coreCount % 2;
     if (isOdd)
         coreCount = facts.defaultCores;

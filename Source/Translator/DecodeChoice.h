@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <vector>
 
+class UnpredictableInstruction;
+
 // What becomes of instructions that are UNPREDICTABLE in one way, as a row of a list: the first that fits counts.
 struct DecodeChoice {
     enum Sets : std::uint8_t { A32 = 1, T32 = 2, A64 = 4, AArch32 = A32 | T32, Every = AArch32 | A64 };
@@ -20,6 +22,7 @@ struct DecodeChoice {
     std::uint32_t kind = 0;           // a case of UnpredictableDecodeModifier, with its values
     std::uint32_t value1 = any, value2 = any;
     Outcome outcome = AsDecoded;
+    void (*rewrite)(UnpredictableInstruction &) = nullptr; // gives it other operations, after an outcome AsDecoded
 };
 
 // The choices of one model, out of rows that name the models they are for.

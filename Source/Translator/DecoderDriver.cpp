@@ -177,15 +177,26 @@ void DecoderDriver::noteContinuation(TranslationHolder &holder)
     for (std::uint32_t offset = 0; offset < instruction.size; offset += TranslationHolder::unitSize) {
         const std::uint64_t index = (instruction.address + offset - nextPage) / TranslationHolder::unitSize;
         if (index == holder.continuation.size())
-            holder.continuation.push_back(static_cast<std::uint16_t>(instruction.opcode >> 8 * offset));
+            holder.continuation.push_back(static_cast<std::uint16_t>(inMemoryOrder(instruction.opcode >> 8 * offset, TranslationHolder::unitSize)));
     }
+}
+
+// The same both ways
+std::uint64_t DecoderDriver::inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const
+{
+    const CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
+    return ruvel && ruvel->hasBigEndianCode ? __builtin_bswap64(value) >> (64 - 8 * bytes) : value;
 }
 
 bool DecoderDriver::read(FetchRequest &request)
 {
-    if (!current || !current->guestCode || !current->contains(request.address))
-        return pages.current().fetch(request);
-    current->guestCode->fetch(request);
+    if (!current || !current->guestCode || !current->contains(request.address)) {
+        if (!pages.current().fetch(request))
+            return false;
+    } else {
+        current->guestCode->fetch(request);
+    }
+    request.value = inMemoryOrder(request.value, request.size);
     return true;
 }
 

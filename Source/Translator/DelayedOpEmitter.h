@@ -93,15 +93,16 @@ public:
     {
         append(arena.make<DelayedOpEmissionImpl<Operation>>(std::forward<Arguments>(arguments)...));
     }
-    bool empty() const { return !first; }
-    void clearOperations() { first = last = nullptr; }
+    bool empty() const { return !head; }
+    DelayedOpEmission *first() const { return head; }
+    void clearOperations() { head = last = nullptr; }
 
     // Marks where the group's code begins.
     CGLabel &entryLabel() { return *(label ? label : label = &arena.makeLabel()); }
 
     template <class Visit> void forEach(Visit &&visit)
     {
-        for (DelayedOpEmission *emission = first; emission; emission = emission->next)
+        for (DelayedOpEmission *emission = head; emission; emission = emission->next)
             visit(*emission);
     }
 
@@ -110,7 +111,7 @@ private:
 
     void append(DelayedOpEmission *emission)
     {
-        (last ? last->next : first) = emission;
+        (last ? last->next : head) = emission;
         last = emission;
     }
     void emit(OpEmitter &emitter)
@@ -119,10 +120,10 @@ private:
             emitter.placeLabel(*label);
         forEach([&](DelayedOpEmission &emission) { emission.emit(emitter); });
     }
-    void reset() { first = last = nullptr, label = nullptr; }
+    void reset() { head = last = nullptr, label = nullptr; }
 
     DecoderArena &arena;
-    DelayedOpEmission *first = nullptr, *last = nullptr;
+    DelayedOpEmission *head = nullptr, *last = nullptr;
     CGLabel *label = nullptr;
 };
 

@@ -132,6 +132,7 @@ protected:
     }
     // What has been reported doesn't make the instruction UNDEFINED at once.
     bool hasChoice() const { return modifier && modifier->hasChoice(); }
+    bool isRewritten() const { return modifier && modifier->isRewritten(); }
     void checkDifferent(Unpredictable::Field operand1, Reg reg1, Unpredictable::Field operand2, Reg reg2)
     {
         if (reg1 == reg2)

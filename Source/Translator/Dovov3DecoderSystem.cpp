@@ -227,6 +227,8 @@ void Dovov3Decoder::decodeCoprocessorTransfer()
     synchronizes = !reads || state.stopsAfterAccesses;
     const Reg rt = field(15, 12);
     const std::uint32_t syndrome = transferSyndrome(isDebug ? 0x05 : 0x03);
+    if (reads && isPc(rt) && !isDebug)
+        report(Unpredictable::PcFromCoprocessor);
     if (reads)
         return emit<&Op::moveFromCoprocessor>(word, rt, syndrome);
     checkNotPc(Unpredictable::Rt, rt);

@@ -43,7 +43,7 @@ void Dovov3Decoder::decodeExtensionRegisterLoadStore()
         report(Unpredictable::PcOperand, Unpredictable::Rn);
     if (count == 0)
         return;
-    if (first.number() + count > registerCount || (isDouble && count > 16) || (isPc(rn) && writeback))
+    if (first.number() + count > registerCount || (isDouble && count > 16) || (isPc(rn) && writeback && !isRewritten()))
         return replaceWithUndefined();
 
     const Reg last{first.id + count - 1};
@@ -71,7 +71,7 @@ void Dovov3Decoder::decodeFpRegisterPair()
     const bool beyondLast = !isDouble && m.number() == registerCount - 1;
     if (beyondLast)
         report(Unpredictable::RegisterRange, m.number(), 2);
-    if (isPc(rt) || isPc(rt2) || beyondLast)
+    if (((isPc(rt) || isPc(rt2)) && !isRewritten()) || beyondLast)
         return replaceWithUndefined();
     checkFpAccess({m});
     if (!isDouble) {
@@ -79,13 +79,10 @@ void Dovov3Decoder::decodeFpRegisterPair()
         emit<&Op::fpMoveRegister>(toGeneral ? rt : m, toGeneral ? m : rt, RuvelFpFormat::Single);
         return emit<&Op::fpMoveRegister>(toGeneral ? rt2 : next, toGeneral ? next : rt2, RuvelFpFormat::Single);
     }
-    for (std::uint32_t word = 0; word < 2; ++word) {
-        const Reg general = word ? rt2 : rt;
-        if (toGeneral)
-            emit<&Op::vectorElementToRegister>(general, m, 2u, false, word);
-        else
-            emit<&Op::vectorInsertElement>(m, general, 2u, word, 0u);
-    }
+    if (!toGeneral)
+        return emit<&Op::fpMovePair>(m, rt, rt2);
+    emit<&Op::vectorElementToRegister>(rt, m, 2u, false, 0u);
+    emit<&Op::vectorElementToRegister>(rt2, m, 2u, false, 1u);
 }
 
 void Dovov3Decoder::decodeCoreExtensionTransfer()
@@ -102,7 +99,7 @@ void Dovov3Decoder::decodeCoreExtensionTransfer()
     const Reg rt = field(15, 12);
     checkFixedBits(0x6F, 0);
     checkNotPc(Unpredictable::Rt, rt);
-    if (isPc(rt))
+    if (isPc(rt) && !isRewritten())
         return replaceWithUndefined();
     if (format == RuvelFpFormat::Half)
         checkNotInItBlock();
@@ -122,7 +119,7 @@ void Dovov3Decoder::decodeElementTransfer()
     checkFixedBits(0xF, 0);
     checkNotPc(Unpredictable::Rt, rt);
     const bool isReserved = size == 2 && (opcode & 2 || (toGeneral && isUnsigned));
-    if (isReserved || (size != 2 && features.advancedSimdVersion == 0) || isPc(rt))
+    if (isReserved || (size != 2 && features.advancedSimdVersion == 0) || (isPc(rt) && !isRewritten()))
         return replaceWithUndefined();
     if (size == 2)
         checkFpAccess({dn()});

@@ -111,7 +111,7 @@ void Dovov3Decoder::decodeElementStructureLoadStore()
     checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
     if (last > 31)
         report(Unpredictable::RegisterRange, first.number(), last - first.number() + 1);
-    if (isPc(rn) || last > 31)
+    if ((isPc(rn) && !isRewritten()) || last > 31)
         return replaceWithUndefined();
     checkExtensionAccess(vectorAccess);
     transfer->load = isLoad;

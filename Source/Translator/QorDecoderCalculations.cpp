@@ -13,7 +13,7 @@ void QorDecoder::decodeDataProcessing()
     const Reg rn = field(19, 16), rd = field(15, 12), rm = field(3, 0);
     if (!isComparison(operation)) {
         endBlockIfPc(rd);
-        if (setFlags && isPc(rd) && !shiftsByRegister && state.exceptionLevel == 2)
+        if (setFlags && isPc(rd) && state.exceptionLevel == 2)
             return replaceWithUndefined();
     }
 

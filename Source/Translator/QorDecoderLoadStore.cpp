@@ -39,7 +39,10 @@ void QorDecoder::decodeExtraLoadStore()
         constexpr std::uint32_t sizes[] = {0, halfword, byte + signExtends, halfword + signExtends};
         return queueTransfer({isLoad, sizes[kind], rt, address, !bit(24) && bit(21)});
     }
-    if (rt.id & 1)
+    const bool isOdd = rt.id & 1;
+    if (isOdd)
+        report(Unpredictable::InvalidValue, Unpredictable::Rt);
+    if (isPc(rt) || (isOdd && !isRewritten()))
         return replaceWithUndefined();
     queueDualTransfer(kind == 2, rt, {rt.id + 1}, address);
 }

@@ -1,6 +1,7 @@
 #include "Translator/UnpredictableDecodeModifier.h"
 
 #include "Translator/DelayedOpEmitter.h"
+#include "Translator/UnpredictableInstruction.h"
 
 #include <algorithm>
 
@@ -33,8 +34,13 @@ const DecodeChoice *UnpredictableDecodeModifier::findChoice() const
 
 void UnpredictableDecodeModifier::instructionDecoded(DelayedOpEmitter &ops, DecodeResult &result)
 {
-    if (const DecodeChoice *const choice = findChoice())
+    if (const DecodeChoice *const choice = findChoice()) {
         outcome = choice->outcome;
+        if (choice->rewrite) {
+            UnpredictableInstruction instruction(word, set == DecodeChoice::A32, *this, ops, result);
+            return choice->rewrite(instruction);
+        }
+    }
     switch (outcome) {
     case DecodeChoice::AsDecoded:
         return;

@@ -42,6 +42,7 @@ public:
         ContradictoryCps = 29, // it changes nothing, or names what it doesn't change
         ZeroConstant = 30,     // where no encoding of it is allowed
         ConditionalSmc = 31,
+        PcFromCoprocessor = 32,
         DebugState = 33,       // not for use while the core is halted
         UnknownFpRegister = 35, // a system register of floating point
         UnalignedPc = 36,       // as a base
@@ -75,6 +76,13 @@ public:
 
     // There is a choice for what has been reported of the instruction.
     bool hasChoice() const { return findChoice(); }
+    // The instruction will get other operations, out of what the decoder makes of it.
+    bool isRewritten() const
+    {
+        const DecodeChoice *const choice = findChoice();
+        return choice && choice->rewrite;
+    }
+    bool hasCase(std::uint32_t kind, std::uint32_t value1, std::uint32_t value2) const;
     // Puts the replacement in place, if there is one.
     void instructionDecoded(DelayedOpEmitter &ops, DecodeResult &result);
 
@@ -83,7 +91,6 @@ protected:
 
 private:
     const DecodeChoice *findChoice() const;
-    bool hasCase(std::uint32_t kind, std::uint32_t value1, std::uint32_t value2) const;
     void keepWriteback(DelayedOpEmitter &ops) const;
 
     const std::vector<DecodeChoice> choices;

@@ -272,8 +272,13 @@ TEST(CoreOski, RegistersOfInterruptsHaveGroupsOfTheirOwn)
     AttachedDebugger debugger(machine);
     const struct {
         const char *group, *reg;
+        OskiAccess access = OskiAccess::ReadWrite;
     } cases[] = {
         {"GICv3 CPU Interface CPU/Virtual AARCH64 registers (System Registers)", "ICC_PMR_EL1"},
+        {"GICv3 CPU Interface CPU/Virtual AARCH64 registers (System Registers)", "ICC_IAR0_EL1", OskiAccess::ReadOnly},
+        {"GICv3 CPU Interface CPU/Virtual AARCH64 registers (System Registers)", "ICC_DIR_EL1", OskiAccess::WriteOnly},
+        {"GICv3 CPU Interface CPU/Virtual AARCH32 registers (System Registers)", "ICC_SGI1R", OskiAccess::WriteOnly},
+        {"GICv3 CPU Interface Hypervisor AARCH32 registers (System Registers)", "ICH_VTR", OskiAccess::ReadOnly},
         {"GICv3 CPU Interface Hypervisor AARCH64 registers (System Registers)", "ICH_LR0_EL2"},
         {"GICv3 CPU Interface CPU/Virtual AARCH32 registers (System Registers)", "ICC_HSRE"},
         {"GICv3 CPU Interface Hypervisor AARCH32 registers (System Registers)", "ICH_AP1R0"},
@@ -289,7 +294,7 @@ TEST(CoreOski, RegistersOfInterruptsHaveGroupsOfTheirOwn)
         ASSERT_NE(group, groups.end()) << test.group;
         std::vector<OskiRegInfo_t> registers(group->registers);
         debugger.target.OskiRegGetMap(group->id, 0, group->registers, &count, registers.data());
-        EXPECT_TRUE(std::ranges::any_of(registers, [&](const OskiRegInfo_t &info) { return info.name == std::string_view(test.reg); })) << test.reg;
+        EXPECT_TRUE(std::ranges::any_of(registers, [&](const OskiRegInfo_t &info) { return info.name == std::string_view(test.reg) && info.access == test.access; })) << test.reg;
     }
     debugger.write("GICC_PMR", 0x50);
     EXPECT_EQ(debugger.read("ICC_PMR_EL1"), 0x50u);

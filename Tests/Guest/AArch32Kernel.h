@@ -3,6 +3,7 @@
 #include "Core/SystemRegisters/Cp15Register.h"
 #include "Host/Machine.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <filesystem>
@@ -112,6 +113,14 @@ public:
     }
 
     static inline const host::Settings resetToAArch32{{"cpu0.CONFIG64", "0"}};
+    // The same for a core that has its words the other way round
+    AArch32Kernel swapped() const
+    {
+        AArch32Kernel other = *this;
+        for (std::size_t word = 0; word + 4 <= image.size(); word += 4)
+            std::reverse(other.image.begin() + static_cast<std::ptrdiff_t>(word), other.image.begin() + static_cast<std::ptrdiff_t>(word + 4));
+        return other;
+    }
     void loadInto(host::Machine &machine) const { machine.write(0, image.data(), image.size()); }
 
     std::string outcome(const host::Settings &more = {}) const

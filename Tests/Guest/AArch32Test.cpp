@@ -76,6 +76,7 @@ TEST(AArch32, ShowsEachWriteOfAFloatingPointRegister)
              0xF2204844, // vadd.i32 q2, q0, q2
              0xEE060B10, // vmov.32 d6[0], r0
              0xF3B66184, // vzip.16 d6, d4
+             0xEC410B17, // vmov d7, r0, r1
          })
         program.word(word);
     host::Machine machine("QOR_Sarnv8-A_MP", {});
@@ -87,9 +88,10 @@ TEST(AArch32, ShowsEachWriteOfAFloatingPointRegister)
         text += line.str();
     };
     auto &registry = machine.getCore().getTraceRegistry();
-    const host::TraceListener wide(*registry.FindTraceSource("DOVO_D_REGS"), record), narrow(*registry.FindTraceSource("DOVO_S_REGS"), record);
+    const host::TraceListener wide(*registry.FindTraceSource("DOVO_D_REGS"), record), narrow(*registry.FindTraceSource("DOVO_S_REGS"), record),
+        quad(*registry.FindTraceSource("DOVO_Q_REGS"), record);
     machine.run(200);
-    EXPECT_EQ(text, "1=3fc00000 2=40400000 4=200000002 5=200000002 4=3fc0000200000002 5=240400002 6=0 6=20000 4=3fc0000000020000 ");
+    EXPECT_EQ(text, "1=3fc00000 2=40400000 2=200000002 2=3fc0000200000002 6=0 6=20000 4=3fc0000000020000 7=0 ");
 }
 
 TEST(AArch32, TellsTracesWhichBitsAreLoaded)

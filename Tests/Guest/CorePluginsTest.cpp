@@ -122,28 +122,38 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
         return instruction.opcode == opcode && std::snprintf(text, size, "ones x1, x0");
     }
     std::uint64_t read() override { return total; }
-    void write(std::uint64_t value) override { total = value; }
+    bool write(std::uint64_t value) override { return total = value, true; }
 
     kq::ExtensibleCore &core;
     std::uint64_t total = 0;
 };
 
-// Doubles what a thread register is told, and says one more than it holds. A further register keeps what it is told.
+// Doubles what thread registers are told, and says one more than they hold. Further registers keep what they are told, unless
+// that is odd; Non-secure software can't read them.
 struct ChangedRegisters final : kq::CoreExtension, private kq::ExtensionRegister, private kq::RegisterInterceptor {
     using Kind = kq::CoreExtension;
     static constexpr SysRegEncoding wide{3, 3, 13, 0, 2};
-    static constexpr Cp15Encoding added{15, 0, 7, 0};
+    static constexpr Cp15Encoding narrow{13, 0, 0, 4}, added{15, 0, 7, 0};
 
     explicit ChangedRegisters(kq::ExtensibleCore &core)
     {
         core.interceptRegister({"TPIDR_EL0", wide.op0, wide.op1, wide.crn, wide.crm, wide.op2, 0}, *this);
+        EXPECT_TRUE(core.interceptCoprocessorRegister({"TPIDRPRW", narrow.crn, narrow.opc1, narrow.crm, narrow.opc2, 1}, *this));
         EXPECT_TRUE(core.addCoprocessorRegister({"KEPT", added.crn, added.opc1, added.crm, added.opc2, 1}, *this));
+        EXPECT_TRUE(core.addCoprocessorRegister({.name = "KEPT_64", .crn = 0, .opc1 = 5, .crm = 7, .opc2 = 0, .lowestLevel = 1, .bits = 64}, *this));
+        EXPECT_FALSE(core.addCoprocessorRegister({.name = "none", .crn = 0, .opc1 = 5, .crm = 7, .opc2 = 1, .lowestLevel = 1, .bits = 64}, *this));
         EXPECT_FALSE(core.interceptRegister({"none", 3, 3, 15, 14, 7, 1}, *this));
+        EXPECT_FALSE(core.interceptCoprocessorRegister({"none", 14, 7, 15, 7, 1}, *this));
     }
     std::uint64_t read(std::uint64_t value) override { return value + 1; }
     std::uint64_t written(std::uint64_t value) override { return 2 * value; }
     std::uint64_t read() override { return kept; }
-    void write(std::uint64_t value) override { kept = value; }
+    bool write(std::uint64_t value) override { return value % 2 == 0 && (kept = value, true); }
+    std::uint64_t debugRead() override { return ~kept; }
+    kq::RegisterAccess check(bool isWrite, bool nonSecure, unsigned) override
+    {
+        return isWrite || !nonSecure ? kq::RegisterAccess::Allowed : kq::RegisterAccess::Undefined;
+    }
 
     std::uint64_t kept = 0;
 };
@@ -201,7 +211,7 @@ struct Supervisor final : kq::CoreExtension, private kq::ExtensionRegister {
     bool completesBarrier() override { return !isBusy; }
     std::int64_t choose(const char *parameter, std::int64_t usual) override { return std::string(parameter) == "tlbi_invalid_xt_behave_as_undef" ? !usual : usual; }
     std::uint64_t read() override { return total; }
-    void write(std::uint64_t value) override { total += value; }
+    bool write(std::uint64_t value) override { return total += value, true; }
     bool sign(const kq::Signature &signature, std::uint64_t &code) override { return code = ~signature.value, signature.key == 0; }
 
     static inline Supervisor *latest = nullptr;
@@ -354,17 +364,26 @@ TEST(CorePlugins, ChangeWhatRegistersSay)
     program.set(ChangedRegisters::wide, 5);
     program.mrs(4, ChangedRegisters::wide);
     program.exit(4);
-    Pravo32Kernel kernel;
-    kernel.set(ChangedRegisters::added, 100);
-    kernel.mrc(4, ChangedRegisters::added);
+    Pravo32Kernel kernel, refused;
+    kernel.set(ChangedRegisters::narrow, 5);
+    kernel.mov(2, 100);
+    kernel.mov(3, 0);
+    kernel.word(0xEC432F57); // mcrr p15, #5, r2, r3, c7
+    kernel.mrc(4, ChangedRegisters::narrow);
+    kernel.mrc(5, ChangedRegisters::added);
+    kernel.word(0xE0844005); // add r4, r4, r5
     kernel.exit(4);
-    host::Machine wide("QOR_Sarnv8-A_MP", {}), narrow("QOR_Pravo-Dimor", {});
-    program.loadInto(wide);
-    kernel.loadInto(narrow);
-    for (const auto &[machine, result] : {std::pair(&wide, 11), {&narrow, 100}}) {
-        ASSERT_TRUE(kq::registerPlugin(*machine->getModel().getSimulationContext(), plugin));
-        EXPECT_EQ(machine->run(10'000).exitCode, result);
-    }
+    refused.set(ChangedRegisters::added, 3);
+    refused.exit(4);
+    const auto run = [&](const char *model, const auto &guest) {
+        host::Machine machine(model, {});
+        guest.loadInto(machine);
+        EXPECT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        return machine.run(10'000).exitCode;
+    };
+    EXPECT_EQ(run("QOR_Sarnv8-A_MP", program), 11);
+    EXPECT_EQ(run("QOR_Pravo-Dimor", kernel), 111);
+    EXPECT_EQ(run("QOR_Pravo-Dimor", refused), static_cast<int>(Pravo32Kernel::undefined));
 }
 
 TEST(CorePlugins, AddCoprocessorsToSmallCores)

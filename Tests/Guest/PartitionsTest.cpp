@@ -92,3 +92,22 @@ TEST(Partitions, BelongToTheMonitorUntilItHandsThemOver)
         EXPECT_EQ(outcomeOf(program, settings), std::to_string(vector ? accessTrap : 0)) << rule;
     }
 }
+
+TEST(Partitions, CanBeCountedInASpaceOfAnotherWorld)
+{
+    constexpr std::uint64_t ofLowerLevels = 1ull << 56, ofMonitor = 1ull << 55, isNonSecure = 1ull << 52, read = 1ull << 54;
+    GuestProgram program;
+    program.set(mpam3, enabled | ofLowerLevels | ofMonitor | isNonSecure);
+    program.mrs(4, mpam1);
+    program.mrs(5, mpam3);
+    program.mov(6, enabled | read);
+    program.subtract(4, 4, 6);
+    program.mov(6, enabled | ofLowerLevels | ofMonitor | isNonSecure);
+    program.subtract(5, 5, 6);
+    program.add(4, 4, 5);
+    program.exit(4);
+    host::Settings withRealms{{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}, {"has_mpam", "1"}, {"mpam_has_altsp", "1"}};
+    host::Machine machine("QOR_Sarn-A_MP", withRealms);
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1000).exitCode, 0);
+}

@@ -272,6 +272,50 @@ TEST(Pravo32, WaitsByARegisterBeforeVersion7)
     }
 }
 
+TEST(Pravo32, GivesUnpredictableInstructionsOtherOperands)
+{
+    // 0x2000 holds 100, 0x2004 holds 200, R0 the address, R1 0xFF and R2 3.
+    constexpr struct {
+        const char *name, *model;
+        std::uint32_t word;
+        unsigned reg, result;
+    } cases[] = {
+        {"ldr r0, [r0, #4]!", "QOR_Pravo-Dimor", 0xE5B00004, 0, 204},
+        {"ldr r0, [r0], #4", "QOR_Pravo-Dimor", 0xE4900004, 0, 104},
+        {"ldr r0, [r0, #4]!", "QOR_Pravo-Delso", 0xE5B00004, 0, 200},
+        {"ldrb pc, [r0]", "QOR_Pravo-Dimor", 0xE5D0F000, 2, 3},
+        {"ldr r1, [pc, #-16]!", "QOR_Pravo-Dimor", 0xE53F1010, 2, 3},
+        {"str r1, [pc, #-16]!", "QOR_Pravo-Delso", 0xE52F1010, 2, 3},
+        {"ldrd r1, [r0]", "QOR_Pravo-Dimor", 0xE1C010D0, 0, 200},
+        {"ldm r0!, {r0, r1}", "QOR_Pravo-Dimor", 0xE8B00003, 0, 100},
+        {"umull r0, r0, r1, r2", "QOR_Pravo-Dimor", 0xE0800291, 0, 3 * 0xFF},
+        {"umull r0, pc, r1, r2", "QOR_Pravo-Dimor", 0xE08F0291, 0, 3 * 0xFF},
+        {"smull r0, pc, r1, r2", "QOR_Pravo-Delso", 0xE0CF0291, 0, 3 * 0xFF},
+        {"bfc r1, from bit 8 to 4", "QOR_Pravo-Delso", 0xE7C4141F, 1, 0x1F},
+        {"movw pc, #0x300", "QOR_Pravo-Delso", 0xE300F300, 1, 99},
+        {"mrs r1, r13_svc", "QOR_Pravo-Dimor", 0xE1031300, 1, 55},
+        {"mrs r1, r13_svc", "QOR_Pravo-Delso", 0xE1031300, 1, 0xFF},
+        {"bkpt with a condition that fails", "QOR_Pravo-Dimor", 0x01200070, 2, 3},
+    };
+    for (const auto &[name, model, word, reg, result] : cases) {
+        Kernel kernel;
+        kernel.data(0x2000, 100);
+        kernel.data(0x2004, 200);
+        kernel.mov(0, 0x2000);
+        kernel.mov(1, 0xFF);
+        kernel.mov(2, 3);
+        kernel.mov(13, 55);
+        kernel.word(0xE3530001); // cmp r3, #1
+        kernel.word(word);
+        kernel.word(0xE1A04000 | reg); // mov r4, reg
+        kernel.exit(4);
+        kernel.at(0x300);
+        kernel.mov(4, 99);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(result)) << model << ": " << name;
+    }
+}
+
 TEST(Pravo32, LacksTheInstructionsOfVersion8)
 {
     constexpr struct {

@@ -115,6 +115,24 @@ TEST(RProfile, LeavesOlderCoresWithoutTheInstructionsOfVersion7)
 }
 
 // A guarded region lacks one of its eighths, through which the region below shows.
+TEST(RProfile, RunsCodeOfEitherByteOrder)
+{
+    constexpr std::uint32_t bigEndianCode = 1u << 31;
+    Pravo32Kernel kernel;
+    kernel.mrc(4, Pravo32Kernel::sctlr);
+    kernel.mov(5, bigEndianCode);
+    kernel.word(0xE0044005); // and r4, r4, r5
+    kernel.word(0xE1A04FA4); // lsr r4, r4, #31
+    kernel.exit(4);
+    for (const char *const model : {"QOR_Pravo-Lambro", "QOR_Pravo-Leftox1"}) {
+        const std::string prefix = model == std::string("QOR_Pravo-Lambro") ? "" : "cpu0.", data = prefix.empty() ? "CFGEND0" : "cpu0.CFGEND";
+        EXPECT_EQ(kernel.outcomeOn(model), "0");
+        host::Machine machine(model, {{prefix + "CFGIE", "1"}, {data, "1"}});
+        kernel.swapped().loadInto(machine);
+        EXPECT_EQ(machine.run(10'000).exitCode, 1) << model;
+    }
+}
+
 TEST(RProfile, ProtectsMemoryToThePart)
 {
     constexpr std::uint32_t everything = 31 << 1 | 1, of256Bytes = 7 << 1 | 1, allNormal = 0x30C, none = 0x00C, guarded = 0x4000;

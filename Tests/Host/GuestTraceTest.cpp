@@ -200,10 +200,15 @@ TEST(GuestTrace, ShowsEachWriteOfAFloatingPointRegister)
     const host::TraceListener wide(*registry.FindTraceSource("DOVO_D_REGS"), record);
     const host::TraceListener narrow(*registry.FindTraceSource("DOVO_S_REGS"), record);
     const host::TraceListener system(*registry.FindTraceSource("DOVO_SYS_REGS"), record);
+    std::vector<Write> flags;
+    const host::TraceListener state(*registry.FindTraceSource("FP_STATE"), [&](const host::TraceEvent &event) {
+        flags.emplace_back(event.number("FPSR"), event.number("MASK"));
+    });
     machine.run(1000);
     constexpr std::uint64_t third = 0x3fd5555555555555, inexact = 0x10;
     EXPECT_EQ(writes, (std::vector<Write>{{1, 0x3ff0000000000000}, {2, 0x4008000000000000}, {1, inexact}, {3, third}, {4, third},
                                           {1, inexact}, {5, 0x3eaaaaab}, {6, 0xd5033fdfd51e115f}}));
+    EXPECT_EQ(flags, (std::vector<Write>{{inexact, inexact}, {inexact, inexact}}));
 }
 
 TEST(GuestTrace, ShowsEachWriteOfAVectorRegister)
@@ -216,6 +221,7 @@ TEST(GuestTrace, ShowsEachWriteOfAVectorRegister)
         0x4e1c1c22, // mov v2.s[3], w1
         0x0e617843, // fcvtl v3.2d, v2.2s
         0xacc10404, // ldp q4, q1, [x0], #32
+        0x9eaf0009, // fmov v9.d[1], x0
         0xd503207f, // wfi
     };
     host::Machine machine("QOR_Sarnv8-A_MP", {});
@@ -235,13 +241,14 @@ TEST(GuestTrace, ShowsEachWriteOfAVectorRegister)
     executions.UnregisterCounter32(&calculations);
     EXPECT_EQ(calculations, 3u);
     constexpr std::uint64_t ones = 0x100000001, twos = 2 * ones, all = 0xffff, tiny = 0x36b0000000000000;
-    ASSERT_EQ(writes.size(), 6u);
+    ASSERT_EQ(writes.size(), 7u);
     EXPECT_EQ(writes[0], (Write{1, ones, 0, all}));
     EXPECT_EQ(writes[1], (Write{2, twos, 0, all}));
     EXPECT_EQ(writes[2], (Write{2, twos, twos, 0xf000}));
     EXPECT_EQ(writes[3], (Write{3, tiny, 0, all}));
     EXPECT_EQ(writes[4], (Write{4, 0xd5033fdfd51e115f, 0, all}));
     EXPECT_EQ(writes[5], (Write{1, 0x0e6178434e1c1c22, ones, all}));
+    EXPECT_EQ(writes[6], (Write{9, 0, 0, 0xff00}));
 }
 
 TEST(GuestTrace, ShowsWhatAnAccessMovedAndNotWhatMemoryHoldsNow)

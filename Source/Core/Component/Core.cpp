@@ -273,7 +273,8 @@ void Core::sampleResetInputs()
 {
     state->startsWithFloatingPoint = resetInputs.floatingPointEnabled;
     if (CoreStateRuvel *const ruvel = state->asCoreStateRuvel()) {
-        ruvel->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend, resetInputs.cryptodisable, resetInputs.cfgnmfi};
+        ruvel->resetInputs = {resetInputs.vinithi, resetInputs.teinit, resetInputs.cfgend, resetInputs.cryptodisable, resetInputs.cfgnmfi,
+                              state->features.hasCodeEndianness && resetInputs.cfgie};
         systemRegisters->cp15sDisable = resetInputs.cp15sdisable;
         systemRegisters->cp15sDisable2 = resetInputs.cp15sdisable2;
     }
@@ -294,6 +295,7 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     fieldAs<std::uint8_t>(*serializer, "cfgend", resetInputs.cfgend);
     fieldAs<std::uint8_t>(*serializer, "cryptodisable", resetInputs.cryptodisable);
     fieldAs<std::uint8_t>(*serializer, "cfgnmfi", resetInputs.cfgnmfi);
+    fieldAs<std::uint8_t>(*serializer, "cfgie", resetInputs.cfgie);
     // Before the state, which looks at the interrupts that they offer.
     for (const auto &unit : state->units)
         unit->serialize(*serializer);
@@ -426,6 +428,7 @@ bool Core::hasProgramEnded() const
 
 void Core::message(const char *text, int severity)
 {
+    state->traces->fire(CoreTrace::DebugPrintf, text);
     owner.message(text, severity);
 }
 

@@ -47,7 +47,9 @@ private:
     bool addRegister(const kq::ExtensionRegisterName &name, kq::ExtensionRegister &reg) override;
     bool addCoprocessorRegister(const kq::CoprocessorRegisterName &name, kq::ExtensionRegister &reg) override;
     bool interceptRegister(const kq::ExtensionRegisterName &name, kq::RegisterInterceptor &interceptor) override;
+    bool interceptCoprocessorRegister(const kq::CoprocessorRegisterName &name, kq::RegisterInterceptor &interceptor) override;
     SystemRegisterAccessControl *fromLevel(unsigned level) const;
+    kq::RegisterAccess ask(const char *rule, bool isWrite, bool nonSecure, unsigned level) override;
     void wake() override;
     void synchronize() override;
 

@@ -25,6 +25,7 @@ struct CoreResetInputs {
     bool cp15sdisable2 = false;
     bool cryptodisable = false;
     bool cfgnmfi = false;
+    bool cfgie = false;
     bool teinit = false;
     bool vinithi = false;
     bool floatingPointEnabled = false;

@@ -57,6 +57,7 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     , hasFixedPriorityHint(parameters.getBool("PMHE-RAO-WI") || parameters.getBool("PMHE-RAZ-WI"))
     , fixedPriorityHint(!parameters.getBool("PMHE-RAZ-WI"))
     , tellsChangesOnly(parameters.getBool("send-PMHE-command-only-when-priority-changes"))
+    , returnsMasked(parameters.getBool("PMHE-release-set-packet"))
     , ignoresUnexpectedDeactivation(!isVersion2 || parameters.getBool("ignore-DIR-write-when-EOImode-not-set"))
     , deactivatesAny(parameters.getBool("EOI-deactivate-any-interrupt"))
     , checksNumber(parameters.getBool("EOI-check-ID"))
@@ -188,6 +189,7 @@ void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
         answered(&deactivations);
         break;
     case Command::UpstreamWriteAcknowledge:
+        toldPriorityMask.reset();
         answered(&writes);
         break;
     case Command::ActivateAcknowledge:
@@ -205,6 +207,13 @@ void CPUInterface::offer(const Command &set)
     // The lowest priority of all stands for an interrupt that can't be masked.
     const bool isNonMaskable = hasNonMaskable && (set.get(4) || set.get(5)) && set.get(15, 8) == 0xFF;
     const std::uint32_t priority = isNonMaskable ? isGroup1 && hasSecurity() ? +nonSecureHalf : 0 : set.get(15, 8);
+    // The redistributor hasn't heard yet that such an interrupt is masked.
+    const bool isShared = (id >= 32 && id < 1020) || (extendedRange && id >= 4096 && id < 5120);
+    if (returnsMasked && priorityHint && toldPriorityMask && isShared) {
+        constexpr std::uint32_t half = 0x80; // all that matters to those that can't be masked
+        if (isNonMaskable ? (priority & half) > (*toldPriorityMask & half) : priority > *toldPriorityMask)
+            return send(Command(Command::Release, id, idLength));
+    }
     const Interrupt offered{id, isGroup1 ? Group::NonSecureOne : isSecureGroup1 ? Group::SecureOne : Group::Zero, {static_cast<std::uint8_t>(priority), isNonMaskable}};
     const Interrupt replaced = std::exchange(pending, offered);
     if (replaced.id != none)
@@ -242,6 +251,8 @@ void CPUInterface::release()
 
 void CPUInterface::send(const Command &command)
 {
+    if (command.kind() == Command::UpstreamWrite && command.get(11, 4) == Command::PriorityChanged)
+        toldPriorityMask = static_cast<std::uint8_t>(command.get(23, 16));
     if (command.needsAcknowledgement() && redistributor.isConnected())
         ++expectedAcknowledgements;
     if (command.kind() == Command::UpstreamWrite && !command.isTowardsCPU())

@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <optional>
 #include <vector>
 
 class CoreStateRuvel;
@@ -247,7 +248,7 @@ private:
     const bool switchesOnce;                     // ICC_SRE_EL3.SRE stays set
     const unsigned pagesInUse;                   // of levels that use system registers: 0 work, 1 are refused, 2 do nothing
     const bool hasBypass, hasFixedFiqEnable, hasFixedSecurity;
-    const bool hasFixedPriorityHint, fixedPriorityHint, tellsChangesOnly;
+    const bool hasFixedPriorityHint, fixedPriorityHint, tellsChangesOnly, returnsMasked;
     const bool ignoresUnexpectedDeactivation, deactivatesAny;
     const bool checksNumber, checksSender; // of interrupts that software ends
     const bool delaysEffects;
@@ -283,6 +284,7 @@ private:
     bool distributorHasNoSecurity = false, redistributorHasRange = false;
     unsigned idLength = 0, virtualIdLength = 0; // as agreed
     Queue deactivations, softwareInterrupts, writes;
+    std::optional<std::uint8_t> toldPriorityMask; // while the redistributor hasn't acknowledged it
     unsigned expectedAcknowledgements = 0;
     bool quiescing = false;
 };

@@ -16,6 +16,7 @@ bool hasStalls(const CoreFeatures &features) { return features.pmuVersion >= 4; 
 bool hasOperations(const CoreFeatures &features) { return features.pmuVersion >= 5; }
 bool hasRemoteAccesses(const CoreFeatures &features) { return features.architectureVersion >= 82; }
 bool hasBranchKinds(const CoreFeatures &features) { return features.hasBranchEvents; }
+bool hasAccesses(const CoreFeatures &features) { return features.hasAccessEvents; }
 bool hasCalls(const CoreFeatures &features) { return features.hasCallEvents; }
 bool hasInterrupts(const CoreFeatures &features) { return features.hasInterruptEvents; }
 bool hasSamples(const CoreFeatures &features) { return features.hasStatisticalProfiling(); }
@@ -73,6 +74,8 @@ constexpr PerformanceEvent events[] = {
     {0x3D, "STALL_SLOT_BACKEND", 0, 0, hasOperations},
     {0x3E, "STALL_SLOT_FRONTEND", 0, 0, hasOperations},
     {0x3F, "STALL_SLOT", 0, 0, hasOperations},
+    {0x60, "CORE_LOADS", only(E::Load), 0, hasAccesses},
+    {0x61, "CORE_STORES", only(E::Store), 0, hasAccesses},
     {0x77, "CRYPTO_SPEC", only(E::CryptographicInstruction)},
     {0x86, "EXC_IRQ", only(E::IrqTaken), 0, hasInterrupts},
     {0x87, "EXC_FIQ", only(E::FiqTaken), 0, hasInterrupts},

@@ -407,7 +407,7 @@ std::uint64_t QorRuvelPMU::waitForOverflow()
 
 std::uint64_t QorRuvelPMU::readPMCR()
 {
-    return identification | control | static_cast<std::uint32_t>(std::popcount(visibleCounters()) - 1) << 11;
+    return identification | control | static_cast<std::uint32_t>(std::popcount(core.features.hidesNoCounters ? allCounters() : visibleCounters()) - 1) << 11;
 }
 
 void QorRuvelPMU::writePMCR(std::uint64_t value)

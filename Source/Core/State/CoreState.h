@@ -46,6 +46,7 @@ enum class Key : std::int32_t {
     Scr = 14,
     Sder = 30,
     Profiling = 31,
+    PartitionMappings = 51,
     TraceBuffer = 55,
 };
 

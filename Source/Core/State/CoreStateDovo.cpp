@@ -170,6 +170,9 @@ void CoreStateDovo::flushFpExceptionFlags()
     collectHostFlags();
     dropDenormalBesideInvalid(fpTrapped, fpCumulative);
     fpAccumulated |= std::exchange(fpCumulative, 0) | std::exchange(fpDeferred, 0);
-    if (fpAccumulated)
-        accumulateFpscrStatus(std::exchange(fpAccumulated, 0));
+    if (!fpAccumulated)
+        return;
+    const std::uint32_t raised = std::exchange(fpAccumulated, 0);
+    accumulateFpscrStatus(raised);
+    traceRaisedFlags(raised);
 }

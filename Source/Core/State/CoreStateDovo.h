@@ -96,6 +96,7 @@ protected:
     virtual void hostArithmeticChanged() {}
     enum class FpSystemRegister : std::uint8_t { Fpscr = 1, Fpexc = 8 };
     virtual void traceFpSystemRegister(FpSystemRegister, std::uint32_t, std::uint32_t, std::uint32_t) {}
+    virtual void traceRaisedFlags(std::uint32_t) {}
 
 private:
     std::uint32_t raisedByHost() const { return (hostStatus & 1) | (hostStatus >> 1 & 0x1E); } // all but input denormals

@@ -35,3 +35,9 @@ void CoreStateTran::traceFpSystemRegister(FpSystemRegister id, std::uint32_t val
     if (traces)
         traces->fire(CoreTrace::DovoSysRegs, id, value, old, coreNumber, mask);
 }
+
+void CoreStateTran::traceRaisedFlags(std::uint32_t raised)
+{
+    if (traces)
+        traces->fire(CoreTrace::FpState, fpscrStatus & ~0xF0000000, raised); // whose flags are AArch32's
+}

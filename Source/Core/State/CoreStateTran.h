@@ -180,7 +180,7 @@ public:
     // --- AArch32 status, by the selector of the operations that read and write it, and the registers of other modes
     virtual std::uint32_t isBankedRegisterAllowed(std::uint32_t) { return 0; }
     virtual void refuseBankedRegister(std::uint32_t /*selector*/, std::uint32_t instructionSize) { raiseUndefinedInstruction(instructionSize); }
-    virtual std::uint32_t readStatusRegister(std::uint32_t) { return 0; }
+    virtual std::uint32_t readStatusRegister(std::uint32_t /*selector*/, std::uint32_t /*present*/) { return 0; }
     virtual void writeStatusRegister(std::uint32_t, std::uint32_t) {}
     virtual void changeProcessorState(std::uint32_t, std::uint32_t) {} // masked bits of the CPSR
     // SRS: the words to store, and the stack pointer of the mode; 0 when that can't be used now.
@@ -202,7 +202,8 @@ public:
     // For trace tools, before and after an instruction writes vector registers that follow each other, or D registers in
     // AArch32: a bit for each byte.
     void rememberVectorRegisters(unsigned first, unsigned count);
-    void reportVectorWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
+    void reportDoubleWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
+    void reportQuadWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
     void reportExecution(CoreTrace source) { traces->fire(source); }
 
     // --- Copying and setting blocks of memory. The first word is a MemoryBlockInstruction, the second the syndrome of an
@@ -245,6 +246,7 @@ public:
 
 protected:
     void traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask) override;
+    void traceRaisedFlags(std::uint32_t raised) override;
 
 private:
     bool isWideLayout(RegisterLayout layout) const;

@@ -88,17 +88,25 @@ void CoreStateTran::rememberVectorRegisters(unsigned first, unsigned count)
     }
 }
 
-void CoreStateTran::reportVectorWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
+void CoreStateTran::reportDoubleWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
 {
+    std::uint64_t bits = 0;
+    for (unsigned byte = 0; byte < 8; ++byte)
+        bits |= writtenBytes >> byte & 1 ? 0xFFull << 8 * byte : 0;
+    for (unsigned number = first; number < first + count; ++number)
+        traces->fire(CoreTrace::DovoDRegs, number % 32, readDRegister(number % 32), rememberedVectors[number % 32][0], coreNumber, 1, bits);
+}
+
+// In AArch32 each is two D registers.
+void CoreStateTran::reportQuadWrites(unsigned first, unsigned count, std::uint32_t writtenBytes)
+{
+    if (!isAArch64State()) {
+        traces->fire(CoreTrace::DovoQRegs, first / 2, readDRegister(first), readDRegister(first + 1), rememberedVectors[first][0], rememberedVectors[first + 1][0],
+                     coreNumber, 1, writtenBytes);
+        return;
+    }
     for (unsigned i = 0; i < count; ++i) {
         const unsigned number = (first + i) % 32;
-        if (!isAArch64State()) {
-            std::uint64_t bits = 0;
-            for (unsigned byte = 0; byte < 8; ++byte)
-                bits |= writtenBytes >> byte & 1 ? 0xFFull << 8 * byte : 0;
-            traces->fire(CoreTrace::DovoDRegs, number, readDRegister(number), rememberedVectors[number][0], coreNumber, 1, bits);
-            continue;
-        }
         std::uint64_t value[2];
         std::memcpy(value, vectorRegister(number), sizeof value);
         traces->fire(CoreTrace::DovoQRegs, number, value[0], value[1], rememberedVectors[number][0], rememberedVectors[number][1], coreNumber, 2,

@@ -22,7 +22,7 @@ enum class CoreTrace : std::uint8_t {
     MemoryReads, MemoryWrites, LoadedRegisters, StoredRange, TagStoredRange,
     Periodic, SoftwareStep, ExtBusEvent, Sync, ContextSync,
     BraDir, BraIndir, Waypoint, BranchMispredict, PmuCounterOverflow, PmuSwinc, TtbrWrite, BrbFiltrate, BraIndirCcFail, BraRetCcFail, ExceptionReturnPrebranch, ExceptionReturn, Inst,
-    DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs,
+    DovoSRegs, DovoDRegs, DovoQRegs, DovoSysRegs, FpState, DebugPrintf,
     SemihostingPrecall, SemihostingCall, Hlt,
     RunState, WfiStart, WfiEnd, WfiWakeup, WfiIgnored, WfeStart, WfeEnd, WfeIgnored, WfeEventRegister,
     Syscall, SysregUpdate32, SysregUpdate64, StartCompile, EndCompile, CompileInst, CompileBlockStart, CompileBlockEnd, CodeCacheMaint,

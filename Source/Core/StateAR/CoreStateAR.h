@@ -141,6 +141,7 @@ public:
     std::uint64_t htpidr = 0;       // TPIDR_EL2
 
     // --- AArch32 program status and registers
+    static constexpr unsigned bigEndianCodeBit = 31;
     static constexpr unsigned nonMaskableFiqBit = 27; // of SCTLR: software can't mask FIQs
     std::uint32_t getCPSR() const;
     // Checks a new mode first. False when it was refused: the rest is written, and the illegal-state bit set.
@@ -157,7 +158,8 @@ public:
     // Instructions that read and write status, also that of other modes.
     std::uint32_t isBankedRegisterAllowed(std::uint32_t selector) override;
     void refuseBankedRegister(std::uint32_t selector, std::uint32_t instructionSize) override;
-    std::uint32_t readStatusRegister(std::uint32_t selector) override;
+    // What the destination holds at present, it may keep.
+    std::uint32_t readStatusRegister(std::uint32_t selector, std::uint32_t present) override;
     void writeStatusRegister(std::uint32_t value, std::uint32_t selector) override;
     void changeProcessorState(std::uint32_t value, std::uint32_t mask) override;
 
@@ -165,7 +167,7 @@ public:
     void exceptionReturn32(std::uint32_t address) override;
     void exceptionReturn32To(std::uint32_t address, std::uint32_t status) override;
     std::uint32_t beginReturnState(std::uint32_t mode, std::uint32_t *words) override;
-    void writeStackPointerOfMode(std::uint32_t value, std::uint32_t mode) override { *banked.record(mode, 13).storage = value; }
+    void writeStackPointerOfMode(std::uint32_t value, std::uint32_t mode) override;
     bool hasSpsr() const { return getCurrentMode() != UserMode && getCurrentMode() != SystemMode; }
 
     BankedRegisters banked;
@@ -177,7 +179,7 @@ public:
     // --- Input signals
     // Sampled by reset().
     struct ResetInputs {
-        bool highVectors, kestoExceptions, bigEndianExceptions, noCryptography, nonMaskableFiq;
+        bool highVectors, kestoExceptions, bigEndianExceptions, noCryptography, nonMaskableFiq, bigEndianCode;
     } resetInputs{};
     void signalAsserted(CoreSignal signal) { setSignal(signal, true); }
     void signalReleased(CoreSignal signal) { setSignal(signal, false); }
@@ -186,7 +188,7 @@ public:
     bool anyResetAsserted() const;
 
     // --- Running and waiting
-    bool treatsWaitsAsNop = false; // WFI and WFE do nothing
+    bool treatsWfiAsNop = false, treatsWfeAsNop = false;
     bool runUntilStop() override;
     bool takePendingEvent() override;
     std::uint32_t executeWFI() override;
@@ -295,6 +297,8 @@ private:
     void recordAbortFault(ExceptionRoute route);
     enum class BankedAccess { Allowed, Ignored, Undefined, Trapped };
     BankedAccess judgeBankedAccess(std::uint32_t selector);
+    std::uint32_t *findSubstitute(std::uint32_t selector, bool isRead);
+    std::uint32_t stackModeFor(std::uint32_t mode) const; // of SRS
     bool isWaitTrapped(bool isWfe) const;
     bool eventSparesTrap();
     // Lets time pass until somebody wakes the core.

@@ -237,9 +237,9 @@ std::uint32_t CoreStateAR::executeWFI()
     synchronizeTime(SyncReason::WaitForInterrupt); // what the others did until now may end the wait
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
     const bool pending = inputs.fiq || inputs.irq || inputs.nonMaskable.fiq || inputs.nonMaskable.irq || inputs.abort || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
-    const bool complete = pending || treatsWaitsAsNop;
+    const bool complete = pending || treatsWfiAsNop;
     if (complete || isWaitTrapped(false)) {
-        traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, treatsWaitsAsNop, 0);
+        traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, treatsWfiAsNop, 0);
         return complete ? 1 : 2;
     }
     wfiWakePending = false;
@@ -272,7 +272,7 @@ std::uint32_t CoreStateAR::executeWFE()
 {
     synchronizeTime(SyncReason::WaitForEvent);
     const bool event = eventRegister;
-    const bool complete = event || treatsWaitsAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort
+    const bool complete = event || treatsWfeAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort
                           || (features.hasDelayedWfeTrap && isWaitTrapped(true) && eventSparesTrap());
     if (complete || isWaitTrapped(true)) {
         traces->fire(CoreTrace::WfeIgnored, instructionCount, !complete, event);

@@ -91,6 +91,17 @@ constexpr std::uint32_t fieldMask(std::uint32_t selector)
 
 }
 
+// Where a product lets accesses that it refuses reach the current mode's register of the same number. Null for none.
+std::uint32_t *CoreStateAR::findSubstitute(std::uint32_t selector, bool isRead)
+{
+    const RegisterRecord &reg = selectedRegister(banked, selector);
+    if (reg.bank == RegisterBank::None)
+        return isRead && !(selector & selectsSpsr) ? banked.record(UserMode, 8).storage : nullptr;
+    if (selector & selectsSpsr)
+        return hasSpsr() ? &banked.spsr : nullptr;
+    return reg.number == BankedRegisters::elrHypNumber ? &r[14] : &r[reg.number];
+}
+
 // Those of the current mode have no such name, those of Hyp and Monitor mode are for their like. Which of the others are
 // UNDEFINED is the core's choice; the rest reads as zero.
 CoreStateAR::BankedAccess CoreStateAR::judgeBankedAccess(std::uint32_t selector)
@@ -103,7 +114,7 @@ CoreStateAR::BankedAccess CoreStateAR::judgeBankedAccess(std::uint32_t selector)
     if (reg.bank == RegisterBank::Monitor && currentLevelByte < 3)
         return currentLevelByte == 1 && !nonSecure && features.hasEL3 ? Trapped : Undefined;
     if ((reg.storage >= r && reg.storage < r + 15) || reg.storage == &banked.spsr)
-        return features.bankedRegistersInUseAreUndefined ? Undefined : Allowed; // by another name
+        return features.bankedRegistersInUseAreUndefined || features.refusedBankedRegister == CoreFeatures::ChangesNothing ? Undefined : Allowed; // by another name
     if (reg.bank == RegisterBank::Hyp && mode != MonitorMode && !(mode == HypMode && reg.number == BankedRegisters::elrHypNumber))
         return features.bankedRegistersOfHypAreUndefined ? Undefined : Ignored;
     return Allowed;
@@ -111,7 +122,9 @@ CoreStateAR::BankedAccess CoreStateAR::judgeBankedAccess(std::uint32_t selector)
 
 std::uint32_t CoreStateAR::isBankedRegisterAllowed(std::uint32_t selector)
 {
-    const BankedAccess access = judgeBankedAccess(selector);
+    BankedAccess access = judgeBankedAccess(selector);
+    if (access == BankedAccess::Undefined && features.refusedBankedRegister != CoreFeatures::ByArchitecture)
+        access = BankedAccess::Ignored;
     if (access == BankedAccess::Undefined || access == BankedAccess::Ignored)
         warn(*this, UnpredictableWarning::BankedRegisterAccess, (selector & selectsSpsr) != 0, (selector & 1 << 4) | (selector >> 8 & 15));
     return access == BankedAccess::Allowed || access == BankedAccess::Ignored;
@@ -127,10 +140,16 @@ void CoreStateAR::refuseBankedRegister(std::uint32_t selector, std::uint32_t ins
         raiseUndefinedInstruction(instructionSize);
 }
 
-std::uint32_t CoreStateAR::readStatusRegister(std::uint32_t selector)
+std::uint32_t CoreStateAR::readStatusRegister(std::uint32_t selector, std::uint32_t present)
 {
-    if (selector & selectsBankedRegister)
-        return judgeBankedAccess(selector) == BankedAccess::Allowed ? *selectedRegister(banked, selector).storage : 0;
+    if (selector & selectsBankedRegister) {
+        if (judgeBankedAccess(selector) == BankedAccess::Allowed)
+            return *selectedRegister(banked, selector).storage;
+        if (features.refusedBankedRegister != CoreFeatures::IsCurrentModes)
+            return features.refusedBankedRegister == CoreFeatures::ChangesNothing ? present : 0;
+        const std::uint32_t *const substitute = findSubstitute(selector, true);
+        return substitute ? *substitute : 0;
+    }
     if (selector & selectsSpsr)
         return hasSpsr() ? banked.spsr : 0;
     // N, Z, C, V, Q and GE
@@ -144,6 +163,9 @@ void CoreStateAR::writeStatusRegister(std::uint32_t value, std::uint32_t selecto
     if (selector & selectsBankedRegister) {
         if (judgeBankedAccess(selector) == BankedAccess::Allowed)
             *selectedRegister(banked, selector).storage = value;
+        else if (features.refusedBankedRegister == CoreFeatures::IsCurrentModes)
+            if (std::uint32_t *const substitute = findSubstitute(selector, false))
+                *substitute = value;
     } else if (!(selector & selectsSpsr))
         changeProcessorState(value, fieldMask(selector));
     else if (hasSpsr()) {
@@ -179,17 +201,29 @@ void CoreStateAR::exceptionReturn32To(std::uint32_t address, std::uint32_t statu
     exceptionReturnTo(address, status);
 }
 
+std::uint32_t CoreStateAR::stackModeFor(std::uint32_t mode) const
+{
+    if (isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || currentLevelByte == 3))
+        return mode;
+    return unpredictablePolicy ? unpredictablePolicy->replaceStackMode(mode, getCurrentMode()) : std::uint32_t{UnpredictablePolicy::noMode};
+}
+
 std::uint32_t CoreStateAR::beginReturnState(std::uint32_t mode, std::uint32_t *words)
 {
-    const bool canUse = isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || currentLevelByte == 3);
-    if (!canUse && unpredictablePolicy)
+    const std::uint32_t used = stackModeFor(mode);
+    if (used != mode && unpredictablePolicy)
         unpredictablePolicy->warnings.note(UnpredictableWarning::IllegalReturnStateMode, mode);
-    if (!canUse || !hasSpsr())
+    if (used == UnpredictablePolicy::noMode || !hasSpsr())
         return false;
     words[0] = r[14];
     words[1] = banked.spsr;
-    words[2] = banked.read(mode, 13);
+    words[2] = banked.read(used, 13);
     return true;
+}
+
+void CoreStateAR::writeStackPointerOfMode(std::uint32_t value, std::uint32_t mode)
+{
+    *banked.record(stackModeFor(mode), 13).storage = value;
 }
 
 void CoreStateAR::reportRegister(unsigned number, std::uint32_t before)

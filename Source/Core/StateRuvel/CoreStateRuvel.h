@@ -56,6 +56,7 @@ public:
     bool ssbsReset = false;
     // Whoever sets it forgets what has been translated.
     bool cryptographyDisabled = false;
+    bool hasBigEndianCode = false;
     std::uint64_t readRvbar() const { return rvbar; }
 
     bool isAArch64State() const override { return aarch64; }

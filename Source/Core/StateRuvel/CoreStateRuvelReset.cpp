@@ -28,6 +28,8 @@ void CoreStateRuvel::reset(bool enableFp, bool powerOn)
     inputs.abort = false;
     if (std::exchange(cryptographyDisabled, resetInputs.noCryptography) != resetInputs.noCryptography)
         runFlags |= RunFlag::FlushCodeCache;
+    if (std::exchange(hasBigEndianCode, resetInputs.bigEndianCode) != resetInputs.bigEndianCode)
+        runFlags |= RunFlag::FlushCodeCache;
     if (std::exchange(warmReset.isRequested, false))
         cancelAsyncCallback(&warmReset);
     el3IsAArch64 = !features.hasEL3 || nextResetAArch64;
@@ -44,7 +46,8 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
 
     const std::uint64_t inputs = (resetInputs.bigEndianExceptions ? bigEndianExceptions : 0);
     const std::uint64_t inputs32 = inputs | (resetInputs.kestoExceptions ? kestoExceptions : 0) | (resetInputs.highVectors ? highVectors : 0)
-                                   | (resetInputs.nonMaskableFiq ? std::uint64_t{1} << nonMaskableFiqBit : 0);
+                                   | (resetInputs.nonMaskableFiq ? std::uint64_t{1} << nonMaskableFiqBit : 0)
+                                   | (resetInputs.bigEndianCode ? std::uint64_t{1} << bigEndianCodeBit : 0);
     sctlr[SecureBank] = el3IsAArch64 ? registers.sctlrEL3.value | inputs : registers.sctlr.value | inputs32;
     sctlr[HypBank] = registers.sctlrEL2.value | (features.hasEL3 ? 0 : inputs);
     const bool startsInEL1 = !features.hasEL3 && !features.hasEL2;

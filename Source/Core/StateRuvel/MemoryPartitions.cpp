@@ -63,7 +63,7 @@ void MemoryPartitions::reset(bool)
         contexts[2] = bit(trapsEL0) | bit(trapsEL1);
     guestControl = core.features.hasEL2 && !core.features.hasEL3 ? bit(trapsGuestsIdentification) : 0;
     validMappings = 0;
-    mappings = {};
+    mappings = writtenMappings = {};
     changed();
 }
 
@@ -77,9 +77,10 @@ void MemoryPartitions::serialize(cp::SerializationInterface &serializer)
     serializer.field("mpamhcr_el2", &guestControl);
     serializer.field("mpamvpmv_el2", &validMappings);
     serializer.start_array("mpamvpm_el2", nullptr);
-    for (std::uint64_t &mapping : mappings)
+    for (std::uint64_t &mapping : writtenMappings)
         serializer.field(nullptr, &mapping);
     serializer.end_array("mpamvpm_el2");
+    mappings = writtenMappings; // what is saved has been synchronised
     serializer.end_object("memory_partitions");
 }
 
@@ -114,7 +115,7 @@ std::uint64_t MemoryPartitions::readContext(std::uint32_t level) const
     if (level != 1 && level != 2)
         return value;
     value |= highestContext() & bit(enable);
-    if (level == 1 && core.features.hasEL3 && !core.nonSecure)
+    if (level == 1 && core.features.hasEL3 && isSecure())
         value |= contexts[3] & bit(forceNonSecure);
     return value | (hasAlternative(level) ? bit(isAlternative) : 0);
 }
@@ -153,8 +154,11 @@ void MemoryPartitions::setValidMappings(std::uint64_t value)
 void MemoryPartitions::setMappings(std::uint64_t value, std::uint32_t index)
 {
     constexpr std::uint64_t inEach = 0x0001000100010001;
-    mappings[index] = value & upTo(features.maxId) * inEach;
-    changed();
+    writtenMappings[index] = value & upTo(features.maxId) * inEach;
+    core.postpone(syncuniq::Key::PartitionMappings, [this] {
+        mappings = writtenMappings;
+        changed();
+    });
 }
 
 // Pages that are in use have the old labels.
@@ -171,9 +175,14 @@ bool MemoryPartitions::isEnabled() const
     return hasBit(highestContext(), enable);
 }
 
+bool MemoryPartitions::isSecure() const
+{
+    return !core.nonSecure && !(core.features.hasRealmManagement && core.currentLevelByte == 3);
+}
+
 bool MemoryPartitions::isSecureDefault() const
 {
-    return !core.nonSecure && hasBit(contexts[3], secureDefault);
+    return isSecure() && hasBit(contexts[3], secureDefault);
 }
 
 bool MemoryPartitions::hasAlternative(std::uint32_t level) const

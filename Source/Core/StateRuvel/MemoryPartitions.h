@@ -32,7 +32,7 @@ public:
     void setGuestControl(std::uint64_t value);
     std::uint64_t getValidMappings() const { return validMappings; } // MPAMVPMV_EL2
     void setValidMappings(std::uint64_t value);
-    std::uint64_t getMappings(std::uint32_t index) const { return mappings[index]; } // MPAMVPM<n>_EL2
+    std::uint64_t getMappings(std::uint32_t index) const { return writtenMappings[index]; } // MPAMVPM<n>_EL2
     void setMappings(std::uint64_t value, std::uint32_t index);
 
     // Traps that the registers themselves set up
@@ -44,6 +44,7 @@ private:
     std::uint64_t writableBits(std::uint32_t level) const;
     std::uint64_t highestContext() const;
     bool isEnabled() const;
+    bool isSecure() const; // and not a root
     bool isSecureDefault() const;
     bool hasAlternative(std::uint32_t level) const;
     std::uint8_t spaceOf(std::uint32_t level) const;
@@ -57,5 +58,5 @@ private:
     MemoryInterface *memory = nullptr;
     std::array<std::uint64_t, 4> contexts{}; // by exception level
     std::uint64_t guestControl = 0, validMappings = 0;
-    std::array<std::uint64_t, 8> mappings{};
+    std::array<std::uint64_t, 8> mappings{}, writtenMappings{}; // the latter act at the next synchronisation
 };

@@ -41,6 +41,8 @@ public:
 
     void add(SystemRegisterAccessControl *rule);
     bool isEmpty() const { return controls.empty(); }
+    // The first says whom a register is for, and whether to read or to write; others, when. Null without any.
+    SystemRegisterAccessControl *first() const { return controls.empty() ? nullptr : controls.front(); }
 
     AccessOutcome checkRead(bool nonSecure, unsigned level) override;
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override;

@@ -57,6 +57,8 @@ public:
     virtual AccessOutcome setValue(Value value, std::uint32_t bank) = 0;
     // For debuggers and traces: without the side effects that reading some registers has.
     virtual Value peekValue(std::uint32_t bank) { return getValue(bank); }
+    // A debugger's write
+    virtual AccessOutcome pokeValue(Value value, std::uint32_t bank) { return setValue(value, bank); }
     // Whether the two banks hold values of their own.
     virtual bool isBanked() const { return false; }
 

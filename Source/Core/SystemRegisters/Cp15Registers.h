@@ -7,6 +7,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 class CoreStateAR;
@@ -24,6 +25,10 @@ public:
     // A later definition replaces an earlier one.
     void addRegister32(const std::string &name, Cp15Encoding encoding, Register32 reg);
     void addRegister64(const std::string &name, Cp15Encoding64 encoding, Register64 reg);
+
+    // Puts something between software and a register that exists; returns the register.
+    Register32 replaceRegister32(Cp15Encoding encoding, Register32 reg) { return replace(registers32, encoding, std::move(reg)); }
+    Register64 replaceRegister64(Cp15Encoding64 encoding, Register64 reg) { return replace(registers64, encoding, std::move(reg)); }
 
     // For cores that lack what the tables define for all.
     void removeRegister32(Cp15Encoding encoding) { registers32.places[encoding.index()] = 0; }
@@ -92,6 +97,14 @@ private:
 
     template <class Value, class Encoding>
     static void add(Table<Value> &table, const std::string &name, Encoding encoding, std::shared_ptr<SystemRegister<Value>> reg);
+    template <class Value, class Encoding>
+    static std::shared_ptr<SystemRegister<Value>> replace(Table<Value> &table, const Encoding &encoding, std::shared_ptr<SystemRegister<Value>> reg)
+    {
+        std::shared_ptr<SystemRegister<Value>> &place = table.registers[table.places[encoding.index()] - 1];
+        reg->setName(place->getName());
+        reg->view = place->view;
+        return std::exchange(place, std::move(reg));
+    }
     template <class Value, class Encoding>
     static SystemRegister<Value> *find(const Table<Value> &table, const Encoding &encoding);
     template <class Value>

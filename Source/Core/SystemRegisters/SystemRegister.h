@@ -54,6 +54,9 @@ public:
     virtual std::uint32_t getEncoding() const { return encoding; }
     bool isReadable() { return checkRead(false, 3) == AccessOutcome::Allowed; }
     bool isWritable() { return checkWrite(false, 3) == AccessOutcome::Allowed; }
+    // In some state of the core
+    bool isEverReadable() const { return !access.first() || access.first()->checkRead(false, 3) == AccessOutcome::Allowed; }
+    bool isEverWritable() const { return !access.first() || access.first()->checkWrite(false, 3) == AccessOutcome::Allowed; }
 
     // A named bit field, for debuggers; "values" names the field's values in order, separated by commas.
     struct Field {

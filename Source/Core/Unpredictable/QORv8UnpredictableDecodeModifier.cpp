@@ -53,6 +53,6 @@ void QORv8UnpredictableDecodeModifier::choose(std::uint32_t choice)
 void QORv8UnpredictableDecodeModifier::loadWritebackOverlap(Reg rt, Reg rn, bool &writeback)
 {
     choose(config.loadWritebackOverlap);
-    if (config.loadWritebackOverlap == 0 && rt == rn)
+    if (config.loadWritebackOverlap == 0 && rt == rn && !isRewritten())
         writeback = false;
 }

@@ -40,6 +40,8 @@ struct QORv8UnpredictableConfiguration {
     void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
     // Before version 8: what becomes of a mode that is refused
     std::uint32_t (*replaceRefusedMode)(std::uint32_t refused, std::uint32_t present) = nullptr;
+    std::uint32_t (*replaceStackMode)(std::uint32_t refused, std::uint32_t present) = nullptr; // of SRS
+    bool refusesUserListInUserMode = false;         // LDM and STM of User mode's registers
     std::uint32_t substituteGranule = 0;            // log2 of the bytes, for one that the core lacks; 0: the smallest that it has
     std::uint32_t absentCacheLevels = 0;            // the bits of a level without caches that CSSELR keeps
     void (*replaceAbsentCache)(std::uint32_t &selection) = nullptr;
@@ -88,7 +90,11 @@ public:
     }
     UnpredictableDecodeModifier *getDecodeModifier() override { return decodeModifier.get(); }
 
-    std::uint32_t loadMultipleUserRegistersFromUserMode(bool flag) override { return flag; }
+    std::uint32_t loadMultipleUserRegistersFromUserMode(bool flag) override { return flag || config.refusesUserListInUserMode; }
+    std::uint32_t replaceStackMode(std::uint32_t refused, std::uint32_t present) override
+    {
+        return config.replaceStackMode ? config.replaceStackMode(refused, present) : std::uint32_t{noMode};
+    }
     bool unalignedBranchFaults() override { return !config.alignsBranches; }
 
     bool acceptsUpperBits(std::uint64_t &address) override;

@@ -22,6 +22,12 @@ A MappedBusMasterProxy<A>::rangeEndForAddress(A address)
 }
 
 template <class A>
+bool MappedBusMasterProxy<A>::mustRebuildPage()
+{
+    return memorySystem.isSlow;
+}
+
+template <class A>
 qx::MemoryCoreCallbackInterface *MappedBusMasterProxy<A>::getCostSink()
 {
     return memorySystem.coreCallback();

@@ -36,7 +36,7 @@ public:
     qx::MemoryMapping *getMapping(A address, std::uint32_t accessKind) override;
     A rangeEndForAddress(A address) override;
     qx::MemoryCoreCallbackInterface *getCostSink() override;
-    bool mustRebuildPage() override { return false; }
+    bool mustRebuildPage() override;
     void reportAlignmentFault(A address, bool isRead) override;
     void directAccessEnded(A page, bool isRead) override;
     qx::PageAccessStatus resolvePageCrossing(qx::PageCrossingRequest &request, qx::PageCrossingDecision &decision, std::uint32_t flags) override;

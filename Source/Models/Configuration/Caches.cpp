@@ -1,10 +1,12 @@
 #include "Models/Configuration/Caches.h"
 
 #include "Features/CoreFeatures.h"
+#include "Framework/EnvironmentVariables.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 #include <string>
 
@@ -61,6 +63,30 @@ cache::Latencies readLatencies(const kq::ParameterMap &parameters, const std::st
     return latencies;
 }
 
+// Which prefetches are simulated. The environment can choose in place of parameters.
+struct Prefetches {
+    explicit Prefetches(const kq::ParameterMap &cluster)
+    {
+        const auto flag = [&](const char *parameter, const char *variable) {
+            if (const auto text = QVEnvironmentVariables::get_env(variable))
+                return kq::parseBoolString(*text).value_or(false);
+            return cluster.contains(parameter) && cluster.getBool(parameter);
+        };
+        const auto number = [&](const char *parameter, const char *variable, std::uint32_t otherwise, std::uint32_t highest) {
+            if (const auto text = QVEnvironmentVariables::get_env(variable))
+                return static_cast<std::uint32_t>(std::clamp(std::strtol(text->c_str(), nullptr, 10), 0L, long{highest}));
+            return cluster.contains(parameter) ? cluster.getUint32(parameter) : otherwise;
+        };
+        ofData = flag("dcache-prefetch_enabled", "KORVEX_ENABLE_DCACHE_PREFETCH");
+        ofInstructions = flag("icache-prefetch_enabled", "KORVEX_ICACHE_PREFETCH_ENABLED");
+        level = number("icache-prefetch_level", "KORVEX_ICACHE_PREFETCH_LEVEL", 0, 7);
+        linesAhead = number("icache-nprefetch", "KORVEX_ICACHE_NPREFETCH", 1, INT32_MAX);
+    }
+
+    bool ofData, ofInstructions;
+    std::uint32_t level, linesAhead; // of instructions
+};
+
 void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &core, const CoreFeatures &features,
                        CoreCacheConfiguration &caches)
 {
@@ -92,17 +118,16 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     l2.latencies = readLatencies(level2, "l2cache");
     caches.hasOwnLevel2 = cluster.getBool("memory.force_l2_per_core") || l3.present();
     caches.modelsDataCaches = cluster.getBool("dcache-state_modelled");
-    caches.heedsPrefetches = caches.modelsDataCaches && cluster.contains("dcache-prefetch_enabled") && cluster.getBool("dcache-prefetch_enabled");
+    const Prefetches prefetches(cluster);
+    caches.heedsPrefetches = caches.modelsDataCaches && prefetches.ofData;
     caches.modelsInstructionCaches = cluster.getBool("icache-state_modelled");
     caches.writesThroughLevel1 = cluster.contains("l1cache_has_lurvo_cache_policy") && cluster.getBool("l1cache_has_lurvo_cache_policy");
 
     const auto isSet = [&](const char *name) { return cluster.contains(name) && cluster.getBool(name); };
     l2.obeysOuterTypes = cluster.contains("memory.l2_cache.is_inner_cacheable") && !isSet("memory.l2_cache.is_inner_cacheable");
-    const std::uint32_t level = cluster.contains("icache-prefetch_level") ? cluster.getUint32("icache-prefetch_level") : 0;
-    const std::uint32_t linesAhead = cluster.contains("icache-nprefetch") ? cluster.getUint32("icache-nprefetch") : 1;
     CacheDescriptor *const levels[] = {&l1i, &l2};
-    if (isSet("icache-prefetch_enabled") && level < std::size(levels))
-        levels[level]->fetchesAhead = linesAhead;
+    if (prefetches.ofInstructions && prefetches.level < std::size(levels))
+        levels[prefetches.level]->fetchesAhead = prefetches.linesAhead;
 
     l1i.ccsidrOverride = cluster.getUint64("CCSIDR-L1I_override");
     l1d.ccsidrOverride = cluster.getUint64("CCSIDR-L1D_override");
@@ -137,6 +162,7 @@ void configureAccesses(const kq::ParameterMap &cluster, const ArchitectureOption
     caches.checkUnalignedDevice = caches.checkUnalignedStronglyOrdered = !cluster.getBool("VAL_allow_unaligned_SO_Dev");
     caches.abortExecutionFromDevice = cluster.getBool("abort_execution_from_device_memory");
     caches.innerIsOuterShareable = cluster.getBool("ish_is_osh");
+    caches.isSlow = cluster.contains("VAL_force_slow_memory") && cluster.getBool("VAL_force_slow_memory");
     caches.buffersStores = cluster.contains("has_writebuffer") && cluster.getBool("has_writebuffer");
 }
 

@@ -1,5 +1,6 @@
 #include "Models/Pravo32/DecodeChoices.h"
 
+#include "Models/Pravo32/RewrittenInstructions.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
 using namespace pravo32;
@@ -18,6 +19,66 @@ constexpr struct {
     Pravo32Models models;
     DecodeChoice choice;
 } rows[] = {
+    // --- Conditions of instructions that can't have one
+    {Dimor | Bofra | delsos, {A32, 0x0FF000F0, 0x01200070, Case::ConditionNotAlways, any, any, AsDecoded}},      // BKPT
+    {Dimor | Bofra | delsos, {A32, 0, 0, Case::ConditionNotAlways, any, any, Unconditional}},
+
+    // --- Other operands, or other things to do with them
+    {Dimor, {A32, 0x0C100000, 0x04100000, Case::PcAsBase, any, any, AsDecoded, loadOfDimor}},
+    {Dimor, {A32, 0x0C100000, 0x04100000, Case::PcAsIndex, any, any, AsDecoded, loadOfDimor}},
+    {Dimor, {A32, 0x0C100000, 0x04100000, Case::PcOperand, Case::Rt, any, AsDecoded, loadOfDimor}},
+    {Dimor, {A32, 0x0C100000, 0x04100000, Case::RegisterOverlap, Case::Rn, Case::Rt, AsDecoded, loadOfDimor}},
+    {Dimor, {A32, 0x0E100090, 0x00100090, Case::PcOperand, Case::Rt, any, AsDecoded, loadOfDimor}},              // halfwords and signed bytes
+    {Dimor, {A32, 0x0E100090, 0x00100090, Case::PcAsBase, any, any, AsDecoded, loadOfDimor}},
+    {Dimor, {A32, 0x0E100090, 0x00100090, Case::PcAsIndex, any, any, AsDecoded, loadOfDimor}},
+    {Dimor, {A32, 0x0E100090, 0x00100090, Case::RegisterOverlap, Case::Rn, Case::Rt, AsDecoded, loadOfDimor}},
+    {Dimor, {T32, 0xFE100000, 0xF8100000, Case::PcOperand, Case::Rt, any, AsDecoded, loadOfDimor}},
+    {Dimor, {T32, 0xFE100000, 0xF8100000, Case::RegisterOverlap, Case::Rn, Case::Rt, AsDecoded, loadOfDimor}},
+    {Dimor, {A32, 0x0E1000D0, 0x000000D0, Case::InvalidValue, Case::Rt, any, AsDecoded, dualTransferOfDimor}},
+    {Dimor, {A32, 0x0E1000D0, 0x000000D0, Case::RegisterOverlap, any, any, AsDecoded, dualTransferOfDimor}},
+    {Dimor, {A32, 0x0E1000D0, 0x000000D0, Case::PcAsBase, any, any, AsDecoded, dualTransferOfDimor}},
+    {Dimor, {T32, 0xFE400000, 0xE8400000, Case::RegisterOverlap, any, any, AsDecoded, dualTransferOfDimor}},
+    {Dimor, {T32, 0xFF700000, 0xE8500000, Case::PcOperand, any, any, AsDecoded, loadExclusiveWithoutPc}},
+    {Dimor, {T32, 0xFFF000C0, 0xE8D00040, Case::PcOperand, any, any, AsDecoded, loadExclusiveWithoutPc}},
+    {Dimor, {T32, 0xFE400000, 0xE8400000, Case::PcOperand, any, any, AsDecoded, dualTransferOfDimor}},
+    {Dimor, {A32, 0x0F9000F0, 0x01900090, Case::PcOperand, any, any, AsDecoded, loadExclusiveWithoutPc}},
+    {Dimor, {A32, 0x0F8000F0, 0x00800090, Case::RegisterOverlap, any, any, AsDecoded, longMultiplicationOfDimor}},
+    {Dimor, {A32, 0x0F8000F0, 0x00800090, Case::PcOperand, any, any, AsDecoded, longMultiplicationOfDimor}},
+    {Dimor, {A32, 0x0FF000F0, 0x00400090, Case::RegisterOverlap, any, any, AsDecoded, longMultiplicationOfDimor}}, // UMAAL
+    {Dimor, {A32, 0x0FF000F0, 0x00400090, Case::PcOperand, any, any, AsDecoded, longMultiplicationOfDimor}},
+    {Dimor, {A32, 0x0FF00090, 0x01400080, Case::RegisterOverlap, any, any, AsDecoded, longMultiplicationOfDimor}}, // SMLAL of halfwords
+    {Dimor, {A32, 0x0FF00090, 0x01400080, Case::PcOperand, any, any, AsDecoded, longMultiplicationOfDimor}},
+    {Dimor, {A32, 0x0FF00090, 0x07400010, Case::RegisterOverlap, any, any, AsDecoded, longMultiplicationOfDimor}}, // SMLALD and SMLSLD
+    {Dimor, {A32, 0x0FF00090, 0x07400010, Case::PcOperand, any, any, AsDecoded, longMultiplicationOfDimor}},
+    {Dimor, {A32, 0x0FC000F0, 0x00000090, Case::PcOperand, Case::Rd, any, AsDecoded, flagsOfPc}},
+    {Dimor, {AArch32, 0x0F000E10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, fpTransferWithoutPc}},  // VMOV
+    {Dimor, {AArch32, 0x0FE00ED0, 0x0C400A10, Case::PcOperand, any, any, AsDecoded, fpTransferWithoutPc}},       // ... of two registers
+    {Dimor | delsos, {A32, 0x0FFFFFFF, 0x012FFF3F, Case::PcOperand, any, any, AsDecoded, callPc}},
+    {Dimor | delsos, {T32, 0xFFFFFFFF, 0x000047F8, Case::PcOperand, any, any, AsDecoded, callPc}},
+    {Dimor | delsos, {A32, 0x0C100000, 0x04000000, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},            // STR and STRB
+    {Dimor | delsos, {A32, 0x0E1000F0, 0x000000B0, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},            // STRH
+    {Dimor | delsos, {AArch32, 0x0E000E00, 0x0C000A00, Case::PcOperand, Case::Rn, any, AsDecoded, accessAtPc}},  // VLDM and VSTM
+    {Dimor | delsos, {A32, 0xFF100000, 0xF4000000, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},            // of vectors' elements
+    {Dimor | delsos, {T32, 0xFF100000, 0xF9000000, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},
+    {delsos, {A32, 0x0C100000, 0x04100000, Case::PcAsBase, any, any, AsDecoded, loadOfDelso}},
+    {delsos, {A32, 0x0E100090, 0x00100090, Case::PcAsBase, any, any, AsDecoded, loadOfDelso}},
+    {delsos, {T32, 0xFE100000, 0xF8100000, Case::PcOperand, Case::Rt, any, AsDecoded, loadOfDelso}},
+    {delsos, {AArch32, 0, 0, Case::RegisterOverlap, Case::RdHi, Case::RdLo, Undefined}},
+    {delsos, {AArch32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdLo, any, Undefined}},
+    {delsos, {A32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdHi, any, AsDecoded, longMultiplicationOfDelso}},
+    {delsos, {A32, 0x0FF000F0, 0x00400090, Case::PcOperand, Case::RdHi, any, AsDecoded, longMultiplicationOfDelso}},
+    {delsos, {A32, 0x0FB00000, 0x03000000, Case::PcOperand, any, any, AsDecoded, moveToPc}},
+    {delsos, {A32, 0x0FE00070, 0x07C00010, Case::InvalidFields, any, any, AsDecoded, clearBetween}},
+    {delsos, {T32, 0xFFF08020, 0xF3600000, Case::InvalidFields, any, any, AsDecoded, clearBetween}},
+    {delsos, {T32, 0xFFF000F0, 0xFB000010, Case::PcOperand, Case::Ra, any, AsDecoded, subtractWithoutPc}},
+    {delsos, {A32, 0x0FB000F0, 0x06A00030, Case::FixedBits, any, any, AsDecoded, saturateFurther}},
+    {delsos, {A32, 0x0FF000F0, 0x01800090, Case::RegisterOverlap, Case::Rd, Case::Rn, AsDecoded, storeExclusiveOfDelso}},
+    {delsos, {A32, 0x0F9000F0, 0x01800090, Case::PcOperand, Case::Rd, any, AsDecoded, storeExclusiveOfDelso}},
+    {delsos, {A32, 0x0FF000F0, 0x01A00090, Case::RegisterOverlap, any, any, Undefined}},                         // STREXD
+    {delsos, {A32, 0x0F100F10, 0x0E100F10, Case::PcFromCoprocessor, any, any, AsDecoded, readWithoutPc}},
+    {delsos, {A32, 0xFD300000, 0xF5100000, Case::FixedBits, any, any, Undefined}},                               // PLD and PLDW
+    {delsos, {A32, 0xFD700000, 0xF4500000, Case::FixedBits, any, any, Undefined}},                               // PLI
+
     // --- The PC as an operand
     {dabros | lidvos | delsos, {AArch32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdLo, any, Undefined}},  // long multiplications
     {dabros, {T32, 0xFF800000, 0xFB800000, Case::PcOperand, any, any, Undefined}},

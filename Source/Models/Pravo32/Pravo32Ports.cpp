@@ -60,6 +60,8 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         cluster.publishPeerPort("qxbus_m0_ace", busMaster);
         cluster.publishPeerPort("iminln", lineLength);
         cluster.publishPeerPort("l2reset", level2Reset);
+        if (traits.bit == Bofra)
+            cluster.publishPeerPort("axierrirq", level2Error);
         lineLength.setValue.addBehaviour<&Pravo32Ports::onLineLength>(this);
         level2Reset.setValue.addBehaviour<&Pravo32Ports::onLevel2Reset>(this);
     }

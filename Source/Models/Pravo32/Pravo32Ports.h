@@ -88,6 +88,7 @@ private:
     std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster
     kq::Signal lineLength;                                   // "iminln"
     kq::Signal level2Reset, lock;                            // "l2reset", "cfgsdisable"
+    kq::Signal level2Error;                                  // "axierrirq": no access to a level 2 cache fails here
 
     // An interrupt controller of the platform that names the handler of each IRQ
     struct HandlerPorts {

@@ -141,6 +141,9 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     features.eventFilters = hasVirtualization() ? 0xF8000000 : 0;
     features.commonEvents[0] = events;
     features.commonEvents[1] = 0;
+    features.hasAccessEvents = bit & (pravo32::Dimor | pravo32::Delso | pravo32::Dovra);
+    features.hidesNoCounters = bit & (pravo32::Dimor | pravo32::Bofra);
+    features.refusedBankedRegister = bit & (pravo32::Delso | pravo32::Dovra) ? CoreFeatures::ChangesNothing : bit == pravo32::Dimor ? CoreFeatures::IsCurrentModes : CoreFeatures::ByArchitecture;
     features.trapsReservedIdentification = bit & (pravo32::Dimor | pravo32::Bofra);
     chooseSize(caches.instructionCaches[0], instructionCacheSizes);
     chooseSize(caches.dataCaches[0], dataCacheSizes);

@@ -18,6 +18,12 @@ void chooseForPravo32(Pravo32Models model, QORv8UnpredictableConfiguration &choi
         choices.replaceRefusedMode = [](std::uint32_t refused, std::uint32_t) { return refused | upperBit; };
     else
         choices.replaceRefusedMode = [](std::uint32_t, std::uint32_t present) { return present; };
+    constexpr std::uint32_t monitorMode = 0x16;
+    if (model == Dimor)
+        choices.replaceStackMode = [](std::uint32_t, std::uint32_t present) { return present; };
+    else if (model & likeDelso)
+        choices.replaceStackMode = [](std::uint32_t refused, std::uint32_t present) { return refused == monitorMode ? std::uint32_t{UnpredictablePolicy::noMode} : present; };
+    choices.refusesUserListInUserMode = model & likeDelso;
     choices.absentCachesReadAsZero = model & (likeDelso | Bluvo);
     if (model == Bluvo) // CSSELR keeps every level.
         choices.absentCacheLevels = 7;

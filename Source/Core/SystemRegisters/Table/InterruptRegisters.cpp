@@ -101,7 +101,7 @@ bool hasNonMaskables(const CoreFeatures &features) { return features.hasNmi; }
 constexpr Row rows[] = {
     {"ICC_IAR0_EL1", "Interrupt Acknowledge Register, Group 0", {3, 0, 12, 8, 0}, {el1Read, group0}, acknowledge<Group0>},
     {"ICC_IAR1_EL1", "Interrupt Acknowledge Register, Group 1", {3, 0, 12, 12, 0}, {el1Read, debugIrq, group1}, acknowledge<Group1>},
-    {"ICC_NMIAR1_EL1", "Non-maskable Interrupt Acknowledge Register", {3, 0, 12, 9, 5}, {el1Read, debugIrq, group1}, acknowledge<NonMaskables>, hasNonMaskables},
+    {"ICC_NMIAR1_EL1", "NMI Interrupt Acknowledge Register, Group 1", {3, 0, 12, 9, 5}, {el1Read, debugIrq, group1}, acknowledge<NonMaskables>, hasNonMaskables},
     {"ICC_EOIR0_EL1", "End of Interrupt Register, Group 0", {3, 0, 12, 8, 1}, {el1Write, debugFiq, group0}, virtualised<isVirtual0, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 0>},
     {"ICC_EOIR1_EL1", "End of Interrupt Register, Group 1", {3, 0, 12, 12, 1}, {el1Write, debugIrq, group1}, virtualised<isVirtual1, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 1>},
     {"ICC_HPPIR0_EL1", "Highest priority pending interrupt, G0", {3, 0, 12, 8, 2}, {el1Read, group0}, virtualised<isVirtual0, &Interface::readICC_HPPIR, nullptr, &Guest::readICV_HPPIR, nullptr, 0>},

@@ -1,0 +1,30 @@
+#pragma once
+
+class UnpredictableInstruction;
+
+// What 32-bit products do with UNPREDICTABLE instructions besides leaving them out: for the rows of DecodeChoices.cpp.
+namespace pravo32 {
+
+// --- Dimor: a result for the PC is lost, and a base that is loaded too is moved afterwards.
+void loadOfDimor(UnpredictableInstruction &);
+void dualTransferOfDimor(UnpredictableInstruction &);
+void loadExclusiveWithoutPc(UnpredictableInstruction &);
+void longMultiplicationOfDimor(UnpredictableInstruction &);
+void flagsOfPc(UnpredictableInstruction &); // MULS and MLAS
+void fpTransferWithoutPc(UnpredictableInstruction &);
+
+// --- Delso and Dovra
+void loadOfDelso(UnpredictableInstruction &);
+void longMultiplicationOfDelso(UnpredictableInstruction &);
+void moveToPc(UnpredictableInstruction &);      // MOVW and MOVT
+void clearBetween(UnpredictableInstruction &);  // BFC and BFI of a field that ends before it begins
+void subtractWithoutPc(UnpredictableInstruction &); // MLS
+void saturateFurther(UnpredictableInstruction &);   // SSAT16 and USAT16
+void storeExclusiveOfDelso(UnpredictableInstruction &);
+void readWithoutPc(UnpredictableInstruction &); // of a coprocessor
+
+// --- Both
+void callPc(UnpredictableInstruction &); // BLX PC
+void accessAtPc(UnpredictableInstruction &); // which isn't written back
+
+}

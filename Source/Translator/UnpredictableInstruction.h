@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Translator/Decoder.h"
+#include "Translator/UnpredictableDecodeModifier.h"
+
+// An instruction that the architecture leaves open, decoded as far as that goes, for functions that have it do something else.
+// Decoders leave out calculations whose result would go to the PC.
+class UnpredictableInstruction {
+public:
+    UnpredictableInstruction(std::uint32_t word, bool isA32, const UnpredictableDecodeModifier &cases, DelayedOpEmitter &ops, DecodeResult &result)
+        : word(word)
+        , isA32(isA32)
+        , cases(cases)
+        , ops(ops)
+        , decoded(result)
+    {
+    }
+
+    // --- The instruction word
+    std::uint32_t bits(unsigned high, unsigned low) const { return extractBits(word, high, low); }
+    bool bit(unsigned number) const { return testBit(word, number); }
+    Reg field(unsigned high, unsigned low) const { return {bits(high, low)}; }
+
+    bool has(std::uint32_t kind, std::uint32_t value1 = DecodeChoice::any, std::uint32_t value2 = DecodeChoice::any) const
+    {
+        return cases.hasCase(kind, value1, value2);
+    }
+
+    // --- What it does
+    // The arguments of the first such operation, to be changed; null when there is none.
+    template <auto Operation> auto *find()
+    {
+        decltype(ops.main.first()->template argumentsOf<Operation>()) found = nullptr;
+        ops.main.forEach([&](DelayedOpEmission &emission) { found = found ? found : emission.argumentsOf<Operation>(); });
+        return found;
+    }
+    template <auto Operation, class... Arguments> void emit(Arguments &&...arguments) { ops.main.add<Operation>(std::forward<Arguments>(arguments)...); }
+    void copy(Reg to, Reg from) { emit<&OpEmitter::dataProcessing>(DataOperation::Mov, false, to, Reg{}, ShifterOperand{.rm = from}); }
+    void drop() // but for the condition and the checks before it
+    {
+        ops.main.clearOperations();
+        goesOn();
+    }
+    void becomesUndefined()
+    {
+        drop();
+        emit<&OpEmitter::undefinedInstruction>();
+    }
+
+    // What would have been a branch isn't one, or the other way round.
+    void goesOn()
+    {
+        decoded.continueBlock = true;
+        decoded.instructionClass = DecodeResult::Undefined;
+    }
+    void branches() { decoded.continueBlock = !ops.condition.empty(); }
+    DecodeResult &result() { return decoded; }
+
+    const std::uint32_t word;
+    const bool isA32;
+
+private:
+    const UnpredictableDecodeModifier &cases;
+    DelayedOpEmitter &ops;
+    DecodeResult &decoded;
+};
