@@ -265,6 +265,8 @@ public:
     void setLoopTail(std::uint32_t size) override;
     void checkNoLoopTail() override;
     void endLoop(bool hasTail, std::int32_t offset) override;
+    void endEndlessLoop(std::int32_t offset) override;
+    void announceBranch(std::uint32_t word) override;
     void moveFloatingPointContext(bool isLoad, Reg rn) override;
     void readSpecialRegister(Reg rd, std::uint32_t number) override;
     void writeSpecialRegister(Reg rn, std::uint32_t selector) override;
@@ -741,6 +743,7 @@ private:
     void addLongProducts(std::uint32_t size, bool isUnsigned, Reg rn, Reg rm, Reg low, Reg high, bool accumulates);
     void raiseIfStopped();
     void endLoopWithTail(std::int32_t offset);
+    void askBranchCache(std::int32_t offset, bool isCounted);
 
     bool calculateFloatsInPlace(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const std::function<HostMemory()> &loadSecond,
                                 const VectorOperands &);

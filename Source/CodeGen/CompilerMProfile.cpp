@@ -1,5 +1,6 @@
 #include "CodeGen/Compiler.h"
 
+#include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/VectorUnit.h"
 
@@ -7,10 +8,24 @@
 
 using namespace x64;
 
+static void QUORIN_HOST_CALL branchToGuardedCode(CoreStateTran *core, std::uint32_t target)
+{
+    static_cast<CoreStateM *>(core)->branchToGuardedCode(target);
+}
+
 // Exceptions end with a branch to where no code is.
 void Compiler::branchToRegisterM()
 {
     constexpr std::int32_t firstReturnCode = -0x10000000;
+    constexpr std::uint32_t branchMask = 0xFF00, branch = 0x4700, registerMask = 0x78, linkRegister = 14 << 3;
+    const bool isReturn = (currentOpcode & registerMask) == linkRegister;
+    if (state.features.mProfile.signsReturnAddresses && currentSize == 2 && (currentOpcode & branchMask) == branch && !isReturn) {
+        CGLabel isGuarded;
+        code.cmp(variable(&static_cast<CoreStateM &>(state).guardsCode), 0);
+        code.jump(HostCondition::NotEqual, isGuarded);
+        cold.bind(isGuarded);
+        raise(cold, ::branchToGuardedCode, r12d);
+    }
     CGLabel special;
     code.test(r12d, 1);
     code.jump(HostCondition::Zero, special);
@@ -215,9 +230,11 @@ void Compiler::checkNoLoopTail()
 void Compiler::endLoop(bool hasTail, std::int32_t offset)
 {
     countEvent(CountedEvent::LoopEnd);
+    if (!hasTail)
+        checkNoLoopTail();
+    askBranchCache(offset, true);
     if (hasTail)
         return endLoopWithTail(offset);
-    checkNoLoopTail();
     CGLabel finished;
     const std::uint64_t target = targetOf(offset);
     load(ecx, {guest::r14});
@@ -227,6 +244,53 @@ void Compiler::endLoop(bool hasTail, std::int32_t offset)
     traceBranch(target, CoreStateTran::IsConditionalBranch);
     branchTo(target);
     code.bind(finished);
+}
+
+void Compiler::endEndlessLoop(std::int32_t offset)
+{
+    askBranchCache(offset, false);
+    branchImmediate(false, offset);
+}
+
+// A loop that the cache knows saves the instruction at its end.
+void Compiler::askBranchCache(std::int32_t offset, bool isCounted)
+{
+    BranchCacheM *const cache = static_cast<CoreStateM &>(state).branches.get();
+    CGLabel isUsed, isUnknown, goOn;
+    const bool isTraced = cache->isTraced();
+    if (!isTraced) {
+        code.cmp(variable(&cache->isAllowed), 0);
+        code.jump(HostCondition::NotEqual, isUsed);
+    } else {
+        code.jump(isUsed);
+    }
+    code.bind(goOn);
+
+    cold.bind(isUsed);
+    if (!isTraced) {
+        cold.cmp(variable(&cache->knownLoopEnd), static_cast<std::uint32_t>(currentPc));
+        cold.jump(HostCondition::NotEqual, isUnknown);
+        cold.add(tickBudget, 1);
+        cold.jump(goOn);
+        cold.bind(isUnknown);
+    }
+    storePosition(cold, currentPc);
+    cold.callHost(hostRoutine<&BranchCacheM::endLoop>, cache, static_cast<std::uint32_t>(targetOf(offset)), std::uint32_t{isCounted});
+    cold.mov(rcx, rax);
+    state.emitLoadSchedulerWords(cold, isA64());
+    cold.add(tickBudget, rcx);
+    cold.jump(goOn);
+}
+
+// The branch point may be near, and its code translated already.
+void Compiler::announceBranch(std::uint32_t word)
+{
+    CGLabel isNew;
+    callUnit(hostRoutine<&BranchCacheM::announce>, static_cast<CoreStateM &>(state).branches.get(), word);
+    code.test(ecx, ecx);
+    code.jump(HostCondition::NotZero, isNew);
+    cold.bind(isNew);
+    leaveAt(cold, nextPc());
 }
 
 // There is another turn while LR has more than the elements of one vector. The last turn ends in the unit, as do loops that

@@ -3,9 +3,11 @@
 #include "Core/Component/Core.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Core/StateM/VectorUnit.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/Transactions.h"
@@ -420,6 +422,7 @@ void CoreDebugRegBuilder::buildModelRegisterList()
         buildMProfileGroup();
         buildPrivateBusGroups();
         buildMProfileVectors();
+        buildMProfileInternals();
     }
     buildExtendedFeaturesGroup();
     buildInternalStateGroup();
@@ -615,6 +618,50 @@ void CoreDebugRegBuilder::buildPrivateBusGroups()
         if (isTwofold)
             addRegions(reg.name() + "_NS", reg.offset + Space::toNonSecureView, reg.description());
     });
+}
+
+// What is in no register that software can read
+void CoreDebugRegBuilder::buildMProfileInternals()
+{
+    constexpr std::uint32_t predicates = 0xF0000010, interruptedInstruction = 0xF0000014, firstOfBranch = 0xF0000020;
+    constexpr struct {
+        const char *name, *description;
+        std::uint32_t bits;
+    } branchFields[] = {
+        {"LO_BRANCH_INFO_VALID", "The core has a branch in mind", 1},
+        {"LO_BRANCH_INFO_TARGET", "Where it leads", 32},
+        {"LO_BRANCH_INFO_BF", "Software has announced it; else it ends a loop", 1},
+        {"LO_BRANCH_INFO_END", "Where it is taken", 32},
+        {"LO_BRANCH_INFO_LINK", "It writes LR, or its loop has no count", 1},
+        {"LO_BRANCH_INFO_SHORT", "The instruction at the branch point has 2 bytes", 1},
+    };
+    const CoreStateM &state = stateOfMProfile(core);
+    if (BranchCacheM *const branches = state.branches.get(); branches && state.settings.hasBranchCache) {
+        beginGroup("Internal State", {
+            .read = [branches](std::uint32_t id, std::uint64_t *words) { return *words = branches->readField((id - firstOfBranch) / 4), OskiStatusOk; },
+            .write = [branches](std::uint32_t id, const std::uint64_t *words) {
+                branches->writeField((id - firstOfBranch) / 4, static_cast<std::uint32_t>(*words));
+                return OskiStatusOk;
+            },
+        });
+        for (std::uint32_t i = 0; i < std::size(branchFields); ++i)
+            addRegister(branchFields[i].name, firstOfBranch + i * 4, branchFields[i].bits, branchFields[i].description);
+    }
+    if (VectorUnit *const vectors = state.vectors.get()) {
+        beginGroup("Vectors", {
+            .read = [vectors](std::uint32_t id, std::uint64_t *words) {
+                return *words = id == predicates ? vectors->predicates : vectors->getInterruptedInstruction(), OskiStatusOk;
+            },
+            .write = [vectors](std::uint32_t id, const std::uint64_t *words) {
+                if (id != predicates)
+                    return OskiStatusUnsupported;
+                vectors->setPredicates(static_cast<std::uint32_t>(*words));
+                return OskiStatusOk;
+            },
+        });
+        addRegister("VPR", predicates, 32, "Vector Predication Status and Control Register");
+        addRegister("ECI_ADDRESS", interruptedInstruction, 32, "The vector instruction that has been interrupted", Access::ReadOnly);
+    }
 }
 
 // What software of version 2 of the interrupt controller finds in memory

@@ -59,6 +59,7 @@ private:
     void buildInterruptPageGroups();
     void buildPeripheralGroups();
     void buildMProfileVectors();
+    void buildMProfileInternals();
     void buildVectorsGroup();
     void buildVectors(const std::string &level, const std::string &security, std::uint32_t firstNumber);
     void buildAArch64AdvSimdGroup();

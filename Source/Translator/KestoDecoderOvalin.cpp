@@ -214,7 +214,7 @@ void KestoDecoder::decodeLoop(const OvalinInstruction &instruction)
         emit<&Op::checkNoLoopTail>();
         setBranchClass();
         noteBranchTarget(-distance);
-        return emit<&Op::branchImmediate>(false, -distance);
-    default: return; // A branch that is announced is there, too.
+        return emit<&Op::endEndlessLoop>(-distance);
+    default: return emit<&Op::announceBranch>(word);
     }
 }

@@ -157,3 +157,60 @@ TEST(MProfileRegisters, SwitchProtectionAgainstTampering)
     EXPECT_EQ(valueAfterWrite("QOR_Pravo-Pindro", features, 0, {{"ATFINITEN", "1"}}), "15");
     EXPECT_EQ(valueAfterWrite("QOR_Puvel", features, 0x5FA0000F), "3");
 }
+
+TEST(MProfileRegisters, OfCoprocessorsAreSharedAfterAReset)
+{
+    for (const auto &[settings, upperBits] : {std::pair(host::Settings{}, "192"), std::pair(host::Settings{{"SECEXT", "0"}}, "207")}) {
+        MProfileProgram program;
+        program.read(0, space + 0xD8C); // NSACR
+        program.code({0x0900});         // lsrs r0, #4
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko", settings), upperBits);
+    }
+}
+
+TEST(MProfileRegisters, OfWatchpointsNeedTraceEnabled)
+{
+    constexpr std::uint32_t monitorControl = space + 0xDFC, traceEnable = 1 << 24, comparator = watchpoints + 0x20;
+    for (const std::uint32_t control : {0u, traceEnable}) {
+        MProfileProgram program;
+        program.write(monitorControl, control);
+        program.write(comparator, 0x50);
+        program.read(0, comparator);
+        program.exit(0);
+        EXPECT_EQ(program.run(), control ? std::to_string(0x50) : "0");
+    }
+}
+
+TEST(MProfileRegisters, SampleTheInstructionThatReadsThem)
+{
+    MProfileProgram program;
+    program.write(space + 0xDFC, 1 << 24);
+    program.mov(6, watchpoints + 0x1C);
+    program.code({0xBF00, 0xBF00});
+    const std::uint32_t address = program.here();
+    program.load(0, 6);
+    program.mov(1, address);
+    program.code({0x1A40}); // subs r0, r0, r1
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Pravo-Plovo"), "0");
+}
+
+TEST(MProfileRegisters, AreSavedInTheOrderThatHostsChoose)
+{
+    constexpr unsigned svCall = 11;
+    MProfileProgram program;
+    program.handler(svCall, 0x600, [&] { program.exit(0); });
+    program.svc();
+    const host::Settings settings{{"REGISTER_PUSH_ORDER", "CPSR,RETURN_ADDR, R14,R12,R3-R0"}};
+    host::Machine machine("QOR_Sarnv8M", settings);
+    program.loadInto(machine);
+    std::vector<std::uint64_t> places;
+    const host::TraceListener stores(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_STORES"), [&](const host::TraceEvent &event) {
+        if (places.size() < 8)
+            places.push_back((event.number("VADDR") - MProfileProgram::stackTop + 32) / 4);
+    });
+    machine.run(1000);
+    EXPECT_EQ(places, (std::vector<std::uint64_t>{7, 6, 5, 4, 3, 2, 1, 0}));
+    EXPECT_THROW(host::Machine("QOR_Sarnv8M", {{"REGISTER_POP_ORDER", "R0-R3,R2"}}), std::exception);
+}

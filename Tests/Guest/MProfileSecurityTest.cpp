@@ -535,3 +535,35 @@ TEST(MProfileSecurity, EscalatesFaults)
         }
     }
 }
+
+// Calls through registers lead to instructions that expect them, where software has that checked.
+TEST(MProfileSecurity, GuardsTheTargetsOfBranches)
+{
+    constexpr std::uint32_t callee = 0x700, guardPrivileged = 1 << 4;
+    constexpr unsigned control = 20, usageFault = 6;
+    const struct {
+        const char *rule;
+        std::initializer_list<std::uint16_t> first;
+        std::uint32_t controlValue;
+        const char *result;
+    } cases[] = {
+        {"BTI", {0xF3AF, 0x800F}, guardPrivileged, "5"},
+        {"anything else", {0xBF00, 0xBF00}, guardPrivileged, "2"}, // INVSTATE
+        {"unchecked", {0xBF00, 0xBF00}, 0, "5"},
+    };
+    for (const auto &[rule, first, controlValue, result] : cases) {
+        MProfileProgram program;
+        program.handler(usageFault, 0x600, [&] { program.exitWithCause(2); });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.mov(0, controlValue);
+        program.msr(control, 0);
+        program.mov(3, callee | 1);
+        program.code({0x4798}); // blx r3
+        program.exit(0);
+        program.at(callee);
+        program.code(first);
+        program.mov(0, 5);
+        program.returnToCaller();
+        EXPECT_EQ(program.run("QOR_Lobrin", {{"ID_ISAR5.PACBTI", "1"}}), result) << rule;
+    }
+}

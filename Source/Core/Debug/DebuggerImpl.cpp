@@ -133,6 +133,16 @@ bool DebuggerImpl::interruptsAccess(std::uint64_t address, std::uint32_t size, s
     return true;
 }
 
+bool DebuggerImpl::isolatesAccess(std::uint64_t address, std::uint32_t size)
+{
+    if (phase != Free)
+        return false;
+    hitWatchpoints.clear();
+    watchedAccess = {0, address, size, Read};
+    phase = Interrupted;
+    return true;
+}
+
 void DebuggerImpl::reportWatchedAccess()
 {
     bool stops = false;

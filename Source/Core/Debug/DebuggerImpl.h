@@ -68,6 +68,8 @@ public:
     // Whether the access is to be given up, because it is watched. The core then takes no exception, but executes the
     // instruction again on its own, by completeInstruction(), and stops behind it.
     bool interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses);
+    // The same for one whose answer depends on where the core is, which only an instruction on its own knows.
+    bool isolatesAccess(std::uint64_t address, std::uint32_t size);
     bool hasInterruptedAccess() const { return phase == Interrupted; }
     template <class Execute>
     void completeInstruction(const Execute &execute)

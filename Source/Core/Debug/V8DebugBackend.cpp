@@ -1,5 +1,6 @@
 #include "Core/Debug/V8DebugBackend.h"
 
+#include "Core/Debug/DebugEventNames.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -17,12 +18,6 @@ constexpr std::uint32_t writable = 0xB001, methodOfEntry = 15 << 2;
 constexpr std::uint32_t writableWhileLocked = 0x6CE04040, traceFilterOverride = 1u << 31;
 
 constexpr std::uint32_t wasReset = 8, wasPoweredDown = 2; // EDPRSR.SR and SPD
-
-constexpr kq::EnumName eventNames[] = {
-    {0, "HaltingDebugState"}, {1, "HitWatchPoint"}, {2, "HitBreakPoint"}, {3, "HitVectorCatch"}, {4, "DBGEN"}, {5, "EDBGREQ"},
-    {6, "SPIDEN"}, {7, "NIDEN"}, {8, "PIDEN"}, {9, "PNIDEN"}, {10, "SPNIDEN"}, {11, "PADDRDBG31"}, {12, "DBGSWENABLE"}, {13, "DBGRESTART"},
-    {14, "HIDEN"}, {15, "HNIDEN"}, {16, "HitExceptionCatch"}, {17, "RLPIDEN"}, {18, "RTPIDEN"},
-};
 
 constexpr kq::EnumName securityNames[] = {{0, "Secure"}, {1, "Non-Secure"}};
 
@@ -52,7 +47,7 @@ V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
                      .realm = !hasBit(features.authenticationInputs, 2), .root = !hasBit(features.authenticationInputs, 3)}
     , romAddress(features.romAddress)
     , nextRomAddress(romAddress)
-    , events("DEBUG_EVENT", "Hardware debug support event.", {{"EVENT", "Description of event", eventNames}, {"VALUE", "data value"}})
+    , events("DEBUG_EVENT", "Hardware debug support event.", {{"EVENT", "Description of event", debugEventNames}, {"VALUE", "data value"}})
     , ignoredResetRequest("ArchMsg.Warning.IgnoredWarmResetRequest",
                           "Event fires when software attempts to request warm reset through write to deprecated DBGPRCR.CWRR", {})
 {

@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/ErrorRecordsM.h"
@@ -25,7 +26,7 @@
 namespace {
 
 constexpr std::uint32_t t32Bit = 1 << 5, saturation = 1 << 27, greaterOrEqualBits = 0xF << 16; // in the CPSR word
-constexpr std::uint32_t flagBits = 0xF0000000, itBits = 0x0600FC00, ifThenActive = 0x06000C00, t32InStatus = 1 << 24; // in xPSR
+constexpr std::uint32_t flagBits = 0xF0000000, itBits = 0x0600FC00, ifThenActive = 0x06000C00, t32InStatus = 1 << 24, numberInStatus = 0x1FF, targetAwaited = 1 << 21; // in xPSR
 
 // Special registers by their numbers. Up to Iepsr they are views of the program status; those up to Xpsr contain the flags.
 // Secure code can name those of the Non-secure state, too.
@@ -56,6 +57,7 @@ CoreStateM::CoreStateM(std::string instanceName, const CoreFeatures &features)
     , instrumentation(std::make_unique<InstrumentationTraceM>(*this))
     , registerTrace(std::make_unique<RegisterTraceM>(*this))
     , vectors(features.mProfile.vectorLevel ? std::make_unique<VectorUnit>(*this) : nullptr)
+    , branches(features.mProfile.hasLoops ? std::make_unique<BranchCacheM>(*this) : nullptr)
     , vectorTableAfterReset(features.mProfile.vectorTable)
 {
     cpsrWord = t32Bit;
@@ -113,12 +115,15 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         writeConfiguration(state, configuration);
     }
     if (settings.enablesFloatingPoint && features.hasFloatingPoint()) {
-        constexpr std::uint32_t everybody = 0xF << 20, nonSecureToo = 3 << 10;
+        constexpr std::uint32_t everybody = 0xF << 20;
         banked[msecurity::Secure].coprocessorAccess = banked[msecurity::NonSecure].coprocessorAccess = everybody;
-        registers.nonSecureCoprocessors = nonSecureToo;
     }
-    if (features.isV8MProfile() && isMainline() && !features.hasSecurityExtension)
-        registers.nonSecureCoprocessors = 0xCFF; // nothing is kept from anybody
+    if (features.isV8MProfile() && isMainline()) {
+        constexpr std::uint32_t ofFloatingPoint = 3 << 10, all = 0xCFF;
+        const CoprocessorsM::Configuration &others = coprocessors->configuration;
+        const std::uint32_t shared = (features.hasFloatingPoint() ? ofFloatingPoint : 0) | ((others.present & others.nonSecure) != 0);
+        registers.nonSecureCoprocessors = features.hasSecurityExtension ? shared : all;
+    }
     for (FloatingPointRegisters &bank : floatingPoint)
         bank = {.control = features.hasFloatingPoint() ? PreserveAutomatically | PreserveLazily : 0, .defaultStatus = vectors ? VectorUnit::NoTail : 0u};
     if (features.hasSecurityExtension && features.hasFloatingPoint())
@@ -160,6 +165,8 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     if (lockedUp)
         leaveLockup();
     CoreState::reset(enableFp, clearCount);
+    if (branches)
+        branches->reset();
     if (vectors) {
         vectors->setPredicates(0);
         vectors->setProgress(0, 0);
@@ -237,7 +244,7 @@ void CoreStateM::setPC(std::uint64_t address)
 std::uint32_t CoreStateM::getProgramStatus() const
 {
     return getNZCV() | (cpsrWord & (saturation | greaterOrEqualBits)) | (cpsrWord & t32Bit ? t32InStatus : 0) | itWord | exceptionNumber
-        | (vectors ? vectors->getProgress(static_cast<std::uint32_t>(pc)) : 0);
+        | (awaitsTarget ? targetAwaited : 0) | (vectors ? vectors->getProgress(static_cast<std::uint32_t>(pc)) : 0);
 }
 
 void CoreStateM::writeApsr(std::uint32_t value, bool flags, bool greaterOrEqual)
@@ -287,6 +294,9 @@ void CoreStateM::updatePrivilege()
         updateCoprocessorAccessSummary();
     if (features.hasSecurityExtension || debug->getConfiguration().hasUnprivileged)
         debug->permissionsChanged();
+    if (branches)
+        branches->updatePermission();
+    guardsCode = (control[securityState] & (isPrivileged() ? GuardPrivileged : GuardUnprivileged)) != 0;
 }
 
 void CoreStateM::updateCounting()
@@ -366,7 +376,7 @@ void CoreStateM::writeBankedRegister(std::uint32_t number, msecurity::State stat
         if (state == msecurity::Secure)
             writeSecureFloatingPoint(value);
         control[state] = value & (UseProcessStack | (features.mProfile.hasUnprivileged ? std::uint32_t{Unprivileged} : 0)
-                                  | (features.mProfile.signsReturnAddresses ? SignPrivileged | SignUnprivileged : 0));
+                                  | (features.mProfile.signsReturnAddresses ? GuardPrivileged | GuardUnprivileged | SignPrivileged | SignUnprivileged : 0));
         if (!isReserved)
             floatingPointActive = features.hasFloatingPoint() && value & FloatingPointActive;
         selectStackPointer();
@@ -398,6 +408,8 @@ std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t selector)
     }
     const bool isForeign = selector & OfNonSecure;
     const std::uint32_t number = selector & ~OfNonSecure;
+    if (isForeign && features.isV8MProfile() && !features.hasSecurityExtension)
+        eventTrace.registerAccessUnpredictable(false, selector);
     if (isForeign ? !isSecure() : number == StackPointerInUse)
         return 0;
     const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
@@ -415,6 +427,8 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
         writeApsr(value, !features.mProfile.hasSignalProcessing || selector & flags, selector & greaterOrEqual);
         return RegisterWritten;
     }
+    if (isForeign && features.isV8MProfile() && !features.hasSecurityExtension)
+        eventTrace.registerAccessUnpredictable(true, selector & 0xFF);
     if (isForeign && !isSecure())
         return RegisterWritten;
     const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
@@ -513,6 +527,8 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
         if (vectors)
             vectors->setProgress(static_cast<std::uint32_t>(pc), static_cast<std::uint32_t>(value));
         setT32State(value & t32InStatus);
+        awaitsTarget = features.mProfile.signsReturnAddresses && value & targetAwaited;
+        changeExceptionNumber(value & numberInStatus);
         break;
     case IndexFpscr:
         writeFpscr(value);
@@ -538,6 +554,8 @@ void CoreStateM::writeConfiguration(msecurity::State state, std::uint32_t value)
     constexpr std::uint32_t cachesData = 1 << 16, cachesInstructions = 1 << 17;
     protection->setAlignmentCheck(state, value & TrapUnaligned);
     protection->setCaching(state, value & cachesData, value & cachesInstructions);
+    if (branches)
+        branches->updatePermission();
     updateStackLimit();
 }
 
@@ -556,6 +574,8 @@ void CoreStateM::clearActiveExceptions()
 void CoreStateM::DeferredWrites::run()
 {
     core.protection->applyChanges();
+    if (core.branches)
+        core.branches->discard(BranchCacheM::RegisterWrite);
     if (!std::exchange(clearsActive, false))
         return;
     core.exceptions.clearAllActive();

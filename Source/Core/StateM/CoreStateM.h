@@ -13,6 +13,7 @@
 #include <optional>
 #include <span>
 
+class BranchCacheM;
 class CoprocessorsM;
 class CoreExtensions;
 class DebugUnitM;
@@ -73,6 +74,7 @@ public:
     EventTraceM eventTrace{*this};
     const std::unique_ptr<RegisterTraceM> registerTrace;
     const std::unique_ptr<VectorUnit> vectors; // null without them
+    const std::unique_ptr<BranchCacheM> branches; // null without the instructions that it is for
     std::unique_ptr<WatchCountersM> counters;
     std::unique_ptr<PerformanceUnitM> monitors; // null without them
     std::unique_ptr<MemoryPortsM> memoryPorts;
@@ -286,12 +288,16 @@ public:
     void exceptionReturnTo(std::uint64_t, std::uint64_t) override { raiseUsageFault(UndefinedInstruction); }
     // A branch to an address that isn't one of T32 code: the return from an exception, or a mistake.
     void branchSpecially(std::uint32_t target) override;
+    // Calls and jumps through registers have to lead to an instruction that says so, while the current state has that checked.
+    std::uint8_t guardsCode = 0;
+    void branchToGuardedCode(std::uint32_t target);
 
 private:
     // Branches there don't lead to code: they end exceptions, and calls of the Non-secure state.
     static constexpr std::uint32_t firstReturnCode = 0xF0000000, functionReturn = 0xFEFFFFFF;
 
     enum Control : std::uint32_t { Unprivileged = 1, UseProcessStack = 2, FloatingPointActive = 4, SecureFloatingPointActive = 8,
+                                   GuardPrivileged = 1 << 4, GuardUnprivileged = 1 << 5,
                                    SignPrivileged = 1 << 6, SignUnprivileged = 1 << 7 };
     // The others are those of the Non-secure state in the same order.
     enum StackPointer : std::uint32_t { Main, Process, StackPointers = 4 };
@@ -364,6 +370,7 @@ private:
     std::uint32_t loadFloatingPointContext(std::uint32_t address);
     bool savesAllRegisters() const;
     static std::uint32_t floatingPointFrameSize(bool savesAll);
+    static std::span<const std::uint8_t> floatingPointOrder(const MProfileSettings::FrameOrder &order, bool isDownwards);
     bool writeFloatingPointFrame(std::uint32_t address, bool savesAll);
     void clearFloatingPoint(bool all);
     void reserveFloatingPoint(std::uint32_t address, bool checkLimit);
@@ -397,6 +404,7 @@ private:
     bool isPrivilegedIn(msecurity::State state, bool isHandler) const { return isHandler || !(control[state] & Unprivileged); }
     void updatePrivilege();
     void setExceptionNumber(std::uint32_t number);
+    void changeExceptionNumber(std::uint32_t number); // for a debugger
     // Something is pending that ends a wait, even if PRIMASK keeps the core from taking it.
     bool hasWakingException() const;
     std::uint32_t readBankedRegister(std::uint32_t number, msecurity::State state);
@@ -424,6 +432,8 @@ private:
     std::uint32_t signatureKeys[2][2][4] = {}; // of each state, for privileged code and then for other
     std::uint32_t exceptionNumber = 0;   // IPSR
     std::uint32_t sleepingReturn = 0;    // the core sleeps before it completes this return from an exception
+    bool awaitsTarget = false;           // EPSR.B: a branch to guarded code comes before the next instruction
+    void checkTarget();
     bool lockedUp = false;
     bool resetHeld = false;
     bool resetPending = false;

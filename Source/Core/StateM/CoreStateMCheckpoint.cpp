@@ -1,3 +1,4 @@
+#include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/ErrorRecordsM.h"
@@ -82,6 +83,8 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     power->serialize(serializer);
     if (errorRecords)
         errorRecords->serialize(serializer);
+    if (branches)
+        branches->serialize(serializer);
     serializeBaseState(serializer);
     serializer.field("sev_state", &eventRegister);
     serializer.field("wfi_wakeup", &wfiWakePending);
@@ -180,6 +183,7 @@ void ExceptionStateM::serialize(SerializationInterface &serializer)
 void SystemControlSpace::serialize(SerializationInterface &serializer)
 {
     serializer.field("security_features", &securityFeatures);
+    serializer.field("cfginfosel", &informationSelector);
     serializer.field("reset_requested", &resetRequested);
     serializer.field("locks", &locks);
     serializer.field("reset_is_secure", &resetIsSecure);

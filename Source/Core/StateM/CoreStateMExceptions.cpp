@@ -3,6 +3,7 @@
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreWarnings.h"
+#include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
@@ -51,7 +52,7 @@ constexpr std::uint8_t frameOrders[][FrameWords] = {
 // Below it there are R4 to R11 when the Non-secure state must not see them: a signature, a word that isn't written, and they.
 // It also says that the frame has no floating-point registers.
 constexpr std::uint32_t signature = 0xFEFA125B, hiddenWords = 10, firstHidden = 4;
-constexpr std::uint8_t hiddenOrder[] = {0, 9, 8, 7, 6, 5, 4, 3, 2};
+constexpr std::uint8_t hiddenOrder[] = {0, 9, 8, 7, 6, 5, 4, 3, 2}, hiddenOrderUpwards[] = {0, 2, 3, 4, 5, 6, 7, 8, 9};
 
 constexpr std::uint32_t signatureFor(std::uint32_t returnCode)
 {
@@ -120,7 +121,9 @@ void CoreStateM::raiseBreakpoint(std::uint32_t, std::uint32_t)
     case DebugUnitM::Response::Monitor: return raise(DebugMonitor, static_cast<std::uint32_t>(pc));
     case DebugUnitM::Response::None: break;
     }
-    registers.debugFaultStatus |= DebugUnitM::Breakpoint;
+    const bool locksUp = exceptions.getExecutionPriority() < 0, isTold = features.mProfile.hasVersion8_1 || registers.debugControl & MonitorEnable;
+    if (!features.isV8MProfile() || (!locksUp && isTold))
+        registers.debugFaultStatus |= DebugUnitM::Breakpoint;
     registers.hardFaultStatus |= DebugEvent;
     eventTrace.exceptionChanged(EventTraceM::Raised, HardFault, EventTraceM::Unspecified, EventTraceM::OfHardFault + bitOf(DebugEvent));
     raise(exceptions.identify(HardFault, securityState), static_cast<std::uint32_t>(pc));
@@ -131,6 +134,8 @@ void CoreStateM::breakpointHook(std::uint32_t answer)
 {
     if (static_cast<BreakpointAnswer>(answer) == BreakpointAnswer::RaiseException)
         raise(DebugMonitor, static_cast<std::uint32_t>(pc));
+    else if (branches)
+        branches->takeAnnounced();
 }
 
 void CoreStateM::noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address)
@@ -299,7 +304,7 @@ std::uint32_t CoreStateM::chooseDerived(std::uint32_t exception, std::uint32_t f
 // From version 8 on, not in the private region.
 bool CoreStateM::canHoldStack(std::uint32_t address) const
 {
-    return !features.isV8MProfile() || address - SystemControlSpace::base >= SystemControlSpace::size;
+    return !features.isV8MProfile() || settings.allowsStackInPrivateBus || address - SystemControlSpace::base >= SystemControlSpace::size;
 }
 
 template <class Access>
@@ -357,8 +362,14 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
     words[ReturnAddress] = returnAddress;
     words[Status] = getProgramStatus() | (aligns && r[13] & 4 ? realigned : 0) | (isSecure() && secureFloatingPoint ? secureFloatingPointInUse : 0);
     eventTrace.stacking(EventTraceM::OfException, false);
-    const std::uint32_t fault = pushWords(activeStack, frame, words, frameOrders[features.mProfile.pushOrder]);
-    const std::uint32_t ofFloatingPoint = floatingPointActive ? pushFloatingPoint(frame + FrameWords * 4, savesAll) : +None;
+    const MProfileSettings::FrameOrder &order = settings.pushOrder;
+    const std::span<const std::uint8_t> general = order.general.empty() ? frameOrders[features.mProfile.pushOrder] : std::span<const std::uint8_t>(order.general);
+    const bool isFloatingPointFirst = order.general.empty() ? features.mProfile.pushOrder == MProfileFeatures::Downwards : order.beginsWithFloatingPoint;
+    const auto pushRest = [&] { return floatingPointActive ? pushFloatingPoint(frame + FrameWords * 4, savesAll) : +None; };
+    std::uint32_t ofFloatingPoint = isFloatingPointFirst ? pushRest() : +None;
+    const std::uint32_t fault = pushWords(activeStack, frame, words, general);
+    if (!isFloatingPointFirst)
+        ofFloatingPoint = pushRest();
     eventTrace.stacking(EventTraceM::OfException, true);
     return fault ? fault : ofFloatingPoint;
 }
@@ -380,7 +391,7 @@ std::uint32_t CoreStateM::hideRegisters(msecurity::State target, std::uint32_t &
             std::copy_n(r + firstHidden, 8, words.begin() + 2);
             memory->setTranslationContext(false, isPrivilegedIn(Secure, toHandler), false); // on behalf of the code that was interrupted
             eventTrace.stacking(EventTraceM::OfSecureState, false);
-            fault = pushWords(stack, stackPointer(stack) - hiddenWords * 4, words, hiddenOrder);
+            fault = pushWords(stack, stackPointer(stack) - hiddenWords * 4, words, settings.hidesUpwards ? hiddenOrderUpwards : hiddenOrder);
             eventTrace.stacking(EventTraceM::OfSecureState, true);
         }
         returnCode |= withoutHidden;
@@ -402,6 +413,7 @@ bool CoreStateM::readVector(std::uint32_t exception, std::uint32_t &value)
         value = __builtin_bswap32(value);
     traces->fire(CoreTrace::ExceptionVectorFetch, coreNumber, address, value, result == VectorRead::Done);
     if (result == VectorRead::Refused) {
+        registers.hardFaultStatus |= settings.forcesVectorFaults ? +Forced : 0;
         banked[Secure].faultStatus |= InstructionBus | BusAddressValid;
         noteFaultAddress(registers.busFaultAddress, address);
     }
@@ -439,6 +451,9 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     exceptions.setActive(exception, true);
     eventTrace.exceptionChanged(EventTraceM::Activated, exception);
     itWord = 0;
+    awaitsTarget = false;
+    if (branches)
+        branches->discard(BranchCacheM::ExceptionTaken);
     if (vectors)
         vectors->setProgress(0, 0);
     portsM.nonSecure.drive(target == msecurity::NonSecure);
@@ -491,10 +506,44 @@ void CoreStateM::branchSpecially(std::uint32_t target)
     setT32State(target & 1);
 }
 
+// The handler that a debugger has chosen becomes active, and another one that was there ends.
+void CoreStateM::changeExceptionNumber(std::uint32_t number)
+{
+    if (number == exceptionNumber)
+        return;
+    const std::uint32_t chosen = number ? exceptions.identify(number, securityState) : +None, old = exceptionNumber ? exceptions.identify(exceptionNumber, securityState) : +None;
+    const bool begins = chosen && !exceptions.isActive(chosen);
+    if (begins || old)
+        exceptions.setActive(begins ? chosen : old, begins);
+    setExceptionNumber(number);
+    selectStackPointer();
+    updatePrivilege();
+}
+
+void CoreStateM::branchToGuardedCode(std::uint32_t target)
+{
+    branchSpecially(target);
+    if (!(target & 1) || target >= firstReturnCode || (target | 1) == functionReturn)
+        return;
+    awaitsTarget = true;
+    checkTarget();
+}
+
+void CoreStateM::checkTarget()
+{
+    constexpr std::uint32_t targets[] = {0xF3AF800F, 0xF3AF800D, 0xE97FE97F}; // BTI, PACBTI, SG
+    const auto address = static_cast<std::uint32_t>(pc);
+    if (std::ranges::find(targets, peek(address, 2) << 16 | peek(address + 2, 2)) == std::end(targets))
+        return raiseUsageFault(InvalidState);
+    awaitsTarget = false;
+}
+
 void CoreStateM::returnFromException(std::uint32_t returnCode)
 {
     const ExceptionTrace trace(*this);
     traces->fire(CoreTrace::ExceptionReturnPrebranch);
+    if (branches && branches->readField(BranchCacheM::IsValid))
+        branches->discard(BranchCacheM::ExceptionReturn);
     constexpr std::uint32_t alwaysSet = 0x00FFFF80;
     if (features.isV8MProfile() && (returnCode & alwaysSet) != alwaysSet)
         warn(*this, UnpredictableWarning::ReturnCodeReserved, returnCode, alwaysSet);
@@ -561,7 +610,7 @@ void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
 
 void CoreStateM::completeReturn(std::uint32_t returnCode)
 {
-    if (const std::uint32_t next = takableException())
+    if (const std::uint32_t next = takableException(); next && settings.chainsHandlers)
         return takeHandler(next, returnCode, true);
 
     const bool returnsToThread = returnCode & toThread, nested = exceptions.getActiveCount() != 0;
@@ -619,7 +668,8 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
         frame += hiddenWords * 4;
     }
     std::array<std::uint32_t, FrameWords> words;
-    for (const std::uint32_t word : frameOrders[features.mProfile.popOrder])
+    const std::vector<std::uint8_t> &order = settings.popOrder.general;
+    for (const std::uint32_t word : order.empty() ? frameOrders[features.mProfile.popOrder] : std::span<const std::uint8_t>(order))
         if (const std::uint32_t fault = popWord(frame + word * 4, words[word]))
             return failReturn(fault, returnCode);
     const std::uint32_t status = words[Status], number = status & (features.architectureVersion > 60 ? 0x1FF : 0x3F);
@@ -651,6 +701,8 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     traces->fire(CoreTrace::ExceptionReturn, oldPc, getInstructionSetState(), pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
     if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress())
         return enterLockup(lockupAddress(), EventTraceM::Unstacking);
+    if (awaitsTarget)
+        return checkTarget();
     updatePendingException();
 }
 

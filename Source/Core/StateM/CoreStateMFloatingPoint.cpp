@@ -257,10 +257,22 @@ std::uint32_t CoreStateM::floatingPointFrameSize(bool savesAll)
     return wordsOf(savesAll) * 4;
 }
 
+// In which words are accessed that aren't given in another order
+std::span<const std::uint8_t> CoreStateM::floatingPointOrder(const MProfileSettings::FrameOrder &order, bool isDownwards)
+{
+    static constexpr auto words = [] {
+        std::array<std::array<std::uint8_t, firstUpperWord + upperWords>, 2> both{};
+        for (std::uint8_t i = 0; i < both[0].size(); ++i)
+            both[0][i] = both[1][both[0].size() - 1 - i] = i;
+        return both;
+    }();
+    return order.general.empty() ? words[isDownwards] : std::span<const std::uint8_t>(order.floatingPoint);
+}
+
 bool CoreStateM::writeFloatingPointFrame(std::uint32_t address, bool savesAll)
 {
-    for (std::uint32_t i = 0; i < wordsOf(savesAll); ++i) {
-        if (i == predicateWord && !vectors)
+    for (const std::uint32_t i : floatingPointOrder(settings.pushOrder, features.mProfile.pushOrder == MProfileFeatures::Downwards)) {
+        if (i >= wordsOf(savesAll) || (i == predicateWord && !vectors))
             continue;
         const std::uint32_t word = i == statusWord ? getFpscr() : i == predicateWord ? vectors->predicates : readSRegister(registerIn(i));
         if (!writeStack(address + i * 4, word))
@@ -387,9 +399,9 @@ std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privilege
     }
     if (const auto denial = whoDeniesFloatingPoint(securityState, privileged))
         return noteUsageFault(NoCoprocessor, *denial);
-    for (std::uint32_t i = 0; i < wordsOf(savesAll); ++i) {
+    for (const std::uint32_t i : floatingPointOrder(settings.popOrder, false)) {
         std::uint32_t word = 0;
-        if (i == predicateWord && !vectors)
+        if (i >= wordsOf(savesAll) || (i == predicateWord && !vectors))
             continue;
         if (const std::uint32_t fault = popWord(address + i * 4, word, causes))
             return fault;

@@ -1,10 +1,12 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Core/StateM/BranchCacheM.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 
 #include <array>
+#include <utility>
 
 // Calls between the security states. The Non-secure state enters the Secure one at gateways; the other way, the return
 // address waits on the Secure stack, and LR gets a code that leads back to it.
@@ -24,12 +26,15 @@ constexpr std::uint32_t hiddenRegisters = 0xFEFA125A; // the word before them, b
 void CoreStateM::secureGateway()
 {
     const auto address = static_cast<std::uint32_t>(pc);
-    itWord = 0;
+    if (std::exchange(itWord, 0))
+        eventTrace.gatewayInBlock();
     if (securityState == NonSecure && protection->isSecureCode(address)) {
         if (const std::uint32_t fault = checkReentry())
             return raise(fault, address);
         r[14] &= ~1u;
         secureFloatingPoint = false;
+        if (branches)
+            branches->discard(BranchCacheM::Gateway);
         setSecurityState(Secure);
         events.addIfAsked(CountedEvent::SecureEntry);
     }
@@ -74,6 +79,8 @@ void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress
             setExceptionNumber(hiddenException);
     }
     secureFloatingPoint = false;
+    if (branches)
+        branches->discard(BranchCacheM::StateChange);
     setPC(target);
     setSecurityState(NonSecure);
     events.addIfAsked(CountedEvent::NonSecureCall);
@@ -83,6 +90,8 @@ void CoreStateM::returnFromFunction()
 {
     const msecurity::State caller = securityState;
     const auto address = static_cast<std::uint32_t>(pc);
+    if (branches)
+        branches->discard(BranchCacheM::FunctionReturn);
     setSecurityState(Secure);
     std::array<std::uint32_t, 2> words;
     std::uint32_t fault = 0;

@@ -239,6 +239,7 @@ void DebugUnitM::onEnable(kq::Signal::State level)
 {
     core.eventTrace.signalChanged(EventTraceM::DebugEnable, level == kq::Signal::Set);
     enabled = level == kq::Signal::Set;
+    core.eventTrace.debugEvent(EventTraceM::DebugEnabled, enabled);
     if (!enabled && !halted)
         control &= ~HaltRequested;
     permissionsChanged();
@@ -248,6 +249,7 @@ void DebugUnitM::onSecureEnable(kq::Signal::State level)
 {
     core.eventTrace.signalChanged(EventTraceM::SecureEnable, level == kq::Signal::Set);
     secureEnabled = level == kq::Signal::Set;
+    core.eventTrace.debugEvent(EventTraceM::SecureEnabled, isSecureAllowed());
     updateMonitorTarget();
     permissionsChanged();
 }
@@ -256,6 +258,7 @@ void DebugUnitM::onNonInvasive(kq::Signal::State level)
 {
     core.eventTrace.signalChanged(EventTraceM::NonInvasiveEnable, level == kq::Signal::Set);
     nonInvasiveEnabled = level == kq::Signal::Set;
+    core.eventTrace.debugEvent(EventTraceM::NonInvasiveEnabled, nonInvasiveEnabled);
     permissionsChanged();
 }
 
@@ -263,6 +266,7 @@ void DebugUnitM::onSecureNonInvasive(kq::Signal::State level)
 {
     core.eventTrace.signalChanged(EventTraceM::SecureNonInvasiveEnable, level == kq::Signal::Set);
     secureNonInvasiveEnabled = level == kq::Signal::Set;
+    core.eventTrace.debugEvent(EventTraceM::SecureNonInvasiveEnabled, secureNonInvasiveEnabled);
     permissionsChanged();
 }
 
@@ -290,6 +294,7 @@ void DebugUnitM::onRequest(kq::Signal::State level)
 {
     core.eventTrace.signalChanged(EventTraceM::DebugRequest, level == kq::Signal::Set);
     requested = level == kq::Signal::Set;
+    core.eventTrace.debugEvent(EventTraceM::DebugRequested, requested);
     if (requested && !halted)
         report(ExternalRequest);
 }
@@ -302,6 +307,8 @@ DebugUnitM::Response DebugUnitM::respondTo(Cause cause)
     if (!halts && !canMonitor())
         return Response::None;
     core.registers.debugFaultStatus |= cause;
+    if (cause == Watchpoint || cause == Breakpoint || cause == VectorCatch)
+        core.eventTrace.debugEvent(cause == Watchpoint ? EventTraceM::HitWatchpoint : cause == Breakpoint ? EventTraceM::HitBreakpoint : EventTraceM::HitVectorCatch, 0);
     if (halts)
         halt();
     return halts ? Response::Halted : Response::Monitor;
@@ -357,6 +364,7 @@ void DebugUnitM::halt()
     control |= HaltRequested;
     core.setRunState(CoreRunState::Halted);
     core.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    core.eventTrace.debugEvent(EventTraceM::HaltingDebugState, true);
     ports.halted.drive(true);
     updateAdmission();
 }
@@ -368,6 +376,7 @@ void DebugUnitM::resume()
     passedCount = core.instructionCount;
     core.setRunState(CoreRunState::Running);
     core.wakeScheduler();
+    core.eventTrace.debugEvent(EventTraceM::HaltingDebugState, false);
     ports.halted.drive(false);
     updateAdmission();
     updateStepping();
@@ -593,10 +602,17 @@ void DebugUnitM::writeWatchMask(std::uint64_t value, const Access &access)
     armWatches();
 }
 
+void DebugUnitM::writeWatchValueMask(std::uint64_t value, const Access &access)
+{
+    watches[access.index].valueMask = static_cast<std::uint32_t>(value);
+    armWatches();
+}
+
 std::uint64_t DebugUnitM::readWatchFunction(const Access &access)
 {
     Watch &watch = watches[access.index];
-    const std::uint32_t value = watch.function;
+    constexpr std::uint32_t canLinkTwice = 1 << 9; // before version 8
+    const std::uint32_t value = watch.function | (core.features.isV8MProfile() ? 0 : canLinkTwice);
     if (!access.isDebugger)
         watch.function &= ~matched;
     const auto &identifiers = configuration.watchIdentifiers;
@@ -647,6 +663,7 @@ void DebugUnitM::noteMatch(Watch &watch, EventTraceM::Comparison comparison)
     const auto number = static_cast<std::uint32_t>(&watch - watches.data());
     watch.function |= matched;
     core.eventTrace.comparatorMatched(comparison, number);
+    ports.match.drive(number);
     if (number < countedMatches)
         ++matchCounts[number];
 }
@@ -729,7 +746,7 @@ void DebugUnitM::armWatch(Watch &watch)
     DebuggerImpl::Place place{watch.value};
     bool isInstruction = false, comparesValue = false;
     std::uint8_t accesses = DebuggerImpl::Read | DebuggerImpl::Write;
-    std::uint32_t valueToCompare = watch.value, valueSize = 1u << (watch.function >> 10 & 3);
+    std::uint32_t ignored = watch.valueMask, valueToCompare = watch.value, valueSize = 1u << (watch.function >> 10 & 3);
 
     if (core.features.isV8MProfile()) {
         constexpr std::uint8_t directions[] = {DebuggerImpl::Read | DebuggerImpl::Write, DebuggerImpl::Write, DebuggerImpl::Read, 0};
@@ -750,6 +767,7 @@ void DebugUnitM::armWatch(Watch &watch)
             place = {watch.value & ~(valueSize - 1), nextMatch == DataLimit ? next->value - watch.value : valueSize - 1};
             linked = nextMatch == LinkedValue ? next : nullptr;
             valueToCompare = linked ? linked->value : 0;
+            ignored = linked ? linked->valueMask : 0;
         }
     } else {
         const std::uint32_t function = watch.function & 15, size = (1u << watch.mask) - 1;
@@ -779,11 +797,11 @@ void DebugUnitM::armWatch(Watch &watch)
         return;
     }
     // When the access is complete, its value is in memory, whichever way it went.
-    watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, linked, comparesValue, valueToCompare, valueSize](std::uint32_t) {
+    watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, linked, comparesValue, valueToCompare, valueSize, ignored](std::uint32_t) {
         const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
         bool isFound = false;
         for (std::uint32_t at = 0; (comparesValue || linked) && at + valueSize <= access.size && !isFound; at += valueSize)
-            isFound = core.peek(static_cast<std::uint32_t>(access.address) + at, valueSize) == (valueToCompare & (~0u >> (32 - 8 * valueSize)));
+            isFound = !((core.peek(static_cast<std::uint32_t>(access.address) + at, valueSize) ^ valueToCompare) & ~ignored & (~0u >> (32 - 8 * valueSize)));
         if (!comparesValue || isFound)
             matchAccess(watch, comparesValue);
         if (linked && isFound)
@@ -903,6 +921,7 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
         serializer.field("comp", &watch.value);
         serializer.field("mask", &watch.mask);
         serializer.field("function", &watch.function);
+        serializer.field("vmask", &watch.valueMask);
         serializer.end_object(nullptr);
     }
     serializer.end_array("dwt");

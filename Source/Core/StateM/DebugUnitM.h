@@ -4,6 +4,7 @@
 #include "Core/StateM/EventTraceM.h"
 #include "Features/SecurityStateM.h"
 #include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
 #include "Memory/PMSA/FlashPatch.h"
 
 #include <array>
@@ -30,8 +31,10 @@ public:
         std::vector<std::uint8_t> watchIdentifiers{}; // what each can compare, from version 8 on
         bool hasInstrumentation = false;              // see InstrumentationTraceM
         std::uint32_t instrumentationPorts = 32;
+        bool hasWatchTrace = true; // with instrumentation
         bool hasCycleCounter = false, hasProfileCounters = false; // see WatchCountersM
         bool hasTracePort = false;
+        std::uint32_t watchRevision = 0; // From 1 on, comparators of values have masks.
         bool hasUnprivileged = false; // Software can open its unprivileged code to debuggers that may see no more.
     };
 
@@ -54,6 +57,7 @@ public:
         kq::Signal request, halted;                                                  // "edbgrq"
         // Debuggers let several cores go on together: each is told so, and goes on when the signal ends.
         kq::Signal restart, restarted; // "dbgrestart", "dbgrestarted"
+        kq::ValuePort match;           // the comparator that has matched last: "cmpmatch"
     } ports;
 
     // --- Debug events, as DFSR reports them
@@ -117,6 +121,8 @@ public:
     void writeWatchValue(std::uint64_t value, const Access &access);
     std::uint64_t readWatchMask(const Access &access) const { return watches[access.index].mask; }
     void writeWatchMask(std::uint64_t value, const Access &access);
+    std::uint64_t readWatchValueMask(const Access &access) const { return watches[access.index].valueMask; }
+    void writeWatchValueMask(std::uint64_t value, const Access &access);
     std::uint64_t readWatchFunction(const Access &access);
     void writeWatchFunction(std::uint64_t value, const Access &access);
     std::uint64_t readProgramCounterSample() const;
@@ -132,6 +138,7 @@ public:
 private:
     struct Watch {
         std::uint32_t value = 0, mask = 0, function = 0;
+        std::uint32_t valueMask = 0; // bits that don't count
         std::optional<std::uint32_t> point; // in the core's list
     };
     struct Break {

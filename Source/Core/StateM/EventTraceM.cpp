@@ -1,5 +1,6 @@
 #include "Core/StateM/EventTraceM.h"
 
+#include "Core/Debug/DebugEventNames.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Framework/ComponentTrace.h"
 
@@ -111,6 +112,11 @@ EventTraceM::EventTraceM(const CoreStateM &core)
     , modes("MODE_CHANGE", "Mode change.")
     , signals("SIGNAL", "External signal state change.")
     , matches("DWT_MATCH", "DWT comparator matches")
+    , debugEvents("DEBUG_EVENT", "Hardware debug support event.")
+    , gateways("ArchMsg.Warning.sg_in_it_block", "Qor recommends that software does not place SG (security gate instruction) inside an IT instruction block.")
+    , unpredictableAccesses("ArchMsg.warning_unpred_system_register_access",
+                            "DISPLAY Unpredictable %{IS_WRITE:(read|write)} access to system register offset %{OFFSET}")
+    , counterConflicts("ArchMsg.warning_pmu_and_dwt", "DISPLAY Counters of the DWT and of the PMU are used at the same time")
 {
     addChoice(reasons, "PHASE", "What we are doing with the exception.", 1, phases);
     addChoice(reasons, "REASONS", "Why we are doing it.", 1, reasonNames);
@@ -129,12 +135,17 @@ EventTraceM::EventTraceM(const CoreStateM &core)
     addChoice(signals, "SIGNAL", "Signal that changed", 1, signalNames);
     signals.addField("STATE", "Signal asserted state", FieldKind::Boolean, 1);
     addChoice(matches, "TYPE", "DWT comparator configuration", 1, comparisons);
+    addChoice(debugEvents, "EVENT", "Description of event", 1, debugEventNames);
+    debugEvents.addField("VALUE", "data value", FieldKind::Unsigned, 4);
+    unpredictableAccesses.addField("IS_WRITE", "Write Not Read", FieldKind::Unsigned, 1);
+    unpredictableAccesses.addField("OFFSET", "Register Offset", FieldKind::Unsigned, 4);
+    counterConflicts.addField("PMU", "The counter that is read belongs to the PMU", FieldKind::Boolean, 1);
     matches.addField("NUM", "DWT comparator number", FieldKind::Unsigned, 4);
 }
 
 void EventTraceM::registerTraceSources(kq::ComponentTrace &registry)
 {
-    for (kq::EventSourceBase *const source : {&reasons, &lockups, &modes, &signals, &matches, &frames})
+    for (kq::EventSourceBase *const source : {&reasons, &lockups, &debugEvents, &modes, &signals, &matches, &gateways, &frames, &unpredictableAccesses, &counterConflicts})
         registry.addTraceSource(source);
     if (core.features.hasFloatingPoint())
         registry.addTraceSource(&contexts);

@@ -43,16 +43,24 @@ public:
     // --- Inputs and comparators
     enum Signal : std::uint8_t {
         PowerOnReset, SystemReset, Nmi, DebugRequest, DebugEnable, NonInvasiveEnable, SecureEnable, SecureNonInvasiveEnable, Wait, Restart, BigEndian,
-        FloatingPointDisable, ProtectionDisable, WakeUpPermission = 14, LockAttribution, LockSecureProtection, LockNonSecureProtection, LockNonSecureVectors, LockSecureVectors,
-        WakeUpEnable = 21, PeripheralPortEnable, LockPeripheralPort, LockCoupledMemories, LockDataBlocks, LockInstructionBlocks, LockCacheAccess,
+        FloatingPointDisable, ProtectionDisable, MonitorsEnable, WakeUpPermission, LockAttribution, LockSecureProtection, LockNonSecureProtection, LockNonSecureVectors, LockSecureVectors,
+        TraceReset, WakeUpEnable, PeripheralPortEnable, LockPeripheralPort, LockCoupledMemories, LockDataBlocks, LockInstructionBlocks, LockCacheAccess,
     };
     void signalChanged(Signal signal, bool isSet) { signals.fire(std::uint8_t{signal}, isSet); }
+    // By the numbers of DEBUG_EVENT
+    enum DebugEvent : std::uint8_t { HaltingDebugState, HitWatchpoint, HitBreakpoint, HitVectorCatch, DebugEnabled, DebugRequested, NonInvasiveEnabled = 7, SecureEnabled, SecureNonInvasiveEnabled };
+    void debugEvent(DebugEvent event, std::uint32_t value) { debugEvents.fire(std::uint8_t{event}, value); }
     enum Comparison : std::uint8_t { InstructionAddress, DataAddress, DataValue, CycleCount };
     void comparatorMatched(Comparison comparison, std::uint32_t number) { matches.fire(std::uint8_t{comparison}, number); }
+
+    // --- What software shouldn't do
+    void gatewayInBlock() { gateways.fire(); }
+    void registerAccessUnpredictable(bool isWrite, std::uint32_t number) { unpredictableAccesses.fire(std::uint8_t{isWrite}, number); }
+    void countersInConflict(bool areOfMonitors) { counterConflicts.fire(areOfMonitors); }
 
 private:
     void modeChanged(bool isLockedUp);
 
     const CoreStateM &core;
-    kq::EventSourceBase reasons, frames, contexts, lockups, modes, signals, matches;
+    kq::EventSourceBase reasons, frames, contexts, lockups, modes, signals, matches, debugEvents, gateways, unpredictableAccesses, counterConflicts;
 };

@@ -76,7 +76,8 @@ void ExceptionStateM::reset()
 
 // --- One exception
 
-std::uint32_t ExceptionStateM::identify(std::uint32_t number, msecurity::State state) const
+// Not inline: GCC 12 crashes on that in link-time optimisation.
+[[gnu::noinline]] std::uint32_t ExceptionStateM::identify(std::uint32_t number, msecurity::State state) const
 {
     const bool isBanked = number < FirstInterrupt && bankedExceptions >> number & 1 && (number != HardFault || nonSecureHandlesFaults);
     return isBanked && state == NonSecure ? number | ofNonSecure : number;

@@ -2,6 +2,8 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
+#include <vector>
 
 // What hosts choose of an M-profile core beyond what it consists of: how it is after a reset, and what software can't change. Of
 // two values in an array the second is that of the Non-secure state.
@@ -18,10 +20,30 @@ struct MProfileSettings {
 
     bool fillsPastBuffers = false; // VIWDUP and VDWDUP do, where the place or the size isn't a multiple of the step
 
+    // The words of a frame, and of its floating-point part, by place. Without any, the order is that of MProfileFeatures.
+    struct FrameOrder {
+        std::vector<std::uint8_t> general{}, floatingPoint{};
+        bool beginsWithFloatingPoint = false;
+    } pushOrder{}, popOrder{};
+    bool hidesUpwards = false;          // R4 to R11 are saved from R4 on
+    bool allowsStackInPrivateBus = false;
+    bool forcesVectorFaults = false;    // HFSR tells of a vector that the bus refuses as if another fault had become a HardFault
+    bool chainsHandlers = true;         // Registers stay on the stack from one exception to the next.
+    std::vector<std::uint32_t> configurationInformation{}; // what software selects with CFGINFOSEL
+
+    bool hasBranchCache = false;       // of loops and announced branches, where software switches it on
+    bool ignoresAnnouncements = false; // BF and its like do nothing
+
     bool completesReturnCodes = false; // whose upper bits software has cleared
 
     bool sharesFaultAddress = true; // MMFAR, BFAR and SFAR are one register
     bool tellsFailedPort = false;   // AFSR does, after an access that the bus refused
+
+    // What registers read as, by offset, whatever they hold: for test benches that compare models
+    struct ReadOverride {
+        std::uint32_t keeps = ~0u, adds = 0;
+    };
+    std::map<std::uint32_t, ReadOverride> readOverrides{};
 
     bool hidesDebugRegisters = false; // from software of the core
     // Of chips for cards: what software can switch on against attacks, and a state that may let the other one do so

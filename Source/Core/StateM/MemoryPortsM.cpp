@@ -9,6 +9,7 @@
 void MemoryPortsM::reset()
 {
     systemControl = activeCaches;
+    cacheControl = 0;
     accessModes = {};
     writePeripheralControl(isPeripheralEnabledAtReset);
 }
@@ -19,6 +20,7 @@ void MemoryPortsM::serialize(cp::SerializationInterface &serializer)
     serializer.field("peripheral_enabled", &isPeripheralEnabled);
     serializer.field("peripheral_enabled_at_reset", &isPeripheralEnabledAtReset);
     serializer.field("mscr", &systemControl);
+    serializer.field("cacr", &cacheControl);
     serializer.field("dcadclr", &dataCacheLocation);
     serializer.field("dcaiclr", &instructionCacheLocation);
     serializer.start_array("access_modes", nullptr);

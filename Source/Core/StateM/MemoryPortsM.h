@@ -59,6 +59,7 @@ public:
     void writePeripheralControl(std::uint64_t value);
     std::uint32_t systemControl = activeCaches; // MSCR
     static constexpr std::uint32_t activeCaches = 3 << 12;
+    std::uint32_t cacheControl = 0;                                // CACR
     std::uint32_t dataCacheLocation = 0, instructionCacheLocation = 0; // DCADCLR, DCAICLR
 
 private:

@@ -38,10 +38,23 @@ void PowerInterfaceM::deepSleepBegins(bool forEvent)
     areLinesDriven = true;
     const bool isMonitored = !core.debug->isHaltingEnabled() && core.registers.debugControl & CoreStateM::MonitorEnable;
     const bool fixed[fixedLines] = {sleepsForInterrupt, true, isMonitored};
+    bool watchesInterrupts = false;
     for (std::uint32_t line = 0; line < lineCount; ++line) {
         const std::uint32_t exception = mexception::FirstInterrupt + line - fixedLines;
-        ports.lines[line].drive(line < fixedLines ? fixed[line] : core.exceptions.isEnabled(exception) && core.exceptions.canPreempt(exception));
+        const bool wakes = line < fixedLines ? fixed[line] : core.exceptions.isEnabled(exception) && core.exceptions.canPreempt(exception);
+        watchesInterrupts |= wakes && line >= fixedLines;
+        ports.lines[line].drive(wakes);
     }
+    driveMasks(watchesInterrupts, isMonitored, true, forEvent);
+}
+
+void PowerInterfaceM::driveMasks(bool interrupts, bool monitor, bool others, bool event)
+{
+    ports.sleeps.drive(others);
+    ports.masksInterrupts.drive(interrupts);
+    ports.masksMonitor.drive(monitor);
+    ports.masksNmi.drive(others);
+    ports.masksEvent.drive(event);
 }
 
 void PowerInterfaceM::sleepEnds()
@@ -51,6 +64,7 @@ void PowerInterfaceM::sleepEnds()
         return;
     for (std::uint32_t line = 0; line < lineCount; ++line)
         ports.lines[line].drive(false);
+    driveMasks(false, false, false, false);
 }
 
 // --- Power controller

@@ -24,6 +24,8 @@ public:
         std::array<kq::Signal, mostLines> lines; // "wicsense"
         kq::Signal enable, enabled;              // "wicenreq", "wicenack"
         kq::PChannel power, quiescence;          // "prequest", "qrequest"
+        // For test benches: the core sleeps for the controller, which is to wake it for interrupts, debug requests, NMI or events.
+        kq::Signal sleeps, masksInterrupts, masksMonitor, masksNmi, masksEvent;
     } ports;
 
     void reset();
@@ -43,6 +45,8 @@ private:
     kq::PChannel::presp_t onQuiescence(std::uint32_t) { return kq::PChannel::Accept; }
 
     CoreStateM &core;
+    void driveMasks(bool interrupts, bool monitor, bool others, bool event);
+
     const std::uint32_t lineCount;
     bool isEnabled = true, areLinesDriven = false, sleepsForInterrupt = false, off = false;
     std::uint32_t powerState = Off; // as the channel last had it

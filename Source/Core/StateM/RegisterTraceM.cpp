@@ -100,6 +100,13 @@ void RegisterTraceM::nameRegisters()
         if (isTwofold)
             addName(reg.offset + toNonSecureView, reg.name() + "_NS", isWatched);
     });
+    constexpr std::uint32_t masterControl = 0xE000, basePriorityMaximum = 18;
+    addName(masterControl, "MASTER_CTRL", false);
+    if (core.isMainline()) {
+        addName(idOf(basePriorityMaximum), hasStates ? "BASEPRI_MAX_S" : "BASEPRI_MAX", false);
+        if (hasStates)
+            addName(idOf(basePriorityMaximum | ofNonSecure), "BASEPRI_MAX_NS", false);
+    }
     constexpr std::uint32_t firstOfMainline = 17, lastOfMainline = 19, firstKey = 32, firstLimit = 10, lastLimit = 11;
     for (const auto &[number, name] : specialRegisters) {
         const bool isThere = number >= firstKey ? core.features.mProfile.signsReturnAddresses

@@ -94,7 +94,7 @@ constexpr auto componentClass = [](Space &space, const qx::RegisterAccess &acces
 
 // Rows for such a unit, whose names differ from version 8 on
 #define DEBUG_COMPONENT(prefix, page, component, architecture, type, exists8, existsBefore8) \
-    {page + 0xFBC, prefix "_DEVARCH", constant<architecture>, nullptr, {.exists = exists8, .description = prefix " Device Architecture Register"}}, \
+    {page + 0xFBC, prefix "_DEVARCH", architecture, nullptr, {.exists = exists8, .description = prefix " Device Architecture Register"}}, \
     {page + 0xFCC, prefix "_DEVTYPE", constant<type>, nullptr, {.exists = exists8, .description = prefix " Device Type Register"}}, \
     {page + 0xFD0, prefix "_PIDR#", componentPart<component>, nullptr, {.count = 4, .first = 4, .exists = exists8, .description = prefix " Peripheral Identification Register #"}}, \
     {page + 0xFE0, prefix "_PIDR#", componentPart<component>, nullptr, {.count = 4, .exists = exists8, .description = prefix " Peripheral Identification Register #"}}, \
@@ -209,7 +209,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xED88, "CPACR", get<&Bank::coprocessorAccess>, set<&CoreStateM::writeCoprocessorAccess>,
          {.banked = both, .exists = mainline, .description = "Coprocessor Access Control Register"}},
         {0xED8C, "NSACR", get<&Shared::nonSecureCoprocessors>, set<&CoreStateM::writeNonSecureCoprocessors>,
-         {.exists = mainlineSecurity, .isOpen = forSecure, .description = "Non-Secure Access Control Register"}},
+         {.exists = mainline8, .isOpen = forSecure, .description = "Non-Secure Access Control Register"}},
         {0xEF00, "STIR", nullptr, set<&Space::triggerInterrupt>,
          {.merging = Merging::Zero, .exists = mainline, .description = "Software Trigger Interrupt Register"}},
     };
@@ -361,13 +361,19 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         lockAccess(0, "ITM_LAR"), lockStatus(0, "ITM_LSR"),
         {0x0E80, "ITM_TCR", get<&Itm::control>, set<&Itm::control>,
          {.writable = 0x29, .exists = withInstrumentation, .description = "ITM Trace Control Register"}},
-        DEBUG_COMPONENT("ITM", 0x0000, DebugComponent::Instrumentation, 0x47701A01, 0x43, instrumentation8, instrumentation7)
+        DEBUG_COMPONENT("ITM", 0x0000, DebugComponent::Instrumentation, constant<0x47701A01>, 0x43, instrumentation8, instrumentation7)
     };
 
     static constexpr auto withProfile = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasProfileCounters; };
     constexpr auto profileRow = [](std::uint32_t offset, const char *name, const char *description) {
         const auto number = static_cast<std::uint16_t>((offset - 0x1008) / 4);
         return Row{offset, name, get<&Counters::readProfile>, set<&Counters::writeProfile>, {.first = number, .exists = withProfile, .description = description}};
+    };
+    constexpr auto valueMask = [](const Space &space, unsigned number) {
+        return number < space.core.debug->getWatchCount() && space.core.features.isV8MProfile() && space.core.debug->getConfiguration().watchRevision;
+    };
+    constexpr auto watchArchitecture = [](Space &space, const Access &) -> std::uint64_t {
+        return 0x47701A02 | space.core.debug->getConfiguration().watchRevision << 16;
     };
     static constexpr Row watchpoints[] = {
         {0x1000, "DWT_CTRL", get<&Counters::readControl>, set<&Counters::writeControl>, {.exists = withWatchpoints, .description = "DWT Control Register"}},
@@ -386,8 +392,10 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.count = 16, .stride = 16, .exists = maskedWatchpoint, .description = "DWT Mask Register #"}},
         {0x1028, "DWT_FUNCTION#", get<&DebugUnitM::readWatchFunction>, set<&DebugUnitM::writeWatchFunction>,
          {.count = 16, .stride = 16, .exists = watchpoint, .description = "DWT Function Register #"}},
+        {0x102C, "DWT_VMASK#", get<&DebugUnitM::readWatchValueMask>, set<&DebugUnitM::writeWatchValueMask>,
+         {.count = 16, .stride = 16, .exists = valueMask, .description = "DWT Value Mask Register #"}},
         lockAccess(1, "DWT_LAR"), lockStatus(1, "DWT_LSR"),
-        DEBUG_COMPONENT("DWT", 0x1000, DebugComponent::Watchpoints, 0x47701A02, 0, watchpoints8, watchpoints7)
+        DEBUG_COMPONENT("DWT", 0x1000, DebugComponent::Watchpoints, watchArchitecture, 0, watchpoints8, watchpoints7)
     };
 
     static constexpr Row breakpoints[] = {
@@ -398,13 +406,13 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0x2008, "FP_COMP#", get<&DebugUnitM::readBreak>, set<&DebugUnitM::writeBreak>,
          {.count = 127, .exists = breakpoint, .description = "Flash Patch Comparator Register #"}},
         lockAccess(2, "FP_LAR"), lockStatus(2, "FP_LSR"),
-        DEBUG_COMPONENT("FP", 0x2000, DebugComponent::Breakpoints, 0x47701A03, 0, breakpoints8, breakpoints7)
+        DEBUG_COMPONENT("FP", 0x2000, DebugComponent::Breakpoints, constant<0x47701A03>, 0, breakpoints8, breakpoints7)
     };
 
     static constexpr Row tracePort[] = {
         {0x40FC8, "TPIU_DEVID", constant<0xCA0>, nullptr, {.exists = withTracePort, .description = "TPIU Device Identifier Register"}},
         {0x40FCC, "TPIU_DEVTYPE", constant<0x11>, nullptr, {.exists = tracePort7, .description = "TPIU Device Type Register"}},
-        DEBUG_COMPONENT("TPIU", 0x40000, DebugComponent::TracePort, 0, 0x11, tracePort8, tracePort7)
+        DEBUG_COMPONENT("TPIU", 0x40000, DebugComponent::TracePort, constant<0>, 0x11, tracePort8, tracePort7)
     };
 
     static constexpr Row monitors[] = {
@@ -433,7 +441,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0x3E04, "PMU_CTRL", get<&Monitors::readControl>, set<&Monitors::writeControl>, {.exists = withMonitors, .description = "PMU Control Register"}},
         {0x3FB8, "PMU_AUTHSTATUS", get<&DebugUnitM::readAuthenticationStatus>, nullptr,
          {.exists = withMonitors, .description = "PMU Authentication Status Register"}},
-        DEBUG_COMPONENT("PMU", 0x3000, DebugComponent::Monitors, 0x47700A06, 0x16, withMonitors, never)
+        DEBUG_COMPONENT("PMU", 0x3000, DebugComponent::Monitors, constant<0x47700A06>, 0x16, withMonitors, never)
     };
 
     constexpr auto coupledMemories = [](const Space &space, unsigned) {
@@ -452,6 +460,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     constexpr auto forCacheAccess = [](const Space &space, const Access &access) {
         return access.isDebugger || (access.security == msecurity::Secure && !(space.locks >> MProfileSettings::CacheAccess & 1));
     };
+    constexpr auto configurationInformation = [](const Space &space, unsigned) { return !space.core.settings.configurationInformation.empty(); };
     static constexpr Row memoryPorts[] = {
         {0xEF90, "SFCR", get<&Space::readSecurityFeatures>, set<&Space::writeSecurityFeatures>,
          {.merging = Merging::Zero, .exists = securityFeatures, .description = "Security Features Control Register"}},
@@ -471,6 +480,9 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.first = 1, .exists = coupledMemories8, .isOpen = forFaultHandler, .description = "Data TCM Control Register"}},
         {0x1E018, "PAHBCR", get<&Ports::readPeripheralControl>, set<&Ports::writePeripheralControl>,
          {.exists = version8_1, .isOpen = forFaultHandler, .description = "P-AHB Control Register"}},
+        {0x1E700, "CFGINFOSEL", get<&Space::readInformationSelector>, set<&Space::informationSelector>,
+         {.exists = configurationInformation, .description = "Pravo-Plovo Config Info Select"}},
+        {0x1E704, "CFGINFORD", get<&Space::readInformation>, nullptr, {.exists = configurationInformation, .description = "Pravo-Plovo Config Info Read Data"}},
         {0x1E210, "DCADCLR", get<&Ports::dataCacheLocation>, set<&Ports::dataCacheLocation>,
          {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Cache Access Data Cache Location Register"}},
         {0x1E214, "DCAICLR", get<&Ports::instructionCacheLocation>, set<&Ports::instructionCacheLocation>,
@@ -542,6 +554,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     };
 
     constexpr auto ignore = [](Space &, std::uint64_t, const Access &) {};
+    constexpr auto cacheControl = [](const Space &space, unsigned) { return space.core.isMainline() && !space.core.features.isV8MProfile() && space.core.features.mProfile.cacheLevels; };
     static constexpr Row caches[] = {
         {0xED78, "CLIDR", get<&MProfileFeatures::cacheLevels>, nullptr, {.exists = newerThan6, .description = "Cache Level ID Register"}},
         {0xED7C, "CTR", get<&MProfileFeatures::cacheType>, nullptr, {.exists = newerThan6, .description = "Cache Type Register"}},
@@ -549,6 +562,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
          {.exists = newerThan6, .isOpen = withCaches, .description = "Current Cache Size ID Register"}},
         {0xED84, "CSSELR", get<&Space::readCacheSelection>, set<&Space::selectCache>,
          {.writable = 1, .exists = newerThan6, .isOpen = withCaches, .description = "Cache Size Selection Register"}},
+        {0xEF9C, "CACR", get<&Ports::cacheControl>, set<&Ports::cacheControl>, {.writable = 7, .exists = cacheControl, .description = "L1 Cache Control Register"}},
         {0xEF50, "ICIALLU", nullptr, maintain<CacheOperation::Instruction, CacheOperation::Invalidate, CacheOperation::All>, {.exists = newerThan6, .description = "ICache Invalidate All to Point of Unification"}},
         {0xEF58, "ICIMVAU", nullptr, maintain<CacheOperation::Instruction, CacheOperation::Invalidate, CacheOperation::ToUnification>, {.exists = newerThan6, .description = "ICache Invalidate by MVA to Point of Unification"}},
         {0xEF5C, "DCIMVAC", nullptr, maintain<CacheOperation::Data, CacheOperation::Invalidate, CacheOperation::ToCoherency>, {.exists = newerThan6, .description = "DCache Invalidate by MVA to Point of Coherency"}},

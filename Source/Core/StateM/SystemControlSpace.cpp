@@ -67,6 +67,7 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &p
 void SystemControlSpace::reset()
 {
     resetRequested = resetIsSecure = false;
+    informationSelector = 0;
     softwareLocks = core.settings.softwareLocks;
     securityFeatures = core.settings.enablesTamperFeatures ? core.settings.securityFeatures : 0;
     hasErrorBarrier = core.settings.hasErrorBarrier;
@@ -125,12 +126,20 @@ bool SystemControlSpace::isPort(std::uint32_t offset) const
     return core.debug->getConfiguration().hasInstrumentation && offset < core.debug->getConfiguration().instrumentationPorts * 4;
 }
 
+bool SystemControlSpace::isSwitchedOff(std::uint32_t offset, Source source) const
+{
+    constexpr std::uint32_t first = 0x1000, end = 0x1200, programCounterSample = 0x101C;
+    return source != Source::Debugger && offset >= first && offset < end && offset != programCounterSample && !(core.registers.debugControl & CoreStateM::TraceEnable);
+}
+
 bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state)
 {
     value = 0;
     if (source == Source::Unprivileged && !isPort(offset))
         return false;
     if (!enterView(offset, state))
+        return true;
+    if (isSwitchedOff(offset, source))
         return true;
     const bool isSoftware = source <= Source::Unprivileged;
     if (isSoftware && isOfDebuggers(offset)) {
@@ -140,6 +149,10 @@ bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::ui
     }
     std::uint64_t answer = 0;
     frame.read(offset, bytes, answer, accessOf(source, state));
+    if (const auto found = core.settings.readOverrides.find(offset & ~3u); found != core.settings.readOverrides.end()) {
+        const unsigned shift = offset % 4 * 8;
+        answer = (answer & found->second.keeps >> shift) | (found->second.adds >> shift & (~0u >> (32 - 8 * bytes)));
+    }
     value = static_cast<std::uint32_t>(answer);
     return true;
 }
@@ -156,7 +169,7 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
         return refuse(RegisterTraceM::NotAllowed), false;
     if (!isThere)
         return true;
-    if ((source != Source::Debugger && isLocked(offset, state)) || (isSoftware && isSoftwareLocked(offset)))
+    if ((source != Source::Debugger && isLocked(offset, state)) || (isSoftware && isSoftwareLocked(offset)) || isSwitchedOff(offset, source))
         return refuse(RegisterTraceM::Ignored), true;
     if (isSoftware && isOfDebuggers(offset)) {
         warn(core, UnpredictableWarning::DebugRegisterWrite, offset, value);
@@ -354,6 +367,12 @@ void SystemControlSpace::writeSecurityFeatures(std::uint64_t value, const Access
         return;
     const std::uint32_t shared = hasTamperFeatures ? (isSecure ? value : securityFeatures) & isSharedFeature : 0;
     securityFeatures = (value & core.settings.securityFeatures) | shared;
+}
+
+std::uint64_t SystemControlSpace::readInformation() const
+{
+    const std::vector<std::uint32_t> &information = core.settings.configurationInformation;
+    return informationSelector < information.size() ? information[informationSelector] : 0;
 }
 
 std::uint64_t SystemControlSpace::readInterruptControl(const Access &access) const

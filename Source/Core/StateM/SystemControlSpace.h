@@ -57,6 +57,8 @@ private:
     bool isLocked(std::uint32_t offset, msecurity::State state) const;
     bool refusesWrite(std::uint32_t offset, msecurity::State state) const;
     bool isOfDebuggers(std::uint32_t offset) const;
+    // Watchpoints and their counters, until software enables trace
+    bool isSwitchedOff(std::uint32_t offset, Source source) const;
     // Of ITM, DWT and FPB, whose registers software finds locked after a reset.
     bool isSoftwareLocked(std::uint32_t offset) const;
     std::uint64_t readSoftwareLock(const Access &access) const;
@@ -104,6 +106,8 @@ private:
     void writeInterruptControl(std::uint64_t value, const Access &access);
     std::uint64_t readSecurityFeatures(const Access &access) const;
     void writeSecurityFeatures(std::uint64_t value, const Access &access);
+    std::uint64_t readInformationSelector(const Access &access) const { return access.isDebugger ? informationSelector : 0; }
+    std::uint64_t readInformation() const;
     std::uint64_t readResetControl(const Access &access) const;
     void writeResetControl(std::uint64_t value, const Access &access);
     std::uint64_t readSystemControl(const Access &access) const;
@@ -129,6 +133,7 @@ private:
     SysTickTimer *const timers[2];
     std::uint32_t locks, softwareLocks;
     std::uint32_t securityFeatures = 0; // SFCR, ATFCR
+    std::uint32_t informationSelector = 0;  // CFGINFOSEL
     bool resetRequested = false;
     bool resetIsSecure = false;      // the Non-secure state can't ask for one
     bool hasErrorBarrier;            // AIRCR.IESB

@@ -12,6 +12,7 @@ TestBenchPortsM::TestBenchPortsM(CoreStateM &core)
     failedAccess.getValue.addBehaviour<&TestBenchPortsM::takeFailedAccess>(this);
     impreciseAbort.setValue.addBehaviour<&TestBenchPortsM::onImpreciseAbort>(this);
     programCounter.getValue.addBehaviour<&TestBenchPortsM::readProgramCounter>(this);
+    monitorsEnable.setValue.addBehaviour<&TestBenchPortsM::onMonitorsEnable>(this);
     wakeUpEnable.setValue.addBehaviour<&TestBenchPortsM::onWakeUpEnable>(this);
 }
 
@@ -46,6 +47,11 @@ kq::Signal::State TestBenchPortsM::takeFailedAccess()
 std::uint32_t TestBenchPortsM::readProgramCounter()
 {
     return static_cast<std::uint32_t>(core.pc) & ~1u;
+}
+
+void TestBenchPortsM::onMonitorsEnable(kq::Signal::State level)
+{
+    core.eventTrace.signalChanged(EventTraceM::MonitorsEnable, level == kq::Signal::Set);
 }
 
 void TestBenchPortsM::onWakeUpEnable(kq::Signal::State level)

@@ -18,12 +18,14 @@ public:
     kq::ValuePort impreciseAbort;
     kq::ValueStatePort programCounter;
     kq::Signal wakeUpEnable; // without it, the core sleeps on
+    kq::Signal monitorsEnable; // is only traced
 
 private:
     void onError(std::uint64_t word);
     void onImpreciseAbort(std::uint32_t);
     kq::Signal::State takeFailedAccess();
     std::uint32_t readProgramCounter();
+    void onMonitorsEnable(kq::Signal::State level);
     void onWakeUpEnable(kq::Signal::State level);
 
     CoreStateM &core;

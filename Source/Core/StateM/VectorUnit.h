@@ -54,6 +54,8 @@ public:
     // --- The beats that an interrupted instruction has finished, as the program status shows them
     std::uint32_t getProgress(std::uint32_t address) const { return progress && address == interruptedAt ? progress : 0; }
     void setProgress(std::uint32_t address, std::uint32_t status);
+    static constexpr std::uint32_t noInstruction = 0xFFFFFFFF;
+    std::uint32_t getInterruptedInstruction() const { return progress ? interruptedAt : noInstruction; }
 
 private:
     std::uint32_t executeBeats(std::uint32_t encoding, std::uint32_t word);

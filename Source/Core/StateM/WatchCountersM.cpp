@@ -3,6 +3,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
+#include "Core/StateM/PerformanceUnitM.h"
 #include "Framework/SerializationInterface.h"
 
 #include <utility>
@@ -55,8 +56,17 @@ void WatchCountersM::updateCounting()
     updateComparators();
 }
 
+// Two units that count at the same time disturb each other.
+void WatchCountersM::warnOfConflict(bool areOfMonitors)
+{
+    constexpr std::uint32_t counting = 0x3E0001;
+    if (control & counting && core.monitors && core.monitors->isEnabled())
+        core.eventTrace.countersInConflict(areOfMonitors);
+}
+
 std::uint64_t WatchCountersM::readCycles()
 {
+    warnOfConflict(false);
     return static_cast<std::uint32_t>((isCounting ? now() : 0) + offset);
 }
 
@@ -85,7 +95,7 @@ void WatchCountersM::onClock()
 {
     if (!isCounting)
         return;
-    const auto cycles = static_cast<std::uint32_t>(readCycles());
+    const auto cycles = static_cast<std::uint32_t>(now() + offset);
     core.debug->cyclesPassed(std::exchange(lastLook, cycles), cycles);
     updateComparators();
 }
@@ -120,6 +130,7 @@ void WatchCountersM::advanceProfile()
 
 std::uint64_t WatchCountersM::readProfile(const qx::RegisterAccess &access)
 {
+    warnOfConflict(false);
     advanceProfile();
     return counts(static_cast<Profile>(access.index)) ? profile[access.index] / perCount & 0xFF : 0;
 }
@@ -136,7 +147,7 @@ std::uint64_t WatchCountersM::readControl() const
 {
     constexpr std::uint32_t noTrace = 1 << 27, noMatchSignals = 1 << 26, noCycles = 1 << 25, noProfile = 1 << 24;
     const DebugUnitM::Configuration &configuration = core.debug->getConfiguration();
-    return core.debug->getWatchCount() << 28 | (configuration.hasInstrumentation ? 0 : noTrace) | (configuration.hasCycleCounter ? 0 : noCycles)
+    return core.debug->getWatchCount() << 28 | (configuration.hasInstrumentation && configuration.hasWatchTrace ? 0 : noTrace) | (configuration.hasCycleCounter ? 0 : noCycles)
         | (configuration.hasProfileCounters ? 0 : noProfile | (core.features.isV8MProfile() ? 0 : noMatchSignals)) | control;
 }
 

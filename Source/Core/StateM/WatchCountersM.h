@@ -26,6 +26,7 @@ public:
     void exceptionTaken() { count(Exceptions, 1); }
     void sleepBegins() { sleptSince = now(); }
     void sleepEnds() { count(Sleep, now() - sleptSince); }
+    void warnOfConflict(bool areOfMonitors); // while a counter is read
     bool tracesExceptions() const { return control & TraceExceptions; }
 
     // --- Registers

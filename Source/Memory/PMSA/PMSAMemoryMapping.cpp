@@ -77,7 +77,10 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         return AccessCheck::Stopped;
     }
 
+    constexpr std::uint32_t programCounterSample = 0xE000101C;
     const std::uint32_t size = count << elementSizeLog2;
+    if (address == programCounterSample && !isWrite && memorySystem.getDebugger()->isolatesAccess(address, size))
+        return AccessCheck::Stopped;
     if (isWatched) {
         const std::uint8_t accesses = isWrite ? DebuggerImpl::Write : DebuggerImpl::Read;
         if (memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
@@ -89,7 +92,6 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     return AccessCheck::Proceed;
 }
 
-// On many models a write has left the core when its answer comes.
 bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus)
 {
     const auto status = static_cast<qx::Tx_Result>(busStatus);
@@ -98,14 +100,14 @@ bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     if (status != qx::Tx_Result::SlaveError && status != qx::Tx_Result::DecodeError)
         return false;
     const bool isWrite = kind != qx::ReadAccess;
-    if (memorySystem.onExternalAbort)
-        memorySystem.onExternalAbort({static_cast<std::uint32_t>(address), request.isData, isWrite});
+    const bool hasLeft = memorySystem.onExternalAbort && memorySystem.onExternalAbort({static_cast<std::uint32_t>(address), request.isData, isWrite});
     if (!request.isData) {
         memorySystem.reportInstructionAbort(BusAbort::External, address, isWrite, 0);
         return true;
     }
-    const RefusedWrites refused = memorySystem.refusedWrites;
-    const bool isOrdered = area.attributes.type == MemoryAttributes::DeviceNGnRnE && refused != RefusedWrites::Late;
-    const bool isLate = isWrite && refused != RefusedWrites::Precise && !isOrdered;
+    const BusErrors errors = hasLeft ? BusErrors::Late : memorySystem.busErrors[area.space][isWrite];
+    if (errors == BusErrors::Ignored)
+        return true;
+    const bool isLate = errors == BusErrors::Late || (errors == BusErrors::PreciseIfStronglyOrdered && area.attributes.type != MemoryAttributes::DeviceNGnRnE);
     return !memorySystem.reportDataAbort(isLate ? BusAbort::AsyncExternal : BusAbort::External, address, isWrite, 0);
 }

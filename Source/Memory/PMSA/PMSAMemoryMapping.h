@@ -11,8 +11,8 @@
 
 class ZQ3_PMSA_PravoM;
 
-// When the bus refuses a write: whether the core learns that while the instruction runs.
-enum class RefusedWrites { Precise, PreciseIfStronglyOrdered, Late };
+// What becomes of an access that the bus refuses: nothing, a fault of the instruction, or one that comes later.
+enum class BusErrors : std::uint8_t { Ignored, Precise, Late, PreciseIfStronglyOrdered };
 
 // Where a page begins, and who accesses it for what.
 struct PMSAMapping {

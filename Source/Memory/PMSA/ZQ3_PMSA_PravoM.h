@@ -9,6 +9,7 @@
 #include "Memory/PMSA/SecurityAttributionUnit.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 
+#include <array>
 #include <functional>
 #include <map>
 #include <memory>
@@ -28,13 +29,15 @@ public:
     void addCaches(kq::Component &owner);
     CachesM *getCaches() const { return modelledCaches.get(); }
     bool isSecureData(std::uint32_t address);
-    RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
+    // Of reads and of writes, for each security state
+    using BusErrorRules = std::array<std::array<BusErrors, 2>, 2>;
+    BusErrorRules busErrors{};
     // The bus has refused an access, or nothing is there.
     struct ExternalAbort {
         std::uint32_t address;
         bool isData, isWrite;
     };
-    std::function<void(const ExternalAbort &)> onExternalAbort;
+    std::function<bool(const ExternalAbort &)> onExternalAbort;
     // Whether others may access data on behalf of a state, which becomes the one that they belong to.
     bool admits(std::uint32_t address, msecurity::State &state, bool isPrivileged, bool isRead);
 

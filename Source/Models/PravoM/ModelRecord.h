@@ -90,6 +90,7 @@ inline constexpr MProfilePort
     },
     peripheralPort[] = {{"ahbp_m", 0, modelPort<&MProfilePorts::peripherals>}},
     auxiliaryFaults[] = {{"auxfault", 0, modelPort<&MProfilePorts::auxiliaryFaults>}},
+    cacheValidation[] = {{"cache_validation_control", 0, modelPort<&MProfilePorts::cacheValidation>}},
     protectionSwitch[] = {{"mpudisable", 0, modelPort<&MProfilePorts::protectionDisable>}},
     portsBeforeVersion8[] = {
         {"intisr", MProfilePorts::interruptInputs, modelPort<&MProfilePorts::interrupts>},

@@ -6,7 +6,12 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdio>
+#include <cstdlib>
 #include <deque>
+#include <map>
+#include <stdexcept>
+#include <string>
 
 static constexpr ParameterRow rows[] = {
     flag("semihosting-enable", true, "Serve semihosting calls."),
@@ -30,6 +35,7 @@ static constexpr ParameterRow wayRows[] = {
     number("icache-ways", 2, 1, 64, "L1 I-cache ways (sets are implicit from size)"),
     flag("dcache-state_modelled", false, "Set whether D-cache has stateful implementation"),
     flag("icache-state_modelled", false, "Set whether I-cache has stateful implementation"),
+    flag("duplicate_OSKI_TCM_writes", false, "Makes no difference: debuggers write to the coupled memories alone."),
 };
 const std::span<const ParameterRow> cacheWayRows = wayRows;
 
@@ -61,10 +67,12 @@ void lockDebugUnits(MProfileDescription &core, bool withInstrumentation, bool wi
 
 void addCoupledMemories(MProfileDescription &core, std::array<std::uint32_t, 2> bytes, std::array<bool, 2> areEnabled)
 {
-    constexpr std::uint32_t bases[] = {0, 0x20000000}, smallest = 0x1000, largest = 0x1000000;
+    constexpr std::uint32_t kilobyte = 1024, bases[] = {0, 0x20000000}, smallest = 0x1000, largest = 0x1000000;
     core.memoryPorts.hasCoupledMemories = true;
     for (std::size_t index = 0; index < bytes.size(); ++index) {
         const std::uint32_t size = bytes[index] ? std::clamp(std::bit_ceil(bytes[index]), smallest, largest) : 0;
+        if (size != bytes[index])
+            std::fprintf(stderr, "Warning: Invalid %ctcm_size %u corrected to %u\n", "id"[index], bytes[index] / kilobyte, size / kilobyte);
         core.coupledMemories[index] = {.size = size, .base = bases[index], .isEnabledAtReset = size && areEnabled[index]};
     }
 }
@@ -107,9 +115,37 @@ void PravoMModel::completeParameters(ParameterCompletion &completion, const std:
         completion.add("", getParameterGroup(group));
 }
 
+// "0xE000ED00=0x410FC241,0xE000ED14+3-4"
+static std::map<std::uint32_t, MProfileSettings::ReadOverride> parseReadOverrides(const std::string &text)
+{
+    std::map<std::uint32_t, MProfileSettings::ReadOverride> overrides;
+    const char *at = text.c_str();
+    while (*at) {
+        char *end;
+        MProfileSettings::ReadOverride &entry = overrides[(std::strtoul(at, &end, 0) - SystemControlSpace::base) % SystemControlSpace::size & ~3u];
+        entry = {};
+        for (at = end; *at && *at != ','; at = end) {
+            const char operation = *at;
+            const auto operand = static_cast<std::uint32_t>(std::strtoul(at + 1, &end, 0));
+            if (operation == '=')
+                entry = {0, operand};
+            else if (operation == '+')
+                entry.adds |= 1u << operand % 32;
+            else if (operation == '-')
+                entry.keeps &= ~(1u << operand % 32);
+            else
+                throw std::runtime_error(std::string("Unknown op ") + operation + " in ISSCmp_sysreg_read_hack");
+        }
+        at += *at == ',';
+    }
+    return overrides;
+}
+
 std::unique_ptr<kq::Component> PravoMModel::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
-    return std::make_unique<QorSarnv7M>(instanceName, context, parameters, record.describe(parameters), Core::create);
+    MProfileDescription description = record.describe(parameters);
+    description.settings.readOverrides = parseReadOverrides(parameters.getString("ISSCmp_sysreg_read_hack"));
+    return std::make_unique<QorSarnv7M>(instanceName, context, parameters, description, Core::create);
 }
 
 std::span<const TargetInfoRegistryObject *const> getMProfileModels()

@@ -1,6 +1,7 @@
 #include "Models/PravoM/QorSarnv7M.h"
 
 #include "Core/Component/ProcessorCore.h"
+#include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/PerformanceUnitM.h"
@@ -96,9 +97,9 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     processor.createUnits(nullptr);
     setPace(processor, parameters);
     memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreMemoryConfig(0));
-    memory->refusedWrites = description.refusedWrites;
+    memory->busErrors = description.busErrors;
     if (description.settings.tellsFailedPort)
-        memory->onExternalAbort = [this](const ZQ3_PMSA_PravoM::ExternalAbort &abort) { onExternalAbort(abort); };
+        memory->onExternalAbort = [this](const ZQ3_PMSA_PravoM::ExternalAbort &abort) { return onExternalAbort(abort); };
     // Trace tools find what the memory system has by then.
     if (description.memoryPorts.hasCoupledMemories)
         addCoupledMemories(description);
@@ -123,8 +124,11 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
 
     processor.addSavedState(*this);
 
-    connectPrivateBus(description.hasInputOutputPort);
-    (*core->traces)[CoreTrace::Inst]->getOwner()->addTraceSource(&accessPort.sizeWarning);
+    connectPrivateBus(description);
+    kq::ComponentTrace &traces = *(*core->traces)[CoreTrace::Inst]->getOwner();
+    traces.addTraceSource(&accessPort.sizeWarning);
+    if (core->branches)
+        core->branches->registerTraceSources(traces);
     publishFeaturePort();
     publishCommonPorts();
     for (const auto &rows : description.ports)
@@ -155,7 +159,7 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileDes
     if (description.memoryPorts.hasCoupledMemories)
         getCoreMemoryConfig(0).memories.assign(description.coupledMemories.begin(), description.coupledMemories.end());
     if (profile.floatingPointVersion || profile.vectorLevel)
-        configureFloatingPoint();
+        configureFloatingPoint(description);
     if (profile.cacheLevels) {
         CoreCacheConfiguration &memoryConfiguration = getCoreMemoryConfig(0);
         memoryConfiguration.dataCaches[0] = describeCache(description.dataCacheBytes, parameters.getUint32("dcache-ways"), CacheDescriptor::Data);
@@ -165,7 +169,7 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileDes
     }
 }
 
-void QorSarnv7M::configureFloatingPoint()
+void QorSarnv7M::configureFloatingPoint(const MProfileDescription &description)
 {
     constexpr std::uint32_t withoutVectors = 6;
     CoreFeatures &features = getCoreFeatures(0);
@@ -173,9 +177,10 @@ void QorSarnv7M::configureFloatingPoint()
     features.floatingPointVersion = withoutVectors;
     features.fpscrMask = 0xF7C0009F;
     features.mvfr0 = hasDouble ? 0x10110221 : 0x10110021;
-    features.mvfr1 = hasDouble ? 0x12000011 : 0x11000011;
+    features.hasHalfDoubleConversion = hasDouble && description.convertsHalfToDouble;
+    features.mvfr1 = features.hasHalfDoubleConversion ? 0x12000011 : 0x11000011;
     features.mvfr2 = isVersion5 ? 0x40 : 0;
-    if (features.mProfile.hasVersion8_1) {
+    if (features.mProfile.hasVersion8_1 && description.hasHalfPrecision) {
         constexpr std::uint32_t halfPrecision = 1 << 20;
         features.hasFp16 = true;
         features.mvfr1 |= halfPrecision;
@@ -185,13 +190,12 @@ void QorSarnv7M::configureFloatingPoint()
         features.fpscrMask |= saturationAndTail;
         features.mvfr1 |= features.mProfile.vectorLevel << 8;
     }
-    features.hasHalfDoubleConversion = hasDouble;
     features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = isVersion5;
 }
 
 // --- The way from the core to the bus and to its own registers
 
-void QorSarnv7M::connectPrivateBus(bool hasInputOutputPort)
+void QorSarnv7M::connectPrivateBus(const MProfileDescription &description)
 {
     CachesM *const caches = memory->getCaches();
     for (const auto &[isData, next] : {std::pair(true, &mapper), std::pair(false, &fetchMapper)}) {
@@ -199,9 +203,13 @@ void QorSarnv7M::connectPrivateBus(bool hasInputOutputPort)
         cache::Cache *const cache = caches ? caches->getCache(isData) : nullptr;
         // From the bus to the core, for which debuggers outside stand in
         kq::Port *way = &next->findPort("qxbus_s");
-        if (isData && hasInputOutputPort) {
+        if (isData && description.hasInputOutputPort) {
             kq::connectPorts(ports.otherAccesses, *way);
             way = &ports.inputOutput;
+        }
+        if (isData && description.hasGasket) {
+            kq::connectPorts(ports.gasketIn, *way);
+            way = &ports.gasketOut;
         }
         if (cache) {
             kq::connectPorts(cache->findPort("downstream"), *way);
@@ -422,6 +430,13 @@ void QorSarnv7M::publishCommonPorts()
         publishPeerPort("imprec_abt", testBench->impreciseAbort);
         publishPeerPort("pc_monitor", testBench->programCounter);
         publishPeerPort("wakeupen", testBench->wakeUpEnable);
+        publishPeerPort("pmuenable", testBench->monitorsEnable);
+        publishPeerPort("cmpmatch", core->debug->ports.match);
+        publishPeerPort("sleepwic", core->power->ports.sleeps);
+        publishPeerPort("wicmaskisr_ORed", core->power->ports.masksInterrupts);
+        publishPeerPort("wicmaskmon", core->power->ports.masksMonitor);
+        publishPeerPort("wicmasknmi", core->power->ports.masksNmi);
+        publishPeerPort("wicmaskrxev", core->power->ports.masksEvent);
         publishPeerPort("ras_error", testBench->error);
         publishPeerPort("ras_should_abort", testBench->failedAccess);
     }
@@ -451,6 +466,7 @@ void QorSarnv7M::connectPorts()
     for (const msecurity::State state : msecurity::states)
         ports.vectorTables[state].setValue.addOwnedBehaviour<&QorSarnv7M::onVectorTable>(this, std::uint32_t{state});
     ports.wait.setValue.addBehaviour<&QorSarnv7M::onWait>(this);
+    ports.traceReset.setValue.addBehaviour<&QorSarnv7M::onTraceReset>(this);
     ports.bigEndian.setValue.addBehaviour<&QorSarnv7M::onBigEndian>(this);
     for (std::uint32_t lock = 0; lock < ports.locks.size(); ++lock)
         ports.locks[lock].setValue.addOwnedBehaviour<&QorSarnv7M::onLock>(this, lock);
@@ -484,8 +500,9 @@ void QorSarnv7M::serialize(const char *, cp::SerializationInterface *serializer)
     }
 }
 
-// AFSR has a bit for each way on which instructions, data that are read, and those that are written can fail.
-void QorSarnv7M::onExternalAbort(const ZQ3_PMSA_PravoM::ExternalAbort &abort)
+// AFSR has a bit for each way on which instructions, data that are read, and those that are written can fail. True for a write
+// that has left the core when the answer comes.
+bool QorSarnv7M::onExternalAbort(const ZQ3_PMSA_PravoM::ExternalAbort &abort)
 {
     constexpr struct {
         std::uint32_t first, last, read, write;
@@ -495,11 +512,14 @@ void QorSarnv7M::onExternalAbort(const ZQ3_PMSA_PravoM::ExternalAbort &abort)
         {0xE0100000, 0xFFFFFFFF, 1 << 12, 1 << 2},
     };
     constexpr std::uint32_t fetch = 1 << 24, read = 1 << 13, write = 1 << 3, refusedFetch = 1 << 29, refusedData = 1 << 18;
+    bool hasLeft = abort.isData && abort.isWrite;
     std::uint32_t bit = !abort.isData ? fetch : abort.isWrite ? write : read;
     if (abort.isData)
         for (const auto &port : ports)
-            if (abort.address >= port.first && abort.address <= port.last)
+            if (abort.address >= port.first && abort.address <= port.last) {
                 bit = abort.isWrite ? port.write : port.read;
+                hasLeft &= port.read != port.write; // not to the core's own registers
+            }
     TightlyCoupledMemories *const memories = memory->getCoupledMemories();
     for (std::size_t index = 0; memories && index < memories->count(); ++index) {
         const TightlyCoupledMemories::Window &window = memories->getWindow(index);
@@ -507,13 +527,16 @@ void QorSarnv7M::onExternalAbort(const ZQ3_PMSA_PravoM::ExternalAbort &abort)
         if (!window.isEnabled || offset >= memories->getSize(index))
             continue;
         const std::uint32_t fetchBit = index ? 1 << 22 : 1 << 21, dataBit = (index ? 2 : 1) << (abort.isWrite ? 0 : 10);
-        if (memories->getGate(index)->hasRefused())
+        const bool isRefused = memories->getGate(index)->hasRefused();
+        if (isRefused)
             bit = abort.isData ? refusedData : refusedFetch;
         else
             bit = abort.isData ? dataBit : fetchBit;
+        hasLeft &= !isRefused;
         break;
     }
     core->registers.auxiliaryFaultStatus |= bit;
+    return hasLeft;
 }
 
 void QorSarnv7M::onInterrupt(std::uint32_t number, kq::Signal::State level)
@@ -533,6 +556,11 @@ void QorSarnv7M::onReset(std::uint32_t signal, kq::Signal::State level)
     if (signal == EventTraceM::PowerOnReset)
         core->debug->powerComes();
     core->setResetInput(level == kq::Signal::Set);
+}
+
+void QorSarnv7M::onTraceReset(kq::Signal::State level)
+{
+    core->eventTrace.signalChanged(EventTraceM::TraceReset, level == kq::Signal::Set);
 }
 
 void QorSarnv7M::onAttributionChange(std::uint64_t)

@@ -36,9 +36,13 @@ struct MProfileDescription {
     bool isBaseline = false;           // of version 8
     std::uint32_t accessPortId = 0x04770041; // which external debuggers read
     bool hasInputOutputPort = false;   // Data accesses go there first, and come back where nobody takes them.
+    bool hasGasket = false;            // the same for a unit of the platform that sees all of them
     bool hasSecurityExtension = false;
-    RefusedWrites refusedWrites = RefusedWrites::PreciseIfStronglyOrdered;
+    ZQ3_PMSA_PravoM::BusErrorRules busErrors = withRefusedWrites(BusErrors::PreciseIfStronglyOrdered);
+    static constexpr ZQ3_PMSA_PravoM::BusErrorRules withRefusedWrites(BusErrors writes) { return {{{BusErrors::Precise, writes}, {BusErrors::Precise, writes}}}; }
     MProfileFeatures features{};
+    bool hasHalfPrecision = true;     // in version 8.1
+    bool convertsHalfToDouble = true; // where there is double precision
     std::uint32_t dataCacheBytes = 0, instructionCacheBytes = 0;
     DebugUnitM::Configuration debug{};
     std::uint32_t monitorCounters = 0; // of performance monitors
@@ -69,6 +73,8 @@ public:
         static constexpr std::uint32_t interruptInputs = 496;
 
         std::array<kq::Signal, interruptInputs> interrupts;
+        kq::ValuePort cacheValidation; // Platforms drive it, and nothing here needs it.
+        kq::Signal traceReset; // of a trace unit, which sees it as an event
         kq::Signal nmi, reset, wait, floatingPointDisable, protectionDisable, bigEndian;
         std::array<kq::Signal, MProfileSettings::LockCount> locks;
         kq::ValuePort vectorTables[2];     // where those of each state are after a reset
@@ -77,6 +83,7 @@ public:
         qx::Bus peripherals, coupledMemories; // to peripherals, and for other masters to the coupled memories
         qx::Bus debugAccesses;                // of debuggers, to what the core sees
         qx::Bus inputOutput, otherAccesses;   // to fast peripherals, and back
+        qx::Bus gasketOut, gasketIn;          // all data accesses pass there, where a model says so
         std::array<kq::Signal, 2> coupledMemoryEnables;
         kq::Signal peripheralPortEnable;
     } ports;
@@ -87,8 +94,8 @@ public:
 
 private:
     void configure(const kq::ParameterMap &parameters, const MProfileDescription &description);
-    void configureFloatingPoint();
-    void connectPrivateBus(bool hasInputOutputPort);
+    void configureFloatingPoint(const MProfileDescription &description);
+    void connectPrivateBus(const MProfileDescription &description);
     void addCoupledMemories(const MProfileDescription &description);
     void publishCommonPorts();
     void connectPorts();
@@ -111,7 +118,7 @@ private:
     template <class Transaction>
     qx::Tx_Result access(const Transaction &transaction, SystemControlSpace::Source source);
 
-    void onExternalAbort(const ZQ3_PMSA_PravoM::ExternalAbort &abort);
+    bool onExternalAbort(const ZQ3_PMSA_PravoM::ExternalAbort &abort);
     void onInterrupt(std::uint32_t number, kq::Signal::State level);
     void onNmi(kq::Signal::State level);
     void onReset(std::uint32_t signal, kq::Signal::State level);
@@ -120,6 +127,7 @@ private:
     void onProtectionDisable(kq::Signal::State level);
     void onVectorTable(std::uint32_t state, std::uint32_t address);
     void onWait(kq::Signal::State level);
+    void onTraceReset(kq::Signal::State level);
     void onBigEndian(kq::Signal::State level);
     void onLock(std::uint32_t lock, kq::Signal::State level);
     void onAuxiliaryFaults(std::uint32_t faults);

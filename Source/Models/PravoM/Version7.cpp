@@ -129,8 +129,8 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
     constexpr std::uint32_t branchPrediction = 1 << 18;
     MProfileDescription core = version7(parameters, 0x411FC272);
     MProfileFeatures &features = core.features;
-    core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch, vectorTableInput, waitAndObservation, debugPort});
-    core.refusedWrites = RefusedWrites::Late;
+    core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch, vectorTableInput, waitAndObservation, debugPort, cacheValidation});
+    core.busErrors = core.withRefusedWrites(BusErrors::Late);
     addCalculations(features, parameters.getBool("dovo-present") ? 5 : 0);
     features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("DP_FLOAT");
     features.featureRegisters[10] = 0x20232231;

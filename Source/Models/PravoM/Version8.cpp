@@ -1,3 +1,4 @@
+#include "Models/PravoM/FrameOrder.h"
 #include "Models/PravoM/ModelRecord.h"
 #include "Models/PravoM/UnpredictableChoices.h"
 
@@ -69,7 +70,7 @@ constexpr ParameterRow version8_1Rows[] = {
     flag("has_unpriviledged_debug", true, "Unpriviledged Debug Extension supported for Mainline Extension"),
     text("unpred_config_json_file", "", "Path to the unpredictable configuration file in JSON format"),
     number("ID_ISAR0.CmpBranch", 3, 1, 3, "2 or more: The core has loops that cost no branches."),
-    flag("BF_is_nop", false, "Branches that BF announces happen where they are, and so they do otherwise."),
+    flag("BF_is_nop", false, "BF instruction executes as NOP, even if we have LO_BRANCH_INFO."),
     flag("execute_via_morvo", true, "Makes no difference to software."),
     number("trace_style", 0, 0, 114, "How tools read the instructions of version 8.1: 0 as manuals have them, 1 encodings and their fields, 2 as other instructions."),
     number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4)."),
@@ -81,9 +82,26 @@ constexpr ParameterRow vectors = number("MVE", 1, 0, 3, "Vectors: 0: none; 1: of
                        signatures = number("ID_ISAR5.PACBTI", 0, 0, 4, "1, 2 or 4: Functions can sign their return addresses."),
                        tickTimers = number("SYST", 2, 0, 2, "Include SysTick timer functionality (0=Absent, 1=Secure only, 2=Secure and NS)");
 
+// Instructions that a plug-in brings
+constexpr ParameterRow customRows[] = {
+    flag("has_cde", false, "Plug-ins can give the core instructions of its own, in place of coprocessors."),
+    text("cde_impl_name", "", "Makes no difference: the plug-in that is loaded has the instructions."),
+    number("CDEMAPPEDONCP", 255, 0, 255, "A bit for each coprocessor that they replace."),
+    number("CFGNOCDECP", 0, 0, 255, "A bit for each that they don't replace after all."),
+};
+
+// What hosts may say of these models, and is always so
+constexpr ParameterRow settledRows[] = {
+    flag("ETM", true, "Makes no difference: a trace unit comes with a plug-in."),
+    flag("ecc_on", false, "Makes no difference: memory has no errors of its own."),
+    flag("has_pmu", false, "Makes no difference: there are performance monitors unless DBGLVL is 0."),
+    number("num_pmu_counters", 31, 2, 31, "Makes no difference: there are nine."),
+};
+
 constexpr ParameterRow peripheralPortRows[] = {
     number("CFGPAHBSZ", 0, 0, 4, "Size of the P-AHB peripheral port memory region. 0=P-AHB disabled, 1=64MB, 2=128MB, 3=256MB, 4=512MB"),
     flag("INITPAHBEN", false, "The port for peripherals is enabled after a reset."),
+    flag("has_core_dside_bus_gasket", false, "Send all data accesses to the port core_dside_bus_gasket_out, from where a unit of the platform returns them."),
     flag("LOCKTCM", false, "Software can't change the control of the coupled memories."),
     number("CFGMEMALIAS", 0, 0, 16, "Memory address alias bit for the ITCM, DTCM and P-AHB regions. 0=No alias, 1=Alias bit 24, 2=Alias bit 25, 4=Alias bit 26, 8=Alias bit 27, 16=Alias bit 28"),
     flag("ITGU", false, "Software divides the ITCM between the security states, where there is an alias bit."),
@@ -198,17 +216,36 @@ constexpr ParameterRow architectureRows[] = {
     number("FP_CTRL.NUM_CODE", 8, 0, 127, "Breakpoints of the core."),
     number("DWT_CTRL.NUMCOMP", 4, 0, 15, "Watchpoints of the core."),
     flag("DWT_CTRL.NOCYCCNT", false, "The core doesn't count cycles."),
+    number("DWT_DEVARCH.REVISION", 1, 0, 15, "0: V2, 1: V2.1."),
     flag("DWT_CTRL.NOPRFCNT", false, "The core doesn't count where cycles go."),
     coupledMemoryRows[0], coupledMemoryRows[1], coupledMemoryRows[2], coupledMemoryRows[3],
     flag("has_plovo_tcmcr", false, "If true, enables the PravoPlovo TCM Control Registers (ITCMCR and DTCMCR), If false, PravoPlovo TCM Control Registers are disabled"),
     number("ERRDEVID.NUM", 56, 0, 56, "Error records."),
     number("ras_error_record", 0x00FFFFFFFFFFFFFF, 0, 0x00FFFFFFFFFFFFFF, "A bit for each error record that is there."),
+    flag("has_lob_cache", true, "Set whether the model has a cache for low-overhead branches."),
     flag("has_pmu", false, "The core has performance monitors, with version 8.1."),
     number("num_pmu_counters", 31, 2, 31, "Event counters of the performance monitors."),
     flag("ITM", true, "The core sends text and numbers to trace tools."),
     flag("ITM_HAS_LSR", true, "Software has to unlock the registers for that."),
     flag("FPB_HAS_LSR", true, "Software has to unlock the registers of breakpoints."),
     number("number_of_itm_stimulus_ports", 32, 8, 256, "Ports for text and numbers, rounded up to a multiple of 8."),
+    text("REGISTER_PUSH_ORDER", "R0-R3,R12,R14,RETURN_ADDR,CPSR,S0-S15,FPSCR,PADDING,S16-S31", "The order in which exceptions save registers."),
+    text("REGISTER_POP_ORDER", "R0-R3,R12,R14,RETURN_ADDR,CPSR,S0-S15,FPSCR,PADDING,S16-S31", "The order in which the return from an exception reads them."),
+    flag("callee_register_push_low_to_high", true, "Registers that the Non-secure state mustn't see are saved from R4 on."),
+    flag("allow_stack_accesses_to_ppb_space", false, "Exceptions can save registers in the private region."),
+    flag("vector_fetch_busfault_sets_HFSR_FORCED", false, "HFSR.FORCED too tells of a vector that the bus has refused, before version 8.1."),
+    number("rd_s_bus_err_behave", 1, 0, 3, "External read aborts in secure domain 0:ignored, 1:precise, 2:imprecise, 3=imprecise except SO."),
+    number("wr_s_bus_err_behave", 3, 0, 3, "External write aborts in secure domain 0:ignored, 1:precise, 2:imprecise, 3=imprecise except SO."),
+    number("rd_ns_bus_err_behave", 1, 0, 3, "External read aborts in nonsecure domain 0:ignored, 1:precise, 2:imprecise, 3=imprecise except SO."),
+    number("wr_ns_bus_err_behave", 3, 0, 3, "External write aborts in nonsecure domain 0:ignored, 1:precise, 2:imprecise, 3=imprecise except SO."),
+    flag("has_ahbp", true, "The core can have a port for peripherals."),
+    flag("ID_MMFR0.Auxiliary_registers", true, "The core has auxiliary control registers."),
+    number("ID_MMFR0.ShareLvl", 1, 0, 1, "Levels of shareability, less one."),
+    number("ID_MMFR0.Outermost_shareability", 0, 0, 15, "What ID_MMFR0 says of the outermost one."),
+    number("MVFR1.FPHP", 2, 1, 2, "Half-precision numbers are converted to and from 1: single precision; 2: double precision too, where there is any."),
+    flag("MVFR1.FP16", true, "Version 8.1 calculates with half-precision numbers."),
+    flag("DWT_TRACE", true, "Watchpoints send packets to trace tools."),
+    flag("tail_chain", true, "Registers stay on the stack from one exception to the next."),
     flag("cpu_can_access_debug_regs", true, "Software of a baseline core sees the registers of its debug units."),
     flag("ignore_out_of_range_RNR_write", false, "MPU_RNR keeps its value when a number is written that no region has."),
     flag("ignore_RNR_top_nibble", false, "Only the lowest four bits of MPU_RNR count."),
@@ -230,17 +267,18 @@ constexpr MProfilePort
         {"nmi", 0, modelPort<&MProfilePorts::nmi>},
     },
     architecturePorts[] = {
-        {"irq", MProfilePorts::interruptInputs, modelPort<&MProfilePorts::interrupts>},
+        {"intisr", MProfilePorts::interruptInputs, modelPort<&MProfilePorts::interrupts>},
         {"intnmi", 0, modelPort<&MProfilePorts::nmi>},
         {"sysreset", 0, modelPort<&MProfilePorts::reset>},
+        {"etm_reset", 0, modelPort<&MProfilePorts::traceReset>},
     },
     padwinReset[] = {{"hreset", 0, modelPort<&MProfilePorts::reset>}},
     mainlineReset[] = {{"sysreset", 0, modelPort<&MProfilePorts::reset>}},
-    baselineCalibration[] = {
+    padwinCalibration[] = {
         {"stcalib", 0, modelPort<&MProfilePorts::tickCalibrations>},
         {"stcalibns", 0, modelPort<&MProfilePorts::tickCalibrations, 1>},
     },
-    mainlineCalibration[] = {{"stcalib", 2, modelPort<&MProfilePorts::tickCalibrations>}},
+    tickCalibrations[] = {{"stcalib", 2, modelPort<&MProfilePorts::tickCalibrations>}},
     mainlinePorts[] = {
         {"locksau", 0, lockInput<MProfileSettings::AttributionUnit>},
         {"locksmpu", 0, lockInput<MProfileSettings::SecureProtectionUnit>},
@@ -260,6 +298,10 @@ constexpr MProfilePort
         {"lockitgu", 0, lockInput<MProfileSettings::InstructionBlocks>},
         {"lockdtgu", 0, lockInput<MProfileSettings::DataBlocks>},
         {"lockdcaic", 0, lockInput<MProfileSettings::CacheAccess>},
+    },
+    gasketPorts[] = {
+        {"core_dside_bus_gasket_out", 0, modelPort<&MProfilePorts::gasketOut>},
+        {"core_dside_bus_gasket_in", 0, modelPort<&MProfilePorts::gasketIn>},
     },
     coupledMemoryEnables[] = {{"inittcmen", 2, modelPort<&MProfilePorts::coupledMemoryEnables>}},
     peripheralPortControl[] = {
@@ -300,7 +342,7 @@ constexpr Names ofProducts{"NUMIRQ", "SAU", {"MPU_S", "MPU_NS"}, {"INITSVTOR", "
 
 MProfileDescription baseline(const kq::ParameterMap &parameters, const Names &names, std::uint32_t cpuid)
 {
-    MProfileDescription core{.architectureVersion = 80, .isBaseline = true, .refusedWrites = RefusedWrites::Precise};
+    MProfileDescription core{.architectureVersion = 80, .isBaseline = true, .busErrors = MProfileDescription::withRefusedWrites(BusErrors::Precise)};
     const bool isSecure = core.hasSecurityExtension = parameters.getBool("SECEXT");
     core.settings.sharesFaultAddress = false;
     core.ports = {isSecure ? names.vectors : names.vectorsWithoutSecurity, waitAndObservation, auxiliaryFaults, debugPort};
@@ -345,11 +387,12 @@ void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, 
     for (const auto &[name, lock] : locks)
         core.settings.locks |= std::uint32_t{parameters.getBool(name)} << lock;
     core.settings.enablesFloatingPoint = parameters.getBool("dovo-enable_at_reset");
-    if (coprocessorInstructions) {
-        constexpr std::uint32_t ofFloatingPoint = 3 << 10;
-        core.coprocessors = {.present = parameters.getUint32("CPSPRESENT") & ~ofFloatingPoint, .nonSecure = parameters.getUint32("CPNSPRESENT")};
-        features.featureRegisters[8] |= coprocessorInstructions << 16;
-    }
+    constexpr std::uint32_t ofFloatingPoint = 3 << 10, customizable = 0xFF;
+    const bool isCustomized = parameters.contains("has_cde") && parameters.getBool("has_cde");
+    const std::uint32_t custom = isCustomized ? parameters.getUint32("CDEMAPPEDONCP") & ~parameters.getUint32("CFGNOCDECP") & customizable : 0;
+    const std::uint32_t possible = coprocessorInstructions ? ~ofFloatingPoint : custom;
+    core.coprocessors = {.present = parameters.getUint32("CPSPRESENT") & possible, .nonSecure = parameters.getUint32("CPNSPRESENT")};
+    features.featureRegisters[8] |= coprocessorInstructions << 16;
     features.cacheType = 0x8000C000;
     features.priorityBits = priorityBits;
     features.auxiliaryControlMask = 0x20001405;
@@ -395,7 +438,9 @@ void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core
         throw std::runtime_error("Parameter 'BEATS_PER_TICK': a tick has 1, 2 or 4 beats, not 3");
     if (const std::uint32_t style = parameters.getUint32("trace_style") & 15; style <= MProfileFeatures::AsOthers)
         features.instructionText = static_cast<MProfileFeatures::InstructionText>(style);
-    features.configurationMask |= features.hasLoops ? loopControl : 0;
+    core.settings.hasBranchCache = features.hasLoops && (!parameters.contains("has_lob_cache") || parameters.getBool("has_lob_cache"));
+    core.settings.ignoresAnnouncements = parameters.getBool("BF_is_nop");
+    features.configurationMask |= core.settings.hasBranchCache ? loopControl : 0;
     features.featureRegisters[8] |= features.hasLoops ? 2 << 12 : 0;
     features.signsReturnAddresses = signatures != 0 && signatures != 3;
     features.featureRegisters[13] = features.signsReturnAddresses ? signatures << 20 : 0;
@@ -447,10 +492,12 @@ void readErrorRecords(const kq::ParameterMap &parameters, MProfileDescription &c
 
 void readMemoryPorts(const kq::ParameterMap &parameters, MProfileDescription &core)
 {
-    addPeripheralPort(core, parameters.getUint32("CFGPAHBSZ"), parameters.getBool("INITPAHBEN"));
+    const bool hasPeripheralPort = !parameters.contains("has_ahbp") || parameters.getBool("has_ahbp");
+    addPeripheralPort(core, hasPeripheralPort ? parameters.getUint32("CFGPAHBSZ") : 0, parameters.getBool("INITPAHBEN"));
     if (core.memoryPorts.peripheralBytes)
         core.ports.push_back(peripheralPortControl);
-    core.ports.push_back(coupledMemoryLocks);
+    core.ports.insert(core.ports.end(), {coupledMemoryLocks, gasketPorts, cacheValidation});
+    core.hasGasket = parameters.getBool("has_core_dside_bus_gasket");
     const std::uint32_t alias = parameters.getUint32("CFGMEMALIAS");
     if (alias & (alias - 1))
         throw std::runtime_error("Invalid CFGMEMALIAS value");
@@ -475,7 +522,7 @@ void chooseTickTimers(const kq::ParameterMap &parameters, MProfileDescription &c
 MProfileDescription padwin(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = baseline(parameters, ofPadwin, 0x411CD200);
-    core.ports.insert(core.ports.end(), {productPorts, padwinReset, baselineCalibration, inputOutputPorts});
+    core.ports.insert(core.ports.end(), {productPorts, padwinReset, padwinCalibration, inputOutputPorts});
     core.hasInputOutputPort = parameters.getBool(inputOutputFirst.name);
     core.unpredictable = chooseDecoding(SomeFixedBitsMatter | EmptyListsAreUndefined | StoredBasesAreUndefined | EmptyFieldsAreUndefined | InvalidItIsUndefined, "");
     MProfileFeatures &features = core.features;
@@ -524,7 +571,7 @@ MProfileDescription mainline(const kq::ParameterMap &parameters, std::uint32_t c
     MProfileDescription core = baseline(parameters, ofProducts, cpuid);
     addMainline(parameters, core, parameters.getUint32("IRQLVL"), hasSignalProcessing, parameters.getBool("FPU"),
                 parameters.getBool("CPIF") ? 4 : 0);
-    core.ports.insert(core.ports.end(), {productPorts, mainlineReset, mainlineCalibration, floatingPointFlags});
+    core.ports.insert(core.ports.end(), {productPorts, mainlineReset, tickCalibrations, floatingPointFlags});
     core.accessPortId = 0x04770051;
     const std::uint32_t level = parameters.getUint32("DBGLVL");
     core.debug = {.hasHalting = level != 0, .breakComparators = comparators[level].breaks, .watchComparators = comparators[level].watches};
@@ -554,10 +601,23 @@ MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
         core.settings.enablesTamperFeatures = parameters.getBool("ATFINITEN");
         core.ports.push_back(tamperFeatureLock);
     }
+    core.settings.forcesVectorFaults = cpuid != pindroId;
     core.features.pushOrder = MProfileFeatures::AddressFirst;
     core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock, "");
     readWakeUpController(parameters, "WIC", core);
     return core;
+}
+
+// What software can ask for, by number
+void describeConfiguration(MProfileDescription &core)
+{
+    const auto cacheCode = [](std::uint32_t bytes) { return bytes ? (bytes >> 11) - 1 : 0; };
+    const MProfileFeatures &features = core.features;
+    const auto [first, second] = features.protectedRegions;
+    core.settings.configurationInformation = {
+        0, cacheCode(core.instructionCacheBytes), cacheCode(core.dataCacheBytes), 0, features.floatingPointVersion != 0, features.vectorLevel,
+        core.hasSecurityExtension, core.coprocessors.present != 0, core.hasSecurityExtension ? second : first, first, static_cast<std::uint32_t>(features.attributedRegions.size()),
+    };
 }
 
 MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_t cpuid, std::uint32_t signatures,
@@ -570,10 +630,12 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
     MProfileDescription core = mainline(parameters, cpuid | (parameters.getUint64("ECOREVNUM") & 15), true, comparators);
     core.settings.isBigEndian = parameters.getBool("CFGBIGEND");
     core.settings.tellsFailedPort = true;
+    core.debug.watchRevision = 1;
     core.unpredictable = chooseDecoding(unpredictable | EmptyListsDoNothing | InvalidItIsUndefined, parameters.getString("unpred_config_json_file"));
     addCaches(core, readCacheSize("DCACHESZ"), readCacheSize("ICACHESZ"));
     addVersion8_1(parameters, core, parameters.getUint32("MVE"), signatures);
     core.features.hasAtomicTicks = true;
+    core.settings.hidesUpwards = true;
     core.features.featureRegisters[7] = 1;
     core.features.hasDoublePrecision = core.features.floatingPointVersion;
     core.monitorCounters = core.debug.hasHalting ? 9 : 0;
@@ -592,6 +654,7 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
     readMemoryPorts(parameters, core);
     readWakeUpController(parameters, "IWIC", core);
     readErrorRecords(parameters, core);
+    describeConfiguration(core);
     return core;
 }
 
@@ -615,6 +678,7 @@ MProfileDescription lobrin(const kq::ParameterMap &parameters)
     core.features.configurationMask |= branchPrediction;
     core.features.unitIds.fill(core.features.peripheralId);
     core.settings.fillsPastBuffers = true;
+    core.settings.hasBranchCache = false; // though software can switch it on
     if (core.debug.watchComparators == 4)
         core.debug.watchIdentifiers = {11, 30, 10, 26};
     return core;
@@ -632,6 +696,12 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     features.configurationMask |= parameters.getBool("CCR.BP_writable") ? branchPrediction : 0;
     settings.tickCalibration = {parameters.getUint32("SYST_CALIB_reset"), parameters.getUint32("SYST_CALIB_NS_reset")};
     settings.sharesFaultAddress = parameters.getBool("share_fault_address_reg");
+    settings.pushOrder = parseFrameOrder("REGISTER_PUSH_ORDER", parameters.getString("REGISTER_PUSH_ORDER"));
+    settings.popOrder = parseFrameOrder("REGISTER_POP_ORDER", parameters.getString("REGISTER_POP_ORDER"));
+    settings.hidesUpwards = parameters.getBool("callee_register_push_low_to_high");
+    settings.allowsStackInPrivateBus = parameters.getBool("allow_stack_accesses_to_ppb_space");
+    settings.forcesVectorFaults = parameters.getBool("vector_fetch_busfault_sets_HFSR_FORCED") && !parameters.getBool("enable_ovalin_extension");
+    settings.chainsHandlers = parameters.getBool("tail_chain");
     settings.tellsFailedPort = parameters.getUint32("AFSR_type") == 2;
     settings.flags = parameters.getUint32("condition_flags_reset") << 28;
     settings.generalRegisters = parameters.getUint32("register_reset_data");
@@ -657,11 +727,18 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     limitField(10, 8, "ID_ISAR2.MultiAccessInt");
     limitField(11, 4, "ID_ISAR3.SIMD_instrs");
     limitField(11, 0, "ID_ISAR3.saturate_instrs");
+    setField(4, 20, "ID_MMFR0.Auxiliary_registers");
+    setField(4, 12, "ID_MMFR0.ShareLvl");
+    setField(4, 8, "ID_MMFR0.Outermost_shareability");
+    if (!parameters.getBool("ID_MMFR0.Auxiliary_registers"))
+        features.auxiliaryControlMask = 0;
     setField(9, 24, "ID_ISAR1.interwork_instrs");
     setField(11, 12, "ID_ISAR3.synchprim_instrs");
     setField(12, 20, "ID_ISAR4.synchPrim_instrs_frac");
     setField(12, 4, "ID_ISAR4.withshifts_instrs");
     setField(12, 0, "ID_ISAR4.unpriv_instrs");
+    const auto readErrors = [&](const char *name) { return static_cast<BusErrors>(parameters.getUint32(name)); };
+    core.busErrors = {{{readErrors("rd_s_bus_err_behave"), readErrors("wr_s_bus_err_behave")}, {readErrors("rd_ns_bus_err_behave"), readErrors("wr_ns_bus_err_behave")}}};
     const std::uint32_t nonSecure = parameters.getBool("VTOR_NS") ? parameters.getUint32("VTOR_NS_MASK") : 0;
     const std::uint32_t secure = parameters.getBool("VTOR_S") ? parameters.getUint32("VTOR_S_MASK") : 0;
     features.vectorTableMask = {core.hasSecurityExtension ? secure : nonSecure, nonSecure};
@@ -683,13 +760,10 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     MProfileFeatures &features = core.features;
     addVersion8_0(parameters, features);
     chooseTickTimers(parameters, core);
-    core.ports.insert(core.ports.end(), {architecturePorts, inputOutputPorts});
+    core.ports.insert(core.ports.end(), {architecturePorts, inputOutputPorts, tickCalibrations});
     core.hasInputOutputPort = parameters.getBool(inputOutputFirst.name);
-    if (parameters.getBool("baseline")) {
-        core.ports.push_back(baselineCalibration);
-    } else {
+    if (!parameters.getBool("baseline")) {
         addMainline(parameters, core, parameters.getUint32("LVL_WIDTH"), true, parameters.getBool("dovo-present"), parameters.getUint32("ID_ISAR0.coproc_instrs"));
-        core.ports.push_back(mainlineCalibration);
         addCaches(core, parameters.getUint32("dcache-size"), parameters.getUint32("icache-size"));
     }
     readArchitectureResets(parameters, core);
@@ -704,15 +778,19 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     core.unpredictable = chooseDecoding(unpredictable, parameters.getString("unpred_config_json_file"));
     features.hasUnprivileged = parameters.getBool("supports_unprivileged");
     features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("MVFR0.Double-precision");
+    core.hasHalfPrecision = parameters.getBool("MVFR1.FP16");
+    core.convertsHalfToDouble = parameters.getUint32("MVFR1.FPHP") >= 2;
     if (parameters.getBool("enable_ovalin_extension") || signatures) {
         addVersion8_1(parameters, core, parameters.getUint32("MVFR1.MVE"), signatures);
         features.hasAtomicTicks = parameters.getBool("mve_has_atomic_ticks");
         core.monitorCounters = parameters.getBool("has_pmu") ? parameters.getUint32("num_pmu_counters") : 0;
+        core.debug.watchRevision = parameters.getUint32("DWT_DEVARCH.REVISION");
         readErrorRecords(parameters, core);
     }
 
     core.debug.hasHalting = parameters.getBool("ID_DFR0.Debug_Model_M_profile");
     core.debug.hasInstrumentation = !core.isBaseline && parameters.getBool("ITM");
+    core.debug.hasWatchTrace = parameters.getBool("DWT_TRACE");
     core.debug.hasTracePort = true;
     core.debug.hasCycleCounter = !core.isBaseline && !parameters.getBool("DWT_CTRL.NOCYCCNT");
     core.debug.hasProfileCounters = !core.isBaseline && !parameters.getBool("DWT_CTRL.NOPRFCNT");
@@ -758,6 +836,13 @@ std::vector<ParameterRow> rowsOfMainline8_0()
     return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_0Rows, mainline8_0Rows}), 480, 8);
 }
 
+std::vector<ParameterRow> rowsOfPelko()
+{
+    std::vector<ParameterRow> rows = rowsOfMainline8_0();
+    rows.insert(rows.end(), std::begin(customRows), std::end(customRows));
+    return rows;
+}
+
 std::vector<ParameterRow> rowsOfPindro()
 {
     std::vector<ParameterRow> rows = rowsOfMainline8_0();
@@ -767,21 +852,21 @@ std::vector<ParameterRow> rowsOfPindro()
 
 std::vector<ParameterRow> rowsOfPlovo()
 {
-    return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows},
+    return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows, customRows, settledRows},
                              {vectors, number("DBGLVL", 2, 0, 3, "0: No debug; 1: 2 DWT, 4 FPB; 2: 4 DWT, 8 FPB; 3: 8 DWT, 8 FPB comparators")}),
                         480, 0);
 }
 
 std::vector<ParameterRow> rowsOfLobrin()
 {
-    return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows},
+    return withNumbered(join({everyCoreRows, paceRows, productRows, mainlineRows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, version8_1ProductRows, cacheWayRows, settledRows},
                              {vectors, signatures, number("DBGLVL", 2, 1, 2, "1: 4 DWT, 4 FPB; 2: 8 DWT, 8 FPB comparators")}),
                         480, 0);
 }
 
 std::vector<ParameterRow> rowsOfSarn8M()
 {
-    std::vector<ParameterRow> rows = withNumbered(join({everyCoreRows, paceRows, version8_0Rows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, cacheWayRows, architectureRows}, {wakeUpController}), 496, 256);
+    std::vector<ParameterRow> rows = withNumbered(join({everyCoreRows, paceRows, version8_0Rows, mainlineResetRows, version8_1Rows, errorRows, peripheralPortRows, cacheWayRows, customRows, architectureRows}, {wakeUpController}), 496, 256);
     static const auto targets = [] {
         std::array<std::string, 16> names;
         for (std::size_t word = 0; word < names.size(); ++word)
@@ -818,7 +903,7 @@ std::vector<ParameterRow> rowsOfSarn8M()
 
 constexpr ModelRecord records[] = {
     {"QOR_Pravo-Padwin", "QOR PRAVOPADWIN JX model", rowsOfPadwin, padwin},
-    {"QOR_Pravo-Pelko", "QOR PRAVOPELKO JX model", rowsOfMainline8_0, mainline8_0<0x411FD210, 0xBBD21>},
+    {"QOR_Pravo-Pelko", "QOR PRAVOPELKO JX model", rowsOfPelko, mainline8_0<0x411FD210, 0xBBD21>},
     {"QOR_Pravo-Pindro", "QOR PRAVOPINDRO JX model", rowsOfPindro, mainline8_0<pindroId, 0xBBD31>},
     {"QOR_Pravo-Plovo", "QOR PRAVOPLOVO JX model", rowsOfPlovo, plovo},
     {"QOR_Lobrin", "QOR Lobrin JX model", rowsOfLobrin, lobrin},

@@ -1,0 +1,109 @@
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
+#include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
+
+#include <gtest/gtest.h>
+
+// Branches that cost no instruction: loops that the core knows, and branches that software has announced.
+
+namespace {
+
+constexpr std::uint32_t configuration = MProfileProgram::systemControl + 0xD14, allowsCache = 1 << 19, alignsStack = 1 << 9;
+constexpr std::uint32_t announcedAt = 0x500, target = 0x540;
+const char *const model = "QOR_Pravo-Plovo";
+
+// The halfwords of an instruction that announces a branch behind the next two, to a distance from there.
+void announce(MProfileProgram &program, std::uint32_t form, std::uint32_t operand)
+{
+    const std::uint32_t word = form | 2u << 23 | operand;
+    program.code({static_cast<std::uint16_t>(word >> 16), static_cast<std::uint16_t>(word)});
+}
+
+constexpr std::uint32_t toTarget = (target - announcedAt - 4) / 4 << 1; // its bits 11 to 2
+constexpr std::uint32_t bf = 0xF040E001, bfx = 0xF060E001, bfl = 0xF000C001, bflx = 0xF070E001, bfcsel = 0xF000E001;
+
+}
+
+TEST(MProfileBranches, HappenWhereTheyAreAnnounced)
+{
+    constexpr std::uint32_t register3 = 3 << 16, ifEqual = 0, ifNotEqual = 1 << 18, isLong = 1 << 17;
+    constexpr std::uint16_t nop = 0xBF00, overNext = 0xE000;
+    const struct {
+        const char *rule;
+        std::uint32_t form, operand, control;
+        std::uint16_t between;
+        host::Settings settings;
+        const char *result;
+    } cases[] = {
+        {"BF", bf, toTarget, allowsCache, nop, {}, "0"},
+        {"BFX", bfx, register3, allowsCache, nop, {}, "0"},
+        {"BFL returns behind four bytes", bfl, toTarget, allowsCache, nop, {}, "13"},
+        {"BFLX returns behind two bytes", bflx, register3, allowsCache, nop, {}, "11"},
+        {"BFCSEL with its condition", bfcsel, toTarget | ifNotEqual, allowsCache, nop, {}, "0"},
+        {"BFCSEL without it goes on behind the branch", bfcsel, toTarget | ifEqual, allowsCache, nop, {}, "6"},
+        {"BFCSEL without it, over a long branch", bfcsel, toTarget | ifEqual | isLong, allowsCache, nop, {}, "4"},
+        {"software hasn't allowed it", bf, toTarget, 0, nop, {}, "7"},
+        {"the model has none", bf, toTarget, allowsCache, nop, {{"BF_is_nop", "1"}}, "7"},
+        {"another branch comes first", bf, toTarget, allowsCache, overNext, {}, "7"},
+    };
+    for (const auto &[rule, form, operand, control, between, settings, result] : cases) {
+        MProfileProgram program;
+        program.write(configuration, control | alignsStack);
+        program.mov(3, target | 1);
+        program.branchTo((announcedAt - 2) | 1);
+        program.at(announcedAt - 2);
+        program.code({0x2401}); // movs r4, #1
+        announce(program, form, operand);
+        program.code({between, nop, 0x3401, 0x3402, 0x3404, 0x3C01}); // the branch point; adds r4, #1, #2 and #4; subs r4, #1
+        program.exit(4);
+        program.at(target);
+        program.mov(4, 0);
+        if (form == bfl || form == bflx) {
+            program.mov(0, announcedAt);
+            program.code({0xEBAE, 0x0400}); // sub r4, lr, r0
+        }
+        program.exit(4);
+        EXPECT_EQ(program.run(model, settings), result) << rule;
+    }
+}
+
+TEST(MProfileBranches, OfKnownLoopsCostNoInstruction)
+{
+    constexpr std::uint32_t turns = 100;
+    std::uint64_t counts[2];
+    for (const std::uint32_t control : {0u, allowsCache}) {
+        MProfileProgram program;
+        program.write(configuration, control | alignsStack);
+        program.mov(0, turns);
+        program.mov(5, 0);
+        program.code({0xF040, 0xE001}); // dls lr, r0
+        program.code({0x3501});         // adds r5, #1
+        program.code({0xF00F, 0xC803}); // le lr, loop
+        program.exit(5);
+        host::Machine machine(model, {});
+        program.loadInto(machine);
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(10'000)), std::to_string(turns));
+        counts[control != 0] = machine.getCore().getState().instructionCount;
+    }
+    EXPECT_EQ(counts[0] - counts[1], turns - 1);
+}
+
+TEST(MProfileBranches, AreTraced)
+{
+    MProfileProgram program;
+    program.write(configuration, allowsCache | alignsStack);
+    program.mov(0, 3);
+    program.code({0xF040, 0xE001}); // dls lr, r0
+    program.code({0x3501});         // adds r5, #1
+    program.code({0xF00F, 0xC803}); // le lr, loop
+    program.exit(5);
+    host::Machine machine(model, {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> causes;
+    const host::TraceListener changes(*machine.getCore().getTraceRegistry().FindTraceSource("LO_BRANCH_INFO"),
+                                      [&](const host::TraceEvent &event) { causes.push_back(event.number("CAUSE")); });
+    machine.run(1000);
+    constexpr std::uint64_t found = 19, continued = 15, ended = 14, byRegister = 12;
+    EXPECT_EQ(causes, (std::vector<std::uint64_t>{byRegister, found, continued, ended}));
+}
