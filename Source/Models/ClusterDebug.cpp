@@ -123,7 +123,8 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
     if (!parsed)
         refuse(malformed);
     try {
-        if (parsed->get("format").asString() != which.format)
+        const kq::JSONValue missing; // which has the wrong type, too
+        if ((parsed->hasKey("format") ? parsed->get("format") : missing).asString() != which.format)
             refuse(malformed + " format should be " + which.format + '.');
         if (!parsed->hasKey("cores") || parsed->get("cores").kind() != kq::JSONValue::ArrayKind)
             refuse(which.coresSubject + " format not correct. Cores should be an array.");
@@ -134,7 +135,6 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
             for (const auto &[key, subject] : which.units) {
                 if (std::string_view(key) == "rom" && (tables == Tables::Flat || !core.hasKey(key)))
                     continue;
-                const kq::JSONValue missing; // which has the wrong type, too
                 if ((core.hasKey(key) ? core.get(key) : missing).asInteger<std::uint64_t>() % pageSize)
                     refuse(subject + " should be atleast 4K aligned.");
             }

@@ -85,6 +85,16 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
     if (hasClassicParameters())
         completion.add("", getParameterGroup(ClassicCluster));
 
+    // These can also be given as those of the only kind of cores.
+    for (const std::string name : {"debug_components_dap_address", "debug_components_mmap_address", "amu_mmap_address", "user_defined_rom_table_debug_power_config"}) {
+        const std::string ofFirst = "subcluster0." + name;
+        if (!completion.parameters.contains(ofFirst))
+            continue;
+        completion.accept(ofFirst);
+        if (completion.parameters.valueOf(name).empty())
+            completion.parameters.set(name, completion.parameters.getString(ofFirst));
+        completion.parameters.erase(ofFirst);
+    }
     // A host may give values to cores that the name promises but the number leaves out.
     const std::uint32_t cores = std::max(coresOfName, completion.parameters.getUint32("NUM_CORES"));
     for (std::uint32_t core = 0; core < cores; ++core) {

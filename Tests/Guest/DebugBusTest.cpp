@@ -109,6 +109,7 @@ TEST(DebugBus, ListsTheUnitsOfEachCore)
         {onSystemBus, R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": [{"ed": 4096, "cti": 0, "pmu": 8}]})", "PMU base address should be atleast 4K aligned."},
         {activity, R"({"format": "all_addrs_are_absolute_wrt_systembus"})", "AMU base adddress param format not correct. Cores should be an array."},
         {activity, R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": [{}]})", "A JSON element in parameter amu_mmap_address has wrong type: "},
+        {activity, R"({"cores": [{"amu": 0}]})", "A JSON element in parameter amu_mmap_address has wrong type: "},
     };
     for (const auto &[parameter, places, message] : mistakes) {
         std::string reported;

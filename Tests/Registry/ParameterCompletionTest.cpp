@@ -85,6 +85,8 @@ TEST(ParameterCompletion, HostsHearOfMistakes)
         {"QOR_Pravo-Oskel", {{"NUM_IRQS", "4"}}, "the model has no parameter 'NUM_IRQS'"},
         {"QOR_Sarnv8-A_MP", {{"has_el2", "true"}, {"has_ras", "true"}, {"PA_SIZE", "0x30"}, {"cpu7.RVBAR", "0x40"}}, ""},
         {"QOR_Pravo-Folby", {{"NUM_CORES", "6"}, {"cpu5.CONFIG64", "1"}}, ""},
+        {"QOR_Sarnv8-A_MP", {{"subcluster0.amu_mmap_address", ""}}, ""},
+        {"QOR_Sarnv8-A_MP", {{"subcluster0.PA_SIZE", "40"}}, "the model has no parameter 'subcluster0.PA_SIZE'"},
     };
     for (const auto &test : cases)
         EXPECT_EQ(refusal(test.model, test.parameters), test.error);
