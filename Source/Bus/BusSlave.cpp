@@ -1,5 +1,6 @@
 #include "Bus/BusSlave.h"
 
+#include "Bus/Arrival.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
 #include "Framework/Scheduler.h"
 #include "Platform/Memory.h"
@@ -87,6 +88,7 @@ BusSlave::~BusSlave()
 template <class Access>
 Tx_Result BusSlave::access(DownstreamRequest<Access> *request)
 {
+    Arrival::note(request, *this);
     const std::uint64_t address = size ? request->address % size : request->address;
     request->channel->retarget(AddressRange::page(request->address), AddressRange::page(address).lo);
     request->address = address;

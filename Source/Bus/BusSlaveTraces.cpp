@@ -27,6 +27,7 @@ constexpr TraceField unmonitoredFields[] = {
     {"DIRECTION", "Access direction (read/write)", FieldKind::Enumeration, 4, 0, directions},
 };
 
+constexpr EnumName spaces[] = {{0, "secure"}, {1, "non_secure"}, {2, "root"}, {3, "realm"}};
 constexpr EnumName results[] = {{0, "SUCCESS"}, {1, "READ_FAIL"}, {2, "WRITE_FAIL"}};
 constexpr std::uint16_t longestValue = 16;
 constexpr TraceField atomicFields[] = {
@@ -39,6 +40,7 @@ constexpr TraceField atomicFields[] = {
     {"COMPARE_VALUE", "Value to be compared with memory by CAS", FieldKind::Unsigned, 0, longestValue},
     {"LOAD_VALUE", "Value to be loaded from memory as a result of atomic operation", FieldKind::Unsigned, 0, longestValue},
     {"STORE_VALUE", "Value to be stored to memory as a result of atomic operation", FieldKind::Unsigned, 0, longestValue},
+    {"PAS", "The Physical Address Space.", FieldKind::Enumeration, 4, 0, spaces},
 };
 
 // Each bit becomes a byte.
@@ -52,6 +54,11 @@ std::uint64_t spread(std::uint32_t bits)
 
 }
 
+std::span<const TraceField> atomicAccessFields(bool withSpace)
+{
+    return std::span(atomicFields).first(std::size(atomicFields) - !withSpace);
+}
+
 BusSlaveTraces::BusSlaveTraces()
     : registry("QXBusSlave", quorinVersion)
     , uninitialisedRead("ArchMsg.Warning.uninitialized_data_read",
@@ -61,7 +68,7 @@ BusSlaveTraces::BusSlaveTraces()
                            "Exclusive access to address not covered by an exclusive monitor.\n"
                            "DISPLAY Exclusive %{NS:(|non-}secure %{DIRECTION:(write to|read from)} physical address %{PADDR:x} not covered by an exclusive monitor",
                            unmonitoredFields)
-    , atomicAccess("ATOMIC_SLAVE_ACCESS", "Information on the atomic operation at slave side.", atomicFields)
+    , atomicAccess("ATOMIC_SLAVE_ACCESS", "Information on the atomic operation at slave side.", atomicAccessFields(false))
 {
     for (kq::EventSourceBase *source : {&uninitialisedRead, &unmonitoredExclusive, &atomicAccess})
         registry.addTraceSource(source);

@@ -4,11 +4,15 @@
 #include "Framework/EventSource.h"
 
 #include <cstdint>
+#include <span>
 
 namespace qx {
 
 struct AtomicPayload;
 struct MemoryAttributes;
+
+// Of ATOMIC_SLAVE_ACCESS. Caches add the address space.
+std::span<const kq::TraceField> atomicAccessFields(bool withSpace);
 
 // What a bus slave tells trace tools about accesses that are likely mistakes, and about those that it makes itself.
 class BusSlaveTraces {

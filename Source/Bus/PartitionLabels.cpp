@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <sstream>
 #include <stdexcept>
 #include <string>
@@ -27,22 +28,84 @@ struct Bits {
     unsigned symbol, lsb, width;
 };
 
-template <std::size_t count>
-Bits resolve(const BitFieldRef &field, const Symbol (&symbols)[count])
-{
-    std::ostringstream text;
-    text << field;
-    const auto symbol = std::ranges::find(symbols, field.name.text, &Symbol::name);
-    if (symbol == std::end(symbols))
-        throw std::runtime_error("'" + text.str() + "' can't stand on this side of an assignment");
-    const auto index = static_cast<unsigned>(symbol - symbols);
-    if (!field.msb)
-        return {index, 0, symbol->width};
-    const auto msb = field.msb->number, lsb = field.lsb ? field.lsb->number : msb;
-    if (!msb || !lsb || *msb < *lsb || *msb >= symbol->width)
-        throw std::runtime_error("'" + text.str() + "' has no such bits");
-    return {index, static_cast<unsigned>(*lsb), static_cast<unsigned>(*msb - *lsb + 1)};
-}
+// Checks assignments, and shows each mistake in the text.
+class Checker {
+public:
+    explicit Checker(std::string_view text) : text(text) {}
+
+    void report(const std::string &mistake, std::string_view place, const std::string &details = "")
+    {
+        errors << mistake << ":-\n" << details << "    " << text << "\n    " << std::string(place.data() - text.data(), ' ') << "^---HERE\n";
+        isRight = false;
+    }
+
+    // Numbers are the value of the bits of their own source, which is as wide as they need.
+    std::optional<Bits> resolve(const BitFieldRef &field, bool isLeft)
+    {
+        const auto target = std::ranges::find(targets, field.name.text, &Symbol::name);
+        const auto source = std::ranges::find(sources, field.name.text, &Symbol::name);
+        const bool isTarget = target != std::end(targets), isSource = source != std::end(sources);
+        if (!isTarget && !isSource && !field.name.number) {
+            isUnknown = true;
+            report("Unrecognized symbol name", field.name.text);
+            return {};
+        }
+        const bool fits = isLeft ? isTarget : !isTarget;
+        if (!fits)
+            report(std::string("Symbol cannot appear on the ") + (isLeft ? "left" : "right") + "-hand side of an assignment", field.name.text);
+        const unsigned width = isTarget ? target->width : isSource ? source->width : 64;
+        const unsigned index = isTarget ? target - targets : isSource ? source - sources : static_cast<unsigned>(Zeros);
+        const std::optional<Bits> bits = selectBits(field, {index, 0, width});
+        return fits ? bits : std::nullopt;
+    }
+
+    void throwMistakes()
+    {
+        if (isRight)
+            return;
+        if (isUnknown) {
+            list("Destination only symbols       : ", targets);
+            list("Source symbols                 : ", sources);
+        }
+        throw std::runtime_error(errors.str());
+    }
+
+private:
+    std::optional<Bits> selectBits(const BitFieldRef &field, const Bits &whole)
+    {
+        if (!field.msb)
+            return whole;
+        const auto numberOf = [&](const BitFieldSpan &span, const char *name) {
+            if (!span.number)
+                report(std::string(name) + " expression has to be a numeric constant", span.text);
+            return span.number;
+        };
+        const auto msb = numberOf(*field.msb, "MSB");
+        if (msb && *msb >= whole.width)
+            report("MSB is larger than width of symbol " + std::string(field.name.text) + "[" + std::to_string(whole.width - 1) + ":0]", field.msb->text);
+        const auto lsb = field.lsb ? numberOf(*field.lsb, "LSB") : msb;
+        if (!msb || !lsb || *msb >= whole.width)
+            return {};
+        if (*lsb > *msb) {
+            report("LSB is larger than the MSB", field.lsb->text);
+            return {};
+        }
+        return Bits{whole.symbol, static_cast<unsigned>(*lsb), static_cast<unsigned>(*msb - *lsb + 1)};
+    }
+
+    template <std::size_t count>
+    void list(const char *title, const Symbol (&symbols)[count])
+    {
+        errors << title;
+        for (const Symbol &symbol : symbols)
+            errors << (&symbol == symbols ? "" : ", ") << symbol.name << "[" << symbol.width - 1 << ":0]";
+        errors << "\n";
+    }
+
+    const std::string_view text;
+    std::ostringstream errors;
+    bool isRight = true, isUnknown = false;
+};
 
 }
 
@@ -64,26 +127,37 @@ PartitionLabels::PartitionLabels(std::string_view text)
     const BitFieldParse parse = parseBitFieldAssignments(mistakes, text, assignments);
     if (!parse.ok)
         throw std::runtime_error(mistakes.str());
-    if (text.find_first_not_of(" \t\n", parse.position) != std::string_view::npos)
-        throw std::runtime_error("unexpected text behind an assignment: '" + std::string(text.substr(parse.position)) + "'");
+    Checker checker(text);
     std::array<std::uint64_t, std::size(targets)> used{};
     for (const BitFieldAssignment &assignment : assignments) {
-        const Bits target = resolve(assignment.left, targets);
-        const auto constant = assignment.right.name.number;
-        const Bits source = constant ? Bits{Zeros, 0, *constant > ones(target.width) ? 64 : target.width} : resolve(assignment.right, sources);
-        std::ostringstream assigned;
-        assigned << assignment;
-        if (target.width != source.width)
-            throw std::runtime_error("'" + assigned.str() + "' joins fields of different widths");
-        const std::uint64_t bits = ones(target.width) << target.lsb;
-        if (used[target.symbol] & bits)
-            throw std::runtime_error("'" + assigned.str() + "' assigns bits that have a value already");
-        used[target.symbol] |= bits;
-        if (!constant)
-            labels.push_back({target.symbol, target.lsb, source.symbol, source.lsb, target.width});
-        for (unsigned bit = 0; constant && bit < target.width; ++bit)
-            labels.push_back({target.symbol, target.lsb + bit, *constant >> bit & 1 ? Ones : Zeros, 0, 1});
+        const std::string_view place = assignment.left.name.text;
+        const std::optional<Bits> target = checker.resolve(assignment.left, true);
+        std::optional<Bits> source = checker.resolve(assignment.right, false);
+        if (!target || !source)
+            continue;
+        const bool isConstant = source->symbol == Zeros;
+        const std::uint64_t constant = isConstant ? *assignment.right.name.number >> source->lsb & ones(source->width) : 0;
+        if (isConstant && !assignment.right.msb && constant <= ones(target->width))
+            source->width = target->width;
+        if (target->width != source->width) {
+            checker.report("Bitwidth on either side of assignment are different", place,
+                           "    left side's bit width is " + std::to_string(target->width) + "\n    right side's bit width is " + std::to_string(source->width) + "\n");
+            continue;
+        }
+        const std::uint64_t bits = ones(target->width) << target->lsb;
+        if (used[target->symbol] & bits) {
+            checker.report("Assignment alters bits that have already been altered", place);
+            continue;
+        }
+        used[target->symbol] |= bits;
+        if (!isConstant)
+            labels.push_back({target->symbol, target->lsb, source->symbol, source->lsb, target->width});
+        for (unsigned bit = 0; isConstant && bit < target->width; ++bit)
+            labels.push_back({target->symbol, target->lsb + bit, constant >> bit & 1 ? Ones : Zeros, 0, 1});
     }
+    if (const std::size_t rest = text.find_first_not_of(" \t\n", parse.position); rest != std::string_view::npos)
+        checker.report("Could not parse", text.substr(rest));
+    checker.throwMistakes();
 }
 
 void PartitionLabels::apply(MemoryAttributes &attributes, const MemoryPartition &partition) const

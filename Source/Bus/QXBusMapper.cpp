@@ -1,7 +1,9 @@
 #include "Bus/QXBusMapper.h"
 
 #include "Bus/AcceleratorAtomicPayload.h"
+#include "Bus/Arrival.h"
 #include "Bus/AtomicPayload.h"
+#include "Framework/Version.h"
 
 #include <array>
 #include <cstring>
@@ -42,6 +44,12 @@ constexpr KindTable cleanKinds = kindTable([](TransactionKind kind) {
     return kind == TransactionKind::MakeInvalid ? TransactionKind::CleanInvalid : kind;
 });
 
+constexpr kq::TraceField deadlockFields[] = {
+    {"INTERMEDIARY_RESET", "Bus mapper intermediary reset", kq::FieldKind::Boolean, 1},
+    {"INTERCONNECT_RESET", "Downstream bus interconnect reset", kq::FieldKind::Boolean, 1},
+    {"SLAVE_RESET", "Downstream bus slave reset", kq::FieldKind::Boolean, 1},
+};
+
 } // namespace
 
 QXBusMapperControl::QXBusMapperControl()
@@ -57,7 +65,14 @@ QXBusMapperControl::QXBusMapperControl()
 QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext *context, std::uint32_t masterPortCount,
                          const kq::ParameterMap &parameters)
     : Component(instanceName, context), masterPorts(masterPortCount), forwarder(slavePort)
+    , traces("QXBusMapper", quorinVersion)
+    , activeInReset("ArchMsg.Error.BusActiveDuringReset", "Transactions recieved at the bus slave port whilst reset was asserted", {})
+    , deadlock("ArchMsg.Warning.BusDeadlockDetected", "A potential bus deadlock has been detected", deadlockFields)
 {
+    traces.addTraceSource(&activeInReset);
+    traces.addTraceSource(&deadlock);
+    registerOskiInterface("", &traces);
+    control.populateOskiMap.addBehaviour<&QXBusMapper::populateOskiMap>(this);
     publishPeerPort("qxbus_s", slavePort);
     publishPeerPort("control", controller);
     publishPeerPort("reset", reset);
@@ -126,6 +141,7 @@ QXBusMapper::Handling QXBusMapper::readParameter(const kq::ParameterMap &paramet
 template <class Access>
 Tx_Result QXBusMapper::access(DownstreamRequest<Access> *request)
 {
+    Arrival::note(request, *this);
     constexpr std::uint32_t mostWithin = 100;
     if (requestsWithin == mostWithin) {
         if (!std::exchange(isLoopReported, true))
@@ -143,6 +159,9 @@ Tx_Result QXBusMapper::access(DownstreamRequest<Access> *request)
 template <class Access>
 Tx_Result QXBusMapper::route(DownstreamRequest<Access> &request)
 {
+    hasBeenUsed = true;
+    if (resetAsserted && !(request.channel->attributes.attributes & MemoryAttributes::Debug))
+        activeInReset.fire();
     std::uint32_t destination = 0;
     ChannelHandler<Access> *interposed = nullptr;
     if (!controller.remap.isUnbound()) {
@@ -163,6 +182,7 @@ Tx_Result QXBusMapper::route(DownstreamRequest<Access> &request)
         return finish(request, Tx_Result::SlaveError);
     if (interposed)
         return interposed->answer(request);
+    const Arrival arrival(&request, *this, masterPorts[destination].isFanOutReported);
     return masterPorts[destination].bus.accessFor(Access())(&request);
 }
 
@@ -253,6 +273,8 @@ void QXBusMapper::busMapChanged(std::uint64_t start, std::uint64_t size)
 
 void QXBusMapper::setReset(bool asserted)
 {
+    if (!std::exchange(knowsReset, true) && hasBeenUsed)
+        message(getHierarchicalName() + " - Initial reset is after bus transactions have been observed at the slave port.\n", Fatal);
     if (asserted && !resetAsserted)
         decisions.reset();
     resetAsserted = asserted;

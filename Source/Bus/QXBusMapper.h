@@ -5,6 +5,8 @@
 #include "Bus/QXBusMapperControl.h"
 #include "Bus/RemapTransactionIntermediary.h"
 #include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/EventSource.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 
@@ -39,7 +41,7 @@ private:
     template <class Access> void apply(RemapRequest &remap, const MemoryAttributes &before, DownstreamRequest<Access> &request);
     template <class Access> ChannelHandler<Access> &handlerFor(const RemapRequest &remap, std::uint32_t port);
     void invalidate(const AddressRange &range) override;
-    void routeChanged(bool, bool, bool) override {}
+    void routeChanged(bool master, bool interconnect, bool slave) override { deadlock.fire(master, interconnect, slave); }
     void busMapChanged(std::uint64_t start, std::uint64_t size);
     void setReset(bool asserted);
 
@@ -47,6 +49,7 @@ private:
     struct MasterPort {
         Bus bus;
         std::unique_ptr<ChannelBusMaster> channels; // made when first needed
+        bool isFanOutReported = false;
     };
     struct Interposed {
         RemapTransactionIntermediary *intermediary;
@@ -63,10 +66,12 @@ private:
     kq::Signal reset;
     RemapDecisionGroup decisions;
     LegacyTransactionForwarder forwarder;
+    kq::ComponentTrace traces;
+    kq::EventSourceBase activeInReset, deadlock;
 
     Handling busMapChangedHandling;
     bool remappedSinceMapChange = false; // addresses may differ between the two sides
-    bool resetAsserted = false;
+    bool resetAsserted = false, knowsReset = false, hasBeenUsed = false;
     std::uint32_t requestsWithin = 0; // each other
     bool isLoopReported = false;
 };

@@ -46,9 +46,11 @@ WriteBuffer::WriteBuffer(const std::string &instanceName, kq::SimulationContext 
     , traces("QXWriteBuffer", quorinVersion)
     , resetWhenDirty("WRITE_BUFFER_WARNING_RESET_WHEN_DIRTY", "Reset received whilst dirty lines exist in the write buffer.", {})
     , hits("WRITE_BUFFER_HIT", "An access hits in WriteBuffer", hitFields)
+    , conflictsChecked("ArchMsg.Info.EnablingTransactionalConflictChecker", "Transactional code detected; enabling conflict checker.", {})
+    , conflictsUnchecked("ArchMsg.Info.DisablingTransactionalConflictChecker", "Disabling transactional conflict checker.", {})
     , contents("WRITE_BUFFER_CONTENTS", "Contents of a Line in WriteBuffer before/after updating them", contentsFields)
 {
-    for (kq::EventSourceBase *const source : {&resetWhenDirty, &hits, &contents})
+    for (kq::EventSourceBase *const source : {&resetWhenDirty, &hits, &contents, &conflictsChecked, &conflictsUnchecked})
         traces.addTraceSource(source);
     registerOskiInterface("", &traces);
     control.populateOskiMap.addBehaviour<&WriteBuffer::populateOskiMap>(this);

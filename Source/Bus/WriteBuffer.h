@@ -28,6 +28,8 @@ public:
     // The same, and the next one follows at once: it is part of an agreement with others.
     void passNext();
     void reset();
+    // While the core is in a transaction, its accesses are checked against those of others.
+    void noteTransaction(bool hasBegun) { (hasBegun ? conflictsChecked : conflictsUnchecked).fire(); }
     void connect(kq::ClockSignal &clock) { kq::connectPorts(clock, timer.findPort("clk_in")); }
 
     // A store that had seemed to succeed has failed.
@@ -76,7 +78,7 @@ private:
     bool passes = false;
 
     kq::ComponentTrace traces;
-    kq::EventSourceBase resetWhenDirty, hits;
+    kq::EventSourceBase resetWhenDirty, hits, conflictsChecked, conflictsUnchecked;
     mutable kq::EventSourceBase contents;
 };
 

@@ -1,5 +1,7 @@
 #include "Cache/Cache.h"
 
+#include "Bus/Arrival.h"
+#include "Bus/AtomicPayload.h"
 #include "Cache/Turn.h"
 #include "Framework/Version.h"
 
@@ -16,7 +18,7 @@ namespace {
 using Attributes = qx::MemoryAttributes;
 using Kind = qx::TransactionKind;
 
-constexpr std::uint64_t pageSize = 0x1000;
+constexpr std::uint64_t pageSize = 0x1000, atomicClass = std::uint64_t{static_cast<std::uint8_t>(Attributes::TransactionClass::FarAtomic)} << 32;
 
 // What an access that leaves it open asks of caches.
 Kind kindOf(Kind kind, const Attributes &attributes, bool isNormal, bool isRead)
@@ -43,12 +45,13 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
         if (isWatched)
             revokeAllGrants();
     })
-    , messages(*this)
+    , messages(*this, configuration.geometry.lineLength)
     , upstream(configuration.upstreamPorts)
     , below(downstream, false)
     , snooped(std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength))
 {
-    lines.resize(configuration.geometry);
+    if (configuration.isModelled)
+        model();
     traces.publish(registry);
     registerOskiInterface("", &registry);
     control.populateOskiMap.addBehaviour<&Cache::populateOskiMap>(this);
@@ -66,15 +69,35 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
 
 Cache::~Cache() = default;
 
+void Cache::model()
+{
+    keepsLines = true;
+    lines.resize(configuration.geometry);
+}
+
 void Cache::reset()
 {
     dropAll(everySpace, "Reset received whilst dirty lines exist in the cache.");
+}
+
+void Cache::holdInReset(bool isHeld, bool keepsLines)
+{
+    if (!std::exchange(knowsReset, true) && hasBeenAsked && CacheMessages::areWanted())
+        messages.reportLateReset();
+    if (std::exchange(isInReset, isHeld) == isHeld)
+        return;
+    hasBeenAsked = false;
+    if (isHeld)
+        busMapChanged(0, ~std::uint64_t{0}); // what passes by is to ask again
+    else if (!keepsLines)
+        reset();
 }
 
 void Cache::serialize(cp::SerializationInterface &serializer)
 {
     if (!serializer.is_saving())
         dropAll(everySpace, "Checkpoint restored whilst dirty lines exist in the cache.");
+    serializer.field("is_in_reset", &isInReset);
     serializer.field("victims", &lines.selector);
     std::size_t count = 0;
     serializer.start_array("lines", &count);
@@ -124,12 +147,20 @@ bool Cache::concerns(const Attributes &attributes) const
     constexpr std::uint32_t innerHints = Attributes::ReadAllocate | Attributes::WriteAllocate;
     if (attributes.attributes & (Attributes::Debug | Attributes::CacheMaintenance))
         return true;
-    return attributes.getTransactionClass() == Attributes::TransactionClass::Ordinary && policy.typeOf(attributes) & innerHints;
+    const Attributes::TransactionClass transactionClass = attributes.getTransactionClass();
+    return (transactionClass == Attributes::TransactionClass::Ordinary || transactionClass == Attributes::TransactionClass::FarAtomic) && policy.typeOf(attributes) & innerHints;
 }
 
 template <class Access>
 qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *request)
 {
+    qx::Arrival::note(request, *this);
+    hasBeenAsked = true;
+    if (isInReset && !(request->channel->attributes.attributes & Attributes::Debug)) {
+        if (CacheMessages::areWanted(1))
+            messages.reportAccessInReset(request->address, *request->record, request->channel->attributes);
+        return Result::SlaveError;
+    }
     if (lines.size() && (traces.mixedPage.isActive() || traces.pageMismatch.isActive()))
         checkPage(request->address, request->channel->attributes);
     if (!concerns(request->channel->attributes))
@@ -171,6 +202,16 @@ qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &do
     qx::TransactionRecord &record = *down.record;
     const bool knowsWriteThrough = !(configuration.portsWithoutWriteThrough >> port & 1);
     const Attributes attributes = knowsWriteThrough ? down.channel->attributes : withoutWriteThrough(down.channel->attributes); // the channel may go meanwhile
+    if (record.atomic) {
+        Request whole{port, Kind::WriteNoSnoop, attributes, {down.address, attributes}, nullptr, record.atomic->size};
+        whole.attributes.userWord &= ~atomicClass; // what comes and goes for it is plain
+        if (whole.isShareable())
+            whole.kind = Kind::PseudoWriteOnce;
+        const Turn::Holder holder(record.coherence & ACE::FromCache ? nullptr : &turn);
+        const Result result = change(whole, *record.atomic);
+        record.elapsedTicks += whole.ticks;
+        return result;
+    }
     if (record.count == 0) { // a question about the memory behind
         const bool allowDMI = std::exchange(record.allowDMI, false);
         const Result result = record.wantsTags ? below.channels<Access>().acquire(down.address, record, attributes).result : Result::Ok;
@@ -420,14 +461,14 @@ qx::Tx_Result Cache::transferBelow(Kind kind, const Attributes &attributes, std:
     const std::uint32_t shareability = attributes.attributes / Attributes::InnerShareable & 3;
     const bool isMaintenance = kind >= Kind::CleanShared && kind <= Kind::MakeInvalid,
                isPersistent = kind == Kind::CleanShared && (attributes.attributes & persistenceMask) == persistenceType,
-               endsHere = shareability && domain.level > shareability && !(isPersistent && domain.passesPersistence);
+               endsHere = domain.level > shareability && !(isPersistent && domain.passesPersistence);
     const bool isQuestion = kind == Kind::CleanUnique || kind == Kind::MakeUnique;
-    if (endsHere && (isMaintenance ? !domain.passesMaintenance : isQuestion)) {
+    if (endsHere && (isMaintenance ? !domain.passesMaintenance : isQuestion && shareability)) {
         response = 0;
         return Result::Ok;
     }
     Attributes sent = attributes;
-    if (endsHere) {
+    if (endsHere && shareability) {
         sent.attributes &= ~Attributes::ShareabilityMask;
         if (!isMaintenance && kind != Kind::DebugRead && kind != Kind::DebugWrite)
             kind = std::is_same_v<Access, qx::AccessRead> ? Kind::ReadNoSnoop : Kind::WriteNoSnoop;

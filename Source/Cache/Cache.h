@@ -39,14 +39,19 @@ public:
         std::uint32_t portsWithoutWriteThrough = 0; // a bit for each upstream port to which such memory isn't cacheable
         std::uint32_t linesAhead = 0; // that come with a line of code, in the same page
         Latencies latencies = {};
+        bool isModelled = true; // else it keeps no lines until model() is called
     };
 
     // Caches that are coherent with each other share the turn.
     Cache(const std::string &instanceName, kq::SimulationContext *context, Turn &turn, const Configuration &configuration);
     ~Cache() override;
 
+    void model();
+    bool isModelled() const { return keepsLines; }
     // Forgets all lines.
     void reset();
+    // Meanwhile it answers nobody but debuggers. Then it has forgotten its lines, unless they are to survive.
+    void holdInReset(bool isHeld, bool keepsLines);
     void serialize(cp::SerializationInterface &serializer);
 
     // --- Maintenance
@@ -149,6 +154,8 @@ private:
     void fetchAhead(const Request &request);
     Result write(Request &request);
     Result takeWriteBack(Request &request);
+    Result change(Request &request, qx::AtomicPayload &payload);
+    Result changeBelow(Request &request, qx::AtomicPayload &payload);
     Result maintainLine(Request &request);
     Result readForDebugger(Request &request);
     Result writeForDebugger(Request &request);
@@ -211,6 +218,8 @@ private:
     Latencies latencies;
     Turn &turn;
     std::uint32_t watchers = 0; // of every access: none may be direct
+    bool keepsLines = false;
+    bool isInReset = false, knowsReset = false, hasBeenAsked = false;
     std::vector<Listener> listeners;
     kq::ComponentTrace registry;
     CacheTraceSources traces;

@@ -1,6 +1,8 @@
 #include "Cache/Cache.h"
 #include "Cache/Turn.h"
 
+#include <string>
+
 // Maintenance by those who own the cache.
 
 namespace cache {
@@ -14,6 +16,13 @@ bool reaches(std::uint32_t space, std::uint32_t line)
     return space == line || space == root || line == nonSecure;
 }
 
+// As people read it when it is refused. One that cleans may be the first half of another.
+std::string describe(const Cache::Maintenance &operation, const std::string &place, const std::string &operand)
+{
+    const bool onlyCleans = !operation.invalidates;
+    return std::string(onlyCleans ? "a 'clean all by " : operation.cleans ? "an 'clean-and-invalidate-by-" : "an 'invalidate-by-") + place + "' " + operand;
+}
+
 }
 
 void Cache::maintainAll(const Maintenance &operation, std::uint32_t space)
@@ -23,6 +32,8 @@ void Cache::maintainAll(const Maintenance &operation, std::uint32_t space)
         traces.invalidateAll.fire(space & 1, space);
         return dropAll(space, "Invalidate all cache maintenance operation received whilst dirty lines exist in the cache");
     }
+    if (isInReset)
+        return messages.reportInReset(operation.invalidates ? "an 'clean-and-invalidate-all'" : "a 'clean all request'");
     for (std::uint32_t i = 0; i < lines.size(); ++i)
         if (lines[i].isValid && reaches(space, lines[i].address.space()))
             clean(lines[i], operation);
@@ -46,6 +57,8 @@ void Cache::dropAll(std::uint32_t space, const char *reason)
 void Cache::maintainSetWay(const Maintenance &operation, std::uint32_t set, std::uint32_t way, std::uint32_t space)
 {
     using Change = CacheTraceSources::LineChange;
+    if (isInReset)
+        return messages.reportInReset(describe(operation, "set-way", "set = " + std::to_string(set) + ", way = " + std::to_string(way)));
     const Turn::Holder holder(&turn);
     Line *const line = lines.at(set, way);
     if (!line)
@@ -67,6 +80,8 @@ void Cache::maintainSetWay(const Maintenance &operation, std::uint32_t set, std:
 
 void Cache::maintainAddress(const Maintenance &operation, SpaceAddress address)
 {
+    if (isInReset)
+        return messages.reportInReset(describe(operation, operation.invalidates ? "address" : "addr", CacheMessages::textOf(address)));
     const Turn::Holder holder(&turn);
     if (Line *const line = lines.find(address))
         clean(*line, operation);

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <sstream>
 
 namespace cache {
 
@@ -16,17 +17,14 @@ constexpr const char *sharing[] = {"nsh", "ish", "osh", "sys"};
 // Address, shareability, and the memory types by which accesses find the line
 std::string placeOf(const Line &line)
 {
-    constexpr const char *spaces[] = {" s-", "ns-", "rt-", "rl"};
     constexpr std::uint32_t hints = qx::MemoryAttributes::ReadAllocate | qx::MemoryAttributes::WriteAllocate;
     const std::uint32_t word = line.attributes.attributes;
-    char text[64];
-    std::snprintf(text, sizeof text, "%s%016llx-%s", spaces[line.address.space()], static_cast<unsigned long long>(line.address.address()), sharing[line.shareability() >> 8]);
-    return std::string(text) + (word & hints ? "-iHittable" : "") + (word >> qx::MemoryAttributes::outerShift & hints ? "-oHittable" : "");
+    return CacheMessages::textOf(line.address) + "-" + sharing[line.shareability() >> 8] + (word & hints ? "-iHittable" : "") + (word >> qx::MemoryAttributes::outerShift & hints ? "-oHittable" : "");
 }
 
 std::string stateOf(const Line &line)
 {
-    return std::string(line.isUnique ? "U" : "u") + (line.isDirty ? "D" : "d") + "-" + placeOf(line);
+    return std::string(line.isUnique ? "U" : "u") + (line.isDirty ? "D" : "d") + "-" + placeOf(line) + (line.isWatched ? "-wmon" : "") + (line.isGranted ? "-prefetched" : "");
 }
 
 void print(const std::string &text)
@@ -36,10 +34,24 @@ void print(const std::string &text)
 
 }
 
-bool CacheMessages::areWanted()
+std::string CacheMessages::textOf(SpaceAddress address)
 {
-    static const bool wanted = QVEnvironmentVariables::getNumber("KORVEX_QXCACHE_VERBOSE") >= 2;
-    return wanted;
+    constexpr const char *spaces[] = {" s-", "ns-", "rt-", "rl"};
+    char text[32];
+    std::snprintf(text, sizeof text, "%s%016llx", spaces[address.space()], static_cast<unsigned long long>(address.address()));
+    return text;
+}
+
+bool CacheMessages::areWanted(int verbosity)
+{
+    static const std::int64_t wanted = QVEnvironmentVariables::getNumber("KORVEX_QXCACHE_VERBOSE");
+    return wanted >= verbosity;
+}
+
+std::string CacheMessages::rangeOf(const Line &line) const
+{
+    const SpaceAddress last = SpaceAddress::fromValue(line.address.value() + lineLength - 1);
+    return "[" + textOf(line.address) + ", " + textOf(last) + "]";
 }
 
 std::string CacheMessages::entry(std::uint32_t index) const
@@ -82,6 +94,59 @@ void CacheMessages::reportStrangeQuestion(std::uint32_t index, const Line &line,
                            : "request that was marked as\n    " + asked + ".  This implies that we have some mixed attributes\n"
                              "    and that the system _may_ exhibit data corruption.\n"
                              "\nWe are suppressing the hit in the cache, but a specific implementation\nmay or may not do the same thing."));
+}
+
+void CacheMessages::reportStrangeWriteBack(std::uint32_t index, const Line &line, std::uint32_t port) const
+{
+    print(entry(index) + " " + rangeOf(line) + ": A WriteClean/WriteBack was received from upstream port" + std::to_string(port) + " but hit in the cache as:-\n    " + stateOf(line)
+          + "\nThis is incompatible with a WriteClean/WriteBack accessing this line.  The\n"
+            "entry must not be Dirty or Unique.  This means that the attributes for this\n"
+            "line must have been mixed in the past -- usually the shareability of the\n"
+            "location was mismatched.  Data corruption at this point is almost inevitable.");
+}
+
+void CacheMessages::reportStrangeClaim(std::uint32_t index, const Line &line, bool isDirty) const
+{
+    print(entry(index) + " " + rangeOf(line) + ": CleanUnique"
+          + (isDirty ? " claimed that this line was Dirty.\n"
+                       "However, the upstream system claimed that it also had a Dirty copy.\n"
+                       "This means that the system's coherent state has been corrupted in some\n"
+                       "way.  Typically this is by mixed attributes, or by poorly entering and\n"
+                       "leaving the coherency domain.  Data corruption may occur."
+                     : " claimed that this line was Unique to it.\n"
+                       "However, we still had a copy and this means that the system's coherent state\n"
+                       "has been corrupted in some way.  Typically this is by mixed attributes, or\n"
+                       "by poorly entering and leaving the coherency domain.  Data corruption may occur."));
+}
+
+// --- While the cache is held in reset
+
+void CacheMessages::reportAccessInReset(std::uint64_t address, const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes) const
+{
+    constexpr std::uint64_t pageSize = 0x1000;
+    std::ostringstream text;
+    if (areWanted())
+        text << cache.getHierarchicalName() << ": received transactions from upstream whilst in reset.\n    The transaction have attributes " << attributes
+             << (attributes.attributes & qx::MemoryAttributes::Exclusive ? "-ex" : "") << (attributes.attributes & qx::MemoryAttributes::CacheMaintenance ? "-CMO" : "")
+             << " and were for the page " << textOf({address & -pageSize, attributes})
+             << "\nThis is almost certainly an error in the way that resets are being used.\n";
+    text << "Cache contents: Received a downstream request whilst cache is held in reset.\nThis implies that the upstream system is not in reset but we are.\n"
+            "The request from upstream was:-\n    ";
+    qx::printTransaction(text, address, record, attributes);
+    print(text.str());
+}
+
+void CacheMessages::reportInReset(const std::string &request) const
+{
+    if (areWanted(1))
+        print("\n\n*** ERROR: Cache " + cache.getHierarchicalName() + " received " + request + " whilst it was in reset!\n");
+}
+
+void CacheMessages::reportLateReset() const
+{
+    print(cache.getHierarchicalName() + ": We didn't receive a value for the reset pin before seeing some transactions and then we saw a reset!\n"
+          "    The component driving the reset should have driven a value during its simulation reset\n"
+          "    so that it and us agree on what value that reset should be.\n");
 }
 
 }

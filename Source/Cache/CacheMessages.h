@@ -8,17 +8,25 @@ namespace kq {
 class Component;
 }
 
+namespace qx {
+struct MemoryAttributes;
+struct TransactionRecord;
+}
+
 namespace cache {
 
 struct Line;
+class SpaceAddress;
 
 // What caches tell people on the standard error stream where software has lost data, or may have mixed up what it shares.
-// KORVEX_QXCACHE_VERBOSE=2 asks for it.
+// KORVEX_QXCACHE_VERBOSE=2 asks for it; 1 only for what reaches a cache that is held in reset.
 class CacheMessages {
 public:
-    explicit CacheMessages(const kq::Component &cache) : cache(cache) {}
+    CacheMessages(const kq::Component &cache, std::uint32_t lineLength) : cache(cache), lineLength(lineLength) {}
 
-    static bool areWanted();
+    static bool areWanted(int verbosity = 2);
+    // "ns-" for Non-secure, and 16 digits
+    static std::string textOf(SpaceAddress address);
 
     // Lines that are gone with what memory didn't have.
     void reportLoss(const std::string &reason, const std::vector<Line> &lines) const;
@@ -28,11 +36,23 @@ public:
     void reportNarrowMaintenance(std::uint32_t index, const Line &line, std::uint32_t port, std::uint32_t shareability) const;
     // A question from below about memory that is shared with others than the line is. Only maintenance finds the line then.
     void reportStrangeQuestion(std::uint32_t index, const Line &line, std::uint32_t shareability, bool isMaintenance) const;
+    // A cache above gives back what this one has by itself.
+    void reportStrangeWriteBack(std::uint32_t index, const Line &line, std::uint32_t port) const;
+    // A cache above claims a line for itself, while another one has it: Dirty, too, or as the only one.
+    void reportStrangeClaim(std::uint32_t index, const Line &line, bool isDirty) const;
+
+    // --- While the cache is held in reset
+    void reportAccessInReset(std::uint64_t address, const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes) const;
+    void reportInReset(const std::string &request) const; // of another kind, which is ignored
+    // The signal comes for the first time, and too late.
+    void reportLateReset() const;
 
 private:
     std::string entry(std::uint32_t index) const;
+    std::string rangeOf(const Line &line) const;
 
     const kq::Component &cache;
+    const std::uint32_t lineLength;
 };
 
 }

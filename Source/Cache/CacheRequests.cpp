@@ -47,7 +47,12 @@ std::uint32_t Cache::waysFor(const Request &request) const
 
 Line &Cache::chooseVictim(const Request &request)
 {
-    return lines.chooseVictim(request.address, waysFor(request));
+    Line &victim = lines.chooseVictim(request.address, waysFor(request));
+    if (victim.isValid && victim.isDirty && request.address.space() < 2 && victim.address == request.address.alignedTo(configuration.geometry.lineLength).inOtherState()) {
+        const std::uint32_t index = lines.indexOf(victim);
+        traces.dirtyInBothStates.fire(victim.address.address(), index, tagOf(victim), index, tagOf(victim) ^ std::uint64_t{1} << 63);
+    }
+    return victim;
 }
 
 Line *Cache::fill(Request &request, bool toWrite, Result &result)
@@ -199,12 +204,10 @@ qx::Tx_Result Cache::write(Request &request)
             makeUnique(*line, request);
         if (line->isWatched)
             revokeGrants(*line);
-        std::uint8_t *const data = dataAt(*line, request);
-        const bool changes = std::memcmp(data, request.data, request.size) != 0;
-        std::memcpy(data, request.data, request.size);
+        std::memcpy(dataAt(*line, request), request.data, request.size);
         const bool isWriteThrough = policy.isWriteThrough(request.attributes);
-        if (changes && !isWriteThrough)
-            setDirty(*line, true);
+        if (!isWriteThrough)
+            setDirty(*line, true); // even with what it held: memory may have changed
         traceWrite(*line, request.kind, request.address);
         return isWriteThrough ? passOn<qx::AccessWrite>(request) : Result::Ok;
     }
@@ -221,6 +224,11 @@ qx::Tx_Result Cache::takeWriteBack(Request &request)
     const bool isWhole = request.size == configuration.geometry.lineLength;
     if (line) {
         traceAccess(traces.writeHit, request);
+        if (line->isDirty || line->isUnique) {
+            if (CacheMessages::areWanted())
+                messages.reportStrangeWriteBack(lines.indexOf(*line), *line, request.port);
+            traceMixedAttributes(*line);
+        }
     } else {
         traceAccess(traces.writeMiss, request);
         if (!lines.size() || !isWhole || request.kind != Kind::WriteBack || !policy.keepsWhatIsWritten(request.attributes))
@@ -244,21 +252,28 @@ qx::Tx_Result Cache::maintainLine(Request &request)
     const Kind kind = request.kind;
     const bool drops = kind == Kind::MakeInvalid || kind == Kind::MakeUnique, keeps = kind == Kind::CleanShared;
     request.ticks += latencies.maintenance;
-    bool isKept = false, wasUnique = false;
-    if (Line *const line = lookUp(request)) {
-        wasUnique = line->isUnique;
+    bool isKept = false;
+    Line *const line = lookUp(request);
+    const Line before = line ? *line : Line{};
+    if (line) {
         isKept = keeps;
         if (kind == Kind::MakeInvalid && line->isDirty && CacheMessages::areWanted())
             messages.reportLoss("Invalidate by address (from local core) hit dirty line", {*line});
         clean(*line, {.cleans = !drops, .invalidates = !keeps});
     }
     // Who asks to be the only one has its copy from here: nobody else can have one.
-    const bool isOnlyOne = wasUnique && (kind == Kind::CleanUnique || kind == Kind::MakeUnique);
+    const bool isOnlyOne = before.isUnique && (kind == Kind::CleanUnique || kind == Kind::MakeUnique);
     if (request.isShareable() && !isOnlyOne) {
         const std::uint8_t answer = askAbove(drops ? Kind::MakeInvalid : keeps ? Kind::CleanShared : Kind::CleanInvalid, request, snooped.get());
         if (answer & ACE::PassDirty)
             writeSnoopedBack(keeps ? Kind::WriteClean : Kind::WriteBack, request, snooped.get());
         isKept |= keeps && answer & ACE::IsShared;
+        const bool areBothDirty = before.isDirty && answer & ACE::PassDirty;
+        if (kind == Kind::CleanUnique && line && (areBothDirty || answer & ACE::WasUnique)) {
+            if (CacheMessages::areWanted())
+                messages.reportStrangeClaim(lines.indexOf(*line), before, areBothDirty);
+            traceMixedAttributes(*line);
+        }
     }
     tellBelow(kind, request);
     request.response = isKept ? ACE::IsShared : 0;

@@ -10,6 +10,8 @@ using Kind = qx::TransactionKind;
 
 void Cache::snoop(ACE::SnoopRequest *question)
 {
+    if (isInReset && question->kind != Kind::DebugRead && question->kind != Kind::DebugWrite)
+        return messages.reportInReset("a snoop request");
     switch (question->kind) {
     case Kind::ReadOnce: case Kind::ReadClean: case Kind::ReadShared: case Kind::ReadNotSharedDirty: case Kind::DebugRead:
         return showLine(*question);

@@ -1,5 +1,6 @@
 #include "Cache/CacheTraceSources.h"
 
+#include "Bus/BusSlaveTraces.h"
 #include "Framework/ComponentTrace.h"
 
 #include <string>
@@ -68,6 +69,16 @@ constexpr TraceField afterReadFields[] = {
     entryIndex, entryAddress, entryState, boolean("snoop", "This transaction is a snoop transaction"), entryOperation,
     boolean("unique", "Is the line ACE-unique."), boolean("dirty", "Is the line ACE-dirty."), accessAddress, lineData, entrySpace};
 constexpr TraceField afterWriteFields[] = {entryIndex, entryAddress, entryState, entryOperation, accessAddress, lineData, entrySpace};
+
+constexpr EnumName atomicOperations[] = {
+    {0, "add"}, {1, "bit_clear"}, {2, "exclusive_or"}, {3, "bit_set"}, {4, "signed_max"}, {5, "signed_min"}, {6, "unsigned_max"}, {7, "unsigned_min"},
+    {8, "swap"}, {9, "compare_and_swap"}, {16, "metadata_op"},
+};
+constexpr TraceField afterAtomicFields[] = {
+    number("master_id", 4, "The master ID for the associated transaction"), entryIndex, entryAddress, entryState, accessAddress,
+    choice("atomic_operation", 4, "The operation that operated on this line.", atomicOperations), boolean("be", "The far atomic's big-endian flag."),
+    {"incoming_data", "The incoming data from the far atomic.  For CAS operations then this\nis compare-value and then the replacement-value", FieldKind::Unsigned, 0, 32},
+    {"prior_data", "The data that will be returned as the 'prior' data of the far atomic.", FieldKind::Unsigned, 0, 16}, lineData, entrySpace};
 
 constexpr TraceField filledFields[] = {lineAddress, number("ENTRY_INDEX", 4, "The entry index the line has been loaded into."),
                                        number("MEMORY_ATTRIBUTES", 4, attributesText), number("MASTER_ID", 4, "The master ID for the associated transaction."), space};
@@ -141,6 +152,8 @@ CacheTraceSources::CacheTraceSources(std::function<void(bool)> accessesWatched)
     , writeMiss("CACHE_WRITE_MISS", "Write access cache miss and cache miss latency.", missFields)
     , afterRead(*this, "entry_after_read", "A cache line has been read.", afterReadFields)
     , afterWrite(*this, "entry_after_write", "A cache line has been written.", afterWriteFields)
+    , afterAtomic(*this, "entry_after_far_atomic", "A cache line has had a far atomic applied to it.", afterAtomicFields)
+    , atomicBelow("ATOMIC_SLAVE_ACCESS", "Information on the atomic operation at slave side.", qx::atomicAccessFields(true))
     , lineFilled("ALLOC_LINEFILL", "The system allocated a complete line fill into the RAMs. This happens when the cache has to read the data for a line fill from potentially upstream or downstream.", filledFields)
     , lineWritten("ALLOC_WRITE", "The system allocated a complete line write into the RAMs. This happens when the cache receives a complete cache line write. It need not read from anywhere.", writtenFields)
     , lineInvalid("ENTRY_BECOMES_INVALID", "An entry is now invalid. The cause could be any reason.", invalidFields)
@@ -162,7 +175,7 @@ void CacheTraceSources::publish(kq::ComponentTrace &registry)
 {
     for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{
              &lineFilled, &lineWritten, &lineInvalid, &lineDirty, &mixedAttributes, &mixedPage, &pageMismatch, &mismatchedLine, &dirtyInBothStates, &readHit, &writeHit, &readMiss, &writeMiss,
-             &afterRead, &afterWrite, &cleanBySetWay, &invalidateBySetWay, &invalidateAll, &lateAbort, &eviction})
+             &afterRead, &afterWrite, &afterAtomic, &atomicBelow, &cleanBySetWay, &invalidateBySetWay, &invalidateAll, &lateAbort, &eviction})
         registry.addTraceSource(source);
 }
 

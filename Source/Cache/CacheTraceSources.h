@@ -41,7 +41,8 @@ private:
 public:
     AccessSource readHit, writeHit;
     kq::EventSourceBase readMiss, writeMiss;
-    AccessSource afterRead, afterWrite;
+    AccessSource afterRead, afterWrite, afterAtomic;
+    kq::EventSourceBase atomicBelow; // which the cache makes in memory
     kq::EventSourceBase lineFilled, lineWritten, lineInvalid, lineDirty, eviction;
     kq::EventSourceBase mixedAttributes, mixedPage, pageMismatch, mismatchedLine; // the latter follows for each line of the page
     kq::EventSourceBase dirtyInBothStates, lateAbort;

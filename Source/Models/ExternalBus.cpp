@@ -14,6 +14,8 @@ void ExternalBus::setSharing(const Sharing &newSharing)
 
 std::uint32_t ExternalBus::convert(Attributes &attributes)
 {
+    if (const std::function<void()> told = std::exchange(onNextRoute, nullptr))
+        told();
     if (!std::exchange(isChecked, true) && sharing.inner && !sharing.outer)
         message("Invalid configuration:\n  broadcastinner=1\n  broadcastouter=0\n"
                 "if broadcastouter is deasserted, broadcastinner must also be deasserted\n", Error);

@@ -2,6 +2,8 @@
 
 #include "Bus/QXBusLogger.h"
 
+#include <functional>
+
 // A cluster's bus where it leaves. Memory that the cluster shares with nobody outside isn't presented as shared there.
 class ExternalBus final : public qx::QXBusLogger {
 public:
@@ -12,6 +14,8 @@ public:
         bool takesAtomics = true;        // of Device and Non-cacheable memory; else they fail
     };
     void setSharing(const Sharing &newSharing);
+    // Called once, when the next access looks for its way.
+    std::function<void()> onNextRoute;
 
 private:
     std::uint32_t convert(qx::MemoryAttributes &attributes) override;

@@ -25,6 +25,7 @@
 #include "Models/RealTimeInterrupts.h"
 #include "Models/RealTimeMemoryPorts.h"
 #include "Models/Shared/AcceleratorPort.h"
+#include "Models/Shared/CacheFlushUnit.h"
 #include "Models/Shared/ClusterMonitor.h"
 #include "Models/Shared/ClusterPower.h"
 #include "Models/Shared/PYXModule.h"
@@ -39,6 +40,7 @@
 #include "VGIC/VGIC_Component.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <stdexcept>
 #include <string_view>
@@ -293,9 +295,12 @@ void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::Pa
     };
     publishInput("l1reset_disable", level1ResetDisable, keepsLevel1);
     publishInput("l2reset_disable", level2ResetDisable, keepsLevel2);
-    publish("l2flushreq", flushRequest);
-    publish("l2flushdone", flushDone);
-    flushRequest.setValue.addBehaviour<&QorRuvelCluster::onFlushRequest>(this);
+    flushUnit = new CacheFlushUnit(colonQualifiedName("l2_flusher"), getSimulationContext(), [this] { flushLevel2(); });
+    addChild(flushUnit);
+    publish("l2flushreq", flushUnit->request);
+    publish("l2flushdone", flushUnit->done);
+    flushUnit->enable.drive(true);
+    kq::connectPorts(level2Reset, flushUnit->resetInput);
 }
 
 void QorRuvelCluster::publishPravo32Ports()
@@ -404,12 +409,10 @@ void QorRuvelCluster::connectBuses()
         for (const auto &model : subcluster->getCoreModels()) {
             Korvex3ProcessorMemory &memory = model->getMemory();
             const auto wayOn = [&](std::uint32_t core, bool isData) -> kq::Port & {
-                if (kq::Port *const level2 = memory.findSharedPort(core, isData))
-                    return *level2;
                 return sharedUnit->findPort("qxbus_l3_s", (isData ? 0 : clusterNumCores) + model->getGroup().first + core);
             };
             if (cache::Cache *const level2 = memory.getSharedCache())
-                kq::connectPorts(level2->findPort("downstream"), sharedUnit->findPort("qxbus_l3_s", model->getGroup().first));
+                sharedUnit->placeLevel2(*level2, model->getGroup().first, model->getGroup().count);
             memory.setLevel3(sharedUnit->getCache());
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
                 const std::uint32_t path = model->getGroup().first + core;
@@ -685,6 +688,12 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         pravo32Ports->serialize(*serializer);
     if (realTimePorts)
         realTimePorts->serialize(*serializer);
+    const CoreCacheConfiguration &modelled = getCoreMemoryConfig(0);
+    bool data = modelled.modelsDataCaches, instructions = modelled.modelsInstructionCaches;
+    serializer->field("models_data_caches", &data);
+    serializer->field("models_instruction_caches", &instructions);
+    if (data > modelled.modelsDataCaches || instructions > modelled.modelsInstructionCaches)
+        modelCaches(data, instructions);
     serializer->start_array("caches", nullptr);
     for (const auto &view : caches) {
         serializer->start_object(nullptr);
@@ -692,6 +701,7 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         serializer->end_object(nullptr);
     }
     serializer->end_array("caches");
+    flushUnit->serialize(*serializer);
     serializer->field("idle_cores", &idleCores);
     serializer->field("cores_in_reset", &coresInReset);
     if (monitor)
@@ -709,9 +719,39 @@ void QorRuvelCluster::listCaches()
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
             for (cache::Cache *const cache : model->getMemory().getCaches())
-                caches.push_back(std::make_unique<CacheView>(*cache));
-    if (sharedUnit->getCache())
-        caches.push_back(std::make_unique<CacheView>(*sharedUnit->getCache()));
+                listCache(*cache);
+    if (sharedUnit->getCache()->isModelled())
+        listCache(*sharedUnit->getCache());
+    std::ranges::sort(caches, {}, [](const auto &view) { return view->getCache().getHierarchicalName(); }); // whichever came first
+}
+
+void QorRuvelCluster::listCache(cache::Cache &cache)
+{
+    if (std::ranges::none_of(caches, [&](const auto &view) { return &view->getCache() == &cache; }))
+        caches.push_back(std::make_unique<CacheView>(cache));
+}
+
+void QorRuvelCluster::modelCaches(bool data, bool instructions)
+{
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
+        CoreCacheConfiguration &configuration = getCoreMemoryConfig(core);
+        configuration.modelsDataCaches |= data;
+        configuration.modelsInstructionCaches |= instructions;
+    }
+    if (data)
+        sharedUnit->modelCaches();
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels()) {
+            Korvex3ProcessorMemory &memory = model->getMemory();
+            const bool hadLevel2 = memory.getSharedCache();
+            memory.placeCaches();
+            if (cache::Cache *const level2 = memory.getSharedCache(); level2 && !hadLevel2)
+                sharedUnit->placeLevel2(*level2, model->getGroup().first, model->getGroup().count);
+            memory.restartAccesses();
+        }
+    listCaches();
+    reserveCacheWays(subclusters.front()->getParameters());
+    externalBus->onNextRoute = [this] { compareCaches(); }; // more of them may follow before
 }
 
 void QorRuvelCluster::listTlbs()
@@ -730,20 +770,34 @@ void QorRuvelCluster::listTlbs()
     }
 }
 
-// A register says how many ways of a core's caches are for the flash.
+// A register says how many ways of a core's caches are for the flash: no more than there are, and only before they are enabled.
 void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
 {
     const auto isSet = [&](const char *name) { return parameters.contains(name) && parameters.getBool(name); };
-    if (!isSet("l1cache_has_rsvd_flash_ways") || !isSet("has_flash"))
-        return;
-    const qx::AddressRange flash = qx::AddressRange::sized(parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size"));
+    const qx::AddressRange flash = isSet("l1cache_has_rsvd_flash_ways") && isSet("has_flash")
+                                       ? qx::AddressRange::sized(parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size"))
+                                       : qx::AddressRange();
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
-            for (std::uint32_t core = 0; core < model->getGroup().count && !flash.empty(); ++core) {
+            for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
                 ProductRegisters *const registers = model->getProductRegisters(core);
-                const ProductRegisters::Cell *const control = registers ? registers->findCell("IMP_CSCTLR") : nullptr;
+                ProductRegisters::Cell *const control = registers ? registers->findCell("IMP_CSCTLR") : nullptr;
+                if (!control)
+                    continue;
+                const std::uint32_t number = model->getGroup().first + core;
+                registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [this, number, control](std::uint64_t) {
+                    constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
+                    const CoreStateRuvel &state = stateOf(number);
+                    const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.readHcrEl2() & defaultCacheable;
+                    const CoreCacheConfiguration &caches = getCoreMemoryConfig(number);
+                    const auto accepted = [&](std::uint64_t field, const CacheDescriptor &cache) {
+                        const unsigned shift = std::countr_zero(field);
+                        return (isTooLate || (control->values[0] & field) >> shift > cache.geometry().ways ? control->replaced : control->values[0]) & field;
+                    };
+                    control->values[0] = accepted(0x7, caches.dataCaches[0]) | accepted(0x700, caches.instructionCaches[0]);
+                }});
                 for (const bool isData : {true, false})
-                    if (cache::Cache *const cache = model->getMemory().getLevel1(core, isData); cache && control)
+                    if (cache::Cache *const cache = flash.empty() ? nullptr : model->getMemory().getLevel1(core, isData))
                         cache->reserveWays(flash, [control, shift = isData ? 0 : 8] { return static_cast<std::uint32_t>(control->values[0] >> shift & 7); });
             }
 }
@@ -825,6 +879,14 @@ void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
         interruptController->setResetInput(level == kq::Signal::Set);
     if (power)
         power->onResetInput(level);
+    const auto hold = [&](cache::Cache *cache) {
+        if (cache)
+            cache->holdInReset(level == kq::Signal::Set, keepsLevel2);
+    };
+    hold(sharedUnit->getCache());
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            hold(model->getMemory().getSharedCache());
     if (peripheralPort && level != kq::Signal::Set)
         peripheralPort->takeInputs();
 }
@@ -860,6 +922,8 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
     const std::uint32_t core = inputAndCore % ClusterConfiguration::maxCores;
     const CoreSignal signal = coreInputs[inputAndCore / ClusterConfiguration::maxCores].signal;
     const bool level = state == kq::Signal::Set;
+    if (signal == CoreSignal::Reset || signal == CoreSignal::PowerOnReset)
+        holdCaches(core, signal == CoreSignal::Reset ? 1 : 2, level);
     if (pravo32Ports && signal == CoreSignal::Reset)
         pravo32Ports->coreResetChanged(level);
     if (realTimePorts && signal == CoreSignal::Reset)
@@ -875,6 +939,16 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
         interface->setBypass(signal, level);
     else if ((!interface && !interruptController) || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which they drive
         driveSignal(core, signal, level);
+}
+
+void QorRuvelCluster::holdCaches(std::uint32_t core, std::uint8_t pin, bool isHeld)
+{
+    std::uint8_t &pins = resetPins[core];
+    pins = isHeld ? pins | pin : pins & ~pin;
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            if (const std::uint32_t number = core - model->getGroup().first; number < model->getGroup().count)
+                model->getMemory().holdInReset(number, pins != 0, keepsLevel1, keepsLevel2);
 }
 
 void QorRuvelCluster::onResetInput(std::uint32_t inputAndCore, kq::Signal::State state)
@@ -983,14 +1057,12 @@ void QorRuvelCluster::onBroadcast(std::uint32_t input, kq::Signal::State level)
                           .passesPersistence = isBroadcast[Persistence]});
 }
 
-void QorRuvelCluster::onFlushRequest(kq::Signal::State level)
+void QorRuvelCluster::flushLevel2()
 {
-    if (level == kq::Signal::Set)
-        for (const auto &subcluster : subclusters)
-            for (const auto &model : subcluster->getCoreModels())
-                if (cache::Cache *const level2 = model->getMemory().getSharedCache())
-                    level2->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
-    flushDone.drive(level);
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels())
+            if (cache::Cache *const level2 = model->getMemory().getSharedCache())
+                level2->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
 }
 
 void QorRuvelCluster::onStandbyWfi(std::uint32_t core, kq::Signal::State level)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/Bus.h"
+#include "Core/Component/CacheSwitch.h"
 #include "Core/Component/TickPort.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Interrupts/Comms.h"
@@ -36,6 +37,7 @@ enum class CoreSignal : std::uint32_t;
 class PartitionRegisters;
 class PeripheralPort;
 class AcceleratorPort;
+class CacheFlushUnit;
 class PowerChannelSplitter;
 class ProductRegisters;
 class RealTimeInterrupts;
@@ -55,7 +57,7 @@ class PYXModule;
 
 // What the host gets when it instantiates a 64-bit processor model: the cores of one cluster, the unit that
 // they share, and every port through which the platform reaches them.
-class QorRuvelCluster : public ProcessorComponent, public cp::Serializable {
+class QorRuvelCluster : public ProcessorComponent, public cp::Serializable, public CacheSwitch {
 public:
     // Makes the cores; the records outlive them.
     using CoreFactory = std::unique_ptr<ProcessorCore> (*)(ProcessorComponent &owner, const std::string &instanceName,
@@ -109,6 +111,9 @@ private:
 
     // Handlers of the cluster's inputs.
     void onInput(std::uint32_t inputAndCore, kq::Signal::State level);
+    void modelCaches(bool data, bool instructions) override;
+    void listCache(cache::Cache &cache);
+    void holdCaches(std::uint32_t core, std::uint8_t pin, bool isHeld);
     void onResetInput(std::uint32_t inputAndCore, kq::Signal::State state);
     void onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level);
     void onMonitorInterrupt(std::uint32_t core, kq::Signal::State level);
@@ -123,7 +128,7 @@ private:
     void onClearExclusiveMonitors(kq::Signal::State level);
     void onBroadcast(std::uint32_t input, kq::Signal::State level);
     void onWaitOverride(kq::Signal::State level);
-    void onFlushRequest(kq::Signal::State level);
+    void flushLevel2();
     void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
     void onCoreSwitched(std::uint32_t core, bool isOn);
     void setResting(std::uint32_t core, bool rests, std::uint32_t &cores);
@@ -176,7 +181,8 @@ private:
     bool innerIsOuter = false;
     kq::Signal level1ResetDisable, level2ResetDisable; // "l1reset_disable", "l2reset_disable": caches keep their lines
     bool keepsLevel1 = false, keepsLevel2 = false;
-    kq::Signal flushRequest, flushDone;     // "l2flushreq", "l2flushdone"
+    std::array<std::uint8_t, ClusterConfiguration::maxCores> resetPins{}; // by which a core and its caches are held
+    CacheFlushUnit *flushUnit = nullptr;    // a child
     std::unique_ptr<CoreSignals[]> inputs;  // those of the table of inputs, in its order
     CoreSignals coherency;                  // "smpnamp": the core takes part in it
     std::array<std::optional<bool>, ClusterConfiguration::maxCores> startsCoherent; // of cores without a register for that

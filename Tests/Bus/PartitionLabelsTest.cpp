@@ -23,11 +23,29 @@ TEST(PartitionLabels, LieWhereTheParameterSays)
     EXPECT_EQ(untouched.extendedId, 0u);
 }
 
-TEST(PartitionLabels, RefuseWhatMakesNoSense)
+TEST(PartitionLabels, ShowEachMistakeInTheText)
 {
-    for (const char *const text : {"ExtendedID", "Other=MPAM_PMG", "MPAM_PMG=ExtendedID[7:0]", "ExtendedID[64:57]=MPAM_PMG", "ExtendedID[7:0]=MPAM_PARTID",
-                                   "ExtendedID[7:0]=MPAM_PMG, ExtendedID[7]=MPAM_NS", "ExtendedID[0]=MPAM_NS MPAM_SP", "UserFlags[1:0]=5"})
-        EXPECT_THROW(PartitionLabels{text}, std::runtime_error) << text;
+    const struct { const char *text, *mistake; std::size_t place; } cases[] = {
+        {"ExtendedID", "Expected '=' but found end of string!", 10},
+        {"Other=MPAM_PMG", "Unrecognized symbol name", 0},
+        {"MPAM_PMG=ExtendedID[7:0]", "Symbol cannot appear on the left-hand side of an assignment", 0},
+        {"ExtendedID[64:57]=MPAM_PMG", "MSB is larger than width of symbol ExtendedID[63:0]", 11},
+        {"ExtendedID[0:7]=MPAM_PMG", "LSB is larger than the MSB", 13},
+        {"ExtendedID[7:0]=MPAM_PARTID", "Bitwidth on either side of assignment are different", 0},
+        {"ExtendedID[7:0]=MPAM_PMG, ExtendedID[7]=MPAM_NS", "Assignment alters bits that have already been altered", 26},
+        {"ExtendedID[0]=MPAM_NS MPAM_SP", "Could not parse", 22},
+        {"UserFlags[1:0]=5", "Bitwidth on either side of assignment are different", 0},
+    };
+    for (const auto &[text, mistake, place] : cases) {
+        std::string shown;
+        try {
+            PartitionLabels{text};
+        } catch (const std::runtime_error &error) {
+            shown = error.what();
+        }
+        EXPECT_TRUE(shown.starts_with(std::string(mistake) + ":-\n")) << shown;
+        EXPECT_NE(shown.find(std::string("    ") + text + "\n    " + std::string(place, ' ') + "^--"), std::string::npos) << shown;
+    }
 }
 
 TEST(PartitionLabels, NumbersHaveALimit)

@@ -169,10 +169,21 @@ TEST_F(QXBusMapperTest, AnIntermediarySeesEachAccessOfItsPages)
 
 TEST_F(QXBusMapperTest, AResetEndsRoutes)
 {
+    auto &reset = static_cast<kq::Signal &>(mapper.findPort("reset"));
+    reset.drive(kq::Signal::Clear);
     master.write32(0x1000, 1);
-    static_cast<kq::Signal &>(mapper.findPort("reset")).drive(kq::Signal::Set);
+    reset.drive(kq::Signal::Set);
     master.write32(0x1000, 2);
     EXPECT_EQ(decisions, 2);
+}
+
+TEST_F(QXBusMapperTest, AMasterPortIsForOneSlave)
+{
+    mapper.findPort("qxbus_m", 0).connectTo(high.findPort("qxbus_s"));
+    testing::internal::CaptureStderr();
+    master.write32(0x1000, 1);
+    master.write32(0x2000, 1);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "WARNING: BusDiscovery: Illegal bus fan out detected master=mapper slave=low.memory_slave node=high.memory_slave\n");
 }
 
 TEST(QXBusMapperLoopTest, ABusThatLeadsBackToItselfRefusesAccesses)

@@ -1,5 +1,6 @@
 #include "Cache/Cache.h"
 
+#include "Bus/AtomicPayload.h"
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
 #include "Cache/Turn.h"
@@ -14,6 +15,7 @@ namespace {
 
 using Attributes = qx::MemoryAttributes;
 constexpr std::uint32_t writeBack = Attributes::Bufferable | Attributes::Modifiable | Attributes::ReadAllocate | Attributes::WriteAllocate;
+constexpr std::uint64_t atomicClass = std::uint64_t{static_cast<std::uint8_t>(Attributes::TransactionClass::FarAtomic)} << 32;
 constexpr std::uint32_t shared = Attributes::InnerShareable | writeBack << Attributes::outerShift | writeBack;
 
 // Uses lines directly as long as it may.
@@ -142,6 +144,23 @@ void accessAtRandom(CacheTest &test)
             core.attributes.attributes &= ~Attributes::Debug;
             ASSERT_EQ(std::memcmp(data.data(), &expected[offset], length), 0) << step;
             break;
+        case 3: { // as devices do that leave it to whoever has the data
+            std::uint64_t expectedSum, old;
+            std::uint8_t *const place = &expected[offset & ~7u];
+            std::memcpy(&old, place, sizeof old);
+            qx::AtomicPayload payload{.operation = qx::AtomicPayload::Add, .size = 8};
+            payload.operand[0] = 3;
+            core.record.atomic = &payload;
+            core.attributes.userWord = atomicClass;
+            core.access<qx::AccessRead>(base + (offset & ~7u), nullptr, qx::TransactionRecord::noData, 0);
+            core.attributes.userWord = 0;
+            core.record.atomic = nullptr;
+            expectedSum = old + 3;
+            std::memcpy(place, &expectedSum, sizeof expectedSum);
+            ASSERT_TRUE(payload.served);
+            ASSERT_EQ(std::memcmp(payload.prior, &old, sizeof old), 0) << step;
+            break;
+        }
         default:
             if (any(2)) {
                 core.transfer<qx::AccessRead>(base + offset, data.data(), length);
@@ -165,6 +184,33 @@ TEST_F(CacheTest, CoresSeeTheLatestData)
 TEST_F(SharedCacheTest, CoresSeeTheLatestData)
 {
     accessAtRandom(*this);
+}
+
+TEST_F(CacheTest, KeepsWhatIsStoredOverTheSameValue)
+{
+    EXPECT_EQ(cores[0]->read32(0x2000), 0u);
+    device.write32(0x2000, 5);
+    cores[0]->write32(0x2000, 0);
+    caches[0]->maintainAddress({.cleans = true, .invalidates = false}, {0x2000, false, false});
+    EXPECT_EQ(device.read32(0x2000), 0u);
+}
+
+TEST_F(CacheTest, AnswersOnlyDebuggersWhileHeldInReset)
+{
+    Core &core = *cores[0];
+    std::uint32_t value = 0;
+    const auto read = [&] { return core.access<qx::AccessRead>(0x2000, &value, 2); };
+    for (const bool keepsLines : {true, false}) {
+        core.write32(0x2000, 7);
+        caches[0]->holdInReset(true, keepsLines);
+        EXPECT_EQ(read(), qx::Tx_Result::SlaveError);
+        core.attributes.attributes |= Attributes::Debug;
+        EXPECT_EQ(read(), qx::Tx_Result::Ok);
+        core.attributes.attributes &= ~Attributes::Debug;
+        EXPECT_EQ(value, 7u);
+        caches[0]->holdInReset(false, keepsLines);
+        EXPECT_EQ(core.read32(0x2000), keepsLines ? 7u : 0u);
+    }
 }
 
 TEST_F(CacheTest, ARegionHasWaysOfItsOwn)

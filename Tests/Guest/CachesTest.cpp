@@ -5,6 +5,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
+#include "Registry/OskiProtocol.h"
 
 #include <gtest/gtest.h>
 
@@ -111,6 +112,46 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
     }
 }
 
+TEST(GuestCaches, CanComeLater)
+{
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(5, 7);
+    program.mov(8, 1);
+    program.store(5, 9);
+    program.mov(6, 100'000);
+    const std::uint64_t loop = program.here();
+    program.subtract(6, 6, 8);
+    program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 6); // cbnz x6
+    program.mov(5, 9);
+    program.store(5, 9);
+    program.load(5, 9);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
+    program.loadInto(machine);
+    ASSERT_EQ(machine.run(50'000).end, host::Machine::Result::LimitReached);
+
+    AttachedDebugger cluster(machine, "cluster.cluster");
+    const auto set = [&](const char *name, std::int64_t wanted) {
+        zorvane::OskiParameterInfo_t info;
+        EXPECT_EQ(cluster.target.OskiGetParameterInfo(name, &info), zorvane::OskiStatusOk) << name;
+        zorvane::OskiParameterValue_t value{};
+        value.parameterId = info.id;
+        value.dataType = info.dataType;
+        value.intValue = wanted;
+        zorvane::OskiFactoryErrorMessage_t error;
+        return cluster.target.OskiSetParameters(1, &value, &error) == zorvane::OskiStatusOk;
+    };
+    EXPECT_TRUE(set("dcache-state_modelled", 1));
+    EXPECT_TRUE(set("icache-state_modelled", 1));
+    EXPECT_FALSE(set("dcache-state_modelled", 0));
+    EXPECT_TRUE(machine.debugInterfaces().contains("cluster.cpu1.l1icache"));
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 9);
+    std::uint64_t value = 0;
+    machine.read(buffer, &value, sizeof value);
+    EXPECT_EQ(value, 7u);
+}
+
 TEST(GuestCaches, DevicesCanTakePart)
 {
     using Attributes = qx::MemoryAttributes;
@@ -172,10 +213,15 @@ TEST(GuestCaches, PlatformsFlushTheSecondLevel)
         return value;
     };
     EXPECT_EQ(inMemory(), 0u);
+    auto &unit = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.l2_flusher")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    std::vector<std::uint64_t> states;
+    const kq::TraceListener listener(*unit.FindTraceSource("STATE_CHANGE"), [&](const kq::TraceEvent &event) { states.push_back(event.number("STATE")); });
     kq::Signal flush;
     kq::connectPorts(flush, machine.getModel().findPort("l2flushreq"));
     flush.drive(kq::Signal::Set);
     EXPECT_EQ(inMemory(), 7u);
+    flush.drive(kq::Signal::Clear);
+    EXPECT_EQ(states, (std::vector<std::uint64_t>{1, 2, 3, 0})); // requested, in progress, complete, idle
 }
 
 TEST(GuestCaches, DebuggersSeeWhatTheyHold)
@@ -349,14 +395,18 @@ TEST(GuestCaches, MastersOutsideHearOfWhatTheyShare)
     enum : std::uint64_t { ReadNoSnoop = 0, ReadShared = 3, CleanInvalid = 7 };
     const struct {
         const char *inner, *outer, *maintenance;
+        bool isShared;
         std::vector<std::uint64_t> kinds;
     } cases[] = {
-        {"1", "1", "1", {ReadShared, CleanInvalid}},
-        {"0", "1", "1", {ReadNoSnoop, CleanInvalid}},
-        {"0", "0", "0", {ReadNoSnoop}},
+        {"1", "1", "1", true, {ReadShared, CleanInvalid}},
+        {"0", "1", "1", true, {ReadNoSnoop, CleanInvalid}},
+        {"0", "0", "0", true, {ReadNoSnoop}},
+        {"1", "1", "1", false, {ReadNoSnoop, CleanInvalid}},
+        {"1", "1", "0", false, {ReadNoSnoop}},
     };
     for (const auto &test : cases) {
         TranslatedProgram program;
+        program.data(TranslatedProgram::level1, test.isShared ? TranslatedProgram::memory : TranslatedProgram::memory & ~TranslatedProgram::innerShareable);
         program.mov(9, buffer);
         program.load(5, 9);
         program.msr({1, 3, 7, 14, 1}, 9); // dc civac
@@ -371,7 +421,7 @@ TEST(GuestCaches, MastersOutsideHearOfWhatTheyShare)
                 kinds.push_back(event.number("ACE"));
         });
         machine.run(100'000);
-        EXPECT_EQ(kinds, test.kinds) << test.inner << test.outer << test.maintenance;
+        EXPECT_EQ(kinds, test.kinds) << test.inner << test.outer << test.maintenance << test.isShared;
     }
 }
 

@@ -1,3 +1,5 @@
+#include "Framework/ComponentTrace.h"
+#include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
@@ -43,6 +45,25 @@ std::string outcome(const TransactionalProgram &program, const host::Settings &m
     return result.end == host::Machine::Result::Exited ? std::to_string(result.exitCode & 0xFF) : "failed: " + result.message;
 }
 
+}
+
+TEST(Transactions, AreForWriteBuffersToCheck)
+{
+    TransactionalProgram program;
+    program.start(5);
+    program.mov(3, 11);
+    program.store(3, 4);
+    program.commit();
+    program.load(6, 4);
+    program.exit(6);
+    host::Machine machine("QOR_Sarn-A_MP", {{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}, {"has_writebuffer", "1"}});
+    program.loadInto(machine);
+    auto &buffer = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.writebuffer"));
+    std::string seen;
+    const kq::TraceListener begins(*buffer.FindTraceSource("ArchMsg.Info.EnablingTransactionalConflictChecker"), [&](const kq::TraceEvent &) { seen += '+'; });
+    const kq::TraceListener ends(*buffer.FindTraceSource("ArchMsg.Info.DisablingTransactionalConflictChecker"), [&](const kq::TraceEvent &) { seen += '-'; });
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 11);
+    EXPECT_EQ(seen, "+-");
 }
 
 TEST(Transactions, HappenWhenTheyAreCommitted)

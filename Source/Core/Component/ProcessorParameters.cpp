@@ -2,15 +2,26 @@
 
 #include "Cache/Cache.h"
 #include "Cache/LatencyNames.h"
+#include "Core/Component/CacheSwitch.h"
 #include "Core/Component/ProcessorCore.h"
+#include "Features/CoreCacheConfiguration.h"
 #include "Registry/ProcessorComponent.h"
 
 #include <algorithm>
+#include <optional>
 
 static std::uint64_t cache::Latencies::*findLevel3Latency(std::string_view name)
 {
     constexpr std::string_view prefix = "l3cache-";
     return name.starts_with(prefix) ? cache::findLatency(name.substr(prefix.size())) : nullptr;
+}
+
+// Whether it is that of instruction caches
+static std::optional<bool> findCacheSwitch(std::string_view name)
+{
+    if (!name.ends_with("cache-state_modelled"))
+        return {};
+    return name.starts_with("icache") || name.starts_with("l1_icache");
 }
 
 std::unique_ptr<ProcessorParameters> ProcessorParameters::create(ProcessorComponent &owner, const std::string &part, std::vector<ProcessorCore *> cores,
@@ -34,6 +45,7 @@ ProcessorParameters::ProcessorParameters(ProcessorComponent &owner, const ModelP
                                          const kq::ParameterMap &values, kq::Port &debugPort)
     : ComponentRuntimeParameters(part.parameters, values, debugPort, owner)
     , targetInfo(part.makeTargetInfo())
+    , owner(owner)
     , cores(std::move(cores))
     , level3(level3)
     , unused(values)
@@ -42,7 +54,10 @@ ProcessorParameters::ProcessorParameters(ProcessorComponent &owner, const ModelP
 
 bool ProcessorParameters::getRuntimeValue(const std::string &name, std::int64_t &number, std::string &)
 {
-    if (const auto latency = findLevel3Latency(name); latency && level3)
+    const CoreCacheConfiguration &caches = owner.getCoreMemoryConfig(0);
+    if (const auto ofInstructions = findCacheSwitch(name))
+        number = *ofInstructions ? caches.modelsInstructionCaches : caches.modelsDataCaches;
+    else if (const auto latency = findLevel3Latency(name); latency && level3)
         number = static_cast<std::int64_t>(level3->getLatencies().*latency);
     else if (const auto value = cores.front()->getRuntimeParameter(name))
         number = static_cast<std::int64_t>(*value);
@@ -56,6 +71,8 @@ bool ProcessorParameters::getRuntimeValue(const std::string &name, std::int64_t 
 bool ProcessorParameters::setRuntimeValue(const std::string &name, std::int64_t number, const std::string &)
 {
     const std::uint64_t value = static_cast<std::uint64_t>(number);
+    if (const auto ofInstructions = findCacheSwitch(name))
+        return switchCaches(*ofInstructions, value != 0);
     if (const auto latency = findLevel3Latency(name); latency && level3) {
         level3->setLatency(latency, value);
         return true;
@@ -65,9 +82,22 @@ bool ProcessorParameters::setRuntimeValue(const std::string &name, std::int64_t 
         isKnown |= core->setRuntimeParameter(name, value);
     if (isKnown)
         return true;
-    // Caches are there from the beginning or not at all.
-    if (name.ends_with("-state_modelled") || !unused.contains(name))
-        return unused.contains(name) && unused.getInt64(name) == number;
+    if (!unused.contains(name))
+        return false;
     unused.set(name, value);
     return true;
+}
+
+bool ProcessorParameters::switchCaches(bool ofInstructions, bool isOn)
+{
+    const CoreCacheConfiguration &caches = owner.getCoreMemoryConfig(0);
+    const bool wasOn = ofInstructions ? caches.modelsInstructionCaches : caches.modelsDataCaches;
+    if (isOn == wasOn)
+        return true;
+    auto *const processor = dynamic_cast<CacheSwitch *>(&owner);
+    if (isOn && processor)
+        processor->modelCaches(!ofInstructions, ofInstructions);
+    else if (!isOn)
+        owner.message("setCacheStateModelled() behaviour ignored. Cache state modelling can only be switched from off to on at runtime", kq::Component::Warning);
+    return isOn && processor;
 }

@@ -31,6 +31,9 @@ private:
     bool getRuntimeValue(const std::string &name, std::int64_t &number, std::string &text) override;
     bool setRuntimeValue(const std::string &name, std::int64_t number, const std::string &text) override;
 
+    bool switchCaches(bool ofInstructions, bool isOn);
+
+    ProcessorComponent &owner;
     const std::vector<ProcessorCore *> cores;
     cache::Cache *const level3; // null unless its state is modelled
     kq::ParameterMap unused;    // what has no effect here keeps its value nevertheless

@@ -48,6 +48,8 @@ public:
 
     void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
                     bool nonSecure = false);
+    // Caches that keep lines have come between the code and memory.
+    void expectCaches() { isBehindCaches = true; }
     // The core's context was synchronised: it sees all changes of code that came before.
     void synchronize();
     // Code is translated apart for cores that calculate as the host does, and for those that may stop behind any instruction.
@@ -73,7 +75,8 @@ private:
     bool fetchOverBus(FetchRequest &request);
 
     MemorySystem &memory;
-    const bool seesOwnStores, isBehindCaches;
+    const bool seesOwnStores;
+    bool isBehindCaches;
     bool hostArithmetic = false, stopsAnywhere = false;
     ObsolescenceTest obsolescence;
     std::unique_ptr<qx::ChannelBusMaster> busMaster;

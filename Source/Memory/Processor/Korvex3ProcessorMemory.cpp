@@ -32,13 +32,33 @@ MemoryInterface &Korvex3ProcessorMemory::createCoreMemory(std::uint32_t core,
                                                           const CoreCacheConfiguration &caches,
                                                           const CoreFeatures &features)
 {
-    const CacheDescriptor &level2 = caches.dataCaches[1];
-    if (caches.modelsDataCaches && level2.present() && !caches.hasOwnLevel2 && !sharedCache)
-        sharedCache = &addCache("l2_cache", level2, {.upstreamPorts = 2 * coreCount});
+    addSharedCache(caches);
     const std::string name = owner.getHierarchicalName() + ".cpu" + std::to_string(core);
     ZQ3VMSAPerCoreMemory *const firstThread = features.threadIndex ? cores.at(core - features.threadIndex).get() : nullptr;
     cores.at(core) = std::make_unique<ZQ3VMSAPerCoreMemory>(*this, core, name, configuration, caches, features, firstThread);
     return cores[core]->getVmsa();
+}
+
+void Korvex3ProcessorMemory::addSharedCache(const CoreCacheConfiguration &caches)
+{
+    const CacheDescriptor &level2 = caches.dataCaches[1];
+    if (caches.modelsDataCaches && level2.present() && !caches.hasOwnLevel2 && !sharedCache)
+        sharedCache = &addCache("l2_cache", level2, {.upstreamPorts = 2 * coreCount});
+}
+
+void Korvex3ProcessorMemory::placeCaches()
+{
+    addSharedCache(cores[0]->getConfiguration());
+    for (const auto &core : cores)
+        if (core)
+            core->placeCaches();
+}
+
+void Korvex3ProcessorMemory::restartAccesses()
+{
+    for (const auto &core : cores)
+        if (core)
+            core->restartAccesses();
 }
 
 cache::Cache &Korvex3ProcessorMemory::addCache(const std::string &name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration)
@@ -66,15 +86,15 @@ cache::Cache *Korvex3ProcessorMemory::getLevel1(std::uint32_t core, bool isData)
     return cores[core]->getLevel1(isData);
 }
 
+void Korvex3ProcessorMemory::holdInReset(std::uint32_t core, bool isHeld, bool keepsLevel1, bool keepsLevel2)
+{
+    cores[core]->holdInReset(isHeld, keepsLevel1, keepsLevel2);
+}
+
 void Korvex3ProcessorMemory::connect(kq::ClockSignal &clock)
 {
     for (qx::WriteBuffer *const buffer : writeBuffers)
         buffer->connect(clock);
-}
-
-kq::Port *Korvex3ProcessorMemory::findSharedPort(std::uint32_t core, bool isData)
-{
-    return sharedCache ? &sharedCache->findPort("upstream", isData ? core : coreCount + core) : nullptr;
 }
 
 void Korvex3ProcessorMemory::setLevel3(cache::Cache *cache)

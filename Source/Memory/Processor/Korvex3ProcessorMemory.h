@@ -43,12 +43,17 @@ public:
     // Where the accesses of a core leave: data with table walks, and instructions.
     qx::Bus &getCoreDSidePort(std::uint32_t core) { return dsidePorts.at(core); }
     qx::Bus &getCoreISidePort(std::uint32_t core) { return isidePorts.at(core); }
-    // Of the shared level 2 cache, where these ports lead to. Null without one.
-    kq::Port *findSharedPort(std::uint32_t core, bool isData);
+    // A level 2 cache behind these ports, or null
     cache::Cache *getSharedCache() { return sharedCache; }
+    // The configuration of the cores says now that the state of caches is modelled.
+    void placeCaches();
+    // Accesses find their way anew.
+    void restartAccesses();
     // Of a core; null unless its state is modelled.
     cache::Cache *getLevel1(std::uint32_t core, bool isData) const;
     const std::vector<cache::Cache *> &getCaches() const { return caches; }
+    // As the pins of a core say; its own caches lose their lines unless they are to keep them.
+    void holdInReset(std::uint32_t core, bool isHeld, bool keepsLevel1, bool keepsLevel2);
     // The third level is somebody else's.
     void setLevel3(cache::Cache *cache);
 
@@ -61,6 +66,8 @@ public:
     cache::Cache &addCache(const std::string &name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration);
 
 private:
+    void addSharedCache(const CoreCacheConfiguration &caches);
+
     kq::Component &owner;
     InnerShareableDomain &domain;
     std::array<qx::Bus, maxCores> dsidePorts, isidePorts;

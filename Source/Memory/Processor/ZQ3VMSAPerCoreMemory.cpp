@@ -16,7 +16,12 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
                                            const CoreMemoryConfiguration &configuration,
                                            const CoreCacheConfiguration &caches, const CoreFeatures &features,
                                            const ZQ3VMSAPerCoreMemory *firstThread)
-    : domain(owner.getDomain())
+    : owner(owner)
+    , core(core)
+    , caches(caches)
+    , features(features)
+    , firstThread(firstThread)
+    , domain(owner.getDomain())
     , walker(new QXBus2WalkTransactionGenerator(features.busMasterId()))
     , vmsa(instanceName, features, caches, configuration, std::unique_ptr<VMSAWalkTransactionGenerator>(walker))
 {
@@ -25,42 +30,9 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
     vmsa.getExclusiveMonitor().failStores(features.failingExclusiveStores);
     vmsa.getExclusiveMonitor().keepReservations(features.keepsReservationAfterStore, features.keepsReservationAfterMismatch);
     domain.join(vmsa);
+    placeCaches();
 
-    if (firstThread)
-        own = firstThread->own;
-    else
-        addCaches(owner, caches, features.coreIndex);
-    if (own.data && !firstThread)
-        own.data->getTraces().addTraceSource(&vmsa.getExclusiveMonitor().globalTrace);
-    if (own.data)
-        own.data->reservations.push_back([this] {
-            const L1ExclusiveMonitorPolicy &monitor = vmsa.getExclusiveMonitor();
-            return monitor.hasGlobalReservation() ? cache::Cache::Reservation{vmsa.getBusMasterId(), {monitor.getMark().address, monitor.getMark().attributes}, true}
-                                                  : cache::Cache::Reservation{};
-        });
-    CacheLevels &levels = vmsa.getCacheLevels();
-    cache::Cache *const level2 = own.level2 ? own.level2 : owner.getSharedCache();
-    levels.setInstructionCache(own.instructions);
-    levels.setDataCache(0, own.data);
-    levels.setDataCache(1, level2);
-    countWork(own.instructions, CountedEvent::InstructionCacheRefill);
-    countWork(own.data, CountedEvent::DataCacheRefill);
-    countWork(level2, CountedEvent::Level2CacheRefill);
-
-    // From memory to the core
-    kq::Port *data = &owner.getCoreDSidePort(core), *instructions = &owner.getCoreISidePort(core);
-    const auto pass = [firstThread](cache::Cache *cache, kq::Port *&way) {
-        if (!cache)
-            return;
-        if (!firstThread)
-            cache->findPort("downstream").connectTo(*way);
-        way = &cache->findPort("upstream", 0);
-    };
-    pass(own.level2, data);
-    if (own.level2)
-        instructions = &own.level2->findPort("upstream", 1);
-    pass(own.data, data);
-    pass(own.instructions, instructions);
+    kq::Port *data = &dataWay.joint, *instructions = &instructionWay.joint;
     if (caches.buffersStores) {
         qx::WriteBuffer &buffer = owner.addWriteBuffer("cpu" + std::to_string(features.coreIndex) + ".writebuffer");
         buffer.findPort("qxbus_m").connectTo(*data);
@@ -94,23 +66,94 @@ void ZQ3VMSAPerCoreMemory::connect(qx::Bus &master, kq::Port &way)
     choice.platformSide().connectTo(way);
 }
 
-void ZQ3VMSAPerCoreMemory::addCaches(Korvex3ProcessorMemory &owner, const CoreCacheConfiguration &caches, std::uint32_t core)
+void ZQ3VMSAPerCoreMemory::Way::lead(kq::Port &newTarget)
 {
-    const std::string name = "cpu" + std::to_string(core);
-    if (caches.modelsDataCaches) {
+    if (target)
+        joint.disconnectFrom(*target);
+    target = &newTarget;
+    joint.connectTo(newTarget);
+}
+
+// From memory to the core
+void ZQ3VMSAPerCoreMemory::placeCaches()
+{
+    const Caches before = own;
+    cache::Cache *const level2Before = level2;
+    if (firstThread)
+        own = firstThread->own;
+    else
+        addCaches();
+    level2 = own.level2 ? own.level2 : owner.getSharedCache();
+    if (own.data && !before.data) {
+        if (!firstThread)
+            own.data->getTraces().addTraceSource(&vmsa.getExclusiveMonitor().globalTrace);
+        own.data->reservations.push_back([this] {
+            const L1ExclusiveMonitorPolicy &monitor = vmsa.getExclusiveMonitor();
+            return monitor.hasGlobalReservation() ? cache::Cache::Reservation{vmsa.getBusMasterId(), {monitor.getMark().address, monitor.getMark().attributes}, true}
+                                                  : cache::Cache::Reservation{};
+        });
+    }
+    CacheLevels &levels = vmsa.getCacheLevels();
+    levels.setInstructionCache(own.instructions);
+    levels.setDataCache(0, own.data);
+    levels.setDataCache(1, level2);
+    countWork(own.instructions, before.instructions, CountedEvent::InstructionCacheRefill);
+    countWork(own.data, before.data, CountedEvent::DataCacheRefill);
+    countWork(level2, level2Before, CountedEvent::Level2CacheRefill);
+
+    kq::Port *data = &owner.getCoreDSidePort(core), *instructions = &owner.getCoreISidePort(core);
+    const auto pass = [this](cache::Cache *cache, kq::Port *&way) {
+        if (!cache)
+            return;
+        if (!firstThread) {
+            cache->findPort("downstream").disconnectAll();
+            cache->findPort("downstream").connectTo(*way);
+        }
+        way = &cache->findPort("upstream", 0);
+    };
+    pass(own.level2, data);
+    if (own.level2)
+        instructions = &own.level2->findPort("upstream", 1);
+    pass(own.data, data);
+    pass(own.instructions, instructions);
+    dataWay.lead(*data);
+    instructionWay.lead(*instructions);
+}
+
+void ZQ3VMSAPerCoreMemory::restartAccesses()
+{
+    vmsa.expectCaches();
+    for (Way *const way : {&dataWay, &instructionWay})
+        if (!way->joint.busMapChanged.isUnbound())
+            way->joint.busMapChanged(0, ~std::uint64_t{0});
+}
+
+void ZQ3VMSAPerCoreMemory::addCaches()
+{
+    const std::string name = "cpu" + std::to_string(features.coreIndex);
+    if (caches.modelsDataCaches && !own.data) {
         const bool writesThrough = caches.writesThroughLevel1;
         own.data = &owner.addCache(name + ".l1dcache", caches.dataCaches[0], {.isAsked = !writesThrough, .policy = {.forcesWriteThrough = writesThrough}});
         if (caches.hasOwnLevel2 && caches.dataCaches[1].present())
             own.level2 = &owner.addCache(name + ".l2cache", caches.dataCaches[1], {.upstreamPorts = 2});
     }
-    if (caches.modelsInstructionCaches)
+    if (caches.modelsInstructionCaches && !own.instructions)
         own.instructions = &owner.addCache(name + ".l1icache", caches.instructionCaches[0],
                                            {.isAsked = false, .policy = {.allocatesOnWrite = false, .isAlwaysBuffered = true}});
 }
 
-void ZQ3VMSAPerCoreMemory::countWork(cache::Cache *cache, CountedEvent refill)
+void ZQ3VMSAPerCoreMemory::holdInReset(bool isHeld, bool keepsLevel1, bool keepsLevel2)
 {
-    if (!cache)
+    if (firstThread)
+        return;
+    for (cache::Cache *const cache : {own.data, own.instructions, own.level2})
+        if (cache)
+            cache->holdInReset(isHeld, cache == own.level2 ? keepsLevel2 : keepsLevel1);
+}
+
+void ZQ3VMSAPerCoreMemory::countWork(cache::Cache *cache, const cache::Cache *counted, CountedEvent refill)
+{
+    if (!cache || cache == counted)
         return;
     cache->addListener([this, refill](cache::Cache::Work work, std::uint32_t masterId) {
         if (masterId != vmsa.getBusMasterId())

@@ -29,21 +29,43 @@ public:
 
     VMSA &getVmsa() { return vmsa; }
     cache::Cache *getLevel1(bool isData) const { return isData ? own.data : own.instructions; }
+    const CoreCacheConfiguration &getConfiguration() const { return caches; }
+    // Where the configuration wants them by now. The caches of a core's first thread come first.
+    void placeCaches();
+    void restartAccesses();
+    // With the core's own caches, which lose their lines unless they are to keep them.
+    void holdInReset(bool isHeld, bool keepsLevel1, bool keepsLevel2);
 
 private:
     // Or to the memory that models share, for what lies there
     void connect(qx::Bus &master, kq::Port &way);
-    void addCaches(Korvex3ProcessorMemory &owner, const CoreCacheConfiguration &caches, std::uint32_t core);
-    // What the cache does for this core
-    void countWork(cache::Cache *cache, CountedEvent refill);
+    void addCaches();
+    // What the cache does for this core, unless that is the one that was counted before
+    void countWork(cache::Cache *cache, const cache::Cache *counted, CountedEvent refill);
     void broadcastTlbInvalidate(const TLBInvalidateData &data) override;
     void broadcastUse(const AttributeConflicts::Use &use) override;
 
+    struct Caches { // whose state is modelled; children of the processor
+        cache::Cache *data = nullptr, *instructions = nullptr, *level2 = nullptr;
+    };
+    // Between the core and its caches, or the processor's path
+    struct Way {
+        void lead(kq::Port &newTarget);
+
+        qx::Bus joint;
+        kq::Port *target = nullptr;
+    };
+
+    Korvex3ProcessorMemory &owner;
+    const std::uint32_t core;
+    const CoreCacheConfiguration &caches;
+    const CoreFeatures &features;
+    const ZQ3VMSAPerCoreMemory *const firstThread;
+    Way dataWay, instructionWay;
     InnerShareableDomain &domain;
     std::vector<std::unique_ptr<qx::FastRAMSwitch>> switches;
     QXBus2WalkTransactionGenerator *const walker; // belongs to the memory system
     VMSA vmsa;
-    struct {
-        cache::Cache *data = nullptr, *instructions = nullptr, *level2 = nullptr;
-    } own; // whose state is modelled; children of the processor
+    Caches own;
+    cache::Cache *level2 = nullptr; // its own, or one that others share
 };

@@ -13,6 +13,7 @@
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/PMSA/ProtectionTrace.h"
 #include "Memory/PMSA/ProtectionUnit8.h"
 #include "Memory/PMSA/ProtectionUnitR.h"
@@ -109,6 +110,13 @@ void VMSA::setWriteBuffer(qx::WriteBuffer &buffer)
     };
 }
 
+void VMSA::expectCaches()
+{
+    getCompilationCache()->expectCaches();
+    translator.invalidateAll();
+    coreState->requestCodeCacheFlush();
+}
+
 void VMSA::completeMaintenance()
 {
     CoreMemory::completeMaintenance();
@@ -119,6 +127,20 @@ void VMSA::completeStores()
 {
     if (waitingStores)
         waitingStores->drain();
+}
+
+void VMSA::beginTransaction()
+{
+    CoreMemory::beginTransaction();
+    if (waitingStores)
+        waitingStores->noteTransaction(true);
+}
+
+void VMSA::endTransaction(bool isCommitted)
+{
+    CoreMemory::endTransaction(isCommitted);
+    if (waitingStores)
+        waitingStores->noteTransaction(false);
 }
 
 void VMSA::orderNextStore()

@@ -37,12 +37,16 @@ public:
     // On the core's way to memory. It belongs to the memory system.
     TightlyCoupledMemories &addCoupledMemories(std::unique_ptr<TightlyCoupledMemories> newMemories);
     void setWriteBuffer(qx::WriteBuffer &buffer);
+    // Caches have come between the core and memory: what it knows of memory and of code no longer holds.
+    void expectCaches();
 
     // MemoryInterface
     ProtectionUnitR *getProtectionUnit() override { return protectionUnit.get(); }
     TightlyCoupledMemories *getCoupledMemories() override { return coupledMemories.get(); }
     void completeMaintenance() override;
     void completeStores() override;
+    void beginTransaction() override;
+    void endTransaction(bool isCommitted) override;
     MemoryVMSAInterface *getVMSAInterface() override { return this; }
     void attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
     void registerTraceSources(kq::ComponentTrace &registry) override;

@@ -7,6 +7,7 @@
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
 #include "Models/Products/ProductRegisters.h"
+#include "Models/Shared/CacheFlushUnit.h"
 
 #include <algorithm>
 #include <array>
@@ -69,7 +70,7 @@ const ClusterPower::Design ClusterPower::Design::lirra{
 
 ClusterPower::ClusterPower(kq::Component &unit, const kq::ParameterMap &parameters, cache::Cache *level3, std::vector<Core> clusterCores)
     : unit(unit)
-    , level3(level3 && level3->getLines().size() ? level3 : nullptr)
+    , level3(level3 && level3->getConfiguration().geometry.sets ? level3 : nullptr)
     , cores(std::move(clusterCores))
     , design(cores.front().registers && cores.front().registers->getTraits().bit & product::lirras ? Design::lirra : Design::mesko)
     , defaultMode(parameters.contains("default_opmode") ? parameters.getUint32("default_opmode") : 0)
@@ -78,6 +79,12 @@ ClusterPower::ClusterPower(kq::Component &unit, const kq::ParameterMap &paramete
     , coreSpeaksForCluster(cores.size() == 1 && isSet(parameters, "has_minimal_pyx") && parameters.getUint32("l3cache-size") == 0)
     , operatingMode(defaultMode)
 {
+    if (this->level3) {
+        flushUnit = new CacheFlushUnit(unit.colonQualifiedName("l3_flusher"), unit.getSimulationContext(),
+                                       [this] { this->level3->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace); });
+        unit.addChild(flushUnit);
+        flushUnit->enable.drive(true);
+    }
     port.prequest.addBehaviour<&ClusterPower::onRequest>(this);
     note("\nDefault operating mode: " + modeName(defaultMode));
 }
@@ -196,8 +203,10 @@ void ClusterPower::onCoreSwitched(bool isOn)
         tell(isOn ? SystemCoherency::Action::Join : SystemCoherency::Action::Leave);
     if (isAnyCoreOn() || doesSoftwareObject())
         return;
-    if (level3)
-        level3->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
+    if (flushUnit) {
+        flushUnit->request.drive(true);
+        flushUnit->request.drive(false);
+    }
     if (port.pactive.isUnconnected())
         return;
     hasOffered = true;

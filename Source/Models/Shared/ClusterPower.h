@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+class CacheFlushUnit;
 class CoreStateRuvel;
 class ProductRegisters;
 namespace cache {
@@ -27,7 +28,7 @@ public:
         CoreStateRuvel &state;
         ProductRegisters *registers; // null when the core has none
     };
-    // Messages are the unit's. The cache is null unless its state is modelled.
+    // Messages are the unit's. The cache may be null.
     ClusterPower(kq::Component &unit, const kq::ParameterMap &parameters, cache::Cache *level3, std::vector<Core> cores);
 
     kq::PChannel port;                            // "pchannel_cluster"
@@ -63,6 +64,7 @@ private:
 
     kq::Component &unit;
     cache::Cache *const level3;
+    CacheFlushUnit *flushUnit = nullptr; // a child of the unit, with the cache
     const std::vector<Core> cores;
     const Design &design;
     const std::uint32_t defaultMode;

@@ -12,30 +12,56 @@ namespace dxm {
 PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores,
                      const kq::ParameterMap &parameters)
     : Component(instanceName, context)
-    , corePorts(std::make_unique<qx::Bus[]>(2 * cores))
+    , cores(cores)
+    , corePorts(std::make_unique<qx::Bus[]>(2 * cores + 2))
+    , targets(2 * cores + 2)
     , traces("PYX", quorinVersion)
 {
     registerOskiInterface("", &traces);
     control.populateOskiMap.addBehaviour<&PYXModule::populateOskiMap>(this);
-    if (parameters.getBool("dcache-state_modelled")) {
+    if (parameters.contains("l3cache-size")) {
         const CacheDescriptor level3 = describeLevel3(parameters);
         constexpr const char *parameter = "squash_iside_innerWTouterWT_to_non_cacheable";
         const std::uint32_t ofInstructions = parameters.contains(parameter) && parameters.getBool(parameter) ? ((1u << cores) - 1) << cores : 0;
         cache = new cache::Cache(colonQualifiedName("l3_cache"), context, turn,
-                                 {.geometry = level3.geometry(), .upstreamPorts = 2 * cores + 2, .portsWithoutWriteThrough = ofInstructions, .latencies = level3.latencies});
+                                 {.geometry = level3.geometry(), .upstreamPorts = 2 * cores + 2, .portsWithoutWriteThrough = ofInstructions, .latencies = level3.latencies,
+                                  .isModelled = false});
         addChild(cache);
         kq::connectPorts(cache->findPort("downstream"), busMaster);
     }
-    const auto connect = [this](qx::Bus &port, std::uint32_t number) { kq::connectPorts(port, cache ? cache->findPort("upstream", number) : busMaster); };
-    for (std::uint32_t port = 0; port < 2 * cores; ++port) {
-        connect(corePorts[port], port);
+    for (std::uint32_t port = 0; port < 2 * cores; ++port)
         publishPeerPortIndexed("qxbus_l3_s", corePorts[port], port);
-    }
-    connect(acceleratorPort, 2 * cores);
-    connect(devicePort, 2 * cores + 1);
-    publishPeerPort("acp_s", acceleratorPort);
-    publishPeerPort("virtio_s", devicePort);
+    publishPeerPort("acp_s", corePorts[2 * cores]);
+    publishPeerPort("virtio_s", corePorts[2 * cores + 1]);
     publishPeerPort("qxbus_m", busMaster);
+    for (std::uint32_t port = 0; port < targets.size(); ++port)
+        lead(port, busMaster);
+    if (parameters.getBool("dcache-state_modelled"))
+        modelCaches();
+}
+
+void PYXModule::lead(std::uint32_t port, kq::Port &target)
+{
+    if (targets[port])
+        corePorts[port].disconnectFrom(*targets[port]);
+    targets[port] = &target;
+    kq::connectPorts(corePorts[port], target);
+}
+
+void PYXModule::modelCaches()
+{
+    cache->model();
+    for (std::uint32_t port = 0; port < targets.size(); ++port)
+        lead(port, cache->findPort("upstream", port));
+}
+
+void PYXModule::placeLevel2(cache::Cache &level2, std::uint32_t first, std::uint32_t count)
+{
+    for (std::uint32_t core = 0; core < count; ++core) {
+        lead(first + core, level2.findPort("upstream", core));
+        lead(cores + first + core, level2.findPort("upstream", count + core));
+    }
+    kq::connectPorts(level2.findPort("downstream"), cache->findPort("upstream", first));
 }
 
 } // namespace dxm

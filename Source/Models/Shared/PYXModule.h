@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace cache {
 class Cache;
@@ -26,8 +27,11 @@ class PYXModule : public kq::Component {
 public:
     PYXModule(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores, const kq::ParameterMap &parameters);
 
-    // Where all cores meet when the state of caches is modelled; else null. It has lines when there is a level 3 cache.
+    // Where all cores meet when the state of caches is modelled. It has lines when there is a level 3 cache. Null for a unit by itself.
     cache::Cache *getCache() { return cache; }
+    void modelCaches();
+    // What some of the cores share on their way here. They are numbered from the first one on.
+    void placeLevel2(cache::Cache &level2, std::uint32_t first, std::uint32_t count);
     // What trace tools hear of the unit.
     kq::ComponentTrace &getTraces() { return traces; }
 
@@ -35,8 +39,12 @@ public:
     qx::Bus busMaster;
 
 private:
-    std::unique_ptr<qx::Bus[]> corePorts; // "qxbus_l3_s"
-    qx::Bus acceleratorPort, devicePort;  // "acp_s", "virtio_s"
+    // The port leads there, and no longer elsewhere.
+    void lead(std::uint32_t port, kq::Port &target);
+
+    const std::uint32_t cores;
+    std::unique_ptr<qx::Bus[]> corePorts; // "qxbus_l3_s", and those of devices
+    std::vector<kq::Port *> targets;      // of these
     cache::Cache *cache = nullptr;        // a child
     kq::ComponentTrace traces;
 };

@@ -25,7 +25,7 @@ class ComponentTrace;
 // bank for each security state. Capacities and bandwidths are only kept.
 class PartitionRegisters final : private qx::FrameObserver {
 public:
-    // The parameters are the cluster's. The cache is null unless its state is modelled.
+    // The parameters are the cluster's.
     PartitionRegisters(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &cluster, cache::Cache *level3);
     ~PartitionRegisters() override;
 
