@@ -99,7 +99,7 @@ const Row *findRow(const Row (&rows)[count], OvalinEncoding encoding)
 void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
 {
     VectorUnit *const unit = static_cast<CoreStateM &>(state).vectors.get();
-    const std::function<void(CGLabel &)> whole = singleInstruction || !usesVectorInstructions || isFpTraced() || state.traces->isActive(CoreTrace::DovoQRegs)
+    const std::function<void(CGLabel &)> whole = singleInstruction || !usesVectorInstructions || unit->isTraced() || isFpTraced() || state.traces->isActive(CoreTrace::DovoQRegs)
         ? nullptr : findWholeVector(static_cast<OvalinEncoding>(encoding), word);
     if (!whole) {
         callUnit(hostRoutine<&VectorUnit::execute>, unit, encoding, word);

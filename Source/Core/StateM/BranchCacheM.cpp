@@ -96,6 +96,7 @@ void BranchCacheM::serialize(cp::SerializationInterface &serializer)
         serializer.field(nullptr, &field);
     serializer.end_array("lo_branch_info");
     serializer.field("branch_due", &dueCount);
+    serializer.field("branch_announcement", &announcement);
     if (serializer.is_saving())
         return;
     findKnownLoop();
@@ -153,6 +154,7 @@ std::uint32_t BranchCacheM::announce(std::uint32_t word)
         return false;
     }
     entry = {1, target & ~1u, 1, end, links, isToRegister};
+    announcement = word;
     knownLoopEnd = nowhere;
     dueCount = core.instructionCount + countInstructions(next, end);
     core.events.addIfAsked(CountedEvent::BranchFuture);
@@ -194,7 +196,10 @@ void BranchCacheM::takeAnnounced()
 {
     if (!std::exchange(isTaking, false))
         return;
+    constexpr std::uint32_t nop = 0xBF00;
     const auto [isValid, target, isAnnounced, end, links, isShort] = entry;
+    if (core.settings.tracesSavedInstructions && core.tracesInstructions())
+        core.CoreState::traceInstruction(core.settings.showsNops ? nop : announcement, core.settings.showsNops ? 2 : 4);
     reportInstruction(FromCache, Branch, target);
     discard(BranchTaken);
     if (links)

@@ -64,6 +64,7 @@ private:
 
     CoreStateM &core;
     std::array<std::uint32_t, FieldCount> entry{};
+    std::uint32_t announcement = 0; // the instruction
     std::uint64_t dueCount = 0; // of instructions, when the core comes straight to the branch point
     bool isTaking = false;
     std::map<std::uint32_t, std::uint32_t> watched; // branch points, and their numbers in the core's list of breakpoints

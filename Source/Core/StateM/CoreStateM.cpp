@@ -202,6 +202,7 @@ void CoreStateM::fetchResetVectors()
         setPC(start);
         setT32State(start & 1);
     }
+    traces->fire(CoreTrace::ExceptionEntry, oldPc, mexception::Reset);
     traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), r[14], pc, mexception::Reset, getInstructionSetState(), coreNumber);
     debug->resetTaken();
 }

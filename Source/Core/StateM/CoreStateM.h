@@ -354,6 +354,7 @@ private:
     // Where a locked-up core is depends on its version, and before 8 on what has locked it up.
     std::uint32_t lockupAddress() const;
     void enterLockup(std::uint32_t address, EventTraceM::LockupCause cause);
+    void lockUp(EventTraceM::LockupCause cause);
     void leaveLockup();
     void fetchResetVectors();
     void sleep(CoreRunState state);
@@ -389,6 +390,7 @@ private:
     std::uint32_t getProgramStatus() const;
     std::uint32_t getTracedStatus() const override { return getProgramStatus(); }
     void reportRegister(unsigned number, std::uint32_t before) override;
+    void traceInstruction(std::uint32_t opcode, std::uint32_t size) override;
     std::uint32_t getTracedMode() const override { return isHandlerMode(); }
     void rememberRegisters() override;
     void reportChangedRegisters() override;

@@ -110,6 +110,8 @@ void CoreStateM::raiseSecureFault(std::uint32_t cause)
 // The guest goes on with the next instruction, whose condition an IT block may have.
 void CoreStateM::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t)
 {
+    if (!features.isV8MProfile() && exceptions.getExecutionPriority() < 0)
+        return lockUp(EventTraceM::SupervisorCall);
     advanceItState();
     raise(exceptions.identify(SvCall, securityState), static_cast<std::uint32_t>(pc) + returnOffset);
 }
@@ -124,6 +126,8 @@ void CoreStateM::raiseBreakpoint(std::uint32_t, std::uint32_t)
     const bool locksUp = exceptions.getExecutionPriority() < 0, isTold = features.mProfile.hasVersion8_1 || registers.debugControl & MonitorEnable;
     if (!features.isV8MProfile() || (!locksUp && isTold))
         registers.debugFaultStatus |= DebugUnitM::Breakpoint;
+    if (locksUp)
+        return lockUp(EventTraceM::BreakpointInstruction);
     registers.hardFaultStatus |= DebugEvent;
     eventTrace.exceptionChanged(EventTraceM::Raised, HardFault, EventTraceM::Unspecified, EventTraceM::OfHardFault + bitOf(DebugEvent));
     raise(exceptions.identify(HardFault, securityState), static_cast<std::uint32_t>(pc));
@@ -227,7 +231,7 @@ std::uint32_t CoreStateM::escalate(std::uint32_t exception)
     const std::uint32_t hardFault = exceptions.identify(HardFault, exceptions.getTarget(exception));
     if (exception != hardFault && exceptions.canPreempt(hardFault))
         return escalateToHardFault(exception);
-    enterLockup(features.architectureVersion == 70 ? static_cast<std::uint32_t>(pc) : lockupAddress(), EventTraceM::SynchronousFault);
+    lockUp(EventTraceM::SynchronousFault);
     return None;
 }
 
@@ -246,6 +250,12 @@ std::uint32_t CoreStateM::escalateToHardFault(std::uint32_t exception)
 std::uint32_t CoreStateM::lockupAddress() const
 {
     return features.isV8MProfile() ? 0xEFFFFFFE : 0xFFFFFFFE;
+}
+
+// An instruction can't go on.
+void CoreStateM::lockUp(EventTraceM::LockupCause cause)
+{
+    enterLockup(features.architectureVersion == 70 ? static_cast<std::uint32_t>(pc) : lockupAddress(), cause);
 }
 
 void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cause)
@@ -466,6 +476,10 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     memory->clearExclusive();
     if (!hasHandler)
         return enterLockup(lockupAddress(), EventTraceM::VectorRefused);
+    const bool staysSecure = returnCode & toSecure && target == Secure;
+    if (settings.unknownRegisters && !(staysSecure && settings.keepsUnknownRegistersOfSecure))
+        for (const std::uint32_t number : {0, 1, 2, 3, 12})
+            r[number] = *settings.unknownRegisters;
     setPC(handler);
     setT32State(handler & 1);
     sendEvent(EventSource::ExceptionTaken);
@@ -707,6 +721,13 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
 }
 
 // --- Traces: entering an exception and returning from one change registers outside translated code
+
+void CoreStateM::traceInstruction(std::uint32_t opcode, std::uint32_t size)
+{
+    const bool isSaved = branches && branches->isAllowed && branches->knownLoopEnd == pc;
+    if (!isSaved || settings.tracesSavedInstructions)
+        CoreState::traceInstruction(opcode, size);
+}
 
 void CoreStateM::rememberRegisters()
 {

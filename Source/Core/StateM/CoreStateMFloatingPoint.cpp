@@ -63,8 +63,10 @@ bool CoreStateM::hasFloatingPointContext() const
 void CoreStateM::hostArithmeticChanged()
 {
     CoreState::hostArithmeticChanged();
-    if (vectors)
-        vectors->findElementsNeeded();
+    if (!vectors)
+        return;
+    vectors->findElementsNeeded();
+    vectors->statusWritten();
 }
 
 void CoreStateM::updateCoprocessorAccessSummary()

@@ -101,8 +101,10 @@ void DebugUnitM::reset()
     if (std::exchange(isPowerNew, false)) {
         core.registers.debugControl = 0;
         breaksEnabled = false;
-        for (Watch &watch : watches)
+        for (Watch &watch : watches) {
             watch.function = 0;
+            watch.valueMask = core.settings.ignoredValueBits;
+        }
         armWatches();
         for (Break &breakpoint : breaks) {
             breakpoint.value = 0;

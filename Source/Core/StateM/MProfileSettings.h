@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <vector>
 
 // What hosts choose of an M-profile core beyond what it consists of: how it is after a reset, and what software can't change. Of
@@ -33,6 +34,13 @@ struct MProfileSettings {
 
     bool hasBranchCache = false;       // of loops and announced branches, where software switches it on
     bool ignoresAnnouncements = false; // BF and its like do nothing
+    // Trace tools see instructions that the cache has saved; those that announced branches replace may look like NOPs.
+    bool tracesSavedInstructions = false, showsNops = false;
+    std::uint32_t ignoredValueBits = 0; // DWT_VMASK after a reset
+    // An exception leaves this in R0 to R3 and R12, unless both states are the Secure one.
+    std::optional<std::uint32_t> unknownRegisters{};
+    bool keepsUnknownRegistersOfSecure = true;
+    bool changesHaltedOnly = false; // Debuggers outside change other registers than those for debug only while the core is halted.
 
     bool completesReturnCodes = false; // whose upper bits software has cleared
 

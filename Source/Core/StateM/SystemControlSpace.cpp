@@ -29,6 +29,8 @@ constexpr Bit enabledBits[] = {{19, SecureFault}, {18, UsageFault}, {17, BusFaul
 constexpr Bit pendingBits[] = {{20, SecureFault}, {15, SvCall}, {14, BusFault}, {13, MemManage}, {12, UsageFault}};
 constexpr Bit activeBits[] = {{11, SysTick},    {10, PendSv},   {8, DebugMonitor}, {7, SvCall},
                               {4, SecureFault}, {3, UsageFault}, {1, BusFault},     {0, MemManage}};
+constexpr bool isForHalting(std::uint32_t offset) { return (offset >= 0xEDF0 && offset <= 0xEE0B) || (offset >= 0x1000 && offset < 0x3000); }
+
 // What the platform can lock, and the locks for each state
 constexpr struct {
     std::uint32_t first, last;
@@ -169,7 +171,8 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
         return refuse(RegisterTraceM::NotAllowed), false;
     if (!isThere)
         return true;
-    if ((source != Source::Debugger && isLocked(offset, state)) || (isSoftware && isSoftwareLocked(offset)) || isSwitchedOff(offset, source))
+    const bool waitsForHalt = source == Source::OutsideDebugger && core.settings.changesHaltedOnly && !core.debug->isHalted() && !isForHalting(offset);
+    if (waitsForHalt || (source != Source::Debugger && isLocked(offset, state)) || (isSoftware && isSoftwareLocked(offset)) || isSwitchedOff(offset, source))
         return refuse(RegisterTraceM::Ignored), true;
     if (isSoftware && isOfDebuggers(offset)) {
         warn(core, UnpredictableWarning::DebugRegisterWrite, offset, value);

@@ -1,6 +1,7 @@
 #include "Core/StateM/VectorUnit.h"
 
 #include "Core/StateM/Vector/VectorExecution.h"
+#include "Framework/ComponentTrace.h"
 
 #include <algorithm>
 #include <utility>
@@ -13,6 +14,25 @@ constexpr std::uint32_t allBytes = 0xFFFF;
 enum Progress : std::uint32_t { OneBeat = 1, TwoBeats = 2, ThreeBeats = 4, ThreeAndOne = 5 };
 constexpr unsigned progressShift = 12;
 constexpr std::uint32_t progressAfter[] = {0, OneBeat << progressShift, TwoBeats << progressShift, ThreeBeats << progressShift};
+
+using kq::FieldKind;
+constexpr kq::TraceField beatFields[] = {
+    {"BEAT", "The beat, from 0 to 3", FieldKind::Unsigned, 1},
+    {"ECI_ADDRESS", "The instruction that had been interrupted", FieldKind::Unsigned, 4},
+    {"PC", "Address of the instruction", FieldKind::Unsigned, 4},
+    {"OPCODE", "The instruction", FieldKind::Unsigned, 4},
+    {"MASK", "What is left of the beat's VPT block", FieldKind::Unsigned, 1},
+    {"P0", "A bit for each byte that VPR.P0 chooses", FieldKind::Unsigned, 1},
+    {"ELEMENTS", "A bit for each byte that the beat changes", FieldKind::Unsigned, 1},
+    {"DISASS", "Disassembly of the instruction", FieldKind::Text, 0, 256},
+};
+constexpr kq::TraceField interruptionFields[] = {
+    {"BEAT", "The beat that comes next", FieldKind::Unsigned, 1},
+    {"ECI_ADDRESS", "The instruction that had been interrupted", FieldKind::Unsigned, 4},
+    {"PC", "Address of the instruction", FieldKind::Unsigned, 4},
+    {"OPCODE", "The instruction", FieldKind::Unsigned, 4},
+    {"REASON", "Why it stops", FieldKind::Unsigned, 4},
+};
 
 // What the instructions of one tick may change
 struct Registers {
@@ -38,12 +58,43 @@ struct Registers {
 VectorUnit::VectorUnit(CoreStateM &core)
     : core(core)
     , functions(256)
+    , beatTrace("VECTOR_BEAT", "Each beat of vector instructions.", [&core] { core.requestCodeCacheFlush(); })
+    , interruptionTrace("VECTOR_INTERRUPTED", "A vector instruction has stopped between its beats.")
+    , wholeTailTrace("VECTOR_LTPSIZE_ZERO", "FPSCR.LTPSIZE has been written as 0.")
 {
+    for (const kq::TraceField &field : beatFields)
+        beatTrace.addField(field);
+    for (const kq::TraceField &field : interruptionFields)
+        interruptionTrace.addField(field);
     for (const auto &rows : {vectorCalculations(), vectorShifts(), vectorProducts(), vectorSums(), vectorMoves(), vectorComparisons(), vectorFloatingPoint()})
         for (const auto &[encoding, function] : rows)
             functions[static_cast<std::size_t>(encoding)] = {function, false};
     for (const auto &[encoding, function] : vectorAccesses())
         functions[static_cast<std::size_t>(encoding)] = {function, true};
+}
+
+void VectorUnit::registerTraceSources(kq::ComponentTrace &registry)
+{
+    registry.addTraceSource(&beatTrace);
+    registry.addTraceSource(&interruptionTrace);
+    registry.addTraceSource(&wholeTailTrace);
+}
+
+void VectorUnit::traceBeat(const VectorExecution &execution, unsigned beat, std::uint32_t predicatesBefore)
+{
+    constexpr std::uint8_t nibble = 15;
+    const auto address = static_cast<std::uint32_t>(core.pc);
+    const auto ofBeat = [beat](std::uint32_t bytes) { return static_cast<std::uint8_t>(bytes >> beat * beatBytes & nibble); };
+    char text[256] = "";
+    core.printInstruction(address, execution.word, 0, text);
+    beatTrace.fire(static_cast<std::uint8_t>(beat), getInterruptedInstruction(), address, execution.word,
+                   static_cast<std::uint8_t>(predicatesBefore >> (16 + beat / 2 * 4) & nibble), ofBeat(predicatesBefore), ofBeat(execution.active), text);
+}
+
+void VectorUnit::statusWritten()
+{
+    if (!(core.fpscrControl & TailMask))
+        wholeTailTrace.fire();
 }
 
 // --- Execution
@@ -70,7 +121,7 @@ std::uint32_t VectorUnit::executeBeats(std::uint32_t encoding, std::uint32_t wor
         execution.beat = takeProgress(static_cast<std::uint32_t>(core.pc));
     if (predicates & Blocks && activeBytes(0, beats) != activeBytes(0, beats, false))
         core.events.addIfAsked(CountedEvent::PredicatedVectorInstruction);
-    if (core.hasPendingWork() || isTimeUp())
+    if (core.hasPendingWork() || isTimeUp() || isTraced())
         return runTicks(execution, function, accessesMemory);
     const unsigned first = execution.beat;
     execution.onlyHostMemory = accessesMemory;
@@ -104,13 +155,17 @@ std::uint32_t VectorUnit::runTicks(VectorExecution &execution, OvalinFunction *f
             execution.beat = beat;
             execution.end = beat + 1;
             execution.active = activeBytes(beat, beat + 1);
+            const std::uint32_t blocks = predicates;
             if (const std::uint32_t stop = function(execution)) {
+                interruptionTrace.fire(static_cast<std::uint8_t>(beat), getInterruptedInstruction(), address, execution.word, stop);
                 if (!restores)
                     return stopAt(address, beat, stop);
                 before.restore();
                 predicates = predicatesBefore;
                 return stopAt(address, tickBegin, stop);
             }
+            if (isTraced())
+                traceBeat(execution, beat, blocks);
             if (!execution.keepsBlocks)
                 advanceBlocks(beat, beat + 1);
         }

@@ -1,10 +1,15 @@
 #pragma once
 
+#include "Core/State/CoreTraceSources.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <vector>
 
 class CoreStateM;
+namespace kq {
+class ComponentTrace;
+}
 struct VectorExecution;
 enum class OvalinEncoding : std::uint8_t;
 
@@ -23,6 +28,10 @@ public:
     static constexpr unsigned beats = 4, beatBytes = 4;
     // A bit for each byte of some beats
     static constexpr std::uint32_t bytesOf(unsigned beat, unsigned end) { return (1u << end * beatBytes) - (1u << beat * beatBytes); }
+
+    void registerTraceSources(kq::ComponentTrace &registry);
+    bool isTraced() const { return beatTrace.isActive(); }
+    void statusWritten(); // FPSCR, by software
 
     // Why an instruction isn't finished, for CoreState::raiseFPAccessTrap()
     enum Stop : std::uint32_t { Finished = 0, Undefined = 1 << 0, Unaligned = 1 << 27, MemoryFault = 1 << 29, Interrupted = 1 << 30 };
@@ -64,6 +73,7 @@ private:
     std::uint32_t stopAt(std::uint32_t address, unsigned beat, std::uint32_t reason);
     std::uint32_t runTicks(VectorExecution &execution, OvalinFunction *function, bool accessesMemory);
     void advanceBlocks(unsigned beat, unsigned end);
+    void traceBeat(const VectorExecution &execution, unsigned beat, std::uint32_t predicatesBefore);
 
     struct Entry {
         OvalinFunction *function = nullptr;
@@ -73,4 +83,6 @@ private:
     CoreStateM &core;
     std::vector<Entry> functions; // by encoding
     std::uint32_t interruptedAt = 0, progress = 0;
+    JXTraceSource beatTrace;
+    kq::EventSourceBase interruptionTrace, wholeTailTrace;
 };

@@ -7,6 +7,9 @@
 #include <span>
 #include <vector>
 
+// What the parameters ask for, the baseline of version 8 doesn't have.
+struct NeedsMainline {};
+
 // An M-profile model: its names, what hosts can set, and what that makes of its core.
 struct ModelRecord {
     const char *name, *description;

@@ -143,7 +143,14 @@ static std::map<std::uint32_t, MProfileSettings::ReadOverride> parseReadOverride
 
 std::unique_ptr<kq::Component> PravoMModel::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
-    MProfileDescription description = record.describe(parameters);
+    const auto describe = [&] {
+        try {
+            return record.describe(parameters);
+        } catch (const NeedsMainline &) {
+            throw std::runtime_error("V8.1M architecture requires Mainline extension. Please set " + instanceName + " parameter baseline=0.");
+        }
+    };
+    MProfileDescription description = describe();
     description.settings.readOverrides = parseReadOverrides(parameters.getString("ISSCmp_sysreg_read_hack"));
     return std::make_unique<QorSarnv7M>(instanceName, context, parameters, description, Core::create);
 }

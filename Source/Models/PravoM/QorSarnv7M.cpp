@@ -6,6 +6,7 @@
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/PerformanceUnitM.h"
 #include "Core/StateM/RegisterTraceM.h"
+#include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
@@ -129,6 +130,8 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     traces.addTraceSource(&accessPort.sizeWarning);
     if (core->branches)
         core->branches->registerTraceSources(traces);
+    if (core->vectors)
+        core->vectors->registerTraceSources(traces);
     publishFeaturePort();
     publishCommonPorts();
     for (const auto &rows : description.ports)

@@ -72,7 +72,8 @@ constexpr ParameterRow version8_1Rows[] = {
     number("ID_ISAR0.CmpBranch", 3, 1, 3, "2 or more: The core has loops that cost no branches."),
     flag("BF_is_nop", false, "BF instruction executes as NOP, even if we have LO_BRANCH_INFO."),
     flag("execute_via_morvo", true, "Makes no difference to software."),
-    number("trace_style", 0, 0, 114, "How tools read the instructions of version 8.1: 0 as manuals have them, 1 encodings and their fields, 2 as other instructions."),
+    number("trace_style", 0, 0, 114, "How tools read the instructions of version 8.1: 0 as manuals have them, 1 encodings and their fields, 2 as other instructions. "
+                                     "Add 32 to trace those that known branches save, and 64 to have announced ones look like NOPs."),
     number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4)."),
 };
 
@@ -238,6 +239,15 @@ constexpr ParameterRow architectureRows[] = {
     number("wr_s_bus_err_behave", 3, 0, 3, "External write aborts in secure domain 0:ignored, 1:precise, 2:imprecise, 3=imprecise except SO."),
     number("rd_ns_bus_err_behave", 1, 0, 3, "External read aborts in nonsecure domain 0:ignored, 1:precise, 2:imprecise, 3=imprecise except SO."),
     number("wr_ns_bus_err_behave", 3, 0, 3, "External write aborts in nonsecure domain 0:ignored, 1:precise, 2:imprecise, 3=imprecise except SO."),
+    number("DWT_VMASK_reset_data", 0, 0, 0xFFFFFFFF, "DWT_VMASKn after a reset."),
+    flag("write_unknown_regs_at_exception", false, "An exception changes registers whose values are then UNKNOWN."),
+    number("unknown_regs_at_exception_value", 0, 0, 0xFFFFFFFF, "What is in them then."),
+    flag("preserve_unknown_caller_save_regs_at_S_to_S", true, "But it doesn't within the Secure state."),
+    flag("allow_dap_writes_while_core_running", true, "Debuggers outside can change registers while the core runs."),
+    flag("FP_REMAP.RMPSPT", true, "Makes no difference: breakpoints of version 8 replace no code."),
+    number("FP_CTRL.NUM_LIT", 0, 0, 15, "Makes no difference: nor do they replace data."),
+    flag("AIRCR.VECTCLRACTIVE_changes_mode", true, "Makes no difference: version 8 has no AIRCR.VECTCLRACTIVE."),
+    flag("stack_limit_check_optimization", true, "Makes no difference: the limit holds for each word."),
     flag("has_ahbp", true, "The core can have a port for peripherals."),
     flag("ID_MMFR0.Auxiliary_registers", true, "The core has auxiliary control registers."),
     number("ID_MMFR0.ShareLvl", 1, 0, 1, "Levels of shareability, less one."),
@@ -427,8 +437,8 @@ void addVersion8_0(const kq::ParameterMap &parameters, MProfileFeatures &feature
 void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core, std::uint32_t vectors, std::uint32_t signatures)
 {
     constexpr std::uint32_t loopControl = 1 << 19; // CCR
-    if (core.isBaseline)
-        throw std::runtime_error("Parameter 'enable_ovalin_extension': version 8.1 needs the mainline, which baseline=0 gives");
+    if (core.isBaseline && (vectors || parameters.getUint32("ID_ISAR0.CmpBranch") >= 2))
+        throw NeedsMainline();
     MProfileFeatures &features = core.features;
     features.hasVersion8_1 = true;
     features.hasLoops = parameters.getUint32("ID_ISAR0.CmpBranch") >= 2;
@@ -436,8 +446,12 @@ void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core
     features.beatsPerTick = parameters.getUint32("BEATS_PER_TICK");
     if (features.beatsPerTick == 3)
         throw std::runtime_error("Parameter 'BEATS_PER_TICK': a tick has 1, 2 or 4 beats, not 3");
-    if (const std::uint32_t style = parameters.getUint32("trace_style") & 15; style <= MProfileFeatures::AsOthers)
-        features.instructionText = static_cast<MProfileFeatures::InstructionText>(style);
+    constexpr std::uint32_t textMask = 15, showsSaved = 1 << 5, showsNops = 1 << 6;
+    const std::uint32_t style = parameters.getUint32("trace_style");
+    if ((style & textMask) <= MProfileFeatures::AsOthers)
+        features.instructionText = static_cast<MProfileFeatures::InstructionText>(style & textMask);
+    core.settings.tracesSavedInstructions = style & showsSaved;
+    core.settings.showsNops = style & showsNops;
     core.settings.hasBranchCache = features.hasLoops && (!parameters.contains("has_lob_cache") || parameters.getBool("has_lob_cache"));
     core.settings.ignoresAnnouncements = parameters.getBool("BF_is_nop");
     features.configurationMask |= core.settings.hasBranchCache ? loopControl : 0;
@@ -702,6 +716,11 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     settings.allowsStackInPrivateBus = parameters.getBool("allow_stack_accesses_to_ppb_space");
     settings.forcesVectorFaults = parameters.getBool("vector_fetch_busfault_sets_HFSR_FORCED") && !parameters.getBool("enable_ovalin_extension");
     settings.chainsHandlers = parameters.getBool("tail_chain");
+    settings.ignoredValueBits = parameters.getUint32("DWT_VMASK_reset_data");
+    if (parameters.getBool("write_unknown_regs_at_exception"))
+        settings.unknownRegisters = parameters.getUint32("unknown_regs_at_exception_value");
+    settings.keepsUnknownRegistersOfSecure = parameters.getBool("preserve_unknown_caller_save_regs_at_S_to_S");
+    settings.changesHaltedOnly = !parameters.getBool("allow_dap_writes_while_core_running");
     settings.tellsFailedPort = parameters.getUint32("AFSR_type") == 2;
     settings.flags = parameters.getUint32("condition_flags_reset") << 28;
     settings.generalRegisters = parameters.getUint32("register_reset_data");
