@@ -1,4 +1,6 @@
+#include "Core/Component/Core.h"
 #include "Guest/MProfileProgram.h"
+#include "Host/TraceListener.h"
 #include "Translator/OvalinInstructions.h"
 
 #include <gtest/gtest.h>
@@ -29,6 +31,21 @@ public:
 
 } // namespace
 
+TEST(MProfileVectors, ToolsSeeEachBeat)
+{
+    VectorProgram program;
+    program.word(0xEF200842); // vadd.i32 q0, q0, q1
+    program.mov(0, 7);
+    program.exit(0);
+    host::Machine machine(model, {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> beats;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("VECTOR_BEAT"),
+                                       [&](const host::TraceEvent &event) { beats.push_back(event.number("BEAT") << 4 | event.number("ELEMENTS")); });
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "7");
+    EXPECT_EQ(beats, (std::vector<std::uint64_t>{0x0F, 0x1F, 0x2F, 0x3F}));
+}
+
 TEST(MProfileVectors, AddsArraysOfAnyLength)
 {
     for (unsigned size = 0; size < 3; ++size) {
@@ -44,6 +61,8 @@ TEST(MProfileVectors, AddsArraysOfAnyLength)
             program.mov(1, other);
             program.mov(2, target);
             program.mov(3, length);
+            if (length % 2) // The core knows the loop after its first turn.
+                program.write(MProfileProgram::systemControl + 0xD14, 1 << 19 | 1 << 9);
             constexpr std::uint32_t instructionsInLoop = 5;
             program.word(0xF003C001 | size << 20 | VectorProgram::distance(instructionsInLoop * 4)); // wlstp lr, r3
             const std::uint32_t loop = program.here();
