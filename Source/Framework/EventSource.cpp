@@ -177,7 +177,7 @@ static void writeVariable(std::uint8_t *slot, const KQEventFieldType &field, con
         length = characters + 1;
     } else if (value.kind == TraceValue::Kind::Bytes) {
         length = std::min<std::uint32_t>(value.size, room);
-        std::memcpy(payload, value.pointer, length);
+        std::copy_n(static_cast<const std::uint8_t *>(value.pointer), length, payload);
     }
     std::memcpy(slot, &length, sizeof length);
 }
