@@ -85,6 +85,7 @@ TEST(MProfilePlatform, HasAPortForPeripherals)
         program.loadInto(machine);
         EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), *isEnabled == '1' ? std::to_string(0x66) : "99");
     }
+    EXPECT_TRUE(host::Machine("QOR_Pravo-Ovrat", {}).getModel().findPortIfExists("ahbp_m")) << "platforms connect it anyway";
 }
 
 TEST(MProfilePlatform, HasOthersWatchWhileItSleeps)

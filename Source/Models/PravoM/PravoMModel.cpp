@@ -86,11 +86,11 @@ void readCoupledMemories(const kq::ParameterMap &parameters, MProfileDescription
 
 void addPeripheralPort(MProfileDescription &core, std::uint32_t sizeCode, bool isEnabled)
 {
+    core.ports.push_back(peripheralPort);
     if (!sizeCode)
         return;
     core.memoryPorts.peripheralBytes = 0x4000000u << (sizeCode - 1);
     core.memoryPorts.isPeripheralEnabled = isEnabled;
-    core.ports.push_back(peripheralPort);
 }
 
 std::vector<ParameterRow> join(std::initializer_list<std::span<const ParameterRow>> tables, std::initializer_list<ParameterRow> own)

@@ -146,8 +146,7 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
     readCoupledMemories(parameters, core);
     core.ports.push_back(coupledMemoryPort);
     addPeripheralPort(core, parameters.getUint32("CFGAHBPSZ"), parameters.getBool("INITAHBPEN"));
-    if (core.memoryPorts.peripheralBytes)
-        core.ports.push_back(peripheralEnable);
+    core.ports.push_back(peripheralEnable);
 
     const bool hasAllComparators = parameters.getUint32("DBGLVL");
     core.debug = {.hasHalting = true, .breakComparators = hasAllComparators ? 8u : 4u, .watchComparators = hasAllComparators ? 4u : 2u};

@@ -506,10 +506,10 @@ void readErrorRecords(const kq::ParameterMap &parameters, MProfileDescription &c
 
 void readMemoryPorts(const kq::ParameterMap &parameters, MProfileDescription &core)
 {
-    const bool hasPeripheralPort = !parameters.contains("has_ahbp") || parameters.getBool("has_ahbp");
-    addPeripheralPort(core, hasPeripheralPort ? parameters.getUint32("CFGPAHBSZ") : 0, parameters.getBool("INITPAHBEN"));
-    if (core.memoryPorts.peripheralBytes)
+    if (!parameters.contains("has_ahbp") || parameters.getBool("has_ahbp")) {
+        addPeripheralPort(core, parameters.getUint32("CFGPAHBSZ"), parameters.getBool("INITPAHBEN"));
         core.ports.push_back(peripheralPortControl);
+    }
     core.ports.insert(core.ports.end(), {coupledMemoryLocks, gasketPorts, cacheValidation});
     core.hasGasket = parameters.getBool("has_core_dside_bus_gasket");
     const std::uint32_t alias = parameters.getUint32("CFGMEMALIAS");
@@ -784,6 +784,7 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     if (!parameters.getBool("baseline")) {
         addMainline(parameters, core, parameters.getUint32("LVL_WIDTH"), true, parameters.getBool("dovo-present"), parameters.getUint32("ID_ISAR0.coproc_instrs"));
         addCaches(core, parameters.getUint32("dcache-size"), parameters.getUint32("icache-size"));
+        core.ports.push_back(floatingPointFlags);
     }
     readArchitectureResets(parameters, core);
     readCoupledMemories(parameters, core);
