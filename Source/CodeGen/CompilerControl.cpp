@@ -1,10 +1,10 @@
 #include "CodeGen/Compiler.h"
 
 #include "Core/Debug/DebugBackend.h"
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Features/CoreFeatures.h"
-#include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/TranslationHolder.h"
@@ -79,6 +79,12 @@ void QUORIN_HOST_CALL traceKestrixHandler(CoreStateTran *core, std::uint32_t off
                        state.coreNumber, true, offset & 0xFFFF);
 }
 
+void QUORIN_HOST_CALL noteBranchFromKestrix(CoreStateTran *core, std::uint32_t target)
+{
+    if (!(target & 1))
+        warn(*core, UnpredictableWarning::BranchFromKestrix, target);
+}
+
 } // namespace
 
 // --- Branches
@@ -129,6 +135,8 @@ void Compiler::branchToRegister(bool exchange)
         return branchToRegisterM();
     // The run loop finds a PC that no A32 instruction can have, unless the core aligns it.
     const std::int32_t alignmentOfA32 = state.unpredictablePolicy && state.unpredictablePolicy->unalignedBranchFaults() ? ~1 : ~3;
+    if (exchange && instructionSet == InstructionSet::Kestrix)
+        callCore(noteBranchFromKestrix, r12d);
     if (exchange && !isA64()) {
         CGLabel changes;
         code.test(r12d, 1);

@@ -1,6 +1,7 @@
 #include "Debug/CoreDebugRegBuilder.h"
 
 #include "Core/Component/Core.h"
+#include "Core/Component/SemiHost.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateM/BranchCacheM.h"
@@ -144,12 +145,50 @@ constexpr struct {
     SysRegEncoding encoding;
     const char *name, *description;
 } reservedIdentification[] = {
+    {{3, 0, 0, 2, 6}, "ID_MMFR4_EL1", "Memory Model Features 4"},
     {{3, 0, 0, 3, 6}, "ID_MMFR5_EL1", "Memory Model Features 5"},
     {{3, 0, 0, 6, 2}, "ID_AA64ISAR2_EL1", "AArch64 Instruction Set Attribute Register 2"},
 };
 
-std::string nameFor(const SysRegEncoding &encoding, const std::string &name)
+enum Product : std::uint32_t { Jentik = 1, Jarlo = 2, Halvo = 4, Furno = 8, Folby = 16, Gadrel = 32, Gumbra = 64, everything = 127 };
+
+constexpr struct {
+    const char *name; // in that of the model
+    Product product;
+} productNames[] = {
+    {"Jentik", Jentik}, {"Jarlo", Jarlo},   {"Halvo", Halvo},   {"Furno", Furno},   {"Folby", Folby},
+    {"Fiskel", Folby},  {"Gorsk", Folby},   {"Gadrel", Gadrel}, {"Gumbra", Gumbra}, {"Fenwi", Gumbra},
+};
+
+constexpr OskiAccess ReadOnly = OskiAccess::ReadOnly, WriteOnly = OskiAccess::WriteOnly, ReadWrite = OskiAccess::ReadWrite;
+constexpr SysRegEncoding none{0, 0, 0, 0, 0}, randomNumbers{3, 3, 2, 4, 0}, activityMonitors{3, 3, 13, 2, 1};
+
+constexpr struct {
+    std::uint32_t products;
+    const char *name;
+    SysRegEncoding encoding;
+    std::uint32_t width;
+    const char *description = nullptr;
+    OskiAccess access = ReadWrite;
+    SysRegEncoding needed = none;
+} productRegisters[] = {
+#include "Debug/ProductRegisters.inc"
+};
+
+// Clusters of two products have none of the registers that each product is known for.
+std::uint32_t productOf(const std::string &modelName)
 {
+    const std::string_view vendor = "QOR_";
+    const auto row = std::ranges::find_if(productNames, [&](const auto &row) { return modelName.find(row.name) != std::string::npos; });
+    return row == std::end(productNames) || modelName.find('_', vendor.size()) != std::string::npos ? 0u : row->product;
+}
+
+// What is IMPLEMENTATION DEFINED has a prefix in newer manuals, which debuggers only show for one.
+std::string nameFor(std::uint32_t product, const SysRegEncoding &encoding, const std::string &name)
+{
+    for (const std::string_view prefix : {"SYS_IMP_", "IMP_", "INP_"})
+        if (name.starts_with(prefix) && product != Jarlo)
+            return name.substr(prefix.size());
     if (name == "Reserved")
         for (const auto &row : reservedIdentification)
             if (row.encoding.key() == encoding.key())
@@ -223,12 +262,24 @@ struct PseudoRegister {
     const char *description;
     std::uint64_t (*read)(Core &);
     void (*write)(Core &, std::uint64_t);
-    bool (*exists)(const CoreFeatures &) = nullptr;
+    bool (*exists)(Core &) = nullptr;
 };
 
-bool isNoMProfile(const CoreFeatures &features) { return features.profile != CoreFeatures::MProfile; }
-bool hasSecurityStatesOfMProfile(const CoreFeatures &features) { return !isNoMProfile(features) && features.hasSecurityExtension; }
+bool isNoMProfile(Core &core) { return core.getState().features.profile != CoreFeatures::MProfile; }
+bool hasSecurityStatesOfMProfile(Core &core) { return !isNoMProfile(core) && core.getState().features.hasSecurityExtension; }
+bool hasTransactions(Core &core) { return core.getState().features.tmeImplementationType != 0; }
+bool showsMonitor(Core &core) { return core.getState().features.profile == CoreFeatures::SixtyFourBitProfile || core.getModelName() == "QOR_Sarnv8M"; }
+
+template <bool result>
+void forceStoreExclusives(Core &core, std::uint64_t value)
+{
+    core.getMemory().forceStoreExclusives(value & 1 ? std::optional(result) : std::nullopt);
+}
+void ignore(Core &, std::uint64_t) {}
+
 CoreStateM &stateOfMProfile(Core &core) { return static_cast<CoreStateM &>(core.getState()); }
+
+constexpr char monitorState[] = "LOCAL_MONITOR_STATE";
 
 const PseudoRegister internalState[] = {
     {"SEV_STATE", 1, OskiAccess::ReadWrite, "SEV/WFE event state", [](Core &core) -> std::uint64_t { return core.getState().eventRegister; },
@@ -237,8 +288,33 @@ const PseudoRegister internalState[] = {
      [](Core &core, std::uint64_t value) { core.getState().wfiWakePending = value & 1; }},
     {"WAKE_WFI_NOW", 1, OskiAccess::WriteOnly, "Command to wake the core from WFI state", nullptr,
      [](Core &core, std::uint64_t) { core.getState().signalWfiWakeup(0); }},
-    {"FORCE_ISB", 1, OskiAccess::ReadWrite, "Any write executes an Instruction Synchronization Barrier.", [](Core &) -> std::uint64_t { return 0; },
-     [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }, isNoMProfile},
+    {"FORCE_ISB", 1, OskiAccess::ReadWrite,
+     "Force the execution of an Instruction Synchronization Barrier.Every writes trigger the ISB, regardless the data we write.",
+     [](Core &) -> std::uint64_t { return 0; }, [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }, isNoMProfile},
+    {"DIRECT_ACCESS_NV_REG", 1, OskiAccess::ReadWrite, "Accesses to NV registers (through Oski or Nuvio) are not converted into load/store from/to memory.",
+     [](Core &core) -> std::uint64_t { return core.getRuvelState().showsNestedRegistersAsTheyAre; },
+     [](Core &core, std::uint64_t value) { core.getRuvelState().showsNestedRegistersAsTheyAre = value & 1; }, isNoMProfile},
+    {"TME_FORCE_TX_FAIL", 64, OskiAccess::WriteOnly,
+     "Force an active TME transaction to fail with the written status code. Writing 0 to this register is undefined. Writing to this register when the "
+     "core is not in transactional mode is undefined.",
+     nullptr, [](Core &core, std::uint64_t cause) {
+         if (cause && core.getState().transactionDepth)
+             core.getRuvelState().transactions->fail(cause, "Forced failure via Oski");
+     }, hasTransactions},
+    {"TME_FORCE_TX_DEPTH", 8, OskiAccess::WriteOnly,
+     "Force an active TME transaction to switch to written depth. bit[7:0](DEPTH:1-255/RESERVED:0)Writing 0 to this register is undefined. Writing to "
+     "this register when the core is not in transactional mode is undefined.",
+     nullptr, [](Core &core, std::uint64_t depth) {
+         if (const auto level = static_cast<std::uint8_t>(depth); level && core.getState().transactionDepth)
+             core.getRuvelState().transactions->setDepth(level);
+     }, hasTransactions},
+    {"TME_TX_DEPTH", 8, OskiAccess::ReadOnly, "Reads the current TME transactional depth. bit[7:0](DEPTH:0-255)",
+     [](Core &core) -> std::uint64_t { return core.getState().transactionDepth; }, nullptr, hasTransactions},
+    {monitorState, 1, OskiAccess::ReadOnly, "Local monitor state", [](Core &core) -> std::uint64_t { return core.getMemory().hasReservation(); }, nullptr, showsMonitor},
+    {"FORCE_STREX_PASS", 1, OskiAccess::WriteOnly, "Force strex to pass (regardless of local/monitor state). Sticky behavior.0: Clear, 1: Set", nullptr,
+     forceStoreExclusives<true>, showsMonitor},
+    {"FORCE_STREX_FAIL", 1, OskiAccess::WriteOnly, "Force strex to fail (regardless of local/monitor state). Sticky behavior.0: Clear, 1: Set", nullptr,
+     forceStoreExclusives<false>, showsMonitor},
     {"VAL_PA_SIZE", 8, OskiAccess::ReadOnly, "Get the PA size of the core.",
      [](Core &core) -> std::uint64_t { return core.getMemory().memorySpaces().back()->getAddressBits(); }, nullptr},
     {"SECURITY_STATE", 1, OskiAccess::ReadWrite, "Security state",
@@ -264,7 +340,6 @@ void invalidateTlbs(Core &core)
 const Field registerWidth{"RW", "Register Width", 0, 1, "AArch32,AArch64"}, securityState{"NS", "Secure or Nonsecure state", 0, 1, "SECURE,NON_SECURE"};
 constexpr const char *configuredState = "Secure or Nonsecure state";
 bool startsInEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
-bool hasTransactions(const CoreFeatures &features) { return features.tmeImplementationType != 0; }
 bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel != 0; }
 bool startsInEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
 std::uint64_t startsNonSecure(Core &core) { return core.getRuvelState().startsNonSecure(); }
@@ -291,21 +366,6 @@ const LevelRegister levelState[] = {
     {{"MTE_FORCE_TAG", 5, OskiAccess::WriteOnly, "With bit 4 set, bits 3 to 0 are the tag that instructions choose.", nullptr,
       [](Core &core, std::uint64_t choice) { core.getState().find<AllocationTags>()->force(static_cast<std::uint32_t>(choice)); }},
      hasTags},
-    {{"TME_FORCE_TX_FAIL", 64, OskiAccess::WriteOnly, "Force an active TME transaction to fail with the written status code.", nullptr,
-      [](Core &core, std::uint64_t cause) {
-          if (cause && core.getState().transactionDepth)
-              core.getRuvelState().transactions->fail(cause, "Forced failure via Oski");
-      }},
-     hasTransactions},
-    {{"TME_FORCE_TX_DEPTH", 8, OskiAccess::WriteOnly, "Force an active TME transaction to switch to written depth.", nullptr,
-      [](Core &core, std::uint64_t depth) {
-          if (const auto level = static_cast<std::uint8_t>(depth); level && core.getState().transactionDepth)
-              core.getRuvelState().transactions->setDepth(level);
-      }},
-     hasTransactions},
-    {{"TME_TX_DEPTH", 8, OskiAccess::ReadOnly, "Reads the current TME transactional depth.",
-      [](Core &core) -> std::uint64_t { return core.getState().transactionDepth; }, nullptr},
-     hasTransactions},
 };
 
 template <std::uint32_t level>
@@ -314,6 +374,8 @@ template <std::uint32_t level>
 void removeSyncUser(Core &core, std::uint64_t) { core.getState().syncLevel.removeUser(level); }
 template <std::uint32_t level>
 std::uint64_t syncUsers(Core &core) { return core.getState().syncLevel.getUsers()[level]; }
+
+constexpr std::uint32_t ofAddress = 0; // the width is that of the core's addresses
 
 const PseudoRegister simulation[] = {
     {"syncLevelSyncStateRegister", 32, OskiAccess::WriteOnly, "write-only: register a new user for syncLevel SL_SYNC_STATE", nullptr, addSyncUser<SyncLevel::ExactState>},
@@ -327,24 +389,29 @@ const PseudoRegister simulation[] = {
     {"syncLevelPostInsnAllUnregister", 32, OskiAccess::WriteOnly, "write-only: unregister a new user for syncLevel SL_POST_INSN_ALL", nullptr,
      removeSyncUser<SyncLevel::EachInstruction>},
     {"syncLevel", 32, OskiAccess::ReadOnly, "read-only: current syncLevel (0-3)", [](Core &core) -> std::uint64_t { return core.getState().syncLevel.get(); }, nullptr},
-    {"syncLevelSyncStateCount", 32, OskiAccess::ReadOnly, "current number of users for SL_SYNC_STATE (treat as read-only)", syncUsers<SyncLevel::ExactState>, nullptr},
-    {"syncLevelPostInsnIOCount", 32, OskiAccess::ReadOnly, "current number of users for SL_POST_INSN_IO (treat as read-only)", syncUsers<SyncLevel::EachAccess>, nullptr},
-    {"syncLevelPostInsnAllCount", 32, OskiAccess::ReadOnly, "current number of users for SL_POST_INSN_ALL (treat as read-only)", syncUsers<SyncLevel::EachInstruction>,
-     nullptr},
+    {"syncLevelSyncStateCount", 32, OskiAccess::ReadWrite, "current number of users for SL_SYNC_STATE (treat as read-only)", syncUsers<SyncLevel::ExactState>, ignore},
+    {"syncLevelPostInsnIOCount", 32, OskiAccess::ReadWrite, "current number of users for SL_POST_INSN_IO (treat as read-only)", syncUsers<SyncLevel::EachAccess>, ignore},
+    {"syncLevelPostInsnAllCount", 32, OskiAccess::ReadWrite, "current number of users for SL_POST_INSN_ALL (treat as read-only)", syncUsers<SyncLevel::EachInstruction>, ignore},
     {"minSyncLevel", 32, OskiAccess::ReadWrite, "minimum syncLevel", [](Core &core) -> std::uint64_t { return core.getState().syncLevel.getMinimum(); },
      [](Core &core, std::uint64_t value) { core.getState().syncLevel.setMinimum(static_cast<std::uint32_t>(std::min<std::uint64_t>(value, SyncLevel::Count))); }},
-    {"memoryBptPC", 64, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit PC",
+    {"memoryBptPC", ofAddress, OskiAccess::ReadOnly, "last memory breakpoint hit PC",
      [](Core &core) { return core.getDebugger().lastWatchedAccess().pc; }, nullptr},
-    {"memoryBptAccessVA", 64, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access virtual address",
+    {"memoryBptAccessVA", ofAddress, OskiAccess::ReadOnly, "last memory breakpoint hit access virtual address",
      [](Core &core) { return core.getDebugger().lastWatchedAccess().address; }, nullptr},
-    {"memoryBptAccessSize", 32, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access size in bytes",
+    {"memoryBptAccessSize", 32, OskiAccess::ReadOnly, "last memory breakpoint hit access size in bytes",
      [](Core &core) -> std::uint64_t { return core.getDebugger().lastWatchedAccess().size; }, nullptr},
-    {"memoryBptAccessRW", 32, OskiAccess::ReadOnly, "read-only: last memory breakpoint hit access type (1=read, 2=write, 3=rw, 0=none)",
+    {"memoryBptAccessRW", 32, OskiAccess::ReadOnly, "last memory breakpoint hit access type (1=read, 2=write, 3=rw, 0=none)",
      [](Core &core) -> std::uint64_t { return core.getDebugger().lastWatchedAccess().accesses; }, nullptr},
     {"coreRunState", 32, OskiAccess::ReadOnly,
-     "read-only: core run state (0=Unknown, 1=running, 2=halted, 3=Standby WFE, 4=Standby WFI, 5=In Reset, 6=Dormant, 7=Shutdown, 8=Wait "
+     "core run state (0=Unknown, 1=running, 2=halted, 3=Standby WFE, 4=Standby WFI, 5=In Reset, 6=Dormant, 7=Shutdown, 8=Wait "
      "DSB/ISB)",
      [](Core &core) { return static_cast<std::uint64_t>(core.getState().getRunState()); }, nullptr},
+    {"semihostAction", 32, OskiAccess::ReadWrite, "semihost action (0=unknown 1=fall through 2=intercepted 3=intercepted and stepback)",
+     [](Core &core) -> std::uint64_t { return core.getSemihosting() ? core.getSemihosting()->lastAction : 0; },
+     [](Core &core, std::uint64_t value) {
+         if (SemiHost *const semihosting = core.getSemihosting())
+             semihosting->lastAction = static_cast<std::uint32_t>(value);
+     }},
     {"icount", 64, OskiAccess::ReadOnly, "read-only: instruction counter", [](Core &core) { return core.getInstructionCount(); }, nullptr},
 };
 
@@ -826,8 +893,8 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
         .read = [&core = core, &watch](std::uint32_t key, std::uint64_t *words) {
             const DebugAccess access(core.getState());
             SysCoproc &registers = core.getSystemRegisters();
-            if (!registers.debugReadRegister(key, *words))
-                return OskiStatusError;
+            *words = 0;
+            registers.debugReadRegister(key, *words);
             if (watch.isActive())
                 watch.report(registers.findRuvelRegister(key), 0, false, true, *words, *words);
             return OskiStatusOk;
@@ -839,17 +906,22 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             std::uint64_t before = 0, now = 0;
             if (watch.isActive())
                 registers.debugReadRegister(key, before);
-            if (!registers.debugWriteRegister(key, *words) && !ignoresWrites(key))
-                return OskiStatusError;
+            registers.debugWriteRegister(key, *words);
             if (watch.isActive() && registers.debugReadRegister(key, now))
                 watch.report(registers.findRuvelRegister(key), 0, true, true, before, now);
             return OskiStatusOk;
         },
     };
+    const std::uint32_t product = productOf(core.getModelName());
     for (std::uint32_t group = 0; group < std::size(systemGroups); ++group) {
         beginGroup(systemGroups[group], access);
+        for (const auto &row : productRegisters)
+            if (row.products & product && group == Others && (row.needed.key() == none.key() || core.getSystemRegisters().findRuvelRegister(row.needed.key())))
+                addRegister(row.name, row.encoding.key(), row.width, row.description ? row.description : row.name, row.access);
         core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
-            const std::string name = nameFor(SysRegEncoding::fromKey(key), reg.getName());
+            if (std::ranges::any_of(productRegisters, [&](const auto &row) { return row.products & product && row.encoding.key() == key; }))
+                return;
+            const std::string name = nameFor(product, SysRegEncoding::fromKey(key), reg.getName());
             if (name == "Reserved" || name == "Undefined" || groupOf(SysRegEncoding::fromKey(key), name) != group)
                 return;
             const std::uint32_t number = addRegister(name, key, widthOf(name, reg), describe(name, reg), accessTo(key, reg));
@@ -997,8 +1069,11 @@ void CoreDebugRegBuilder::buildInternalStateGroup()
 {
     beginGroup("Internal State", functionsOf(core, internalState));
     for (std::uint32_t id = 0; id < std::size(internalState); ++id)
-        if (const auto exists = internalState[id].exists; !exists || exists(core.getState().features))
-            addRegister(internalState[id].name, id, internalState[id].width, internalState[id].description, internalState[id].access);
+        if (const PseudoRegister &reg = internalState[id]; !reg.exists || reg.exists(core)) {
+            const std::uint32_t number = addRegister(reg.name, id, reg.width, reg.description, reg.access);
+            if (reg.name == monitorState)
+                target.AddRegisterField(number, {"STATE", "Local monitor state", 0, 1, "Open,Exclusive"});
+        }
     if (!core.getState().asCoreStateRuvel())
         return;
     beginGroup("Internal State", {
@@ -1019,7 +1094,8 @@ void CoreDebugRegBuilder::buildSimulationGroup()
 {
     beginGroup("Simulation", functionsOf(core, simulation));
     for (std::uint32_t id = 0; id < std::size(simulation); ++id)
-        addRegister(simulation[id].name, id, simulation[id].width, simulation[id].description, simulation[id].access);
+        addRegister(simulation[id].name, id, simulation[id].width != ofAddress ? simulation[id].width : core.getState().features.hasAArch64 ? 64 : 32,
+                    simulation[id].description, simulation[id].access);
 }
 
 void CoreDebugRegBuilder::buildPseudoRegisters()

@@ -206,6 +206,14 @@ const char *groupOf(const Cp15Encoding64 &e)
     return systemGroups[e.coprocessor == 14 ? Debug : e.crm == 9 ? Performance : e.crm == 7 ? Translation : e.crm == 12 ? Interrupts : Control];
 }
 
+// Identification that debuggers look for on all cores. Where it says nothing, software finds reserved registers.
+std::string nameOf(const Cp15Encoding &e, const std::string &name)
+{
+    constexpr Cp15Encoding mmfr4{0, 0, 2, 6}, mmfr5{0, 0, 3, 6};
+    return name != "Reserved" ? name : e.index() == mmfr4.index() ? "ID_MMFR4" : e.index() == mmfr5.index() ? "ID_MMFR5" : "";
+}
+std::string nameOf(const Cp15Encoding64 &, const std::string &name) { return name; }
+
 // DSPSR and DLR, which software can't access outside of it
 bool isForDebugState(const Cp15Encoding &e) { return e.crn == 4 && e.opc1 == 3 && e.crm == 5; }
 bool isForDebugState(const Cp15Encoding64 &) { return false; }
@@ -553,7 +561,8 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
     const auto buildGroup = [&](const char *name, const std::string &prefix, std::uint32_t bank) {
         group = name;
         core.getSystemRegisters().forEachAArch32Register<Value>([&](Register &reg, const Encoding &encoding) {
-            if (reg.getName() == "Reserved" || reg.view.isHidden || (bank != currentBank && !reg.isBanked()))
+            const std::string ownName = nameOf(encoding, reg.getName());
+            if (ownName.empty() || reg.view.isHidden || (bank != currentBank && !reg.isBanked()))
                 return;
             if (bank == currentBank && name != std::string_view(groupOf(encoding)))
                 return;
@@ -562,14 +571,14 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
                 if (sizeof(Value) == 4)
                     namesOfWords.insert(name);
                 const SystemRegisterName shown = describe(encoding, name, prefix);
-                const std::string ownName = shown.name + (sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "");
+                const char *const suffix = sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "";
                 const Access access = ofInterrupts ? accessToInterrupts(*ofInterrupts) : isForDebugState(encoding) ? Access::ReadWrite : accessTo(reg);
-                const std::uint32_t number = addSystemRegister(&reg, bank, ownName, ofInterrupts ? describeInterruptRegister(name, *ofInterrupts) : shown.description, access);
+                const std::uint32_t number = addSystemRegister(&reg, bank, shown.name + suffix, ofInterrupts ? describeInterruptRegister(name, *ofInterrupts) : shown.description, access);
                 for (const registerTable::Field &field : fields)
                     if (!field.exists || field.exists(core.getState().features))
                         target.AddRegisterField(number, {shown.prefixOfFields + field.name, field.description, field.lsb, field.width, field.values});
             };
-            add(reg.getName(), reg.view.fields);
+            add(ownName, reg.view.fields);
             if (reg.view.otherName)
                 add(reg.view.otherName, reg.view.otherFields);
         });

@@ -552,12 +552,23 @@ private:
                                   section(".debug_str"),  section(".debug_ranges"), bigEndian,
                                   wordSize};
 
+        // Without the caller's, only lines are wanted.
+        DebugInfoDB::DebugInfoRoot onlyForLines;
+        COFFDebugSymbols &coffSymbols = (debugInfo ? debugInfo : &onlyForLines)->coffSymbols;
+        const auto symbols = section("dbg_syms"), strings = section("dbg_strs");
+        coffSymbols.isPresent |= !symbols.empty() || !strings.empty() || !section("dbg_line").empty();
+        if (!symbols.empty() && !strings.empty())
+            coffSymbols.Load(symbols, strings, bigEndian, (debugInfo ? debugInfo : &onlyForLines)->dwarfInfo, verbose);
+
         if (static_cast<std::int32_t>(extendedLineShift) == loader.tryToLoadExtLineInfo
             && !section(".debug_line_ext").empty()) {
             say("ELF loader: pushing DWARF extended LineInfo into DebugInfoDB (extendedAddressShift=%d)\n",
                 extendedLineShift);
             lineInfo->LoadDWARF(section(".debug_line_ext"), dwarf);
             lineInfo->extendedAddressShift = extendedLineShift;
+        } else if (!section("dbg_line").empty()) {
+            say("ELF loader: pushing COFF line info into DebugInfoDB\n");
+            lineInfo->LoadCOFFDebugLines(section("dbg_line"), section("dbg_syms"), coffSymbols.GetFiles());
         } else if (!section(".debug_line").empty()) {
             say("ELF loader: pushing DWARF LineInfo into DebugInfoDB\n");
             lineInfo->LoadDWARF(section(".debug_line"), dwarf);
@@ -584,7 +595,7 @@ private:
             say("ELF loader: \tloading DWARF/.debug_frame call frame info\n");
             debugInfo->callFrameInfo.LoadDWARF(section(".debug_frame"), bigEndian, wordSize);
         }
-        if (loader.loadDWARFDebugInfo && !dwarf.info.empty() && !dwarf.abbrev.empty()) {
+        if (loader.loadDWARFDebugInfo && !coffSymbols.isPresent && !dwarf.info.empty() && !dwarf.abbrev.empty()) {
             say("ELF loader: pushing DWARF debug info into DebugInfoDB\n");
             debugInfo->dwarfInfo.LoadDWARF(dwarf);
         }

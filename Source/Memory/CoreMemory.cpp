@@ -310,6 +310,11 @@ qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint3
                                                                                         : qx::AccessCheck::StoreExclusiveFails;
 }
 
+void CoreMemory::forceStoreExclusives(std::optional<bool> result)
+{
+    exclusiveMonitor->setForce(result.has_value(), result.value_or(false));
+}
+
 bool CoreMemory::hasReservation() const
 {
     return exclusiveMonitor->reservation != L1ExclusiveMonitorPolicy::nothing;

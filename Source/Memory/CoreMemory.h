@@ -71,6 +71,8 @@ public:
     std::optional<FaultInfo> writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size) override;
     std::optional<std::uint64_t> readDevice(std::uint64_t physical) override;
     void clearExclusive() override;
+    bool hasReservation() const override;
+    void forceStoreExclusives(std::optional<bool> result) override;
     bool watchReservation() override;
     CoreDebugMemoryInterface &currentDebugInterface() override;
     std::vector<CoreDebugMemoryInterface *> memorySpaces() override;
@@ -102,7 +104,6 @@ public:
     std::array<std::uint64_t, 2> peekPhysical(std::uint64_t physical, std::uint32_t size,
                                               const qx::MemoryAttributes &attributes, bool *watches = nullptr);
     bool isBigEndianData() const { return bigEndian; }
-    bool hasReservation() const;
     // What the exclusive monitor says about a load-exclusive or store-exclusive that nothing else refuses.
     qx::AccessCheck accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
                                       const qx::MemoryAttributes &attributes);

@@ -168,6 +168,9 @@ public:
     virtual void clearExclusive() = 0;
     // Before other cores run: has their stores end the reservation and send an event. False when nobody will notice them.
     virtual bool watchReservation() = 0;
+    virtual bool hasReservation() const = 0;
+    // Each store-exclusive ends with this result, or with none as the monitor says.
+    virtual void forceStoreExclusives(std::optional<bool> result) = 0;
 
     // --- Debugger -----------------------------------------------------------------------------------------
 

@@ -1,6 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Debug/AttachedDebugger.h"
-#include "Guest/GuestProgram.h"
+#include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 #include "Registry/OskiProtocol.h"
 #include "Registry/TargetInfo.h"
@@ -528,6 +528,54 @@ TEST(CoreOski, EachProtectionRegionHasRegisters)
     EXPECT_EQ(debugger.read("RGNR"), 5u);
     EXPECT_EQ(debugger.read("DRBAR_3"), 0x3000u);
     EXPECT_EQ(debugger.read("DRBAR_5"), 0x5000u);
+}
+
+TEST(CoreOski, StoreExclusivesCanBeForced)
+{
+    constexpr std::uint32_t loadExclusive = 0xC85F7C20, storeExclusive = 0xC8057C22; // ldxr x0, [x1]; stxr w5, x2, [x1]
+    for (const char *const forced : {"FORCE_STREX_FAIL", "FORCE_STREX_PASS"}) {
+        const bool isFailing = forced == std::string_view("FORCE_STREX_FAIL");
+        GuestProgram program;
+        program.mov(1, 0x1000);
+        if (isFailing)
+            program.word(loadExclusive);
+        const std::uint64_t attempt = program.here();
+        program.word(storeExclusive);
+        program.exit(5);
+        host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+        program.loadInto(machine);
+        AttachedDebugger debugger{machine};
+        debugger.breakAt(attempt);
+        debugger.startStopped();
+        debugger.write(forced, 1);
+        debugger.go();
+        EXPECT_EQ(debugger.read("LOCAL_MONITOR_STATE"), isFailing);
+        debugger.letGo();
+        EXPECT_EQ(debugger.finish().exitCode, isFailing) << forced;
+    }
+}
+
+TEST(CoreOski, ShowsWhatAGuestHypervisorFindsInItsRegisters)
+{
+    constexpr std::uint64_t page = 0x20000, tpidrInPage = 0x090, trapsNested = 1ull << 31 | 1ull << 42 | 1ull << 45;
+    LeveledProgram program({{{3, 4, 2, 2, 0}, page}, {hcrEL2, trapsNested}}); // VNCR_EL2
+    program.data(page + tpidrInPage, 0x5A);
+    program.branch(program.here());
+    host::Machine machine{"QOR_Sarnv8-A_MP", {{"has_qor_v8-6", "1"}}};
+    program.loadInto(machine);
+    AttachedDebugger debugger{machine};
+    OskiBptRequest_t request = AttachedDebugger::at(OskiBptProgram, program.here() - 4);
+    constexpr std::uint32_t guestSpace = 2;
+    request.address.space = guestSpace;
+    debugger.setBreakpoint(request);
+    debugger.startStopped();
+    debugger.go();
+    EXPECT_EQ(debugger.read("TPIDR_EL2"), 0x5Au);
+    debugger.write("TPIDR_EL2", 0x5B);
+    debugger.write("DIRECT_ACCESS_NV_REG", 1);
+    EXPECT_EQ(debugger.read("TPIDR_EL2"), 0u);
+    debugger.write("DIRECT_ACCESS_NV_REG", 0);
+    EXPECT_EQ(debugger.read("TPIDR_EL2"), 0x5Bu);
 }
 
 TEST(CoreOski, OfSeveralCoresEachHasBreakpointsAndStepsOfItsOwn)

@@ -161,6 +161,53 @@ TEST(DebugInfo, EntriesAreReadWhenAskedFor)
     EXPECT_NE(db.GetHRInfo().find("loaded: 1"), std::string::npos);
 }
 
+TEST(DebugInfo, SymbolsOfOlderCompilersBecomeFunctionsAndLines)
+{
+    // Names are in the strings here, but for that of the file: words of four characters, the last one first.
+    Bytes symbols;
+    const auto symbol = [&](std::uint32_t name, std::uint32_t value, std::uint32_t type, int storageClass, int others = 0) {
+        symbols.number(0, 4).number(name, 4).number(value, 4).number(type, 4).bytes({others, storageClass}).number(0, 2);
+    };
+    const Bytes strings = Bytes().string("f").string(".bf").string(".ef").string("local").string("inRegister").string("global");
+    enum { F = 0, Begin = 2, End = 6, Local = 10, InRegister = 16, Global = 27 };
+    symbol(F, 0, 0, 103, 1);
+    const std::size_t file = symbols.text.size();
+    symbols.bytes({'n', 'i', 'a', 'm', 0, 0, 'c', '.'}).number(0, 12);
+    symbol(F, 0, 0, 2);
+    symbol(Begin, 0x80000100, 0, 101);
+    symbol(Local, 0xFFFFFFF8, 4, 1);
+    symbol(InRegister, 0x50000, 19, 4);
+    symbol(End, 0x80000180, 0, 101);
+    symbol(Global, 0x2000, 4, 2);
+    symbol(F, 0, 0, 20); // the end
+    symbol(Global, 0x2000, 4, 2);
+
+    DebugInfoRoot root;
+    root.coffSymbols.Load(symbols.span(), strings.span(), false, root.dwarfInfo);
+    ASSERT_EQ(root.coffSymbols.GetFiles().size(), 1u);
+    EXPECT_EQ(root.coffSymbols.GetFiles()[0].name, "main.c");
+    DWARFInfoTreeNode *const function = root.dwarfInfo.FindFunctionByAddress(0x80000140);
+    ASSERT_TRUE(function);
+    EXPECT_STREQ(function->GetName(), "f");
+    ASSERT_EQ(function->GetChildren().size(), 2u);
+    DWARFInfoTreeNode &local = *function->GetChildren()[0], &inRegister = *function->GetChildren()[1];
+    EXPECT_STREQ(local.GetType()->GetName(), "int");
+    EXPECT_EQ(local.GetLocation()[0].expression[1], 0xF8);
+    EXPECT_EQ(inRegister.GetLocation()[0].expression[1], 5);
+    EXPECT_FALSE(inRegister.GetType());
+    const auto &ofUnit = root.dwarfInfo.GetRoot().GetChildren()[0]->GetChildren();
+    EXPECT_STREQ(ofUnit.back()->GetName(), "global");
+
+    // A function whose first line the symbols say, and its second line
+    symbols.text[file + 47] = 10;
+    const Bytes lines = Bytes().number(0, 8).bytes({0x80, 0, 1, 4, 0, 0, 0, 2});
+    root.lineInfo.LoadCOFFDebugLines(lines.span(), symbols.span(), root.coffSymbols.GetFiles());
+    ASSERT_EQ(root.lineInfo.GetRows().size(), 1u);
+    EXPECT_EQ(root.lineInfo.GetRows()[0].address, 0x80000104u);
+    EXPECT_EQ(root.lineInfo.GetRows()[0].line, 11u);
+    EXPECT_EQ(root.lineInfo.GetSourceFile(0), "main.c");
+}
+
 TEST(DebugInfo, FramesKnowWhatTheyHaveInCommon)
 {
     const Bytes cie = Bytes().number(0xffffffff, 4).number(1, 1).string("").bytes({4, 0x78, 30, 0x0c}).counted();

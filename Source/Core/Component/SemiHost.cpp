@@ -190,11 +190,13 @@ SemiHostTrapInterface::Result SemiHost::handleSemihostingCall()
     if (interceptor && !isContinued) {
         if (const std::optional<std::uint64_t> result = interceptor(operation, argument())) {
             setResult(*result);
+            lastAction = DoneByClient;
             return Complete;
         }
     }
     const Result result = execute(static_cast<std::uint32_t>(operation));
     isContinued = result == ExecuteAgain;
+    lastAction = isContinued ? ToBeRepeated : Done;
     return result;
 }
 

@@ -5,6 +5,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 
@@ -449,8 +450,18 @@ bool V8DebugBackend::isAtCaughtVector() const
     if (!isAArch32Kernel() || !areDebugExceptionsEnabled())
         return false;
     const std::uint64_t here = core.getCurrentPC();
+    // Also when only the second halfword of an instruction lies there
+    constexpr std::uint8_t firstOfLong = 0xE8; // the upper byte of the first halfword
+    std::uint8_t halfword[2] = {};
+    if (here % 4 == 2)
+        core.memory->currentDebugInterface().read(here, halfword, 1, sizeof halfword);
+    const std::uint32_t offset = halfword[1] >= firstOfLong ? 2 : 0;
     const auto isCaughtIn = [&](std::uint32_t table, std::uint32_t firstBit) {
-        return here - table < tableSize && here % 4 == 0 && isVectorCaught(static_cast<std::uint32_t>(here - table), firstBit);
+        const std::uint64_t place = here + offset - table;
+        const bool isCaught = place < tableSize && place % 4 == 0 && isVectorCaught(static_cast<std::uint32_t>(place), firstBit);
+        if (isCaught && offset)
+            warn(core, UnpredictableWarning::VectorCatchWithinT32, here, offset);
+        return isCaught;
     };
     return isCaughtIn(core.vectorAddress(SupervisorMode, 0), core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0)
            || (isSecure() && !core.isEL3AArch64() && isCaughtIn(core.vectorAddress(MonitorMode, 0), ofMonitor));

@@ -187,9 +187,9 @@ void CoreStateAR::changeProcessorState(std::uint32_t value, std::uint32_t mask)
 void CoreStateAR::exceptionReturn32(std::uint32_t address)
 {
     if (hasSpsr())
-        exceptionReturn32To(address, banked.spsr);
-    else
-        raiseUndefinedInstruction(0);
+        return exceptionReturn32To(address, banked.spsr);
+    warn(*this, UnpredictableWarning::ReturnInstruction);
+    raiseUndefinedInstruction(0);
 }
 
 // Both execution states return with the layout that AArch64 saves.

@@ -638,6 +638,10 @@ void CoreStateM::completeReturn(std::uint32_t returnCode)
     setSecurityState(state);
     const bool isKnown = !(returnCode & neverSet) && (features.isV8MProfile() || (returnCode & fromSecure && (returnsToThread || !(returnCode & withProcessStack))));
     const bool isAllowed = returnsToThread ? !nested || current().configuration & NonBaseThreadEnable : nested;
+    if (features.isV8MProfile() && !isAllowed)
+        warn(*this, UnpredictableWarning::ReturnStateInconsistent);
+    if (!returnsToThread && returnCode & withProcessStack)
+        warn(*this, UnpredictableWarning::StackSelection);
     if (!isKnown || !isAllowed)
         return failReturn(noteUsageFault(InvalidPc, state, EventTraceM::InvalidReturnCode), returnCode);
     popFrame(returnCode);

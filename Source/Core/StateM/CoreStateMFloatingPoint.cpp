@@ -1,5 +1,6 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/VectorUnit.h"
 #include "Features/CoreFeatures.h"
@@ -369,7 +370,8 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
     eventTrace.stacking(EventTraceM::OfFloatingPoint, true);
     eventTrace.floatingPointChanged(EventTraceM::ContextEnd);
 
-    if (fault) {
+    const bool isFaulty = fault != None;
+    if (isFaulty) {
         const std::uint32_t secure = floatingPoint[Secure].control;
         const bool isReady = numberOf(fault) == MemManage ? control & MemManageReady
             : numberOf(fault) == UsageFault               ? control & UsageFaultReady
@@ -384,6 +386,8 @@ std::uint32_t CoreStateM::preserveFloatingPoint()
             updatePendingException();
         }
     }
+    if (isFaulty)
+        warn(*this, UnpredictableWarning::LazyStateOnDerivedException, fault != None, false);
     if (fault && isVersion8)
         return fault;
     changeFloatingPointControl(owner, ContextReserved, 0);

@@ -180,6 +180,9 @@ public:
     bool isSavedStateHidden() const { return hidesSavedState; }
     AccessOutcome readVncrRegister(std::uint32_t offset, std::uint64_t &value);
     AccessOutcome writeVncrRegister(std::uint32_t offset, std::uint64_t value);
+    // The same for debuggers, who disturb nothing. They may want the registers themselves.
+    void debugAccessVncrRegister(std::uint32_t offset, std::uint64_t &value, bool isRead);
+    bool showsNestedRegistersAsTheyAre = false;
     std::uint64_t getVncrBase() const { return vncr; }
     void writeVncrEl2(std::uint64_t value) { vncr = value & ~0xFFFull; }
 

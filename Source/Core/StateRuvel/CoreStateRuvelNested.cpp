@@ -1,7 +1,10 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Features/UnpredictablePolicy.h"
+#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
+
+#include <algorithm>
 
 // Registers of a guest hypervisor that lie in memory. They are in EL2's byte order, whatever the guest's is.
 
@@ -33,4 +36,16 @@ AccessOutcome CoreStateRuvel::writeVncrRegister(std::uint32_t offset, std::uint6
     if (hasBit(getSctlr(2), bigEndian))
         value = __builtin_bswap64(value);
     return accessVncrPage(offset, value, false);
+}
+
+void CoreStateRuvel::debugAccessVncrRegister(std::uint32_t offset, std::uint64_t &value, bool isRead)
+{
+    const auto spaces = memory->memorySpaces();
+    CoreDebugMemoryInterface &space = **std::ranges::find(spaces, CoreDebugMemoryInterface::El2Virtual, &CoreDebugMemoryInterface::getId);
+    const bool isSwapped = hasBit(getSctlr(2), bigEndian);
+    std::uint64_t bytes = isSwapped ? __builtin_bswap64(value) : value;
+    if (isRead)
+        bytes = 0;
+    isRead ? space.read(vncr + offset, &bytes, 1, sizeof bytes) : space.write(vncr + offset, &bytes, 1, sizeof bytes);
+    value = isSwapped ? __builtin_bswap64(bytes) : bytes;
 }

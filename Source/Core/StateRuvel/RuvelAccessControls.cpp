@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/RuvelAccessControls.h"
 
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/ControlRegisterBits.h"
@@ -171,6 +172,7 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
             using Operation = CoreFeatures::HypOperation;
             if (nonSecure || level != 3 || core.getCurrentMode() == MonitorMode)
                 return Allowed;
+            warn(core, UnpredictableWarning::VirtualizationFromSecure);
             switch (core.features.hypOperationOfSecureModes) {
             case Operation::Undefined: return Undefined;
             case Operation::Ignored: return Ignored;

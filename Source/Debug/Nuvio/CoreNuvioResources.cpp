@@ -23,7 +23,7 @@ std::uint64_t canonicalNumber(const std::string &group, std::uint32_t debugNumbe
 constexpr struct {
     const char *name, *tag;
 } registerTags[] = {
-    {"PC", "isPc"}, {"SP", "isSp"}, {"X30", "isLr"}, {"X29", "isFramePointer"}, {"R15", "isPc"}, {"R13", "isSp"}, {"R14", "isLr"},
+    {"SP", "isSp"}, {"X30", "isLr"}, {"X29", "isFramePointer"}, {"R13", "isSp"}, {"R14", "isLr"},
     {"icount", "isInstructionCounter"}, {"PC_MEMSPACE", "isPcSpaceId"}, {"PC_MEMSPACE", "isSpSpaceId"},
 };
 
@@ -36,7 +36,7 @@ std::string groupOf(const std::string &group)
     return isMerged && set.starts_with("AArch") ? set + " System" : group;
 }
 
-NuvioValue describe(const OskiRegInfo_t &info, const std::string &name, const std::string &group, std::uint64_t parent)
+NuvioValue describe(const OskiRegInfo_t &info, const std::string &name, const std::string &group, std::uint64_t parent, bool isPc)
 {
     const std::string description = info.description;
     NuvioValue::Object members{{"rscId", info.number}, {"name", name}, {"cname", identifierOf(name)}, {"bitWidth", info.width}};
@@ -54,6 +54,8 @@ NuvioValue describe(const OskiRegInfo_t &info, const std::string &name, const st
     if (info.access != OskiAccess::ReadWrite)
         members.push_back({"rwMode", info.access == OskiAccess::ReadOnly ? "r" : "w"});
     NuvioValue::Object tags;
+    if (isPc)
+        tags.push_back({"isPc", true});
     for (const auto &row : registerTags)
         if (row.name == name && (group.ends_with("Core") || group == "Simulation" || group == "Pseudo registers"))
             tags.push_back({row.tag, true});
@@ -120,7 +122,7 @@ void CoreNuvio::describeRegisters()
                 if (resources.size() <= info.number)
                     resources.resize(info.number + 1);
                 resources[info.number] = {info.number, info.width, info.display == OskiDisplay::Text, false,
-                                          describe(info, name, group.name, parent == parents.end() ? info.number : parent->second)};
+                                          describe(info, name, group.name, parent == parents.end() ? info.number : parent->second, info.number == features.pcRegister)};
                 group.members.push_back(info.number);
             }
         }

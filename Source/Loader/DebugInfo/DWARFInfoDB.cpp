@@ -581,7 +581,7 @@ DWARFInfoDB::Node *DWARFInfoDB::findNode(std::uint32_t offset)
 DWARFInfoDB::Node *DWARFInfoDB::FindFunctionByAddress(std::uint64_t address, Node *below)
 {
     Node &node = below ? *below : *root;
-    if (isUnit(node.tag) && !node.ContainsAddress(address))
+    if (isUnit(node.tag) && node.offset != Node::noOffset && !node.ContainsAddress(address))
         return nullptr;
     if (node.tag == TagSubprogram && !node.IsDeclaration())
         return node.ContainsAddress(address) ? &node : nullptr;

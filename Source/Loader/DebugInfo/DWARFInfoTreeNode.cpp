@@ -13,6 +13,13 @@ const std::vector<std::unique_ptr<DWARFInfoTreeNode>> &DWARFInfoTreeNode::GetChi
     return children;
 }
 
+DWARFInfoTreeNode &DWARFInfoTreeNode::AddChild(std::uint32_t childTag)
+{
+    DWARFInfoTreeNode &child = *children.emplace_back(std::make_unique<DWARFInfoTreeNode>(db, childTag, noOffset));
+    child.parent = this;
+    return child;
+}
+
 bool DWARFInfoTreeNode::ContainsAddress(std::uint64_t address) const
 {
     return std::any_of(ranges.begin(), ranges.end(),

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -14,6 +15,7 @@ enum Tag : std::uint32_t {
     TagArrayType = 0x01,
     TagCompileUnit = 0x11,
     TagSubrangeType = 0x21,
+    TagBaseType = 0x24,
     TagSubprogram = 0x2e,
     TagVariable = 0x34,
     TagPartialUnit = 0x3c,
@@ -84,6 +86,7 @@ public:
     {
     }
 
+    static constexpr std::uint32_t noOffset = ~0u; // not from a section
     const std::uint32_t tag, offset; // its place in the section
     DWARFInfoTreeNode *parent = nullptr;
 
@@ -111,6 +114,14 @@ public:
     const std::vector<AddressRange> &GetPCRanges() const;
     const LocationList &GetLocation() const { return GetLocationList(AtLocation); }
     const LocationList &GetFrameBase() const { return GetLocationList(AtFrameBase); }
+
+    // For debug information that doesn't come as DWARF. Texts and expressions belong to the caller.
+    DWARFInfoTreeNode &AddChild(std::uint32_t childTag);
+    void AddRange(const AddressRange &range) { ranges.push_back(range); }
+    void SetNumber(Attribute attribute, std::uint64_t value) { attributes.emplace_back(attribute, value); }
+    void SetText(Attribute attribute, const char *value) { attributes.emplace_back(attribute, value); }
+    void SetNode(Attribute attribute, DWARFInfoTreeNode *value) { attributes.emplace_back(attribute, value); }
+    void SetLocations(Attribute attribute, LocationList value) { attributes.emplace_back(attribute, std::move(value)); }
 
 private:
     friend class ::DWARFInfoDB;

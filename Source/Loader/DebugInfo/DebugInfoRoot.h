@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Loader/DebugInfo/COFFDebugSymbols.h"
 #include "Loader/DebugInfo/DWARFCallFrameInfoDB.h"
 #include "Loader/DebugInfo/DWARFInfoDB.h"
 #include "Loader/DebugInfo/FunctionInfoDB.h"
@@ -13,6 +14,7 @@ struct DebugInfoRoot {
     FunctionInfoDB functionTable;
     DWARFCallFrameInfoDB callFrameInfo;
     DWARFInfoDB dwarfInfo;
+    COFFDebugSymbols coffSymbols;
 
     // Of the image; all ones until one is loaded.
     std::uint32_t machine = ~0u;

@@ -70,6 +70,31 @@ void LineInfoDB::LoadCOFF(std::span<const std::uint8_t> section, bool bigEndian)
             .endSequence = true});
 }
 
+// A line of 0 begins a function. The others count from where the symbol of the function says.
+void LineInfoDB::LoadCOFFDebugLines(std::span<const std::uint8_t> section, std::span<const std::uint8_t> symbols, std::span<const COFFDebugSymbols::File> sources)
+{
+    constexpr std::size_t entryBytes = 8, firstLineOffset = 47;
+    if (sources.empty())
+        return;
+    DwarfReader reader(section, true);
+    std::uint32_t symbol = 0, firstLine = 0;
+    std::size_t source = 0;
+    std::uint32_t file = AddSourceFile(sources[source].name);
+    while (reader.left() >= entryBytes) {
+        const std::uint32_t value = reader.ReadU32();
+        reader.skip(2);
+        if (const std::uint32_t line = reader.ReadU16()) {
+            AddRow({.address = value, .line = firstLine + line - 1, .fileIndex = static_cast<std::uint16_t>(file), .isStmt = true});
+            continue;
+        }
+        if (value < symbol && source + 1 < sources.size())
+            file = AddSourceFile(sources[++source].name);
+        symbol = value;
+        const std::uint64_t place = std::uint64_t{sources[source].position} + value + firstLineOffset;
+        firstLine = place < symbols.size() ? symbols[place] : 0;
+    }
+}
+
 void LineInfoDB::Finalize()
 {
     if (!dirty)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Loader/DebugInfo/COFFDebugSymbols.h"
+
 #include <cstdint>
 #include <span>
 #include <string>
@@ -34,6 +36,8 @@ public:
 
     // Rows of a COFF ".line" section.
     void LoadCOFF(std::span<const std::uint8_t> section, bool bigEndian);
+    // Rows of a "dbg_line" section, whose functions are in these symbols and files.
+    void LoadCOFFDebugLines(std::span<const std::uint8_t> section, std::span<const std::uint8_t> symbols, std::span<const COFFDebugSymbols::File> sources);
     // Replaces the contents by the rows of DWARF line-number programs, versions 2 and 3.
     void LoadDWARF(std::span<const std::uint8_t> section, const DwarfSections &companions);
 

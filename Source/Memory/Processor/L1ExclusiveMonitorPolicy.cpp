@@ -110,6 +110,8 @@ bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::u
 
 void L1ExclusiveMonitorPolicy::setForce(bool on, bool result)
 {
+    clear(); // by which translated code may be about to store
+    listeners += on - forced;
     forced = on;
     forcedResult = result;
 }
@@ -117,7 +119,9 @@ void L1ExclusiveMonitorPolicy::setForce(bool on, bool result)
 void L1ExclusiveMonitorPolicy::serialize(const char *name, cp::SerializationInterface *serializer)
 {
     serializer->start_object(name);
+    const bool wasForced = forced;
     fieldAs<std::uint8_t>(*serializer, "val_force_exclusive", forced);
+    listeners += forced - wasForced;
     fieldAs<std::uint8_t>(*serializer, "val_exclusive_value", forcedResult);
     fieldBy(*serializer, "exclusive_local", std::uint8_t{reservation == marked}, [this](std::uint8_t isMarked) {
         reservation = isMarked ? marked : nothing;

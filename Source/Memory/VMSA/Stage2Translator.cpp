@@ -1,6 +1,7 @@
 #include "Memory/VMSA/Stage2Translator.h"
 
 #include "Features/CoreMemoryConfiguration.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/VMSA/ProtectionMap.h"
 #include "Memory/VMSA/TLBEntry.h"
 
@@ -54,6 +55,8 @@ TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace spac
     }
     auto *entry = new TLBEntry(ipa, area.sizeLog2, ipa, space, request.regime);
     const std::uint8_t permissions = area.isBackground ? std::uint8_t{All} : area.permissions;
+    if (area.isBackground && context.policy)
+        context.policy->warnings.note(UnpredictableWarning::BackgroundPermissions, false, permissions);
     const MemoryAttributes attributes = area.isBackground ? MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate, MemoryAttributes::NonShareable) : area.attributes;
     constexpr std::uint32_t codes[] = {0, 3, 2}; // of shareability
     entry->asid = 0;

@@ -1100,9 +1100,13 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
             permissions.stage2 = Permission::All;
         if (!permissions.allow(needed))
             fault = entry->permissionFault(permissions, needed);
-        else if (discards && (!isOfAArch32 || features.watchpointChoices.seeInvalidations) && isLineWatched(address, current.isPrivileged()))
-            fault = FaultInfo(ABT_DEBUG_EVENT, 0, 0);
-        else if ((operation.checksStage1 && !(permissions.stage1 & writing)) || (operation.checksStage2 && !(permissions.stage2 & writing)))
+        else if (discards && isLineWatched(address, current.isPrivileged())) {
+            if (isOfAArch32 && getUnpredictablePolicy())
+                getUnpredictablePolicy()->warnings.note(UnpredictableWarning::MaintenanceMatchesWatchpoint);
+            if (!isOfAArch32 || features.watchpointChoices.seeInvalidations)
+                fault = FaultInfo(ABT_DEBUG_EVENT, 0, 0);
+        }
+        if (fault.status == NO_FAULT && ((operation.checksStage1 && !(permissions.stage1 & writing)) || (operation.checksStage2 && !(permissions.stage2 & writing))))
             fault = entry->permissionFault({operation.checksStage1 ? permissions.stage1 : Permission::All, permissions.stage2}, writing);
         location.address = entry->outputAddress(address);
         location.attributes.attributes = busAttributeWord(entry->getAttributes(), entry->pas, true);

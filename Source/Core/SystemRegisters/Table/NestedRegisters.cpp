@@ -112,6 +112,8 @@ public:
 
     AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return state.readVncrRegister(offset, value); }
     AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return state.writeVncrRegister(offset, value); }
+    void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override { state.debugAccessVncrRegister(offset, value, true); }
+    void debugWrite(CoreState &, std::uint64_t value, std::uint32_t) override { state.debugAccessVncrRegister(offset, value, false); }
     bool isInMemory() const override { return true; }
 
 private:
@@ -145,8 +147,8 @@ public:
     {
         return hasOwnRules && isReplaced() ? RuvelSystemRegister::checkWrite(nonSecure, level) : usual->checkWrite(nonSecure, level);
     }
-    void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { usual->debugRead(core, value, key); }
-    void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { usual->debugWrite(core, value, key); }
+    void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { shown().debugRead(core, value, key); }
+    void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { shown().debugWrite(core, value, key); }
     bool isInMemory() const override { return target().isInMemory(); }
     unsigned getWidth() const override { return usual->getWidth(); }
     std::uint32_t getEncoding() const override { return target().getEncoding(); }
@@ -154,6 +156,7 @@ public:
 private:
     bool isReplaced() const { return state.isInMemory(condition); }
     RuvelSystemRegister &target() const { return isReplaced() ? *replacement : *usual; }
+    RuvelSystemRegister &shown() const { return state.showsNestedRegistersAsTheyAre ? *usual : target(); }
 
     const bool hasOwnRules;
     const CoreStateRuvel &state;
