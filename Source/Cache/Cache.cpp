@@ -163,8 +163,10 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
     }
     if (lines.size() && (traces.mixedPage.isActive() || traces.pageMismatch.isActive()))
         checkPage(request->address, request->channel->attributes);
-    if (!concerns(request->channel->attributes))
+    if (!concerns(request->channel->attributes)) {
+        const qx::Arrival arrival(request, *this, isFanOutReported);
         return downstream.accessFor(Access())(request);
+    }
     const qx::AddressRange page = qx::AddressRange::page(request->address);
     request->channel->retarget(page, page.lo);
     Page &known = pageOf(port, request->address);
@@ -228,6 +230,12 @@ qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &do
 
     const std::uint32_t lineLength = configuration.geometry.lineLength;
     const std::uint64_t length = record.length();
+    if (attributes.attributes & Attributes::Exclusive && length && down.address / lineLength != (down.address + length - 1) / lineLength) {
+        if (record.beatResponses) // no reservation covers both lines
+            std::memset(record.beatResponses, static_cast<int>(Result::ExclusiveAbort), record.count);
+        record.index = record.count;
+        return Result::ExclusiveAbort;
+    }
     Result result = Result::Ok;
     std::uint64_t done = 0;
     do {

@@ -219,6 +219,7 @@ private:
     Turn &turn;
     std::uint32_t watchers = 0; // of every access: none may be direct
     bool keepsLines = false;
+    bool isFanOutReported = false;
     bool isInReset = false, knowsReset = false, hasBeenAsked = false;
     std::vector<Listener> listeners;
     kq::ComponentTrace registry;

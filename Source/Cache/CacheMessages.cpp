@@ -85,7 +85,7 @@ void CacheMessages::reportNarrowMaintenance(std::uint32_t index, const Line &lin
 void CacheMessages::reportStrangeQuestion(std::uint32_t index, const Line &line, std::uint32_t shareability, bool isMaintenance) const
 {
     const std::string asked = sharing[shareability];
-    print(entry(index) + ": Received a snoop request for " + placeOf(line)
+    print(entry(index) + ": Received a snoop request for " + rangeOf(line)
           + "\nand we hit an existing entry in the cache but it was incompatible with\nbeing the response to a snoop request:\n    tag is " + stateOf(line)
           + " and is of shareability " + sharing[line.shareability() >> 8] + ", however we generated\n    a snoop request in response to a "
           + (isMaintenance ? "cache maintenance request that was marked as\n    " + asked + ".  A cache maintenance can validly work in a larger domain\n"

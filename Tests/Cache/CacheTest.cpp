@@ -2,6 +2,7 @@
 
 #include "Bus/AtomicPayload.h"
 #include "Bus/CommonRAM.h"
+#include "Bus/QXBusMapper.h"
 #include "Bus/TestMaster.h"
 #include "Cache/Turn.h"
 
@@ -211,6 +212,16 @@ TEST_F(CacheTest, AnswersOnlyDebuggersWhileHeldInReset)
         caches[0]->holdInReset(false, keepsLines);
         EXPECT_EQ(core.read32(0x2000), keepsLines ? 7u : 0u);
     }
+}
+
+TEST_F(CacheTest, IsTheOnlySlaveOfAMapperAboveIt)
+{
+    qx::QXBusMapper mapper("mapper", nullptr, 1, {});
+    kq::connectPorts(mapper.findPort("qxbus_m"), shared.findPort("upstream", 2));
+    qx::TestMaster master(mapper.findPort("qxbus_s"));
+    testing::internal::CaptureStderr();
+    master.read32(0x2000); // which isn't cacheable
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
 TEST_F(CacheTest, ARegionHasWaysOfItsOwn)
