@@ -526,7 +526,7 @@ void QorRuvelCluster::createClusterPower()
                 registers.push_back(model->getProductRegisters(core));
                 cores.push_back({stateOf(model->getGroup().first + core), registers.back()});
             }
-    if (sharedUnit->getCache() && registers.front())
+    if (registers.front())
         connectLevel3(registers);
     power = std::make_unique<ClusterPower>(*sharedUnit, parameters, sharedUnit->getCache(), std::move(cores));
     power->publishTraceSources(sharedUnit->getTraces());
@@ -1052,9 +1052,8 @@ void QorRuvelCluster::onBroadcast(std::uint32_t input, kq::Signal::State level)
     domain.reachOthers(inner);
     domain.allowFarAtomics(isBroadcast[Atomics]);
     externalBus->setSharing({inner, isBroadcast[Outer], isBroadcast[Atomics]});
-    if (cache::Cache *const cache = sharedUnit->getCache())
-        cache->setDomain({.level = inner && isBroadcast[Outer] ? 1u : inner || isBroadcast[Outer] ? 2u : 3u, .passesMaintenance = isBroadcast[CacheMaintenance],
-                          .passesPersistence = isBroadcast[Persistence]});
+    sharedUnit->getCache()->setDomain({.level = inner && isBroadcast[Outer] ? 1u : inner || isBroadcast[Outer] ? 2u : 3u,
+                                       .passesMaintenance = isBroadcast[CacheMaintenance], .passesPersistence = isBroadcast[Persistence]});
 }
 
 void QorRuvelCluster::flushLevel2()

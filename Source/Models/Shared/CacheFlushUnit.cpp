@@ -84,9 +84,10 @@ void CacheFlushUnit::onReset(kq::Signal::State level)
             done.drive(false);
         go(State::InReset);
     } else if (state == State::InReset) {
-        go(State::Idle);
         if (isRequested && isEnabled)
             work();
+        else
+            go(State::Idle);
     }
 }
 
