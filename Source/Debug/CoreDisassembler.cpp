@@ -3,6 +3,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/CoreExtensions.h"
 #include "Core/State/CoreState.h"
+#include "Core/StateM/CustomDatapaths.h"
 #include "Debug/CoreObjectLoader.h"
 #include "Features/CoreFeatures.h"
 #include "Disassembler/InstructionPrinter.h"
@@ -115,6 +116,8 @@ CoreDisassembler::Status CoreDisassembler::disassemble(std::uint64_t &address, s
             return isFunction ? objectLoader.getFunctionName(target) : objectLoader.getSymbolName(target);
         });
     }
+    if (const CustomDatapaths *const custom = core.getState().find<CustomDatapaths>())
+        printer->setCustomCoprocessors(custom->getCoprocessors());
     char line[1024] = "";
     constexpr InstructionSet ofMode[] = {InstructionSet::A32, InstructionSet::A32, InstructionSet::T32, InstructionSet::Kestrix,
                                          InstructionSet::A32, InstructionSet::A64};

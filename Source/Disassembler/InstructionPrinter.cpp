@@ -55,6 +55,15 @@ InstructionPrinter::InstructionPrinter(const CoreFeatures &features)
 
 InstructionPrinter::~InstructionPrinter() = default;
 
+void InstructionPrinter::setCustomCoprocessors(std::uint8_t coprocessors)
+{
+    std::uint64_t configuration = 0; // a byte for each
+    for (unsigned number = 0; number < 8; ++number)
+        configuration |= std::uint64_t{coprocessors >> number & 1u} << 8 * number;
+    if (library32)
+        velin_set_coproc_config(library32.get(), configuration);
+}
+
 void InstructionPrinter::setNames(Names newNames)
 {
     names = std::move(newNames);

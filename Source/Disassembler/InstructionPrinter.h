@@ -24,6 +24,9 @@ public:
     void print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode, std::uint8_t itState,
                char *text, std::size_t size);
 
+    // Those of the M profile that a plug-in replaces by instructions of its own, a bit for each
+    void setCustomCoprocessors(std::uint8_t coprocessors);
+
     // What a program calls an address, shown with it; empty for nothing. A branch leads to a function.
     using Names = std::function<std::string(std::uint64_t address, bool isFunction)>;
     void setNames(Names newNames);

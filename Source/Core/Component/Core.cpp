@@ -15,7 +15,9 @@
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/State/InstructionSampler.h"
+#include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/CustomDatapaths.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/MemoryPartitions.h"
 #include "Core/StateRuvel/Transactions.h"
@@ -202,6 +204,9 @@ void Core::createUnits(CounterComponent *counter)
     if (!ruvel) {
         state->debugBackend = &state->addUnit<ArchitecturalDebugBackend>();
         state->addUnit<CoreExtensions>(*state, nullptr, owner.getSimulationContext());
+        auto &small = static_cast<CoreStateM &>(*state);
+        if (const CoprocessorsM::Configuration &coprocessors = small.coprocessors->configuration; coprocessors.custom)
+            state->addUnit<CustomDatapaths>(small, coprocessors.datapath, owner.getSimulationContext(), [this](const std::string &text) { owner.message(text, kq::Component::Error); });
         return;
     }
     systemRegisters = std::make_unique<SysCoproc>();

@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/CoreScheduler.h"
+#include "Core/StateM/CustomDatapaths.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
@@ -51,8 +52,11 @@ void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, st
     const CoreExtensions *const extensions = find<CoreExtensions>();
     if (extensions && extensions->print(set, address, opcode, text))
         return;
-    if (!instructionPrinter)
+    if (!instructionPrinter) {
         instructionPrinter = std::make_unique<InstructionPrinter>(features);
+        if (const CustomDatapaths *const custom = find<CustomDatapaths>())
+            instructionPrinter->setCustomCoprocessors(custom->getCoprocessors());
+    }
     instructionPrinter->print(set, address, opcode, itState, text.data(), text.size());
 }
 

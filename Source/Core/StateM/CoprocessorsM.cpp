@@ -1,6 +1,7 @@
 #include "Core/StateM/CoprocessorsM.h"
 
 #include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/CustomDatapaths.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 
@@ -103,6 +104,13 @@ bool CoprocessorsM::isDenied()
 CoprocessorsM::Outcome CoprocessorsM::execute()
 {
     const std::uint32_t word = currentInstruction(), number = field(word, 8, 4);
+    if (custom && configuration.custom >> number & 1) {
+        custom->reportMissing();
+        if (custom->getCoprocessors() >> number & 1) {
+            stop = custom->execute(word);
+            return stop ? Outcome::Stopped : Outcome::Done;
+        }
+    }
     if (!coprocessors[number])
         return Outcome::Absent;
 

@@ -7,8 +7,10 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <string>
 
 class CoreStateM;
+class CustomDatapaths;
 
 // A coprocessor that a platform attaches to an M-profile core: a function for each kind of instruction, and one that is asked
 // before; either may be missing. They get the context and the instruction, whose first halfword is the upper one.
@@ -46,6 +48,8 @@ public:
     // A bit for each that there can be, and for those of the Non-secure state
     struct Configuration {
         std::uint32_t present = 0, nonSecure = 0;
+        std::uint32_t custom = 0; // plug-ins can replace them
+        std::string datapath{};   // by the one with this name
     };
 
     CoprocessorsM(CoreStateM &core, const Configuration &configuration);
@@ -57,11 +61,13 @@ public:
     // Fields of registers with two bits for each coprocessor
     std::uint32_t accessFields() const;
 
-    enum class Outcome { Done, Absent, Undefined, Aborted };
+    enum class Outcome { Done, Absent, Undefined, Aborted, Stopped };
     // The instruction where the core stands; for those whose access is denied, by whose registers.
     Outcome execute();
     bool isDenied();
     msecurity::State deniedBy{};
+    std::uint32_t stop = 0; // a VectorUnit::Stop
+    CustomDatapaths *custom = nullptr;
 
 private:
     void add(Coprocessor *coprocessor, std::uint32_t number);

@@ -108,14 +108,21 @@ void VectorUnit::findElementsNeeded()
 
 std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
 {
-    const std::uint32_t stop = executeBeats(encoding, word);
+    const std::uint32_t stop = executeBeats(functions[encoding], word);
     findElementsNeeded();
     return stop;
 }
 
-std::uint32_t VectorUnit::executeBeats(std::uint32_t encoding, std::uint32_t word)
+std::uint32_t VectorUnit::executeOther(OvalinFunction *function, std::uint32_t word)
 {
-    const auto [function, accessesMemory] = functions[encoding];
+    const std::uint32_t stop = executeBeats({function, false}, word);
+    findElementsNeeded();
+    return stop;
+}
+
+std::uint32_t VectorUnit::executeBeats(const Entry &entry, std::uint32_t word)
+{
+    const auto [function, accessesMemory] = entry;
     VectorExecution execution{*this, core, word};
     if (progress)
         execution.beat = takeProgress(static_cast<std::uint32_t>(core.pc));

@@ -36,6 +36,8 @@ public:
     // Why an instruction isn't finished, for CoreState::raiseFPAccessTrap()
     enum Stop : std::uint32_t { Finished = 0, Undefined = 1 << 0, Unaligned = 1 << 27, MemoryFault = 1 << 29, Interrupted = 1 << 30 };
     std::uint32_t execute(std::uint32_t encoding, std::uint32_t word);
+    // An instruction that the unit doesn't know itself; it accesses no memory.
+    std::uint32_t executeOther(OvalinFunction *function, std::uint32_t word);
     // While LR isn't less, instructions change all bytes, and all of their beats are to be executed: then translated code does
     // that by itself. It is more than LR can have where a block or an interruption matters.
     std::uint64_t elementsNeeded = 0;
@@ -67,7 +69,6 @@ public:
     std::uint32_t getInterruptedInstruction() const { return progress ? interruptedAt : noInstruction; }
 
 private:
-    std::uint32_t executeBeats(std::uint32_t encoding, std::uint32_t word);
     unsigned takeProgress(std::uint32_t address);
     bool isTimeUp() const;
     std::uint32_t stopAt(std::uint32_t address, unsigned beat, std::uint32_t reason);
@@ -79,6 +80,8 @@ private:
         OvalinFunction *function = nullptr;
         bool accessesMemory = false;
     };
+
+    std::uint32_t executeBeats(const Entry &entry, std::uint32_t word);
 
     CoreStateM &core;
     std::vector<Entry> functions; // by encoding

@@ -86,7 +86,7 @@ constexpr ParameterRow vectors = number("MVE", 1, 0, 3, "Vectors: 0: none; 1: of
 // Instructions that a plug-in brings
 constexpr ParameterRow customRows[] = {
     flag("has_cde", false, "Plug-ins can give the core instructions of its own, in place of coprocessors."),
-    text("cde_impl_name", "", "Makes no difference: the plug-in that is loaded has the instructions."),
+    text("cde_impl_name", "", "The name that the plug-in with the instructions has given them."),
     number("CDEMAPPEDONCP", 255, 0, 255, "A bit for each coprocessor that they replace."),
     number("CFGNOCDECP", 0, 0, 255, "A bit for each that they don't replace after all."),
 };
@@ -401,7 +401,8 @@ void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, 
     const bool isCustomized = parameters.contains("has_cde") && parameters.getBool("has_cde");
     const std::uint32_t custom = isCustomized ? parameters.getUint32("CDEMAPPEDONCP") & ~parameters.getUint32("CFGNOCDECP") & customizable : 0;
     const std::uint32_t possible = coprocessorInstructions ? ~ofFloatingPoint : custom;
-    core.coprocessors = {.present = parameters.getUint32("CPSPRESENT") & possible, .nonSecure = parameters.getUint32("CPNSPRESENT")};
+    core.coprocessors = {.present = parameters.getUint32("CPSPRESENT") & possible, .nonSecure = parameters.getUint32("CPNSPRESENT"),
+                         .custom = custom, .datapath = isCustomized ? parameters.getString("cde_impl_name") : ""};
     features.featureRegisters[8] |= coprocessorInstructions << 16;
     features.cacheType = 0x8000C000;
     features.priorityBits = priorityBits;
