@@ -3,6 +3,7 @@
 #include "Framework/EnvironmentVariables.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <fstream>
 #include <stdexcept>
@@ -83,13 +84,16 @@ bool FastRAM::readLine(const std::string &line, std::uint64_t number)
     }
     case 'T':
     case 'Q':
-        isTraced = code == 'T';
+        setTrace(code == 'T');
         return true;
     case 'g':
         std::fprintf(stderr, "FastRAM: WARNING: Global monitor configuration may not match IP being modelled.\n");
         return true;
-    case '#':
     case 'S':
+        if (isTraced)
+            std::printf("FastRAM: Configured for single-threaded use only\n");
+        return true;
+    case '#':
         return true;
     default:
         std::fprintf(stderr, "FastRAM: ERROR - Line %llu, Unrecognised code '%c'\n", static_cast<unsigned long long>(number), code);
@@ -97,10 +101,33 @@ bool FastRAM::readLine(const std::string &line, std::uint64_t number)
     }
 }
 
+void FastRAM::setTrace(bool isOn)
+{
+    if (isOn && !isTraced)
+        std::printf("FastRAM: CONSTRUCTED\n"
+                    "FastRAM: Address space size = %d bits\n"
+                    "FastRAM: Slab size          = %llu Mb\n"
+                    "FastRAM: Page size          = 4 kb\n"
+                    "FastRAM: Singleton size     = %zu kb\n",
+                    std::countr_zero(slabCount * slabSize), slabSize >> 20 | 0ull, (sizeof *this + slabCount * sizeof slabs[0]) >> 10);
+    else if (!isOn && isTraced)
+        std::printf("FastRAM: Trace disabled\n");
+    isTraced = isOn;
+}
+
 bool FastRAM::refuse(const char *reason)
 {
     std::fprintf(stderr, "FastRAM: ERROR in Storage - %s\n", reason);
     return false;
+}
+
+// "0x01_80000000...01_bfffffff"
+static std::string describe(std::uint64_t base, std::uint64_t size)
+{
+    char text[64];
+    const unsigned long long first = base, last = base + size - 1, low = 0xFFFFFFFF;
+    std::snprintf(text, sizeof text, "0x%02llx_%08llx...%02llx_%08llx", first >> 32, first & low, last >> 32, last & low);
+    return text;
 }
 
 bool FastRAM::setRange(std::uint64_t base, std::uint64_t size, bool isServed)
@@ -116,11 +143,11 @@ bool FastRAM::setRange(std::uint64_t base, std::uint64_t size, bool isServed)
         return refuse("range base outside of address space size");
     if (count > slabCount - first)
         return refuse("range size outside of address space size");
-    std::fill_n(served.begin() + static_cast<std::ptrdiff_t>(first), count, isServed);
-    const std::uint64_t last = base + size - 1;
-    if (isTraced)
-        std::printf("FastRAM: %s range 0x%02llx_%08llx...%02llx_%08llx\n", isServed ? "Add" : "Remove", base >> 32 | 0ull, base & 0xFFFFFFFFull, last >> 32 | 0ull,
-                    last & 0xFFFFFFFFull);
+    const auto begin = served.begin() + static_cast<std::ptrdiff_t>(first), end = begin + static_cast<std::ptrdiff_t>(count);
+    const bool isNew = std::find(begin, end, !isServed) != end;
+    std::fill(begin, end, isServed);
+    if (isTraced && isNew)
+        std::printf("FastRAM: %s range %s\n", isServed ? "Add" : "Remove", describe(base, size).c_str());
     return true;
 }
 
@@ -135,10 +162,17 @@ bool FastRAM::addAlias(std::uint64_t first, std::uint64_t second, std::uint64_t 
         return refuse("aliased range overflows address space size");
     if (size == 0 || higher - lower < size)
         return refuse("aliased ranges cannot be empty, equal or overlapping");
+    setRange(first, size, true);
+    setRange(second, size, true);
+    const Alias alias{lower >> log2SlabSize, higher >> log2SlabSize, size >> log2SlabSize};
+    if (std::ranges::find(aliases, alias) != aliases.end())
+        return true;
     if (aliases.size() == mostAliases)
         return refuse("alias range table full");
-    aliases.push_back({lower >> log2SlabSize, higher >> log2SlabSize, size >> log2SlabSize});
-    return setRange(first, size, true) && setRange(second, size, true);
+    aliases.push_back(alias);
+    if (isTraced)
+        std::printf("FastRAM: Alias range %s <=> %s\n", describe(first, size).c_str(), describe(second, size).c_str());
+    return true;
 }
 
 // --- The memory
@@ -157,7 +191,10 @@ void FastRAM::allocate()
 
 bool FastRAM::serves(std::string_view master) const
 {
-    return memory && std::ranges::any_of(masters, [master](const std::string &part) { return part == "ALL" || master.find(part) != master.npos; });
+    const bool isServed = memory && std::ranges::any_of(masters, [master](const std::string &part) { return part == "ALL" || master.find(part) != master.npos; });
+    if (!isServed && isTraced)
+        std::printf("FastRAM: Disable master '%.*s'\n", static_cast<int>(master.size()), master.data());
+    return isServed;
 }
 
 bool FastRAM::locate(std::uint64_t address, std::uint64_t &place) const
@@ -176,6 +213,19 @@ FastRAMSwitch::FastRAMSwitch(std::shared_ptr<FastRAM> shared, const std::string 
     control.remap.addBehaviour<&FastRAMSwitch::route>(this);
     kq::connectPorts(mapper.findPort("control"), control);
     kq::connectPorts(mapper.findPort("qxbus_m", Shared), memory->getPort());
+}
+
+std::unique_ptr<FastRAMSwitch> FastRAMSwitch::connect(const std::string &name, kq::Port &master, kq::Port &platform)
+{
+    std::shared_ptr<FastRAM> memory = FastRAM::get();
+    if (!memory || !memory->serves(name)) {
+        kq::connectPorts(master, platform);
+        return nullptr;
+    }
+    auto choice = std::make_unique<FastRAMSwitch>(std::move(memory), name);
+    kq::connectPorts(master, choice->masterSide());
+    kq::connectPorts(choice->platformSide(), platform);
+    return choice;
 }
 
 std::uint32_t FastRAMSwitch::route(RemapRequest &request)

@@ -40,11 +40,13 @@ private:
     static constexpr std::uint16_t none = 0xFFFF;
     struct Alias {
         std::uint64_t first, second, slabs;
+        bool operator==(const Alias &) const = default;
     };
 
     bool readLine(const std::string &line, std::uint64_t number);
     bool setRange(std::uint64_t base, std::uint64_t size, bool isServed);
     bool addAlias(std::uint64_t first, std::uint64_t second, std::uint64_t size);
+    void setTrace(bool isOn);
     static bool refuse(const char *reason);
     void allocate();
 
@@ -60,6 +62,8 @@ private:
 class FastRAMSwitch {
 public:
     FastRAMSwitch(std::shared_ptr<FastRAM> memory, const std::string &name);
+    // Joins a master to its platform, through a switch if it may use the shared memory.
+    static std::unique_ptr<FastRAMSwitch> connect(const std::string &name, kq::Port &master, kq::Port &platform);
 
     kq::Port &masterSide() { return mapper.findPort("qxbus_s"); }
     kq::Port &platformSide() { return mapper.findPort("qxbus_m", Platform); }

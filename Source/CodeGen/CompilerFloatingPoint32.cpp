@@ -1,6 +1,8 @@
 #include "CodeGen/VectorTrace.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/DovoriaUnit.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
@@ -82,7 +84,7 @@ void Compiler::checkNoShortVectors()
 
 namespace {
 
-enum FpSystemRegister : std::uint32_t { Fpsid = 0, Fpscr = 1, Mvfr2 = 5, Mvfr1 = 6, Mvfr0 = 7, Fpexc = 8 };
+enum FpSystemRegister : std::uint32_t { Fpsid = 0, Fpscr = 1, Mvfr2 = 5, Mvfr1 = 6, Mvfr0 = 7, Fpexc = 8, Fpinst = 9, Fpinst2 = 10 };
 
 }
 
@@ -100,6 +102,11 @@ void Compiler::readFpSystemRegister(Reg rt, std::uint32_t number)
     case Mvfr0: code.mov(ecx, features.mvfr0); break;
     case Mvfr1: code.mov(ecx, features.mvfr1); break;
     case Mvfr2: code.mov(ecx, features.mvfr2); break;
+    case Fpinst:
+    case Fpinst2:
+        code.callHost(hostRoutine<&DovoriaUnit::readInstruction>, ruvel().find<DovoriaUnit>(), number - Fpinst);
+        code.mov(ecx, eax);
+        break;
     default: code.mov(ecx, 0);
     }
     store(rt, ecx);
@@ -113,8 +120,11 @@ void Compiler::writeFpSystemRegister(std::uint32_t number, Reg rt)
         state.emitStoreSchedulerWords(code, isA64());
         code.callHost(hostRoutine<&CoreStateDovo::writeFpscr>, unit, ecx);
         state.emitLoadSchedulerWords(code, isA64());
-    } else if (number == Fpexc)
+    } else if (number == Fpexc) {
         code.callHost(hostRoutine<&CoreStateDovo::writeFpexcMasked>, unit, ecx);
+    } else if (number == Fpinst || number == Fpinst2) {
+        code.callHost(hostRoutine<&DovoriaUnit::writeInstruction>, ruvel().find<DovoriaUnit>(), ecx, number - Fpinst);
+    }
 }
 
 // --- Loads and stores of registers that follow each other: words, whose addresses must be aligned always

@@ -1,6 +1,7 @@
 #include "CodeGen/Compiler.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/DovoriaUnit.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
@@ -159,6 +160,21 @@ void Compiler::moveFromCoprocessor(std::uint32_t instruction, Reg rt, std::uint3
 
 void Compiler::moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_t syndrome)
 {
+    if ((instruction >> 8 & 0xE) == 10) {
+        constexpr std::uint32_t kind = 0x0F000010, calculation = 0x0E000000;
+        DovoriaUnit *const unit = ruvel().find<DovoriaUnit>();
+        const bool calculates = (instruction & kind) == calculation;
+        if (!calculates && !unit->isTraced())
+            return;
+        state.emitStoreSchedulerWords(code, isA64());
+        if (calculates)
+            code.callHost(hostRoutine<&DovoriaUnit::calculate>, unit, instruction);
+        else
+            code.callHost(hostRoutine<&DovoriaUnit::traceTransfer>, unit, instruction);
+        state.emitLoadSchedulerWords(code, isA64());
+        known.allowedAccess = 0; // What it leaves to software denies the next instruction.
+        return;
+    }
     CGLabel ignored;
     load(r12d, rt);
     accessCoprocessor(hostRoutine<&Cp15Registers::writeCP15>, syndrome, ignored, instruction, r12d);

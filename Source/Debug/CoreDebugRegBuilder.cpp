@@ -138,7 +138,7 @@ constexpr const char *systemGroups[] = {
     "AArch64 System", "AArch64 Cache Ops", "AArch64 TLB Ops", "AArch64 PERF", "AArch64 Prof", "AArch64 RAS regs", "AArch64 Mesko", "AArch64 BRB regs",
     "GICv3 CPU Interface CPU/Virtual AARCH64 registers (System Registers)", "GICv3 CPU Interface Hypervisor AARCH64 registers (System Registers)",
 };
-enum SystemGroup : std::uint32_t { Others, CacheOps, TlbOps, Performance, Profiling, Errors, Cluster, BranchRecords, Interrupts, GuestInterrupts };
+enum SystemGroup : std::uint32_t { Others, CacheOps, TlbOps, Performance, Profiling, Errors, Cluster, BranchRecords, Interrupts, GuestInterrupts, Hidden };
 
 // Identification that debuggers look for on all cores. Where it says nothing, software finds reserved registers.
 constexpr struct {
@@ -209,6 +209,8 @@ SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
 {
     if (e.op0 == 1)
         return e.crn == 8 || e.crn == 9 ? TlbOps : CacheOps;
+    if (name == "UnknownETMv4")
+        return Hidden;
     if (e.op0 == 2)
         return e.op1 == 1 ? BranchRecords : Others;
     if (name.starts_with("ICC_"))

@@ -86,6 +86,8 @@ struct CoreMemoryConfiguration {
     bool checkContiguousEntries = false;
     bool checkContiguousRange = false;          // that they don't reach beyond the addresses of the range
     bool comparesAttributes = false;            // of all translations to the same memory
+    bool reportsUnsharedCaching = false;        // of translations to memory that caches keep for this core alone
+    bool hidesUnknownResets = false;            // from trace tools
 
     // --- Translation registers -------------------------------------------------------------------
 

@@ -18,6 +18,8 @@ struct DecodeCaseReport {
 };
 
 enum class ExclusiveOutcome : std::uint8_t { Allowed, UnsupportedExclusiveFault, ExternalAbort };
+// The access flag or the dirty state of a table entry is left as it is, or the walk ends in a fault.
+enum class TableUpdate : std::uint8_t { Made, Skipped, Refused };
 enum class AtomicOutcome : std::uint8_t { Allowed, UnsupportedFault, ExternalAbort, AsyncExternalAbort };
 
 // Decides what a core does wherever the architecture leaves the behaviour open. Whoever meets such a
@@ -54,6 +56,8 @@ public:
     virtual ExclusiveOutcome exclusiveToNonWriteback(std::uint64_t address) = 0;
     // To memory that isn't shareable and cached with write-back. Some only store, and give the core no result.
     virtual AtomicOutcome atomicToUnsupportedMemory(bool /*hasResult*/) { return AtomicOutcome::Allowed; }
+    // By a walk, in such memory. Address translation instructions only ask what it finds.
+    virtual TableUpdate updateUnsupportedTable(const MemoryAttributes &, bool /*isQuestion*/) { return TableUpdate::Made; }
     // Alignment faults; else the access is made.
     virtual bool unalignedToDeviceFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
     virtual bool unalignedToStronglyOrderedFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;

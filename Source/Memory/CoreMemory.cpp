@@ -286,8 +286,8 @@ bool CoreMemory::watchReservation()
     L1ExclusiveMonitorPolicy::Contents contents{};
     const auto &mark = monitor.getMark();
     bool isWatched = false;
-    if (mark.isNormal && mark.size <= sizeof contents)
-        contents = peekPhysical(mark.address, std::max(mark.size, 1u), mark.attributes, &isWatched);
+    if (mark.size <= sizeof contents)
+        contents = peekPhysical(mark.address, mark.isNormal ? std::max(mark.size, 1u) : 0, mark.attributes, &isWatched);
     if (isWatched || mark.size)
         monitor.startWatch(isWatched, contents);
     else
@@ -395,8 +395,8 @@ std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, st
     std::array<std::uint64_t, 2> contents{};
     qx::TransactionRecord record;
     record.data = reinterpret_cast<std::uint8_t *>(contents.data());
-    record.setLog2Size(std::min(size, widestBeat));
-    record.count = std::max(size / widestBeat, 1u);
+    record.setLog2Size(std::clamp(size, 1u, widestBeat));
+    record.count = (size + widestBeat - 1) / widestBeat;
     record.allowDMI = record.revokeReadOnWrite = watches;
     accessPhysical<qx::AccessRead>(physical, record, attributes);
     if (watches)

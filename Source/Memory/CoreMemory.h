@@ -99,7 +99,7 @@ public:
     {
         return physicalBusMaster.channels<Access>().acquire(physical, record, attributes).result;
     }
-    // What memory holds now: 1, 2, 4, 8 or 16 bytes. Zeros where it can't be read. Whoever "watches" learns whether the
+    // What memory holds now: 1, 2, 4, 8 or 16 bytes, or none. Zeros where it can't be read. Whoever "watches" learns whether the
     // observer of the bus master will be told before the next write.
     std::array<std::uint64_t, 2> peekPhysical(std::uint64_t physical, std::uint32_t size,
                                               const qx::MemoryAttributes &attributes, bool *watches = nullptr);
@@ -141,6 +141,7 @@ protected:
         std::uint64_t hypervisorControls = 0; // bits of HCR_EL2
         bool inTransaction = false;
         std::uint32_t domains = 0; // what short descriptors' domains allow, two bits each
+        std::uint32_t processId = 0; // that moves low addresses
         // Whether addresses with bit 55 clear, then set, have their top byte changed.
         std::array<bool, 2> dataTopByte{}, fetchTopByte{};
 

@@ -9,6 +9,14 @@
 namespace {
 
 constexpr std::uint32_t noCondition = 15;
+// Calculations with two operands by bits 23, 21, 20 and 6, the others by the number that is in place of the first operand
+constexpr bool isKnownToCoprocessor(std::uint32_t word)
+{
+    constexpr std::uint32_t withTwoOperands = 0x1FF, withOne = 0x0F038F0F, others = 15;
+    const std::uint32_t operation = (word >> 23 & 1) << 3 | (word >> 20 & 3) << 1 | (word >> 6 & 1), extension = (word >> 16 & 15) << 1 | (word >> 7 & 1);
+    return withTwoOperands >> operation & 1 || (operation == others && withOne >> extension & 1);
+}
+
 constexpr std::uint32_t floatingPointAccess = 0x1FFE1, upperRegisterAccess = 4; // reasons that deny an instruction
 
 }
@@ -34,14 +42,22 @@ bool Dovov3Decoder::decodeExtension()
     }
     if (group < 0b1100 || group > 0b1110 || coprocessor < 9 || coprocessor > 11)
         return false;
+    const bool isCoprocessor = features.floatingPointVersion == 2, calculates = group == 0b1110 && !bit(4);
     if (!features.hasFloatingPointVersion())
         replaceWithUndefined();
     else if (group < 0b1110)
         decodeExtensionRegisterLoadStore();
-    else if (bit(4))
+    else if (!calculates)
         decodeCoreExtensionTransfer();
-    else
+    else if (!isCoprocessor)
         decodeFloatingPointDataProcessing();
+    else if (isKnownToCoprocessor(word))
+        checkFpAccess({});
+    else
+        replaceWithUndefined();
+    // The oldest unit gets calculations whole, and sees what else is done with its registers.
+    if (isCoprocessor)
+        emit<&Op::moveToCoprocessor>(word, Reg{}, 0);
     return true;
 }
 

@@ -147,7 +147,7 @@ void Dovov3Decoder::decodeDuplicateRegister()
 // VMRS and VMSR. All but FPSCR are for privileged software, which can use them while the unit is switched off.
 void Dovov3Decoder::decodeFpSystemRegister()
 {
-    constexpr std::uint32_t fpsid = 0, fpscr = 1, mvfr2 = 5, mvfr0 = 7, fpexc = 8;
+    constexpr std::uint32_t fpsid = 0, fpscr = 1, mvfr2 = 5, mvfr0 = 7, fpexc = 8, fpinst = 9, fpinst2 = 10;
     constexpr std::uint32_t systemAccess = 0x1FFC1, identification = 8, featureIdentification = 16;
     const std::uint32_t number = bits(19, 16);
     const bool isRead = bit(20), isFeature = number >= mvfr2 && number <= mvfr0;
@@ -162,10 +162,11 @@ void Dovov3Decoder::decodeFpSystemRegister()
         checkFpAccess({});
     } else {
         checkNotPc(Unpredictable::Rt, rt);
-        const bool exists = features.profile != CoreFeatures::MProfile && (number == fpsid || number == fpexc || isFeature);
+        const bool isCoprocessor = features.floatingPointVersion == 2, isForAll = isCoprocessor && (number == fpsid || isFeature);
+        const bool exists = features.profile != CoreFeatures::MProfile && (number == fpsid || number == fpexc || isFeature || (isCoprocessor && (number == fpinst || number == fpinst2)));
         if (!exists)
             report(Unpredictable::UnknownFpRegister);
-        if (!exists || isPc(rt) || state.exceptionLevel == 0)
+        if (!exists || isPc(rt) || (state.exceptionLevel == 0 && !isForAll))
             return replaceWithUndefined();
         checkExtensionAccess(systemAccess | (!isRead ? 0 : number == fpsid ? identification : isFeature ? featureIdentification : 0));
     }

@@ -291,3 +291,19 @@ TEST(AllocationTags, MonitorsCountTheAccessesThatAreChecked)
         EXPECT_EQ(outcomeOf(program, settings), outcome) << std::hex << event;
     }
 }
+
+TEST(AllocationTags, TraceToolsSeeAccessesThatArentChecked)
+{
+    for (const std::uint64_t controls : {std::uint64_t{0}, stopsKernel}) {
+        TaggedProgram program(controls);
+        program.load(5, 9);
+        program.load(5, 9);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", withTags());
+        program.loadInto(machine);
+        unsigned unchecked = 0;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("NOT_TAG_CHECKED_INST"), [&](const host::TraceEvent &) { ++unchecked; });
+        machine.run(1000);
+        EXPECT_EQ(unchecked, controls ? 0u : 2u);
+    }
+}

@@ -530,6 +530,7 @@ TEST(CorePlugins, BringTraceUnits)
     } cases[] = {
         {"there is none", false, 0, programming, undefined},
         {"it has registers", true, 0, programming, 42 + 1000 % 256},
+        {"those without a name are its, too", true, 0, {2, 1, 0, 0, 0}, 42 + 1000 % 256},
         {"some may be refused", true, 0, selection, undefined},
         {"and some only read", true, 0, status, undefined},
         {"the kernel traps itself", true, trapsTrace, programming, trapped},

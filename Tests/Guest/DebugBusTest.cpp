@@ -427,3 +427,32 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
         EXPECT_EQ(readRegister(0), loop + 4 + 8) << model;
     }
 }
+
+// With the counter, a debugger of these gets the context and the guest of the same moment.
+TEST(DebugBus, SamplesWhoseProgramRunsBeforeVersion8)
+{
+    constexpr std::uint32_t unit = 0x10000, counter = 0xA0, context = 0xA4, guest = 0xA8, loop = 0x200;
+    constexpr Cp15Encoding contextId{13, 0, 0, 1};
+    AArch32Kernel kernel;
+    kernel.leaveSecureState();
+    kernel.set(contextId, 0x77);
+    kernel.branch(loop);
+    kernel.at(loop);
+    kernel.branch(loop);
+    host::Machine machine("QOR_Pravo-Dimorx1", {});
+    kernel.loadInto(machine);
+    qx::Bus bus;
+    qx::TransactionGenerator access(bus);
+    kq::Signal isFromOutside;
+    kq::connectPorts(bus, machine.getModel().findPort("dev_debug_s"));
+    kq::connectPorts(isFromOutside, machine.getModel().findPort("paddrdbg31"));
+    isFromOutside.drive(true);
+    std::uint32_t unlocked = 0, values[3] = {};
+    access.write({}, unit + 0x300, {&unlocked, 2});
+    machine.run(1000);
+    for (std::uint32_t number = 0; const std::uint32_t offset : {counter, context, guest})
+        access.read({}, unit + offset, {&values[number++], 2});
+    EXPECT_EQ(values[0], loop);
+    EXPECT_EQ(values[1], 0x77u);
+    EXPECT_EQ(values[2], 1u << 31);
+}

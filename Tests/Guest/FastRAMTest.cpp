@@ -1,4 +1,5 @@
 #include "Guest/LeveledProgram.h"
+#include "Guest/MProfileProgram.h"
 
 #include <gtest/gtest.h>
 
@@ -66,5 +67,67 @@ TEST(FastRAM, RefusesAFileWithErrors)
         testing::internal::CaptureStderr();
         EXPECT_THROW(host::Machine("QOR_Sarnv8-A_MP", {}), std::exception) << test.text;
         EXPECT_NE(testing::internal::GetCapturedStderr().find(test.message), std::string::npos) << test.text;
+    }
+}
+
+TEST(FastRAM, SaysWhatTheFileChanges)
+{
+    const Configuration configuration("T\nA\nM no one\n= 0 40000000 4000000\n= 0 40000000 4000000\n- 0 4000000\n- 0 4000000\n");
+    testing::internal::CaptureStdout();
+    host::Machine("QOR_Sarnv8-A_MP", {});
+    const std::string text = testing::internal::GetCapturedStdout();
+    EXPECT_NE(text.find("FastRAM: Add range 0x00_00000000...00_03ffffff\n"
+                        "FastRAM: Add range 0x00_40000000...00_43ffffff\n"
+                        "FastRAM: Alias range 0x00_00000000...00_03ffffff <=> 0x00_40000000...00_43ffffff\n"
+                        "FastRAM: Remove range 0x00_00000000...00_03ffffff\n"
+                        "FastRAM: Disable master '"), std::string::npos) << text;
+}
+
+TEST(FastRAM, StoresOfOtherModelsEndReservations)
+{
+    constexpr unsigned lock = 5, flag = 4, value = 3, status = 0;
+    constexpr std::uint64_t flags = shared + 0x1000;
+    // They wait for the other model between their load and their store.
+    GuestProgram reserves;
+    reserves.mov(lock, shared);
+    reserves.mov(flag, flags);
+    reserves.store(31, flag);
+    reserves.word(0xC85F7C00 | lock << 5 | value); // LDXR
+    const std::uint64_t wait = reserves.here();
+    reserves.load(value, flag);
+    reserves.branchIfZero(value, wait);
+    reserves.word(0xC8007C00 | status << 16 | lock << 5 | value); // STXR
+    reserves.exit(status);
+
+    MProfileProgram reservesM;
+    reservesM.write(flags, 0);
+    reservesM.mov(lock, shared);
+    reservesM.code({0xE850 | lock, value << 12 | 0xF00}); // ldrex r3, [r5]
+    const std::uint32_t waitM = reservesM.here();
+    reservesM.load(value, 6);
+    reservesM.code({0x2B00}); // cmp r3, #0
+    reservesM.branchIf(MProfileProgram::Equal, waitM);
+    reservesM.code({0xE840 | lock, value << 12 | status << 8}); // strex r0, r3, [r5]
+    reservesM.exit(status);
+
+    const auto outcome = [](const char *model, const auto &program, std::uint64_t target) {
+        const Configuration configuration("A\nM ALL\n+ 10000000 4000000\n");
+        host::Machine reserver(model, {}), other("QOR_Sarnv8-A_MP", {});
+        program.loadInto(reserver);
+        EXPECT_EQ(reserver.run(1000).end, host::Machine::Result::LimitReached);
+        GuestProgram stores;
+        stores.mov(value, 1);
+        stores.mov(lock, target);
+        stores.mov(flag, flags);
+        stores.store(value, lock);
+        stores.store(value, flag);
+        stores.exit(31);
+        stores.loadInto(other);
+        EXPECT_EQ(other.run(1000).exitCode, 0);
+        return reserver.run(1000).exitCode;
+    };
+    for (const auto &[target, result] : {std::pair(shared, 1), {shared + 0x2000, 0}}) {
+        EXPECT_EQ(outcome("QOR_Sarnv8-A_MP", reserves, target), result);
+        EXPECT_EQ(outcome("QOR_Pravo-Orvik", reservesM, target), result);
     }
 }

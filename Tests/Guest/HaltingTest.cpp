@@ -463,8 +463,17 @@ TEST(Halting, ATransferCanBeSeenOnlyAfterABarrier)
         debugger.write(EDSCR, haltingDebug);
         EXPECT_EQ(debugger.read(EDSCR) & haltingDebug, haltingDebug) << "who writes reads it back";
         EXPECT_EQ(debugger.core.find<V8DebugBackend>()->getMDSCR() & haltingDebug, isDelayed ? 0 : haltingDebug);
+        const auto readAs = [&](std::uint8_t security) {
+            std::uint64_t value = 0;
+            debugger.block.read(DBGBVR0, 8, value, {.security = security});
+            return value;
+        };
+        debugger.write(DBGBVR0, 0x1000, 8);
+        EXPECT_EQ(readAs(0), 0x1000u);
+        EXPECT_EQ(readAs(1), isDelayed ? 0u : 0x1000u) << "Non-secure debuggers wait for it";
         debugger.core.writeRegisterByIndex(1, 1);
         machine.run(1000);
+        EXPECT_EQ(readAs(1), 0x1000u);
         EXPECT_EQ(debugger.read(EDSCR) & isSending, isSending);
         EXPECT_EQ(debugger.read(DTRTX), 0x1234u);
         EXPECT_EQ(debugger.core.find<V8DebugBackend>()->getMDSCR() & haltingDebug, haltingDebug);

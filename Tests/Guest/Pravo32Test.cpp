@@ -564,6 +564,174 @@ TEST(Pravo32, PreloadsMemoryAtOnce)
     }
 }
 
+// Each process has the lowest 32 MB for itself.
+TEST(Pravo32, MovesLowAddressesForEachProcess)
+{
+    constexpr Cp15Encoding processId{13, 0, 0, 0}, synchronise{7, 0, 5, 4};
+    constexpr std::uint32_t table = 0x4000, section = 0xC02, mega = 1 << 20, variable = mega, other = 3 * mega, process = 32 * mega;
+    for (const char *model : {"QOR_Pravo-Bluvo", "QOR_Qualdo"}) {
+        Kernel kernel;
+        for (const auto &[address, place] : {std::pair(0u, 0u), {variable, variable}, {process, 0}, {process + variable, other}, {process + other, variable}})
+            kernel.data(table + address / mega * 4, place | section);
+        kernel.set(Kernel::ttbr0, table);
+        kernel.set(Kernel::dacr, 1);
+        kernel.mrc(4, Kernel::sctlr);
+        kernel.add(4, 1);
+        kernel.mcr(Kernel::sctlr, 4);
+        kernel.mcr(synchronise, 4);
+        kernel.mov(5, variable);
+        kernel.mov(6, 1);
+        kernel.store(6, 5);
+        kernel.set(processId, process | (process - 1));
+        kernel.mcr(synchronise, 4);
+        kernel.mov(6, 2);
+        kernel.store(6, 5);
+        kernel.mov(5, process + variable);
+        kernel.load(4, 5);
+        kernel.mov(5, other);
+        kernel.load(6, 5);
+        kernel.addRegister(4, 4, 6);
+        kernel.mrc(6, processId);
+        kernel.addRegister(4, 4, 6);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(process + 3)) << model;
+    }
+}
+
+// While its debug registers are locked, a kernel copies them to memory word by word, and back.
+TEST(Pravo32, SavesAndRestoresDebugRegisters)
+{
+    constexpr Cp15Encoding lock{1, 0, 0, 4, 14}, state{1, 0, 2, 4, 14}, breakpoint{0, 0, 1, 4, 14}, lockStatus{1, 0, 1, 4, 14};
+    constexpr std::uint32_t key = 0xC5ACCE55, address = 0x1230, saved = 0x3000;
+    Kernel kernel;
+    const auto loop = [&](auto body) {
+        kernel.set(lock, key);
+        kernel.mrc(5, state);
+        kernel.mov(6, saved);
+        const std::uint32_t begin = kernel.here();
+        body();
+        kernel.word(0xE2555001); // subs r5, r5, #1
+        kernel.branch(begin, 1); // ne
+    };
+    kernel.set(lock, 0);
+    kernel.set(breakpoint, address);
+    loop([&] {
+        kernel.mrc(7, state);
+        kernel.word(0xE4867004); // str r7, [r6], #4
+    });
+    kernel.set(lock, 0);
+    kernel.set(breakpoint, 0);
+    loop([&] {
+        kernel.word(0xE4967004); // ldr r7, [r6], #4
+        kernel.mcr(state, 7);
+    });
+    kernel.mrc(4, breakpoint);
+    kernel.mrc(5, lockStatus);
+    kernel.addRegister(4, 4, 5);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(address + 3));
+}
+
+TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
+{
+    constexpr Cp15Encoding identification{0, 0, 0, 0, 14}, sixthBreakpoint{0, 0, 5, 4, 14}, seventhBreakpoint{0, 0, 6, 4, 14}, control{0, 0, 5, 5, 14};
+    Kernel kernel;
+    kernel.set(sixthBreakpoint, Kernel::start);
+    kernel.set(seventhBreakpoint, 1);
+    kernel.set(control, 0x1E7);
+    kernel.mrc(4, identification);
+    kernel.mrc(5, sixthBreakpoint);
+    kernel.addRegister(4, 4, 5);
+    kernel.mrc(5, seventhBreakpoint);
+    kernel.addRegister(4, 4, 5);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + Kernel::start));
+}
+
+namespace {
+
+// For the unit of coprocessors 10 and 11, with single precision
+struct FloatingPointKernel : Kernel {
+    explicit FloatingPointKernel(std::uint32_t control = 0)
+    {
+        constexpr Cp15Encoding cpacr{1, 0, 0, 2};
+        set(cpacr, 0xF00000);
+        mov(0, 1 << 30);
+        word(0xEEE80A10); // fmxr fpexc, r0
+        setControl(control);
+    }
+    void setControl(std::uint32_t value)
+    {
+        mov(0, value);
+        word(0xEEE10A10); // fmxr fpscr, r0
+    }
+    static constexpr std::uint32_t n(unsigned s) { return s >> 1 << 16 | (s & 1) << 7; }
+    static constexpr std::uint32_t d(unsigned s) { return s >> 1 << 12 | (s & 1) << 22; }
+    static constexpr std::uint32_t m(unsigned s) { return s >> 1 | (s & 1) << 5; }
+    void put(unsigned s, std::uint32_t value)
+    {
+        mov(0, value);
+        word(0xEE000A10 | n(s)); // fmsr
+    }
+    void add(unsigned to, unsigned first, unsigned second) { word(0xEE300A00 | d(to) | n(first) | m(second)); }
+};
+
+}
+
+TEST(Pravo32, TheOldestUnitHasShortVectors)
+{
+    constexpr std::uint32_t one = 0x3F800000, fourElements = 3 << 16;
+    FloatingPointKernel kernel;
+    kernel.put(0, one);
+    kernel.add(1, 0, 0);
+    for (const auto &[place, before] : {std::pair{22u, 0u}, {23u, 1u}, {16u, 23u}, {17u, 16u}}) // 1, 2, 3 and 4: a vector that wraps around in its bank
+        before == 1 ? kernel.add(place, 0, 0) : before ? kernel.add(place, before, 0) : kernel.put(place, one);
+    kernel.setControl(fourElements);
+    kernel.add(14, 22, 0);
+    kernel.setControl(0);
+    for (const unsigned element : {14, 15, 8, 9})
+        kernel.add(0, 0, element);
+    kernel.word(0xEEBC0AC0); // ftouizs s0, s0
+    kernel.word(0xEE104A10); // fmrs r4, s0
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(1 + 2 + 3 + 4 + 5));
+}
+
+// The next instruction is UNDEFINED, and software finds the one that it is to calculate.
+TEST(Pravo32, TheOldestUnitLeavesHardCasesToSoftware)
+{
+    constexpr std::uint32_t denormal = 1, one = 0x3F800000, largest = 0x7F7FFFFF, flushes = 1 << 24, trapsOverflow = 1 << 10, trapsInexact = 1 << 12;
+    constexpr std::uint32_t left = 0xC0000700, ofOperand = 0x80, ofOverflow = 4, nothing = 0;
+    const struct {
+        const char *rule;
+        std::uint32_t control, operand, causes;
+    } cases[] = {
+        {"a denormal operand", 0, denormal, left | ofOperand},
+        {"is zero if software likes", flushes, denormal, nothing},
+        {"simple", 0, one, nothing},
+        {"maybe too large", trapsOverflow, largest, left | ofOverflow},
+        {"which doesn't matter without a trap", 0, largest, nothing},
+        {"everything", trapsInexact, one, left},
+    };
+    for (const auto &test : cases) {
+        FloatingPointKernel kernel(test.control);
+        kernel.put(0, test.operand);
+        kernel.add(1, 0, 0);
+        const std::uint32_t back = kernel.here();
+        kernel.at(0x80);
+        kernel.word(0xEEF84A10); // fmrx r4, fpexc
+        kernel.word(0xEEF95A10); // fmrx r5, fpinst
+        kernel.word(0xE0244005); // eor r4, r4, r5
+        kernel.exit(4);
+        kernel.at(back);
+        kernel.add(1, 1, 1);
+        kernel.mov(4, 0);
+        kernel.exit(4);
+        const std::uint32_t instruction = 0xEE700A00; // fadds s1, s0, s0
+        EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(static_cast<std::int32_t>(test.causes ? test.causes ^ instruction : 0))) << test.rule;
+    }
+}
+
 TEST(Pravo32, TellsTraceToolsWhatAResetChanges)
 {
     Kernel kernel;
@@ -580,5 +748,5 @@ TEST(Pravo32, TellsTraceToolsWhatAResetChanges)
         log += std::string(updates.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))) + '=' + std::to_string(event.number("VALUE")) + ' ';
     });
     machine.getCore().getState().restart(false);
-    EXPECT_EQ(log, "TPIDRPRW_S=0 VBAR_S=0 ");
+    EXPECT_NE(log.find("TPIDRPRW_S=0 VBAR_S=0 "), std::string::npos) << log;
 }

@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 static constexpr SysRegEncoding
     icIvau{1, 3, 7, 5, 1}, dcCvau{1, 3, 7, 11, 1}, cntpct{3, 3, 14, 0, 1};
 
@@ -482,5 +484,47 @@ TEST(GuestMemory, WarnsOfMemoryThatIsUsedInTwoWays)
                                            [&](const host::TraceEvent &event) { log += std::to_string(event.number("PADDR")) + ' ' + std::to_string(event.number("TYPE2")) + ' '; });
         machine.run(10'000);
         EXPECT_EQ(log, differs ? std::to_string(page) + " 1 " : "");
+    }
+}
+
+// Some products update table entries only in memory that caches keep for all.
+TEST(GuestMemory, ProductsUpdateTablesInMemoryThatSupportsIt)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t updates = 1ull << 39, cached = 5 << 8, unsupportedUpdate = 0x31;
+    const host::Settings architecture = {{"has_hardware_translation_table_update", "2"}, {"has_qor_v8-1", "1"}};
+    for (const bool isCached : {true, false}) {
+        P program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+        program.data(P::level2, 0x200000 | (P::memory & ~P::accessed));
+        program.set(tcrEL1, 25 | (isCached ? cached : 0) | 3 << 12 | 25ull << 16 | 1ull << 23 | 2ull << 32 | updates);
+        program.isb();
+        program.mov(9, P::gigabyte);
+        program.load(5, 9);
+        program.mov(5, 77);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, architecture), "77") << isCached;
+        EXPECT_EQ(outcomeOf(program, {}, "QOR_Vindar"), std::to_string(isCached ? 77 : unsupportedUpdate));
+    }
+}
+
+TEST(GuestMemory, TraceToolsLearnWhatResetsMakeOfTranslationRegisters)
+{
+    constexpr SysRegEncoding rmrEL3{3, 6, 12, 0, 2};
+    for (const bool hidesUnknown : {false, true}) {
+        GuestProgram program;
+        program.set(rmrEL3, 3); // a reset into AArch64
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"disable_unknown_update_event_on_reset", hidesUnknown ? "1" : "0"}});
+        program.loadInto(machine);
+        auto &source = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE64");
+        std::set<std::string> names;
+        const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
+            names.insert(source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG"))));
+        });
+        machine.run(100);
+        EXPECT_TRUE(names.contains("TCR_EL1"));
+        EXPECT_EQ(names.contains("TTBR0_EL1"), !hidesUnknown);
+        EXPECT_FALSE(names.contains("TTBR0_64_S")) << "that is for AArch32";
     }
 }

@@ -12,6 +12,7 @@
 namespace {
 
 constexpr std::uint32_t registerSize = 4;
+constexpr const char *unknownTraceRegister = "UnknownETMv4";
 constexpr unsigned untrapped = 64;
 enum Access { ReadOnly, WriteOnly, ReadWrite };
 
@@ -129,6 +130,14 @@ void TraceUnitSlot::addRegisters()
                                        std::make_shared<TraceRegister>(access, *this, word));
             registers.addRegister32(name, {.crn = crn, .opc1 = 1, .crm = crm, .opc2 = op2, .coprocessor = 14}, std::make_shared<ClassicTraceRegister>(access, *this, word));
         }
+    }
+    // What the unit makes of its other words is for it to say.
+    constexpr unsigned words = 1024;
+    const SystemRegisterAccessList access{fromEL1[ReadWrite], kernelTrap.get(), traps.cptrEl2TtaTrap.get(), traps.cptrEl3TtaTrap.get()};
+    for (unsigned word = 0; word < words; ++word) {
+        const std::uint32_t key = SysRegEncoding{2, 1, word >> 7, word & 15, word >> 4 & 7}.key();
+        if (!registers.findRuvelRegister(key))
+            registers.addRuvelRegister(unknownTraceRegister, unknownTraceRegister, key, std::make_shared<TraceRegister>(access, *this, word));
     }
 }
 

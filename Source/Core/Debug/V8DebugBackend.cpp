@@ -313,8 +313,19 @@ void V8DebugBackend::setOSECCR(std::uint64_t value)
         setEDECCR(value);
 }
 
+std::uint32_t V8DebugBackend::getOSLSR() const
+{
+    const bool isSavedInOrder = features.isClassic && !core.features.hasEL2;
+    return osLocked << 1 | (isSavedInOrder ? 1 : 8);
+}
+
+std::uint32_t V8DebugBackend::countBreakpoints() const { return core.features.breakpointCount; }
+std::uint32_t V8DebugBackend::countWatchpoints() const { return core.features.watchpointCount; }
+
 void V8DebugBackend::lock(bool isLocked)
 {
+    if (isLocked)
+        saver.restart();
     if (std::exchange(osLocked, isLocked) && !isLocked && *caughtEvents & OsUnlock && !core.debugStateByte) {
         pendingEvents |= OsUnlock;
         core.signalsChanged();

@@ -2,6 +2,7 @@
 
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebugEvent.h"
+#include "Core/Debug/DebugStateSaver.h"
 #include "Core/SystemRegisters/AccessControl.h"
 #include "Framework/PostponedCalls.h"
 #include "Framework/Signal.h"
@@ -53,6 +54,7 @@ public:
         bool isOverPowerDown = false; // debuggers ask for power by the table of debug units, and for catches by the cross triggers
         bool ignoresResetRequests = false;
         std::uint32_t instructionBuffer = 0; // how many a debugger can send ahead of the core
+        bool hasViewOfEachState = true; // what one writes on the bus is old to the other until the next context synchronization
     } options;
     void setRomAddress(std::uint64_t address); // for the next reset of a debugger's settings
     void requestPower(bool isWanted);          // by the table of debug units
@@ -121,7 +123,11 @@ public:
     void writeOSLAR(std::uint64_t value);
     void lock(bool isLocked);
     void writeDBGOSLAR(std::uint64_t value) { writeOSLAR(value == 0xC5ACCE55); }
-    std::uint32_t getOSLSR() const { return osLocked << 1 | 8; }
+    bool isLocked() const { return osLocked; }
+    std::uint32_t getOSLSR() const; // also tells how the registers can be saved
+    DebugStateSaver saver{*this};
+    std::uint32_t countBreakpoints() const;
+    std::uint32_t countWatchpoints() const;
     std::uint32_t getOSDLR() const { return osDoubleLock; }
     void setOSDLR(std::uint64_t value);
     std::uint32_t getOSECCR() const { return exceptionCatch; }
@@ -136,14 +142,18 @@ public:
     std::uint64_t getMDRAR() const;
     std::uint32_t getAuthenticationStatus() const;
 
-    std::uint64_t getDBGBVR(std::uint32_t number) const { return breakpoints[number].written.value; }
+    // Writes that wait for a context synchronization are read back where they were made: elsewhere the old values still are.
+    enum class View : std::uint8_t { Software, Bus, NonSecureBus };
+    View view = View::Software; // of whoever accesses the registers now
+
+    std::uint64_t getDBGBVR(std::uint32_t number) const { return seen(breakpoints[number]).value; }
     void setDBGBVR(std::uint64_t value, std::uint32_t number);
-    std::uint32_t getDBGBCR(std::uint32_t number) const { return breakpoints[number].written.control; }
+    std::uint32_t getDBGBCR(std::uint32_t number) const { return seen(breakpoints[number]).control; }
     void setDBGBCR(std::uint64_t value, std::uint32_t number);
 
-    std::uint64_t getDBGWVR(std::uint32_t number) const { return watchpoints[number].written.value; }
+    std::uint64_t getDBGWVR(std::uint32_t number) const { return seen(watchpoints[number]).value; }
     void setDBGWVR(std::uint64_t value, std::uint32_t number);
-    std::uint32_t getDBGWCR(std::uint32_t number) const { return watchpoints[number].written.control; }
+    std::uint32_t getDBGWCR(std::uint32_t number) const { return seen(watchpoints[number]).control; }
     void setDBGWCR(std::uint64_t value, std::uint32_t number);
 
     // The channel: what the core receives, and what it sends. A flag of MDSCR says which of them is full.
@@ -174,13 +184,20 @@ private:
     };
     // A breakpoint or a watchpoint.
     struct Point : PointRegisters {
-        PointRegisters written{}; // what software reads, and what holds from the next context synchronization on
+        PointRegisters written{}; // what holds from the next context synchronization on
+        View writer = View::Software;
         std::vector<std::uint32_t> installed{}; // their numbers among all breakpoints of the core
 
         bool isEnabled() const { return control & 1; }
         bool isLinked() const { return control >> 20 & 1; }
         std::uint32_t partner() const { return control >> 16 & 15; }
     };
+    const PointRegisters &seen(const Point &point) const { return point.writer == view ? point.written : point; }
+    PointRegisters &write(Point &point)
+    {
+        point.writer = view;
+        return point.written;
+    }
     // The levels and security states that a point is for, as its control register selects them.
     struct StateSelection;
 

@@ -189,24 +189,26 @@ bool V8DebugBackend::matchesAddress(const Point &breakpoint, bool isMismatch) co
 bool V8DebugBackend::matchesContext(std::uint32_t number) const
 {
     constexpr std::uint32_t ofEL2 = 2;
-    const std::uint32_t ofEL1 = core.nonSecure || core.isEL3AArch64();
+    const std::uint32_t ofEL1 = core.nonSecure || core.isEL3AArch64(), level = core.currentLevelByte;
+    const bool isHosted = core.isHostRegime(), isBelowEL2 = level < 2 ? !isHosted : level == 3 && !core.isEL3AArch64();
     const auto low = static_cast<std::uint32_t>(breakpoints[number].value), high = static_cast<std::uint32_t>(breakpoints[number].value >> 32);
     const auto isContext = [&](std::uint32_t bank, std::uint32_t value) { return core.memory->readContextId(bank) == value; };
-    const auto isMachine = [&] { return (core.memory->getVMSAInterface()->getVTTBR() >> 48) == (high & 0xFFFF); };
+    const auto isContextOfEL1 = [&] { return isBelowEL2 && isContext(ofEL1, low); };
+    const auto isMachine = [&] { return isBelowEL2 && core.isEL2Enabled() && (core.memory->getVMSAInterface()->getVTTBR() >> 48) == (high & 0xFFFF); };
     const bool isHost = core.features.hasVirtualizationHostExtensions;
     switch (breakpointType(number)) {
     case ContextId:
-        return isContext(core.isHostRegime() ? ofEL2 : ofEL1, low);
+        return isHosted ? isContext(ofEL2, low) : isContextOfEL1();
     case ContextIdOfEL1:
-        return isHost && isContext(ofEL1, low);
+        return isHost && isContextOfEL1();
     case VirtualMachine:
         return isMachine();
     case VirtualMachineAndContextId:
-        return isMachine() && isContext(ofEL1, low);
+        return isMachine() && isContextOfEL1();
     case ContextIdOfEL2:
         return isHost && isContext(ofEL2, high);
     case BothContextIds:
-        return isHost && isContext(ofEL2, high) && isContext(ofEL1, low);
+        return isHost && isContext(ofEL2, high) && isContextOfEL1();
     default:
         return false;
     }
@@ -286,14 +288,14 @@ void V8DebugBackend::install(std::uint32_t number)
 
 void V8DebugBackend::setDBGBVR(std::uint64_t value, std::uint32_t number)
 {
-    breakpoints[number].written.value = value;
+    write(breakpoints[number]).value = value;
     setBreakpoint(number);
 }
 
 void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
 {
     const std::uint32_t implemented = 0x00FFE1E7 | (core.features.hasRealmManagement ? 1u << 29 : 0);
-    breakpoints[number].written.control = value & implemented;
+    write(breakpoints[number]).control = value & implemented;
     setBreakpoint(number);
 }
 
@@ -365,7 +367,7 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
 
 void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)
 {
-    watchpoints[number].written.value = value & ~3ull;
+    write(watchpoints[number]).value = value & ~3ull;
     if (value & 4)
         warn(core, UnpredictableWarning::WatchpointHalfDoubleword, number, watchpoints[number].written.value);
     setWatchpoint(number);
@@ -374,7 +376,7 @@ void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)
 void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
 {
     const std::uint32_t implemented = 0x1F1FFFFF | (core.features.hasRealmManagement ? 1u << 29 : 0);
-    watchpoints[number].written.control = value & implemented;
+    write(watchpoints[number]).control = value & implemented;
     setWatchpoint(number);
 }
 

@@ -267,11 +267,12 @@ bool CoreStateRuvel::isFpTrappedByEL2() const
 void CoreStateRuvel::updateCoprocessorAccessSummary()
 {
     constexpr std::uint32_t lowerLevel = 3, noUnit = 2, level3 = 1u << 6, disabledInAArch32 = 1u << 5;
-    constexpr unsigned enabled = 30; // FPEXC.EN
+    constexpr unsigned enabled = 30, leftToSoftware = 31; // FPEXC
     std::uint32_t reasons = 0;
     if (!features.hasFloatingPoint())
         reasons |= noUnit;
-    if (!aarch64 && !hasBit(fpexc, enabled) && (currentLevelByte || !isEL1AArch64()))
+    const bool isDisabled = !hasBit(fpexc, enabled) || (features.floatingPointVersion == 2 && hasBit(fpexc, leftToSoftware));
+    if (!aarch64 && isDisabled && (currentLevelByte || !isEL1AArch64()))
         reasons |= disabledInAArch32;
     if (hasBit(cptrEL3.applied, 10))
         reasons |= level3;

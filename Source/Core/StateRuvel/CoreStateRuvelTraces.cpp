@@ -65,6 +65,8 @@ constexpr Row rows[] = {
     {"SPSR_mon", false, false, savedStatusOf<MonitorMode>, Need::EL3},
     {"SPSR_hyp", false, false, savedStatusOf<HypMode>, Need::EL2},
     {"ELR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.banked.elrHyp; }, Need::EL2},
+    {"PAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.memory->getVMSAInterface()->getPAR64(0)); }, Need::EL3},
+    {"PAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.memory->getVMSAInterface()->getPAR64(1)); }, Need::EL3OrPlainName},
     {"DFSR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.dfsr[0].low; }, Need::EL3},
     {"DFSR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.dfsr[1].low; }, Need::EL3OrPlainName},
     {"DFAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[0].low; }, Need::EL3},

@@ -32,6 +32,14 @@ ExclusiveOutcome QORv8UnpredictablePolicy::exclusiveOutcome(std::uint32_t thresh
     return config.hasUnsupportedExclusiveFault ? ExclusiveOutcome::UnsupportedExclusiveFault : ExclusiveOutcome::ExternalAbort;
 }
 
+TableUpdate QORv8UnpredictablePolicy::updateUnsupportedTable(const MemoryAttributes &table, bool isQuestion)
+{
+    const bool isShared = table.shareability != MemoryAttributes::NonShareable;
+    if ((config.updatesUncachedTables || table.isWriteBack()) && (config.updatesTablesThatAreNotShared || isShared))
+        return TableUpdate::Made;
+    return isQuestion && config.questionsNeedNoUpdate ? TableUpdate::Skipped : TableUpdate::Refused;
+}
+
 void QORv8UnpredictablePolicy::reservedMemoryType(std::uint32_t texCB, bool texRemap, MemoryAttributes &attributes)
 {
     const ReservedMemoryTypes &types = config.reservedMemoryTypes;

@@ -49,6 +49,9 @@ struct QORv8UnpredictableConfiguration {
     bool (*matchesPartialBreakpoint)(const UnpredictablePolicy::PartialBreakpoint &) = nullptr; // null: any of T32, none of A32
     bool ignoresContextOfBreakpoints = false;
     bool reportsStartOfWatchedAccess = false;       // else the first watched address
+    bool updatesUncachedTables = true;
+    bool updatesTablesThatAreNotShared = true;
+    bool questionsNeedNoUpdate = false;             // of tables that aren't updated
     bool replacesTaggedMemory = false;              // by write-back memory, on cores without allocation tags
 
     // --- From parameters ---
@@ -106,6 +109,7 @@ public:
         const bool isAtOnce = hasResult ? config.loadAtomicsAbortAtOnce : config.storeAtomicsAbortAtOnce;
         return outcome == AtomicOutcome::AsyncExternalAbort && isAtOnce ? AtomicOutcome::ExternalAbort : outcome;
     }
+    TableUpdate updateUnsupportedTable(const MemoryAttributes &table, bool isQuestion) override;
     bool unalignedToDeviceFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedDeviceFaults; }
     bool unalignedToStronglyOrderedFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedStronglyOrderedFaults; }
     void reservedMemoryType(std::uint32_t texCB, bool texRemap, MemoryAttributes &attributes) override;

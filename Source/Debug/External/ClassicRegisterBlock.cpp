@@ -74,8 +74,8 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x08C, "DBGDTRTX", get<&Block::takeWord>, set<&Debug::sent>, {.isOpen = isOpen}},
     {0x090, "DBGDRCR", constant<0>, set<&Block::control>, {.isOpen = isOpen}},
     {0x0A0, "DBGPCSR", get<&Block::samplePc>, nullptr, {.isOpen = isOpen}},
-    {0x0A4, "DBGCIDSR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.core.memory->readContextId(block.core.nonSecure != 0); }, nullptr,
-     {.exists = hasHypMode, .isOpen = isOpen}},
+    {0x0A4, "DBGCIDSR", get<&Block::sampledContext>, nullptr, {.exists = hasHypMode, .isOpen = isOpen}},
+    {0x0A8, "DBGVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = hasHypMode, .isOpen = isOpen}},
     {0x100, "DBGBVR#", readLower, writeLower, {.count = 16, .exists = hasBreakpoint, .isOpen = isOpen}},
     {0x140, "DBGBCR#", get<&Debug::getDBGBCR>, set<&Debug::setDBGBCR>, {.count = 16, .exists = hasBreakpoint, .isOpen = isOpen}},
     {0x180, "DBGWVR#", get<&Debug::getDBGWVR>, set<&Debug::setDBGWVR>, {.count = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
@@ -84,6 +84,9 @@ constexpr qx::FrameRow<Block> rows[] = {
      {.count = 16, .writable = 0xFF, .exists = [](const Block &block, unsigned number) { return hasHypMode(block, number) && hasBreakpoint(block, number); }, .isOpen = isOpen}},
     {0x300, "DBGOSLAR", constant<0>, set<&Debug::writeDBGOSLAR>, {.merging = Merging::Zero}},
     {0x304, "DBGOSLSR", get<&Debug::getOSLSR>, nullptr},
+    {0x308, "DBGOSSRR", [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t { return access.isDebugger ? 0 : block.debug.saver.read(); },
+     [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.saver.write(static_cast<std::uint32_t>(value)); },
+     {.merging = Merging::Zero, .exists = lacksHypMode}},
     {0x310, "DBGPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
     {0x314, "DBGPRSR", get<&Block::readPowerStatus>, nullptr},
     {0xD00, "DBGMIDR#", [](Block &block, const qx::RegisterAccess &access) { return block.readSystemRegister(0, access.index); }, nullptr, {.count = 8}},
@@ -143,9 +146,15 @@ std::uint64_t ClassicRegisterBlock::readSystemRegister(unsigned crm, unsigned op
     return reg ? reg->peekValue(core.nonSecure != 0) : 0;
 }
 
-std::uint64_t ClassicRegisterBlock::samplePc() const
+std::uint64_t ClassicRegisterBlock::samplePc(const Access &access)
 {
-    return static_cast<std::uint32_t>(debug.maySampleProgramCounter() ? core.getCurrentPC() : ~std::uint64_t{0});
+    const bool isAllowed = debug.maySampleProgramCounter(), isNonSecure = core.nonSecure != 0;
+    if (!access.isDebugger) {
+        const std::uint64_t machine = core.isBelowEnabledEL2() ? core.memory->getVMSAInterface()->getVTTBR() >> 48 & 0xFF : 0;
+        sampledContext = isAllowed ? core.memory->readContextId(isNonSecure) : 0;
+        sampledMachine = isAllowed ? std::uint32_t{isNonSecure} << 31 | (core.currentLevelByte == 2) << 30 | static_cast<std::uint32_t>(machine) : 0;
+    }
+    return static_cast<std::uint32_t>(isAllowed ? core.getCurrentPC() : ~std::uint64_t{0});
 }
 
 // --- The status, and the channel

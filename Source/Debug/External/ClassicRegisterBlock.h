@@ -35,12 +35,13 @@ public:
     void giveWord(std::uint64_t value);
     std::uint64_t takeWord(const Access &access);
     void control(std::uint64_t commands);
-    std::uint64_t samplePc() const;
+    std::uint64_t samplePc(const Access &access);
     std::uint64_t readSystemRegister(unsigned crm, unsigned opc2, unsigned coprocessor = 15) const;
     SystemRegister<std::uint32_t> *findSystemRegister(Cp15Encoding encoding) const;
     std::uint64_t readPeripheralId(unsigned byte) const { return peripheralId >> 8 * byte & 0xFF; }
     std::uint64_t readPowerStatus(const Access &access) { return (access.isDebugger ? debug.getEDPRSR() : debug.readEDPRSR()) & 0x7F; }
     std::uint32_t integrationMode = 0;
+    std::uint32_t sampledContext = 0, sampledMachine = 0; // when a debugger last read where the core was
 
 private:
     enum Mode : std::uint32_t { Drops, Waits, Repeats }; // what becomes of words and instructions that come too early, or with each word

@@ -134,14 +134,31 @@ bool DebugRegisterBlock::finish()
     return false;
 }
 
+// Whom the access comes from, while it lives. Host debuggers see what software sees.
+class DebugRegisterBlock::Viewer {
+public:
+    Viewer(V8DebugBackend &debug, const Access &access)
+        : debug(debug)
+    {
+        using enum V8DebugBackend::View;
+        debug.view = access.isDebugger ? Software : debug.options.hasViewOfEachState && access.security ? NonSecureBus : Bus;
+    }
+    ~Viewer() { debug.view = V8DebugBackend::View::Software; }
+
+private:
+    V8DebugBackend &debug;
+};
+
 bool DebugRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
 {
+    const Viewer viewer(debug, access);
     warnDuringReset(false, offset);
     return noteRefusal(frame.read(offset, bytes, value, access)) && finish();
 }
 
 bool DebugRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
+    const Viewer viewer(debug, access);
     warnDuringReset(true, offset);
     return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (noteRefusal(frame.write(offset, bytes, value, access)) && finish());
 }

@@ -41,6 +41,7 @@ public:
     std::uint32_t sampledHigh = 0, sampledContext = 0, sampledMachine = 0;
 
 private:
+    class Viewer;
     void onAccess(const qx::FrameEvent &event) override;
     bool finish();
     void warnDuringReset(bool isWrite, std::uint32_t offset) const;

@@ -1,5 +1,6 @@
 #include "Memory/Processor/Korvex3ProcessorMemory.h"
 
+#include "Bus/QXBusLogger.h"
 #include "Bus/WriteBuffer.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
@@ -73,10 +74,15 @@ cache::Cache &Korvex3ProcessorMemory::addCache(const std::string &name, const Ca
     return *cache;
 }
 
-qx::WriteBuffer &Korvex3ProcessorMemory::addWriteBuffer(const std::string &name)
+qx::WriteBuffer &Korvex3ProcessorMemory::addWriteBuffer(std::uint32_t core, kq::Port &way)
 {
-    auto *const buffer = new qx::WriteBuffer(owner.colonQualifiedName(name), owner.getSimulationContext());
+    const std::string name = "cpu" + std::to_string(core);
+    auto *const buffer = new qx::WriteBuffer(owner.colonQualifiedName(name + ".writebuffer"), owner.getSimulationContext());
+    auto *const logger = new qx::QXBusLogger(owner.colonQualifiedName(name + ".after_wb"), owner.getSimulationContext());
     owner.addChild(buffer);
+    owner.addChild(logger);
+    kq::connectPorts(buffer->findPort("qxbus_m"), logger->findPort("qxbus_s"));
+    kq::connectPorts(logger->findPort("qxbus_m"), way);
     writeBuffers.push_back(buffer);
     return *buffer;
 }

@@ -58,7 +58,8 @@ public:
     void setLevel3(cache::Cache *cache);
 
     void connect(kq::ClockSignal &clock);
-    qx::WriteBuffer &addWriteBuffer(const std::string &name);
+    // In front of a way to memory, with a logger between the two.
+    qx::WriteBuffer &addWriteBuffer(std::uint32_t core, kq::Port &way);
 
     kq::Component &getOwner() { return owner; }
     InnerShareableDomain &getDomain() { return domain; }

@@ -34,8 +34,7 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
 
     kq::Port *data = &dataWay.joint, *instructions = &instructionWay.joint;
     if (caches.buffersStores) {
-        qx::WriteBuffer &buffer = owner.addWriteBuffer("cpu" + std::to_string(features.coreIndex) + ".writebuffer");
-        buffer.findPort("qxbus_m").connectTo(*data);
+        qx::WriteBuffer &buffer = owner.addWriteBuffer(features.coreIndex, *data);
         data = &buffer.findPort("qxbus_s");
         vmsa.setWriteBuffer(buffer);
     }
@@ -56,14 +55,7 @@ ZQ3VMSAPerCoreMemory::~ZQ3VMSAPerCoreMemory() = default;
 
 void ZQ3VMSAPerCoreMemory::connect(qx::Bus &master, kq::Port &way)
 {
-    const std::shared_ptr<qx::FastRAM> shared = qx::FastRAM::get();
-    if (!shared || !shared->serves(master.getName())) {
-        master.connectTo(way);
-        return;
-    }
-    qx::FastRAMSwitch &choice = *switches.emplace_back(std::make_unique<qx::FastRAMSwitch>(shared, master.getName()));
-    master.connectTo(choice.masterSide());
-    choice.platformSide().connectTo(way);
+    switches.push_back(qx::FastRAMSwitch::connect(master.getName(), master, way));
 }
 
 void ZQ3VMSAPerCoreMemory::Way::lead(kq::Port &newTarget)

@@ -38,7 +38,7 @@ constexpr std::uint32_t flatEntries = 8;
 AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
                                      std::unique_ptr<VMSAWalkTransactionGenerator> generator, std::uint32_t coreNumber)
     : latencies{configuration.tlbLatency, configuration.walkCacheLatency, configuration.descriptorLatency}
-    , trace(coreNumber, configuration.hasRealms)
+    , trace(coreNumber, configuration)
     , el1(configuration, caches)
     , el2(configuration, caches)
     , el3(configuration, caches)
@@ -113,7 +113,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest request)
         if (request.intermediateAttributes && !withStage2 && !isProtected())
             return makeFlatEntry(request, registers);
         if (!withStage2 && !isProtected()) {
-            if (TLBEntry *entry = flatTlb.lookup({0, request.regime, TLBEntry::flatAsid}))
+            if (TLBEntry *entry = flatTlb.lookup({registers.processId ? request.address : 0, request.regime, TLBEntry::flatAsid}))
                 return entry;
             TLBEntry *entry = makeFlatEntry(request, registers);
             flatTlb.insert(*entry);
@@ -195,8 +195,9 @@ TLBEntry *AddressTranslator::makeRegionEntry(const TranslationRequest &request, 
 
 TLBEntry *AddressTranslator::makeFlatEntry(const TranslationRequest &request, TranslationRegisters &registers)
 {
-    auto *entry = new TLBEntry(0, registers.is64Bit ? caches.physicalAddressBits : 32, 0, spaceOf(request.regime),
-                               request.regime);
+    const unsigned size = registers.processId ? log2ProcessSize : registers.is64Bit ? caches.physicalAddressBits : 32;
+    const std::uint64_t base = registers.processId ? request.address >> size << size : 0;
+    auto *entry = new TLBEntry(base, size, base, spaceOf(request.regime), request.regime);
     entry->isFlat = true;
     entry->asid = TLBEntry::flatAsid;
     entry->vmid = request.vmid;
@@ -371,8 +372,21 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
     DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug, exceptionLevelOf(request.regime)};
     if (!locateTable(access, request, true, fault) || !mayAccessTable(access.address, request, level, fault))
         return Update::Failed;
-    if (policy && !(access.attributes.isWriteBack() && access.attributes.shareability != MemoryAttributes::NonShareable))
+    if (policy && !(access.attributes.isWriteBack() && access.attributes.shareability != MemoryAttributes::NonShareable)) {
         policy->warnings.note(UnpredictableWarning::UpdateOfUnsupported, access.address.address);
+        const TableUpdate choice = policy->updateUnsupportedTable(access.attributes, request.access == TranslationAccess::Instruction);
+        if (choice == TableUpdate::Skipped)
+            return Update::Done;
+        if (choice == TableUpdate::Refused) {
+            fault = FaultInfo(ABT_ATOMIC_UNSUPPORTED, request.stage, level);
+            if (range.walkAttributes.isWriteBack() && !access.attributes.isWriteBack()) { // because of stage 2
+                fault.stage = 2;
+                fault.s1ptw = true;
+                fault.ipa = {table.address, table.space != PhysicalSpace::Secure};
+            }
+            return Update::Failed;
+        }
+    }
     bool swapped = false;
     const auto status = generator->compareAndSwapDescriptor(access, oldValue, newValue, swapped);
     trace.tableWriteDone(traceOf(table, access, request, level, newValue, status));

@@ -1,5 +1,6 @@
 #include "Memory/VMSA/MMUTraceSources.h"
 
+#include "Features/CoreMemoryConfiguration.h"
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/VMSA/PageTableWalk.h"
@@ -195,6 +196,13 @@ constexpr TraceField unknownContentsFields[] = {
     number("INVALIDITY", 1, "Which TLB may be invalid (if TLBs are separate)"),
 };
 
+constexpr TraceField unsharedCachingFields[] = {
+    number("EL", 1, "Exception level of translation regime"),
+    number("NON_SECURE", 1, "Security state of translation regime"),
+    number("VBase", 8, "Virtual page number of the start of the region covered by the TLB entry"),
+    number("PBase", 8, "Physical address (stage1+2) of the start of the region covered by the TLB entry"),
+};
+
 constexpr int lastLevel = 3; // of tables
 
 // TCR_ELx.TCMA for the half of the address space
@@ -217,9 +225,10 @@ std::uint32_t packed(std::uint8_t permissions)
 
 } // namespace
 
-MMUTraceSources::MMUTraceSources(std::uint32_t coreNumber, bool hasRealms)
+MMUTraceSources::MMUTraceSources(std::uint32_t coreNumber, const CoreMemoryConfiguration &configuration)
     : coreNumber(coreNumber)
-    , translation("MMU_TRANS", "Address translation information.", std::span(translationFields).first(std::size(translationFields) - !hasRealms))
+    , translation("MMU_TRANS", "Address translation information.", std::span(translationFields).first(std::size(translationFields) - !configuration.hasRealms))
+    , uncheckedAccess("NOT_TAG_CHECKED_INST", "MTE Tag not checked for current instruction.")
     , tableRead("MMU_TTB_READ", "This event is triggered by reads caused by a translation table walk.", tableReadFields)
     , tableWrite("MMU_TTB_WRITE", "This event is triggered by writes caused by a translation table walk.", tableWriteFields)
     , preTableRead("PRE_TTB_READ", "This event is triggered before reads caused by a translation table walk.",
@@ -253,6 +262,9 @@ MMUTraceSources::MMUTraceSources(std::uint32_t coreNumber, bool hasRealms)
                       "    without invalidating %{INVALIDITY:(|d-side |i-side |)}entries since power-on: %{INVALIDITY:(|D|I|)}TLB could contain "
                       "UNKNOWN content",
                       unknownContentsFields)
+    , reportsUnsharedCaching(configuration.reportsUnsharedCaching)
+    , unsharedCaching("ArchMsg.Error.normal_nsh_wb_cacheable_access",
+                      "TLB Fill: Normal memory with non-shareable and inner/outer-WriteBack attributes.\n", unsharedCachingFields)
 {
 }
 
@@ -275,8 +287,8 @@ void MMUTraceSources::FlushSources::fire(const TLBInvalidateRequest &request)
 void MMUTraceSources::publish(kq::ComponentTrace &registry)
 {
     for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{
-             &translation, &tableRead, &tableWrite, &preTableRead, &tlbHit, &tlbMiss, &tlbFill, &tlbEvict, &tlbConflict,
-             &tlbSpill, &walkCacheHit, &walkCacheMiss, &walkCacheFill, &walkCacheEvict, &walkCacheSpill, &unknownContents})
+             &translation, &uncheckedAccess, &tableRead, &tableWrite, &preTableRead, &tlbHit, &tlbMiss, &tlbFill, &tlbEvict, &tlbConflict,
+             &tlbSpill, &walkCacheHit, &walkCacheMiss, &walkCacheFill, &walkCacheEvict, &walkCacheSpill, &unknownContents, &unsharedCaching})
         registry.addTraceSource(source);
     for (FlushSources *flushes : {&tlbFlushes, &walkCacheFlushes})
         for (kq::EventSourceBase *source : {&flushes->any, &flushes->address, &flushes->range, &flushes->asid, &flushes->vmid, &flushes->all})
@@ -318,9 +330,12 @@ void MMUTraceSources::tlbFilled(const TLBEntry &entry, bool isData)
 {
     if (onFill)
         onFill(isData);
+    const MemoryAttributes &attributes = entry.getAttributes();
+    if (reportsUnsharedCaching && attributes.isNormal() && (attributes.inner | attributes.outer) & MemoryAttributes::WriteBack
+        && attributes.shareability == MemoryAttributes::NonShareable)
+        unsharedCaching.fire(exceptionLevelOf(entry.regime), isNonSecure(entry.regime), entry.vaBase, entry.paBase);
     if (!tlbFill.isActive())
         return;
-    const MemoryAttributes &attributes = entry.getAttributes();
     const auto has = [](std::uint32_t word, std::uint32_t flag) { return (word & flag) != 0; };
     using Attributes = MemoryAttributes;
     tlbFill.fire(coreNumber, isData, entry.sizeLog2, entry.vaBase, entry.paBase, entry.asid, entry.vmid,

@@ -7,6 +7,8 @@
 #include <functional>
 #include <string>
 
+struct CoreMemoryConfiguration;
+
 namespace vmsa {
 
 struct LastTable;
@@ -15,16 +17,20 @@ struct WalkRequest;
 // What an MMU reports to trace tools.
 class MMUTraceSources {
 public:
-    MMUTraceSources(std::uint32_t coreNumber, bool hasRealms);
+    MMUTraceSources(std::uint32_t coreNumber, const CoreMemoryConfiguration &configuration);
 
     const std::uint32_t coreNumber;
 
     void publish(kq::ComponentTrace &registry);
     // Called when translations begin or cease to be listened to.
-    void onTranslationActivation(std::function<void()> callback) { translation.callback = std::move(callback); }
+    void onTranslationActivation(std::function<void()> callback) { translation.callback = uncheckedAccess.callback = std::move(callback); }
 
     // A page of the address has been translated for an access.
     void translated(std::uint64_t address, bool isData, const TLBEntry &entry);
+
+    // Accesses to tagged memory without a comparison of tags. Who asks for them gets all, if pages are then accessed by way of here.
+    bool seesUncheckedAccesses() const { return uncheckedAccess.isActive(); }
+    void accessedUnchecked() { uncheckedAccess.fire(); }
 
     void tlbLookup(const TLBLookupKey &key, bool isData, bool hit) { report(hit ? tlbHit : tlbMiss, key, isData); }
     void tlbFilled(const TLBEntry &entry, bool isData);
@@ -83,13 +89,15 @@ private:
         void fire(const TLBInvalidateRequest &request);
     };
 
-    TranslationSource translation;
+    TranslationSource translation, uncheckedAccess;
     kq::EventSourceBase tableRead, tableWrite, preTableRead;
     kq::EventSourceBase tlbHit, tlbMiss, tlbFill, tlbEvict, tlbConflict, tlbSpill;
     FlushSources tlbFlushes;
     kq::EventSourceBase walkCacheHit, walkCacheMiss, walkCacheFill, walkCacheEvict, walkCacheSpill;
     FlushSources walkCacheFlushes;
     kq::EventSourceBase unknownContents;
+    const bool reportsUnsharedCaching;
+    kq::EventSourceBase unsharedCaching;
 };
 
 } // namespace vmsa

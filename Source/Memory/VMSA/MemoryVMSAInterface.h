@@ -32,6 +32,8 @@ public:
     virtual void setAMAIR(std::uint64_t value, std::uint32_t bank) = 0;
     virtual std::uint64_t getPAR64(std::uint32_t bank) = 0;
     virtual void setPAR64(std::uint64_t value, std::uint32_t bank) = 0;
+    virtual std::uint32_t getProcessId(std::uint32_t bank) = 0; // of cores that move low addresses for each process
+    virtual void setProcessId(std::uint32_t value, std::uint32_t bank) = 0;
     virtual std::uint32_t getDACR(std::uint32_t bank) = 0;
     virtual void setDACR(std::uint32_t value, std::uint32_t bank) = 0;
 

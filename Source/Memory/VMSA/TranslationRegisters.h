@@ -15,6 +15,9 @@ namespace vmsa {
 
 class ProtectionMap;
 
+// A process identifier moves the lowest 32 MB of addresses.
+inline constexpr unsigned log2ProcessSize = 25;
+
 // What the top byte of an address becomes before it is translated.
 enum class TopByte : std::uint8_t { Keep, Clear, Set };
 
@@ -88,6 +91,7 @@ public:
     std::uint64_t amair = 0;
     std::uint32_t contextId = 0; // holds the ASID with short descriptors
     std::uint32_t dacr = 0; // what short descriptors' domains allow, two bits each
+    std::uint32_t processId = 0; // which takes the place of the upper seven bits of an address, where these are 0
 
     std::uint64_t getSctlr() const { return sctlr; }
     // The enables and the endianness of the walks count at once.

@@ -20,6 +20,7 @@
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
+#include "Memory/VMSA/TranslationRegisterTrace.h"
 
 #include <algorithm>
 #include <utility>
@@ -186,6 +187,8 @@ void VMSA::countTagCheck(bool isLoad)
 void VMSA::registerTraceSources(kq::ComponentTrace &registry)
 {
     CoreMemory::registerTraceSources(registry);
+    if (coreState)
+        registerTrace = std::make_unique<TranslationRegisterTrace>(*coreState, configuration.hidesUnknownResets);
     translator.trace.publish(registry);
     cacheLevels.registerTraceSources(registry);
     if (configuration.comparesAttributes)
@@ -219,7 +222,7 @@ void VMSA::reset(bool cold)
         registers.mair = configuration.mair.value;
         registers.amair = configuration.amair.value;
         par[bank] = configuration.par.value;
-        registers.dacr = registers.contextId = 0;
+        registers.dacr = registers.contextId = registers.processId = 0;
     }
     vmsa::TranslationRegisters &el2 = translator.el2;
     el2.contextId = 0;
@@ -254,6 +257,8 @@ void VMSA::reset(bool cold)
     if (cold)
         translator.poweredOn();
     contextChanged();
+    if (registerTrace)
+        registerTrace->wereReset();
 }
 
 void VMSA::serialize(cp::SerializationInterface &serializer)
@@ -278,6 +283,8 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
     serializer.field("contextidr_el1", &translator.el1.contextId);
     serializer.field("dacr32_el2", &translator.el1.dacr);
     serializer.field("par_el1", &par[1]);
+    if (features.architectureVersion < 80)
+        serializer.field("fcse_ns", &translator.el1.processId);
     if (features.hasEL2) {
         vmsa::VirtualisationContext &context = translator.stage2.context;
         level("_el2", translator.el2);
@@ -291,6 +298,8 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
         level("_el3", translator.el3);
         serializer.field("contextidr_s", &translator.el3.contextId);
         serializer.field("dacr_s", &translator.el3.dacr);
+        if (features.architectureVersion < 80)
+            serializer.field("fcse_s", &translator.el3.processId);
         serializer.field("par_s", &par[0]);
     }
     if (translator.granules) {
@@ -489,6 +498,7 @@ CoreMemory::ViewConditions VMSA::viewConditions()
             .controls = registers.getSctlr() & controlBits,
             .hypervisorControls = isEl1 ? hcr & hypervisorBits : 0,
             .domains = registers.usesShortDescriptors() ? registers.dacr : 0,
+            .processId = registers.processId,
             .dataTopByte = registers.changesTopByte(true),
             .fetchTopByte = registers.changesTopByte(false)};
 }
@@ -538,7 +548,7 @@ vmsa::TranslationRequest VMSA::makeRequest(std::uint64_t address, const MappingR
 {
     const TranslationRegime regime = regimeOf(request.exceptionLevel, request.securityState);
     const bool hasVmid = exceptionLevelOf(regime) == 1 && isEl2Enabled(request.securityState);
-    return {.address = address,
+    return {.address = address | (address >> vmsa::log2ProcessSize ? 0 : translator.registersOf(regime).processId),
             .regime = regime,
             .asid = static_cast<std::int32_t>(translator.registersOf(regime).getAsid()),
             .vmid = hasVmid ? translator.stage2.context.getVmid() : 0,
@@ -724,7 +734,10 @@ bool VMSA::isTagChecked(std::uint64_t address, const MappingRequest &request)
 void VMSA::noteTagFault(std::uint64_t address, const MappingRequest &request)
 {
     const TranslationRegime regime = regimeOf(request.exceptionLevel, request.securityState);
-    tagFaults[request.isPrivileged() ? exceptionLevelOf(regime) : 0] |= 1u << translator.registersOf(regime).isHighAddress(address);
+    const unsigned level = request.isPrivileged() ? exceptionLevelOf(regime) : 0;
+    tagFaults[level] |= 1u << translator.registersOf(regime).isHighAddress(address);
+    if (registerTrace)
+        registerTrace->hasTagFault(level);
 }
 
 void VMSA::setTFSR(std::uint64_t value, std::uint32_t level)
@@ -897,6 +910,15 @@ void VMSA::setDACR(std::uint32_t value, std::uint32_t bank)
     if (registers.dacr == value)
         return;
     registers.dacr = value;
+    if (viewChanged())
+        contextChanged();
+}
+
+void VMSA::setProcessId(std::uint32_t value, std::uint32_t bank)
+{
+    vmsa::TranslationRegisters &registers = registersOfBank(bank);
+    registers.processId = value >> vmsa::log2ProcessSize << vmsa::log2ProcessSize;
+    translator.invalidateFlatEntries();
     if (viewChanged())
         contextChanged();
 }

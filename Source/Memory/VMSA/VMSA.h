@@ -17,6 +17,7 @@ struct CoreMemoryConfiguration;
 
 enum class CountedEvent : std::uint8_t;
 class ProtectionTrace;
+class TranslationRegisterTrace;
 
 namespace qx {
 class WriteBuffer;
@@ -98,6 +99,8 @@ public:
     void setAMAIR(std::uint64_t value, std::uint32_t bank) override;
     std::uint64_t getPAR64(std::uint32_t bank) override { return par[bank & 1]; }
     void setPAR64(std::uint64_t value, std::uint32_t bank) override;
+    std::uint32_t getProcessId(std::uint32_t bank) override { return registersOfBank(bank).processId; }
+    void setProcessId(std::uint32_t value, std::uint32_t bank) override;
     std::uint32_t getDACR(std::uint32_t bank) override { return registersOfBank(bank).dacr; }
     void setDACR(std::uint32_t value, std::uint32_t bank) override;
     std::uint64_t getGPCCR() override { return translator.granules->getControl(); }
@@ -140,6 +143,7 @@ public:
     // The mapping of an address for the current context; the invalid one of the request when the translation fails.
     qx::MemoryMapping *getMapping(std::uint64_t address, const MappingRequest &request);
     void traceTranslation(std::uint64_t address, bool isData, const TLBEntry &entry);
+    vmsa::MMUTraceSources &getTrace() { return translator.trace; }
     // Makes a store possible that waits for the page to be marked as written; false when it faulted.
     bool updateDirtyState(std::uint64_t address, MappingRequest request, std::uint32_t kind);
     void reportFault(bool isData, std::uint64_t address, const FaultInfo &fault, bool isWrite);
@@ -210,6 +214,7 @@ private:
     std::unique_ptr<ProtectionUnitR> protectionUnit; // null where tables translate addresses
     std::unique_ptr<ProtectionUnit8> unitsOfLevels[2];       // of EL1 and EL2, on R-profile cores of version 8
     std::unique_ptr<ProtectionTrace> protectionTrace;        // null without either
+    std::unique_ptr<TranslationRegisterTrace> registerTrace; // once the core has trace sources
     std::uint64_t vsctlr = 0;
     std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
     qx::WriteBuffer *waitingStores = nullptr;                // somebody else's, or null

@@ -40,6 +40,7 @@ VMSAMemoryMapping::VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const 
     , permissions(entry.permissions(request.pan))
     , isWatched(request.isData && !request.debug && hasWatchpoints(memorySystem))
     , tagFaults(hasTags() && request.isData && !request.debug ? memorySystem.getTagFaults(request) : 0)
+    , seesUncheckedAccesses(hasTags() && request.isData && !request.debug && memorySystem.getTrace().seesUncheckedAccesses())
     , readAttributes(makeAttributes(qx::ReadAccess))
     , writeAttributes(makeAttributes(qx::WriteAccess))
 {
@@ -241,8 +242,11 @@ bool VMSAMemoryMapping::reportsLastTagMismatch() const
 
 qx::TagCheck VMSAMemoryMapping::getTagCheck(std::uint64_t address, std::uint32_t kind, std::uint32_t flags) const
 {
-    if (tagFaults == VMSA::NoTagFaults || (flags & qx::AccessFlags::ignoresTags) || !memorySystem.isTagChecked(address, request))
+    if (tagFaults == VMSA::NoTagFaults || (flags & qx::AccessFlags::ignoresTags) || !memorySystem.isTagChecked(address, request)) {
+        if (seesUncheckedAccesses)
+            memorySystem.getTrace().accessedUnchecked();
         return qx::TagCheck::None;
+    }
     if (!request.debug)
         memorySystem.countTagCheck(kind == qx::ReadAccess);
     const bool stops = tagFaults == VMSA::TagFaultsStop || (tagFaults == VMSA::TagFaultsStopLoads && kind == qx::ReadAccess);
@@ -281,7 +285,7 @@ std::uint32_t VMSAMemoryMapping::getDirectAccessGranuleLog2() const
     const bool mustPassBus = request.isData && !memorySystem.allowsFarAtomics() && !attributes.isCacheable();
     const CoreFeatures &features = memorySystem.features;
     const bool hasDeviceRules = (features.guestDevicesNeedAlignment || features.guestDevicesAreNeverZeroed) && entry.isGuestDevice();
-    return isWatched || request.inTransaction || mustPassBus || hasDeviceRules ? 0 : getPageSizeLog2(0);
+    return isWatched || seesUncheckedAccesses || request.inTransaction || mustPassBus || hasDeviceRules ? 0 : getPageSizeLog2(0);
 }
 
 // Of memory that caches may hold, the core changes its own copy.

@@ -51,7 +51,7 @@ public:
     bool isCacheable() const override { return attributes.isCacheable(); }
     bool isStage2Cacheable() const override { return entry.hasStage2 && entry.stage2Attributes().isCacheable(); }
     bool hasTags() const override;
-    bool checksTags() const override { return tagFaults != 0; }
+    bool checksTags() const override { return tagFaults != 0 || seesUncheckedAccesses; }
     qx::TagCheck getTagCheck(std::uint64_t address, std::uint32_t kind, std::uint32_t flags) const override;
     bool reportsLastTagMismatch() const override;
     void reportTagMismatch(std::uint64_t address, std::uint32_t kind, qx::TagCheck check) override;
@@ -72,6 +72,7 @@ private:
     const AccessPermissions permissions;
     const bool isWatched; // a watchpoint is set, maybe elsewhere
     const std::uint32_t tagFaults; // see VMSA::TagFaults
+    const bool seesUncheckedAccesses;
     const qx::MemoryAttributes readAttributes, writeAttributes;
 };
 

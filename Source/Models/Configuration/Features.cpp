@@ -74,7 +74,6 @@ constexpr VersionedFeature versionedFeatures[] = {
 // Settings that change nothing here: cores do what they ask for anyway, or never what they permit.
 constexpr const char *withoutEffect[] = {
     "ADFSR-AIFSR-implemented",                       // both are zero
-    "disable_unknown_update_event_on_reset",         // resets have no such events
     "has_stage2_ap_speculative_update",
     "tme_disable-read-write-set-optimizations",
     "tme_wakeup-from-wfe-always-fails-transactions", // waiting does already

@@ -45,6 +45,8 @@ void configureTlbs(const kq::ParameterMap &parameters, const Options &options, C
     memory.tlbLatency = parameters.getUint64("tlb_latency");
     memory.walkCacheLatency = parameters.getUint64("walk_cache_latency");
     memory.descriptorLatency = parameters.getUint64("ptw_latency");
+    memory.reportsUnsharedCaching = parameters.getBool("VAL_report_normal_nsh_wb_cacheable_access_as_error");
+    memory.hidesUnknownResets = parameters.getBool("disable_unknown_update_event_on_reset");
 }
 
 // The table of address sizes, and the largest entry that the configured size reaches.

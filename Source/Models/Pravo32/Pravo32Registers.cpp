@@ -1,6 +1,8 @@
 #include "Models/Pravo32/Pravo32Registers.h"
 
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/QorRuvelPMU.h"
+#include "Core/StateRuvel/DovoriaUnit.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitR.h"
@@ -10,6 +12,7 @@
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/VMSATLB.h"
 #include "Models/Pravo32/AddressFilter.h"
+#include "Models/Pravo32/OldDebugRegisters.h"
 
 #include <algorithm>
 #include <bit>
@@ -146,6 +149,23 @@ template <OverflowOutputs::Output output, bool isAdding>
 constexpr Row::Value overflowSet{.ownRead = &Registers::readOverflowSet<output>, .ownWrite = &Registers::changeOverflowSet<output, isAdding>};
 
 #include "Models/Pravo32/Pravo32Registers.inc"
+
+// Each read gives another word, but to debuggers.
+class SavedStateRegister final : public SystemRegister<std::uint32_t> {
+public:
+    SavedStateRegister(const SystemRegisterAccessList &access, DebugStateSaver &saver) : SystemRegister(access, access), saver(saver) {}
+
+    std::uint32_t getValue(std::uint32_t) override { return saver.read(); }
+    std::uint32_t peekValue(std::uint32_t) override { return 0; }
+    AccessOutcome setValue(std::uint32_t value, std::uint32_t) override
+    {
+        saver.write(value);
+        return AccessOutcome::Allowed;
+    }
+
+private:
+    DebugStateSaver &saver;
+};
 
 class EmptyRegister final : public SystemRegister<std::uint32_t> {
 public:
@@ -291,6 +311,14 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
         for (const auto &[name, opc1] : {std::pair("CPUMERRSR", 0u), std::pair("L2MERRSR", 1u)}) // no error has ever happened
             units.registers.addRegister64(name, {opc1, 15}, fixed<0, std::uint64_t>(accessList(units, std::array{el1}), units));
 
+    if (traits.bit == Qualdo) {
+        if (state->features.floatingPointVersion)
+            state->addUnit<DovoriaUnit>(*state);
+        return defineOldDebugRegisters(units);
+    }
+    if (!traits.hasVirtualization())
+        units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14},
+                                      std::make_shared<SavedStateRegister>(accessList(units, std::array{el1}), state->find<V8DebugBackend>()->saver));
     // Where debuggers on the core find its debug registers
     constexpr std::uint32_t isValid = 3;
     const auto addDebugAddress = [&](const char *name, unsigned number, std::uint32_t address) {
@@ -483,6 +511,16 @@ void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)
 std::uint32_t Pravo32Registers::readMainId(std::uint32_t) const
 {
     return static_cast<std::uint32_t>(state->readMidr());
+}
+
+std::uint32_t Pravo32Registers::readProcessId(std::uint32_t bank) const
+{
+    return memory->getVMSAInterface()->getProcessId(bank);
+}
+
+void Pravo32Registers::writeProcessId(std::uint32_t value, std::uint32_t bank)
+{
+    memory->getVMSAInterface()->setProcessId(value, bank);
 }
 
 template <auto get>

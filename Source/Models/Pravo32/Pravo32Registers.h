@@ -74,6 +74,8 @@ public:
     std::uint32_t readInstructionFaultAddress(std::uint32_t bank) const;
     void writeInstructionFaultAddress(std::uint32_t address, std::uint32_t bank);
     void invalidateDataCaches(std::uint32_t, std::uint32_t);
+    std::uint32_t readProcessId(std::uint32_t bank) const;
+    void writeProcessId(std::uint32_t value, std::uint32_t bank);
 
     // --- Of Bexil: software looks into the TLB, which is one of 64 sets with two entries each.
     void readTlbEntry(std::uint32_t selection, std::uint32_t);

@@ -99,7 +99,7 @@ static constexpr Pravo32Traits products[] = {
      .floatingPoint = floatingPointOfLidvo(0x41023180), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
      .dataCacheSizes = from4K, .level2Sizes = {}, .sharedInterrupts = 480, .interruptController = "pravo-lonka", .control = {0x00C50078, 0x422A3C07}},
     {.name = "QOR_Qualdo", .bit = pravo32::Qualdo, .identification = identificationOfQualdo, .revision = midrOfQualdo, .cacheType = 0x1D152152,
-     .floatingPoint = {0x410120B3, 0xFFF7009F, {0x11111111, 0}, {0x11111111, 0}, 0, 0}, .nonSecureAccess = 0,
+     .floatingPoint = {0x410120B3, 0xF3F79F9F, {0x11111111, 0}, {0x11111111, 0}, 0, 0}, .nonSecureAccess = 0,
      .instructionCacheSizes = level1OfQualdo, .dataCacheSizes = level1OfQualdo, .level2Sizes = {}, .control = {0x00050078, 0x33E0FB87}},
 };
 
@@ -199,7 +199,11 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     }
     if (!hasFloatingPoint)
         return;
-    features.floatingPointVersion = 5;
+    features.floatingPointVersion = bit == pravo32::Qualdo ? 2 : 5;
+    if (bit == pravo32::Qualdo) {
+        features.fpexcMask = 0xD000078D;
+        features.fpexcReset = 0;
+    }
     features.fpsid = floatingPoint.id | (bit == pravo32::Bofra ? features.midr & 15 : 0);
     features.fpscrMask = hasVectors ? floatingPoint.statusMask : floatingPoint.statusMask & 0xF7FFFFFF;
     const auto &[mvfr0, mvfr1] = hasVectors ? floatingPoint.features : floatingPoint.withoutVectors;

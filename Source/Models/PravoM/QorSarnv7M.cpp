@@ -238,10 +238,10 @@ void QorSarnv7M::connectPrivateBus(const MProfileDescription &description)
     debugDevice.debugRead.addBehaviour<&QorSarnv7M::debugRead>(this);
     debugDevice.debugWrite.addBehaviour<&QorSarnv7M::debugWrite>(this);
     kq::connectPorts(mapper.findPort("qxbus_m", ToPeripherals), ports.peripherals);
-    kq::connectPorts(fetchMapper.findPort("qxbus_m"), busMaster);
+    switches[0] = qx::FastRAMSwitch::connect(memory->getBusPort(false)->getName(), fetchMapper.findPort("qxbus_m"), busMaster);
     kq::connectPorts(fetchMapper.findPort("control"), fetchControl);
     fetchControl.remap.addBehaviour<&QorSarnv7M::routeFetch>(this);
-    kq::connectPorts(mapper.findPort("qxbus_m", ToBus), busMaster);
+    switches[1] = qx::FastRAMSwitch::connect(memory->getBusPort(true)->getName(), mapper.findPort("qxbus_m", ToBus), busMaster);
     kq::connectPorts(mapper.findPort("qxbus_m", ToControlSpace), slave.findPort("qxbus_s"));
     kq::connectPorts(mapper.findPort("control"), mapperControl);
     kq::connectPorts(slave.findPort("device"), device);

@@ -2,6 +2,7 @@
 
 #include "Bus/Bus.h"
 #include "Bus/BusSlave.h"
+#include "Bus/FastRAM.h"
 #include "Bus/QXBusMapper.h"
 #include "Core/Component/TickPort.h"
 #include "Core/StateM/DebugUnitM.h"
@@ -149,6 +150,7 @@ private:
 
     qx::QXBusMapper mapper, fetchMapper, coupledMapper, debugMapper;
     qx::QXBusMapperControl mapperControl, fetchControl, coupledControl, debugControl;
+    std::array<std::unique_ptr<qx::FastRAMSwitch>, 2> switches; // to memory that models share
     std::vector<std::unique_ptr<CoupledMemoryView>> coupledViews;
     qx::BusSlave slave, debugSlave; // the control space, for the core and for debuggers outside
     qx::Device device, debugDevice;

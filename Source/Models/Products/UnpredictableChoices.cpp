@@ -180,6 +180,9 @@ void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices
         choices.hasUnsupportedExclusiveFault = true;
         choices.tsizeAborts = product == Halvo;
     }
+    choices.updatesUncachedTables = !(product & (likeKiplo | kelbins | Halvo | Vindar | Jarlo));
+    choices.updatesTablesThatAreNotShared = product != Vindar;
+    choices.questionsNeedNoUpdate = product & (Vindar | Jarlo);
     if (product == Jarlo)
         choices.substituteGranule = 14;
     choices.replacesTaggedMemory = product & (Vindar | Jarlo);

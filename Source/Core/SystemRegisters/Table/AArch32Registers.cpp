@@ -670,8 +670,11 @@ void defineAddressTranslation(const RegisterUnits &units)
     for (const AtOperation &row : atOperations) {
         if (row.op1 == 6 || (row.obeysPan && !units.features.translatesWithPan))
             continue;
-        const auto translate = [&mmu = units.mmu, &row](std::uint32_t address, bool nonSecure) {
-            return mmu.translateAddress(row, address, nonSecure || row.withStage2, true) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+        const auto translate = [&mmu = units.mmu, &state = units.state, &row](std::uint32_t address, bool nonSecure) {
+            state.rememberRegisters();
+            const bool isDone = mmu.translateAddress(row, address, nonSecure || row.withStage2, true);
+            state.reportChangedRegisters();
+            return isDone ? AccessOutcome::Allowed : AccessOutcome::Refused;
         };
         const std::string name = std::string(row.withStage2 ? "ATS12NSO" : row.op1 ? "ATS1H" : "ATS1C") + (row.op1 && !row.withStage2 ? "" : row.exceptionLevel ? "P" : "U")
                                  + (row.isWrite ? "W" : "R") + (row.obeysPan ? "P" : "");

@@ -1,0 +1,158 @@
+#include "Memory/VMSA/TranslationRegisterTrace.h"
+
+#include "Core/State/CoreState.h"
+#include "Features/CoreFeatures.h"
+#include "Memory/MemoryInterface.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
+
+#include <cstdint>
+#include <iterator>
+#include <string>
+
+namespace {
+
+using Registers = MemoryVMSAInterface;
+
+enum Presence : std::uint8_t { Banked, OfHyp, OfEL1, OfEL2, OfHost, OfSecureEL2, OfEL3, OfTags };
+constexpr bool isOfAArch32(Presence presence) { return presence <= OfHyp; }
+constexpr std::uint32_t first = 0x200; // lower ones are other registers that change by themselves
+
+template <auto get, unsigned lowest = 0>
+std::uint64_t ofBank(MemoryInterface &memory, std::uint32_t bank)
+{
+    return (memory.getVMSAInterface()->*get)(bank) >> lowest;
+}
+
+template <auto get, unsigned lowest = 0>
+std::uint64_t value(MemoryInterface &memory, std::uint32_t)
+{
+    return (memory.getVMSAInterface()->*get)() >> lowest;
+}
+
+template <unsigned level>
+std::uint64_t tagFaults(MemoryInterface &memory, std::uint32_t)
+{
+    return memory.getVMSAInterface()->getTFSR(level);
+}
+
+std::uint64_t contextId(MemoryInterface &memory, std::uint32_t bank)
+{
+    return memory.readContextId(bank);
+}
+
+constexpr struct {
+    const char *name;
+    Presence presence;
+    bool isWide, isUnknown;
+    std::uint64_t (*read)(MemoryInterface &memory, std::uint32_t bank);
+} rows[] = {
+    {"PRRR", Banked, false, false, ofBank<&Registers::getMAIR64>},
+    {"NMRR", Banked, false, false, ofBank<&Registers::getMAIR64, 32>},
+    {"DACR", Banked, false, false, ofBank<&Registers::getDACR>},
+    {"FCSE", Banked, false, false, ofBank<&Registers::getProcessId>},
+    {"TTBCR", Banked, false, false, ofBank<&Registers::getTCR>},
+    {"TTBR0", Banked, false, false, ofBank<&Registers::getTTBR0_64>},
+    {"TTBR1", Banked, false, false, ofBank<&Registers::getTTBR1_64>},
+    {"AMAIR0", Banked, false, false, ofBank<&Registers::getAMAIR>},
+    {"AMAIR1", Banked, false, false, ofBank<&Registers::getAMAIR, 32>},
+    {"CONTEXTIDR", Banked, false, false, contextId},
+    {"HTCR", OfHyp, false, false, value<&Registers::getTCR_EL2>},
+    {"VTCR", OfHyp, false, false, value<&Registers::getVTCR>},
+    {"HMAIR0", OfHyp, false, false, value<&Registers::getMAIR_EL2>},
+    {"HMAIR1", OfHyp, false, false, value<&Registers::getMAIR_EL2, 32>},
+    {"HTTBR", OfHyp, true, false, value<&Registers::getTTBR0_EL2>},
+    {"VTTBR", OfHyp, true, false, value<&Registers::getVTTBR>},
+    {"TCR_EL3", OfEL3, false, false, ofBank<&Registers::getTCR>},
+    {"TTBR0_EL3", OfEL3, true, true, ofBank<&Registers::getTTBR0_64>},
+    {"MAIR_EL3", OfEL3, true, false, ofBank<&Registers::getMAIR64>},
+    {"AMAIR_EL3", OfEL3, true, false, ofBank<&Registers::getAMAIR>},
+    {"TCR_EL2", OfEL2, true, false, value<&Registers::getTCR_EL2>},
+    {"TTBR0_EL2", OfEL2, true, true, value<&Registers::getTTBR0_EL2>},
+    {"TTBR1_EL2", OfHost, true, true, value<&Registers::getTTBR1_EL2>},
+    {"MAIR_EL2", OfEL2, true, false, value<&Registers::getMAIR_EL2>},
+    {"AMAIR_EL2", OfEL2, true, false, value<&Registers::getAMAIR_EL2>},
+    {"VTTBR_EL2", OfEL2, true, true, value<&Registers::getVTTBR>},
+    {"VTCR_EL2", OfEL2, false, false, value<&Registers::getVTCR>},
+    {"VSTTBR_EL2", OfSecureEL2, true, false, value<&Registers::getVSTTBR>},
+    {"VSTCR_EL2", OfSecureEL2, false, false, value<&Registers::getVSTCR>},
+    {"TCR_EL1", OfEL1, true, false, ofBank<&Registers::getTCR>},
+    {"TTBR0_EL1", OfEL1, true, true, ofBank<&Registers::getTTBR0_64>},
+    {"TTBR1_EL1", OfEL1, true, true, ofBank<&Registers::getTTBR1_64>},
+    {"MAIR_EL1", OfEL1, true, false, ofBank<&Registers::getMAIR64>},
+    {"AMAIR_EL1", OfEL1, true, false, ofBank<&Registers::getAMAIR>},
+    {"CONTEXTIDR_EL1", OfEL1, false, false, contextId},
+    {"TFSRE0_EL1", OfTags, true, false, tagFaults<0>},
+    {"TFSR_EL1", OfTags, true, false, tagFaults<1>},
+    {"TFSR_EL2", OfTags, true, false, tagFaults<2>},
+    {"TFSR_EL3", OfTags, true, false, tagFaults<3>},
+};
+constexpr std::size_t firstTagFaults = std::size(rows) - 4;
+
+bool has(const CoreFeatures &features, Presence presence)
+{
+    switch (presence) {
+    case OfTags:
+        return features.memoryTaggingSupportLevel >= 2;
+    case OfEL3:
+        return features.hasAArch64 && features.hasEL3;
+    case OfSecureEL2:
+        return features.hasAArch64 && features.hasSecureEL2;
+    case OfHost:
+        return features.hasAArch64 && features.hasVirtualizationHostExtensions;
+    case OfEL2:
+        return features.hasAArch64 && features.hasEL2;
+    case OfEL1:
+        return features.hasAArch64;
+    case OfHyp:
+        return features.hasEL2;
+    default:
+        return true;
+    }
+}
+
+// Where there is a Secure state, most registers of AArch32 are there twice. The visitor gets the row, its bank and its number.
+template <class Visit>
+void forEach(const CoreFeatures &features, Visit &&visit)
+{
+    for (std::uint32_t index = 0; index < std::size(rows); ++index) {
+        const Presence presence = rows[index].presence;
+        if (!has(features, presence))
+            continue;
+        const bool isTwofold = presence == Banked && features.hasEL3;
+        for (std::uint32_t bank = isTwofold || presence == OfEL3 ? 0 : 1; bank <= (presence == OfEL3 ? 0 : 1); ++bank)
+            visit(rows[index], bank, first + index * 2 + bank);
+    }
+}
+
+CoreTrace sourceOf(bool isWide)
+{
+    return isWide ? CoreTrace::SysregUpdate64 : CoreTrace::SysregUpdate32;
+}
+
+}
+
+TranslationRegisterTrace::TranslationRegisterTrace(CoreState &core, bool hidesUnknown)
+    : core(core)
+    , hidesUnknown(hidesUnknown)
+{
+    forEach(core.features, [&core](const auto &row, std::uint32_t bank, std::uint32_t number) {
+        const char *const suffix = row.presence != Banked || !core.features.hasEL3 ? "" : bank ? "_NS" : "_S";
+        (*core.traces)[sourceOf(row.isWide)]->addFieldEnumValue(0, number, (row.name + std::string(suffix)).c_str());
+    });
+}
+
+void TranslationRegisterTrace::wereReset()
+{
+    if (!core.traces->isAnyActive(CoreTrace::SysregUpdate32, CoreTrace::SysregUpdate64))
+        return;
+    forEach(core.features, [this](const auto &row, std::uint32_t bank, std::uint32_t number) {
+        if (isOfAArch32(row.presence) != core.isAArch64State() && !(hidesUnknown && row.isUnknown))
+            core.traces->fire(sourceOf(row.isWide), number, row.read(*core.memory, bank), 0, core.nonSecure != 0);
+    });
+}
+
+void TranslationRegisterTrace::hasTagFault(unsigned level)
+{
+    const std::size_t index = firstTagFaults + level;
+    core.traces->fire(CoreTrace::SysregUpdate64, first + static_cast<std::uint32_t>(index) * 2 + 1, rows[index].read(*core.memory, 1), 0, core.nonSecure != 0);
+}
