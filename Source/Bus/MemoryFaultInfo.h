@@ -86,6 +86,7 @@ struct FaultInfo {
     bool isLongDescriptor = false;
     std::uint32_t stage = 0;
     bool isCacheMaintenance = false;
+    bool isCodeMaintenance = false; // the same, of an instruction cache
     bool isCacheMaintenance2 = false; // a second cause of the same syndrome bit
     bool asyncWnR = false; // what an asynchronous abort reports as "write"; kept by clear()
     bool unsupportedAsRead = false; // unsupported exclusives and atomics report a read; kept by clear()

@@ -29,6 +29,7 @@ struct DebugFeatures {
     // Which writes take effect at the next context synchronization; they are read back at once.
     bool delaysPoints = false; // to breakpoints, watchpoints and vector catches
     bool delaysLock = false;
+    bool delaysTriggers = false; // to the cross triggers, by software
     std::uint32_t delayedMonitorControl = 0; // bits of MDSCR_EL1
 
     // What an external debugger meets. A core that is to stop at an exception level does so when it gets there, or, before

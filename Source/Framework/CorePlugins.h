@@ -241,6 +241,27 @@ public:
     virtual void reset(bool /*isExternal*/) {}
 };
 
+// --- Faults
+
+class FaultyCore {
+public:
+    virtual const char *getName() = 0;
+    virtual std::uint32_t getNumber() = 0;
+    // As debuggers have it (Debug/Oski.h): by it faults get into registers and memory, at breakpoints or whenever it is time.
+    virtual zorvane::CAInterface &getDebugInterface() = 0;
+
+protected:
+    ~FaultyCore() = default;
+};
+
+class FaultInjector {
+public:
+    static constexpr const char *interfaceName = "QuiboPluginInterface";
+    using Core = FaultyCore;
+
+    virtual ~FaultInjector() = default;
+};
+
 // Makes models of one kind. It must outlive the simulation.
 template <class Model>
 class CorePlugin {

@@ -270,6 +270,8 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         .peripheralId = numberIn(ownParameters, "CTIPIDR"),
         .affinity = [&state] { return state.mpidr; },
         .authenticationStatus = [&debug]() -> std::uint64_t { return debug.getAuthenticationStatus() & 15; },
+        .delay = state.features.debug.delaysTriggers ? [&debug](std::function<void()> write) { debug.delay(std::move(write)); }
+                                                     : std::function<void(std::function<void()>)>(),
     });
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
     debug.windows = {registers.get(), &triggers};

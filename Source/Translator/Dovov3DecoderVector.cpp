@@ -143,7 +143,7 @@ void Dovov3Decoder::decodeThreeRegistersDifferentLengths()
     const std::uint32_t opcode = bits(11, 8), size = bits(21, 20);
     const bool u = bit(24);
     if (opcode == 14 && size == 2 && !u) {
-        if (!features.hasAes || state.cryptographyDisabled || isOdd(dd()))
+        if (!features.hasPmull || state.cryptographyDisabled || isOdd(dd()))
             return replaceWithUndefined();
         checkNotInItBlock();
         return emit<&Op::cryptoTwoSource>(dd(), dn(), dm(), false);

@@ -175,7 +175,7 @@ void RuvelDecoder::decodeVectorThreeDifferent()
     const std::uint32_t opcode = bits(15, 12), size = bits(23, 22);
     const bool u = bit(29);
     if (opcode == 14 && size == 3 && !u && !isScalar()) {
-        if (!features.hasAes || state.cryptographyDisabled)
+        if (!features.hasPmull || state.cryptographyDisabled)
             return replaceWithUndefined();
         checkVectorAccess();
         return emit<&Op::cryptoTwoSource>(vd(), vn(), vm(), bit(30));

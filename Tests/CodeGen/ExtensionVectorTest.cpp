@@ -353,7 +353,7 @@ void QUORIN_HOST_CALL multiply(void *d, const void *n, const void *m)
 TEST_P(ExtensionVectors, ComputeCryptography)
 {
     for (CoreFeatures *features : {&guest.machine.core.features, &reference.machine.core.features}) {
-        features->hasAes = features->hasSha1 = features->hasSha256 = true;
+        features->hasAes = features->hasPmull = features->hasSha1 = features->hasSha256 = true;
         features->cryptoRoutines = {.oneSource = mixOne, .twoSourceImmediate = mix, .oneSourceAlt = mixOther, .twoSource = multiply};
     }
     constexpr struct {

@@ -308,7 +308,7 @@ void QUORIN_HOST_CALL notePolynomials(void *d, const void *n, const void *m)
 TEST_P(VectorMoves, CryptographyIsComputedByAPlugIn)
 {
     CoreFeatures &features = translator.machine.core.features;
-    features.hasAes = features.hasSha1 = features.hasSha256 = true;
+    features.hasAes = features.hasPmull = features.hasSha1 = features.hasSha256 = true;
     features.cryptoFeatures.set(RuvelCrypto::CryptoFeatures2::Sha3, true);
     const Register n = v(1) = randomRegister(), m = v(2) = randomRegister(), d = v(0) = randomRegister();
     const auto run = [&](U32 word) {

@@ -21,7 +21,7 @@ struct FullyFeatured : DecoderFixture {
     {
         features.floatingPointVersion = features.advancedSimdVersion = 4;
         for (bool CoreFeatures::*feature :
-            {&CoreFeatures::hasAes, &CoreFeatures::hasSha1, &CoreFeatures::hasSha256, &CoreFeatures::hasV87FpEnhancements,
+            {&CoreFeatures::hasAes, &CoreFeatures::hasPmull, &CoreFeatures::hasSha1, &CoreFeatures::hasSha256, &CoreFeatures::hasV87FpEnhancements,
                 &CoreFeatures::hasFp16, &CoreFeatures::hasFp16Fmlal, &CoreFeatures::hasBf16, &CoreFeatures::hasInt8MatrixMultiply,
                 &CoreFeatures::hasDotProduct, &CoreFeatures::hasComplexNumber, &CoreFeatures::hasRoundingDoublingMultiplyAccumulate,
                 &CoreFeatures::hasFrint, &CoreFeatures::hasJavascriptConversion, &CoreFeatures::hasPointerAuthentication,
@@ -51,7 +51,7 @@ void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
     for (bool CoreFeatures::*feature :
         {&CoreFeatures::hasCrc32, &CoreFeatures::hasHalt, &CoreFeatures::hasPstatePan, &CoreFeatures::hasEL2, &CoreFeatures::hasHalfDoubleConversion,
             &CoreFeatures::hasSimdDirectedRounding, &CoreFeatures::hasSimdMaxMinNumber, &CoreFeatures::hasFp16, &CoreFeatures::hasDotProduct,
-            &CoreFeatures::hasRoundingDoublingMultiplyAccumulate, &CoreFeatures::hasAes, &CoreFeatures::hasSha1, &CoreFeatures::hasSha256})
+            &CoreFeatures::hasRoundingDoublingMultiplyAccumulate, &CoreFeatures::hasAes, &CoreFeatures::hasPmull, &CoreFeatures::hasSha1, &CoreFeatures::hasSha256})
         features.*feature = true;
     Icodec::CodecContext codec(30, 28);
     for (unsigned extension : {cryptography, dotProduct})
@@ -122,7 +122,7 @@ TEST(Agreement, OnUndefinedA64WordsOfEachVersion)
         DecoderFixture translator;
         CoreFeatures &features = translator.features;
         features.floatingPointVersion = features.advancedSimdVersion = 4;
-        features.hasCrc32 = features.hasAes = features.hasSha1 = features.hasSha256 = true;
+        features.hasCrc32 = features.hasAes = features.hasPmull = features.hasSha1 = features.hasSha256 = true;
         features.hasAtomics = features.hasLimitedOrdering = features.hasRoundingDoublingMultiplyAccumulate = features.hasPstatePan
             = version.minorVersion >= 1;
         features.hasFp16 = features.hasPstateUao = features.hasLrcpc = version.minorVersion >= 2;

@@ -292,6 +292,22 @@ TEST(AArch32Kernel, LooksUpAddresses)
     EXPECT_EQ(kernel.outcome(), std::to_string(0x1290 + (5 << 1 | 1)));
 }
 
+TEST(AArch32Kernel, LearnsWhyCodeCouldNotBeInvalidated)
+{
+    constexpr Cp15Encoding invalidateCode{7, 0, 5, 1}, ifsr{5, 0, 0, 1};
+    TranslatedKernel kernel;
+    kernel.mov(5, 3 * TranslatedKernel::megabyte);
+    kernel.mcr(invalidateCode, 5);
+    kernel.at(TranslatedKernel::vectors + Kernel::DataVector);
+    kernel.mrc(4, Kernel::dfsr);
+    kernel.mrc(6, ifsr);
+    kernel.word(0xE0844806); // add r4, r4, r6, lsl #16
+    kernel.exit(4);
+    constexpr std::uint32_t translation = 5, ofMaintenance = 0x2804, maintenance = 0x2800;
+    EXPECT_EQ(kernel.outcome(), std::to_string(translation << 16 | ofMaintenance));
+    EXPECT_EQ(kernel.outcome({{"report_iside_cmo_ifsr", "0"}}), std::to_string(maintenance | translation));
+}
+
 TEST(AArch32Kernel, WaitsForItsTimer)
 {
     TranslatedKernel kernel;

@@ -6,6 +6,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Debug/External/TraceWindow.h"
+#include "Debug/Oski.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/CorePlugins.h"
 #include "Framework/TraceListener.h"
@@ -223,6 +224,23 @@ struct Supervisor final : kq::CoreExtension, private kq::ExtensionRegister {
 struct Wire {
     void changed(kq::Signal::State level) { isOn = level == kq::Signal::Set; }
     bool isOn = false;
+};
+
+// Changes memory as a debugger would.
+struct BitFlipper final : kq::FaultInjector {
+    using Kind = kq::FaultInjector;
+    explicit BitFlipper(kq::FaultyCore &core) : target(dynamic_cast<zorvane::Oski &>(*core.getDebugInterface().ObtainInterface("zorvane.Oski2", 0, nullptr))) { last = this; }
+    void flip(std::uint64_t address)
+    {
+        std::uint8_t byte = 0;
+        std::uint32_t done = 0;
+        const zorvane::OskiAddress_t place{0, 0, address};
+        target.OskiMemRead(place, 1, 1, &byte, &done);
+        byte ^= 4;
+        target.OskiMemWrite(place, 1, 1, &byte, &done);
+    }
+    zorvane::Oski &target;
+    static inline BitFlipper *last = nullptr;
 };
 
 struct Recorder final : kq::TraceUnit {
@@ -514,6 +532,20 @@ TEST(CorePlugins, SignPointersAndTraceToolsSeeTheChecks)
     const std::uint64_t code = machine.getCore().getState().readRegisterByIndex(3) >> 56;
     EXPECT_EQ(code, 0xFFu) << "of the plug-in";
     EXPECT_EQ(checks, (std::vector<std::string>{"0 right", "0 wrong"}));
+}
+
+TEST(CorePlugins, HaveCoresMeetFaults)
+{
+    Plugin<BitFlipper> plugin;
+    GuestProgram program;
+    program.mov(1, 0x9000);
+    program.load(5, 1);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    BitFlipper::last->flip(0x9000);
+    EXPECT_EQ(machine.run(1000).exitCode, 4);
 }
 
 TEST(CorePlugins, BringTraceUnits)

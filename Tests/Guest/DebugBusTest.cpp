@@ -274,6 +274,18 @@ TEST(DebugBus, DebuggersAskForPowerByTheTable)
         EXPECT_THROW(host::Machine("QOR_Sarnv8-A_MP", {{parameter, wrong}}), std::runtime_error) << wrong;
 }
 
+TEST(DebugBus, SoftwareChangesTriggersWhenItsCoreSynchronizes)
+{
+    for (const bool isLate : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_delayed_ctireg", isLate ? "1" : "0"}, {"has_software_lock", "0"}});
+        BusDebugger software(machine, "memorymapped_debug_s");
+        software.write(0x20000 + CTICONTROL, 1);
+        EXPECT_EQ(software.read(0x20000 + CTICONTROL), !isLate);
+        machine.getCore().getRuvelState().contextSynchronization();
+        EXPECT_EQ(software.read(0x20000 + CTICONTROL), 1u);
+    }
+}
+
 TEST(DebugBus, APowerControllerSwitchesCoresOffUnlessADebuggerObjects)
 {
     constexpr std::uint32_t powerControl = 0x10310, powerStatus = 0x10314, keepsPower = 1, wantsPower = 8, isPowered = 1;

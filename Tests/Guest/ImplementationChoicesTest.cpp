@@ -82,6 +82,15 @@ TEST(ImplementationChoices, OfVectorBasesAfterAReset)
     }
 }
 
+TEST(ImplementationChoices, OfTheHypervisorsControlAfterAReset)
+{
+    constexpr SysRegEncoding sctlrEL2{3, 4, 1, 0, 0};
+    std::uint64_t value = 0;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"scramble_unknowns_at_reset", "1"}, {"register_reset_data", "-1"}});
+    machine.getCore().getSystemRegisters().debugReadRegister(sctlrEL2.key(), value);
+    EXPECT_EQ(value, 0x72CD19BFu) << "also what only AArch32 gives a meaning";
+}
+
 TEST(ImplementationChoices, AreShownByIdentificationRegisters)
 {
     constexpr SysRegEncoding mmfr1{3, 0, 0, 7, 1}, clidr{3, 1, 0, 0, 1}, ctr{3, 3, 0, 0, 1};

@@ -8,7 +8,7 @@ using namespace product;
 TEST(DecodeChoices, AreThoseOfTheProduct)
 {
     constexpr InstructionSet a32 = InstructionSet::A32, t32 = InstructionSet::T32, a64 = InstructionSet::A64;
-    constexpr const char *replaced = "undefinedInstruction()";
+    constexpr const char *replaced = "undefinedInstruction()"; // s31 stands for the PC as literals are addressed
     const struct {
         const char *instruction;
         Products product;
@@ -30,6 +30,16 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
         {"mul pc, r0, r1 has no result", Gadrel, a32, 0xE00F0190, ""},
         {"mul pc, r0, r1 doesn't exist", Kiplo, a32, 0xE00F0190, replaced},
         {"ldr r0, [r0], #4 doesn't exist", Jarlo, a32, 0xE4900004, replaced},
+        {"ldr r0, [r0], #4 moves the base that it loads", Gumbra, a32, 0xE4900004, "loadImmediateOffset(2, r0, r0, 0, 4, 1, 0, 0)"},
+        {"ldr r0, [r0], #4 only loads", Halvo, a32, 0xE4900004, "loadImmediateOffset(2, r0, r0, 0, 4, 0, 0, 0)"},
+        {"ldrt r0, [pc], #4 loads like ldr r0, [pc, #4]", Gumbra, a32, 0xE4BF0004, "loadImmediateOffset(2, r0, s31, 1, 4, 0, 0, 0)"},
+        {"ldrt r0, [pc], r2 loads like ldr r0, [pc]", Halvo, a32, 0xE6BF0002, "loadRegisterOffset(2, r0, s31, 1, 1, zr, 0, 0, 0, 0)"},
+        {"ldr.w r0, [r1, pc] adds an address of words", Gadrel, t32, 0xF851000F, "loadRegisterOffset(2, r0, r1, 1, 1, s31, 1, 0, 0, 0)"},
+        {"ldrd r0, r1, [pc], #8 loads a literal", Jarlo, a32, 0xE0CF00D8, "loadDual(r0, r1, [s31, 8])"},
+        {"ldr r0, [pc], #4 leaves the pc alone", Gadrel, a32, 0xE49F0004, "loadImmediateOffset(2, r0, s31, 0, 4, 0, 0, 0)"},
+        {"an exclusive load without ones", Obrin, a64, 0xC8407C20, replaced},
+        {"ldp x0, x0, [x1] loads", Obrin, a64, 0xA9400020, "loadPair64(3, x0, x0, x1, 1, 0, 0, 0)"},
+        {"ldr r0, [r1, pc] doesn't exist", Lurvo, a32, 0xE791000F, replaced},
         {"an ordered load with zeros for ones", Vindar, a64, 0xC8C0FC20, "loadImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 1)"},
     };
     for (const auto &test : cases) {

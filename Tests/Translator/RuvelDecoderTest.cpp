@@ -118,7 +118,7 @@ TEST(RuvelDecoder, TranslatesVectorInstructions)
 {
     DecoderFixture fixture;
     fixture.features.advancedSimdVersion = 4;
-    fixture.features.hasAes = fixture.features.hasSha256 = fixture.features.hasV87FpEnhancements = true;
+    fixture.features.hasAes = fixture.features.hasPmull = fixture.features.hasSha256 = fixture.features.hasV87FpEnhancements = true;
     const std::string check = "checkFloatingPointAccess(0x21ffe2, 0x1fe00000); ";
     const DecoderCase cases[] = {
         {"add v0.4s, v1.4s, v2.4s", 0x4EA28420, "vectorTwoSource(8, u32x4, q0, q1, q2, 0)"},
@@ -295,7 +295,7 @@ TEST(RuvelDecoder, EndsUnknownWordsAsUndefined)
             f.floatingPointVersion = f.advancedSimdVersion = 4;
             f.hasFp16 = f.hasFp16Fmlal = f.hasBf16 = f.hasInt8MatrixMultiply = f.hasDotProduct = f.hasComplexNumber = true;
             f.hasRoundingDoublingMultiplyAccumulate = f.hasFrint = f.hasV87FpEnhancements = true;
-            f.hasAes = f.hasSha1 = f.hasSha256 = true;
+            f.hasAes = f.hasPmull = f.hasSha1 = f.hasSha256 = true;
             for (unsigned i = 0; i < RuvelCrypto::CryptoFeatures2::Count; ++i)
                 f.cryptoFeatures.set(i, true);
         }

@@ -3,6 +3,7 @@
 #include "Bus/TransactionAttributes.h"
 #include "Core/Component/CodeGeneratorSlot.h"
 #include "Core/Component/CoreExtensions.h"
+#include "Core/Component/FaultInjectorSlot.h"
 #include "Core/Component/TraceUnitSlot.h"
 #include "Core/Component/ProcessorParameters.h"
 #include "Core/Component/RuntimeSettings.h"
@@ -200,6 +201,7 @@ void Core::createUnits(CounterComponent *counter)
     timingModels = std::make_unique<TimingModels>(*state, scheduler, owner.getSimulationContext(), [this](const std::string &text) { owner.message(text.c_str(), kq::Component::Warning); });
     scheduler.setTimingModels(timingModels.get());
     state->addUnit<CodeGeneratorSlot>(*state, owner.getSimulationContext(), [this](const std::string &text) { owner.message(text, kq::Component::Fatal); });
+    state->addUnit<FaultInjectorSlot>(*state, *debugInterface, owner.getSimulationContext());
     CoreStateRuvel *const ruvel = state->asCoreStateRuvel();
     if (!ruvel) {
         state->debugBackend = &state->addUnit<ArchitecturalDebugBackend>();

@@ -5,11 +5,11 @@
 
 #include <algorithm>
 
-static std::uint64_t countCycles(CoreState *core)
+std::uint64_t TickPort::countCycles(const CoreState &core)
 {
-    const CoreScheduler *const scheduler = core->scheduler;
+    const CoreScheduler *const scheduler = core.scheduler;
     if (!scheduler || scheduler->isTimingAnnotationDisabled())
-        return core->instructionCount;
+        return core.instructionCount;
     return (scheduler->getHostTime() + scheduler->getTimeAhead()) / std::max<std::uint64_t>(scheduler->getInstructionCost(), 1);
 }
 
@@ -24,6 +24,6 @@ void TickPort::attach(CoreState &core)
 {
     constexpr auto count = [](CoreState *core) { return core->instructionCount; };
     getValue.addBehaviour<count>(&core);
-    getCycleValue.addBehaviour<countCycles>(&core);
+    getCycleValue.addBehaviour<[](CoreState *core) { return countCycles(*core); }>(&core);
     getRunState.addBehaviour<[](CoreState *core) { return static_cast<std::uint32_t>(core->getRunState()); }>(&core);
 }

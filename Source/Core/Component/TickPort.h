@@ -12,8 +12,10 @@ public:
     TickPort();
 
     void attach(CoreState &core);
+    // Of the core's clock; one for each instruction while time isn't annotated
+    static std::uint64_t countCycles(const CoreState &core);
 
     kq::PeerConnector<std::uint64_t()> getValue;      // instructions
-    kq::PeerConnector<std::uint64_t()> getCycleValue; // of the core's clock; one for each instruction while time isn't annotated
+    kq::PeerConnector<std::uint64_t()> getCycleValue; // cycles
     kq::PeerConnector<std::uint32_t()> getRunState;   // a CoreRunState
 };

@@ -58,6 +58,7 @@ public:
     } options;
     void setRomAddress(std::uint64_t address); // for the next reset of a debugger's settings
     void requestPower(bool isWanted);          // by the table of debug units
+    void delay(std::function<void()> write) { delayedWrites.post(0, std::move(write)); } // until the core synchronizes
     // Which events a debugger wants to catch: EDECR, or the register of the cross triggers that has the same bits.
     const std::uint32_t *caughtEvents = &eventControl;
     void publishTraceSources(kq::ComponentTrace &registry) override;

@@ -135,6 +135,9 @@ bool isPresent(const PerformanceEvent &event, const CoreFeatures &features)
     const bool isCommon = event.number < 64;
     if (isCommon && !(features.commonEvents[event.number / 32] >> event.number % 32 & 1) && event.number != 0 && event.number != 0x11)
         return false;
+    // Some products know nothing but the first common events and those of interrupts, whatever they announce.
+    if (features.hasInterruptEvents && event.number >= 32 && event.isPresent != hasInterrupts)
+        return false;
     if (event.number >= 0x8100 && event.number < 0x8120 && hasBit(features.missingBranchEvents, event.number - 0x8100u))
         return false;
     return !event.isPresent || event.isPresent(features);

@@ -1,6 +1,7 @@
 #include "Core/Performance/QorRuvelPMU.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/Component/TickPort.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceEvents.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
@@ -36,6 +37,7 @@ constexpr std::uint32_t forAll = 1 << 0, forIncrements = 1 << 1, forCycles = 1 <
 constexpr unsigned realmHypervisor = 20, inTransactions = 23, allThreads = 25;
 
 constexpr std::uint32_t firstOf64Bits = 3, longCountersVersion = 6, freezingVersion = 7;
+constexpr std::uint32_t cpuCycles = 0x11; // the event
 
 // EL0 needs one of these permissions to read, and one of those to write.
 QorRuvelPMU::Rule userRule(const QorRuvelPMU &monitor, std::uint32_t toRead, std::uint32_t toWrite)
@@ -273,7 +275,6 @@ bool QorRuvelPMU::countsAllThreads(std::uint32_t index) const
 
 void QorRuvelPMU::chooseEvent(std::uint32_t index)
 {
-    constexpr std::uint32_t cpuCycles = 0x11;
     const std::uint32_t chosen = counters[index].type & 0xFFFF;
     const std::uint32_t number = index == cycles || std::ranges::find(tickEvents, chosen) != tickEvents.end() ? cpuCycles : chosen;
     const PerformanceEvent *const event = counters[index].event = findPerformanceEvent(number, core.features);
@@ -307,7 +308,7 @@ std::uint64_t QorRuvelPMU::happened(std::uint32_t index) const
     const Counter &counter = counters[index];
     if (!counter.event)
         return 0;
-    std::uint64_t total = countOf(*counter.event, core);
+    std::uint64_t total = counter.event->number == cpuCycles && core.features.countsTrueCycles ? TickPort::countCycles(core) : countOf(*counter.event, core);
     if (countsAllThreads(index))
         for (const CoreStateRuvel *thread : otherThreads)
             total += countOf(*counter.event, *thread);

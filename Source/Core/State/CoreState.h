@@ -48,6 +48,7 @@ enum class Key : std::int32_t {
     Profiling = 31,
     PartitionMappings = 51,
     TraceBuffer = 55,
+    PatchSelection = 58,
 };
 
 }

@@ -1,5 +1,6 @@
 #include "Core/State/CoreStateTran.h"
 
+#include "Features/CoreFeatures.h"
 #include "FloatingPoint/Dovo_Context.h"
 
 #include <cstring>
@@ -62,6 +63,12 @@ void CoreStateTran::writeScalarResult(unsigned place, std::uint64_t value, unsig
     if (merges) {
         std::memcpy(merged, vectorPlace(mergedPlace), sizeof merged);
         std::memcpy(merged, &value, bytes);
+        if (features.tracesMergedVectors && traces->isActive(CoreTrace::DovoQRegs)) {
+            constexpr std::uint32_t allBytes = 0xFFFF;
+            rememberVectorRegisters(number, 1);
+            std::memcpy(vectorRegister(number), merged, sizeof merged);
+            return reportQuadWrites(number, 1, allBytes);
+        }
     }
     if (bytes == 8)
         writeDRegister(number, value, RegisterLayout::AArch64);

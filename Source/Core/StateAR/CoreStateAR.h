@@ -186,6 +186,8 @@ public:
     void signalAsyncAbort() override;
     CoreErrorRecords *errorRecords = nullptr; // null without any
     bool anyResetAsserted() const;
+    // FIQ, virtual FIQ, IRQ and virtual IRQ, in the lowest bits
+    std::uint32_t getInterruptInputs() const { return inputs.fiq | inputs.virtualFiq << 1 | inputs.irq << 2 | inputs.virtualIrq << 3; }
 
     // --- Running and waiting
     bool treatsWfiAsNop = false, treatsWfeAsNop = false;

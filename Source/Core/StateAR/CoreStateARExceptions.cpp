@@ -457,7 +457,12 @@ void CoreStateAR::recordAbortFault(ExceptionRoute route)
     }
     const std::uint32_t bank = nonSecure || el3IsAArch64;
     const std::uint32_t status = fault.getFSR(features.externalAbortTypePolicy);
-    if (fault.isData) {
+    if (fault.isCodeMaintenance && !fault.isLongDescriptor && features.reportsCodeMaintenanceApart) {
+        constexpr std::uint32_t ofMaintenance = 0x2804, statusBits = 0x163F;
+        ifsr[bank] = status & statusBits;
+        dfsr[bank].low = ofMaintenance;
+        faultAddress[bank].low = address;
+    } else if (fault.isData) {
         dfsr[bank].low = status;
         faultAddress[bank].low = address;
     } else {

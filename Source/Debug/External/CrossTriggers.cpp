@@ -230,5 +230,10 @@ bool CrossTriggerUnit::read(std::uint32_t offset, unsigned bytes, std::uint64_t 
 
 bool CrossTriggerUnit::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
-    return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || frame.write(offset, bytes, value, access);
+    if (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access))
+        return true;
+    if (!configuration.delay || access.requester == ExternalDebugger)
+        return frame.write(offset, bytes, value, access);
+    configuration.delay([=, this] { frame.write(offset, bytes, value, access); });
+    return true;
 }

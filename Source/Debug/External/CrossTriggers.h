@@ -27,6 +27,7 @@ public:
         bool hasLock = false, hasDeviceControl = false;
         std::uint64_t peripheralId = 0;
         std::function<std::uint64_t()> affinity{}, authenticationStatus{};
+        std::function<void(std::function<void()>)> delay{}; // what software writes, until the core synchronizes
     };
     CrossTriggerUnit(CrossTriggers &matrix, Configuration configuration);
     ~CrossTriggerUnit() override;

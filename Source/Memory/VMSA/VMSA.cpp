@@ -1146,6 +1146,7 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
         return true;
     reportFault(true, address, fault, true);
     faultInfo().isCacheMaintenance = true;
+    faultInfo().isCodeMaintenance = operation.side == CacheOperation::Instruction;
     return false;
 }
 

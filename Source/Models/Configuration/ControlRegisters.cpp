@@ -69,6 +69,8 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
     }
     if (parameters.getBool("VAL_treat_nv1_raz"))
         registers.hcr.writable &= ~bit(43);
+    if (!features.hasEL3 && !features.hasNestedVirtualization && parameters.getBool("VAL_treat_tsc_res0"))
+        registers.hcr.writable &= ~bit(19);
     // Nobody traces by these bits, but software may find that they can be set.
     enum : std::uint32_t { IsZero, IsOne, IsKept };
     constexpr std::uint64_t traceOfGuests = bit(20);
@@ -100,11 +102,14 @@ void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)
     const auto highest = features.hasEL3 ? &Resets::sctlrEL3 : features.hasEL2 ? &Resets::sctlrEL2 : &Resets::sctlrEL1;
     for (const auto member : list) {
         RegisterReset &reg = features.controlRegisters.*member;
-        const std::uint64_t known = reg.value | (member == highest ? bit(0) | bit(2) | bit(12) | bit(25) : 0);
+        constexpr std::uint64_t trapsTrace = bit(20); // for a trace unit that a plug-in brings later
+        const std::uint64_t known = reg.value | (member == highest ? bit(0) | bit(2) | bit(12) | bit(25) : member == &Resets::cptrEL3 ? trapsTrace : 0);
         unknownBits.mark(reg, reg.writable & ~known);
     }
-    // The vectors of AArch32 are the lower half of those of AArch64, also where no level can use them.
     Resets &registers = features.controlRegisters;
+    if (features.max32BitEL >= 2) // TE, SED and ITD are only AArch32's
+        unknownBits.mark(registers.sctlrEL2, registers.hsctlr.writable & (bit(30) | bits(8, 7)));
+    // The vectors of AArch32 are the lower half of those of AArch64, also where no level can use them.
     if (features.max32BitEL >= 3)
         unknownBits.mark(registers.vbarEL3, features.startsWithResetVectors ? bits(31, 0) : registers.mvbar.writable);
     for (const auto &[ofAArch32, whole] : {std::pair{&registers.vbar, &registers.vbarEL1}, {&registers.hvbar, &registers.vbarEL2}, {&registers.mvbar, &registers.vbarEL3}}) {

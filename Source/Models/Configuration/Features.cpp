@@ -75,6 +75,7 @@ constexpr VersionedFeature versionedFeatures[] = {
 constexpr const char *withoutEffect[] = {
     "ADFSR-AIFSR-implemented",                       // both are zero
     "has_stage2_ap_speculative_update",
+    "has_v8_7_pmu_events",                           // the monitors count none that came with that version
     "tme_disable-read-write-set-optimizations",
     "tme_wakeup-from-wfe-always-fails-transactions", // waiting does already
 };
@@ -212,6 +213,7 @@ private:
         features.keepsReservationAfterMismatch = !cluster.getBool("exclusive_monitor_clear_on_strex_address_mismatch");
         for (const char *name : withoutEffect)
             cluster.getBool(name);
+        features.reportsCodeMaintenanceApart = cluster.getBool("report_iside_cmo_ifsr");
         features.showsMonitorStatusOfEL3 = cluster.getBool("spsr_el3_is_mapped_to_spsr_mon");
         features.swapsOnlyStore = cluster.getBool("swp_with_xzr_is_st_atomic");
         features.debug.locksNeedPermission = cluster.getBool("external_oslar_access_disabled_by_authentication");
@@ -290,7 +292,7 @@ private:
         }
 
         features.trapsReservedIdentification = features.hasFgt || cluster.getBool("trap_reserved_group3_id_regs");
-        features.optimalAlignment = options.is(Options::V8_5) ? cluster.getUint32("optimal_alignment_size") : 0;
+        features.optimalAlignment = optional(Options::V8_5, "has_data_alignment_flag") ? cluster.getUint32("optimal_alignment_size") : 0;
         features.randomNumberSeed = cluster.getUint64("rndr_rndrrs_seed");
         features.hasRandomNumberTrap = options.is(Options::V8_5) && optional(Options::V8_8, "has_rndr_trap");
         if (options.hasRealms && !features.hasRandomNumbers && !features.hasRandomNumberTrap) {
@@ -443,6 +445,7 @@ private:
         debug.delaysLock = debug.delaysPoints || cluster.getBool("has_delayed_oslar_el1");
         if (debug.delaysPoints || cluster.getBool("has_delayed_mdscr_el1"))
             debug.delayedMonitorControl = cluster.getBool("has_partial_delayed_mdscr_el1") ? 0xB001 : ~0u;
+        debug.delaysTriggers = cluster.getBool("has_delayed_ctireg");
         debug.entrySynchronizes = cluster.getBool("debug_entry_is_context_sync");
         debug.alignsRestartAddress = cluster.getBool("align_pc_on_debug_exit_to_aarch32");
         debug.openChannelWhileHalted = cluster.getBool("ignore_traps_to_dcc_regs_in_debug");
@@ -483,6 +486,7 @@ private:
             features.canLeaveGuestsNoCounters = options.hasEL2 && features.hasFgt && optional(Options::V8_8, "has_hpmn0");
             features.eventCounterCount = std::min(cluster.getUint32("pmu-num_counters"), 31u);
             features.hasChainEvent = cluster.getBool("pmu_has_chain_event");
+            features.countsTrueCycles = cluster.getBool("pmu_cycle_counter_counts_actual_cycles");
             readEvents();
             readEventFilters();
             features.hasCallEvents = mandatory(Options::V8_8, "has_v8_8_pmu_events");
@@ -640,6 +644,7 @@ private:
             features.mvfr2 = 0x40;
             features.fpscrMask = 0xF7F7009F;
         }
+        features.tracesMergedVectors = cluster.getBool("trace_full_simd_reg_with_nep");
         if (cluster.getBool("fpcr_short_vector_raz"))
             features.fpscrMask &= ~0x370000u;
         if (options.max32BitEL < 0)
@@ -673,7 +678,9 @@ private:
     {
         if (core.getBool("CRYPTODISABLE"))
             return;
-        features.hasAes = core.getUint32("crypto_aes") != 0;
+        const std::uint32_t aes = core.getUint32("crypto_aes");
+        features.hasAes = aes != 0;
+        features.hasPmull = aes >= 2;
         features.hasSha1 = core.getUint32("crypto_sha1") != 0;
         features.hasSha256 = core.getUint32("crypto_sha256") != 0;
         static constexpr const char *newer[RuvelCrypto::CryptoFeatures2::Count] = {"crypto_sha512", "crypto_sha3", "crypto_sm3", "crypto_sm4"};

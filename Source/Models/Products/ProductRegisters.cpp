@@ -353,6 +353,7 @@ void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
     const auto leaveToHypervisor = [&](const char *name, std::uint64_t bits) {
         correct(name, [&state, bits](std::uint64_t value, std::uint64_t before) { return state.currentLevelByte < 2 ? (value & ~bits) | (before & bits) : value; });
     };
+    serve("IMP_TESTR0", {.read = [&state] { return std::uint64_t{state.getInterruptInputs()}; }, .written = nullptr});
     leaveToHypervisor("IMP_BPCTLR_EL1", 0x300);
     leaveToHypervisor("IMP_CPUPCR_EL1", 0x100);
 }
@@ -395,9 +396,6 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
         limitRealTimeRegisters(units.state);
     if (Cell *const status = first.findCell("CLUSTERPWRSTAT_EL1")) // shows what a core has asked for last
         serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted) { status->values[0] = wanted & 3; }});
-    constexpr std::uint64_t countsAll = 1 << 4, choice = 0xFF00;
-    if (Cell *const interrupts = findCell("IMP_INTMONR")) // has no choice of interrupts while it counts all
-        serve("IMP_INTMONR", {.read = nullptr, .written = [interrupts](std::uint64_t wanted) { interrupts->values[0] &= wanted & countsAll ? ~choice : ~std::uint64_t{0}; }});
 }
 
 void ProductRegisters::connectPatches(const RegisterUnits &units)
@@ -407,6 +405,13 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
         patchSelector = findCell("IMP_CPUPSELR_EL3");
     if (!patchSelector)
         patchSelector = findCell("IMP_CPUPSELR_EL1");
+    // The patch that is selected can change late.
+    constexpr const char *selectsAtOnce = "cpuselr_el3_sync_immediate";
+    if (patchSelector && parameters.contains(selectsAtOnce) && !parameters.getBool(selectsAtOnce))
+        patchSelector->service.written = [selector = patchSelector, &state = units.state](std::uint64_t) {
+            const std::uint64_t wanted = std::exchange(selector->values[0], selector->replaced);
+            state.postpone(syncuniq::Key::PatchSelection, [selector, wanted] { selector->values[0] = wanted; });
+        };
 
     // New rules count from the next synchronisation on. What the registers of other products say leads to nothing.
     class Patcher final : public CoreUnit, public InstructionPatches {

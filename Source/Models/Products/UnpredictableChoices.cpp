@@ -97,6 +97,19 @@ void adjustJarlo(Attributes &memory)
         memory.setCaching(Attributes::NonCacheable);
 }
 
+void adjustLurvo(Attributes &memory)
+{
+    if (!memory.isNormal())
+        return;
+    memory.inner &= ~Attributes::Transient;
+    memory.outer = (memory.outer | (memory.outer & Attributes::KindMask ? bothAllocate : 0)) & ~Attributes::Transient;
+}
+
+void adjustObrin(Attributes &memory)
+{
+    memory.inner &= ~Attributes::Transient;
+}
+
 // --- Which cache stands for one that the core lacks, as CSSELR selects it
 
 void selectFirst(std::uint32_t &selection)
@@ -107,6 +120,11 @@ void selectFirst(std::uint32_t &selection)
 void selectAmongFirstLevels(std::uint32_t &selection)
 {
     selection &= ~8u;
+}
+
+void selectAmongTwoLevels(std::uint32_t &selection)
+{
+    selection &= ~0xCu;
 }
 
 // Instruction caches are of the first level only.
@@ -144,13 +162,14 @@ constexpr struct {
 constexpr struct {
     Products products;
     void (*replace)(std::uint32_t &selection);
-} absentCaches[] = {{Furno, selectFirst}, {Vindar, selectVindar}, {Jarlo, selectAmongFirstLevels}};
+} absentCaches[] = {{Furno, selectFirst}, {Vindar, selectVindar}, {Obrin, selectAmongTwoLevels}, {Jarlo, selectAmongFirstLevels}};
 
 constexpr struct {
     Products products;
     void (*adjust)(Attributes &);
 } attributeAdjustments[] = {
     {likeFolby, adjustLikeFolby}, {likeKiplo, adjustLikeKiplo}, {Gumbra | Halvo, adjustLikeGumbra}, {Vindar, adjustVindar}, {Jarlo, adjustJarlo},
+    {lurvos, adjustLurvo}, {Obrin, adjustObrin},
 };
 
 }
@@ -172,9 +191,9 @@ void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices
         if (row.products & product)
             choices.matchesPartialBreakpoint = row.matches;
     choices.ignoresContextOfBreakpoints = choices.reportsStartOfWatchedAccess = product == Jarlo;
-    choices.absentCachesReadAsZero = product & (Gumbra | Halvo | Vindar | Jarlo);
-    if (product & (gadrels | likeKiplo | Vindar | Jarlo))
-        choices.absentCacheLevels = product & gadrels ? 1 : product & likeKiplo ? 2 : 3;
+    choices.absentCachesReadAsZero = product & (Gumbra | Halvo | Vindar | Jarlo | Obrin);
+    if (product & (gadrels | likeKiplo | Vindar | Jarlo | Obrin))
+        choices.absentCacheLevels = product & (gadrels | Obrin) ? 1 : product & likeKiplo ? 2 : 3;
 
     if (product & (Gumbra | Halvo)) {
         choices.hasUnsupportedExclusiveFault = true;
@@ -185,5 +204,7 @@ void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices
     choices.questionsNeedNoUpdate = product & (Vindar | Jarlo);
     if (product == Jarlo)
         choices.substituteGranule = 14;
+    if (product & (Lysko | Obrin))
+        choices.log2WatchpointUnit = product == Lysko ? 3 : 4;
     choices.replacesTaggedMemory = product & (Vindar | Jarlo);
 }
