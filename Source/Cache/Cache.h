@@ -103,7 +103,7 @@ public:
     kq::Signal lateAbort; // "imprecise_error": a line couldn't be written back
 
     // For performance monitors. What a master does directly doesn't reach the cache.
-    enum class Work : std::uint8_t { Access, Refill };
+    enum class Work : std::uint8_t { Access, Refill, Eviction, Cleaning, Invalidation }; // the last two by maintenance
     using Listener = std::function<void(Work work, std::uint32_t masterId)>;
     void addListener(Listener listener) { listeners.push_back(std::move(listener)); }
 
@@ -160,10 +160,10 @@ private:
     Result readForDebugger(Request &request);
     Result writeForDebugger(Request &request);
     void charge(Request &request, bool isRead) const;
-    void report(Work work, const Request &request) const
+    void report(Work work, const qx::MemoryAttributes &attributes) const
     {
         for (const Listener &listener : listeners)
-            listener(work, request.attributes.masterId);
+            listener(work, attributes.masterId);
     }
 
     // --- Questions from below

@@ -21,7 +21,7 @@ bool keepsCopy(Kind kind)
 
 void Cache::charge(Request &request, bool isRead) const
 {
-    report(Work::Access, request);
+    report(Work::Access, request.attributes);
     const std::uint64_t perAccess = isRead ? latencies.readPerAccess : latencies.writePerAccess;
     const std::uint32_t width = isRead ? latencies.readWidth : latencies.writeWidth;
     if (perAccess)
@@ -52,6 +52,8 @@ Line &Cache::chooseVictim(const Request &request)
         const std::uint32_t index = lines.indexOf(victim);
         traces.dirtyInBothStates.fire(victim.address.address(), index, tagOf(victim), index, tagOf(victim) ^ std::uint64_t{1} << 63);
     }
+    if (victim.isValid)
+        report(Work::Eviction, victim.attributes);
     return victim;
 }
 
@@ -75,7 +77,7 @@ Line *Cache::fill(Request &request, bool toWrite, Result &result)
     if (result != Result::Ok)
         return nullptr;
     install(line, request, answer & ACE::PassDirty, !isShareable || toWrite || !(answer & ACE::IsShared));
-    report(Work::Refill, request);
+    report(Work::Refill, request.attributes);
     traces.lineFilled.fire(address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(line), request.attributes.attributes, request.attributes.masterId, address.space());
     return &line;
 }
@@ -282,6 +284,10 @@ qx::Tx_Result Cache::maintainLine(Request &request)
 
 void Cache::clean(Line &line, const Maintenance &operation)
 {
+    if (operation.cleans)
+        report(Work::Cleaning, line.attributes);
+    if (operation.invalidates)
+        report(Work::Invalidation, line.attributes);
     if (operation.invalidates && operation.cleans) {
         evict(line);
     } else if (operation.invalidates) {

@@ -107,6 +107,8 @@ public:
         bool isOfT32, isMismatch;
     };
     virtual bool matchesPartialBreakpoint(const PartialBreakpoint &breakpoint) { return breakpoint.isOfT32; }
+    // Of two debug events at an instruction the breakpoint is taken; else the catch of its vector.
+    virtual bool breakpointsComeBeforeVectors() { return false; }
     // One that can't match contexts and is to do so takes the address instead; else it never matches.
     virtual bool ignoresContextOfBreakpoints() { return false; }
     // A watchpoint that selects bytes as well as a masked range. Both repeat the selection, the first for each doubleword.

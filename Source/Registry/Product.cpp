@@ -143,8 +143,9 @@ public:
         const CpuProfile &ofRProfile = profile(&version7, rProfileRows);
         addClassic({.name = "QOR_Pravo-Lambro", .maxCores = 1, .subUnits = Product::Caches, .isSingleCore = true, .coreName = "QOR_Pravo-Lambro", .words = "QOR PRAVOLAMBRO"},
                    profile(&ofRProfile, lambroRows, lambroPorts));
+        const CpuProfile &lefto = profile(&ofRProfile, leftoRows, leftoPorts);
         addClassic({.name = "QOR_Pravo-Lefto", .maxCores = 2, .subUnits = 0, .coreName = "QOR_Pravo-Lefto", .words = "QOR PRAVOLEFTO"},
-                   profile(&ofRProfile, leftoRows, leftoPorts));
+                   QVEnvironmentVariables::is_env_present("KORVEX_V7_1_ENABLE_WALKCACHES") ? profile(&lefto, walkCacheRows) : lefto);
         const CpuProfile &lidvo = profile(&ofRProfile, lidvoRows, snoopControlPorts);
         addClassic({.name = "QOR_Pravo-Lidvo", .maxCores = 2, .subUnits = Product::Caches, .joinsPairs = true, .coreName = "QOR_Pravo-Lidvo", .words = "QOR PRAVOLIDVO"}, lidvo);
         addClassic({.name = "QOR_Pravo-Lonka", .maxCores = 4, .subUnits = Product::Caches, .joinsPairs = true, .coreName = "QOR_Pravo-Lonka", .words = "QOR PRAVOLONKA"}, profile(&lidvo, lonkaRows));

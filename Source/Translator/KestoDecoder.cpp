@@ -87,6 +87,8 @@ void KestoDecoder::decodeIfThen()
     if (isBaselineM() || (state.itDisabled && mask != 8))
         return replaceWithUndefined();
     notInItBlock();
+    if (inItBlock() && hasChoice()) // which leaves the present block as it is
+        return;
     if (condition == 15 || (condition == DecodedInst::always && mask & (mask - 1)))
         report(Unpredictable::InvalidValue);
     emit<&Op::setItState>(bits(7, 0));

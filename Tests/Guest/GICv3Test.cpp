@@ -340,6 +340,34 @@ TEST(GICv3, HidesTheHypervisorsSwitchFromSecureState)
     }
 }
 
+TEST(GICv3, TellsThePlatformOfLinesThatPassACoreBy)
+{
+    constexpr std::uint64_t coreInterface = 0x13082000, irqsHere = 2;
+    struct Observer {
+        void hear(kq::Signal::State state) { isSet = state == kq::Signal::Set; }
+        bool isSet = false;
+    } observer;
+    for (const bool usesController : {false, true}) {
+        GuestProgram program;
+        program.set(scrEL3, irqsHere);
+        writeWord(program, coreInterface, usesController);
+        program.word(wfi);
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"gicv3.gicv2-only", "1"}});
+        program.loadInto(machine);
+        kq::Signal line, passed;
+        passed.setValue.addBehaviour<&Observer::hear>(&observer);
+        kq::connectPorts(machine.getModel().findPort("legacy_irq", 0), passed);
+        kq::connectPorts(line, machine.getModel().findPort("irq", 0));
+        machine.run(1000);
+        line.drive(true);
+        EXPECT_EQ(observer.isSet, usesController);
+        EXPECT_EQ(machine.run(1000).end == host::Machine::Result::Exited, !usesController) << "by the line itself";
+        line.drive(false);
+        EXPECT_FALSE(observer.isSet);
+    }
+}
+
 // Where nothing is Secure, a hypervisor takes an interrupt of each group.
 TEST(GICv3, ServesCoresWithOneSecurityState)
 {

@@ -352,6 +352,141 @@ TEST(Pravo32, LacksTheInstructionsOfVersion8)
     }
 }
 
+TEST(Pravo32, BeginsNoConditionalBlockWithinAnotherOnSomeProducts)
+{
+    for (const auto &[model, expected] : {std::pair("QOR_Pravo-Delso", 7u), {"QOR_Pravo-Dimor", undefined}}) {
+        Kernel kernel;
+        kernel.mov(4, 1);
+        kernel.mov(3, 2);
+        kernel.word(0xE3530001); // cmp r3, #1
+        kernel.word(0xE28F5001); // add r5, pc, #1
+        kernel.word(0xE12FFF15); // bx r5
+        kernel.word(0xBF08BF1C); // itt ne; it eq
+        kernel.word(0xBF002407); // mov r4, #7; nop
+        kernel.word(0x46C04778); // bx pc
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(expected)) << model;
+    }
+}
+
+// A breakpoint at a vector that is caught, too
+TEST(Pravo32, TakesOneOfTwoDebugEvents)
+{
+    constexpr Cp15Encoding control{0, 0, 2, 2, 14}, status{0, 0, 1, 0, 14}, place{0, 0, 0, 4, 14}, breakpoint{0, 0, 0, 5, 14}, catches{0, 0, 7, 0, 14}, lock{1, 0, 0, 4, 14};
+    constexpr std::uint32_t monitorsDebug = 1 << 15, nonSecureCall = 1 << 26, atWord = 0x1E7;
+    for (const auto &[model, cause] : {std::pair("QOR_Pravo-Dimor", "1"), {"QOR_Pravo-Delso", "5"}}) {
+        for (const bool isCatchFirst : {false, true}) {
+            Kernel kernel;
+            kernel.leaveSecureState();
+            kernel.set(lock, 0);
+            kernel.set(control, monitorsDebug);
+            if (isCatchFirst)
+                kernel.set(catches, nonSecureCall);
+            kernel.set(place, Kernel::CallVector);
+            kernel.set(breakpoint, atWord);
+            kernel.set(catches, nonSecureCall);
+            kernel.isb();
+            kernel.svc();
+            kernel.at(Kernel::CallVector);
+            kernel.branch(0x80);
+            kernel.at(Kernel::PrefetchVector);
+            kernel.branch(0x900);
+            kernel.at(0x900);
+            kernel.mrc(4, status);
+            kernel.set(control, 0);
+            kernel.word(0xE7E34154); // ubfx r4, r4, #2, #4
+            kernel.exit(4);
+            EXPECT_EQ(kernel.outcomeOn(model), cause) << model << isCatchFirst;
+        }
+    }
+}
+
+TEST(Pravo32, LetsPlatformsPutUnitsBeforeCaches)
+{
+    struct Unit {
+        Unit()
+        {
+            towardsCore.doReadAccess.addBehaviour<&Unit::read>(this);
+            towardsCore.doWriteAccess.addBehaviour<[](Unit *unit, qx::DownstreamRequest<qx::AccessWrite> *request) { return unit->towardsCache.doWriteAccess(request); }>(this);
+        }
+        qx::Tx_Result read(qx::DownstreamRequest<qx::AccessRead> *request)
+        {
+            ++reads;
+            return towardsCache.doReadAccess(request);
+        }
+        qx::Bus towardsCore, towardsCache;
+        unsigned reads = 0;
+    } unit;
+    Kernel kernel;
+    kernel.mov(3, 0x2000);
+    kernel.load(4, 3);
+    kernel.exit(4);
+    kernel.data(0x2000, 7);
+    host::Machine machine("QOR_Pravo-Dimorx1", {});
+    kernel.loadInto(machine);
+    kq::connectPorts(machine.getModel().findPort("core_d_qxbus_out", 0), unit.towardsCore);
+    kq::connectPorts(unit.towardsCache, machine.getModel().findPort("l1_dcache_qxbus_in", 0));
+    kq::KQControlProtocol control;
+    kq::connectPorts(control, machine.getModel().findPort("$control"));
+    control.reset(0);
+    EXPECT_EQ(machine.run(1000).exitCode, 7);
+    EXPECT_GT(unit.reads, 0u);
+}
+
+TEST(Pravo32, CountsWhatBecomesOfLines)
+{
+    constexpr Cp15Encoding pmcr{9, 0, 12, 0}, pmcntenset{9, 0, 12, 1}, pmselr{9, 0, 12, 5}, pmxevtyper{9, 0, 13, 1}, pmxevcntr{9, 0, 13, 2};
+    constexpr Cp15Encoding invalidate{7, 0, 6, 1}, clean{7, 0, 10, 1}, cleanAndInvalidate{7, 0, 14, 1};
+    constexpr std::uint32_t table = 0x4000, cachedMemory = 0x1C0E, line = 0x2000;
+    Kernel kernel;
+    kernel.data(table, cachedMemory);
+    kernel.set(Kernel::ttbr0, table);
+    kernel.set(Kernel::dacr, 1);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.add(0, 5); // translation and data caches
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    for (std::uint32_t counter = 0; counter < 2; ++counter) {
+        kernel.set(pmselr, counter);
+        kernel.set(pmxevtyper, 0x47 + counter);
+    }
+    kernel.set(pmcntenset, 3);
+    kernel.set(pmcr, 1);
+    kernel.isb();
+    kernel.mov(3, line);
+    for (const Cp15Encoding &operation : {clean, cleanAndInvalidate, invalidate, cleanAndInvalidate}) {
+        kernel.store(3, 3);
+        kernel.mcr(operation, 3);
+    }
+    kernel.set(pmcr, 0);
+    kernel.mrc(5, pmxevcntr);
+    kernel.set(pmselr, 0);
+    kernel.mrc(4, pmxevcntr);
+    kernel.word(0xE0844405); // add r4, r4, r5, lsl #8
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Dimorx1", {{"l1_dcache-state_modelled", "1"}}), std::to_string(3 + (3 << 8)));
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Bofrax1", {{"l1_dcache-state_modelled", "1"}}), "0") << "has no such events";
+}
+
+TEST(Pravo32, TellsThePlatformWhenAllCoresRest)
+{
+    struct Observer {
+        void hear(kq::Signal::State state) { isSet = state == kq::Signal::Set; }
+        bool isSet = false;
+    } observer;
+    Kernel kernel;
+    kernel.word(0xE320F003); // wfi
+    host::Machine machine("QOR_Pravo-Dimorx2", {});
+    kernel.loadInto(machine);
+    kq::Signal reset, rest;
+    rest.setValue.addBehaviour<&Observer::hear>(&observer);
+    kq::connectPorts(reset, machine.getModel().findPort("reset", 1));
+    kq::connectPorts(machine.getModel().findPort("standbywfil2"), rest);
+    reset.drive(true);
+    machine.run(1000);
+    EXPECT_TRUE(observer.isSet) << "one waits, the other is held in reset";
+}
+
 // Behind an MMU, two cores count under a lock, which the first has woken the second for by an interrupt. The controller lies
 // where CBAR says, and brings the timer's interrupt, too.
 TEST(Pravo32, RunsASmallKernelOnTwoCores)

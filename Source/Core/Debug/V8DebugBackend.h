@@ -258,6 +258,8 @@ private:
     bool isOfAddress(std::uint32_t number) const;
     bool isHere(std::uint32_t number) const;
     bool matchesBreakpoint(std::uint32_t number);
+    bool isHiddenByVector() const;
+    bool isHiddenByBreakpoint();
     bool covers(const Point &watchpoint, std::uint64_t byte) const;
     // What the architecture leaves open of such settings
     void warnOfState(const Point &point, bool isBreakpoint) const;

@@ -264,7 +264,7 @@ void V8DebugBackend::install(std::uint32_t number)
         return;
     const auto installAt = [&](DebuggerImpl::Place place) {
         breakpoint.installed.push_back(core.debugger->addSoftwareBreakpoint(
-            place, [this, number](std::uint32_t) { return matchesBreakpoint(number) ? BreakpointAnswer::RaiseException : BreakpointAnswer::GoOn; }));
+            place, [this, number](std::uint32_t) { return !isHiddenByVector() && matchesBreakpoint(number) ? BreakpointAnswer::RaiseException : BreakpointAnswer::GoOn; }));
     };
     switch (breakpointType(number)) {
     case Address: {
@@ -430,11 +430,8 @@ void V8DebugBackend::catchVectors(std::uint32_t vectors)
         core.debugger->remove(*std::exchange(vectorPoint, std::nullopt));
     if (vectors)
         vectorPoint = core.debugger->addSoftwareBreakpoint({0, everywhere}, [this](std::uint32_t) {
-            if (!isAtCaughtVector())
+            if (!isAtCaughtVector() || isHiddenByBreakpoint())
                 return BreakpointAnswer::GoOn;
-            for (std::uint32_t number = 0; number < core.features.breakpointCount; ++number)
-                if (breakpoints[number].isEnabled() && isHere(number))
-                    warn(core, UnpredictableWarning::BreakpointAtCaughtVector);
             setMethodOfEntry(DebugEvent::VectorCatch);
             return BreakpointAnswer::RaiseException;
         });
@@ -469,6 +466,23 @@ bool V8DebugBackend::isAtCaughtVector() const
            || (isSecure() && !core.isEL3AArch64() && isCaughtIn(core.vectorAddress(MonitorMode, 0), ofMonitor));
 }
 
+// At the present instruction only one of the two is taken: a breakpoint ...
+bool V8DebugBackend::isHiddenByVector() const
+{
+    return vectorPoint && isAtCaughtVector() && !(core.unpredictablePolicy && core.unpredictablePolicy->breakpointsComeBeforeVectors());
+}
+
+// ... or the catch of its vector.
+bool V8DebugBackend::isHiddenByBreakpoint()
+{
+    for (std::uint32_t number = 0; number < core.features.breakpointCount; ++number)
+        if (breakpoints[number].isEnabled() && isHere(number)) {
+            warn(core, UnpredictableWarning::BreakpointAtCaughtVector);
+            return core.unpredictablePolicy && core.unpredictablePolicy->breakpointsComeBeforeVectors();
+        }
+    return false;
+}
+
 bool V8DebugBackend::catchesVector(std::uint32_t vectorOffset)
 {
     constexpr std::uint32_t ofMonitor = 8, ofNonSecure = 24, prefetchAbort = 0x0C, dataAbort = 0x10;
@@ -481,5 +495,5 @@ bool V8DebugBackend::catchesVector(std::uint32_t vectorOffset)
     const bool isEndless = (vectorOffset == prefetchAbort || vectorOffset == dataAbort) && targetLevel() == core.currentLevelByte;
     if (isEndless)
         warn(core, UnpredictableWarning::ReentrantVectorCatch, core.vectorAddress(core.getCurrentMode(), vectorOffset));
-    return !isEndless;
+    return !isEndless && !isHiddenByBreakpoint();
 }

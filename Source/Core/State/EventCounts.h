@@ -31,6 +31,9 @@ enum class CountedEvent : std::uint8_t {
     DataTlbRefill,
     InstructionCacheRefill, // of caches whose state is modelled, as the following
     DataCacheRefill,
+    DataCacheEviction, // for another line
+    DataCacheCleaning, // by maintenance, as the next
+    DataCacheInvalidation,
     Level2CacheAccess, // by a cache of the core, or by the core where it has none
     Level2CacheRefill,
     SamplePopulation, // instructions while the statistical profiling unit samples them, then what becomes of samples

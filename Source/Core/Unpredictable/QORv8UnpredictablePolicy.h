@@ -48,6 +48,7 @@ struct QORv8UnpredictableConfiguration {
     bool absentCachesReadAsZero = false;            // in CCSIDR, else all ones
     bool (*matchesPartialBreakpoint)(const UnpredictablePolicy::PartialBreakpoint &) = nullptr; // null: any of T32, none of A32
     bool ignoresContextOfBreakpoints = false;
+    bool breakpointsComeBeforeVectors = false;
     bool reportsStartOfWatchedAccess = false;       // else the first watched address
     bool updatesUncachedTables = true;
     bool updatesTablesThatAreNotShared = true;
@@ -98,6 +99,7 @@ public:
     {
         return config.replaceStackMode ? config.replaceStackMode(refused, present) : std::uint32_t{noMode};
     }
+    bool breakpointsComeBeforeVectors() override { return config.breakpointsComeBeforeVectors; }
     bool unalignedBranchFaults() override { return !config.alignsBranches; }
 
     bool acceptsUpperBits(std::uint64_t &address) override;

@@ -28,6 +28,11 @@ Korvex3ProcessorMemory::Korvex3ProcessorMemory(kq::Component &owner, std::uint32
 
 Korvex3ProcessorMemory::~Korvex3ProcessorMemory() = default;
 
+kq::Port &Korvex3ProcessorMemory::getDataPath(std::uint32_t core)
+{
+    return cores[core]->getDataPath();
+}
+
 MemoryInterface &Korvex3ProcessorMemory::createCoreMemory(std::uint32_t core,
                                                           const CoreMemoryConfiguration &configuration,
                                                           const CoreCacheConfiguration &caches,

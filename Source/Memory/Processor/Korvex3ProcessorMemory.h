@@ -43,6 +43,8 @@ public:
     // Where the accesses of a core leave: data with table walks, and instructions.
     qx::Bus &getCoreDSidePort(std::uint32_t core) { return dsidePorts.at(core); }
     qx::Bus &getCoreISidePort(std::uint32_t core) { return isidePorts.at(core); }
+    // Of a core whose memory has been created: where its loads and stores go, which is a cache or the port above.
+    kq::Port &getDataPath(std::uint32_t core);
     // A level 2 cache behind these ports, or null
     cache::Cache *getSharedCache() { return sharedCache; }
     // The configuration of the cores says now that the state of caches is modelled.

@@ -45,6 +45,7 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
             way = &memories.coreSide(isData);
         }
     }
+    dataPath = data;
     connect(*vmsa.getBusPort(true), *data);
     walker->getPort().setName(vmsa.getBusPort(true)->getName());
     connect(walker->getPort(), *data);
@@ -150,10 +151,13 @@ void ZQ3VMSAPerCoreMemory::countWork(cache::Cache *cache, const cache::Cache *co
     cache->addListener([this, refill](cache::Cache::Work work, std::uint32_t masterId) {
         if (masterId != vmsa.getBusMasterId())
             return;
-        if (work == cache::Cache::Work::Refill)
+        using enum cache::Cache::Work;
+        if (work == Refill)
             vmsa.count(refill);
-        else if (refill == CountedEvent::Level2CacheRefill)
+        else if (work == Access && refill == CountedEvent::Level2CacheRefill)
             vmsa.count(CountedEvent::Level2CacheAccess);
+        else if (work != Access && refill == CountedEvent::DataCacheRefill)
+            vmsa.count(work == Eviction ? CountedEvent::DataCacheEviction : work == Cleaning ? CountedEvent::DataCacheCleaning : CountedEvent::DataCacheInvalidation);
     });
 }
 

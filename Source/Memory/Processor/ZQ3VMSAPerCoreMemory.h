@@ -35,6 +35,8 @@ public:
     void restartAccesses();
     // With the core's own caches, which lose their lines unless they are to keep them.
     void holdInReset(bool isHeld, bool keepsLevel1, bool keepsLevel2);
+    // Where the core's loads and stores go.
+    kq::Port &getDataPath() { return *dataPath; }
 
 private:
     // Or to the memory that models share, for what lies there
@@ -68,4 +70,5 @@ private:
     VMSA vmsa;
     Caches own;
     cache::Cache *level2 = nullptr; // its own, or one that others share
+    kq::Port *dataPath = nullptr;
 };

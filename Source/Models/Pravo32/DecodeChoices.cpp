@@ -125,6 +125,9 @@ constexpr struct {
     {strict, {T32, 0xFFFFFFEF, 0x0000B660, Case::ContradictoryCps, any, any, Undefined}},
     {strict, {T32, 0xFFFFFE00, 0xF3AF8200, Case::ContradictoryCps, any, any, Undefined}},
     {delsos, {T32, 0xFFFFF800, 0xF3AF8000, Case::ContradictoryCps, any, any, NoOperation}},
+
+    // --- IT in an IT block does nothing
+    {delsos, {T32, 0xFFFFFF00, 0x0000BF00, Case::InItBlock, any, any, Unconditional}},
 };
 
 }

@@ -4,6 +4,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
+#include "Memory/MemoryInterface.h"
 #include "Models/Pravo32/AddressFilter.h"
 #include "Models/Pravo32/CoupledMemoryPorts.h"
 #include "Models/Pravo32/DebugPorts.h"
@@ -56,6 +57,16 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
     if (traits.bit & (withSnoopControl | lidvos))
         createPeripherals(cluster, parameters);
 
+    const bool areSeveral = traits.bit & (dimors | DabroMP | BexilMP);
+    for (std::uint32_t core = 0; core < (areSeveral ? maxCores : traits.bit & (DabroUP | BexilUP) ? 1 : 0); ++core) {
+        const auto publish = [&](const char *name, qx::Bus &port) {
+            areSeveral ? cluster.publishPeerPortIndexed(name, port, core) : cluster.publishPeerPort(name, port);
+        };
+        publish("core_d_qxbus_out", dataOutputs[core]);
+        publish("l1_dcache_qxbus_in", dataInputs[core]);
+        if (core < cores.size())
+            kq::connectPorts(dataInputs[core], cores[core].dataPath);
+    }
     if (traits.hasVirtualization()) {
         cluster.publishPeerPort("qxbus_m0_ace", busMaster);
         cluster.publishPeerPort("iminln", lineLength);
@@ -215,6 +226,12 @@ void Pravo32Ports::moveTo(std::uint64_t peripheralBase)
 
 void Pravo32Ports::reset()
 {
+    for (std::size_t core = 0; core < cores.size(); ++core)
+        if (!dataOutputs[core].doReadAccess.isUnconnected()) {
+            qx::Bus &port = *cores[core].state.memory->getBusPort(true);
+            port.disconnectAll();
+            port.connectTo(dataOutputs[core]);
+        }
     if (peripherals)
         peripherals->reset();
     if (filter)

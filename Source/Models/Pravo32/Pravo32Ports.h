@@ -44,6 +44,7 @@ public:
         CoreStateRuvel &state;
         CoreCacheConfiguration &configuration;
         SysCoproc &systemRegisters;
+        kq::Port &dataPath;
     };
     // The interrupt controller can be missing.
     Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Core> cores, VGIC_Component *controller);
@@ -88,6 +89,8 @@ private:
     std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster
     kq::Signal lineLength;                                   // "iminln"
     kq::Signal level2Reset, lock;                            // "l2reset", "cfgsdisable"
+    // "core_d_qxbus_out" and "l1_dcache_qxbus_in": between them platforms can put a unit of their own.
+    std::array<qx::Bus, maxCores> dataOutputs, dataInputs;
     kq::Signal level2Error;                                  // "axierrirq": no access to a level 2 cache fails here
 
     // An interrupt controller of the platform that names the handler of each IRQ

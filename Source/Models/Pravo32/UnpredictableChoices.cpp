@@ -24,6 +24,7 @@ void chooseForPravo32(Pravo32Models model, QORv8UnpredictableConfiguration &choi
     else if (model & likeDelso)
         choices.replaceStackMode = [](std::uint32_t refused, std::uint32_t present) { return refused == monitorMode ? std::uint32_t{UnpredictablePolicy::noMode} : present; };
     choices.refusesUserListInUserMode = model & likeDelso;
+    choices.breakpointsComeBeforeVectors = model & (Dimor | Bofra | dabros);
     choices.absentCachesReadAsZero = model & (likeDelso | Bluvo);
     if (model == Bluvo) // CSSELR keeps every level.
         choices.absentCacheLevels = 7;

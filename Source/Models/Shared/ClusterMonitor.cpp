@@ -24,10 +24,12 @@ ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *c
     serve("XEVTYPER_EL1", &ClusterMonitor::readType, &ClusterMonitor::setType);
     if (cache)
         cache->addListener([this](cache::Cache::Work work, std::uint32_t) {
-            const bool isRefill = work == cache::Cache::Work::Refill;
-            count(isRefill ? Refills : Accesses, 1);
-            if (isRefill)
-                count(Allocations, 1);
+            using enum cache::Cache::Work;
+            if (work == Access)
+                count(Accesses, 1);
+            else if (work == Refill)
+                for (const auto event : {Refills, Allocations})
+                    count(event, 1);
         });
 }
 
