@@ -77,6 +77,15 @@ const Field statusFieldsOfMProfile[] = {
     {"INTNUM", "Exception number", 0, 8, ""},
 };
 
+const Field resetControlFields[] = {
+    {"VECTKEY", "Vector Key", 16, 16, ""},
+    {"ENDIANNESS", "Memory System Endianness", 15, 1, ""},
+    {"SYSRESETREQ", "System Reset Request", 2, 1, ""},
+    {"VECTCLRACTIVE", "Clear All Exception State", 1, 1, ""},
+    {"PRIGROUP", "Priority grouping", 8, 3, ""}, // this and the next of the mainline
+    {"VECTRESET", "Local System Reset", 0, 1, ""},
+};
+
 const Field fpcrFields[] = {
     {"FIZ", "v8.7 FIZ", 0, 1, ""},
     {"AH", "v8.7 AH", 1, 1, ""},
@@ -677,9 +686,15 @@ void CoreDebugRegBuilder::buildPrivateBusGroups()
             beginGroup(name, inSpace);
         const Access access = !reg.canWrite ? Access::ReadOnly : !reg.canRead ? Access::WriteOnly : Access::ReadWrite;
         const bool isTwofold = reg.isBanked && state.features.hasSecurityExtension;
-        addRegister(reg.name() + (isTwofold ? "_S" : ""), reg.offset, 32, reg.description(), access);
+        const auto add = [&](const std::string &name, std::uint32_t offset) {
+            constexpr std::uint32_t resetControl = 0xED0C;
+            const std::uint32_t number = addRegister(name, offset, 32, reg.description(), access);
+            for (const Field &field : std::span(resetControlFields).first(reg.offset != resetControl ? 0 : state.isMainline() ? 6 : 4))
+                target.AddRegisterField(number, field);
+        };
+        add(reg.name() + (isTwofold ? "_S" : ""), reg.offset);
         if (isTwofold)
-            addRegister(reg.name() + "_NS", reg.offset + Space::toNonSecureView, 32, reg.description(), access);
+            add(reg.name() + "_NS", reg.offset + Space::toNonSecureView);
         constexpr std::uint32_t describingRegions[] = {0xED9C, 0xEDA0, 0xEDDC, 0xEDE0};
         if (std::ranges::find(describingRegions, reg.offset) == std::end(describingRegions))
             return;
@@ -704,7 +719,7 @@ void CoreDebugRegBuilder::buildMProfileInternals()
         {"LO_BRANCH_INFO_LINK", "It writes LR, or its loop has no count", 1},
         {"LO_BRANCH_INFO_SHORT", "The instruction at the branch point has 2 bytes", 1},
     };
-    const CoreStateM &state = stateOfMProfile(core);
+    CoreStateM &state = stateOfMProfile(core);
     if (BranchCacheM *const branches = state.branches.get(); branches && state.settings.hasBranchCache) {
         beginGroup("Internal State", {
             .read = [branches](std::uint32_t id, std::uint64_t *words) { return *words = branches->readField((id - firstOfBranch) / 4), OskiStatusOk; },
@@ -715,6 +730,35 @@ void CoreDebugRegBuilder::buildMProfileInternals()
         });
         for (std::uint32_t i = 0; i < std::size(branchFields); ++i)
             addRegister(branchFields[i].name, firstOfBranch + i * 4, branchFields[i].bits, branchFields[i].description);
+    }
+    if (state.settings.isCompared) {
+        constexpr std::uint32_t firstOfComparison = 0xF0000004;
+        const auto last = std::make_shared<std::array<std::uint64_t, 3>>();
+        beginGroup("ISSCOMPARE", {
+            .read = [last](std::uint32_t id, std::uint64_t *words) { return *words = (*last)[(id - firstOfComparison) / 4], OskiStatusOk; },
+            .write = [last, &state](std::uint32_t id, const std::uint64_t *words) {
+                const std::uint32_t place = (id - firstOfComparison) / 4;
+                const auto exception = static_cast<std::uint32_t>((*last)[place] = *words);
+                if (place == 0)
+                    state.exceptions.setPending(exception, true);
+                else
+                    state.exceptions.holdBack(exception, place == 1);
+                state.updatePendingException();
+                return OskiStatusOk;
+            },
+        });
+        addRegister("INJECT_EXCEPTION", firstOfComparison, 32, "Write exception-number to pend for Tolmi/ISSCompare");
+        addRegister("SUPPRESS_EXCEPTION_PEND", firstOfComparison + 4, 32, "Write exception-number to start ignoring for Tolmi/ISSCompare");
+        addRegister("UNSUPPRESS_EXCEPTION_PEND", firstOfComparison + 8, 32, "Write exception-number to stop ignoring for Tolmi/ISSCompare");
+    }
+    const bool hasStates = state.features.hasSecurityExtension;
+    beginCoreGroup("Stack Limits");
+    for (const auto &[name, index, isLimit] : {std::tuple("MSP", +CoreStateM::IndexMsp, false), std::tuple("PSP", +CoreStateM::IndexPsp, false),
+                                               std::tuple("MSPLIM", +CoreStateM::IndexMspLimit, true), std::tuple("PSPLIM", +CoreStateM::IndexPspLimit, true)}) {
+        if (!isLimit || state.features.hasStackLimits())
+            addRegister(name + std::string(hasStates ? "_S" : ""), index, 32, name);
+        if (hasStates && (!isLimit || state.isMainline()))
+            addRegister(name + std::string("_NS"), index + CoreStateM::IndexOfNonSecure, 32, name);
     }
     if (VectorUnit *const vectors = state.vectors.get()) {
         beginGroup("Vectors", {

@@ -214,3 +214,67 @@ TEST(MProfileRegisters, AreSavedInTheOrderThatHostsChoose)
     EXPECT_EQ(places, (std::vector<std::uint64_t>{7, 6, 5, 4, 3, 2, 1, 0}));
     EXPECT_THROW(host::Machine("QOR_Sarnv8M", {{"REGISTER_POP_ORDER", "R0-R3,R2"}}), std::exception);
 }
+
+TEST(MProfileRegisters, OfExceptionsCanWaitForABarrier)
+{
+    constexpr std::uint32_t handlerControl = MProfileProgram::handlerControl, usageFaultEnable = 1 << 18;
+    for (const bool hasBarrier : {false, true}) {
+        MProfileProgram program;
+        program.write(handlerControl, usageFaultEnable);
+        if (hasBarrier)
+            program.code({0xF3BF, 0x8F6F}); // isb
+        program.read(0, handlerControl);
+        program.code({0x0C00}); // lsrs r0, #16
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Lobrin", {{"delay_sysreg_update", "1"}}), hasBarrier ? "4" : "0");
+    }
+}
+
+TEST(MProfileRegisters, OfPrioritiesChooseTheFirstHandler)
+{
+    constexpr std::uint32_t resetControl = space + 0xD0C, onlySubpriorities = 0x05FA0700;
+    for (const auto &[model, first] : {std::pair("QOR_Lobrin", "17"), std::pair("QOR_Pravo-Plovo", "16")}) {
+        MProfileProgram program;
+        for (const unsigned exception : {16u, 17u})
+            program.handler(exception, exception * 0x100, [&] {
+                program.code({static_cast<std::uint16_t>(0x2000 | exception)}); // movs r0, #exception
+                program.exit(0);
+            });
+        program.write(resetControl, onlySubpriorities);
+        program.write(space + 0x400, 0x2080); // NVIC_IPR0
+        program.code({0xB672});               // cpsid i
+        program.write(space + 0x100, 3);      // NVIC_ISER0
+        program.write(space + 0x200, 3);      // NVIC_ISPR0
+        program.code({0xB662, 0xBF00});       // cpsie i; nop
+        program.exit(0);
+        EXPECT_EQ(program.run(model), first);
+    }
+}
+
+TEST(MProfileRegisters, OfDevicesCanBeUnaligned)
+{
+    constexpr unsigned hardFault = 3;
+    for (const auto &[refuses, cause] : {std::pair("1", "1"), std::pair("0", "0")}) {
+        MProfileProgram program;
+        program.handler(hardFault, 0x600, [&] { program.exitWithCause(3); });
+        program.read(0, 0x40000001);
+        program.exitWithCause(3);
+        EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"abort_unaligned_nonNormal", refuses}}), cause);
+    }
+}
+
+TEST(MProfileRegisters, ExclusiveStoresCanFailForTests)
+{
+    for (const bool fails : {false, true}) {
+        MProfileProgram program;
+        program.mov(4, 0x9000);
+        program.mov(5, 0);
+        for (int i = 0; i < 50; ++i)
+            program.code({0xE854, 0x0F00, 0xE844, 0x0100, 0x186D}); // ldrex r0, [r4]; strex r1, r0, [r4]; adds r5, r5, r1
+        program.code({0x0028});                                    // movs r0, r5
+        program.exit(0);
+        const int failures = std::stoi(program.run("QOR_Sarnv8M", {{"exercise_strex_fail", fails ? "1" : "0"}}));
+        EXPECT_EQ(failures > 30, fails);
+        EXPECT_LT(failures, 51);
+    }
+}

@@ -46,6 +46,26 @@ TEST(MProfileVectors, ToolsSeeEachBeat)
     EXPECT_EQ(beats, (std::vector<std::uint64_t>{0x0F, 0x1F, 0x2F, 0x3F}));
 }
 
+TEST(MProfileVectors, ToolsSeeUnpredictableCases)
+{
+    for (const char *const choice : {"UNDEF", "OK"}) {
+        VectorProgram program;
+        program.handler(3, 0x600, [&] { program.exit(0); }); // HardFault
+        program.mov(0, 7);
+        program.code({0x2300, 0xBF08}); // movs r3, #0; it eq
+        const std::uint32_t address = program.here();
+        program.word(0xEF020844); // vadd.i8 q0, q1, q2
+        program.exit(0);
+        host::Machine machine(model, {{"mve_unpred_config_json", std::string("[[\"") + choice + "\",\"VADD_T1\"]]"}});
+        program.loadInto(machine);
+        std::vector<std::uint64_t> places;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("VECTOR_UNPREDICTABLE"),
+                                           [&](const host::TraceEvent &event) { places.push_back(event.number("PC")); });
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "7");
+        EXPECT_EQ(places, std::vector<std::uint64_t>{address}) << choice;
+    }
+}
+
 TEST(MProfileVectors, AddsArraysOfAnyLength)
 {
     for (unsigned size = 0; size < 3; ++size) {

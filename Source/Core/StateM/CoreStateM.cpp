@@ -104,6 +104,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
         if (banked[exceptions.getTarget(exception)].systemControl & SendEventOnPend)
             sendEvent(EventSource::PendingException);
     };
+    delayedUpdates.clear();
     registers = {.debugControl = registers.debugControl}; // of which the debug unit decides
     std::uint32_t configuration = AlignStack | features.mProfile.configuration;
     if (!isMainline())
@@ -496,8 +497,22 @@ void CoreStateM::changeInterruptMasks(bool disable, std::uint32_t masks)
     constexpr std::uint32_t primask = 2, faultmask = 1;
     if (masks & primask)
         writeSpecialRegister(Primask, disable);
-    if (masks & faultmask)
+    if (masks & faultmask && settings.delaysFaultmask)
+        delayUpdate([this, disable] { writeSpecialRegister(Faultmask, disable); });
+    else if (masks & faultmask)
         writeSpecialRegister(Faultmask, disable);
+}
+
+void CoreStateM::applyDelayedUpdates()
+{
+    for (const auto &update : std::exchange(delayedUpdates, {}))
+        update();
+}
+
+void CoreStateM::instructionSynchronizationBarrier()
+{
+    applyDelayedUpdates();
+    CoreState::instructionSynchronizationBarrier();
 }
 
 // --- Registers as debuggers and loaders see them

@@ -9,9 +9,12 @@
 #include "Framework/ValuePort.h"
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
+#include <vector>
 
 class BranchCacheM;
 class CoprocessorsM;
@@ -207,6 +210,10 @@ public:
     } floatingPoint[2];
     std::uint64_t readFloatingPointControl(const qx::RegisterAccess &access) const;
     void writeFloatingPointControl(std::uint64_t value, const qx::RegisterAccess &access);
+    // What software has changed already, and takes effect with an exception or a barrier for instructions
+    void delayUpdate(std::function<void()> update) { delayedUpdates.push_back(std::move(update)); }
+    void applyDelayedUpdates();
+    void instructionSynchronizationBarrier() override;
     // Software has written to the memory protection unit: that takes effect with the next instruction.
     void updateProtection();
     void requestSystemReset(bool request);
@@ -426,6 +433,7 @@ private:
         CoreStateM &core;
     } deferredWrites{*this};
 
+    std::vector<std::function<void()>> delayedUpdates;
     msecurity::State securityState = msecurity::Secure;
     std::uint32_t stackPointers[StackPointers] = {}; // but for the one in use, which is R13
     std::uint32_t stackLimits[StackPointers] = {};

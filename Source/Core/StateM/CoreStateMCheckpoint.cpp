@@ -27,6 +27,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     const CoreTraceSources::Silence silence(*traces);
     if (serializer.is_saving()) {
         // What waits for the next instruction can't be written down.
+        applyDelayedUpdates();
         runAsyncCallbacks();
         runPostponedCalls();
     }

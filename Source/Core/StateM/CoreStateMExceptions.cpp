@@ -98,6 +98,9 @@ void CoreStateM::raiseUsageFault(std::uint32_t cause)
 
 void CoreStateM::raiseUndefinedInstruction(std::uint32_t size)
 {
+    const auto address = static_cast<std::uint32_t>(pc);
+    if (vectors && size == 4)
+        vectors->reportUnpredictable(peek(address, 2) << 16 | peek(address + 2, 2));
     if (!extensions || !extensions->execute(size))
         raiseUsageFault(UndefinedInstruction);
 }
@@ -287,6 +290,7 @@ void CoreStateM::leaveLockup()
 void CoreStateM::enter(std::uint32_t exception, std::uint32_t returnAddress)
 {
     const ExceptionTrace trace(*this);
+    applyDelayedUpdates();
     traces->fire(CoreTrace::ExceptionEntry, pc, numberOf(exception));
     const std::uint32_t returnCode = makeReturnCode();
     exceptions.setPending(exception, false);
@@ -373,6 +377,7 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
     words[ReturnAddress] = returnAddress;
     words[Status] = getProgramStatus() | (aligns && r[13] & 4 ? realigned : 0) | (isSecure() && secureFloatingPoint ? secureFloatingPointInUse : 0);
     eventTrace.stacking(EventTraceM::OfException, false);
+    protection->answerWritesAtOnce(settings.stacksPrecisely);
     const MProfileSettings::FrameOrder &order = settings.pushOrder;
     const std::span<const std::uint8_t> general = order.general.empty() ? frameOrders[features.mProfile.pushOrder] : std::span<const std::uint8_t>(order.general);
     const bool isFloatingPointFirst = order.general.empty() ? features.mProfile.pushOrder == MProfileFeatures::Downwards : order.beginsWithFloatingPoint;
@@ -381,8 +386,17 @@ std::uint32_t CoreStateM::pushFrame(std::uint32_t returnAddress)
     const std::uint32_t fault = pushWords(activeStack, frame, words, general);
     if (!isFloatingPointFirst)
         ofFloatingPoint = pushRest();
+    protection->answerWritesAtOnce(false);
     eventTrace.stacking(EventTraceM::OfException, true);
-    return fault ? fault : ofFloatingPoint;
+    if (!fault || !ofFloatingPoint || fault == ofFloatingPoint)
+        return fault ? fault : ofFloatingPoint;
+    const bool isLater = numberOf(ofFloatingPoint) == UsageFault || ofFloatingPoint == SecureFault;
+    if (isLater && settings.dropsStackingFault)
+        return ofFloatingPoint;
+    const bool isFirst = exceptions.precedes(fault, ofFloatingPoint);
+    if (isLater && settings.keepsStackingFault)
+        exceptions.setPending(isFirst ? ofFloatingPoint : fault, true);
+    return isFirst ? fault : ofFloatingPoint;
 }
 
 // Keeps the Non-secure state from seeing what Secure code has in its registers.
@@ -556,6 +570,7 @@ void CoreStateM::checkTarget()
 void CoreStateM::returnFromException(std::uint32_t returnCode)
 {
     const ExceptionTrace trace(*this);
+    applyDelayedUpdates();
     traces->fire(CoreTrace::ExceptionReturnPrebranch);
     if (branches && branches->readField(BranchCacheM::IsValid))
         branches->discard(BranchCacheM::ExceptionReturn);
@@ -565,7 +580,7 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     memory->clearExclusive();
     sendEvent(EventSource::ExceptionReturn);
     std::uint32_t fault = checkReturnCode(returnCode);
-    const msecurity::State state = features.hasSecurityExtension && !(returnCode & fromSecure) ? NonSecure : Secure;
+    const msecurity::State state = features.hasSecurityExtension && !(returnCode & fromSecure && isSecure()) ? NonSecure : Secure;
     std::uint32_t exception = exceptions.identify(exceptionNumber, state);
     if (!fault && !(exceptions.isActive(exception) && exceptions.getTarget(exception) == state))
         fault = noteUsageFault(InvalidPc, securityState, EventTraceM::NotActive);
@@ -612,7 +627,7 @@ std::uint32_t CoreStateM::checkReturnCode(std::uint32_t &returnCode)
     if (!features.hasSecurityExtension)
         return None;
     const bool isForged = returnCode & fromSecure ? securityState == NonSecure : !(returnCode & withoutHidden);
-    if (securityState == NonSecure)
+    if (securityState == NonSecure && settings.clearsForgedSource)
         returnCode &= ~fromSecure;
     return isForged ? noteSecureFault(InvalidReturn) : std::uint32_t{None};
 }
@@ -694,14 +709,19 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     const std::uint32_t status = words[Status], number = status & (features.architectureVersion > 60 ? 0x1FF : 0x3F);
     if ((number != 0) != toHandler)
         return failReturn(noteUsageFault(InvalidPc, securityState, number ? EventTraceM::StatusWithNumber : EventTraceM::StatusWithoutNumber), returnCode);
+    const auto popGeneral = [&] {
+        for (std::uint32_t i = 0; i < std::size(frameRegisters); ++i)
+            r[frameRegisters[i]] = words[i];
+    };
+    if (settings.popsBeforeCheck)
+        popGeneral();
     if (hasFloatingPoint && features.hasSecurityExtension && !isSecure() && floatingPoint[Secure].control & ContextReserved)
         return failReturn(noteSecureFault(LazyStateError), returnCode);
     if (hasFloatingPoint)
         if (const std::uint32_t fault = popFloatingPoint(frame + FrameWords * 4, isPrivileged, savesAll, {MemManageUnstacking, BusUnstacking}))
             return failReturn(fault, returnCode);
 
-    for (std::uint32_t i = 0; i < std::size(frameRegisters); ++i)
-        r[frameRegisters[i]] = words[i];
+    popGeneral();
     const bool wasRealigned = (hasFloatingPoint || current().configuration & AlignStack) && status & realigned;
     stackPointer(stack) = frame + FrameWords * 4 + (hasFloatingPoint ? floatingPointFrameSize(savesAll) : 0) + (wasRealigned ? 4 : 0);
     floatingPointActive = hasFloatingPoint;

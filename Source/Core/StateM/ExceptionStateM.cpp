@@ -52,6 +52,13 @@ void ExceptionStateM::fixTarget(std::uint32_t number, msecurity::State state)
     }
 }
 
+void ExceptionStateM::holdBack(std::uint32_t number, bool on)
+{
+    for (const std::uint32_t exception : {number, number | ofNonSecure})
+        if (Entry *entry = find(exception))
+            entry->isHeldBack = on;
+}
+
 void ExceptionStateM::reset()
 {
     pending.clear();
@@ -190,9 +197,13 @@ bool ExceptionStateM::precedes(std::uint32_t first, std::uint32_t second) const
 
 std::uint32_t ExceptionStateM::highestPending() const
 {
+    const auto comesFirst = [this](std::uint32_t first, std::uint32_t second) {
+        const std::int32_t difference = ignoresSubpriorities ? getGroupPriority(first) - getGroupPriority(second) : 0;
+        return difference ? difference < 0 : ignoresSubpriorities ? std::pair(numberOf(first), first) < std::pair(numberOf(second), second) : precedes(first, second);
+    };
     std::uint32_t best = None;
     for (const std::uint32_t exception : pending)
-        if ((isEnabled(exception) || at(exception).active) && (!best || precedes(exception, best)))
+        if ((isEnabled(exception) || at(exception).active) && (!best || comesFirst(exception, best)))
             best = exception;
     return best;
 }

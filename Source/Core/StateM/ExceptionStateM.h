@@ -61,6 +61,8 @@ public:
     void setTarget(std::uint32_t number, msecurity::State state);
     // For good
     void fixTarget(std::uint32_t number, msecurity::State state);
+    // Subpriorities don't matter between exceptions that are pending.
+    bool ignoresSubpriorities = false;
 
     // --- One exception. What doesn't exist ignores writes and reads as inactive.
     bool isEnabled(std::uint32_t exception) const { return at(exception).enabled && !isHeldBack(exception); }
@@ -87,6 +89,8 @@ public:
     void clearAllActive();
     // A debugger keeps PendSV, SysTick and interrupts of these states from the core. Their registers show nothing of it.
     void holdBackInterrupts(std::array<bool, 2> ofStates) { heldBack = ofStates; }
+    // Test benches do so with one exception of both states.
+    void holdBack(std::uint32_t number, bool on);
     bool isShownEnabled(std::uint32_t exception) const { return at(exception).enabled; }
     bool canPreempt(std::uint32_t exception) const { return getGroupPriority(exception) < executionPriority; }
     // The same if PRIMASK were clear, which wakes a core that waits.
@@ -129,6 +133,7 @@ private:
         std::int16_t priority = 0;
         msecurity::State target = msecurity::Secure;
         bool isTargetFixed = false;
+        bool isHeldBack = false;
     };
     struct Masks {
         std::uint32_t grouping = 0;
@@ -141,7 +146,7 @@ private:
     std::uint32_t indexOf(std::uint32_t exception) const;
     const Entry &at(std::uint32_t exception) const { return entries[indexOf(exception)]; }
     Entry *find(std::uint32_t exception);
-    bool isHeldBack(std::uint32_t exception) const { return mexception::numberOf(exception) >= mexception::PendSv && heldBack[at(exception).target]; }
+    bool isHeldBack(std::uint32_t exception) const { return at(exception).isHeldBack || (mexception::numberOf(exception) >= mexception::PendSv && heldBack[at(exception).target]); }
     std::int32_t rank(std::int32_t priority, msecurity::State state) const;
     std::int32_t calculateExecutionPriority(bool ignorePrimask) const;
     void refresh();

@@ -28,7 +28,19 @@ struct MProfileSettings {
     } pushOrder{}, popOrder{};
     bool hidesUpwards = false;          // R4 to R11 are saved from R4 on
     bool allowsStackInPrivateBus = false;
+    bool stacksPrecisely = true;        // The bus answers each write to the stack at once.
+    // Of a fault of memory and a later one while registers are saved, the more urgent counts, or always the later one. The other
+    // one is forgotten, or becomes pending.
+    bool dropsStackingFault = false, keepsStackingFault = false;
+    bool popsBeforeCheck = false;       // R0 to R3, R12 and LR, before a return may find that floating point is denied
+    bool clearsForgedSource = true;     // of a return code with which the Non-secure state pretends to end a Secure exception
     bool forcesVectorFaults = false;    // HFSR tells of a vector that the bus refuses as if another fault had become a HardFault
+    bool ignoresSubpriorities = false;  // between exceptions that are pending
+    bool fetchesVectors = true;         // as it does instructions
+    bool refusesUnalignedDeviceAccess = true;
+    bool checksExclusivesFirst = false; // A store-exclusive without a reservation fails where it would fault.
+    bool cleansForNonSecure = false;    // what its software invalidates in the data cache
+    std::uint32_t failingExclusives = 0; // so many store-exclusives of a hundred, to test software
     bool chainsHandlers = true;         // Registers stay on the stack from one exception to the next.
     std::vector<std::uint32_t> configurationInformation{}; // what software selects with CFGINFOSEL
 
@@ -45,6 +57,9 @@ struct MProfileSettings {
     bool completesReturnCodes = false; // whose upper bits software has cleared
 
     bool sharesFaultAddress = true; // MMFAR, BFAR and SFAR are one register
+    bool hasAuxiliaryFaults = true; // AFSR
+    // Software changes FAULTMASK by CPS, and SHCSR and ICSR, only with the next synchronisation of the context.
+    bool delaysFaultmask = false, delaysExceptionControl = false;
     bool tellsFailedPort = false;   // AFSR does, after an access that the bus refused
 
     // What registers read as, by offset, whatever they hold: for test benches that compare models
@@ -53,6 +68,7 @@ struct MProfileSettings {
     };
     std::map<std::uint32_t, ReadOverride> readOverrides{};
 
+    bool isCompared = false; // with another model: debuggers decide when exceptions happen
     bool hidesDebugRegisters = false; // from software of the core
     // Of chips for cards: what software can switch on against attacks, and a state that may let the other one do so
     std::uint32_t securityFeatures = 0;

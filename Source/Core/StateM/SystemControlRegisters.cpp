@@ -179,6 +179,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     constexpr auto withTracePort = [](const Space &space, unsigned) { return space.core.debug->getConfiguration().hasTracePort; };
     constexpr auto never = [](const Space &, unsigned) { return false; };
 
+    constexpr auto auxiliaryFaults = [](const Space &space, unsigned) { return space.core.isMainline() && space.core.settings.hasAuxiliaryFaults; };
     static constexpr Row systemControl[] = {
         {0xE004, "ICTR", get<&Space::readInterruptType>, nullptr, {.exists = newerThan6, .description = "Interrupt Controller Type Register"}},
         {0xE008, "ACTLR", get<&Bank::auxiliaryControl>, set<&Space::writeAuxiliaryControl>,
@@ -203,7 +204,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         {0xED38, "BFAR", get<&Shared::busFaultAddress>, set<&Shared::busFaultAddress>,
          {.exists = mainline, .isOpen = forFaultHandler, .description = "BusFault Address Register"}},
         {0xED3C, "AFSR", get<&Shared::auxiliaryFaultStatus>, set<&Shared::auxiliaryFaultStatus>,
-         {.merging = Merging::ClearOnes, .exists = mainline, .description = "Auxiliary Fault Status Register"}},
+         {.merging = Merging::ClearOnes, .exists = auxiliaryFaults, .description = "Auxiliary Fault Status Register"}},
         {0xE00C, "CPPWR", get<&CoreStateM::readCoprocessorPower>, set<&CoreStateM::writeCoprocessorPower>,
          {.banked = both, .exists = mainline8, .description = "Coprocessor Power Contorl Register"}},
         {0xED88, "CPACR", get<&Bank::coprocessorAccess>, set<&CoreStateM::writeCoprocessorAccess>,
@@ -461,32 +462,42 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
         return access.isDebugger || (access.security == msecurity::Secure && !(space.locks >> MProfileSettings::CacheAccess & 1));
     };
     constexpr auto configurationInformation = [](const Space &space, unsigned) { return !space.core.settings.configurationInformation.empty(); };
-    static constexpr Row memoryPorts[] = {
+    static constexpr Row furtherControl[] = {
         {0xEF90, "SFCR", get<&Space::readSecurityFeatures>, set<&Space::writeSecurityFeatures>,
          {.merging = Merging::Zero, .exists = securityFeatures, .description = "Security Features Control Register"}},
         {0xEF90, "ATFCR", get<&Space::readSecurityFeatures>, set<&Space::writeSecurityFeatures>,
          {.merging = Merging::Zero, .exists = tamperFeatures, .description = "Anti-tampering Features Control Register"}},
+        {0xEF98, "AHBPCR", get<&Ports::readPeripheralControl>, set<&Ports::writePeripheralControl>,
+         {.exists = peripheralPort, .description = "AHBP Control Register"}},
+        {0x1E018, "PAHBCR", get<&Ports::readPeripheralControl>, set<&Ports::writePeripheralControl>,
+         {.exists = version8_1, .isOpen = forFaultHandler, .description = "P-AHB Control Register"}},
+    };
+    static constexpr Row configuration[] = {
+        {0x1E700, "CFGINFOSEL", get<&Space::readInformationSelector>, set<&Space::informationSelector>,
+         {.exists = configurationInformation, .description = "Pravo-Plovo Config Info Select"}},
+        {0x1E704, "CFGINFORD", get<&Space::readInformation>, nullptr, {.exists = configurationInformation, .description = "Pravo-Plovo Config Info Read Data"}},
+    };
+    static constexpr Row systemMemory[] = {
+        {0x1E000, "MSCR", get<&Ports::systemControl>, set<&Ports::systemControl>,
+         {.writable = Ports::activeCaches, .exists = version8_1, .isOpen = forFaultHandler, .description = "Memory System Control Register"}},
+    };
+    static constexpr Row cacheContents[] = {
+        {0x1E200, "DCADCRR", constant<0>, nullptr, {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Data Cache Access Read Register"}},
+        {0x1E204, "DCAICRR", constant<0>, nullptr, {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Instruction Cache Access Read Register"}},
+        {0x1E210, "DCADCLR", get<&Ports::dataCacheLocation>, set<&Ports::dataCacheLocation>,
+         {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Data Cache Access Location Register"}},
+        {0x1E214, "DCAICLR", get<&Ports::instructionCacheLocation>, set<&Ports::instructionCacheLocation>,
+         {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Instruction Cache Access Location Register"}},
+    };
+    static constexpr Row coupledMemory[] = {
         {0xEF90, "ITCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
          {.exists = coupledMemories, .description = "Instruction TCM Control Register"}},
         {0xEF94, "DTCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
          {.first = 1, .exists = coupledMemories, .description = "Data TCM Control Register"}},
-        {0xEF98, "AHBPCR", get<&Ports::readPeripheralControl>, set<&Ports::writePeripheralControl>,
-         {.exists = peripheralPort, .description = "AHBP Control Register"}},
-        {0x1E000, "MSCR", get<&Ports::systemControl>, set<&Ports::systemControl>,
-         {.writable = Ports::activeCaches, .exists = version8_1, .isOpen = forFaultHandler, .description = "Memory System Control Register"}},
         {0x1E010, "ITCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
          {.exists = coupledMemories8, .isOpen = forFaultHandler, .description = "Instruction TCM Control Register"}},
         {0x1E014, "DTCMCR", get<&Ports::readMemoryControl>, set<&Ports::writeMemoryControl>,
          {.first = 1, .exists = coupledMemories8, .isOpen = forFaultHandler, .description = "Data TCM Control Register"}},
-        {0x1E018, "PAHBCR", get<&Ports::readPeripheralControl>, set<&Ports::writePeripheralControl>,
-         {.exists = version8_1, .isOpen = forFaultHandler, .description = "P-AHB Control Register"}},
-        {0x1E700, "CFGINFOSEL", get<&Space::readInformationSelector>, set<&Space::informationSelector>,
-         {.exists = configurationInformation, .description = "Pravo-Plovo Config Info Select"}},
-        {0x1E704, "CFGINFORD", get<&Space::readInformation>, nullptr, {.exists = configurationInformation, .description = "Pravo-Plovo Config Info Read Data"}},
-        {0x1E210, "DCADCLR", get<&Ports::dataCacheLocation>, set<&Ports::dataCacheLocation>,
-         {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Cache Access Data Cache Location Register"}},
-        {0x1E214, "DCAICLR", get<&Ports::instructionCacheLocation>, set<&Ports::instructionCacheLocation>,
-         {.exists = cacheAccess, .isOpen = forCacheAccess, .description = "Direct Cache Access Instruction Cache Location Register"}},
 #define GATE(page, number, letter, isThere) \
         {page, letter "TGU_CTRL", get<&Ports::readGateControl>, set<&Ports::writeGateControl>, \
          {.first = number, .exists = isThere, .isOpen = forSecure, .description = letter "TCM Gate Unit Control Register"}}, \
@@ -587,8 +598,9 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     };
 
     return {
-        {"System Control", systemControl}, {"ID", identification}, {"MPU", protectionUnit}, {"SAU", attributionUnit}, {"Debug", debug},
-        {"NVIC", interrupts}, {"FPU", floatingPoint}, {"ITM", instrumentation}, {"DWT", watchpoints}, {"PMU", monitors},
-        {"FPB", breakpoints}, {"TPIU", tracePort}, {"Memory Ports", memoryPorts}, {"Power", powerStates}, {"RAS", errorRecords}, {"ROM table", romTable}, {"Cache Control", caches}, {"SysTick", tick},
+        {"System Control", systemControl}, {"System Control", furtherControl}, {"ID", identification}, {"ID", configuration}, {"MPU", protectionUnit}, {"SAU", attributionUnit}, {"Debug", debug},
+        {"NVIC", interrupts}, {"FPU", floatingPoint}, {"ITM", instrumentation}, {"DWT", watchpoints}, {"PMU Registers", monitors},
+        {"FPB", breakpoints}, {"TPIU", tracePort}, {"TCM Control", coupledMemory}, {"Memory System Control", systemMemory},
+        {"Direct Cache Access", cacheContents}, {"Power Mode Control", powerStates}, {"RAS", errorRecords}, {"ROM table", romTable}, {"Cache Control", caches}, {"SysTick", tick},
     };
 }

@@ -18,6 +18,7 @@ using msecurity::Secure;
 
 namespace {
 
+constexpr std::uint32_t interruptControl = 0xED04, resetControl = 0xED0C, handlerControl = 0xED24; // ICSR, AIRCR, SHCSR
 constexpr std::uint32_t softwareTrigger = 0xEF00, firstProtection = 0xED90, protectionEnd = 0xEDE4;
 
 struct Bit {
@@ -29,7 +30,8 @@ constexpr Bit enabledBits[] = {{19, SecureFault}, {18, UsageFault}, {17, BusFaul
 constexpr Bit pendingBits[] = {{20, SecureFault}, {15, SvCall}, {14, BusFault}, {13, MemManage}, {12, UsageFault}};
 constexpr Bit activeBits[] = {{11, SysTick},    {10, PendSv},   {8, DebugMonitor}, {7, SvCall},
                               {4, SecureFault}, {3, UsageFault}, {1, BusFault},     {0, MemManage}};
-constexpr bool isForHalting(std::uint32_t offset) { return (offset >= 0xEDF0 && offset <= 0xEE0B) || (offset >= 0x1000 && offset < 0x3000); }
+// Debuggers outside can always write these.
+constexpr bool isForHalting(std::uint32_t offset) { return offset == interruptControl || offset == resetControl || (offset >= 0xEDF0 && offset <= 0xEE0B) || (offset >= 0x1000 && offset < 0x3000); }
 
 // What the platform can lock, and the locks for each state
 constexpr struct {
@@ -181,6 +183,9 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     }
     if (bytes == sizeof value)
         warnOfWrite(offset, value, accessOf(source, state));
+    const bool isDelayed = isSoftware && core.settings.delaysExceptionControl && ((offset & ~3u) == interruptControl || (offset & ~3u) == handlerControl);
+    if (isDelayed)
+        return core.delayUpdate([=, this] { frame.write(offset, bytes, value, accessOf(source, state)), core.updatePendingException(); }), true;
     frame.write(offset, bytes, value, accessOf(source, state));
     if (offset >= firstProtection && offset < protectionEnd)
         core.updateProtection();

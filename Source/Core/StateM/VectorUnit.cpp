@@ -2,6 +2,7 @@
 
 #include "Core/StateM/Vector/VectorExecution.h"
 #include "Framework/ComponentTrace.h"
+#include "Translator/OvalinInstructions.h"
 
 #include <algorithm>
 #include <utility>
@@ -59,11 +60,13 @@ VectorUnit::VectorUnit(CoreStateM &core)
     : core(core)
     , functions(256)
     , beatTrace("VECTOR_BEAT", "Each beat of vector instructions.", [&core] { core.requestCodeCacheFlush(); })
+    , unpredictableTrace("VECTOR_UNPREDICTABLE", "A vector instruction is in one of its UNPREDICTABLE cases.", [&core] { core.requestCodeCacheFlush(); })
     , interruptionTrace("VECTOR_INTERRUPTED", "A vector instruction has stopped between its beats.")
     , wholeTailTrace("VECTOR_LTPSIZE_ZERO", "FPSCR.LTPSIZE has been written as 0.")
 {
     for (const kq::TraceField &field : beatFields)
         beatTrace.addField(field);
+    unpredictableTrace.addField({"PC", "Address of the instruction", FieldKind::Unsigned, 4});
     for (const kq::TraceField &field : interruptionFields)
         interruptionTrace.addField(field);
     for (const auto &rows : {vectorCalculations(), vectorShifts(), vectorProducts(), vectorSums(), vectorMoves(), vectorComparisons(), vectorFloatingPoint()})
@@ -76,6 +79,7 @@ VectorUnit::VectorUnit(CoreStateM &core)
 void VectorUnit::registerTraceSources(kq::ComponentTrace &registry)
 {
     registry.addTraceSource(&beatTrace);
+    registry.addTraceSource(&unpredictableTrace);
     registry.addTraceSource(&interruptionTrace);
     registry.addTraceSource(&wholeTailTrace);
 }
@@ -89,6 +93,14 @@ void VectorUnit::traceBeat(const VectorExecution &execution, unsigned beat, std:
     core.printInstruction(address, execution.word, 0, text);
     beatTrace.fire(static_cast<std::uint8_t>(beat), getInterruptedInstruction(), address, execution.word,
                    static_cast<std::uint8_t>(predicatesBefore >> (16 + beat / 2 * 4) & nibble), ofBeat(predicatesBefore), ofBeat(execution.active), text);
+}
+
+void VectorUnit::reportUnpredictable(std::uint32_t word)
+{
+    const OvalinInstruction *const instruction = unpredictableTrace.isActive() ? findOvalinInstruction(word) : nullptr;
+    const auto holds = [&](const OvalinRule *rule) { return rule && rule->holds(word, core.itWord != 0); };
+    if (instruction && std::ranges::any_of(instruction->unpredictable, holds))
+        unpredictableTrace.fire(static_cast<std::uint32_t>(core.pc));
 }
 
 void VectorUnit::statusWritten()
@@ -123,6 +135,8 @@ std::uint32_t VectorUnit::executeOther(OvalinFunction *function, std::uint32_t w
 std::uint32_t VectorUnit::executeBeats(const Entry &entry, std::uint32_t word)
 {
     const auto [function, accessesMemory] = entry;
+    if (isTraced())
+        reportUnpredictable(word);
     VectorExecution execution{*this, core, word};
     if (progress)
         execution.beat = takeProgress(static_cast<std::uint32_t>(core.pc));

@@ -30,7 +30,9 @@ public:
     static constexpr std::uint32_t bytesOf(unsigned beat, unsigned end) { return (1u << end * beatBytes) - (1u << beat * beatBytes); }
 
     void registerTraceSources(kq::ComponentTrace &registry);
-    bool isTraced() const { return beatTrace.isActive(); }
+    bool isTraced() const { return beatTrace.isActive() || unpredictableTrace.isActive(); }
+    // Tells trace tools if the instruction is in one of its UNPREDICTABLE cases.
+    void reportUnpredictable(std::uint32_t word);
     void statusWritten(); // FPSCR, by software
 
     // Why an instruction isn't finished, for CoreState::raiseFPAccessTrap()
@@ -86,6 +88,6 @@ private:
     CoreStateM &core;
     std::vector<Entry> functions; // by encoding
     std::uint32_t interruptedAt = 0, progress = 0;
-    JXTraceSource beatTrace;
+    JXTraceSource beatTrace, unpredictableTrace;
     kq::EventSourceBase interruptionTrace, wholeTailTrace;
 };

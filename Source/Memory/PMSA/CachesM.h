@@ -17,7 +17,8 @@ public:
 
     // Null where none is modelled
     cache::Cache *getCache(bool isData) { return isData ? data : instructions; }
-    void maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure) { levels.maintain(operation, operand, {.space = isNonSecure, .keepsData = false}); }
+    void maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure) { levels.maintain(operation, operand, {.space = isNonSecure, .keepsData = isNonSecure && cleansForNonSecure}); }
+    bool cleansForNonSecure = false; // what its software invalidates
 
     void registerTraceSources(kq::ComponentTrace &registry) { levels.registerTraceSources(registry); }
     void reset(bool cold);

@@ -24,6 +24,9 @@ public:
     virtual void setCaching(msecurity::State state, bool ofData, bool ofInstructions) = 0;
     virtual void applyChanges() = 0;
 
+    // Whether the bus can refuse a write after the core has gone on, as it does on some models
+    virtual void answerWritesAtOnce(bool on) = 0;
+
     // For software of that state. Does nothing where what caches hold isn't modelled.
     virtual void maintainCaches(const CacheOperation &operation, std::uint32_t operand, msecurity::State state) = 0;
 

@@ -55,7 +55,7 @@ bool PMSAMemoryMapping::isAllowed(std::uint32_t kind) const
 // Device memory takes no unaligned accesses.
 std::uint32_t PMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)
 {
-    if (area.attributes.isNormal() || request.debug)
+    if (area.attributes.isNormal() || request.debug || !memorySystem.refusesUnalignedDeviceAccess)
         return 0;
     memorySystem.recordAccessAlignmentFault(address, kind == qx::ReadAccess, 0);
     return 1;
@@ -67,10 +67,12 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     if (request.debug)
         return AccessCheck::Proceed;
     stopAddress = address;
+    const bool isWrite = kind != qx::ReadAccess;
+    if (request.exclusive && isWrite && memorySystem.checksExclusivesFirst && !memorySystem.hasReservation())
+        return AccessCheck::StoreExclusiveFails;
     if (flags & qx::AccessFlags::unaligned && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;
 
-    const bool isWrite = kind != qx::ReadAccess;
     if (!isAllowed(kind)) {
         if (!(flags & qx::AccessFlags::nonFaulting))
             memorySystem.faultInfo().set(address, area.fault, isWrite, 0, request.isData);
@@ -108,6 +110,7 @@ bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     const BusErrors errors = hasLeft ? BusErrors::Late : memorySystem.busErrors[area.space][isWrite];
     if (errors == BusErrors::Ignored)
         return true;
-    const bool isLate = errors == BusErrors::Late || (errors == BusErrors::PreciseIfStronglyOrdered && area.attributes.type != MemoryAttributes::DeviceNGnRnE);
+    const bool canBeLate = errors == BusErrors::Late || (errors == BusErrors::PreciseIfStronglyOrdered && area.attributes.type != MemoryAttributes::DeviceNGnRnE);
+    const bool isLate = canBeLate && !(isWrite && memorySystem.answersWritesAtOnce);
     return !memorySystem.reportDataAbort(isLate ? BusAbort::AsyncExternal : BusAbort::External, address, isWrite, 0);
 }

@@ -277,7 +277,7 @@ MemoryPMSAInterfaceM::VectorRead ZQ3_PMSA_PravoM::readVector(std::uint32_t addre
         protectionTrace.nonSecureVector.fire();
     qx::MemoryAttributes attributes;
     attributes.masterId = getBusMasterId();
-    attributes.attributes = qx::MemoryAttributes::Privileged;
+    attributes.attributes = qx::MemoryAttributes::Privileged | (fetchesVectors ? +qx::MemoryAttributes::Instruction : 0);
     if (owner == NonSecure)
         attributes.attributes |= qx::MemoryAttributes::NonSecure;
     qx::TransactionRecord record;

@@ -32,6 +32,10 @@ public:
     // Of reads and of writes, for each security state
     using BusErrorRules = std::array<std::array<BusErrors, 2>, 2>;
     BusErrorRules busErrors{};
+    bool answersWritesAtOnce = false;        // for now
+    bool refusesUnalignedDeviceAccess = true;
+    bool checksExclusivesFirst = false;      // A store-exclusive without a reservation fails where it would fault.
+    bool fetchesVectors = true;              // as it does instructions
     // The bus has refused an access, or nothing is there.
     struct ExternalAbort {
         std::uint32_t address;
@@ -47,6 +51,7 @@ public:
     void setNegativePriority(msecurity::State state, bool negative) override { units[state].setNegativePriority(negative); }
     void setAlignmentCheck(msecurity::State state, bool on) override { alignmentCheck[state] = on; }
     void setCaching(msecurity::State state, bool ofData, bool ofInstructions) override;
+    void answerWritesAtOnce(bool on) override { answersWritesAtOnce = on; }
     void applyChanges() override;
     void maintainCaches(const CacheOperation &operation, std::uint32_t operand, msecurity::State state) override;
     VectorRead readVector(std::uint32_t address, msecurity::State state, std::uint32_t &value) override;

@@ -10,6 +10,7 @@
 #include "Core/StateM/WatchCountersM.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
 #include <cstring>
@@ -46,11 +47,17 @@ msecurity::State stateOf(const qx::MemoryAttributes *attributes)
 
 }
 
+static constexpr std::uint32_t comparison = 3;
+static std::uint32_t getPace(const kq::ParameterMap &parameters)
+{
+    return parameters.contains("scheduler_mode") ? parameters.getUint32("scheduler_mode") : 0;
+}
+
 // Signals reach software sooner when it runs in short slices.
 static void setPace(ProcessorCore &processor, const kq::ParameterMap &parameters)
 {
-    constexpr std::uint32_t lowLatency = 1, comparison = 3;
-    const std::uint32_t mode = parameters.contains("scheduler_mode") ? parameters.getUint32("scheduler_mode") : 0;
+    constexpr std::uint32_t lowLatency = 1;
+    const std::uint32_t mode = getPace(parameters);
     if (mode == lowLatency || mode == comparison)
         for (const char *setting : {"Korvex-MaxLatency", "Korvex-TicksPerCall"})
             processor.setRuntimeParameter(setting, 1);
@@ -88,6 +95,8 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     if (description.monitorCounters)
         core->monitors = std::make_unique<PerformanceUnitM>(*core, description.monitorCounters, getHierarchicalName(), context);
     core->settings = description.settings;
+    core->settings.isCompared = getPace(parameters) == comparison;
+    core->exceptions.ignoresSubpriorities = description.settings.ignoresSubpriorities;
     for (std::uint32_t interrupt = 0; interrupt < features.interruptCount; ++interrupt)
         for (const auto &[interrupts, state] : {std::pair(&MProfileSettings::secureInterrupts, msecurity::Secure), std::pair(&MProfileSettings::nonSecureInterrupts, msecurity::NonSecure)})
             if ((description.settings.*interrupts)[interrupt / 32] >> interrupt % 32 & 1)
@@ -99,13 +108,19 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     setPace(processor, parameters);
     memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreMemoryConfig(0));
     memory->busErrors = description.busErrors;
+    memory->fetchesVectors = description.settings.fetchesVectors;
+    memory->refusesUnalignedDeviceAccess = description.settings.refusesUnalignedDeviceAccess;
+    memory->checksExclusivesFirst = description.settings.checksExclusivesFirst;
+    memory->getExclusiveMonitor().failStores(description.settings.failingExclusives);
     if (description.settings.tellsFailedPort)
         memory->onExternalAbort = [this](const ZQ3_PMSA_PravoM::ExternalAbort &abort) { return onExternalAbort(abort); };
     // Trace tools find what the memory system has by then.
     if (description.memoryPorts.hasCoupledMemories)
         addCoupledMemories(description);
-    if (const CoreCacheConfiguration &caches = getCoreMemoryConfig(0); caches.modelsDataCaches || caches.modelsInstructionCaches)
+    if (const CoreCacheConfiguration &caches = getCoreMemoryConfig(0); caches.modelsDataCaches || caches.modelsInstructionCaches) {
         memory->addCaches(*this);
+        memory->getCaches()->cleansForNonSecure = description.settings.cleansForNonSecure;
+    }
     processor.attachMemory(*memory);
     if (features.hasBitBand)
         bitBand.emplace(*memory);

@@ -122,6 +122,8 @@ constexpr struct {
     {OverlapsAreUndefined, {.kind = Case::RegisterOverlap, .outcome = Undefined}},
     {EmptyListsAreUndefined, {.kind = Case::NoRegisters, .outcome = Undefined}},
     {EmptyListsDoNothing, {.kind = Case::NoRegisters, .outcome = NoOperation}},
+    {EmptyMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808000, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
+    {UnknownMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808400, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
     {StoredBasesAreUndefined, {DecodeChoice::T32, 0xFE500000, 0xE8000000, Case::BaseInList, any, any, Undefined}},
     {EmptyFieldsAreUndefined, {.kind = Case::InvalidFields, .value1 = Case::Lsb, .value2 = Case::Msb, .outcome = Undefined}},
     {InvalidItIsUndefined, {DecodeChoice::T32, 0xFFFFFF00, 0x0000BF00, Case::InvalidValue, any, any, Undefined}},

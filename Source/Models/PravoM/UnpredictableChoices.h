@@ -22,6 +22,8 @@ enum UnpredictableTrait : std::uint32_t {
     IgnoresItBlock = 1 << 9,          // by selections and roundings of floating point
     HasListOfPlovo = 1 << 10,         // choices for single encodings
     HasListOfLobrin = 1 << 11,
+    EmptyMasksDoNothing = 1 << 12,    // of MSR to the status
+    UnknownMasksDoNothing = 1 << 13,  // those of flags that the core doesn't have
 };
 
 // The file holds choices that come in place of the model's list; its name can be empty. Throws when it can't be read.

@@ -29,6 +29,7 @@ MProfileDescription odmar(const kq::ParameterMap &parameters)
     core.features.hasSysTick = parameters.getBool("SYST");
     core.settings.isBigEndian = parameters.getBool(bigEndian.name);
     core.features.hasUnprivileged = false;
+    core.settings.fetchesVectors = false;
     core.features.auxiliaryControlMask = 5;
     core.features.peripheralId = 0xBB000;
     core.debug.hasHalting = parameters.getBool("DBG");
@@ -44,6 +45,7 @@ MProfileDescription configurable(const kq::ParameterMap &parameters)
 {
     MProfileDescription core = odmar(parameters);
     core.settings.securityFeatures = securityFeatures;
+    core.settings.fetchesVectors = securityFeatures;
     core.ports.insert(core.ports.end(), {protectionSwitch, inputOutputPorts});
     core.hasInputOutputPort = parameters.getBool(inputOutputFirst.name);
     core.features.cpuid = cpuid;

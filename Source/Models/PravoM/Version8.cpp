@@ -71,6 +71,8 @@ constexpr ParameterRow version8_1Rows[] = {
     text("unpred_config_json_file", "", "Path to the unpredictable configuration file in JSON format"),
     number("ID_ISAR0.CmpBranch", 3, 1, 3, "2 or more: The core has loops that cost no branches."),
     flag("BF_is_nop", false, "BF instruction executes as NOP, even if we have LO_BRANCH_INFO."),
+    flag("delay_sysreg_update", false, "Software changes SHCSR and ICSR with the next synchronisation of the context."),
+    flag("delay_faultmask_update", false, "CPS changes FAULTMASK with the next synchronisation of the context."),
     flag("execute_via_morvo", true, "Makes no difference to software."),
     number("trace_style", 0, 0, 114, "How tools read the instructions of version 8.1: 0 as manuals have them, 1 encodings and their fields, 2 as other instructions. "
                                      "Add 32 to trace those that known branches save, and 64 to have announced ones look like NOPs."),
@@ -177,7 +179,7 @@ constexpr ParameterRow architectureRows[] = {
     flag("AIRCR.PRIS_writable", true, "Secure software can give its exceptions priority."),
     flag("AIRCR.BFHFNMINS_writable", true, "Secure software can let the Non-secure state handle bus faults, HardFaults and NMI."),
     flag("AIRCR.BFHFNMINS_reset", false, "The Non-secure state handles them after a reset."),
-    number("AFSR_type", 1, 0, 2, "2: AFSR tells on which port an access has failed."),
+    number("AFSR_type", 1, 0, 2, "0: There is no AFSR. 2: It tells on which port an access has failed."),
     flag("share_fault_address_reg", false, "MMFAR, BFAR and SFAR are one register."),
     flag("CCR.BP", true, "Branch prediction is enabled after a reset."),
     flag("CCR.BP_writable", false, "Software can change that."),
@@ -248,6 +250,25 @@ constexpr ParameterRow architectureRows[] = {
     number("FP_CTRL.NUM_LIT", 0, 0, 15, "Makes no difference: nor do they replace data."),
     flag("AIRCR.VECTCLRACTIVE_changes_mode", true, "Makes no difference: version 8 has no AIRCR.VECTCLRACTIVE."),
     flag("stack_limit_check_optimization", true, "Makes no difference: the limit holds for each word."),
+    flag("stacking_writes_are_precise", true, "The bus answers at once when exceptions save registers."),
+    flag("drop_mem_fault", false, "A fault of memory on entry to an exception is forgotten if floating point is refused too."),
+    flag("pend_overriden_exception_on_stack_push", false, "Of two such faults, the less urgent one becomes pending."),
+    flag("unstack_R_regs_before_fp_cp_check", false, "A return that finds floating point refused has restored R0 to R3, R12 and LR."),
+    flag("clear_non_secure_EXC_RETURN.ES_on_tailchain", true, "EXC_RETURN.ES becomes 0 where the Non-secure state has set it."),
+    flag("apply_prigroup_to_pending_tree", false, "Subpriorities don't matter between exceptions that are pending."),
+    flag("vector_fetch_on_iside", true, "Vectors are fetched as instructions are."),
+    flag("abort_unaligned_nonNormal", true, "Unaligned accesses to Device memory fault."),
+    flag("dcache-invalidate-ns-cleans-s", false, "What Non-secure software invalidates in the data cache is written back."),
+    flag("do_exclusive_monitor_check_first", false, "A store-exclusive without a reservation fails where it would fault."),
+    flag("exercise_strex_fail", false, "Nine of ten store-exclusives fail, to test software."),
+    flag("unpred_msr_psr_with_zero_mask_is_nop", false, "MSR that changes no part of the status does nothing."),
+    flag("unpred_msr_psr_with_one_mask_and_nodsp_is_nop", true, "MSR to flags that the core lacks does nothing."),
+    flag("has_writebuffer", false, "Makes no difference: others see each store at once."),
+    flag("late_arrival", true, "Makes no difference: an exception is entered at once."),
+    flag("vector_fetch_as_wpt_event", false, "Makes no difference: no watchpoint can stop the core there."),
+    flag("allow_debug_monitor_with_in_flight_inst", false, "Makes no difference: instructions end before the next ones begin."),
+    flag("ignore_demcr_sdme_for_nonhalting_bkpt", false, "Makes no difference: DebugMonitor belongs to one state for all causes."),
+    flag("has_separate_etm_reset", false, "Makes no difference: a trace unit comes with a plug-in."),
     flag("has_ahbp", true, "The core can have a port for peripherals."),
     flag("ID_MMFR0.Auxiliary_registers", true, "The core has auxiliary control registers."),
     number("ID_MMFR0.ShareLvl", 1, 0, 1, "Levels of shareability, less one."),
@@ -454,6 +475,8 @@ void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core
     core.settings.tracesSavedInstructions = style & showsSaved;
     core.settings.showsNops = style & showsNops;
     core.settings.hasBranchCache = features.hasLoops && (!parameters.contains("has_lob_cache") || parameters.getBool("has_lob_cache"));
+    core.settings.delaysExceptionControl = parameters.getBool("delay_sysreg_update");
+    core.settings.delaysFaultmask = parameters.getBool("delay_faultmask_update");
     core.settings.ignoresAnnouncements = parameters.getBool("BF_is_nop");
     features.configurationMask |= core.settings.hasBranchCache ? loopControl : 0;
     features.featureRegisters[8] |= features.hasLoops ? 2 << 12 : 0;
@@ -562,6 +585,7 @@ MProfileDescription padwin(const kq::ParameterMap &parameters)
         core.debug.watchIdentifiers.push_back(i % 2 ? 26 : 10);
     core.debug.hasTracePort = true;
     core.settings.hidesDebugRegisters = true;
+    core.settings.clearsForgedSource = core.settings.fetchesVectors = false;
     return core;
 }
 
@@ -594,7 +618,7 @@ MProfileDescription mainline(const kq::ParameterMap &parameters, std::uint32_t c
     core.debug.hasInstrumentation = level && parameters.getBool("ITM");
     core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort = true;
     core.features.romTableId |= 0x4C9;
-    core.settings.completesReturnCodes = true;
+    core.settings.completesReturnCodes = core.settings.popsBeforeCheck = true;
     return core;
 }
 
@@ -617,8 +641,9 @@ MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
         core.ports.push_back(tamperFeatureLock);
     }
     core.settings.forcesVectorFaults = cpuid != pindroId;
+    core.settings.hasAuxiliaryFaults = false;
     core.features.pushOrder = MProfileFeatures::AddressFirst;
-    core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock, "");
+    core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock | EmptyMasksDoNothing | (core.features.hasSignalProcessing ? 0 : +UnknownMasksDoNothing), "");
     readWakeUpController(parameters, "WIC", core);
     return core;
 }
@@ -677,6 +702,7 @@ MProfileDescription plovo(const kq::ParameterMap &parameters)
 {
     static constexpr Comparators byLevel[] = {{0, 0}, {4, 2}, {8, 4}, {8, 8}};
     MProfileDescription core = mainline8_1(parameters, 0x411FD220, 0, byLevel, HasListOfPlovo);
+    core.settings.keepsStackingFault = core.settings.ignoresSubpriorities = true;
     // Each unit has a revision of its own.
     const std::uint64_t revisions = parameters.getUint64("ECOREVNUM");
     const auto identify = [revisions](unsigned shift) { return 0xBBD22 | static_cast<std::uint32_t>(revisions >> shift & 15) << 28; };
@@ -717,11 +743,23 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     settings.allowsStackInPrivateBus = parameters.getBool("allow_stack_accesses_to_ppb_space");
     settings.forcesVectorFaults = parameters.getBool("vector_fetch_busfault_sets_HFSR_FORCED") && !parameters.getBool("enable_ovalin_extension");
     settings.chainsHandlers = parameters.getBool("tail_chain");
+    settings.stacksPrecisely = parameters.getBool("stacking_writes_are_precise");
+    settings.dropsStackingFault = parameters.getBool("drop_mem_fault");
+    settings.keepsStackingFault = parameters.getBool("pend_overriden_exception_on_stack_push");
+    settings.popsBeforeCheck = parameters.getBool("unstack_R_regs_before_fp_cp_check");
+    settings.clearsForgedSource = parameters.getBool("clear_non_secure_EXC_RETURN.ES_on_tailchain");
+    settings.ignoresSubpriorities = parameters.getBool("apply_prigroup_to_pending_tree");
+    settings.fetchesVectors = parameters.getBool("vector_fetch_on_iside");
+    settings.refusesUnalignedDeviceAccess = parameters.getBool("abort_unaligned_nonNormal");
+    settings.cleansForNonSecure = parameters.getBool("dcache-invalidate-ns-cleans-s");
+    settings.checksExclusivesFirst = parameters.getBool("do_exclusive_monitor_check_first");
+    settings.failingExclusives = parameters.getBool("exercise_strex_fail") ? 90 : 0;
     settings.ignoredValueBits = parameters.getUint32("DWT_VMASK_reset_data");
     if (parameters.getBool("write_unknown_regs_at_exception"))
         settings.unknownRegisters = parameters.getUint32("unknown_regs_at_exception_value");
     settings.keepsUnknownRegistersOfSecure = parameters.getBool("preserve_unknown_caller_save_regs_at_S_to_S");
     settings.changesHaltedOnly = !parameters.getBool("allow_dap_writes_while_core_running");
+    settings.hasAuxiliaryFaults = parameters.getUint32("AFSR_type") != 0;
     settings.tellsFailedPort = parameters.getUint32("AFSR_type") == 2;
     settings.flags = parameters.getUint32("condition_flags_reset") << 28;
     settings.generalRegisters = parameters.getUint32("register_reset_data");
@@ -794,6 +832,8 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     std::uint32_t unpredictable = EmptyFieldsAreUndefined | InvalidItIsUndefined;
     unpredictable |= parameters.getBool("ignore_unpred_SBZSBO") ? SomeFixedBitsMatter | StatusBitsMatter : +FixedBitsMatter;
     unpredictable |= parameters.getBool("ignore_unpred_ZeroRegistersInList") ? EmptyListsDoNothing : EmptyListsAreUndefined;
+    unpredictable |= parameters.getBool("unpred_msr_psr_with_zero_mask_is_nop") ? +EmptyMasksDoNothing : 0;
+    unpredictable |= !features.hasSignalProcessing && parameters.getBool("unpred_msr_psr_with_one_mask_and_nodsp_is_nop") ? +UnknownMasksDoNothing : 0;
     if (!parameters.getBool("unpred_WriteBackandBaseInList_stores_old_base_value"))
         unpredictable |= StoredBasesAreUndefined;
     core.unpredictable = chooseDecoding(unpredictable, parameters.getString("unpred_config_json_file"));
@@ -861,6 +901,7 @@ std::vector<ParameterRow> rowsOfPelko()
 {
     std::vector<ParameterRow> rows = rowsOfMainline8_0();
     rows.insert(rows.end(), std::begin(customRows), std::end(customRows));
+    rows.push_back(flag("write_unknown_regs_at_exception", false, "Makes no difference on this model."));
     return rows;
 }
 
