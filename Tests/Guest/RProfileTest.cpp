@@ -710,6 +710,32 @@ TEST(RProfile8, HasMemoriesAndPortsOfItsOwn)
     EXPECT_EQ(value, 42u) << "the device";
 }
 
+// A guest with tables of its own knows nothing of them.
+TEST(RProfile8, HidesCoupledMemoriesFromGuestsWithTables)
+{
+    constexpr Cp15Encoding vsctlr{2, 4, 0, 0};
+    constexpr std::uint32_t coupled = 0x8000000, guest = 0x600;
+    for (const bool hasTables : {false, true}) {
+        Kernel kernel;
+        kernel.mov(6, coupled);
+        kernel.mov(4, 7);
+        kernel.store(4, 6);
+        kernel.set(vsctlr, hasTables);
+        kernel.isb();
+        kernel.load(5, 6);
+        kernel.mov(12, 0x1D3);
+        kernel.word(0xE16FF00C); // msr spsr_fsxc, r12
+        kernel.mov(12, guest);
+        kernel.word(0xE12EF30C); // msr elr_hyp, r12
+        kernel.word(0xE160006E); // eret
+        kernel.at(guest);
+        kernel.load(4, 6);
+        kernel.addRegister(4, 4, 5);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Sarnv8-R_MP", {{"cpu0.tcm-present", "1"}, {"cpu0.tcm.a.enable", "1"}, {"cpu0.tcm.a.base", "0x8000000"}}), hasTables ? "7" : "14");
+    }
+}
+
 TEST(RProfile8, TakesExclusiveWordsAtAPort)
 {
     constexpr std::uint32_t port = 0x20000000, handler = 0xC00, aborted = 0xBAD;

@@ -7,6 +7,7 @@
 #include "Memory/VMSA/BusAttributes.h"
 
 #include <algorithm>
+#include <utility>
 
 TightlyCoupledMemories::TightlyCoupledMemories(kq::Component &owner, const std::string &core, const CoreCacheConfiguration &configuration)
     : configuration(configuration)
@@ -39,6 +40,8 @@ std::uint32_t TightlyCoupledMemories::route(qx::RemapRequest &request)
     constexpr std::uint64_t pageSize = 0x1000;
     const bool isHypervisor = AccessContext::of(request.attributes.userWord).exceptionLevel == 2;
     request.allowDirectAccess = true;
+    if (areHiddenFromGuests && !isHypervisor)
+        return 0;
     for (std::size_t index = 0; index < memories.size(); ++index) {
         const Window &window = memories[index].window;
         const std::uint64_t size = getSize(index), offset = (request.address & ~std::uint64_t{alias}) - (window.base & ~(size - 1));
@@ -73,6 +76,12 @@ void TightlyCoupledMemories::setWindow(std::size_t memory, Window window)
         return;
     memories[memory].window = window;
     windowsChanged();
+}
+
+void TightlyCoupledMemories::hideFromGuests(bool areHidden)
+{
+    if (std::exchange(areHiddenFromGuests, areHidden) != areHidden)
+        windowsChanged();
 }
 
 void TightlyCoupledMemories::setSize(std::size_t memory, std::uint32_t size)

@@ -49,6 +49,9 @@ public:
     const Window &getWindow(std::size_t memory) const { return memories[memory].window; }
     void setWindow(std::size_t memory, Window window);
 
+    // Only a hypervisor finds them.
+    void hideFromGuests(bool areHidden);
+
     // Errors that a platform wants to happen. The answer is whether the range lies in the memory.
     bool setErrors(std::size_t memory, std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error);
     void clearErrors(std::size_t memory);
@@ -76,5 +79,6 @@ private:
     const CoreCacheConfiguration &configuration;
     std::deque<Memory> memories;
     std::uint32_t alias = 0;
+    bool areHiddenFromGuests = false;
     Way ways[2]; // of instructions and of data
 };

@@ -38,6 +38,7 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
         data = &buffer.findPort("qxbus_s");
         vmsa.setWriteBuffer(buffer);
     }
+    kq::Port &behindMemories = *data;
     if (!caches.memories.empty()) {
         TightlyCoupledMemories &memories = vmsa.addCoupledMemories(std::make_unique<TightlyCoupledMemories>(owner.getOwner(), "cpu" + std::to_string(core), caches));
         for (auto &[way, isData] : {std::pair<kq::Port *&, bool>(data, true), {instructions, false}}) {
@@ -48,7 +49,7 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
     dataPath = data;
     connect(*vmsa.getBusPort(true), *data);
     walker->getPort().setName(vmsa.getBusPort(true)->getName());
-    connect(walker->getPort(), *data);
+    connect(walker->getPort(), behindMemories); // tables lie on the bus
     connect(*vmsa.getBusPort(false), *instructions);
 }
 

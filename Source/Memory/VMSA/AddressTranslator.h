@@ -96,6 +96,7 @@ public:
     }
 
     // For debuggers; null when one TLB has both code and data.
+    TlbLock &tlbLock(bool isData) { return tlbFor(isData).lock; }
     const VMSATLB &getDataTlb() const { return dataTlb; }
     const VMSATLB *getInstructionTlb() const { return instructionTlb.get(); }
 

@@ -10,6 +10,7 @@ struct TlbiOperation;
 class ProtectionUnit8;
 class V8LORegion;
 class VMSATLB;
+struct TlbLock;
 
 // The registers, TLB maintenance and address translation instructions of a memory system with an MMU.
 // A write changes the bits that software can write, is read back at once, and takes effect at the next
@@ -92,6 +93,8 @@ public:
 
     // --- For debuggers. The first holds code too where there is no second one. ---------------------------
 
+    // Of the TLB for data, which may have code too, or of that for instructions
+    virtual TlbLock &tlbLock(bool isData) = 0;
     virtual const VMSATLB &getDataTlb() const = 0;
     virtual const VMSATLB *getInstructionTlb() const = 0;
 

@@ -845,6 +845,8 @@ void VMSA::protectionChanged()
 void VMSA::chooseTranslation()
 {
     const bool byTables = translator.el2.is64Bit ? hasBit(translator.stage2.context.vtcr, usesTables) : vsctlr & 1;
+    if (coupledMemories)
+        coupledMemories->hideFromGuests(byTables);
     const vmsa::ProtectionMap *const unit = byTables ? nullptr : unitsOfLevels[0].get();
     if (std::exchange(translator.el1.protection, unit) != unit)
         protectionChanged();

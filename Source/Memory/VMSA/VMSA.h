@@ -70,6 +70,7 @@ public:
     bool matchesContextId(std::uint32_t value) override;
     void setTagChecks(bool on) override { checksTags = on; }
     void dropAllMappings() override;
+    TlbLock &tlbLock(bool isData) override { return translator.tlbLock(isData); }
     const VMSATLB &getDataTlb() const override { return translator.getDataTlb(); }
     const VMSATLB *getInstructionTlb() const override { return translator.getInstructionTlb(); }
     void setPartitions(const qx::PartitionSource &source) override;

@@ -69,8 +69,10 @@ qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
         word |= Bus::Debug;
     if (request.exclusive && memorySystem.features.isVersion8R) // whose ports don't take all of them
         word |= Bus::Exclusive;
-    if (memorySystem.configuration.tellsContext)
-        result.userWord = AccessContext{request.exceptionLevel, static_cast<std::uint16_t>(memorySystem.getVSCTLR() >> 48)}.inUserWord();
+    if (memorySystem.features.isVersion8R) {
+        const std::uint64_t virtualMachine = memorySystem.configuration.tellsContext ? memorySystem.getVSCTLR() >> 48 : 0;
+        result.userWord = AccessContext{request.exceptionLevel, static_cast<std::uint16_t>(virtualMachine)}.inUserWord();
+    }
     memorySystem.getPartitions().label(result, request.exceptionLevel, request.isData);
     return result;
 }

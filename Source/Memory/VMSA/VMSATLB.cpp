@@ -107,15 +107,27 @@ std::uint32_t VMSATLB::takeSlot()
         freeSlots.pop_back();
         return index;
     }
-    if (slots.size() < capacity) {
+    if (slots.size() < capacity + lock.places) {
         slots.emplace_back();
         return static_cast<std::uint32_t>(slots.size() - 1);
     }
+    while (slots[victim].lockedPlace)
+        victim = (victim + 1) % static_cast<std::uint32_t>(slots.size());
     slots[victim].entry->release();
     if (trace)
         trace->tlbSpilled();
-    victim = (victim + 1) % capacity;
+    victim = (victim + 1) % static_cast<std::uint32_t>(slots.size());
     return takeSlot();
+}
+
+// Whoever had it goes.
+void VMSATLB::takeLockedPlace(Slot &slot)
+{
+    const std::uint32_t place = lock.next + 1;
+    if (const auto old = std::ranges::find(slots, place, &Slot::lockedPlace); old != slots.end())
+        old->entry->release();
+    slot.lockedPlace = place;
+    lock.next = place % lock.places;
 }
 
 bool VMSATLB::insert(TLBEntry &entry)
@@ -128,6 +140,8 @@ bool VMSATLB::insert(TLBEntry &entry)
     bucket = index;
     entry.owner = this;
     entry.slot = index;
+    if (lock.isOn && lock.places && !entry.isFlat && (lock.ofNonSecure || !isNonSecure(entry.regime)))
+        takeLockedPlace(slots[index]);
     if (sizeCounts[entry.sizeLog2]++ == 0)
         sizesInUse |= std::uint64_t{1} << entry.sizeLog2;
     splitEntries += isSplit(entry);
@@ -188,7 +202,7 @@ void VMSATLB::invalidate(const TLBInvalidateRequest &request)
         return;
     }
     for (std::size_t i = 0; i < slots.size(); ++i)
-        if (TLBEntry *entry = slots[i].entry; entry && matches(*entry, request))
+        if (TLBEntry *entry = slots[i].entry; entry && matches(*entry, request) && (request.byAsid || !slots[i].lockedPlace))
             entry->release();
 }
 

@@ -41,6 +41,14 @@ struct TLBInvalidateRequest {
     bool xsOnly = false; // entries with the XS attribute stay
 };
 
+// Software can have new entries stay until it invalidates them by their ASID: those of Secure memory, or all. They have places of
+// their own, which are filled in turn.
+struct TlbLock {
+    std::uint32_t places = 0;
+    std::uint32_t next = 0;
+    bool isOn = false, ofNonSecure = false;
+};
+
 // Keeps translations by page, address space and ASID; replaces the entry that was filled longest ago. It owns its
 // entries.
 class VMSATLB {
@@ -67,6 +75,8 @@ public:
     // Ends the memory mappings that an address space's entries have, not the entries.
     void revokeFetchMappings(std::int32_t asid);
 
+    TlbLock lock;
+
     std::uint32_t getCapacity() const { return capacity; }
     // Null when the slot is empty.
     const TLBEntry *entryAt(std::uint32_t slot) const { return slot < slots.size() ? slots[slot].entry : nullptr; }
@@ -82,6 +92,7 @@ private:
         TLBEntry *entry = nullptr;
         std::uint32_t nextInBucket = end;
         std::int32_t asid = 0; // of the entry, for quick searches
+        std::uint32_t lockedPlace = 0; // from 1 on, if it is locked
     };
     static constexpr std::uint32_t end = ~std::uint32_t{0};
 
@@ -92,6 +103,7 @@ private:
     bool matches(const TLBEntry &entry, const TLBInvalidateRequest &request) const;
     bool makeRoomFor(const TLBEntry &entry);
     std::uint32_t takeSlot();
+    void takeLockedPlace(Slot &slot);
 
     const std::uint32_t capacity;
     const Role role;

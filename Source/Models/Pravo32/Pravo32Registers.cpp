@@ -44,6 +44,8 @@ struct Pravo32Registers::Row {
         std::uint32_t neededAccess = 0; // bits of NSACR without which the register is undefined for Non-secure software
         bool drivesCoherency = false; // bit 6: the core takes part in it
         std::uint8_t holdsEvent = 0;  // the bit that keeps the event line set, if any
+        enum Tlb : std::uint8_t { None, OfData, OfInstructions };
+        Tlb lockedTlb = None; // by bit 0; other bits have the next place that is filled
         std::uint32_t (Pravo32Registers::*ownRead)(std::uint32_t bank) const = nullptr;
         void (Pravo32Registers::*ownWrite)(std::uint32_t value, std::uint32_t bank) = nullptr;
     } value = {};
@@ -381,6 +383,7 @@ void Pravo32Registers::reset()
     for (Cell &cell : cells)
         if (cell.row->value.keep == Row::Reset)
             cell.values[0] = cell.values[1] = cell.reset;
+    applyLocks();
 }
 
 Pravo32Registers::Cell &Pravo32Registers::cellOf(const Row &row)
@@ -393,8 +396,47 @@ bool Pravo32Registers::isOpen(const Row &row) const
     return (row.value.neededAccess & ~nonSecureAccess) == 0;
 }
 
+// --- Locked entries of TLBs
+
+struct LockFields {
+    unsigned shift; // of the next place
+    std::uint32_t places;
+};
+static constexpr LockFields lockFieldsOf(Pravo32Models model)
+{
+    return model & dabros ? LockFields{28, 4} : model == Qualdo ? LockFields{26, 8} : LockFields{22, 32};
+}
+
+void Pravo32Registers::applyLocks()
+{
+    for (const Cell &cell : cells)
+        if (cell.row->models & traits.bit && cell.row->value.lockedTlb)
+            applyLock(*cell.row);
+}
+
+void Pravo32Registers::applyLock(const Row &row)
+{
+    constexpr unsigned opensToNonSecure = 17; // of NSACR
+    const auto [shift, places] = lockFieldsOf(traits.bit);
+    const std::uint32_t value = cellOf(row).values[0];
+    memory->getVMSAInterface()->tlbLock(row.value.lockedTlb == Row::Value::OfData)
+        = {.places = places, .next = (value >> shift) % places, .isOn = (value & 1) != 0, .ofNonSecure = (nonSecureAccess >> opensToNonSecure & 1) != 0};
+}
+
+// It tells where the next entry goes.
+std::uint32_t Pravo32Registers::readLock(const Row &row)
+{
+    const auto [shift, places] = lockFieldsOf(traits.bit);
+    const std::uint32_t next = memory->getVMSAInterface()->tlbLock(row.value.lockedTlb == Row::Value::OfData).next;
+    return (cellOf(row).values[0] & ~((places - 1) << shift)) | next << shift;
+}
+
+// ---
+
 std::uint32_t Pravo32Registers::read(const Row &row, std::uint32_t bank)
 {
+    if (row.value.lockedTlb)
+        return readLock(row);
     return row.value.ownRead ? (this->*row.value.ownRead)(bank) : cellOf(row).values[row.value.isBanked ? bank : 0];
 }
 
@@ -415,6 +457,8 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
         std::uint32_t &other = cell.values[1 - bank];
         other = (other & own) | (stored & ~own);
     }
+    if (row.value.lockedTlb)
+        applyLock(row);
     if (row.value.drivesCoherency && onCoherency)
         onCoherency(stored >> 6 & 1);
     if (row.value.holdsEvent)
@@ -443,6 +487,7 @@ void Pravo32Registers::writeNonSecureAccess(std::uint32_t value, std::uint32_t)
     if (traits.bit & delsos && coprocessor->cp15sDisable)
         value = (value & ~locked) | (nonSecureAccess & locked);
     nonSecureAccess = value;
+    applyLocks();
     state->writeNsacr(value);
 }
 
@@ -585,6 +630,8 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
     serializer->field("non_secure_access", &nonSecureAccess);
     serializer->field("peripheral_base", &peripheralBase);
     serializer->field("has_long_lines", &hasLongLines);
+    if (!serializer->is_saving())
+        applyLocks();
     if (overflowOutputs)
         overflowOutputs->serialize(*serializer);
     if (preloadEngine)

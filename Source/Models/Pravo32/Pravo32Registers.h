@@ -118,6 +118,9 @@ private:
         std::uint32_t writable, reset, values[2]; // of Secure and of Non-secure state
     };
     Cell &cellOf(const Row &row);
+    void applyLocks();
+    void applyLock(const Row &row);
+    std::uint32_t readLock(const Row &row);
     void defineEmptyEncodings(SysCoproc &registers);
     static void removeVirtualization(SysCoproc &registers);
     static void removeAllBut(SysCoproc &registers, std::span<const KeptNumbers> list);
