@@ -126,7 +126,7 @@ struct CoreMemoryConfiguration {
     std::array<std::uint32_t, 2> regionsOfLevels{}; // of EL1 and EL2, on R-profile cores of version 8
     std::shared_ptr<const DefaultMemoryMap> defaultMemoryMap; // where these units have nothing to say; null without AArch64
     std::uint32_t smallestProtectedRegion = 32; // with 256, smaller ones count as such
-    bool tellsContext = false;                  // buses hear exception level and virtual machine, in user flags
+    bool tellsContext = false;                  // buses hear of the virtual machine, in user flags
 
     // --- Other features that the memory system sees ----------------------------------------------
 

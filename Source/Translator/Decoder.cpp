@@ -60,6 +60,7 @@ DecodeResult Decoder::decode()
     beginInstruction();
     if (state.patches)
         queuePatch();
+    isAdmitted = !modifier || !modifier->wordFilter || modifier->wordFilter->admit(instructionSet, word);
     decodeInstruction();
     queueEpilogue();
 

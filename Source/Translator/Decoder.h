@@ -127,6 +127,7 @@ protected:
     DecodeResult result;
     bool unconditional = true;
     bool isReplaced = false;     // UNDEFINED, whatever else is wrong with it
+    bool isAdmitted = true;      // by the core's own filter, if it has one
 
     // What the instruction owes at its end.
     bool loads = false;

@@ -29,9 +29,10 @@ protected:
         return {.rm = rm, .shift = static_cast<ShiftType>(shiftLsl + type), .rs = rs};
     }
 
-    // --- Calculations, from the fields on. Most must not use the PC: with it as their destination they do nothing.
-    bool checkOperands(Reg rd, Reg rn, Reg rm, Reg ra = {});
-    bool checkLongOperands(Reg rdLo, Reg rdHi, Reg rn, Reg rm);
+    // --- Calculations, from the fields on. Most must not use the PC: a result for it is lost, but for who looks here.
+    static constexpr std::uint32_t lostResult = guest::temporary0, lostUpperResult = guest::temporary0 + 1;
+    void checkOperands(Reg &rd, Reg rn, Reg rm, Reg ra = {});
+    void checkLongOperands(Reg &rdLo, Reg &rdHi, Reg rn, Reg rm);
     // An accumulator that is the PC stands for none.
     Reg accumulator(unsigned high, unsigned low) const
     {

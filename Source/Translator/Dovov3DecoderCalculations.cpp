@@ -2,17 +2,24 @@
 
 #include <algorithm>
 
-bool Dovov3Decoder::checkOperands(Reg rd, Reg rn, Reg rm, Reg ra)
+// A result for the PC is lost.
+static void loseIfPc(Reg &rd, std::uint32_t place)
+{
+    if (guest::isProgramCounter(rd.id))
+        rd = {place};
+}
+
+void Dovov3Decoder::checkOperands(Reg &rd, Reg rn, Reg rm, Reg ra)
 {
     result.instructionClass = DecodeResult::Integer;
     checkGeneral(Unpredictable::Rd, rd);
     checkGeneral(Unpredictable::Rn, rn);
     checkGeneral(Unpredictable::Rm, rm);
     checkGeneral(Unpredictable::Ra, ra);
-    return !isPc(rd);
+    loseIfPc(rd, lostResult);
 }
 
-bool Dovov3Decoder::checkLongOperands(Reg rdLo, Reg rdHi, Reg rn, Reg rm)
+void Dovov3Decoder::checkLongOperands(Reg &rdLo, Reg &rdHi, Reg rn, Reg rm)
 {
     result.instructionClass = DecodeResult::Integer;
     checkGeneral(Unpredictable::RdLo, rdLo);
@@ -20,15 +27,15 @@ bool Dovov3Decoder::checkLongOperands(Reg rdLo, Reg rdHi, Reg rn, Reg rm)
     checkGeneral(Unpredictable::Rn, rn);
     checkGeneral(Unpredictable::Rm, rm);
     checkDifferent(Unpredictable::RdHi, rdHi, Unpredictable::RdLo, rdLo);
-    return !isPc(rdLo) && !isPc(rdHi);
+    loseIfPc(rdLo, lostResult);
+    loseIfPc(rdHi, lostUpperResult);
 }
 
 // --- Bit fields
 
 void Dovov3Decoder::extractBitfield(bool isSigned, Reg rd, Reg rn, std::uint32_t lsb, std::uint32_t widthMinus1)
 {
-    if (!checkOperands(rd, rn, {}))
-        return;
+    checkOperands(rd, rn, {});
     if (lsb + widthMinus1 > 31)
         report(Unpredictable::InvalidFields, Unpredictable::Lsb, Unpredictable::Width);
     widthMinus1 = std::min(widthMinus1, 31 - lsb);
@@ -43,7 +50,8 @@ void Dovov3Decoder::insertBitfield(Reg rd, Reg rn, std::uint32_t lsb, std::uint3
     if (msb < lsb)
         report(Unpredictable::InvalidFields, Unpredictable::Lsb, Unpredictable::Msb);
     // The PC as the source stands for zeros.
-    if (checkOperands(rd, {}, {}) && msb >= lsb)
+    checkOperands(rd, {}, {});
+    if (msb >= lsb)
         emit<&Op::bitfieldMove32>(rd, rn == pc ? Reg{} : rn, (32 - lsb) % 32, msb - lsb);
 }
 
@@ -77,6 +85,6 @@ void Dovov3Decoder::updateChecksum(bool castagnoli, std::uint32_t size, Reg rd, 
         return replaceWithUndefined();
     if (size > word)
         report(Unpredictable::InvalidValue, Unpredictable::Size);
-    if (checkOperands(rd, rn, rm))
-        emit<&Op::crc32>(castagnoli, std::min(size, word), rd, rn, rm);
+    checkOperands(rd, rn, rm);
+    emit<&Op::crc32>(castagnoli, std::min(size, word), rd, rn, rm);
 }

@@ -28,7 +28,7 @@ void KestoDecoder::decodeEncoding()
         result.continueBlock = false;
         return emit<&Op::invalidEntry>();
     }
-    if ((features.isBeforeVersion7 && cameWithVersion7()) || (state.itDisabled && inItBlock() && isDisabledInItBlock()))
+    if (!isAdmitted || (features.isBeforeVersion7 && cameWithVersion7()) || (state.itDisabled && inItBlock() && isDisabledInItBlock()))
         return replaceWithUndefined();
     current.size == 2 ? decode16() : decode32();
 }

@@ -9,7 +9,7 @@
 void KestoDecoder::decodeDataProcessingShiftedRegister()
 {
     constexpr std::uint32_t packHalfwords = 6;
-    const Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0);
+    Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0);
     const ShifterOperand operand = shifted(rm, bits(5, 4), bits(14, 12) << 2 | bits(7, 6));
     checkFixedBits(0x00008000, 0);
     if (bits(24, 21) != packHalfwords) {
@@ -18,8 +18,8 @@ void KestoDecoder::decodeDataProcessingShiftedRegister()
     }
     if (bit(20) || bit(4))
         return replaceWithUndefined();
-    if (checkOperands(rd, rn, rm))
-        emit<&Op::packHalfwords>(bit(5), rd, rn, operand);
+    checkOperands(rd, rn, rm);
+    emit<&Op::packHalfwords>(bit(5), rd, rn, operand);
 }
 
 // Constants are a byte with its highest bit set, rotated, or one that is repeated.
@@ -39,7 +39,7 @@ void KestoDecoder::decodeDataProcessing(const ShifterOperand &operand)
 {
     using enum DataOperation;
     constexpr std::optional<DataOperation> operations[] = {And, Bic, Orr, Orn, Eor, {}, {}, {}, Add, {}, Adc, Sbc, {}, Sub, Rsb, {}};
-    const Reg rd = field(11, 8), rn = field(19, 16);
+    Reg rd = field(11, 8), rn = field(19, 16);
     const bool setFlags = bit(20);
     if (!operations[bits(24, 21)])
         return replaceWithUndefined();
@@ -65,7 +65,7 @@ void KestoDecoder::decodeDataProcessing(const ShifterOperand &operand)
 
 void KestoDecoder::decodeDataProcessingPlainImmediate()
 {
-    const Reg rd = field(11, 8);
+    Reg rd = field(11, 8);
     const std::uint32_t immediate = bits(26, 26) << 11 | bits(14, 12) << 8 | bits(7, 0);
     const bool isUpper = bit(23);
     if (bit(24))
@@ -73,21 +73,20 @@ void KestoDecoder::decodeDataProcessingPlainImmediate()
     if (bit(22)) {
         if (bits(21, 20) != 0)
             return replaceWithUndefined();
-        if (!checkOperands(rd, {}, {}))
-            return;
+        checkOperands(rd, {}, {});
         const std::uint32_t halfword = bits(19, 16) << 12 | immediate;
         return isUpper ? emit<&Op::moveKeepHalfword>(rd, halfword, 1) : emit<&Op::moveImmediate>(rd, halfword);
     }
     // ADDW and SUBW, which compute addresses relative to the PC too
     if (bits(21, 20) != (isUpper ? 2 : 0))
         return replaceWithUndefined();
-    if (checkOperands(rd, {}, {}))
-        emit<&Op::dataProcessing>(isUpper ? DataOperation::Sub : DataOperation::Add, false, rd, baseField(19, 16), ShifterOperand::constant(immediate));
+    checkOperands(rd, {}, {});
+    emit<&Op::dataProcessing>(isUpper ? DataOperation::Sub : DataOperation::Add, false, rd, baseField(19, 16), ShifterOperand::constant(immediate));
 }
 
 void KestoDecoder::decodeSaturateAndBitfield()
 {
-    const Reg rd = field(11, 8), rn = field(19, 16);
+    Reg rd = field(11, 8), rn = field(19, 16);
     const std::uint32_t amount = bits(14, 12) << 2 | bits(7, 6), last = bits(4, 0);
     const bool isUnsigned = bit(23), shiftsRight = bit(21);
     checkFixedBits(0x04000020, 0);
@@ -100,8 +99,7 @@ void KestoDecoder::decodeSaturateAndBitfield()
     const bool isPair = shiftsRight && amount == 0;
     if (isPair)
         checkFixedBits(0x00000010, 0);
-    if (!checkOperands(rd, rn, {}))
-        return;
+    checkOperands(rd, rn, {});
     if (isPair)
         emit<&Op::saturateHalfwords>(isUnsigned, last & 15, rd, rn);
     else
@@ -119,39 +117,39 @@ void KestoDecoder::decodeDataProcessingRegister()
     if (bit(7))
         return decodeExtend();
     // LSL, LSR, ASR and ROR by a register
-    const Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0);
+    Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0);
     if (bits(6, 4) != 0)
         return replaceWithUndefined();
-    if (checkOperands(rd, rn, rm))
-        emit<&Op::dataProcessing>(DataOperation::Mov, bit(20), rd, Reg{}, shiftedByRegister(rn, bits(22, 21), rm));
+    checkOperands(rd, rn, rm);
+    emit<&Op::dataProcessing>(DataOperation::Mov, bit(20), rd, Reg{}, shiftedByRegister(rn, bits(22, 21), rm));
 }
 
 void KestoDecoder::decodeExtend()
 {
     constexpr ExtendedPart parts[] = {ExtendedPart::Halfword, ExtendedPart::BytesToHalfwords, ExtendedPart::Byte};
-    const Reg rd = field(11, 8), rm = field(3, 0);
+    Reg rd = field(11, 8), rm = field(3, 0);
     if (bits(22, 21) == 3)
         return replaceWithUndefined();
     checkFixedBits(0x00000040, 0);
-    if (checkOperands(rd, {}, rm))
-        emit<&Op::extendAndAdd>(parts[bits(22, 21)], bit(20), rd, accumulator(19, 16), rm, bits(5, 4));
+    checkOperands(rd, {}, rm);
+    emit<&Op::extendAndAdd>(parts[bits(22, 21)], bit(20), rd, accumulator(19, 16), rm, bits(5, 4));
 }
 
 void KestoDecoder::decodeParallelAddSubtract()
 {
     using enum ParallelCalculation;
     constexpr std::optional<ParallelCalculation> calculations[] = {Add8, Add16, AddSubtractExchanged, {}, Subtract8, Subtract16, SubtractAddExchanged, {}};
-    const Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0);
+    Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0);
     const std::optional<ParallelCalculation> calculation = calculations[bits(22, 20)];
     if (bits(5, 4) == 3 || !calculation)
         return replaceWithUndefined();
-    if (checkOperands(rd, rn, rm))
-        emit<&Op::parallelAddSubtract>(*calculation, static_cast<ParallelMode>(bits(5, 4)), bit(6), rd, rn, rm);
+    checkOperands(rd, rn, rm);
+    emit<&Op::parallelAddSubtract>(*calculation, static_cast<ParallelMode>(bits(5, 4)), bit(6), rd, rn, rm);
 }
 
 void KestoDecoder::decodeMiscellaneous()
 {
-    const Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0);
+    Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0);
     const std::uint32_t group = bits(22, 20), operation = bits(5, 4);
     const bool hasOneSource = group == 1 || group == 3, isOnlyOne = group == 2 || group == 3;
     if (bit(6) || group > 5 || (isOnlyOne && operation != 0))
@@ -162,8 +160,7 @@ void KestoDecoder::decodeMiscellaneous()
     }
     if (hasOneSource && rn != rm)
         report(Unpredictable::RegisterMismatch, Unpredictable::Rm, Unpredictable::Rm);
-    if (!checkOperands(rd, rn, rm))
-        return;
+    checkOperands(rd, rn, rm);
     switch (group) {
     case 0: return emit<&Op::saturatingAddSubtract>(bit(4), bit(5), rd, rm, rn);
     case 2: return emit<&Op::selectBytes>(rd, rn, rm);
@@ -181,15 +178,14 @@ void KestoDecoder::decodeMiscellaneous()
 
 void KestoDecoder::decodeMultiply()
 {
-    const Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0), ra = accumulator(15, 12);
+    Reg rd = field(11, 8), rn = field(19, 16), rm = field(3, 0), ra = accumulator(15, 12);
     const std::uint32_t group = bits(22, 20), operation = bits(7, 4);
     const bool low = bit(4); // of two variants
     constexpr std::uint32_t variants[] = {2, 4, 2, 2, 2, 2, 2, 1};
     if (operation >= variants[group])
         return replaceWithUndefined();
     const bool subtractsProduct = group == 6 || (group == 0 && low);
-    if (!checkOperands(rd, rn, rm, subtractsProduct ? field(15, 12) : ra))
-        return;
+    checkOperands(rd, rn, rm, subtractsProduct ? field(15, 12) : ra);
     switch (group) {
     case 0:
         if (subtractsProduct)
@@ -206,7 +202,7 @@ void KestoDecoder::decodeMultiply()
 
 void KestoDecoder::decodeLongMultiplyAndDivide()
 {
-    const Reg rdLo = field(15, 12), rdHi = field(11, 8), rn = field(19, 16), rm = field(3, 0);
+    Reg rdLo = field(15, 12), rdHi = field(11, 8), rn = field(19, 16), rm = field(3, 0);
     const std::uint32_t group = bits(22, 20), operation = bits(7, 4);
     const bool isDivision = (group == 1 || group == 3) && operation == 15, isUnsigned = bit(21), accumulate = bit(22);
     // In version 7 only cores that can be hypervisors have it, and those of the M profile.
@@ -216,8 +212,8 @@ void KestoDecoder::decodeLongMultiplyAndDivide()
         checkFixedBits(0x0000F000, 0x0000F000);
         if (isMProfile())
             emit<&Op::checkDivisor>(rm);
-        if (checkOperands(rdHi, rn, rm))
-            isUnsigned ? emit<&Op::unsignedDivide>(rdHi, rn, rm) : emit<&Op::signedDivide>(rdHi, rn, rm);
+        checkOperands(rdHi, rn, rm);
+        isUnsigned ? emit<&Op::unsignedDivide>(rdHi, rn, rm) : emit<&Op::signedDivide>(rdHi, rn, rm);
         return;
     }
 
@@ -225,8 +221,7 @@ void KestoDecoder::decodeLongMultiplyAndDivide()
     const bool isDual = (group == 4 || group == 5) && operation >> 1 == 6, isUmaal = group == 6 && operation == 6;
     if (!isPlain && !isHalfword && !isDual && !isUmaal)
         return replaceWithUndefined();
-    if (!checkLongOperands(rdLo, rdHi, rn, rm))
-        return;
+    checkLongOperands(rdLo, rdHi, rn, rm);
     if (isPlain)
         emit<&Op::multiplyLong>(!isUnsigned, false, accumulate, rdLo, rdHi, rn, rm);
     else if (isHalfword)

@@ -37,10 +37,9 @@ void QorDecoder::decodeDataProcessing()
 
 void QorDecoder::decodeMoveWide()
 {
-    const Reg rd = field(15, 12);
+    Reg rd = field(15, 12);
     const std::uint32_t immediate = bits(19, 16) << 12 | bits(11, 0);
-    if (!checkOperands(rd, {}, {}))
-        return;
+    checkOperands(rd, {}, {});
     if (bit(22))
         emit<&Op::moveKeepHalfword>(rd, immediate, 1);
     else
@@ -51,54 +50,55 @@ void QorDecoder::decodeMoveWide()
 
 void QorDecoder::decodeMultiply()
 {
-    const Reg rd = field(19, 16), ra = field(15, 12), rm = field(11, 8), rn = field(3, 0);
+    Reg rd = field(19, 16), ra = field(15, 12), rm = field(11, 8), rn = field(3, 0);
     const bool setFlags = bit(20), accumulate = bit(21), isSigned = bit(22), subtract = bit(22);
     if (bit(23)) {
-        if (checkLongOperands(ra, rd, rn, rm))
-            emit<&Op::multiplyLong>(isSigned, setFlags, accumulate, ra, rd, rn, rm);
+        checkLongOperands(ra, rd, rn, rm);
+        emit<&Op::multiplyLong>(isSigned, setFlags, accumulate, ra, rd, rn, rm);
         return;
     }
     if (!subtract) {
         if (!accumulate)
             checkFixedBits(0x0000F000, 0);
-        if (checkOperands(rd, rn, rm, accumulate ? ra : Reg{}))
-            emit<&Op::multiply>(setFlags, accumulate, rd, rn, rm, accumulate ? ra : Reg{});
+        checkOperands(rd, rn, rm, accumulate ? ra : Reg{});
+        emit<&Op::multiply>(setFlags, accumulate, rd, rn, rm, accumulate ? ra : Reg{});
         return;
     }
     if (setFlags)
         return replaceWithUndefined();
     if (accumulate) {
-        if (checkOperands(rd, rn, rm, ra))
-            emit<&Op::multiplySubtract>(rd, rn, rm, ra);
-    } else if (checkLongOperands(ra, rd, rn, rm)) {
+        checkOperands(rd, rn, rm, ra);
+        emit<&Op::multiplySubtract>(rd, rn, rm, ra);
+    } else {
+        checkLongOperands(ra, rd, rn, rm);
         emit<&Op::multiplyAccumulateAccumulateLong>(ra, rd, rn, rm);
     }
 }
 
 void QorDecoder::decodeHalfwordMultiply()
 {
-    const Reg rd = field(19, 16), ra = field(15, 12), rm = field(11, 8), rn = field(3, 0);
+    Reg rd = field(19, 16), ra = field(15, 12), rm = field(11, 8), rn = field(3, 0);
     const bool nTop = bit(5), mTop = bit(6);
     switch (bits(22, 21)) {
     case 0:
-        if (checkOperands(rd, rn, rm, ra))
-            emit<&Op::signedMultiplyHalfwords>(nTop, mTop, SecondProduct::None, rd, rn, rm, ra);
+        checkOperands(rd, rn, rm, ra);
+        emit<&Op::signedMultiplyHalfwords>(nTop, mTop, SecondProduct::None, rd, rn, rm, ra);
         return;
     case 1: {
         const bool accumulate = !bit(5);
         if (!accumulate)
             checkFixedBits(0x0000F000, 0);
-        if (checkOperands(rd, rn, rm, accumulate ? ra : Reg{}))
-            emit<&Op::signedMultiplyWordByHalfword>(mTop, rd, rn, rm, accumulate ? ra : Reg{});
+        checkOperands(rd, rn, rm, accumulate ? ra : Reg{});
+        emit<&Op::signedMultiplyWordByHalfword>(mTop, rd, rn, rm, accumulate ? ra : Reg{});
         return;
     }
     case 2:
-        if (checkLongOperands(ra, rd, rn, rm))
-            emit<&Op::signedMultiplyHalfwordsLong>(nTop, mTop, SecondProduct::None, ra, rd, rn, rm);
+        checkLongOperands(ra, rd, rn, rm);
+        emit<&Op::signedMultiplyHalfwordsLong>(nTop, mTop, SecondProduct::None, ra, rd, rn, rm);
         return;
     default:
-        if (checkOperands(rd, rn, rm))
-            emit<&Op::signedMultiplyHalfwords>(nTop, mTop, SecondProduct::None, rd, rn, rm, Reg{});
+        checkOperands(rd, rn, rm);
+        emit<&Op::signedMultiplyHalfwords>(nTop, mTop, SecondProduct::None, rd, rn, rm, Reg{});
     }
 }
 
@@ -106,17 +106,17 @@ void QorDecoder::decodeHalfwordMultiply()
 
 void QorDecoder::decodeCountLeadingZeros()
 {
-    const Reg rd = field(15, 12), rm = field(3, 0);
+    Reg rd = field(15, 12), rm = field(3, 0);
     checkFixedBits(0x000F0F00, 0x000F0F00);
-    if (checkOperands(rd, {}, rm))
-        emit<&Op::countLeadingZeros32>(rd, rm);
+    checkOperands(rd, {}, rm);
+    emit<&Op::countLeadingZeros32>(rd, rm);
 }
 
 void QorDecoder::decodeSaturatingAddSubtract()
 {
-    const Reg rd = field(15, 12), rn = field(19, 16), rm = field(3, 0);
-    if (checkOperands(rd, rn, rm))
-        emit<&Op::saturatingAddSubtract>(bit(22), bit(21), rd, rm, rn);
+    Reg rd = field(15, 12), rn = field(19, 16), rm = field(3, 0);
+    checkOperands(rd, rn, rm);
+    emit<&Op::saturatingAddSubtract>(bit(22), bit(21), rd, rm, rn);
 }
 
 void QorDecoder::decodeChecksum()
@@ -141,27 +141,27 @@ void QorDecoder::decodeMedia()
 
 void QorDecoder::decodeParallelAddSubtract()
 {
-    const Reg rd = field(15, 12), rn = field(19, 16), rm = field(3, 0);
+    Reg rd = field(15, 12), rn = field(19, 16), rm = field(3, 0);
     const std::uint32_t calculation = bits(7, 5), mode = bits(21, 20);
     if (mode == 0 || calculation == 5 || calculation == 6)
         return replaceWithUndefined();
     checkFixedBits(0x00000F00, 0x00000F00);
-    if (checkOperands(rd, rn, rm))
-        emit<&Op::parallelAddSubtract>(static_cast<ParallelCalculation>(calculation), static_cast<ParallelMode>(mode - 1), bit(22), rd, rn, rm);
+    checkOperands(rd, rn, rm);
+    emit<&Op::parallelAddSubtract>(static_cast<ParallelCalculation>(calculation), static_cast<ParallelMode>(mode - 1), bit(22), rd, rn, rm);
 }
 
 void QorDecoder::decodePackExtendSaturate()
 {
-    const Reg rd = field(15, 12), rn = field(19, 16), rm = field(3, 0);
+    Reg rd = field(15, 12), rn = field(19, 16), rm = field(3, 0);
     const std::uint32_t operation = bits(22, 20);
     if (!bit(5)) {
         const ShifterOperand operand = shifted(rm, bit(6) ? 2 : 0, bits(11, 7));
         if (operation == 0) {
-            if (checkOperands(rd, rn, rm))
-                emit<&Op::packHalfwords>(bit(6), rd, rn, operand);
+            checkOperands(rd, rn, rm);
+            emit<&Op::packHalfwords>(bit(6), rd, rn, operand);
         } else if (bit(21)) {
-            if (checkOperands(rd, rm, {}))
-                emit<&Op::saturate>(bit(22), bits(20, 16), rd, operand);
+            checkOperands(rd, rm, {});
+            emit<&Op::saturate>(bit(22), bits(20, 16), rd, operand);
         } else {
             replaceWithUndefined();
         }
@@ -174,23 +174,23 @@ void QorDecoder::decodePackExtendSaturate()
         if (bits(21, 20) == 1)
             return replaceWithUndefined();
         checkFixedBits(0x00000300, 0);
-        if (checkOperands(rd, {}, rm))
-            emit<&Op::extendAndAdd>(parts[bits(21, 20)], bit(22), rd, accumulator(19, 16), rm, bits(11, 10));
+        checkOperands(rd, {}, rm);
+        emit<&Op::extendAndAdd>(parts[bits(21, 20)], bit(22), rd, accumulator(19, 16), rm, bits(11, 10));
         return;
     }
     case 0b001:
         if (bits(21, 20) == 2) {
             checkFixedBits(0x00000F00, 0x00000F00);
-            if (checkOperands(rd, rm, {}))
-                emit<&Op::saturateHalfwords>(bit(22), bits(19, 16), rd, rm);
+            checkOperands(rd, rm, {});
+            emit<&Op::saturateHalfwords>(bit(22), bits(19, 16), rd, rm);
             return;
         }
         break;
     case 0b101:
         if (operation == 0) {
             checkFixedBits(0x00000F00, 0x00000F00);
-            if (checkOperands(rd, rn, rm))
-                emit<&Op::selectBytes>(rd, rn, rm);
+            checkOperands(rd, rn, rm);
+            emit<&Op::selectBytes>(rd, rn, rm);
             return;
         }
         break;
@@ -199,8 +199,7 @@ void QorDecoder::decodePackExtendSaturate()
     if (bits(21, 20) != 3 || bits(7, 5) == 7)
         return replaceWithUndefined();
     checkFixedBits(0x000F0F00, 0x000F0F00);
-    if (!checkOperands(rd, {}, rm))
-        return;
+    checkOperands(rd, {}, rm);
     if (bit(7))
         return bit(22) ? reverseBytesOfSignedHalfword(rd, rm) : reverseBytesInHalfwords(rd, rm);
     return bit(22) ? reverseBits(rd, rm) : reverseBytes(rd, rm);
@@ -208,7 +207,7 @@ void QorDecoder::decodePackExtendSaturate()
 
 void QorDecoder::decodeSignedMultiplyAndDivide()
 {
-    const Reg rd = field(19, 16), ra = accumulator(15, 12), rm = field(11, 8), rn = field(3, 0);
+    Reg rd = field(19, 16), ra = accumulator(15, 12), rm = field(11, 8), rn = field(3, 0);
     const bool exchange = bit(5);
     const SecondProduct second = bit(6) ? SecondProduct::Subtracted : SecondProduct::Added;
     const std::uint32_t operation = bits(7, 5);
@@ -216,29 +215,31 @@ void QorDecoder::decodeSignedMultiplyAndDivide()
     case 0b000:
         if (bit(7))
             break;
-        if (checkOperands(rd, rn, rm))
-            emit<&Op::signedMultiplyHalfwords>(false, exchange, second, rd, rn, rm, ra);
+        checkOperands(rd, rn, rm);
+        emit<&Op::signedMultiplyHalfwords>(false, exchange, second, rd, rn, rm, ra);
         return;
     case 0b001:
     case 0b011:
         if (operation != 0 || features.divisionLevel < 2)
             break;
         checkFixedBits(0x0000F000, 0x0000F000);
-        if (!checkOperands(rd, rn, rm))
-            return;
+        checkOperands(rd, rn, rm);
         return bit(21) ? emit<&Op::unsignedDivide>(rd, rn, rm) : emit<&Op::signedDivide>(rd, rn, rm);
     case 0b100:
         if (bit(7))
             break;
-        if (checkLongOperands(field(15, 12), rd, rn, rm))
-            emit<&Op::signedMultiplyHalfwordsLong>(false, exchange, second, field(15, 12), rd, rn, rm);
+        {
+            Reg low = field(15, 12);
+            checkLongOperands(low, rd, rn, rm);
+            return emit<&Op::signedMultiplyHalfwordsLong>(false, exchange, second, low, rd, rn, rm);
+        }
         return;
     case 0b101: {
         const bool subtract = bit(6);
         if (bit(7) != subtract)
             break;
-        if (checkOperands(rd, rn, rm, subtract ? field(15, 12) : ra))
-            emit<&Op::signedMostSignificantMultiply>(exchange, !subtract, rd, rn, rm, ra);
+        checkOperands(rd, rn, rm, subtract ? field(15, 12) : ra);
+        emit<&Op::signedMostSignificantMultiply>(exchange, !subtract, rd, rn, rm, ra);
         return;
     }
     }
@@ -251,11 +252,11 @@ void QorDecoder::decodeBitfield()
     const std::uint32_t lsb = bits(11, 7), last = bits(20, 16);
     switch (bits(22, 21)) {
     case 0: {
-        const Reg rd = field(19, 16), rm = field(11, 8), rn = field(3, 0);
+        Reg rd = field(19, 16), rm = field(11, 8), rn = field(3, 0);
         if (bit(20) || bits(7, 5) != 0)
             break;
-        if (checkOperands(rd, rn, rm))
-            emit<&Op::unsignedSumAbsoluteDifferences>(rd, rn, rm, accumulator(15, 12));
+        checkOperands(rd, rn, rm);
+        emit<&Op::unsignedSumAbsoluteDifferences>(rd, rn, rm, accumulator(15, 12));
         return;
     }
     case 2:

@@ -4,8 +4,10 @@
 #include "Translator/DecodeChoice.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/Reg.h"
+#include "Translator/WordFilter.h"
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 class DelayedOpEmitter;
@@ -70,6 +72,9 @@ public:
     virtual void loadWritebackOverlap(Reg /*rt*/, Reg /*rn*/, bool & /*writeback*/) {}
     virtual void storeWritebackOverlap() {}
     virtual void storeExclusiveOverlap() {}
+
+    // Of cores that look at words first
+    std::shared_ptr<const WordFilter> wordFilter;
 
     // Of the cases of OvalinInstructions: an OvalinChoice for each. Without any, all are UNDEFINED.
     std::vector<std::uint8_t> vectorChoices;

@@ -4,7 +4,7 @@
 #include "Translator/UnpredictableDecodeModifier.h"
 
 // An instruction that the architecture leaves open, decoded as far as that goes, for functions that have it do something else.
-// Decoders leave out calculations whose result would go to the PC.
+// A result that would go to the PC is in the first temporary register, the upper half of a long one in the second.
 class UnpredictableInstruction {
 public:
     UnpredictableInstruction(std::uint32_t word, bool isA32, const UnpredictableDecodeModifier &cases, DelayedOpEmitter &ops, DecodeResult &result)

@@ -296,6 +296,10 @@ TEST(Pravo32, GivesUnpredictableInstructionsOtherOperands)
         {"mrs r1, r13_svc", "QOR_Pravo-Dimor", 0xE1031300, 1, 55},
         {"mrs r1, r13_svc", "QOR_Pravo-Delso", 0xE1031300, 1, 0xFF},
         {"bkpt with a condition that fails", "QOR_Pravo-Dimor", 0x01200070, 2, 3},
+        {"ldr r0, [r0, #4]!", "QOR_Pravo-DabroUP", 0xE5B00004, 0, 200},
+        {"movw pc, #0x300", "QOR_Pravo-DabroUP", 0xE300F300, 1, 99},
+        {"movw pc, #0x300", "QOR_Pravo-Lidvo", 0xE300F300, 1, 0xFF},
+        {"umull r0, pc, r1, r2", "QOR_Pravo-Lidvo", 0xE08F0291, 0, 3 * 0xFF},
     };
     for (const auto &[name, model, word, reg, result] : cases) {
         Kernel kernel;
@@ -313,6 +317,47 @@ TEST(Pravo32, GivesUnpredictableInstructionsOtherOperands)
         kernel.mov(4, 99);
         kernel.exit(4);
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(result)) << model << ": " << name;
+    }
+}
+
+// Where operands make no sense, Bexil has no instruction. Fixed bits don't matter.
+TEST(Pravo32, FindsFewUnpredictableInstructionsOnBexil)
+{
+    constexpr struct {
+        const char *name;
+        std::uint32_t word;
+        bool exists = false;
+        bool isKesto = false;
+    } cases[] = {
+        {"stmda r0, {}", 0xE8000000},
+        {"ldm r0, {}", 0xE8900000},
+        {"stm pc, {r1, r2}", 0xE88F0006},
+        {"and r0, pc, r1, lsl r0", 0xE00F0011},
+        {"vldm r3, {} of doubles", 0xEC930B00},
+        {"cmp r3, r3 with a destination", 0xE1535003, true},
+        {"mul r0, r1, r2", 0xE0000291, true},
+        {"push {}", 0xB400, false, true},
+        {"pop {}", 0xBC00, false, true},
+        {"stm r0!, {}", 0xC000, false, true},
+        {"blx pc", 0x47F8, false, true},
+        {"cmp r0, pc", 0x4578, false, true},
+        {"cmp pc, r0", 0x4587, false, true},
+        {"cmp r0, r1 by the long way", 0x4508, true, true},
+    };
+    for (const auto &[name, word, exists, isKesto] : cases) {
+        Kernel kernel;
+        kernel.mov(3, 0x2000);
+        if (isKesto) {
+            kernel.word(0xE28F0001); // add r0, pc, #1
+            kernel.word(0xE12FFF10); // bx r0
+            kernel.halfwords({static_cast<std::uint16_t>(word), 0x4778, 0x46C0}); // bx pc; nop
+            kernel.halfwords({0x46C0});
+        } else {
+            kernel.word(word);
+        }
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-BexilMPx1"), std::to_string(exists ? 1 : undefined)) << name;
     }
 }
 
@@ -668,6 +713,42 @@ TEST(Pravo32, DebuggersSeeWhatATlbHolds)
                               "    Global, regime = EL3_s, ipa_base = 0x0000000000100000, " + rest + ", NX, domain = 0\n"
                               "    Inner NonCacheable, Outer NonCacheable\n    Pagetable entry l1 = 0x00100c12\n"
                               ": No entry\n");
+}
+
+// A locked translation outlives both the table and the invalidation of all others, but not that of its own address.
+TEST(Pravo32, LocksTranslations)
+{
+    constexpr std::uint32_t table = 0x4000, sectionOfAll = 2 | 3 << 10, first = 1 << 20, second = 2 << 20;
+    constexpr Cp15Encoding lock{10, 0, 0, 0}, invalidateAll{8, 0, 7, 0}, invalidateAddress{8, 0, 7, 1};
+    for (const char *const model : {"QOR_Pravo-DabroMPx1", "QOR_Pravo-Bluvo", "QOR_Qualdo"}) {
+        Kernel kernel;
+        kernel.data(table, sectionOfAll);
+        kernel.data(table + 4, first | sectionOfAll);
+        for (const auto &[address, value] : {std::pair(first, 5), {second, 7}}) {
+            kernel.mov(1, address);
+            kernel.mov(2, value);
+            kernel.store(2, 1);
+        }
+        kernel.set(Kernel::ttbr0, table);
+        kernel.set(Kernel::dacr, 1);
+        kernel.mrc(0, Kernel::sctlr);
+        kernel.add(0, 1);
+        kernel.mcr(Kernel::sctlr, 0);
+        kernel.mov(1, first);
+        kernel.set(lock, 1);
+        kernel.load(4, 1);
+        kernel.set(lock, 0);
+        kernel.mov(2, second | sectionOfAll);
+        kernel.mov(3, table + 4);
+        kernel.store(2, 3);
+        kernel.set(invalidateAll, 0);
+        kernel.load(4, 1);
+        kernel.set(invalidateAddress, first);
+        kernel.load(5, 1);
+        kernel.word(0xE0844205); // add r4, r4, r5, lsl #4
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(0x75)) << model;
+    }
 }
 
 // Nothing has to be loaded, so a channel has ended as soon as it is started.

@@ -40,6 +40,7 @@ QORv8UnpredictableDecodeModifier::QORv8UnpredictableDecodeModifier(const QORv8Un
     : UnpredictableDecodeModifier(allChoices(configuration))
     , config(configuration)
 {
+    wordFilter = configuration.wordFilter;
 }
 
 void QORv8UnpredictableDecodeModifier::choose(std::uint32_t choice)

@@ -3,6 +3,7 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/VMSA/MemoryAttributes.h"
 #include "Translator/DecodeChoice.h"
+#include "Translator/WordFilter.h"
 
 #include <algorithm>
 #include <memory>
@@ -35,6 +36,7 @@ struct QORv8UnpredictableConfiguration {
     // --- What products choose ---
     std::vector<DecodeChoice> decodeChoices{};      // they come before the architecture's
     bool hasArchitectureChoices = true;
+    std::shared_ptr<const WordFilter> wordFilter{};
     bool refusesUnalignedBranches = false;          // whose target is loaded
     ReservedMemoryTypes reservedMemoryTypes{};
     void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them

@@ -12,7 +12,8 @@ using enum DecodeChoice::Outcome;
 using enum DecodeChoice::Sets;
 constexpr std::uint32_t any = DecodeChoice::any;
 
-constexpr Pravo32Models delsos = Delso | Dovra, strict = Bofra, withTables = dimors | dabros | lidvos, undefinesPairs = Bofra | delsos | dabros | lidvos;
+constexpr Pravo32Models delsos = Delso | Dovra, strict = Bofra, withTables = dimors | dabros | lidvos, undefinesPairs = Bofra | delsos | dabros | lidvos,
+                        likeDabro = dabros | lidvos, refusing = strict | bexils;
 
 // The first row that fits counts. What isn't here is done as far as the operands allow.
 constexpr struct {
@@ -21,7 +22,7 @@ constexpr struct {
 } rows[] = {
     // --- Conditions of instructions that can't have one
     {Dimor | Bofra | delsos, {A32, 0x0FF000F0, 0x01200070, Case::ConditionNotAlways, any, any, AsDecoded}},      // BKPT
-    {Dimor | Bofra | delsos, {A32, 0, 0, Case::ConditionNotAlways, any, any, Unconditional}},
+    {Dimor | Bofra | delsos | likeDabro, {A32, 0, 0, Case::ConditionNotAlways, any, any, Unconditional}},
 
     // --- Other operands, or other things to do with them
     {Dimor, {A32, 0x0C100000, 0x04100000, Case::PcAsBase, any, any, AsDecoded, loadOfDimor}},
@@ -79,6 +80,56 @@ constexpr struct {
     {delsos, {A32, 0xFD300000, 0xF5100000, Case::FixedBits, any, any, Undefined}},                               // PLD and PLDW
     {delsos, {A32, 0xFD700000, 0xF4500000, Case::FixedBits, any, any, Undefined}},                               // PLI
 
+    // --- Dabro and the R profile: some calculations branch to their result, and others lose it.
+    {likeDabro, {A32, 0x0FFFFFFF, 0x012FFF3F, Case::PcOperand, any, any, AsDecoded, callPc}},
+    {likeDabro, {T32, 0xFFFFFFFF, 0x000047F8, Case::PcOperand, any, any, AsDecoded, callPc}},
+    {dabros, {T32, 0xFFE00000, 0xEA200000, Case::PcOperand, Case::Rd, any, AsDecoded}},                          // BIC, EOR and ADD branch by themselves,
+    {dabros, {T32, 0xFFE00000, 0xEA800000, Case::PcOperand, Case::Rd, any, AsDecoded}},
+    {dabros, {T32, 0xFFE00000, 0xEB000000, Case::PcOperand, Case::Rd, any, AsDecoded}},
+    {dabros, {T32, 0xFBE08000, 0xF1A00000, Case::PcOperand, Case::Rd, any, AsDecoded}},                          // SUB, too
+    {dabros, {T32, 0xFFF08010, 0xEAC00000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // PKH
+    {likeDabro, {T32, 0xFE008000, 0xEA000000, Case::PcOperand, Case::Rd, any, NoOperation}},
+    {likeDabro, {T32, 0xFA008000, 0xF0000000, Case::PcOperand, Case::Rd, any, NoOperation}},
+    {dabros, {T32, 0xFF80F080, 0xFA00F080, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // UXTAB and its like
+    {dabros, {T32, 0xFFFF8020, 0xF36F0000, Case::PcOperand, Case::Rd, any, AsDecoded, clearPc}},
+    {dabros, {T32, 0xFFF000F0, 0xFB000010, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // MLS
+    {dabros, {T32, 0xFFF0F0C0, 0xFA90F080, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // REV and its like, RBIT
+    {dabros, {T32, 0xFFF0F0F0, 0xFAA0F080, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // SEL
+    {dabros, {T32, 0xFF70F0C0, 0xF3200000, Case::R13Operand, any, any, AsDecoded, saturateWithoutStack}},        // SSAT16 and USAT16
+    {dabros, {T32, 0xFF50F0C0, 0xF3000000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // SSAT and USAT
+    {dabros, {T32, 0xFB5F8000, 0xF20F0000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // ADR
+    {dabros, {A32, 0x0FF000F0, 0x01600010, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // CLZ
+    {dabros, {T32, 0xFFF0F0F0, 0xFAB0F080, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},
+    {dabros, {A32, 0x0FF00000, 0x03000000, Case::PcOperand, any, any, AsDecoded, resultToPc}},                   // MOVW
+    {likeDabro, {A32, 0x0FD0F0F0, 0x0710F010, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},           // SDIV and UDIV
+    {dabros, {A32, 0x0F9000F0, 0x01000050, Case::PcOperand, Case::Rd, any, AsDecoded, saturatedToPc}},           // QADD and its like
+    {dabros, {T32, 0xFFF0F0C0, 0xFA80F080, Case::PcOperand, Case::Rd, any, AsDecoded, saturatedToPc}},
+    {likeDabro, {AArch32, 0, 0, Case::RegisterOverlap, Case::RdHi, Case::RdLo, Undefined}},
+    {likeDabro, {A32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdLo, any, Undefined}},                     // long multiplications
+    {lidvos, {AArch32, 0x0FC000F0, 0x00800090, Case::PcOperand, Case::RdHi, any, AsDecoded, lowerHalfOnly}},
+    {likeDabro, {A32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdHi, any, AsDecoded, upperHalfToPc}},
+    {likeDabro, {A32, 0x0FF000F0, 0x00400090, Case::PcOperand, Case::RdLo, any, Undefined}},                     // UMAAL
+    {likeDabro, {A32, 0x0FF000F0, 0x00400090, Case::PcOperand, Case::RdHi, any, AsDecoded, upperHalfToPc}},
+    {likeDabro, {A32, 0x0FF00090, 0x01400080, Case::PcOperand, Case::RdLo, any, Undefined}},                     // SMLAL of halfwords
+    {likeDabro, {A32, 0x0FF00090, 0x07400010, Case::PcOperand, Case::RdLo, any, Undefined}},                     // SMLALD and SMLSLD
+    {dabros, {A32, 0x0FF00090, 0x07400010, Case::PcOperand, Case::RdHi, any, Undefined}},
+    {likeDabro, {A32, 0x0FF000D0, 0x075000D0, Case::PcOperand, Case::Ra, any, AsDecoded, subtractFromNothing}},
+    {likeDabro, {A32, 0x0C100000, 0x04100000, Case::RegisterOverlap, Case::Rn, Case::Rt, AsDecoded, loadWithoutWriteback}},
+    {likeDabro, {A32, 0x0C100000, 0x04100000, Case::PcAsBase, any, any, AsDecoded, loadWithoutWriteback}},
+    {likeDabro, {T32, 0xFE100000, 0xF8100000, Case::RegisterOverlap, Case::Rn, Case::Rt, AsDecoded, loadWithoutWriteback}},
+    {likeDabro, {A32, 0x0C100000, 0x04000000, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},                 // STR and STRB
+    {likeDabro, {A32, 0x0F9000F0, 0x01800090, Case::PcOperand, any, any, AsDecoded, storeExclusiveOfDabro}},
+    {dabros, {AArch32, 0x0FF00F10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, moveNothingToFp}},     // VMOV
+    {lidvos, {AArch32, 0x0FF00E10, 0x0C500A10, Case::PcOperand, any, any, Undefined}},                           // ... to two registers
+    {lidvos, {AArch32, 0x0FF00E10, 0x0C500A10, Case::RegisterOverlap, any, any, Undefined}},
+    {lidvos, {AArch32, 0x0E000E00, 0x0C000A00, Case::RegisterRange, any, any, Undefined}},                       // VLDM and its like
+    {lidvos, {AArch32, 0x0E000E00, 0x0C000A00, Case::PcOperand, Case::Rn, any, AsDecoded, transferWithoutWriteback}},
+
+    // --- Bexil has most of them in a list of its own (see BexilWords), and of halfwords all.
+    {bexils, {T32, 0xFFFF0000, 0, Case::PcOperand, any, any, AsDecoded}},
+    {bexils, {T32, 0xFFFF0000, 0, Case::InvalidFields, any, any, AsDecoded}},
+    {bexils, {T32, 0xFFFF0000, 0, Case::ContradictoryCps, any, any, AsDecoded}},
+
     // --- The PC as an operand
     {dabros | lidvos | delsos, {AArch32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdLo, any, Undefined}},  // long multiplications
     {dabros, {T32, 0xFF800000, 0xFB800000, Case::PcOperand, any, any, Undefined}},
@@ -88,9 +139,9 @@ constexpr struct {
     {dabros, {T32, 0xFFF000F0, 0xE8D00070, Case::PcOperand, any, any, Undefined}},                               // LDREXD
     {dabros | lidvos, {T32, 0xFFF000F0, 0xE8C00070, Case::PcOperand, any, any, Undefined}},                      // STREXD
     {dabros | lidvos, {A32, 0x0FF000F0, 0x01A00090, Case::PcOperand, any, any, Undefined}},
-    {strict, {AArch32, 0, 0, Case::PcOperand, any, any, Undefined}},
-    {strict, {AArch32, 0, 0, Case::PcAsBase, any, any, Undefined}},
-    {strict, {AArch32, 0, 0, Case::PcAsIndex, any, any, Undefined}},
+    {refusing, {AArch32, 0, 0, Case::PcOperand, any, any, Undefined}},
+    {refusing, {AArch32, 0, 0, Case::PcAsBase, any, any, Undefined}},
+    {refusing, {AArch32, 0, 0, Case::PcAsIndex, any, any, Undefined}},
     {withTables, {AArch32, 0, 0, Case::PcOperand, any, any, AsDecoded}},
 
     // --- Several operands in one register, or one operand in two
@@ -98,8 +149,8 @@ constexpr struct {
     {undefinesPairs, {AArch32, 0, 0, Case::RegisterOverlap, Case::RdHi, Case::RdLo, Undefined}},
     {dabros | lidvos, {A32, 0x0FF000F0, 0x01A00090, Case::RegisterOverlap, any, any, Undefined}},                // STREXD
     {dabros | lidvos, {T32, 0xFFF000F0, 0xE8C00070, Case::RegisterOverlap, any, any, Undefined}},
-    {strict, {AArch32, 0, 0, Case::RegisterOverlap, any, any, Undefined}},
-    {strict, {AArch32, 0, 0, Case::RegisterMismatch, any, any, Undefined}},
+    {refusing, {AArch32, 0, 0, Case::RegisterOverlap, any, any, Undefined}},
+    {refusing, {AArch32, 0, 0, Case::RegisterMismatch, any, any, Undefined}},
 
     // --- Lists of registers
     {Bofra | dabros | lidvos, {A32, 0x0E100000, 0x08100000, Case::BaseInList, any, any, Undefined}},             // LDM
@@ -112,9 +163,9 @@ constexpr struct {
 
     // --- Fields
     {Bofra | dabros | lidvos, {A32, 0x0E1000D0, 0x000000D0, Case::InvalidValue, Case::Rt, any, Undefined}},      // LDRD and STRD from an odd register
-    {strict, {AArch32, 0, 0, Case::InvalidValue, any, any, Undefined}},
-    {dabros | delsos, {AArch32, 0, 0, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
-    {strict, {AArch32, 0, 0, Case::InvalidFields, any, any, Undefined}},
+    {refusing, {AArch32, 0, 0, Case::InvalidValue, any, any, Undefined}},
+    {likeDabro | delsos, {AArch32, 0, 0, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
+    {refusing, {AArch32, 0, 0, Case::InvalidFields, any, any, Undefined}},
     {strict, {A32, 0x0E1000D0, 0x000000D0, Case::FixedBits, any, any, Undefined}},
     {strict, {A32, 0x0FE000F0, 0x01A00090, Case::FixedBits, any, any, Undefined}},                               // LDREXD and STREXD
     {strict, {A32, 0xFD70F000, 0xF5500000, Case::FixedBits, any, any, Undefined}},                               // PLD

@@ -337,4 +337,91 @@ void callPc(Instruction &instruction)
     instruction.branches();
 }
 
+// --- Dabro and the R profile
+
+void resultToPc(Instruction &instruction)
+{
+    instruction.copy(pc, scratch);
+    instruction.branches();
+}
+
+void clearPc(Instruction &instruction)
+{
+    const std::uint32_t lsb = instruction.bits(14, 12) << 2 | instruction.bits(7, 6), msb = instruction.bits(4, 0);
+    instruction.drop();
+    instruction.copy(scratch, pc);
+    if (msb >= lsb)
+        instruction.emit<&Op::bitfieldMove32>(scratch, none, (32 - lsb) % 32, msb - lsb);
+    resultToPc(instruction);
+}
+
+void saturatedToPc(Instruction &instruction)
+{
+    if (instruction.has(Case::PcOperand, Case::Rn) || instruction.has(Case::PcOperand, Case::Rm))
+        resultToPc(instruction);
+}
+
+void saturateWithoutStack(Instruction &instruction)
+{
+    constexpr Reg stackPointer{13};
+    auto *const arguments = instruction.find<&Op::saturateHalfwords>();
+    if (!arguments)
+        return;
+    Reg &operand = std::get<0>(*arguments) ? std::get<2>(*arguments) : std::get<3>(*arguments); // the result of USAT16, the source of SSAT16
+    operand = operand == stackPointer ? none : operand;
+}
+
+void upperHalfToPc(Instruction &instruction)
+{
+    instruction.copy(pc, scratch2);
+    instruction.branches();
+}
+
+void lowerHalfOnly(Instruction &instruction)
+{
+    const LongOperands operands(instruction);
+    instruction.drop();
+    instruction.emit<&Op::multiply>(operands.setFlags, operands.accumulate, operands.low, operands.n, operands.m, operands.accumulate ? operands.low : none);
+}
+
+void subtractFromNothing(Instruction &instruction)
+{
+    if (auto *const arguments = instruction.find<&Op::signedMostSignificantMultiply>(); arguments && !std::get<1>(*arguments))
+        std::get<5>(*arguments) = none;
+}
+
+void loadWithoutWriteback(Instruction &instruction)
+{
+    if (auto *const arguments = instruction.find<&Op::loadImmediateOffset>())
+        std::get<5>(*arguments) = false;
+    if (auto *const arguments = instruction.find<&Op::loadRegisterOffset>())
+        std::get<8>(*arguments) = false;
+}
+
+void storeExclusiveOfDabro(Instruction &instruction)
+{
+    auto *const arguments = instruction.find<&Op::storeExclusive>();
+    if (!arguments)
+        return;
+    auto &[size, status, rt, rt2, rn, offset, release] = *arguments;
+    if (isPc(rt))
+        rt = none;
+    if (isPc(status)) {
+        status = scratch;
+        resultToPc(instruction);
+    }
+}
+
+void moveNothingToFp(Instruction &instruction)
+{
+    if (auto *const arguments = instruction.find<&Op::fpMoveRegister>())
+        std::get<1>(*arguments) = none;
+}
+
+void transferWithoutWriteback(Instruction &instruction)
+{
+    if (auto *const arguments = instruction.find<&Op::transferFpRegisters>())
+        std::get<GuestAddress>(*arguments).writeback = false;
+}
+
 }

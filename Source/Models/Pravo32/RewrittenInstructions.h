@@ -23,7 +23,20 @@ void saturateFurther(UnpredictableInstruction &);   // SSAT16 and USAT16
 void storeExclusiveOfDelso(UnpredictableInstruction &);
 void readWithoutPc(UnpredictableInstruction &); // of a coprocessor
 
-// --- Both
+// --- Dabro and the R profile
+void resultToPc(UnpredictableInstruction &);
+void clearPc(UnpredictableInstruction &); // BFC
+void saturatedToPc(UnpredictableInstruction &); // QADD and its like, if an operand is the PC, too
+void saturateWithoutStack(UnpredictableInstruction &); // SSAT16 and USAT16
+void upperHalfToPc(UnpredictableInstruction &);
+void lowerHalfOnly(UnpredictableInstruction &);
+void subtractFromNothing(UnpredictableInstruction &); // SMMLS
+void loadWithoutWriteback(UnpredictableInstruction &);
+void storeExclusiveOfDabro(UnpredictableInstruction &);
+void moveNothingToFp(UnpredictableInstruction &);
+void transferWithoutWriteback(UnpredictableInstruction &); // VLDM and its like
+
+// --- All
 void callPc(UnpredictableInstruction &); // BLX PC
 void accessAtPc(UnpredictableInstruction &); // which isn't written back
 

@@ -1,6 +1,7 @@
 #include "Models/Pravo32/UnpredictableChoices.h"
 
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Models/Pravo32/BexilWords.h"
 #include "Models/Pravo32/DecodeChoices.h"
 
 using namespace pravo32;
@@ -12,6 +13,8 @@ void chooseForPravo32(Pravo32Models model, QORv8UnpredictableConfiguration &choi
 {
     constexpr Pravo32Models likeDelso = Delso | Dovra;
     choices.decodeChoices = decodeChoicesOfPravo32(model);
+    if (model & bexils)
+        choices.wordFilter = std::make_shared<BexilWords>();
     if (model & bexils)
         choices.replaceRefusedMode = [](std::uint32_t, std::uint32_t) { return std::uint32_t{systemMode}; };
     else if (model & (likeDelso | dabros | lidvos | Qualdo))
