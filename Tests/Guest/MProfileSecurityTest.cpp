@@ -357,7 +357,6 @@ TEST(MProfileSecurity, TestsTargets)
     }
 }
 
-// Saved in a Non-secure handler that has interrupted Secure code.
 // The Secure state's data lie in a region for both, its vectors in one of the other state.
 TEST(MProfileSecurity, TellsToolsWhoseMemoryItIs)
 {
@@ -387,20 +386,21 @@ TEST(MProfileSecurity, TellsToolsWhoseMemoryItIs)
     program.exit(0);
     host::Machine machine("QOR_Pravo-Plovo", {});
     program.loadInto(machine);
-    using Row = std::array<std::uint64_t, 7>;
+    using Row = std::array<std::uint64_t, 8>;
     std::vector<Row> found;
     unsigned warnings = 0;
     kq::ComponentTrace &registry = machine.getCore().getTraceRegistry();
     const host::TraceListener listener(*registry.FindTraceSource("MPU_TRANS"), [&](const host::TraceEvent &event) {
         if (event.number("PADDR") >> 13 == data >> 13)
             found.push_back({event.number("PADDR") - data, event.number("REG_NUM") & 0xFF, event.number("READ_PERM"), event.number("SAU_REG_NUM"), event.number("IDAU_REG_NUM"),
-                             event.number("SAU_RGN_TYPE"), event.number("NSDESC")});
+                             event.number("SAU_RGN_TYPE"), event.number("NSDESC"), event.number("PAGESIZE")});
     }), vectorsListener(*registry.FindTraceSource("ArchMsg.Warning.secure_vector_fetch_from_nonsecure"), [&](const host::TraceEvent &) { ++warnings; });
     EXPECT_EQ(machine.run(1000).exitCode, 7);
-    EXPECT_EQ(found, (std::vector<Row>{{0, 3, 3, 0, 0xEEEE, 3, 1}, {0x800, 0xBB, 1, 0xEEEE, 0xEEEE, 4, 0}, {0x1000, 0xBB, 1, 1, 0xEEEE, 2, 0}}));
+    EXPECT_EQ(found, (std::vector<Row>{{0, 3, 3, 0, 0xEEEE, 3, 1, 0}, {0x800, 0xBB, 1, 0xEEEE, 0xEEEE, 4, 0, 29}, {0x1000, 0xBB, 1, 1, 0xEEEE, 2, 0, 29}}));
     EXPECT_EQ(warnings, 1u);
 }
 
+// Saved in a Non-secure handler that has interrupted Secure code.
 TEST(MProfileSecurity, GoesOnFromACheckpoint)
 {
     SecureProgram program;

@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 namespace {
 
 using Kernel = Pravo32Kernel;
@@ -96,6 +98,20 @@ TEST(Pravo32, KeepsWhatControlRegistersSayOfTheCore)
         kernel.exit(4);
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(value)) << model;
     }
+}
+
+TEST(Pravo32, KeepsTheBitsThatTranslationRegistersHave)
+{
+    constexpr std::pair<Cp15Encoding, std::uint32_t> registers[] = {{{2, 0, 0, 0}, 0xFFFFFFDB}, {{2, 0, 0, 1}, 0xFFFFC05B}, {{10, 0, 2, 0}, 0x000FCFFF}, {{10, 0, 2, 1}, 0xCFFFCFFF}};
+    for (const char *const model : {"QOR_Pravo-DabroMP", "QOR_Pravo-BexilMP"})
+        for (const auto &[reg, value] : registers) {
+            Kernel kernel;
+            kernel.set(reg, 0);
+            kernel.set(reg, 0xFFFFFFFF);
+            kernel.mrc(4, reg);
+            kernel.exit(4);
+            EXPECT_EQ(kernel.outcomeOn(model), std::to_string(static_cast<std::int32_t>(value))) << model;
+        }
 }
 
 // Behind its own registers of a hypervisor, a core finds those of the others; before the controller lies nothing.
@@ -287,6 +303,8 @@ TEST(Pravo32, GivesUnpredictableInstructionsOtherOperands)
         {"ldr r1, [pc, #-16]!", "QOR_Pravo-Dimor", 0xE53F1010, 2, 3},
         {"str r1, [pc, #-16]!", "QOR_Pravo-Delso", 0xE52F1010, 2, 3},
         {"ldrd r1, [r0]", "QOR_Pravo-Dimor", 0xE1C010D0, 0, 200},
+        {"ldrd r0, [r0], r2", "QOR_Pravo-Dimor", 0xE08000D2, 0, 103},
+        {"udiv pc, r7, r2", "QOR_Pravo-Dimor", 0xE73FF217, 1, 99},
         {"ldm r0!, {r0, r1}", "QOR_Pravo-Dimor", 0xE8B00003, 0, 100},
         {"umull r0, r0, r1, r2", "QOR_Pravo-Dimor", 0xE0800291, 0, 3 * 0xFF},
         {"umull r0, pc, r1, r2", "QOR_Pravo-Dimor", 0xE08F0291, 0, 3 * 0xFF},
@@ -308,6 +326,7 @@ TEST(Pravo32, GivesUnpredictableInstructionsOtherOperands)
         kernel.mov(0, 0x2000);
         kernel.mov(1, 0xFF);
         kernel.mov(2, 3);
+        kernel.mov(7, 0x900);
         kernel.mov(13, 55);
         kernel.word(0xE3530001); // cmp r3, #1
         kernel.word(word);
@@ -659,6 +678,28 @@ TEST(Pravo32, ServesTheTimersOfASnoopControlUnit)
     kernel.add(7, 1);
     kernel.endHandler();
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(3 * globalInterrupt + watchdogInterrupt));
+}
+
+TEST(Pravo32, HidesPeripheralsOfTheRProfileIfAsked)
+{
+    constexpr std::uint32_t aborted = 0xBAD, isEnabled = 1;
+    const char *const variable = "KORVEX_DISABLE_INTERNAL_PERIPHS";
+    Kernel kernel;
+    kernel.at(Kernel::DataVector);
+    kernel.branch(0xA0);
+    kernel.at(0xA0);
+    kernel.mov(4, aborted);
+    kernel.exit(4);
+    kernel.at(Kernel::start);
+    kernel.mrc(8, {15, 4, 0, 0});
+    kernel.mov(2, isEnabled);
+    kernel.store(2, 8);
+    kernel.load(4, 8);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lidvo"), std::to_string(isEnabled));
+    setenv(variable, "1", 1);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lidvo"), std::to_string(aborted));
+    unsetenv(variable);
 }
 
 TEST(Pravo32, DebuggersSeeWhatLiesBesideACore)

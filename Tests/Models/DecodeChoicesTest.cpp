@@ -27,7 +27,7 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
         {"blx pc does nothing", Gumbra, t32, 0x47F8, ""},
         {"mcr with the pc does nothing", Halvo, a32, 0xEE01FF10, "checkSignals()"},
         {"mcr with the pc doesn't exist", Folby, a32, 0xEE01FF10, "undefinedInstruction(); checkSignals()"},
-        {"mul pc, r0, r1 has no result", Gadrel, a32, 0xE00F0190, ""},
+        {"mul pc, r0, r1 has no result", Gadrel, a32, 0xE00F0190, "multiply(0, 0, t0, r0, r1, zr)"},
         {"mul pc, r0, r1 doesn't exist", Kiplo, a32, 0xE00F0190, replaced},
         {"ldr r0, [r0], #4 doesn't exist", Jarlo, a32, 0xE4900004, replaced},
         {"ldr r0, [r0], #4 moves the base that it loads", Gumbra, a32, 0xE4900004, "loadImmediateOffset(2, r0, r0, 0, 4, 1, 0, 0)"},

@@ -98,7 +98,7 @@ TEST(Dovov3Decoder, ReportsWhatIsUnpredictable)
         {"adds r0, r1, r2, lsl pc", a32, 0xE0910F12, "5:4,0", "dataProcessing(4, 1, r0, r1, r2 lsl pc)"},
         {"mul r0, pc, r1", a32, 0xE000019F, "5:1,0", "multiply(0, 0, r0, pc, r1, zr)"},
         {"umull r0, r0, r1, r2", a32, 0xE0800291, "10:7,6", "undefinedInstruction()"},
-        {"rev pc, r0", a32, 0xE6BFFF30, "5:5,0", ""},
+        {"rev pc, r0", a32, 0xE6BFFF30, "5:5,0", "reverse32(t0, r0, 24)"},
         {"sbfx r0, r1, #20, #16", a32, 0xE7AF0A51, "13:11,12", "signedBitfieldMove32(r0, r1, 20, 31)"},
         {"bfi r0, r1, #8, with the end below", a32, 0xE7C30411, "13:11,10", ""},
         {"crc32 of 64 bits", a32, 0xE1610042, "12:17,0", "crc32(0, 2, r0, r1, r2)"},

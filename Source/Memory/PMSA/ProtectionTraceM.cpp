@@ -43,7 +43,7 @@ void ProtectionTraceM::tell(const Access &access, const ProtectionUnitM::Area &a
     const auto mayAccess = [&](std::uint8_t kind) { return ((area.permissions & kind) != 0) << 1 | ((area.permissions & Permission::forLevel(kind, true)) != 0); };
     std::apply([&](const auto &...values) {
         const auto fireWith = [&](const auto &...security) {
-            fire(features.coreIndex, access.isData, access.address, access.sizeLog2, values..., static_cast<std::int8_t>(area.region), security...);
+            fire(features.coreIndex, access.isData, access.address, area.sizeLog2, values..., static_cast<std::int8_t>(area.region), security...);
         };
         if (features.hasSecurityExtension)
             fireWith(attribution.region, attribution.platformRegion, attribution.kind, access.isNonSecure || attribution.kind == Unit::NonSecure);

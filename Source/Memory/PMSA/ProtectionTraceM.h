@@ -19,7 +19,7 @@ public:
     std::function<void()> onActivation;
 
     struct Access {
-        std::uint32_t address, sizeLog2; // of the block around the address that is alike
+        std::uint32_t address;
         bool isData, isNonSecure;
     };
     void tell(const Access &access, const ProtectionUnitM::Area &area, const SecurityAttributionUnit::Attribution &attribution);

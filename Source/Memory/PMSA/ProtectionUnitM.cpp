@@ -29,11 +29,13 @@ std::uint8_t withExecution(std::uint8_t permissions, std::uint32_t address, bool
     return executeNever || address >= systemRegion ? permissions : permissions | (permissions & forAll(Read)) << 2;
 }
 
-ProtectionUnitM::Area defaultAreaAt(std::uint32_t address)
+ProtectionUnitM::Area defaultAreaAt(std::uint32_t address, bool isVersion8)
 {
     using Area = ProtectionUnitM::Area;
-    const auto normal = [](std::uint32_t caching) { return Area{MemoryAttributes::normal(caching, MemoryAttributes::NonShareable), All}; };
-    const auto device = [](MemoryAttributes::Type type) { return Area{MemoryAttributes::device(type), forAll(Read | Write)}; };
+    const auto normal = [](std::uint32_t caching) { return Area{MemoryAttributes::normal(caching, MemoryAttributes::NonShareable), All, true, Area::DefaultMap, 29}; };
+    const auto device = [](MemoryAttributes::Type type, std::uint32_t sizeLog2 = 29) {
+        return Area{MemoryAttributes::device(type), forAll(Read | Write), true, Area::DefaultMap, sizeLog2};
+    };
     switch (address >> 29) {
     case 0:
     case 4:
@@ -42,7 +44,8 @@ ProtectionUnitM::Area defaultAreaAt(std::uint32_t address)
     case 3:
         return normal(MemoryAttributes::WriteBackBothAllocate);
     case 7:
-        return device(address - systemRegion < privateBusSize ? MemoryAttributes::DeviceNGnRnE : MemoryAttributes::DeviceNGnRE);
+        return address - systemRegion < privateBusSize ? device(MemoryAttributes::DeviceNGnRnE, isVersion8 ? 0 : 20)
+                                                       : device(MemoryAttributes::DeviceNGnRE, isVersion8 ? 0 : 29);
     default:
         return device(MemoryAttributes::DeviceNGnRE);
     }
@@ -112,7 +115,7 @@ bool ProtectionUnitM::isEnabled() const
 ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const
 {
     if (!isEnabled() || address - systemRegion < privateBusSize)
-        return defaultAreaAt(address);
+        return defaultAreaAt(address, hasLimits);
     const auto isThere = [=, this](const Region &region) { return extentOf(region).contains(address); };
     // Of regions that overlap, the last one counts, if overlaps are allowed.
     const auto region = std::find_if(regions.rbegin(), regions.rend(), isThere);
@@ -121,11 +124,13 @@ ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const
         if (!hasLimits)
             return describe(number, address);
         const bool overlaps = std::find_if(region + 1, regions.rend(), isThere) != regions.rend();
-        return overlaps ? Area{defaultAreaAt(address).attributes, 0, true, Area::Overlap} : describeVersion8(number, address);
+        return overlaps ? Area{defaultAreaAt(address, hasLimits).attributes, 0, true, Area::Overlap} : describeVersion8(number, address);
     }
-    Area area = defaultAreaAt(address);
+    Area area = defaultAreaAt(address, hasLimits);
     area.isMapped = control & DefaultMapForPrivileged;
     area.region = area.isMapped ? Area::Background : Area::Nothing;
+    if (!area.isMapped)
+        area.sizeLog2 = hasLimits ? 0 : 32;
     area.permissions &= area.isMapped ? forLevel(Read | Write | Execute, true) : 0;
     return area;
 }
@@ -133,8 +138,10 @@ ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const
 ProtectionUnitM::Area ProtectionUnitM::describe(std::uint32_t region, std::uint32_t address) const
 {
     const Region &fields = regions[region];
+    const Extent extent = extentOf(fields);
     return {decodeShortDescriptorType(fields.getType(), fields.isShareable(), false, 0, nullptr),
-            withExecution(accessPermissions[fields.getAccess()], address, fields.isNeverExecuted()), true, region};
+            withExecution(accessPermissions[fields.getAccess()], address, fields.isNeverExecuted()), true, region,
+            static_cast<std::uint32_t>(std::countr_zero(extent.missingParts ? extent.partSize() : extent.end - extent.begin))};
 }
 
 ProtectionUnitM::Area ProtectionUnitM::describeVersion8(std::uint32_t region, std::uint32_t address) const

@@ -26,6 +26,7 @@ public:
         std::uint8_t permissions = 0;
         bool isMapped = true; // some region or the default map says something about it
         std::uint32_t region = DefaultMap;
+        std::uint32_t sizeLog2 = 0; // of the region or of its part, for trace tools; 0 where it can be any
 
         bool operator==(const Area &) const = default;
     };

@@ -234,7 +234,7 @@ qx::MemoryMapping *ZQ3_PMSA_PravoM::getMapping(std::uint64_t address64, const PM
     request.view = getView();
     const auto tell = [&](PMSAMemoryMapping *mapping) {
         if (protectionTrace.isActive() && !request.debug)
-            protectionTrace.tell({address, mapping->getPageSizeLog2(address), request.isData, isNonSecure()}, mapping->getArea(), attribution.attributionOf(address, request.isData));
+            protectionTrace.tell({address, request.isData, isNonSecure()}, mapping->getArea(), attribution.attributionOf(address, request.isData));
         return mapping;
     };
     for (const std::uint32_t shift : {pageShift, granuleShift}) {

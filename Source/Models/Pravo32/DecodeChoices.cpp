@@ -101,7 +101,7 @@ constexpr struct {
     {dabros, {A32, 0x0FF000F0, 0x01600010, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // CLZ
     {dabros, {T32, 0xFFF0F0F0, 0xFAB0F080, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},
     {dabros, {A32, 0x0FF00000, 0x03000000, Case::PcOperand, any, any, AsDecoded, resultToPc}},                   // MOVW
-    {likeDabro, {A32, 0x0FD0F0F0, 0x0710F010, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},           // SDIV and UDIV
+    {Dimor | likeDabro, {A32, 0x0FD0F0F0, 0x0710F010, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},   // SDIV and UDIV
     {dabros, {A32, 0x0F9000F0, 0x01000050, Case::PcOperand, Case::Rd, any, AsDecoded, saturatedToPc}},           // QADD and its like
     {dabros, {T32, 0xFFF0F0C0, 0xFA80F080, Case::PcOperand, Case::Rd, any, AsDecoded, saturatedToPc}},
     {likeDabro, {AArch32, 0, 0, Case::RegisterOverlap, Case::RdHi, Case::RdLo, Undefined}},

@@ -262,6 +262,12 @@ void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryC
     constexpr std::uint64_t ofShortDescriptors = 0x37, ofBoth = 0xBFC73FB7;
     for (RegisterReset *reg : {&memory.tcrEl1, &memory.tcrEl3})
         reg->writable &= hasVirtualization() ? ofBoth : ofShortDescriptors;
+    if (!(bit & (pravo32::dabros | pravo32::bexils)))
+        return;
+    memory.par.writable = 0xFFFFF2FF;
+    memory.ttbr0El1.writable = memory.ttbr0El3.writable = 0xFFFFFFDB;
+    memory.ttbr1El1.writable = memory.ttbr1Secure.writable = 0xFFFFC05B;
+    memory.mair.writable = 0xCFFFCFFF'000FCFFF;
 }
 
 void Pravo32Traits::identify(IdentificationValues &values) const

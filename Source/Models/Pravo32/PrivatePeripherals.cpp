@@ -3,6 +3,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/PeripheralView.h"
 #include "Framework/Component.h"
+#include "Framework/EnvironmentVariables.h"
 #include "Framework/ParameterMap.h"
 #include "VGIC/VGIC_Component.h"
 
@@ -30,6 +31,8 @@ PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::Paramet
                    std::array{&mainBus, &filteredBus, &peripheralBus, &fastBuses[0], &fastBuses[1], &fastBuses[2], &fastBuses[3]})
     , globalTimer(clock, static_cast<unsigned>(cores.size()))
     , base(parameters.getUint64("PERIPHBASE") & ~std::uint64_t{size - 1})
+    , areReachable(!kind.isOfRProfile || !QVEnvironmentVariables::is_env_present("KORVEX_DISABLE_INTERNAL_PERIPHS"))
+    , failsBetweenUnits(kind.isOfRProfile && kind.fastPorts == 0)
 {
     const auto windowOf = [&](const std::string &name, const std::string &number = {}) -> SnoopControlUnit::Window {
         return {parameters.getUint32(name + "START" + number), parameters.getUint32(name + "END" + number)};
@@ -151,7 +154,7 @@ void PrivatePeripherals::moveTo(std::uint64_t newBase)
 std::uint32_t PrivatePeripherals::route(qx::RemapRequest &request)
 {
     constexpr std::uint64_t pageSize = 0x1000;
-    if (request.address - base >= size) {
+    if (!areReachable || request.address - base >= size) {
         request.allowDirectAccess = true;
         return qx::CoreWindow::bus;
     }
@@ -166,7 +169,7 @@ bool PrivatePeripherals::withFrame(std::uint32_t core, std::uint32_t offset, con
         return act(snoopControl.registers, offset);
     if (offset - globalTimerFrame < unitSize)
         return act(globalTimer.registers, offset - globalTimerFrame);
-    return offset - privateTimerFrame >= unitSize || act(privateTimers[core]->registers, offset - privateTimerFrame);
+    return offset - privateTimerFrame >= unitSize ? !failsBetweenUnits : act(privateTimers[core]->registers, offset - privateTimerFrame);
 }
 
 qx::Tx_Result PrivatePeripherals::read(std::uint32_t core, const qx::ReadTransaction &transaction, bool isDebugger)

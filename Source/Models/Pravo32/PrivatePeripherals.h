@@ -61,6 +61,8 @@ private:
     GlobalTimer globalTimer;
     std::vector<std::unique_ptr<PrivateTimer>> privateTimers;
     std::uint64_t base;
+    const bool areReachable; // by the cores
+    const bool failsBetweenUnits;
     std::vector<std::unique_ptr<qx::CoreWindow>> windows;
 
     kq::ClockSignal clockIn;                                      // "periphclk_in"; else the timers have the cores' clock

@@ -163,7 +163,7 @@ void dualTransferOfDimor(Instruction &instruction)
         rt2 = scratch2;
     address.writeback &= !isPc(address.base);
     const bool movesLoaded = address.writeback && (address.base == rt || address.base == rt2), hasIndex = address.index != none;
-    constexpr Reg distance{guest::spTemporary};
+    const Reg distance = rt == scratch ? scratch2 : scratch; // one of them is free
     instruction.drop();
     if (movesLoaded && hasIndex)
         instruction.copy(distance, address.index);
