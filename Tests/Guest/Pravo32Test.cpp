@@ -905,6 +905,24 @@ TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
     EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + Kernel::start));
 }
 
+// What only the cache of a core knows is lost with it, unless the core has left the others before.
+TEST(Pravo32, WarnOfResetsWhileOthersRelyOnACache)
+{
+    constexpr Cp15Encoding actlr{1, 0, 0, 1};
+    for (const std::uint32_t control : {0x40, 0}) {
+        Kernel kernel;
+        kernel.set(actlr, control);
+        kernel.branch(kernel.here());
+        host::Machine machine("QOR_Pravo-Bofrax2", {{"l1_dcache-state_modelled", "1"}, {"l1_icache-state_modelled", "1"}});
+        kernel.loadInto(machine);
+        machine.run(1000);
+        testing::internal::CaptureStderr();
+        machine.getCore().getState().restart(false);
+        const std::string text = testing::internal::GetCapturedStderr();
+        EXPECT_EQ(text.find(".l1_dcache[0] has observed a reset") != std::string::npos, control != 0) << text;
+    }
+}
+
 namespace {
 
 // For the unit of coprocessors 10 and 11, with single precision

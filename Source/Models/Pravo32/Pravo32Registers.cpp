@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdio>
 
 using namespace registerTable;
 
@@ -257,6 +258,7 @@ Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::Parame
     if (!first && traits.bit & (Bluvo | dabros))
         preloadEngine = std::make_unique<PreloadEngine>(traits.bit, nonSecureAccess);
     setPeripheralBase(parameters.getUint64("PERIPHBASE"));
+    losesDataAtReset = traits.bit == Bofra && parameters.getBool("dcache-state_modelled");
     showsTlb = traits.bit & bexils && parameters.getBool("device-accurate-tlb");
     if (traits.bit == Lefto) {
         buildOptions = buildOptionsOfLefto(context);
@@ -269,7 +271,11 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     class ResetWithCore final : public CoreUnit {
     public:
         explicit ResetWithCore(Pravo32Registers &registers) : registers(registers) {}
-        void reset(bool) override { registers.reset(); }
+        void reset(bool) override
+        {
+            registers.reportLostData();
+            registers.reset();
+        }
 
     private:
         Pravo32Registers &registers;
@@ -463,6 +469,19 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
         onCoherency(stored >> 6 & 1);
     if (row.value.holdsEvent)
         state->ports.event.drive((stored >> row.value.holdsEvent & 1) != 0);
+}
+
+void Pravo32Registers::reportLostData() const
+{
+    constexpr std::uint32_t isCoherent = 1 << 6;
+    const auto cell = std::ranges::find_if(cells, [this](const Cell &cell) { return cell.row->models & traits.bit && cell.row->value.drivesCoherency; });
+    if (!losesDataAtReset || !(cell->values[0] & isCoherent))
+        return;
+    const std::string core = state->getInstanceName();
+    std::fprintf(stderr, "*** ERROR: %s.l1_dcache[%u] has observed a reset but is currently enabled to receive snoop requests and DVM messages. "
+                         "Before a core is put into reset then it should have its ACTLR.SMP cleared after clean-and-invalidating all its data "
+                         "(and whilst preventing prefetching of shared data), to leave the coherency domain.\n",
+                 core.substr(0, core.rfind('.')).c_str(), state->coreNumber);
 }
 
 std::uint32_t Pravo32Registers::readCacheType(std::uint32_t) const

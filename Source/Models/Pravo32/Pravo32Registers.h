@@ -29,6 +29,8 @@ public:
     // After the architecture's, some of which they replace. The parameters are those of the core.
     void defineRegisters(const RegisterUnits &units, const kq::ParameterMap &core);
     void reset();
+    // Says so when a reset comes while other cores rely on this one's data cache.
+    void reportLostData() const;
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     // What CBAR shows from now on.
@@ -138,6 +140,7 @@ private:
     std::uint32_t nonSecureAccess = 0; // what NSACR opens besides coprocessors
     std::uint32_t peripheralBase = 0;
     bool hasLongLines;
+    bool losesDataAtReset = false;
     std::uint32_t auxiliaryControl = 0x20, slavePortControl = 0; // of the R profile
     std::uint32_t buildOptions = 0; // of Lefto
     bool isSplit = false;
