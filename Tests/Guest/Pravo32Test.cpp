@@ -972,6 +972,28 @@ TEST(Pravo32, TheOldestUnitHasShortVectors)
     EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(1 + 2 + 3 + 4 + 5));
 }
 
+// Whether they fit is certain only after rounding, unless that is towards zero.
+TEST(Pravo32, TheOldestUnitDoubtsLargeIntegers)
+{
+    constexpr std::uint32_t trapsInvalid = 1 << 8, towardsZero = 3 << 22, integer = 1'500'000'000, upperHalf = 0x41D65A0B, lowerHalf = 0xC0000000;
+    for (const std::uint32_t rounding : {0u, towardsZero}) {
+        FloatingPointKernel kernel(trapsInvalid | rounding);
+        const std::uint32_t back = kernel.here();
+        kernel.at(0x80);
+        kernel.mov(4, 7);
+        kernel.exit(4);
+        kernel.at(back);
+        kernel.mov(0, lowerHalf);
+        kernel.mov(1, upperHalf);
+        kernel.word(0xEC410B10); // fmdrr d0, r0, r1
+        kernel.word(0xEEBD2B40); // ftosid s4, d0
+        kernel.add(1, 1, 1);
+        kernel.word(0xEE124A10); // fmrs r4, s4
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(rounding ? integer : 7));
+    }
+}
+
 // The next instruction is UNDEFINED, and software finds the one that it is to calculate.
 TEST(Pravo32, TheOldestUnitLeavesHardCasesToSoftware)
 {

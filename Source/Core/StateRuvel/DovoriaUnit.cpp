@@ -135,6 +135,7 @@ private:
     template <class Calculate>
     Value result(Calculate &&operation);
     Value sum(Value a, Value b);
+    static bool isNearLimit(bool isSigned, Value m);
 
     CoreStateRuvel &core;
     std::uint32_t &control, &exceptions;
@@ -323,6 +324,20 @@ typename Format::Value Element<Format>::fromInteger(bool isSigned, Integer m)
     return result([=](auto &operations) { return isSigned ? operations.fromFixed(static_cast<std::int32_t>(m), 0) : operations.fromFixed(m, 0); });
 }
 
+// Of double precision: the hardware can't tell before it has rounded whether the integer fits.
+template <class Format>
+bool Element<Format>::isNearLimit(bool isSigned, Value m)
+{
+    if constexpr (sizeof(Value) == 4)
+        return false;
+    else {
+        constexpr int bias = 1023;
+        const int exponent = static_cast<int>(m >> 52 & 0x7FF) - bias;
+        const bool isSmallest = isSigned && Format::isNegative(m) && exponent == 31 && !(m >> 21 & 0x7FFFFFFF);
+        return isSmallest || exponent == (isSigned ? 30 : 31);
+    }
+}
+
 template <class Format>
 std::uint32_t Element<Format>::toInteger(bool isSigned, bool towardsZero, Value m)
 {
@@ -338,12 +353,12 @@ std::uint32_t Element<Format>::toInteger(bool isSigned, bool towardsZero, Value 
     const std::uint32_t integer = calculate(towardsZero ? Rounding::TowardsZero : rounding(), [=](auto &operations) {
         return isSigned ? static_cast<std::uint32_t>(operations.toFixedS32(m, 0)) : operations.toFixedU32(m, 0);
     });
-    const bool isNegative = !isSigned && Format::isNegative(m) && !Format::isZero(m);
-    if ((raised & Invalid || isNegative) && traps(Invalid)) {
+    const bool isDoubtful = (!isSigned && Format::isNegative(m) && !Format::isZero(m)) || (!towardsZero && rounding() != Rounding::TowardsZero && isNearLimit(isSigned, m));
+    if ((raised & Invalid || isDoubtful) && traps(Invalid)) {
         leave(OfInvalid);
         return integer;
     }
-    exceptions |= isNegative ? OfInvalid : 0u;
+    exceptions |= isDoubtful ? OfInvalid : 0u;
     control |= raised & (Invalid | NotExact);
     return integer;
 }
