@@ -2,12 +2,19 @@
 
 #include "Bus/Arrival.h"
 #include "Framework/ComponentWithSchedulerAccess.h"
+#include "Framework/EnvironmentVariables.h"
 #include "Framework/Scheduler.h"
 #include "Platform/Memory.h"
 
+#include <cctype>
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <new>
+#include <optional>
+#include <sstream>
+#include <string>
 
 namespace qx {
 
@@ -24,11 +31,42 @@ AddressRange rangeTo(std::uint64_t start, std::uint64_t end)
     return {start, end == ~std::uint64_t{0} ? end : end - 1};
 }
 
+// Says how the pages of memory are to lie in the host's. Ours are aligned as the host likes it, whatever is asked for.
+void readAlignmentShares()
+{
+    constexpr const char *variable = "KORVEX_BUS_SLAVE_UNALIGNED";
+    const std::optional<std::string> text = QVEnvironmentVariables::get_env(variable);
+    if (!text)
+        return;
+    const std::string failure = std::string("Failed to parse environment variable ") + variable + ":-\n    " + *text + "\n";
+    std::optional<unsigned long> hostPage, kilobyte;
+    std::istringstream items(*text);
+    for (std::string item; std::getline(items, item, ',');) {
+        const std::size_t equals = item.find('=');
+        const std::string key = item.substr(0, equals), number = equals == std::string::npos ? "" : item.substr(equals + 1);
+        auto *const share = key == "percent_aligned_host_page" ? &hostPage : key == "percent_aligned_1KiB" ? &kilobyte : nullptr;
+        char *end = nullptr;
+        const unsigned long value = std::strtoul(number.c_str(), &end, 0);
+        if (!share || number.empty() || !std::isdigit(static_cast<unsigned char>(number[0])) || *end) {
+            std::fputs(failure.c_str(), stderr);
+            std::abort();
+        }
+        *share = value;
+    }
+    const long aligned = static_cast<long>(kilobyte.value_or(0)), wholePages = static_cast<long>(hostPage.value_or(100 - aligned));
+    if (wholePages + aligned > 100)
+        std::fprintf(stderr, "%sTotal percentages add up to more than 100!\n    percent_aligned_host_page  = %ld\n    percent_aligned_1KiB       = %ld\n", failure.c_str(),
+                     wholePages, aligned);
+    std::printf("%s:-\n    percent_aligned_host_page  = %ld\n    percent_aligned_1KiB       = %ld\n    percent_unaligned_1KiB     = %ld\n", variable, wholePages, aligned,
+                100 - aligned - wholePages);
+}
+
 } // namespace
 
 BusSlave::BusSlave(const std::string &instanceName, kq::SimulationContext *context, std::uint64_t size, unsigned log2MaxAccess)
     : Component(instanceName, context), size(size), log2MaxAccess(log2MaxAccess), forwarder(bus)
 {
+    readAlignmentShares();
     bus.doReadAccess.addBehaviour<&BusSlave::access<AccessRead>>(this);
     bus.doWriteAccess.addBehaviour<&BusSlave::access<AccessWrite>>(this);
     device.revokePrefetch.addBehaviour<&BusSlave::revokePrefetch>(this);

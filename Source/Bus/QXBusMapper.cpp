@@ -275,8 +275,12 @@ void QXBusMapper::setReset(bool asserted)
 {
     if (!std::exchange(knowsReset, true) && hasBeenUsed)
         message(getHierarchicalName() + " - Initial reset is after bus transactions have been observed at the slave port.\n", Fatal);
-    if (asserted && !resetAsserted)
+    if (asserted && !resetAsserted) {
         decisions.reset();
+        for (MasterPort &master : masterPorts)
+            if (master.channels)
+                master.channels->reset();
+    }
     resetAsserted = asserted;
 }
 

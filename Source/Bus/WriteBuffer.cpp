@@ -1,5 +1,6 @@
 #include "Bus/WriteBuffer.h"
 
+#include "Bus/AtomicPayload.h"
 #include "Framework/Version.h"
 
 #include <algorithm>
@@ -26,6 +27,19 @@ constexpr TraceField contentsFields[] = {
     {"METADATA", "MetaData value", FieldKind::Unsigned, 0, 1}, {"DATA", "Data content", FieldKind::Unsigned, 0, 16}, space,
 };
 
+constexpr TraceField tagFields[] = {address, isNonSecure, {"METADATA", "MetaData read from downstream", FieldKind::Unsigned, 0, 1}, space};
+constexpr TraceField lineFields[] = {address, isNonSecure, {"DATA", "Data content", FieldKind::Unsigned, 0, 16}, space};
+
+constexpr EnumName results[] = {{0, "SUCCESS"}, {1, "READ_FAIL"}};
+constexpr TraceField atomicFields[] = {
+    {"MASTER", "ID of master which initiated the transaction", FieldKind::Unsigned, 4}, {"PADDR", "Physical address", FieldKind::Unsigned, 8}, isNonSecure,
+    {"OPERATION", "Type of atomic operation", FieldKind::Unsigned, 4}, {"ACCESS_RESULT", "Result of atomic access", FieldKind::Enumeration, 4, 0, results},
+    {"OPERAND_VALUE", "Incoming operand value provided by core", FieldKind::Unsigned, 0, 16},
+    {"COMPARE_VALUE", "Value to be compared with memory by CAS", FieldKind::Unsigned, 0, 16},
+    {"LOAD_VALUE", "Value to be loaded from memory as a result of atomic operation", FieldKind::Unsigned, 0, 16},
+    {"STORE_VALUE", "Value to be stored to memory as a result of atomic operation", FieldKind::Unsigned, 0, 16}, space,
+};
+
 std::uint32_t spaceOf(const MemoryAttributes &attributes)
 {
     return (attributes.attributes & MemoryAttributes::NonSecure ? 1 : 0) | (attributes.attributes & MemoryAttributes::ExtendedSecurity ? 2 : 0);
@@ -45,12 +59,16 @@ WriteBuffer::WriteBuffer(const std::string &instanceName, kq::SimulationContext 
     , timer(instanceName + ".timer", context)
     , traces("QXWriteBuffer", quorinVersion)
     , resetWhenDirty("WRITE_BUFFER_WARNING_RESET_WHEN_DIRTY", "Reset received whilst dirty lines exist in the write buffer.", {})
+    , resetInTransaction("WRITE_BUFFER_WARNING_RESET_WHEN_IN_TRANSACTIONAL_STATE", "Reset received whilst the write buffer constains TME Transactional state.", {})
     , hits("WRITE_BUFFER_HIT", "An access hits in WriteBuffer", hitFields)
+    , tagsRead("WRITE_BUFFER_READ_METADATA_DOWNSTREAM", "Read one MetaDataElement_t from downstream", tagFields)
+    , linesRead("WRITE_BUFFER_READ_DATA_DOWNSTREAM", "Read one line of data from downstream", lineFields)
+    , atomics("ATOMIC_SLAVE_ACCESS", "Information on the atomic operation at slave side.", atomicFields)
     , conflictsChecked("ArchMsg.Info.EnablingTransactionalConflictChecker", "Transactional code detected; enabling conflict checker.", {})
     , conflictsUnchecked("ArchMsg.Info.DisablingTransactionalConflictChecker", "Disabling transactional conflict checker.", {})
     , contents("WRITE_BUFFER_CONTENTS", "Contents of a Line in WriteBuffer before/after updating them", contentsFields)
 {
-    for (kq::EventSourceBase *const source : {&resetWhenDirty, &hits, &contents, &conflictsChecked, &conflictsUnchecked})
+    for (kq::EventSourceBase *const source : {&resetWhenDirty, &resetInTransaction, &hits, &contents, &tagsRead, &linesRead, &atomics})
         traces.addTraceSource(source);
     registerOskiInterface("", &traces);
     control.populateOskiMap.addBehaviour<&WriteBuffer::populateOskiMap>(this);
@@ -89,9 +107,17 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
     else if (isDevice(attributes) && !isDebug && record.count)
         writeToDevice();
     const auto found = pages.find(keyOf(address, attributes));
-    if (found == pages.end() && !isDebug) // what devices hold may be about to change
-        return next.forward(address, record, !isDevice(attributes));
+    if (found == pages.end() && !isDebug) { // what devices hold may be about to change
+        const Tx_Result result = next.forward(address, record, !isDevice(attributes));
+        if (record.atomic)
+            traceAtomic(address, *record.atomic, attributes);
+        if (record.wantsTags && record.pageTags)
+            tagsRead.fire(address, (spaceOf(attributes) & 1) != 0, kq::TraceBytes{&record.pageTags[address % pageSize / lineSize], 1}, spaceOf(attributes));
+        return result;
+    }
     const Tx_Result result = next.forward(address, record);
+    if (!isDebug && record.count && result == Tx_Result::Ok)
+        traceFetch(address, record, attributes);
     if (!record.count || result != Tx_Result::Ok)
         return result;
     if (found != pages.end()) {
@@ -185,6 +211,8 @@ void WriteBuffer::passNext()
 
 void WriteBuffer::reset()
 {
+    if (isInTransaction)
+        resetInTransaction.fire();
     if (!pages.empty())
         resetWhenDirty.fire();
     drain();
@@ -261,6 +289,43 @@ std::uint32_t WriteBuffer::onTimer()
 void WriteBuffer::traceHit(bool isRead, std::uint64_t address, const MemoryAttributes &attributes, bool isServed)
 {
     hits.fire(isRead, address, (spaceOf(attributes) & 1) != 0, isServed, spaceOf(attributes));
+}
+
+// Each line of which the core reads something that doesn't wait here
+void WriteBuffer::traceFetch(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes)
+{
+    const std::uint64_t end = address + record.length();
+    for (std::uint64_t first = address; linesRead.isActive() && first < end;) {
+        const std::uint64_t next = std::min((first | (lineSize - 1)) + 1, end);
+        linesRead.fire(first, (spaceOf(attributes) & 1) != 0, kq::TraceBytes{record.data + (first - address), static_cast<std::uint32_t>(next - first)}, spaceOf(attributes));
+        first = next;
+    }
+}
+
+void WriteBuffer::traceAtomic(std::uint64_t address, const AtomicPayload &payload, const MemoryAttributes &attributes)
+{
+    if (!atomics.isActive() || !payload.served)
+        return;
+    enum : std::uint32_t { Success, ReadFailed };
+    const std::uint32_t size = payload.size, compared = payload.operation == AtomicPayload::CompareAndSwap ? size : 0;
+    std::uint8_t stored[sizeof payload.prior];
+    std::memcpy(stored, payload.prior, sizeof stored);
+    AtomicPayload(payload).apply(stored);
+    atomics.fire(attributes.masterId, address, (spaceOf(attributes) & 1) != 0, payload.operation, payload.status == static_cast<std::uint32_t>(Tx_Result::Ok) ? Success : ReadFailed,
+                 kq::TraceBytes{payload.replacement(), size}, kq::TraceBytes{payload.operand, compared}, kq::TraceBytes{payload.prior, payload.wantsPrior ? size : 0},
+                 kq::TraceBytes{stored, size}, spaceOf(attributes));
+}
+
+void WriteBuffer::publishConflictChecks()
+{
+    traces.addTraceSource(&conflictsChecked);
+    traces.addTraceSource(&conflictsUnchecked);
+}
+
+void WriteBuffer::noteTransaction(bool hasBegun)
+{
+    isInTransaction = hasBegun;
+    (hasBegun ? conflictsChecked : conflictsUnchecked).fire();
 }
 
 void WriteBuffer::traceLines(bool isBefore, std::uint64_t address, std::uint64_t length, const MemoryAttributes &attributes, const Page &page) const

@@ -29,7 +29,9 @@ public:
     void passNext();
     void reset();
     // While the core is in a transaction, its accesses are checked against those of others.
-    void noteTransaction(bool hasBegun) { (hasBegun ? conflictsChecked : conflictsUnchecked).fire(); }
+    void noteTransaction(bool hasBegun);
+    // For cores that have transactions.
+    void publishConflictChecks();
     void connect(kq::ClockSignal &clock) { kq::connectPorts(clock, timer.findPort("clk_in")); }
 
     // A store that had seemed to succeed has failed.
@@ -67,6 +69,8 @@ private:
     void send(std::uint64_t address, std::uint8_t *data, std::int32_t log2Size, std::uint32_t count, const MemoryAttributes &attributes);
     std::uint32_t onTimer();
     void traceHit(bool isRead, std::uint64_t address, const MemoryAttributes &attributes, bool isServed);
+    void traceFetch(std::uint64_t address, const TransactionRecord &record, const MemoryAttributes &attributes);
+    void traceAtomic(std::uint64_t address, const AtomicPayload &payload, const MemoryAttributes &attributes);
     void traceLines(bool isBefore, std::uint64_t address, std::uint64_t length, const MemoryAttributes &attributes, const Page &page) const;
 
     Bus slavePort, masterPort;
@@ -75,10 +79,10 @@ private:
     kq::ClockTimer timer;
     std::map<PageKey, Page> pages;
     std::deque<DeviceWrite> deviceWrites;
-    bool passes = false;
+    bool passes = false, isInTransaction = false;
 
     kq::ComponentTrace traces;
-    kq::EventSourceBase resetWhenDirty, hits, conflictsChecked, conflictsUnchecked;
+    kq::EventSourceBase resetWhenDirty, resetInTransaction, hits, tagsRead, linesRead, atomics, conflictsChecked, conflictsUnchecked;
     mutable kq::EventSourceBase contents;
 };
 

@@ -52,6 +52,34 @@ TEST(GuestWriteBuffer, OthersSeeStoresThatSomethingHasOrdered)
     }
 }
 
+TEST(GuestWriteBuffer, TellsWhatItReadsAndWhatMemoryChanges)
+{
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(5, 7);
+    program.store32(5, 9);
+    program.load(5, 9);
+    program.set(mairEL1, 0x44); // Non-cacheable: memory adds by itself
+    program.isb();
+    program.msr(tlbiVmalle1, 31);
+    program.dsb();
+    program.isb();
+    program.word(addAtomically | 5 << 16 | 9 << 5 | 6);
+    program.exit(6);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_writebuffer", "1"}, {"has_qor_v8-1", "1"}});
+    program.loadInto(machine);
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.cpu0.writebuffer"));
+    std::vector<std::uint64_t> read, changed;
+    const kq::TraceListener reads(*traces.FindTraceSource("WRITE_BUFFER_READ_DATA_DOWNSTREAM"), [&](const kq::TraceEvent &event) { read.push_back(event.number("ADDRESS")); });
+    const kq::TraceListener changes(*traces.FindTraceSource("ATOMIC_SLAVE_ACCESS"), [&](const kq::TraceEvent &event) { changed.push_back(event.number("PADDR")); });
+    // Watched, the bus has no direct access: the core leaves such changes to memory.
+    auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus"));
+    const kq::TraceListener watcher(*bus.FindTraceSource("READ_ACCESS"), [](const kq::TraceEvent &) {});
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 7);
+    EXPECT_EQ(read, std::vector{buffer});
+    EXPECT_EQ(changed, std::vector{buffer});
+}
+
 TEST(GuestWriteBuffer, OldStoresGoOnByThemselves)
 {
     TranslatedProgram program;

@@ -6,6 +6,7 @@
 #include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/Processor/Korvex3ProcessorMemory.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
@@ -37,6 +38,8 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
         qx::WriteBuffer &buffer = owner.addWriteBuffer(features.coreIndex, *data);
         data = &buffer.findPort("qxbus_s");
         vmsa.setWriteBuffer(buffer);
+        if (configuration.hasTransactionalMemory)
+            buffer.publishConflictChecks();
     }
     kq::Port &behindMemories = *data;
     if (!caches.memories.empty()) {
