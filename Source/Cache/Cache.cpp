@@ -93,11 +93,31 @@ void Cache::holdInReset(bool isHeld, bool keepsLines)
         reset();
 }
 
+void Cache::leaveOut(std::uint32_t port, bool isLeftOut)
+{
+    const auto numbersOf = [](std::uint64_t ports) {
+        std::vector<std::uint8_t> numbers;
+        for (std::uint8_t number = 0; number < 64; ++number)
+            if (ports >> number & 1)
+                numbers.push_back(number);
+        return numbers;
+    };
+    const std::uint64_t bit = std::uint64_t{1} << port, before = portsLeftOut;
+    portsLeftOut = isLeftOut ? before | bit : before & ~bit;
+    if (portsLeftOut == before)
+        return;
+    const std::vector<std::uint8_t> old = numbersOf(before), now = numbersOf(portsLeftOut);
+    for (kq::EventSourceBase *const source : {&traces.unaskedPorts, &traces.untoldPorts})
+        source->fire(static_cast<std::uint32_t>(before), static_cast<std::uint32_t>(portsLeftOut), kq::TraceBytes{old.data(), static_cast<std::uint32_t>(old.size())},
+                     kq::TraceBytes{now.data(), static_cast<std::uint32_t>(now.size())});
+}
+
 void Cache::serialize(cp::SerializationInterface &serializer)
 {
     if (!serializer.is_saving())
         dropAll(everySpace, "Checkpoint restored whilst dirty lines exist in the cache.");
     serializer.field("is_in_reset", &isInReset);
+    serializer.field("ports_left_out", &portsLeftOut);
     serializer.field("victims", &lines.selector);
     std::size_t count = 0;
     serializer.start_array("lines", &count);
@@ -517,7 +537,8 @@ std::uint8_t Cache::askAbove(Kind kind, Request &request, std::uint8_t *data)
     std::uint8_t answers = 0;
     const bool isRead = kind <= Kind::ReadNotSharedDirty || kind == Kind::DebugRead;
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
-        if (port == request.port || upstream[port].aceSnoopRequest.isUnbound())
+        const bool isLeftOut = portsLeftOut >> port & 1 && kind != Kind::DebugRead;
+        if (port == request.port || isLeftOut || upstream[port].aceSnoopRequest.isUnbound())
             continue;
         ACE::SnoopRequest question{kind, request.address.alignedTo(configuration.geometry.lineLength).address(), configuration.geometry.lineLength, request.attributes, data, request.kind};
         upstream[port].aceSnoopRequest(&question);

@@ -53,6 +53,8 @@ public:
     // Meanwhile it answers nobody but debuggers. Then it has forgotten its lines, unless they are to survive.
     void holdInReset(bool isHeld, bool keepsLines);
     void serialize(cp::SerializationInterface &serializer);
+    // What is at an upstream port is in reset: nobody asks it for lines, or tells it of maintenance.
+    void leaveOut(std::uint32_t port, bool isLeftOut);
 
     // --- Maintenance
 
@@ -219,6 +221,7 @@ private:
     Turn &turn;
     std::uint32_t watchers = 0; // of every access: none may be direct
     bool keepsLines = false;
+    std::uint64_t portsLeftOut = 0; // a bit for each
     bool isFanOutReported = false;
     bool isInReset = false, knowsReset = false, hasBeenAsked = false;
     std::vector<Listener> listeners;

@@ -16,7 +16,9 @@ bool reaches(std::uint32_t space, std::uint32_t line)
     return space == line || space == root || line == nonSecure;
 }
 
-// As people read it when it is refused. One that cleans may be the first half of another.
+constexpr const char *note = "\n           (NOTE that this might be part of a clean-and-invalidate but the cache can't tell.)\n";
+
+// As people read it when it is refused
 std::string describe(const Cache::Maintenance &operation, const std::string &place, const std::string &operand)
 {
     const bool onlyCleans = !operation.invalidates;
@@ -32,8 +34,10 @@ void Cache::maintainAll(const Maintenance &operation, std::uint32_t space)
         traces.invalidateAll.fire(space & 1, space);
         return dropAll(space, "Invalidate all cache maintenance operation received whilst dirty lines exist in the cache");
     }
+    if (isInReset && operation.invalidates)
+        return messages.reportInReset("an 'clean-and-invalidate-all'", " This implies that the core is not\nin reset whilst the cache is?");
     if (isInReset)
-        return messages.reportInReset(operation.invalidates ? "an 'clean-and-invalidate-all'" : "a 'clean all request'");
+        return messages.reportInReset("a 'clean all request'");
     for (std::uint32_t i = 0; i < lines.size(); ++i)
         if (lines[i].isValid && reaches(space, lines[i].address.space()))
             clean(lines[i], operation);
@@ -58,7 +62,7 @@ void Cache::maintainSetWay(const Maintenance &operation, std::uint32_t set, std:
 {
     using Change = CacheTraceSources::LineChange;
     if (isInReset)
-        return messages.reportInReset(describe(operation, "set-way", "set = " + std::to_string(set) + ", way = " + std::to_string(way)));
+        return messages.reportInReset(describe(operation, "set-way", "set = " + std::to_string(set) + ", way = " + std::to_string(way)), note);
     const Turn::Holder holder(&turn);
     Line *const line = lines.at(set, way);
     if (!line)
@@ -81,7 +85,7 @@ void Cache::maintainSetWay(const Maintenance &operation, std::uint32_t set, std:
 void Cache::maintainAddress(const Maintenance &operation, SpaceAddress address)
 {
     if (isInReset)
-        return messages.reportInReset(describe(operation, operation.invalidates ? "address" : "addr", CacheMessages::textOf(address)));
+        return messages.reportInReset(describe(operation, operation.invalidates ? "address" : "addr", CacheMessages::textOf(address)), operation.cleans && operation.invalidates ? "\n" : note);
     const Turn::Holder holder(&turn);
     if (Line *const line = lines.find(address))
         clean(*line, operation);

@@ -136,10 +136,10 @@ void CacheMessages::reportAccessInReset(std::uint64_t address, const qx::Transac
     print(text.str());
 }
 
-void CacheMessages::reportInReset(const std::string &request) const
+void CacheMessages::reportInReset(const std::string &request, const char *behind) const
 {
     if (areWanted(1))
-        print("\n\n*** ERROR: Cache " + cache.getHierarchicalName() + " received " + request + " whilst it was in reset!\n");
+        print("\n\n*** ERROR: Cache " + cache.getHierarchicalName() + " received " + request + " whilst it was in reset!" + behind);
 }
 
 void CacheMessages::reportLateReset() const

@@ -43,7 +43,8 @@ public:
 
     // --- While the cache is held in reset
     void reportAccessInReset(std::uint64_t address, const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes) const;
-    void reportInReset(const std::string &request) const; // of another kind, which is ignored
+    // Of another kind, which is ignored. More can follow the sentence.
+    void reportInReset(const std::string &request, const char *behind = "\n") const;
     // The signal comes for the first time, and too late.
     void reportLateReset() const;
 

@@ -80,6 +80,12 @@ constexpr TraceField afterAtomicFields[] = {
     {"incoming_data", "The incoming data from the far atomic.  For CAS operations then this\nis compare-value and then the replacement-value", FieldKind::Unsigned, 0, 32},
     {"prior_data", "The data that will be returned as the 'prior' data of the far atomic.", FieldKind::Unsigned, 0, 16}, lineData, entrySpace};
 
+constexpr const char *portList = "A list of port numbers that were disabled.", *firstPorts = "The bitmap of the first 32 upstream ports that are disabled.";
+constexpr std::uint16_t mostPorts = 384;
+constexpr TraceField unaskedFields[] = {number("old_bitmap", 4, firstPorts), number("new_bitmap", 4, firstPorts),
+                                        {"old_bitmap_list", portList, FieldKind::Unsigned, 0, mostPorts}, {"new_bitmap_list", portList, FieldKind::Unsigned, 0, mostPorts}};
+constexpr TraceField untoldFields[] = {number("old_bitmap", 4, "The old bitmap of disabled ports"), number("new_bitmap", 4, "The new bitmap of disabled ports"),
+                                       unaskedFields[2], unaskedFields[3]};
 constexpr TraceField filledFields[] = {lineAddress, number("ENTRY_INDEX", 4, "The entry index the line has been loaded into."),
                                        number("MEMORY_ATTRIBUTES", 4, attributesText), number("MASTER_ID", 4, "The master ID for the associated transaction."), space};
 constexpr TraceField writtenFields[] = {lineAddress, number("ENTRY_INDEX", 4, "The entry index the line has been written into."),
@@ -146,6 +152,8 @@ constexpr TraceField invalidateAllFields[] = {
 
 CacheTraceSources::CacheTraceSources(std::function<void(bool)> accessesWatched)
     : accessesWatched(std::move(accessesWatched))
+    , unaskedPorts("change_upstream_disabled_ports", "This reports a bitmap of which upstream ports of the cache are _disabled_ and so no snoop requests are sent to them.", unaskedFields)
+    , untoldPorts("change_dvm_disabled_ports", "This reports a bitmap of which ports are disabled to receive DVM messages.", untoldFields)
     , readHit(*this, "CACHE_READ_HIT", "Read access cache hit. Note that this trace source causes a large slowdown in the simulation.", hitFields)
     , writeHit(*this, "CACHE_WRITE_HIT", "Write access cache hit. Note that this trace source causes a large slowdown in the simulation.", hitFields)
     , readMiss("CACHE_READ_MISS", "Read access cache miss and cache miss latency.", missFields)
@@ -174,7 +182,7 @@ CacheTraceSources::CacheTraceSources(std::function<void(bool)> accessesWatched)
 void CacheTraceSources::publish(kq::ComponentTrace &registry)
 {
     for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{
-             &lineFilled, &lineWritten, &lineInvalid, &lineDirty, &mixedAttributes, &mixedPage, &pageMismatch, &mismatchedLine, &dirtyInBothStates, &readHit, &writeHit, &readMiss, &writeMiss,
+             &unaskedPorts, &untoldPorts, &lineFilled, &lineWritten, &lineInvalid, &lineDirty, &mixedAttributes, &mixedPage, &pageMismatch, &mismatchedLine, &dirtyInBothStates, &readHit, &writeHit, &readMiss, &writeMiss,
              &afterRead, &afterWrite, &afterAtomic, &atomicBelow, &cleanBySetWay, &invalidateBySetWay, &invalidateAll, &lateAbort, &eviction})
         registry.addTraceSource(source);
 }

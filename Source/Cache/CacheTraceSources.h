@@ -39,6 +39,7 @@ private:
     std::function<void(bool)> accessesWatched;
 
 public:
+    kq::EventSourceBase unaskedPorts, untoldPorts; // in reset
     AccessSource readHit, writeHit;
     kq::EventSourceBase readMiss, writeMiss;
     AccessSource afterRead, afterWrite, afterAtomic;

@@ -947,8 +947,11 @@ void QorRuvelCluster::holdCaches(std::uint32_t core, std::uint8_t pin, bool isHe
     pins = isHeld ? pins | pin : pins & ~pin;
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
-            if (const std::uint32_t number = core - model->getGroup().first; number < model->getGroup().count)
+            if (const std::uint32_t number = core - model->getGroup().first; number < model->getGroup().count) {
                 model->getMemory().holdInReset(number, pins != 0, keepsLevel1, keepsLevel2);
+                cache::Cache *const level2 = model->getMemory().getSharedCache();
+                (level2 ? level2 : sharedUnit->getCache())->leaveOut(level2 ? number : core, pins != 0);
+            }
 }
 
 void QorRuvelCluster::onResetInput(std::uint32_t inputAndCore, kq::Signal::State state)

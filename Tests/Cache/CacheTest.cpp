@@ -214,6 +214,16 @@ TEST_F(CacheTest, AnswersOnlyDebuggersWhileHeldInReset)
     }
 }
 
+TEST_F(CacheTest, AsksNobodyWhoIsInReset)
+{
+    cores[0]->write32(0x2000, 7);
+    shared.leaveOut(0, true);
+    EXPECT_EQ(cores[1]->read32(0x2000), 0u);
+    caches[1]->reset();
+    shared.leaveOut(0, false);
+    EXPECT_EQ(cores[1]->read32(0x2000), 7u);
+}
+
 TEST_F(CacheTest, IsTheOnlySlaveOfAMapperAboveIt)
 {
     qx::QXBusMapper mapper("mapper", nullptr, 1, {});
