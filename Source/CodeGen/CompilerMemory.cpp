@@ -1,6 +1,7 @@
 #include "CodeGen/VectorTrace.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -30,6 +31,11 @@ std::uint32_t abortSyndrome(std::uint32_t size, bool to64, bool ordered, Reg rt,
     if (writeback || !isGeneral)
         return longInstruction;
     return longInstruction | 1u << 24 | (size & 3) << 22 | (size & signExtends ? 1u << 21 : 0) | rt.number() << 16 | to64 << 15 | ordered << 14;
+}
+
+void QUORIN_HOST_CALL noteUnalignedPcLoad(CoreStateTran *core)
+{
+    warn(*core, UnpredictableWarning::PcFromUnalignedAddress);
 }
 
 } // namespace
@@ -311,8 +317,15 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
         return;
     CGLabel abort;
     formAddress(address);
-    const bool branches = !isA64() && guest::isProgramCounter(rt.id);
-    if (access.ordered || (branches && state.features.mProfile.refusesUnalignedBranches))
+    const bool branches = !isA64() && guest::isProgramCounter(rt.id), isOfMProfile = state.features.profile == CoreFeatures::MProfile;
+    if (branches && !isOfMProfile) {
+        CGLabel isAligned;
+        code.test(r12d, 3);
+        code.jump(HostCondition::Zero, isAligned);
+        callCore(noteUnalignedPcLoad);
+        code.bind(isAligned);
+    }
+    if (access.ordered || (branches && (!isOfMProfile || state.features.mProfile.refusesUnalignedBranches)))
         checkOrderedAlignment(access, false, abort);
     const unsigned bytes = bytesOf(access.size);
     const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::ordered : 0);

@@ -13,6 +13,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Core/SystemRegisters/Table/RegisterFields.h"
 #include "Debug/CoreOski.h"
 #include "Debug/DebugAccess.h"
 #include "Debug/External/DebugWindow.h"
@@ -153,9 +154,11 @@ enum SystemGroup : std::uint32_t { Others, CacheOps, TlbOps, Performance, Profil
 constexpr struct {
     SysRegEncoding encoding;
     const char *name, *description;
+    std::span<const registerTable::Field> fields = {};
 } reservedIdentification[] = {
-    {{3, 0, 0, 2, 6}, "ID_MMFR4_EL1", "Memory Model Features 4"},
-    {{3, 0, 0, 3, 6}, "ID_MMFR5_EL1", "Memory Model Features 5"},
+    {{3, 0, 0, 1, 7}, "ID_MMFR3_EL1", "Memory Model Features 3", registerTable::idMmfr3Fields},
+    {{3, 0, 0, 2, 6}, "ID_MMFR4_EL1", "Memory Model Features 4", registerTable::idMmfr4Fields},
+    {{3, 0, 0, 3, 6}, "ID_MMFR5_EL1", "Memory Model Features 5", registerTable::idMmfr5Fields},
     {{3, 0, 0, 6, 2}, "ID_AA64ISAR2_EL1", "AArch64 Instruction Set Attribute Register 2"},
 };
 
@@ -877,7 +880,7 @@ void CoreDebugRegBuilder::buildAArch64CoreGroup()
     for (std::uint32_t level = 1; level <= 3; ++level)
         if (isImplemented(level))
             addRegister("ELR_EL" + std::to_string(level), State::IndexElrEL1 + level - 1, 64,
-                        "Exception link register (EL" + std::to_string(level) + ")");
+                        std::string("Exception link ") + (level == 1 ? "reigster" : "register") + " (EL" + std::to_string(level) + ")"); // as debuggers know it
     for (std::uint32_t level = 1; level <= 3; ++level)
         if (isImplemented(level))
             addStatusRegister("SPSR_EL" + std::to_string(level), State::IndexSpsrEL1 + level - 1);
@@ -974,6 +977,11 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             watch.add(&reg, 0, number);
             for (const RuvelSystemRegister::Field &field : reg.getFields())
                 target.AddRegisterField(number, {fieldPrefix(name) + field.name, field.description, field.lsb, field.width, field.values});
+            const auto reserved = std::ranges::find_if(reservedIdentification, [&](const auto &row) { return name == row.name && reg.getFields().empty(); });
+            if (reserved != std::end(reservedIdentification))
+                for (const registerTable::Field &field : reserved->fields)
+                    if (!field.exists || field.exists(core.getState().features))
+                        target.AddRegisterField(number, {field.name, field.description, field.lsb, field.width, field.values});
         });
     }
 }

@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Guest/AArch32Kernel.h"
 #include "Guest/WarningLog.h"
 #include "Host/Machine.h"
 
@@ -472,6 +473,25 @@ TEST(GuestTrace, WarnsOfWhatCoresOf32BitsDecode)
     // Some are decoded more than once.
     EXPECT_EQ(std::set(log.entries.begin(), log.entries.end()),
               (std::set<std::string>{"decode_unpreduseofr13inreglist 0", "warning_unpredictable_unaligned_pc_as_base_register 0", "decode_mem_hint_unallocated 0"}));
+}
+
+TEST(GuestTrace, WarnsOfWhatCodeOfAArch32Does)
+{
+    constexpr Cp15Encoding mainConfiguration{2, 7, 0, 0, 14};
+    AArch32Kernel kernel;
+    kernel.set(AArch32Kernel::vbar, 0x1000);
+    kernel.mov(0, 0x2002);
+    kernel.load(15, 0); // aborts
+    kernel.at(0x1000 + AArch32Kernel::DataVector);
+    kernel.enter(AArch32Kernel::User, 0x3000);
+    kernel.at(0x3000);
+    kernel.mrc(1, mainConfiguration);
+    kernel.exit(14);
+    host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+    kernel.loadInto(machine);
+    const WarningLog log(machine.getCore().getTraceRegistry());
+    machine.run(1000);
+    EXPECT_EQ(log.entries, (std::vector<std::string>{"warning_load_pc_from_unaligned 0", "warning_user_ruvu_access 0"}));
 }
 
 TEST(GuestTrace, ShowsTheOperandsOfAtomicInstructions)

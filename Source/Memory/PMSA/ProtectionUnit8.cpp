@@ -105,6 +105,7 @@ ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData
     Area area = defaultAreaAt(address, isData, block);
     area.level = 0;
     const std::uint64_t control = registers.getSctlr();
+    area.isBackground = hasBit(control, defaultMapForPrivileged);
     if (hasBit(control, enable)) {
         const Region *found = nullptr;
         bool overlaps = false;

@@ -21,6 +21,7 @@ void releaseUnheld(TLBEntry *entry)
 Stage2Translator::Stage2Translator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
                                    PageTableAccess &tables)
     : context(configuration, caches)
+    , needsProtection(configuration.guestsNeedRegionsOfEL2)
     , tables(tables)
     , tlb(configuration.stage2Tlb.size, VMSATLB::Stage2, configuration.stage2Tlb.conflictAborts)
     , walkCache(static_cast<std::int32_t>(configuration.stage2WalkCacheSize))
@@ -48,7 +49,8 @@ TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace spac
     using namespace Permission;
     const ProtectionMap::Area area = protection->areaAt(ipa, request.isData);
     const bool isWalk = request.access == TranslationAccess::TableWalk;
-    if (area.fault == ABT_TRANS && (!area.isBackground || isWalk)) {
+    const bool isWithoutUnit = area.region == ProtectionMap::Area::Default && !area.isBackground;
+    if (isWithoutUnit ? needsProtection : area.fault == ABT_TRANS && (!area.isBackground || isWalk)) {
         auto *entry = new TLBEntry(FaultInfo(ABT_TRANS, 2, 0));
         entry->accessFault.ipa = {ipa, space != PhysicalSpace::Secure};
         return entry;

@@ -19,6 +19,7 @@ public:
 
     VirtualisationContext context;
     const ProtectionMap *protection = nullptr; // in place of tables
+    const bool needsProtection;                // which isn't off
 
     // What the hypervisor makes of memory that stage 1 doesn't translate, for a new stage-1 entry.
     void applyDefault(TLBEntry &entry);

@@ -1,3 +1,4 @@
+#include "Core/State/CoreWarnings.h"
 #include "Core/SystemRegisters/CryptographicIdentification.h"
 #include "Core/SystemRegisters/Table/AArch32Fields.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
@@ -19,6 +20,21 @@ constexpr Rule *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *n
                *secureLock = shared<&SharedAccessControls::secureLock>, *secureLock2 = shared<&SharedAccessControls::secureLock2>,
                *barrier = trap<&RuvelAccessControls::coprocessorBarriers>,
                *hypTranslation = trap<&RuvelAccessControls::hypTranslation>, *translationOfGuests = trap<&RuvelAccessControls::translationOfGuests>;
+
+// Of Pomeru, which no core has: it reads as zero, and applications have no business there.
+void noteMainConfiguration(void *unit, bool isWrite)
+{
+    State &state = *static_cast<State *>(unit);
+    if (state.currentLevelByte == 0 && !state.isInDebugAccess())
+        warn(state, UnpredictableWarning::UserRuvuAccess, isWrite);
+}
+
+std::shared_ptr<SystemRegister<std::uint32_t>> mainConfiguration(const SystemRegisterAccessList &access, const RegisterUnits &units)
+{
+    return std::make_shared<SystemRegisterHandler<std::uint32_t>>(
+        access, access, &unitOf<State>(units), [](void *unit, std::uint32_t) -> std::uint32_t { return noteMainConfiguration(unit, false), 0; },
+        [](void *unit, std::uint32_t, std::uint32_t) { return noteMainConfiguration(unit, true), AccessOutcome::Allowed; }, false);
+}
 
 bool isDebugIdentified(const CoreFeatures &features) { return features.debug.hasIdentificationForUsers; }
 bool hasEL1(const CoreFeatures &features) { return features.max32BitEL >= 1; }
@@ -228,7 +244,7 @@ constexpr Row32 debugRegisters32[] = {
     {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid>},
     {"JIDR", {0, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJidr, el0Read, el1Read>, hyp<&HypTrapControls::tid0>}, fixed<0>},
     {"JOSCR", {1, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJoscr, el0, el1>}, fixed<0>},
-    {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>}, fixed<0>},
+    {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>}, mainConfiguration},
     {"KXECR", {0, 6, 0, 0, 14}, {el0ReadEL1Write, hyp<&HypTrapControls::tkxe>}, view<&State::kestrixConfiguration, &State::writeKXECR>, hasKestrix},
     {"KXEHBR", {1, 6, 0, 0, 14}, {el0, trap<&RuvelAccessControls::kestrixHandlerAccess>, hyp<&HypTrapControls::tkxe>}, view<&State::kestrixHandlers, &State::writeKXEHBR>, hasKestrix},
 };

@@ -11,6 +11,12 @@ bool has(const CoreFeatures &features)
     return features.*field >= level;
 }
 
+template <unsigned version>
+bool isBefore(const CoreFeatures &features)
+{
+    return features.architectureVersion < version;
+}
+
 inline bool hasContextNumbers(const CoreFeatures &features) { return features.hasSoftwareContextNumbers(); }
 inline bool hasAuthentication(const CoreFeatures &features) { return features.hasPointerAuthentication || features.hasGenericAuthentication; }
 
@@ -22,11 +28,11 @@ inline constexpr Field idMmfr3Fields[] = {
 
 inline constexpr Field idMmfr4Fields[] = {
     {"AC2", 4, 4, "ACTLR2 and HACTLR2", "Not supported,Supported"},
-    {"RAS", 0, 4, "RAS: SError interrupt generation due to an external abort on speculative reads", "Not supported,Supported"},
-    {"XNX", 8, 4, "EL0/EL1 execute control distinction at stage 2", "Not supported,Supported"},
-    {"CnP", 12, 4, "Common not Private translations", "Not supported,Supported"},
-    {"HAD", 16, 4, "Hierarchical Attribute Disables", "Not supported,Supported,Supported and hardware allcoation supported"},
-    {"LSM", 20, 4, "LSMAOE and nTLSMD controls", "Not supported,Supported"},
+    {"RAS", 0, 4, "RAS: SError interrupt generation due to an external abort on speculative reads", "Not supported,Supported", has<&CoreFeatures::architectureVersion, 82>},
+    {"XNX", 8, 4, "EL0/EL1 execute control distinction at stage 2", "Not supported,Supported", has<&CoreFeatures::architectureVersion, 82>},
+    {"CnP", 12, 4, "Common not Private translations", "Not supported,Supported", has<&CoreFeatures::architectureVersion, 82>},
+    {"HAD", 16, 4, "Hierarchical Attribute Disables", "Not supported,Supported,Supported and hardware allcoation supported", has<&CoreFeatures::architectureVersion, 82>},
+    {"LSM", 20, 4, "LSMAOE and nTLSMD controls", "Not supported,Supported", has<&CoreFeatures::architectureVersion, 82>},
 };
 
 inline constexpr Field idMmfr5Fields[] = {
@@ -72,7 +78,8 @@ inline constexpr Field isar2Fields[] = {
 };
 
 inline constexpr Field mmfr0Fields[] = {
-    {"PAR", 0, 4, "Physical address range", "4GBytes,64GBytes,1TByte,4TBytes,16TBytes,256Tbytes,4PBytes"},
+    {"PAR", 0, 4, "Physical address range", "4GBytes,64GBytes,1TByte,4TBytes,16TBytes,256Tbytes", isBefore<82>},
+    {"PAR", 0, 4, "Physical address range", "4GBytes,64GBytes,1TByte,4TBytes,16TBytes,256Tbytes,4PBytes", has<&CoreFeatures::architectureVersion, 82>},
     {"ASIDS", 4, 4, "Number of ASID bits", "8,Reserved,16"},
     {"ENDIAN", 8, 4, "BigEndain configuration supported", "Not Supported,Supported"},
     {"SECURE", 12, 4, "Secure vs Non-secure Memory distinction", "Not supported,Supported"},
