@@ -146,7 +146,7 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
 
 namespace {
 
-void refusePower(const std::string &reason) { throw std::runtime_error(std::string("Parameter '") + powerParameter + "': " + reason); }
+void refusePower(const std::string &reason) { throw std::runtime_error(std::string(powerParameter) + ": " + reason); }
 
 // The domains that a table switches, each once.
 std::uint32_t domainsIn(const kq::JSONValue &list)

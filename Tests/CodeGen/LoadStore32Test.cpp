@@ -44,8 +44,8 @@ std::optional<Access> indexed(Access access, const Registers &registers, std::ui
 {
     const std::uint32_t base = registers.r[access.base] & (access.base == pc ? ~3u : ~0u), sum = up ? base + offset : base - offset;
     access.address = before ? sum : base;
-    const bool loadsPart = access.bytes < 4 && bit(access.list, pc);
-    if (loadsPart || (writeback && (access.base == pc || bit(access.list, access.base))))
+    const bool isUnpredictable = bit(access.list, pc) && (access.bytes < 4 || (access.isLoad && access.address % 4 != 0));
+    if (isUnpredictable || (writeback && (access.base == pc || bit(access.list, access.base))))
         return {};
     if (writeback)
         access.newBase = sum;
