@@ -8,7 +8,6 @@ static constexpr UnbuiltUnit units[] = {
 };
 
 static constexpr std::string_view withoutEffect[] = {
-    "gicv3.PMHE-release-set-packet",      // messages of the interrupt controller are answered before the next one comes
     "stage1_tlb_size",                    // the TLB of both stages has all that one for the first alone could have
     "memory.l2_cache.is_inner_shareable", // caches of a cluster are coherent with each other in any case
 };
