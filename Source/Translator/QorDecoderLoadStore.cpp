@@ -73,8 +73,13 @@ void QorDecoder::decodeSynchronization()
     const bool isLoad = bit(20), isDual = bits(22, 21) == 1;
     const Reg rt = isLoad ? field(15, 12) : field(3, 0), rt2 = isDual ? Reg{rt.id + 1} : Reg{};
     const bool hasOrderedAccesses = features.profile == CoreFeatures::SixtyFourBitProfile;
-    if (order == Reserved || (order != Exclusive && !hasOrderedAccesses) || (isDual && (rt.id & 1 || order == Ordered)))
+    if (order == Reserved || (order != Exclusive && !hasOrderedAccesses) || (isDual && order == Ordered))
         return replaceWithUndefined();
+    if (isDual && rt.id & 1) {
+        report(Unpredictable::InvalidValue, Unpredictable::Rt);
+        if (isPc(rt) || !isRewritten())
+            return replaceWithUndefined();
+    }
     if (isLoad)
         checkFixedBits(0x00000C0F, 0x00000C0F);
     else

@@ -375,7 +375,7 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
     constexpr std::uint32_t dtrrx = 0x80, itr = 0x84, dscr = 0x88, dtrtx = 0x8C, drcr = 0x90, bvr0 = 0x100, bcr0 = 0x140, oslar = 0x300, loop = 0x200;
     constexpr std::uint32_t halt = 1, restart = 2, clearErrors = 4, sendsInstructions = 1 << 13, undefinedInstruction = 1 << 8, state = 0x3F;
     constexpr std::uint32_t readPc = 0xE1A0000F, writePc = 0xE1A0F000, readStatus = 0xE10F0000, toDebugger = 0xEE000E15, fromDebugger = 0xEE105E15, undefined = 0xE7F000F0;
-    for (const auto &[model, units] : {std::pair("QOR_Pravo-Dimorx1", 0x10000u), {"QOR_Pravo-DabroMPx1", 0x10000u}, {"QOR_Pravo-Lidvo", 0x90000u}}) {
+    for (const auto &[model, units] : {std::pair("QOR_Pravo-Dimorx1", 0x10000u), {"QOR_Pravo-DabroMPx1", 0u}, {"QOR_Pravo-Lidvo", 0x90000u}}) {
         AArch32Kernel kernel;
         kernel.branch(loop);
         kernel.at(loop);

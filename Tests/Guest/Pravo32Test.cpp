@@ -305,6 +305,8 @@ TEST(Pravo32, GivesUnpredictableInstructionsOtherOperands)
         {"ldrd r1, [r0]", "QOR_Pravo-Dimor", 0xE1C010D0, 0, 200},
         {"ldrd r0, [r0], r2", "QOR_Pravo-Dimor", 0xE08000D2, 0, 103},
         {"udiv pc, r7, r2", "QOR_Pravo-Dimor", 0xE73FF217, 1, 99},
+        {"ldrex pc, [r0]", "QOR_Pravo-Dimor", 0xE190FF9F, 2, 3},
+        {"ldrexd r1, [r0]", "QOR_Pravo-Dimor", 0xE1B01F9F, 1, 100},
         {"ldm r0!, {r0, r1}", "QOR_Pravo-Dimor", 0xE8B00003, 0, 100},
         {"umull r0, r0, r1, r2", "QOR_Pravo-Dimor", 0xE0800291, 0, 3 * 0xFF},
         {"umull r0, pc, r1, r2", "QOR_Pravo-Dimor", 0xE08F0291, 0, 3 * 0xFF},

@@ -114,7 +114,8 @@ DebugPorts::Place DebugPorts::placeOf(std::uint64_t address, bool isRead) const
             return {};
         if (model == DabroUP)
             return {windowOf(0, false)};
-        return offset < firstUnit ? Place{const_cast<DebugRomTable *>(&table)} : Place{windowOf(core, isOfMonitors), qx::Tx_Result::SlaveError};
+        const bool isOfTable = offset < firstUnit && model != DabroMP; // whose units are there twice
+        return isOfTable ? Place{const_cast<DebugRomTable *>(&table)} : Place{windowOf(core, isOfMonitors), qx::Tx_Result::SlaveError};
     }
 
     // Trace units and triggers, of which there are only traces

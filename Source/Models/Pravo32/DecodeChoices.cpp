@@ -25,6 +25,8 @@ constexpr struct {
     {Dimor | Bofra | delsos | likeDabro, {A32, 0, 0, Case::ConditionNotAlways, any, any, Unconditional}},
 
     // --- Other operands, or other things to do with them
+    {Dimor, {A32, 0x0F9000F0, 0x01900090, Case::PcOperand, any, any, AsDecoded, loadExclusiveWithoutPc}},
+    {Dimor, {A32, 0x0FF000F0, 0x01B00090, Case::InvalidValue, Case::Rt, any, AsDecoded, loadExclusiveWithoutPc}}, // LDREXD from an odd register
     {Dimor, {A32, 0x0C100000, 0x04100000, Case::PcAsBase, any, any, AsDecoded, loadOfDimor}},
     {Dimor, {A32, 0x0C100000, 0x04100000, Case::PcAsIndex, any, any, AsDecoded, loadOfDimor}},
     {Dimor, {A32, 0x0C100000, 0x04100000, Case::PcOperand, Case::Rt, any, AsDecoded, loadOfDimor}},
@@ -42,7 +44,6 @@ constexpr struct {
     {Dimor, {T32, 0xFF700000, 0xE8500000, Case::PcOperand, any, any, AsDecoded, loadExclusiveWithoutPc}},
     {Dimor, {T32, 0xFFF000C0, 0xE8D00040, Case::PcOperand, any, any, AsDecoded, loadExclusiveWithoutPc}},
     {Dimor, {T32, 0xFE400000, 0xE8400000, Case::PcOperand, any, any, AsDecoded, dualTransferOfDimor}},
-    {Dimor, {A32, 0x0F9000F0, 0x01900090, Case::PcOperand, any, any, AsDecoded, loadExclusiveWithoutPc}},
     {Dimor, {A32, 0x0F8000F0, 0x00800090, Case::RegisterOverlap, any, any, AsDecoded, longMultiplicationOfDimor}},
     {Dimor, {A32, 0x0F8000F0, 0x00800090, Case::PcOperand, any, any, AsDecoded, longMultiplicationOfDimor}},
     {Dimor, {A32, 0x0FF000F0, 0x00400090, Case::RegisterOverlap, any, any, AsDecoded, longMultiplicationOfDimor}}, // UMAAL
