@@ -49,6 +49,7 @@ constexpr std::uint32_t atomic = 0x20000; // a part of an atomic operation
 constexpr std::uint32_t updates = 0x40000; // one of the two accesses of an AtomicUpdate
 constexpr std::uint32_t withoutResult = 0x80000; // of an atomic operation that only stores
 constexpr std::uint32_t alwaysChecked = 0x100000; // though the page has a host pointer
+constexpr std::uint32_t vectorElements = 0x200000; // moved to and from memory one by one
 constexpr bool mayGoDirectly(std::uint32_t flags) { return !(flags & (nonFaulting | alwaysChecked)); }
 } // namespace AccessFlags
 

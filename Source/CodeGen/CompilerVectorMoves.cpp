@@ -1,5 +1,6 @@
 #include "CodeGen/VectorTrace.h"
 
+#include "Bus/MemoryMapping.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 #include <algorithm>
@@ -215,7 +216,7 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         dataSide.emitWriteElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, accessFlags(address));
     } else {
         code.mov(rcx, buffer);
-        dataSide.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, accessFlags(address), false);
+        dataSide.emitReadElements(1u << size, bytes >> size, DataAccessKind::Normal, code, abort, accessFlags(address) | qx::AccessFlags::vectorElements, false);
         moveElements(buffer);
     }
     reportAccess();

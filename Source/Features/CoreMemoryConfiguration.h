@@ -49,6 +49,11 @@ struct CoreMemoryConfiguration {
 
     const ExternalAbortClass &abortClass(ExternalAbortKind kind) const { return externalAborts[std::size_t(kind)]; }
 
+    bool readsWholeQuadwords = false; // for loads of vector elements, of devices too
+    // Stores and atomic instructions of a core to memory that it reserved itself end the reservation.
+    bool endsReservationOnStore = false;
+    bool endsReservationOnAtomic = false;
+
     // --- Address sizes and granules --------------------------------------------------------------
 
     // The address size in bits that each value of the PS and IPS fields selects.

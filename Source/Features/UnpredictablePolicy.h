@@ -43,6 +43,8 @@ public:
 
     // The modifier that stands in front of every decoder's emitter, always the same one; may be null.
     virtual UnpredictableDecodeModifier *getDecodeModifier() { return nullptr; }
+    // While IT blocks are disabled, IT and the one halfword that it makes conditional are one instruction.
+    virtual bool joinsIfThenWithNext() { return false; }
     virtual std::uint32_t accessWrapsAroundMemory(std::uint8_t) { return 0; }
     virtual std::uint32_t loadMultipleUserRegistersFromUserMode(bool) = 0;
     // A branch to an A32 address that isn't aligned; else it is made so.

@@ -104,6 +104,11 @@ void CoreMemory::setUnpredictablePolicy(UnpredictablePolicy *policy)
     dataSide->setUnpredictablePolicy(policy);
 }
 
+void CoreMemory::setReadsWholeQuadwords(bool on)
+{
+    dataSide->setReadsWholeQuadwords(on);
+}
+
 void CoreMemory::reset(bool)
 {
     currentFault.clear(true);

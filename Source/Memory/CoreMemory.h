@@ -160,6 +160,8 @@ protected:
     // Something that accesses depend on has changed, or may have changed for a state that the core isn't in.
     void contextChanged();
     void forgetStates() { ++registersVersion; }
+    // For loads of vector elements
+    void setReadsWholeQuadwords(bool on);
     // By whatever tells apart the address spaces that a context can see.
     void selectAddressSpace(std::uint64_t id);
 

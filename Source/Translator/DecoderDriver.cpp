@@ -5,6 +5,7 @@
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/UnpredictablePolicy.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/MemoryInterface.h"
@@ -208,6 +209,8 @@ bool DecoderDriver::fetch(std::uint64_t address)
         return false;
     instruction.address = address;
     instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(static_cast<std::uint32_t>(first.value)));
+    if (isJoinedWithNext(first.value))
+        instruction.size = 2 * granule;
     instruction.opcode = first.value;
     std::uint64_t time = first.time;
     if (instruction.size > granule) {
@@ -222,6 +225,13 @@ bool DecoderDriver::fetch(std::uint64_t address)
     if (time)
         coreState.memory->getMemorySystem()->coreCallback()->consumeTicks(time);
     return true;
+}
+
+bool DecoderDriver::isJoinedWithNext(std::uint64_t unit) const
+{
+    constexpr std::uint64_t ifThen = 0xBF08, anyCondition = 0xF0;
+    const CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
+    return decoder.fetchGranule() == 2 && (unit & ~anyCondition) == ifThen && ruvel && ruvel->isItDisabled() && coreState.unpredictablePolicy && coreState.unpredictablePolicy->joinsIfThenWithNext();
 }
 
 void DecoderDriver::measureInstruction()

@@ -42,6 +42,7 @@ private:
     void runAlone(const TranslationHolder &code);
     TranslationHolder &findKept(bool isGuarded);
     bool fetch(std::uint64_t address);
+    bool isJoinedWithNext(std::uint64_t unit) const; // an IT instruction
     std::uint64_t inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const;
     bool read(FetchRequest &request); // mostly from the page that is being translated
     void measureInstruction();

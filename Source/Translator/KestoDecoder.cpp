@@ -10,6 +10,10 @@ void KestoDecoder::decodeInstruction()
     }
     if (policy && current.size == 4 && static_cast<std::uint32_t>(current.address) == 0xFFFFFFFE)
         policy->warnings.note(UnpredictableWarning::InstructionWrapsAround);
+    if ((word & 0xFF0F0000) == 0xBF080000) { // joined with what it makes conditional
+        current.itState = word >> 16 & 0xFF;
+        word &= 0xFFFF;
+    }
     const std::uint32_t itState = current.itState;
     result.nextItState = moreInItBlock() ? (itState & 0xE0) | (itState << 1 & 0x1F) : 0;
     const std::uint32_t next = result.nextItState;
@@ -30,13 +34,13 @@ void KestoDecoder::decodeEncoding()
     }
     if (!isAdmitted || (features.isBeforeVersion7 && cameWithVersion7()) || (state.itDisabled && inItBlock() && isDisabledInItBlock()))
         return replaceWithUndefined();
-    current.size == 2 ? decode16() : decode32();
+    isWide() ? decode32() : decode16();
 }
 
 // What isn't BL or BLX has 16 bits, and neither makes others conditional nor compares on the way.
 bool KestoDecoder::cameWithVersion7() const
 {
-    if (current.size == 2)
+    if (!isWide())
         return (word & 0xFF00) == 0xBF00 || (word & 0xF500) == 0xB100;
     return (word & 0xF800C000) != 0xF000C000;
 }
@@ -49,13 +53,13 @@ bool KestoDecoder::matchesAny(std::initializer_list<Pattern> patterns) const
 // All of two halfwords, branches, what is miscellaneous or moves several registers, and what uses the PC.
 bool KestoDecoder::isDisabledInItBlock() const
 {
-    return current.size == 4
+    return isWide()
            || matchesAny({{0xC000, 0xC000}, {0xF000, 0xB000}, {0xF478, 0x4478}, {0xFC87, 0x4487}, {0xF800, 0xA000}, {0xF800, 0x4800}});
 }
 
 BranchType KestoDecoder::branchType() const
 {
-    if (current.size == 2) {
+    if (!isWide()) {
         if (matchesAny({{0xF000, 0xD000}, {0xF800, 0xE000}}))
             return BranchType::Immediate;
         if (matchesAny({{0xFFF7, 0x46F7}}))

@@ -51,6 +51,8 @@ private:
     void decodeMainline(const OvalinInstruction &instruction);
     void decodeLoop(const OvalinInstruction &instruction);
 
+    bool isWide() const { return word >> 16; } // has two halfwords of its own
+
     // --- IT blocks
     bool inItBlock() const { return current.itState & 15; }
     bool moreInItBlock() const { return current.itState & 7; }

@@ -465,3 +465,33 @@ TEST(AArch32, ItBlocksCanBeLimited)
         }
     }
 }
+
+// Then they are one instruction with what they make conditional, which fails or is skipped as a whole.
+TEST(AArch32, LimitedItBlocksCanBeOneInstruction)
+{
+    const struct {
+        const char *rule;
+        std::uint16_t condition, next;
+        std::uint64_t apart, joined; // the last byte of where the program stops
+    } cases[] = {
+        {"executed", 0xBF08, 0x3001, 10, 10},               // it eq; addeq r0, #1
+        {"skipped", 0xBF18, 0x3001, 10, 10},                // it ne
+        {"a load beside the code", 0xBF08, 0x4800, 6, 4},   // ldr r0, [pc]
+        {"the first half of a long one", 0xBF08, 0xF100, 6, 4},
+    };
+    for (const auto &test : cases) {
+        for (const bool isJoined : {false, true}) {
+            AArch32Program program(AArch32Program::T32);
+            program.exitWith(vectorsEL1 + 0x600, elrEL1, 0, 8);
+            program.halfwords({0x2000, 0x2800, test.condition, test.next}); // mov r0, #0; cmp r0, #0
+            program.call();
+            GuestProgram whole = program;
+            whole.at(codeEL1);
+            whole.set(sctlrEL1, 0x30D00800 | 1 << 5 | 1 << 7);
+            whole.set(elrEL1, codeEL0);
+            whole.set(spsrEL1, 0x30);
+            whole.eret();
+            EXPECT_EQ(outcomeOf(whole, {{"itd_conditional_instructions_are_32bit", isJoined ? "1" : "0"}}), std::to_string(isJoined ? test.joined : test.apart)) << test.rule;
+        }
+    }
+}

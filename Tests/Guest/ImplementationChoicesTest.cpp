@@ -1,8 +1,10 @@
+#include "Bus/Bus.h"
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Guest/AArch32Program.h"
 #include "Guest/LeveledProgram.h"
+#include "Memory/MemoryInterface.h"
 
 #include <gtest/gtest.h>
 
@@ -143,6 +145,62 @@ TEST(ImplementationChoices, OfHowLongReservationsLast)
     EXPECT_EQ(outcomeOf(storesTwice(data), {{success, "0"}}), "0");
     EXPECT_EQ(outcomeOf(storesTwice(data + 0x1000)), "1");
     EXPECT_EQ(outcomeOf(storesTwice(data + 0x1000), {{mismatch, "0"}}), "0");
+
+    const auto storesBetween = [](std::uint32_t store) {
+        LeveledProgram program;
+        program.mov(8, data);
+        program.word(0xC85F7D06); // ldxr x6, [x8]
+        program.word(store);
+        program.word(0xC8057D07); // stxr w5, x7, [x8]
+        program.exit(5);
+        return program;
+    };
+    constexpr std::uint32_t str = 0xF9000507, strFar = 0xF9002107, ldadd = 0xF8270106; // x7 to [x8, 8] and [x8, 64], x7 to [x8]
+    const char *onStore = "exclusive_monitor_clear_on_store_from_same_master", *onAtomic = "exclusive_monitor_clear_on_atomic_from_same_master";
+    EXPECT_EQ(outcomeOf(storesBetween(str)), "1");
+    EXPECT_EQ(outcomeOf(storesBetween(strFar)), "0");
+    EXPECT_EQ(outcomeOf(storesBetween(str), {{onStore, "0"}}), "0");
+    EXPECT_EQ(outcomeOf(storesBetween(ldadd), {{"has_qor_v8-1", "1"}, {onStore, "0"}}), "1");
+    EXPECT_EQ(outcomeOf(storesBetween(ldadd), {{"has_qor_v8-1", "1"}, {onAtomic, "0"}}), "0");
+}
+
+TEST(ImplementationChoices, OfWhatVectorLoadsRead)
+{
+    struct Watcher {
+        explicit Watcher(MemoryInterface &memory)
+            : rest(*memory.getBusPort(false))
+        {
+            bus.doReadAccess.addBehaviour<[](Watcher *self, qx::DownstreamRequest<qx::AccessRead> *request) {
+                if (request->address / 64 == data / 64)
+                    self->read = {request->address, request->record->length()};
+                return self->rest.doReadAccess(request);
+            }>(this);
+            bus.doWriteAccess.addBehaviour<[](Watcher *self, qx::DownstreamRequest<qx::AccessWrite> *request) { return self->rest.doWriteAccess(request); }>(this);
+            memory.getBusPort(true)->disconnectAll();
+            memory.getBusPort(true)->connectTo(bus);
+        }
+
+        qx::Bus &rest;
+        qx::Bus bus;
+        std::pair<std::uint64_t, std::uint64_t> read;
+    };
+    constexpr SysRegEncoding cpacr{3, 0, 1, 0, 2};
+    constexpr std::uint32_t loadWord = 0x0D408100, position = 20; // ld1 {v0.s}[0], [x8]
+    LeveledProgram program;
+    program.set(cpacr, 3 << 20);
+    program.isb();
+    program.mov(8, data + position);
+    program.word(loadWord);
+    program.word(0x1E260005); // fmov w5, s0
+    program.exit(5);
+    program.data(data + position - 4, 77ull << 32);
+    for (const bool overreads : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"advsimd_overread", overreads ? "1" : "0"}});
+        program.loadInto(machine);
+        Watcher watcher(*machine.getCore().getState().memory);
+        EXPECT_EQ(machine.run(1000).exitCode, 77);
+        EXPECT_EQ(watcher.read, overreads ? std::pair(data + 16, std::uint64_t{16}) : std::pair(data + position, std::uint64_t{4}));
+    }
 }
 
 // Supervisor mode of an AArch32 EL3 does what is for hypervisors and Monitor mode.

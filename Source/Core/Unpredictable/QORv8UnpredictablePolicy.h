@@ -70,6 +70,7 @@ struct QORv8UnpredictableConfiguration {
     bool tlbiInvalidXtBehavesAsUndef = false;
     bool alignsBranches = false;                    // to A32 code; else what isn't aligned is a fault
     bool mteTagStoreToDeviceFaults = false;
+    bool joinsIfThenWithNext = false;
     std::uint32_t mopsCopyBlockSize = 64;
     std::uint32_t mopsCopyPreSize = 10;             // per cent, as the other pre and post sizes
     std::uint32_t mopsCopyPostSize = 10;
@@ -128,6 +129,7 @@ public:
         return config.replaceRefusedMode ? config.replaceRefusedMode(refused, present) : std::uint32_t{noMode};
     }
     void chooseTcrGranule(std::uint32_t, std::uint32_t &used, bool) override { used = config.substituteGranule ? config.substituteGranule : used; }
+    bool joinsIfThenWithNext() override { return config.joinsIfThenWithNext; }
     bool executesFromDeviceMemory() override { return !config.abortExecutionFromDevice; }
     bool tsizeOutOfRangeFaults() override { return config.tsizeAborts; }
     bool stage2SizeTooLargeFaults() override { return config.tsizeAborts || config.tsizePamaxAborts; }

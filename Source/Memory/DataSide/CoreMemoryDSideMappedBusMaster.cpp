@@ -182,6 +182,11 @@ std::uint64_t *CoreMemoryDSideMappedBusMaster::getReservation()
     return &exclusiveMonitor.reservation;
 }
 
+bool CoreMemoryDSideMappedBusMaster::endsReservation(std::uint32_t attributes) const
+{
+    return attributes & qx::AccessFlags::atomic ? exclusiveMonitor.endsOnOwnAtomic : exclusiveMonitor.endsOnOwnStore;
+}
+
 std::uint8_t *CoreMemoryDSideMappedBusMaster::getMonitorTraced()
 {
     return exclusiveMonitor.getObserved();

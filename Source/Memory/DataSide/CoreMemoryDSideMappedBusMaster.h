@@ -42,6 +42,8 @@ public:
     void selectAddressSpace(std::uint64_t id) override;
     void setUse64BitMasters(bool on) override { use64BitMasters = on; }
     void setSeparateUnprivileged(bool on) override { separateUnprivileged = on; }
+    void setReadsWholeQuadwords(bool on) override { wholeQuadwords = on; }
+    bool readsWholeQuadwords() const { return wholeQuadwords; }
 
     // For the access object. Addresses are aligned to the element size; the status is that of FastAccessStatus.
     std::uint32_t read(std::uint64_t address, void *data, std::uint32_t log2Size, std::uint32_t count, DataAccessKind kind,
@@ -60,6 +62,7 @@ public:
     void clearExclusive();
     std::uint64_t *getReservation(); // see L1ExclusiveMonitorPolicy
     std::uint8_t *getMonitorTraced();
+    bool endsReservation(std::uint32_t attributes) const; // of the core itself, by a store that isn't exclusive
     // Lets normal accesses reach the page directly, and says where it is; null where that isn't possible.
     std::uint8_t *getHostPage(std::uint64_t address, bool isRead);
     void raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead);
@@ -112,5 +115,6 @@ private:
     std::uint64_t addressSpace = 0;
     bool use64BitMasters = false;
     bool separateUnprivileged = true;
+    bool wholeQuadwords = false;
     std::unique_ptr<DSideMappedFastFuncs> memoryAccess;
 };

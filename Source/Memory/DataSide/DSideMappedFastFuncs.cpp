@@ -159,6 +159,9 @@ void DSideMappedFastFuncs::emitWriteElements(std::uint32_t size, std::uint32_t c
 void DSideMappedFastFuncs::emitAccess(Shape shape, CodeGen &code, CGLabel &abort)
 {
     const std::uint32_t total = shape.size * shape.count;
+    endOwnReservation(shape, r12, 0, code);
+    if (shape.isExclusive())
+        followsLoadExclusive = shape.isRead;
     if (outOfLine && shape.usesDirectPages())
         emitDirectAccess(shape, total, code, abort);
     else
@@ -253,6 +256,7 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
     };
     const DirectPage &place = *dataSide.directPages(isRead).placeForInstruction();
     CGLabel other, loaded, done;
+    endOwnReservation(shape, access.base, access.distance, code);
     const std::int32_t debt = code.debt();
     const HostMemory page = findPageOfInstruction(shape, size * access.count, place, access.base, access.distance, code, other);
     code.bindOwing(loaded); // for lists: rdx points to the page, or to the buffer
@@ -390,6 +394,30 @@ void DSideMappedFastFuncs::checkReservation(const Shape &shape, CodeGen &code, C
     }
     code.cmp(address, variable(dataSide.getReservation()));
     code.jump(HostCondition::NotEqual, slow);
+}
+
+// What the core stores where its last load-exclusive was ends the reservation, if its monitor is so made. Changes rdx.
+void DSideMappedFastFuncs::endOwnReservation(const Shape &shape, HostRegister base, std::int32_t distance, CodeGen &code)
+{
+    constexpr std::int32_t granule = 64;
+    const HostRegister address = rdx.as(shape.addressWidth());
+    const HostMemory reserved = variable(&addressOfLoadExclusive);
+    if (shape.isExclusive() && shape.isRead && (dataSide.endsReservation(0) || dataSide.endsReservation(qx::AccessFlags::atomic))) {
+        code.mov(address, base.as(address.size));
+        code.mov(reserved, rdx);
+    }
+    if (shape.isRead || shape.isExclusive() || !followsLoadExclusive || !dataSide.endsReservation(shape.attributes))
+        return;
+    CGLabel elsewhere;
+    if (distance)
+        code.lea(address, memory(base, distance));
+    else
+        code.mov(address, base.as(address.size));
+    code.xor_(rdx, reserved);
+    code.and_(rdx, -granule);
+    code.jumpOwing(HostCondition::NotEqual, elsewhere);
+    code.mov(variable(dataSide.getReservation()), -1); // nothing
+    code.bindOwing(elsewhere);
 }
 
 // Leaves the flags alone. Only rax is free here.
@@ -630,6 +658,7 @@ void DSideMappedFastFuncs::emitAlignmentFault(CodeGen &code, CGLabel &abort, std
 
 void DSideMappedFastFuncs::emitClearExclusive(CodeGen &code)
 {
+    followsLoadExclusive = false;
     MemoryAccess *const access = this;
     code.callHost(hostRoutine<&MemoryAccess::clearExclusive>, access);
 }

@@ -84,10 +84,13 @@ private:
     void writePageNote(const Shape &shape, CodeGen &code);
     void checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow);
     void finishExclusive(const Shape &shape, CodeGen &code);
+    void endOwnReservation(const Shape &shape, HostRegister base, std::int32_t distance, CodeGen &code);
     void writeTagCheck(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeSlowPath(const Shape &shape, CodeGen &code);
 
     CodeGen *outOfLine = nullptr;
+    bool followsLoadExclusive = false; // the code that is written, which had no store-exclusive since
+    std::uint64_t addressOfLoadExclusive = 0; // where own stores end reservations
     BlockAllocator *blocks = nullptr;
     StreamAllocator stubs;
     std::map<Shape, const std::uint8_t *> stubFor;

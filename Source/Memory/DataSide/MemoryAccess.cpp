@@ -171,9 +171,11 @@ std::uint32_t MemoryAccess::readElements(std::uint64_t address, void *data, std:
     const std::size_t total = std::size_t{size} * count;
     std::vector<std::uint8_t> large(total > sizeof buffer ? total : 0);
     std::uint8_t *const bytes = large.empty() ? buffer : large.data();
-    const std::uint32_t status = units.aligned
-        ? dataSide.read(address, bytes, log2(units.size), units.count, kind, attributes)
-        : dataSide.readUnaligned(address, bytes, log2(units.size), units.count, kind, attributes);
+    const std::uint32_t status = !units.aligned
+        ? dataSide.readUnaligned(address, bytes, log2(units.size), units.count, kind, attributes)
+        : attributes & qx::AccessFlags::vectorElements && dataSide.readsWholeQuadwords()
+        ? readQuadwordsAround(address, {bytes, total}, kind, attributes)
+        : dataSide.read(address, bytes, log2(units.size), units.count, kind, attributes);
     if (status != FastAccessOk && !copyOnFault)
         return status;
     if (isReversed(address))
@@ -181,6 +183,16 @@ std::uint32_t MemoryAccess::readElements(std::uint64_t address, void *data, std:
     std::memcpy(data, bytes, total);
     if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
         dataSide.getHostPage(address, true);
+    return status;
+}
+
+std::uint32_t MemoryAccess::readQuadwordsAround(std::uint64_t address, std::span<std::uint8_t> wanted, DataAccessKind kind, std::uint32_t attributes)
+{
+    constexpr std::uint32_t quadword = 16;
+    const std::uint64_t offset = address % quadword, count = (offset + wanted.size() + quadword - 1) / quadword;
+    std::vector<std::uint8_t> read(count * quadword);
+    const std::uint32_t status = dataSide.read(address - offset, read.data(), log2(quadword), static_cast<std::uint32_t>(count), kind, attributes);
+    std::copy_n(read.begin() + static_cast<std::ptrdiff_t>(offset), wanted.size(), wanted.begin());
     return status;
 }
 

@@ -3,6 +3,7 @@
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 #include <cstdint>
+#include <span>
 
 class CoreMemoryDSideMappedBusMaster;
 
@@ -64,6 +65,7 @@ private:
         bool aligned;
     };
     // False after an alignment fault. The attributes tell the memory what it may refuse then.
+    std::uint32_t readQuadwordsAround(std::uint64_t address, std::span<std::uint8_t> wanted, DataAccessKind kind, std::uint32_t attributes);
     bool chooseUnits(std::uint64_t address, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
                      std::uint32_t &attributes, bool isRead, Units &units);
     bool mayLieAnywhere(std::uint64_t address, std::uint32_t total) const;

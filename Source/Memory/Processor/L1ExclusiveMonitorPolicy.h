@@ -89,6 +89,8 @@ public:
         isKeptAfterStore = afterStore;
         isKeptAfterMismatch = afterMismatch;
     }
+    // Between a load-exclusive and its store-exclusive, translated code compares the addresses of other stores for this.
+    bool endsOnOwnStore = false, endsOnOwnAtomic = false;
     // Not 0 while translated code is to leave each load-exclusive to this class.
     std::uint8_t *getObserved() { return failingShare || isKeptAfterStore || isKeptAfterMismatch ? &always : &listeners; }
     // Every store-exclusive ends with this result.

@@ -30,6 +30,8 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
     vmsa.getExclusiveMonitor().setGlobalMonitor(&domain);
     vmsa.getExclusiveMonitor().failStores(features.failingExclusiveStores);
     vmsa.getExclusiveMonitor().keepReservations(features.keepsReservationAfterStore, features.keepsReservationAfterMismatch);
+    vmsa.getExclusiveMonitor().endsOnOwnStore = configuration.endsReservationOnStore;
+    vmsa.getExclusiveMonitor().endsOnOwnAtomic = configuration.endsReservationOnAtomic;
     domain.join(vmsa);
     placeCaches();
 

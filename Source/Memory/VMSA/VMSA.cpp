@@ -65,6 +65,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     translator.onReadAbort = [this](const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor) {
         return survivesWalkAbort(access, status, descriptor);
     };
+    setReadsWholeQuadwords(configuration.readsWholeQuadwords);
     if (configuration.hasProtectionUnit) {
         protectionUnit = std::make_unique<ProtectionUnitR>(configuration.protectedRegions, configuration.smallestProtectedRegion, translator.el3);
         protectionUnit->onChange = [this] { protectionChanged(); };

@@ -157,6 +157,9 @@ void configureTagging(const kq::ParameterMap &parameters, kq::Component &reporte
 
 void configureAccesses(const kq::ParameterMap &parameters, const Options &options, CoreMemoryConfiguration &memory)
 {
+    memory.readsWholeQuadwords = parameters.getBool("advsimd_overread");
+    memory.endsReservationOnStore = parameters.getBool("exclusive_monitor_clear_on_store_from_same_master");
+    memory.endsReservationOnAtomic = parameters.getBool("exclusive_monitor_clear_on_atomic_from_same_master");
     if (const std::uint32_t l1Ip = parameters.getUint32("CTR-L1Ip-override"))
         memory.ctrL1Ip = l1Ip;
     if (options.is(Options::V8_1)) {

@@ -20,6 +20,7 @@ constexpr Flag flags[] = {
     {"has_synchronous_store_atomics", &QORv8UnpredictableConfiguration::storeAtomicsAbortAtOnce},
     {"unpred_tsize_aborts", &QORv8UnpredictableConfiguration::tsizeAborts},
     {"unpred_tsize_pamax_aborts", &QORv8UnpredictableConfiguration::tsizePamaxAborts},
+    {"itd_conditional_instructions_are_32bit", &QORv8UnpredictableConfiguration::joinsIfThenWithNext},
     {"force_align_pc", &QORv8UnpredictableConfiguration::alignsBranches},
     {"tlbi_invalid_xt_behave_as_undef", &QORv8UnpredictableConfiguration::tlbiInvalidXtBehavesAsUndef},
     {"unpred_mte_tag_store_to_device_mem_as_alignment_fault", &QORv8UnpredictableConfiguration::mteTagStoreToDeviceFaults},
