@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <string_view>
 
 namespace host {
 
@@ -85,7 +86,8 @@ void requireEffect(const InternalCpuFactory &factory, const kq::ParameterMap &pa
     if (parameters.size() == 0)
         return;
     forEachParameter(factory, [&](const std::string &name, const ParameterRow &parameter) {
-        if (!parameters.contains(name) || reads.contains(name) || isWithoutEffect(name))
+        const bool needsNoEffect = isWithoutEffect(name) || std::string_view(parameter.description).starts_with("Makes no difference");
+        if (!parameters.contains(name) || reads.contains(name) || needsNoEffect)
             return;
         const std::string value = defaultText(name, parameter);
         if (parameters.valueOf(name) != value)

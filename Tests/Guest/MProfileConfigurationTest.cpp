@@ -238,3 +238,8 @@ TEST(MProfileConfiguration, TracesTellWhyExceptionsHappen)
     machine.run(1000);
     EXPECT_EQ(events, "signal 8 0\nreason 0 0 6 16\nreason 2 2 6 32\nreason 3 3 3 62\nstacking 0 0\nstacking 1 0\nreason 5 0 3 32\n");
 }
+
+TEST(MProfileConfiguration, TakesWhatMakesNoDifference)
+{
+    EXPECT_NO_THROW(host::Machine("QOR_Sarnv8M", {{"FP_REMAP.RMPSPT", "0"}}));
+}
