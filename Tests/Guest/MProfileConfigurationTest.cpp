@@ -239,6 +239,21 @@ TEST(MProfileConfiguration, TracesTellWhyExceptionsHappen)
     EXPECT_EQ(events, "signal 8 0\nreason 0 0 6 16\nreason 2 2 6 32\nreason 3 3 3 62\nstacking 0 0\nstacking 1 0\nreason 5 0 3 32\n");
 }
 
+TEST(MProfileConfiguration, GoesOnWhereErrorsOfTheBusAreIgnored)
+{
+    for (const char *const behaviour : {"0", "1"}) {
+        MProfileProgram program;
+        program.handler(3, 0x600, [&] {
+            program.mov(0, 9);
+            program.exit(0);
+        });
+        program.read(0, 0x60000000);
+        program.mov(0, 5);
+        program.exit(0);
+        EXPECT_EQ(program.run("QOR_Sarnv8M", {{"rd_s_bus_err_behave", behaviour}}), *behaviour == '0' ? "5" : "9");
+    }
+}
+
 TEST(MProfileConfiguration, TakesWhatMakesNoDifference)
 {
     EXPECT_NO_THROW(host::Machine("QOR_Sarnv8M", {{"FP_REMAP.RMPSPT", "0"}}));

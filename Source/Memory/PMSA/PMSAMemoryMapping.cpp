@@ -109,7 +109,7 @@ bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     }
     const BusErrors errors = hasLeft ? BusErrors::Late : memorySystem.busErrors[area.space][isWrite];
     if (errors == BusErrors::Ignored)
-        return true;
+        return false;
     const bool canBeLate = errors == BusErrors::Late || (errors == BusErrors::PreciseIfStronglyOrdered && area.attributes.type != MemoryAttributes::DeviceNGnRnE);
     const bool isLate = canBeLate && !(isWrite && memorySystem.answersWritesAtOnce);
     return !memorySystem.reportDataAbort(isLate ? BusAbort::AsyncExternal : BusAbort::External, address, isWrite, 0);
