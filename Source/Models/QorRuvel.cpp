@@ -14,6 +14,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Models/AuxiliaryRegisters.h"
 #include "Models/ClusterDebug.h"
+#include "Models/Configuration/ArchitectureOptions.h"
 #include "Models/Configuration/Caches.h"
 #include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/Features.h"
@@ -282,6 +283,8 @@ void QorRuvel::buildCore(std::uint32_t core)
         productRegisters.back()->defineRegisters(units);
         processor.addSavedState(*productRegisters.back());
     }
+    if (!state.externalRandomNumbers && resolveOptionalFeature(features.architectureVersion >= 85, parameters, "has_external_rndr"))
+        state.externalRandomNumbers = [](bool) { return 0; }; // where no product says which device has them
     auxiliaryRegisters.push_back(std::make_unique<AuxiliaryRegisters>(pravo32 ? pravo32->revision : parameters.contains("REVIDR") ? parameters.getUint32("REVIDR") : 0));
     auxiliaryRegisters.back()->defineRegisters(units);
     processor.addSavedState(*auxiliaryRegisters.back());

@@ -202,6 +202,7 @@ TEST(Observation, RandomNumbersDiffer)
     program.add(5, 5, 7);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, {{"has_rndr", "2"}}), "1");
+    EXPECT_EQ(outcomeOf(program, {{"has_rndr", "2"}, {"has_external_rndr", "2"}}), "0") << "a source that isn't there";
 }
 
 TEST(Observation, AHaltCanBeForTraceToolsAlone)
