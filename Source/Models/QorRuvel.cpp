@@ -273,6 +273,11 @@ void QorRuvel::buildCore(std::uint32_t core)
         values.mmfr0 = 0x00211040 | (canTranslate ? 5 : 0);
         values.aa64mmfr0 |= std::uint64_t{canTranslate ? 0x2Fu : 0x1Fu} << 48;
     }
+    if (features.hasInterruptInterface) {
+        const std::uint64_t version = parameters.getBool("has-gicv4.1") ? 3 : parameters.getBool("gicv3.gicv2-only") ? 0 : 1;
+        values.aa64pfr0 = (values.aa64pfr0 & ~(std::uint64_t{0xF} << 24)) | version << 24;
+        values.pfr1 = (values.pfr1 & ~(std::uint64_t{0xF} << 28)) | version << 28;
+    }
     processor.getSystemRegisters().setPhysicalNames(
         static_cast<RegisterAccessTraces::PhysicalNames>(parameters.getUint32("trace_physical_registers_when_host_virtualisation_enabled")));
     const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
