@@ -8,6 +8,7 @@ static constexpr UnbuiltUnit units[] = {
 };
 
 static constexpr std::string_view withoutEffect[] = {
+    "has_mpmm",                           // nothing is there that would slow down a core that needs too much power
     "stage1_tlb_size",                    // the TLB of both stages has all that one for the first alone could have
     "memory.l2_cache.is_inner_shareable", // caches of a cluster are coherent with each other in any case
 };
