@@ -54,7 +54,7 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
                                      + (published.contains("cpu0." + name) ? "; the core's is 'cpu0." + name + "'" : ""));
         const std::string text = checkedValue(name, *found->second, value);
         if (const UnbuiltUnit *const unit = findUnbuiltUnit(name); unit && text != unit->value)
-            throw std::runtime_error("parameter '" + name + "' must be '" + unit->value + "' for now: " + unit->reason);
+            throw std::runtime_error("parameter '" + name + "' must be '" + unit->value + "': " + unit->reason);
         parameters.set(name, text);
     }
     // Who else would switch on cores that control their power themselves?
@@ -91,7 +91,7 @@ void requireEffect(const InternalCpuFactory &factory, const kq::ParameterMap &pa
             return;
         const std::string value = defaultText(name, parameter);
         if (parameters.valueOf(name) != value)
-            throw std::runtime_error("parameter '" + name + "' must be '" + value + "' for now: nothing uses it yet");
+            throw std::runtime_error("parameter '" + name + "' must be '" + value + "': this core has nothing that uses it");
     });
 }
 
