@@ -11,6 +11,10 @@ static constexpr std::string_view withoutEffect[] = {
     "has_mpmm",                           // nothing is there that would slow down a core that needs too much power
     "stage1_tlb_size",                    // the TLB of both stages has all that one for the first alone could have
     "memory.l2_cache.is_inner_shareable", // caches of a cluster are coherent with each other in any case
+    // For registers that only some products have
+    "CPUCFR",
+    "cpuselr_el3_sync_immediate",
+    "has_mpmm",
 };
 
 const UnbuiltUnit *findUnbuiltUnit(const std::string &parameter)

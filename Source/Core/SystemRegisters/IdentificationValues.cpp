@@ -34,7 +34,7 @@ std::uint64_t debugFeatures(const CoreFeatures &f)
 {
     constexpr std::uint64_t beforeVersion8 = 3;
     return at(0, f.debug.level + beforeVersion8) | at(8, f.pmuVersion == 3 ? 1 : f.pmuVersion) | at(12, f.breakpointCount - 1) |
-        at(20, f.watchpointCount - 1) | at(28, std::max(f.contextBreakpointCount, 1u) - 1);
+        at(20, f.watchpointCount - 1) | at(28, std::max(f.contextBreakpointCount, 1u) - 1) | at(36, f.debug.hasDoubleLock ? 0 : absent);
 }
 
 // Codes of pointers are made by an algorithm of our own.

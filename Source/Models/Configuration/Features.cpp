@@ -476,14 +476,19 @@ private:
         features.isbIsBranch = cluster.getBool("isb_is_branch");
         features.debugStateWfetWfitBehaviour = cluster.getUint32("unpredictable_wfet_and_wfit_behaviour");
         features.wfeWfiUndefinedInDebugState = cluster.getBool("VAL_wfe_wfi_undef_in_debug_state");
-        if (cluster.getBool("has_pmu")) {
+        const bool hasMonitors = cluster.getBool("has_pmu"), canLeaveNone = options.hasEL2 && optional(Options::V8_8, "has_hpmn0");
+        if (canLeaveNone && !features.hasFgt)
+            warn("FEAT_FGT must be implemented for FEAT_HPMN0. FEAT_HPMN0 will be disabled.");
+        if (canLeaveNone && !hasMonitors)
+            warn("FEAT_PMUv3 must be implemented for FEAT_HPMN0. FEAT_HPMN0 will be disabled.");
+        if (hasMonitors) {
             const bool v84 = mandatory(Options::V8_4, "has_v8_4_pmu_extension") && options.is(Options::V8_2), v85 = mandatory(Options::V8_5, "has_v8_5_pmu_extension"),
                        hasV87 = mandatory(Options::V8_7, "has_v8_7_pmu_extension"), v87 = hasV87 || options.hasRealms;
             if (options.hasRealms && !hasV87)
                 warn("Core that implements Realm Management Extension and PMU needs to have FEAT_PMUv3_MPMD implemented; "
                      "'has_v8_7_pmu_extension' was reconfigured");
             features.pmuVersion = v87 ? 7 : v85 ? 6 : v84 ? 5 : options.is(Options::V8_1) ? 4 : 3;
-            features.canLeaveGuestsNoCounters = options.hasEL2 && features.hasFgt && optional(Options::V8_8, "has_hpmn0");
+            features.canLeaveGuestsNoCounters = canLeaveNone && features.hasFgt;
             features.eventCounterCount = std::min(cluster.getUint32("pmu-num_counters"), 31u);
             features.hasChainEvent = cluster.getBool("pmu_has_chain_event");
             features.countsTrueCycles = cluster.getBool("pmu_cycle_counter_counts_actual_cycles");
