@@ -1,5 +1,6 @@
 #include "CodeGen/Compiler.h"
 
+#include "Core/Component/PowerMitigation.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/DecodedInst.h"
@@ -42,6 +43,7 @@ Compiler::Compiler(InstructionSet instructionSet, CoreState &state, MemoryAccess
     , checkSlice(std::move(checkSlice))
     , code(state.getHotRegisterBlock(64).middle())
     , cold(state.getHotRegisterBlock(64).middle())
+    , mitigation(state.find<PowerMitigation>())
 {
 }
 
@@ -437,6 +439,8 @@ void Compiler::countInstruction(std::uint64_t ticks)
         chargeMore(ticks - 1);
     if (tracesInstructions)
         callCore(hostRoutine<&CoreStateTran::traceInstruction>, currentOpcode, currentSize);
+    if (mitigation && mitigation->isActive())
+        code.callHost(hostRoutine<&PowerMitigation::countInstruction>, mitigation);
 }
 
 // Ticks for which no instruction was executed.

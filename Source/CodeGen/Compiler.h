@@ -20,6 +20,7 @@
 
 class CoreStateRuvel;
 class Cp15Registers;
+class PowerMitigation;
 class TranslationHolder;
 enum class OvalinEncoding : std::uint8_t;
 
@@ -806,6 +807,7 @@ private:
     TranslationHolder *holder = nullptr;
     bool singleInstruction = false;
     bool tracesInstructions = false; // trace tools want to see each one
+    PowerMitigation *const mitigation; // null on most cores
     bool tracesRegisters = false;
     bool looksAtTime = false;  // the single instruction, at its end
     bool goesStraight = false; // see wentStraight()

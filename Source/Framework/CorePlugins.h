@@ -206,6 +206,8 @@ public:
     virtual bool sign(const Signature &, std::uint64_t & /*code*/) { return false; }
     // Whether all has been done that a DSB waits for. Else the core sleeps until it is woken.
     virtual bool completesBarrier() { return true; }
+    // The core has done more than its power allows, and is to become slower for a while.
+    virtual void throttle() {}
     // What the core does where the architecture leaves that open. Choices have the names and the values of the parameters that
     // make them; each is asked for once.
     virtual std::int64_t choose(const char * /*parameter*/, std::int64_t usual) { return usual; }

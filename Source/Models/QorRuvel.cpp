@@ -1,6 +1,7 @@
 #include "Models/QorRuvel.h"
 
 #include "Core/Component/PowerChannel.h"
+#include "Core/Component/PowerMitigation.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Interrupts/CPUInterface.h"
@@ -246,6 +247,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (features.eventDelay || features.wakeupDelay || features.abortDelay)
         state.addUnit<DelayedCauses>(state, cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());
     constexpr const char *firstThreadOnly = "enable_single_thread_at_reset"; // where cores have threads
+    if (parameters.contains("has_mpmm") && parameters.getBool("has_mpmm"))
+        state.addUnit<PowerMitigation>(state);
     state.addUnit<PowerChannel>(state, own.contains(firstThreadOnly) && own.getBool(firstThreadOnly));
     if (features.hasInterruptInterface) {
         kq::ParameterMap ownParameters = parameters.subset("gicv3");

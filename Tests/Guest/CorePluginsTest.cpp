@@ -173,6 +173,13 @@ struct CountedTranslators final : CodeGeneratorMaker {
 };
 
 // Knows whether it could add the vector extension.
+struct Brake final : kq::CoreExtension {
+    using Kind = kq::CoreExtension;
+    explicit Brake(kq::ExtensibleCore &) { uses = 0; }
+    void throttle() override { ++uses; }
+    static inline int uses;
+};
+
 struct VectorAsker final : kq::CoreExtension {
     using Kind = kq::CoreExtension;
     explicit VectorAsker(kq::ExtensibleCore &core) { isAllowed = core.allowsScalableVectors(); }
@@ -422,6 +429,32 @@ TEST(CorePlugins, AddCoprocessorsToSmallCores)
             ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
         }
         EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 10 : noCoprocessor);
+    }
+}
+
+// Once in each 128 instructions, if the threshold of the gear is within their reach.
+TEST(CorePlugins, SlowCoresThatNeedTooMuchPower)
+{
+    constexpr SysRegEncoding control{3, 6, 15, 2, 1}, tuning{3, 6, 15, 2, 6};
+    constexpr std::uint64_t enabled = 1, secondGear = 1 << 1;
+    const struct {
+        std::uint64_t control, thresholds;
+        int uses;
+    } cases[] = {{enabled | secondGear, 10 << 16, 2}, {enabled | secondGear, 33 << 16, 0}, {enabled | secondGear, 10, 0}, {enabled, 10, 2}, {secondGear, 10 << 16, 0}};
+    for (const auto &test : cases) {
+        GuestProgram program;
+        program.set(tuning, test.thresholds);
+        program.set(control, test.control);
+        program.isb();
+        for (int i = 0; i < 256; ++i)
+            program.addConstant(5, 5, 0);
+        program.exit(5);
+        Plugin<Brake> plugin;
+        host::Machine machine("QOR_Vindar", {});
+        program.loadInto(machine);
+        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        EXPECT_EQ(machine.run(10'000).exitCode, 0);
+        EXPECT_EQ(Brake::uses, test.uses) << test.control << ", " << test.thresholds;
     }
 }
 

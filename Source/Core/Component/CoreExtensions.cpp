@@ -1,6 +1,7 @@
 #include "Core/Component/CoreExtensions.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/Component/PowerMitigation.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
@@ -208,6 +209,8 @@ bool CoreExtensions::execute(std::uint32_t size)
     const kq::Instruction instruction{pc, set == kq::T32Set && size == 4 ? opcode << 16 | opcode >> 16 : opcode, static_cast<std::uint8_t>(size), set};
     if (std::ranges::none_of(extensions, [&](const Extension &known) { return known.extension->execute(instruction); }))
         return false;
+    if (PowerMitigation *const mitigation = core.find<PowerMitigation>())
+        mitigation->addActivity(1); // such instructions count twice
     if (set == kq::T32Set)
         core.advanceItState();
     if (core.getCurrentPC() == pc)
@@ -226,6 +229,12 @@ bool CoreExtensions::print(InstructionSet set, std::uint64_t address, std::uint3
 bool CoreExtensions::sign(const kq::Signature &signature, std::uint64_t &code) const
 {
     return std::ranges::any_of(extensions, [&](const Extension &known) { return known.extension->sign(signature, code); });
+}
+
+void CoreExtensions::throttle() const
+{
+    for (const Extension &known : extensions)
+        known.extension->throttle();
 }
 
 bool CoreExtensions::isBarrierComplete() const

@@ -25,6 +25,7 @@ public:
     // As text; the opcode has the first of two halfwords on top.
     bool print(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::span<char> text) const;
     bool sign(const kq::Signature &signature, std::uint64_t &code) const;
+    void throttle() const;
     // What a DSB waits for has been done.
     bool isBarrierComplete() const;
 

@@ -1,6 +1,7 @@
 #include "Models/Products/ProductRegisters.h"
 
 #include "Core/Component/PowerChannel.h"
+#include "Core/Component/PowerMitigation.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/MemoryInterface.h"
@@ -391,6 +392,12 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     defineCacheInstruction(units);
     monitorPermission = findCell("CPUAMUSERENR_EL0");
     connectPatches(units);
+    if (PowerMitigation *const mitigation = units.state.find<PowerMitigation>()) {
+        for (const char *name : {"IMP_CPUMPMMCR_EL3", "IMP_CPUPPMCR2_EL3"})
+            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value) { mitigation->setControl(value); }});
+        for (const char *name : {"IMP_CPUMPMMTUNE_EL3", "IMP_CPUPPMCR6_EL3"})
+            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value) { mitigation->setThresholds(value); }});
+    }
     connectRandomNumbers(units);
     if (traits.bit & product::realTimes)
         limitRealTimeRegisters(units.state);
