@@ -25,7 +25,18 @@ const UnbuiltUnit *findUnbuiltUnit(const std::string &parameter)
     return found == std::end(units) ? nullptr : found;
 }
 
+static constexpr std::string_view withoutEffectOnRealTimeCores[] = {
+    "memory.scu_present",             // caches are coherent without a unit for it, too
+    "bus_protection_enable_at_reset", // nothing disturbs what passes a bus
+    // Coupled memories answer at once.
+    "tcm.a.wait", "tcm.b.wait", "tcm.c.wait", "itcm_wait", "dtcm_wait",
+    "tcm.a.stretch_clk", "tcm.b.stretch_clk", "tcm.c.stretch_clk", "itcm_stretch_clk", "dtcm_stretch_clk",
+};
+
 bool isWithoutEffect(std::string_view parameter)
 {
-    return std::ranges::find(withoutEffect, parameter) != std::end(withoutEffect);
+    if (parameter.starts_with("cpu") && parameter.find('.') != parameter.npos)
+        parameter.remove_prefix(parameter.find('.') + 1);
+    return std::ranges::find(withoutEffect, parameter) != std::end(withoutEffect)
+        || std::ranges::find(withoutEffectOnRealTimeCores, parameter) != std::end(withoutEffectOnRealTimeCores);
 }
