@@ -893,7 +893,7 @@ TEST(Pravo32, SavesAndRestoresDebugRegisters)
 
 TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
 {
-    constexpr Cp15Encoding identification{0, 0, 0, 0, 14}, sixthBreakpoint{0, 0, 5, 4, 14}, seventhBreakpoint{0, 0, 6, 4, 14}, control{0, 0, 5, 5, 14};
+    constexpr Cp15Encoding identification{0, 0, 0, 0, 14}, sixthBreakpoint{0, 0, 5, 4, 14}, seventhBreakpoint{0, 0, 6, 4, 14}, control{0, 0, 5, 5, 14}, kestrixControl{0, 6, 0, 0, 14};
     Kernel kernel;
     kernel.set(sixthBreakpoint, Kernel::start);
     kernel.set(seventhBreakpoint, 1);
@@ -903,8 +903,11 @@ TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
     kernel.addRegister(4, 4, 5);
     kernel.mrc(5, seventhBreakpoint);
     kernel.addRegister(4, 4, 5);
+    kernel.set(kestrixControl, ~0u);
+    kernel.mrc(5, kestrixControl);
+    kernel.addRegister(4, 4, 5);
     kernel.exit(4);
-    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + Kernel::start));
+    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + Kernel::start + 1));
 }
 
 // What only the cache of a core knows is lost with it, unless the core has left the others before.

@@ -71,6 +71,12 @@ void defineOldDebugRegisters(const RegisterUnits &units)
     add("DSCCR", 10, 0, empty());
     add("SMCR", 11, 0, stored());
 
+    // Of an instruction set that these cores lack
+    using State = CoreStateRuvel;
+    const SystemRegisterAccessList handlers = accessList(units, std::array{el0, trap<&RuvelAccessControls::kestrixHandlerAccess>});
+    units.registers.addRegister32("KestrixCR", {0, 6, 0, 0, debugCoprocessor}, view<&State::kestrixConfiguration, &State::writeKXECR>(userRead, units));
+    units.registers.addRegister32("KestrixHBR", {1, 6, 0, 0, debugCoprocessor}, view<&State::kestrixHandlers, &State::kestrixHandlers>(handlers, units));
+
     constexpr struct {
         const char *name;
         unsigned opc2, count;

@@ -327,6 +327,8 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     if (!traits.hasVirtualization())
         units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14},
                                       std::make_shared<SavedStateRegister>(accessList(units, std::array{el1}), state->find<V8DebugBackend>()->saver));
+    else
+        units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14}, fixed<0, std::uint32_t>(accessList(units, std::array{el1}), units));
     // Where debuggers on the core find its debug registers
     constexpr std::uint32_t isValid = 3;
     const auto addDebugAddress = [&](const char *name, unsigned number, std::uint32_t address) {

@@ -856,7 +856,9 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     core.debug.hasCycleCounter = !core.isBaseline && !parameters.getBool("DWT_CTRL.NOCYCCNT");
     core.debug.hasProfileCounters = !core.isBaseline && !parameters.getBool("DWT_CTRL.NOPRFCNT");
     if (core.debug.hasHalting) {
-        core.debug.breakComparators = parameters.getUint32("FP_CTRL.NUM_CODE");
+        constexpr std::uint32_t mostOfBaseline = 15;
+        const std::uint32_t breakpoints = parameters.getUint32("FP_CTRL.NUM_CODE");
+        core.debug.breakComparators = core.isBaseline ? std::min(breakpoints, mostOfBaseline) : breakpoints;
         core.debug.watchComparators = parameters.getUint32("DWT_CTRL.NUMCOMP");
     }
     for (std::uint32_t i = 0; i < core.debug.watchComparators; ++i)
