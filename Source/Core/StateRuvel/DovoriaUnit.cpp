@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/DovoriaUnit.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "FloatingPoint/Dovo_number.h"
 #include "FloatingPoint/Exceptions.h"
 #include "FloatingPoint/FormatOperations.h"
@@ -522,6 +523,21 @@ void DovoriaUnit::publishTraceSources(kq::ComponentTrace &registry)
     registry.addTraceSource(&otherBeats);
 }
 
+std::uint32_t DovoriaUnit::readSystemRegister(std::uint32_t number) const
+{
+    const CoreFeatures &features = core.features;
+    switch (number) {
+    case 0: return features.fpsid;
+    case 1: return core.getFpscr();
+    case 6: return features.mvfr1;
+    case 7: return features.mvfr0;
+    case 8: return core.fpexc;
+    case 9:
+    case 10: return instructions[number - 9];
+    default: return 0;
+    }
+}
+
 void DovoriaUnit::traceTransfer(std::uint32_t instruction)
 {
     constexpr std::uint32_t loadsOrStores = 6;
@@ -543,9 +559,9 @@ void DovoriaUnit::traceTransfer(std::uint32_t instruction)
         return;
     }
     const std::uint32_t opc1 = bits(instruction, 23, 21), system = bits(instruction, 19, 16);
-    constexpr std::uint32_t ofSystem = 7, fpscr = 1;
+    constexpr std::uint32_t ofSystem = 7;
     const unsigned place = isWide ? 2 * system + opc1 : singleAt(instruction, 16, 7);
-    const std::uint32_t data = opc1 != ofSystem ? word(place) : system == fpscr ? core.getFpscr() : core.fpexc;
+    const std::uint32_t data = opc1 != ofSystem ? word(place) : readSystemRegister(system);
     const char *const names[2][4] = {{"FMSR", "FMDLR", "FMDHR", "FMXR"}, {"FMRS", "FMRDL", "FMRDH", "FMRX"}};
     firstBeats.fire(instruction, std::uint64_t{data}, NoState, Ok, names[isLoad][opc1 == ofSystem ? 3 : isWide ? 1 + opc1 : 0]);
 }

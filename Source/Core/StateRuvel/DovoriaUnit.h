@@ -27,6 +27,8 @@ public:
     void serialize(cp::SerializationInterface &serializer) override;
 
 private:
+    std::uint32_t readSystemRegister(std::uint32_t number) const;
+
     // Translated code reports transfers only while somebody listens.
     class Trace final : public kq::EventSourceBase {
     public:

@@ -36,9 +36,9 @@ constexpr std::uint32_t flatEntries = 8;
 } // namespace
 
 AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
-                                     std::unique_ptr<VMSAWalkTransactionGenerator> generator, std::uint32_t coreNumber)
+                                     std::unique_ptr<VMSAWalkTransactionGenerator> generator, const CoreFeatures &features)
     : latencies{configuration.tlbLatency, configuration.walkCacheLatency, configuration.descriptorLatency}
-    , trace(coreNumber, configuration)
+    , trace(features, configuration)
     , el1(configuration, caches)
     , el2(configuration, caches)
     , el3(configuration, caches)

@@ -41,7 +41,7 @@ struct TranslationRequest {
 class AddressTranslator final : private PageTableAccess {
 public:
     AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
-                      std::unique_ptr<VMSAWalkTransactionGenerator> generator, std::uint32_t coreNumber);
+                      std::unique_ptr<VMSAWalkTransactionGenerator> generator, const CoreFeatures &features);
 
     // A fault is an entry too. An entry without an owner belongs to the caller.
     TLBEntry *translate(TranslationRequest request);

@@ -1,5 +1,6 @@
 #include "Memory/VMSA/MMUTraceSources.h"
 
+#include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
@@ -9,6 +10,7 @@
 
 #include <array>
 #include <span>
+#include <vector>
 
 namespace vmsa {
 
@@ -225,9 +227,20 @@ std::uint32_t packed(std::uint8_t permissions)
 
 } // namespace
 
-MMUTraceSources::MMUTraceSources(std::uint32_t coreNumber, const CoreMemoryConfiguration &configuration)
-    : coreNumber(coreNumber)
-    , translation("MMU_TRANS", "Address translation information.", std::span(translationFields).first(std::size(translationFields) - !configuration.hasRealms))
+// Identifiers and virtual addresses are as wide as those of the core.
+static std::vector<TraceField> translationFieldsOf(const CoreFeatures &features, const CoreMemoryConfiguration &configuration)
+{
+    constexpr std::size_t asid = 2, vmid = 3, address = 4;
+    std::vector fields(std::begin(translationFields), std::end(translationFields) - !configuration.hasRealms);
+    fields[asid].size = static_cast<std::uint16_t>(configuration.asidBits / 8);
+    fields[vmid].size = static_cast<std::uint16_t>(configuration.vmidBits / 8);
+    fields[address].size = features.hasAArch64 ? 8 : 4;
+    return fields;
+}
+
+MMUTraceSources::MMUTraceSources(const CoreFeatures &features, const CoreMemoryConfiguration &configuration)
+    : coreNumber(features.coreIndex)
+    , translation("MMU_TRANS", "Address translation information.", translationFieldsOf(features, configuration))
     , uncheckedAccess("NOT_TAG_CHECKED_INST", "MTE Tag not checked for current instruction.")
     , tableRead("MMU_TTB_READ", "This event is triggered by reads caused by a translation table walk.", tableReadFields)
     , tableWrite("MMU_TTB_WRITE", "This event is triggered by writes caused by a translation table walk.", tableWriteFields)

@@ -7,6 +7,7 @@
 #include <functional>
 #include <string>
 
+struct CoreFeatures;
 struct CoreMemoryConfiguration;
 
 namespace vmsa {
@@ -17,7 +18,7 @@ struct WalkRequest;
 // What an MMU reports to trace tools.
 class MMUTraceSources {
 public:
-    MMUTraceSources(std::uint32_t coreNumber, const CoreMemoryConfiguration &configuration);
+    MMUTraceSources(const CoreFeatures &features, const CoreMemoryConfiguration &configuration);
 
     const std::uint32_t coreNumber;
 

@@ -57,7 +57,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
            const CoreMemoryConfiguration &configuration, std::unique_ptr<VMSAWalkTransactionGenerator> walkGenerator)
     : CoreMemory(instanceName, features, caches)
     , configuration(configuration)
-    , translator(configuration, caches, std::move(walkGenerator), features.coreIndex)
+    , translator(configuration, caches, std::move(walkGenerator), features)
     , par{configuration.par.value, configuration.par.value}
     , regions(configuration, caches.physicalAddressBits, registerWork)
     , cacheLevels(*this, features, caches)
