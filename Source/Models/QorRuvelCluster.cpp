@@ -147,7 +147,8 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     connectBuses();
     createClusterPower();
     createUtilityBus();
-    onPeripheralBase(shared.getUint64("PERIPHBASE"));
+    const std::uint64_t ignoredBits = knowsLowestBaseBits() ? 0x1FFF : 0;
+    onPeripheralBase(shared.getUint64("PERIPHBASE") & ~ignoredBits);
     createMonitor();
     if (unusedPorts)
         unusedPorts->publishOfMissingUnits(*this);
@@ -990,6 +991,12 @@ std::uint64_t QorRuvelCluster::findInterruptRegisters(std::uint64_t peripherals)
     return alias ? alias & ~(alignment - 1) : peripherals;
 }
 
+// Messages of Lidvo and Lonka about the base of peripherals name the bits, and come only while the platform drives it.
+bool QorRuvelCluster::knowsLowestBaseBits() const
+{
+    return pravo32 && pravo32->bit & pravo32::lidvos;
+}
+
 void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
 {
     const std::uint64_t windowSize = !pravo32 ? 0x40000 : pravo32->hasVirtualization() ? 0x8000 : 0x2000;
@@ -1001,9 +1008,10 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
             mask = ((1ull << bits) - 1) & ~(windowSize - 1);
         }
     const std::uint64_t base = address & mask;
-    const auto hexadecimal = [](std::uint64_t value) {
+    const int digits = knowsLowestBaseBits() ? 8 : 16;
+    const auto hexadecimal = [digits](std::uint64_t value) {
         char text[19];
-        std::snprintf(text, sizeof text, "0x%016llx", static_cast<unsigned long long>(value));
+        std::snprintf(text, sizeof text, "0x%0*llx", digits, static_cast<unsigned long long>(value));
         return std::string(text);
     };
     const std::string begin = getName() + ": PERIPHBASE set to " + hexadecimal(address);
@@ -1011,7 +1019,7 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
     if (address > reachable)
         message(begin + ". PA_SIZE is only " + std::to_string(addressBits) + " bits. Truncating address.\n", Warning);
     if ((address & reachable) != base)
-        message(begin + ". PERIPHBASE_mask is " + hexadecimal(mask) + ". Zeroing least significant bits.\n", Warning);
+        message(begin + (knowsLowestBaseBits() ? ". Bits [12:0] should be zero" : ". PERIPHBASE_mask is " + hexadecimal(mask)) + ". Zeroing least significant bits.\n", Warning);
 
     peripherals = base;
     const std::uint64_t interruptRegisters = findInterruptRegisters(base);

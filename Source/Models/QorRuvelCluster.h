@@ -123,6 +123,7 @@ private:
     void onRvbar(std::uint32_t core, std::uint64_t address);
     void onConfig64(std::uint32_t core, kq::Signal::State level);
     void onClusterId(std::uint32_t value);
+    bool knowsLowestBaseBits() const;
     void onPeripheralBase(std::uint64_t address);
     std::uint64_t findInterruptRegisters(std::uint64_t peripherals);
     void onClearExclusiveMonitors(kq::Signal::State level);

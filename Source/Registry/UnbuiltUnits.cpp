@@ -8,9 +8,10 @@ static constexpr UnbuiltUnit units[] = {
 };
 
 static constexpr std::string_view withoutEffect[] = {
-    "has_mpmm",                           // nothing is there that would slow down a core that needs too much power
     "stage1_tlb_size",                    // the TLB of both stages has all that one for the first alone could have
     "memory.l2_cache.is_inner_shareable", // caches of a cluster are coherent with each other in any case
+    "stage1_walkcache_size",              // Lefto walks no tables
+    "stage2_walkcache_size",
     // For registers that only some products have
     "CPUCFR",
     "cpuselr_el3_sync_immediate",

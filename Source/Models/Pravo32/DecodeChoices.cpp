@@ -27,6 +27,8 @@ constexpr struct {
     // --- Other operands, or other things to do with them
     {Dimor, {A32, 0x0F9000F0, 0x01900090, Case::PcOperand, any, any, AsDecoded, loadExclusiveWithoutPc}},
     {Dimor, {A32, 0x0FF000F0, 0x01B00090, Case::InvalidValue, Case::Rt, any, AsDecoded, loadExclusiveWithoutPc}}, // LDREXD from an odd register
+    {Dimor, {A32, 0x0FF000F0, 0x01A00090, Case::InvalidValue, Case::Rt, any, AsDecoded, storeExclusiveOfDabro}},
+    {Dimor, {A32, 0x0FBF0FFF, 0x010F0000, Case::PcOperand, any, any, NoOperation}},                              // MRS
     {Dimor, {A32, 0x0C100000, 0x04100000, Case::PcAsBase, any, any, AsDecoded, loadOfDimor}},
     {Dimor, {A32, 0x0C100000, 0x04100000, Case::PcAsIndex, any, any, AsDecoded, loadOfDimor}},
     {Dimor, {A32, 0x0C100000, 0x04100000, Case::PcOperand, Case::Rt, any, AsDecoded, loadOfDimor}},
@@ -108,6 +110,7 @@ constexpr struct {
     {likeDabro, {AArch32, 0, 0, Case::RegisterOverlap, Case::RdHi, Case::RdLo, Undefined}},
     {likeDabro, {A32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdLo, any, Undefined}},                     // long multiplications
     {lidvos, {AArch32, 0x0FC000F0, 0x00800090, Case::PcOperand, Case::RdHi, any, AsDecoded, lowerHalfOnly}},
+    {dabros, {A32, 0x0FC000F0, 0x00C00090, Case::PcOperand, Case::RdHi, any, AsDecoded, lowerHalfOnly}},
     {likeDabro, {A32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdHi, any, AsDecoded, upperHalfToPc}},
     {likeDabro, {A32, 0x0FF000F0, 0x00400090, Case::PcOperand, Case::RdLo, any, Undefined}},                     // UMAAL
     {likeDabro, {A32, 0x0FF000F0, 0x00400090, Case::PcOperand, Case::RdHi, any, AsDecoded, upperHalfToPc}},
