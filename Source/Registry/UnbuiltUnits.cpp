@@ -15,7 +15,6 @@ static constexpr std::string_view withoutEffect[] = {
     // For registers that only some products have
     "CPUCFR",
     "cpuselr_el3_sync_immediate",
-    "has_mpmm",
 };
 
 const UnbuiltUnit *findUnbuiltUnit(const std::string &parameter)
