@@ -3,6 +3,7 @@
 #include "Framework/EnvironmentVariables.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstdio>
 #include <fstream>
@@ -197,11 +198,30 @@ bool FastRAM::serves(std::string_view master) const
     return isServed;
 }
 
-bool FastRAM::locate(std::uint64_t address, std::uint64_t &place) const
+FastRAM::~FastRAM()
+{
+    if (isTraced)
+        std::printf("FastRAM: DESTRUCT\n");
+}
+
+void FastRAM::traceFirstUse(std::uint64_t slab)
+{
+    if (std::atomic_ref(used[slab]).exchange(1))
+        return;
+    const unsigned long long base = slab * slabSize;
+    std::printf("FastRAM: Get DMI for %010llx[0x%llx]\n"
+                "FastRAM: Allocated memory => %p\n"
+                "FastRAM: Slab ready 0x%010llx...%010llx\n",
+                base, slabSize | 0ull, static_cast<void *>(memory->memoryControl.getWriteStorage(slabs[slab] * slabSize, nullptr)), base, base + slabSize - 1);
+}
+
+bool FastRAM::locate(std::uint64_t address, std::uint64_t &place)
 {
     const std::uint64_t slab = address >> log2SlabSize;
     if (slab >= slabCount || slabs[slab] == none)
         return false;
+    if (isTraced)
+        traceFirstUse(slab);
     place = slabs[slab] * slabSize + address % slabSize;
     return true;
 }

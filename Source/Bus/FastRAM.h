@@ -28,10 +28,11 @@ public:
     static std::shared_ptr<FastRAM> get();
 
     explicit FastRAM(const std::string &file);
+    ~FastRAM();
 
     bool serves(std::string_view master) const;
     // Where an address lies in the memory; false when it isn't in it.
-    bool locate(std::uint64_t address, std::uint64_t &place) const;
+    bool locate(std::uint64_t address, std::uint64_t &place);
     kq::Port &getPort() { return memory->findPort("qxbus_s"); }
 
 private:
@@ -49,11 +50,13 @@ private:
     void setTrace(bool isOn);
     static bool refuse(const char *reason);
     void allocate();
+    void traceFirstUse(std::uint64_t slab);
 
     std::vector<std::string> masters;
     std::vector<bool> served = std::vector<bool>(slabCount);
     std::vector<Alias> aliases;
     std::vector<std::uint16_t> slabs = std::vector<std::uint16_t>(slabCount, none); // of the memory, for each of addresses
+    std::vector<std::uint8_t> used = std::vector<std::uint8_t>(slabCount); // of slabs that are traced
     bool isAllocated = false, isTraced = false;
     std::unique_ptr<CommonRAM> memory;
 };

@@ -83,6 +83,25 @@ TEST(FastRAM, SaysWhatTheFileChanges)
                         "FastRAM: Disable master '"), std::string::npos) << text;
 }
 
+TEST(FastRAM, SaysWhichMemoryIsUsed)
+{
+    const Configuration configuration("T\nA\nM ALL\n+ 10000000 4000000\n");
+    testing::internal::CaptureStdout();
+    {
+        GuestProgram program;
+        program.mov(5, shared);
+        program.store(5, 5);
+        program.store(5, 5);
+        program.exit(31);
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        machine.run(1000);
+    }
+    const std::string text = testing::internal::GetCapturedStdout();
+    EXPECT_NE(text.find("FastRAM: Get DMI for 0010000000[0x4000000]\nFastRAM: Allocated memory => 0x"), std::string::npos) << text;
+    EXPECT_TRUE(text.ends_with("FastRAM: Slab ready 0x0010000000...0013ffffff\nFastRAM: DESTRUCT\n")) << text;
+}
+
 TEST(FastRAM, StoresOfOtherModelsEndReservations)
 {
     constexpr unsigned lock = 5, flag = 4, value = 3, status = 0;
