@@ -45,8 +45,8 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
     , tableIdentity{isOn(parameters, "debug_rom_is_class_9"), numberIn(parameters, "global_debug_rom.ROMPIDR"),
                     static_cast<std::uint32_t>(numberIn(parameters, "global_debug_rom.ROMDEVID"))}
     , table(tableIdentity)
-    , bus(cluster.getHierarchicalName() + ".debug_bus", cluster.getSimulationContext())
-    , activityBus(cluster.getHierarchicalName() + ".activity_bus", cluster.getSimulationContext())
+    , bus(cluster, "DAP")
+    , activityBus(cluster, "AMU")
 {
     const std::string instance = cluster.getHierarchicalName() + ": ", unit = instance + "Debug component ";
     const std::string busPlaces = instance + "debug_components_dap_address param";

@@ -468,3 +468,15 @@ TEST(DebugBus, SamplesWhoseProgramRunsBeforeVersion8)
     EXPECT_EQ(values[1], 0x77u);
     EXPECT_EQ(values[2], 1u << 31);
 }
+
+TEST(DebugBus, ShowsTraceToolsWhoAsks)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.DAP")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    std::vector<std::uint64_t> flags;
+    const kq::TraceListener reads(*traces.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) { flags.push_back(event.number("USER_FLAGS")); });
+    BusDebugger software(machine, "memorymapped_debug_s"), debugger(machine);
+    software.read(EDDEVARCH);
+    debugger.read(EDDEVARCH);
+    EXPECT_EQ(flags, (std::vector<std::uint64_t>{0, 1}));
+}

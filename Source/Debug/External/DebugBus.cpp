@@ -1,19 +1,36 @@
 #include "Debug/External/DebugBus.h"
 
-DebugBus::Side::Side(const std::string &name, kq::SimulationContext *context)
-    : slave(name, context, 0, 3)
+static qx::QXBusLogger &addLogger(kq::Component &cluster, const char *name)
 {
-    kq::connectPorts(slave.findPort("device"), device);
+    auto *const logger = new qx::QXBusLogger(cluster.colonQualifiedName(name), cluster.getSimulationContext());
+    cluster.addChild(logger);
+    return *logger;
 }
 
-DebugBus::DebugBus(const std::string &name, kq::SimulationContext *context)
-    : sides{{name + ".debugger", context}, {name + ".system", context}}
+DebugBus::Entrance::Entrance(const std::string &name, std::uint32_t userFlags, qx::QXBusLogger &logger)
+    : userFlags(userFlags)
+    , mapper(name, logger.getSimulationContext(), 1, {})
 {
-    for (const std::uint32_t requester : {DebugWindow::ExternalDebugger, DebugWindow::System}) {
-        qx::Device &device = sides[requester].device;
-        device.read.addOwnedBehaviour<&DebugBus::read>(this, requester);
-        device.debugRead.addOwnedBehaviour<&DebugBus::debugRead>(this, requester);
-        device.write.addOwnedBehaviour<&DebugBus::write>(this, requester);
-        device.debugWrite.addOwnedBehaviour<&DebugBus::write>(this, requester);
-    }
+    control.remap.addBehaviour<&Entrance::mark>(this);
+    kq::connectPorts(mapper.findPort("control"), control);
+    kq::connectPorts(mapper.findPort("qxbus_m"), logger.findPort("qxbus_s"));
+}
+
+std::uint32_t DebugBus::Entrance::mark(qx::RemapRequest &request)
+{
+    request.attributes.userWord = userFlags;
+    return 0;
+}
+
+DebugBus::DebugBus(kq::Component &cluster, const char *name)
+    : logger(addLogger(cluster, name))
+    , slave(logger.getHierarchicalName() + ".slave", cluster.getSimulationContext(), 0, 3)
+    , entrances{{logger.getHierarchicalName() + ".debugger", 1, logger}, {logger.getHierarchicalName() + ".system", 0, logger}}
+{
+    kq::connectPorts(logger.findPort("qxbus_m"), slave.findPort("qxbus_s"));
+    kq::connectPorts(slave.findPort("device"), device);
+    device.read.addBehaviour<&DebugBus::read>(this);
+    device.debugRead.addBehaviour<&DebugBus::debugRead>(this);
+    device.write.addBehaviour<&DebugBus::write>(this);
+    device.debugWrite.addBehaviour<&DebugBus::write>(this);
 }
