@@ -38,6 +38,7 @@ struct TlbGeometry {
     bool present = false;
     std::uint32_t size = 0;                     // entries
     bool conflictAborts = false;                // inconsistent contents are reported
+    bool hasSets = false;                       // 64 of two entries, by their addresses, whatever the size says
 };
 
 // The virtual memory system of one core. Filled by the core model from the cluster's parameters.

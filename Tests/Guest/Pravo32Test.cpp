@@ -470,6 +470,36 @@ TEST(Pravo32, TakesOneOfTwoDebugEvents)
     }
 }
 
+// Three sections of one set: the third takes the place of the first, and all sets take turns with their ways.
+TEST(Pravo32, KeepsTwoTranslationsInEachSetOfAnAccurateTlb)
+{
+    constexpr std::uint32_t table = 0x4000, sectionOfAll = 2 | 3 << 10, sections = 64, set = 5;
+    constexpr Cp15Encoding select{15, 3, 4, 2}, physical{15, 3, 0, 0};
+    Kernel kernel;
+    kernel.data(table, sectionOfAll);
+    for (std::uint32_t page = 0; page < 3; ++page)
+        kernel.data(table + 4 * (set + page * sections), page << 20 | sectionOfAll);
+    kernel.set(Kernel::ttbr0, table);
+    kernel.set(Kernel::dacr, 1);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.add(0, 1);
+    kernel.mcr(Kernel::sctlr, 0);
+    for (std::uint32_t page = 0; page < 3; ++page) {
+        kernel.mov(1, (set + page * sections) << 20);
+        kernel.load(2, 1);
+    }
+    kernel.mov(4, 0);
+    for (const std::uint32_t way : {0u, 1u}) {
+        kernel.set(select, way << 31 | set);
+        kernel.mrc(5, physical);
+        kernel.word(0xE1A05905); // lsl r5, r5, #18
+        kernel.word(0xE1A05E25); // lsr r5, r5, #28
+        kernel.word(0xE0854204); // add r4, r5, r4, lsl #4
+    }
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-BexilMPx1", {{"device-accurate-tlb", "1"}}), std::to_string(0x12));
+}
+
 TEST(Pravo32, LetsPlatformsPutUnitsBeforeCaches)
 {
     struct Unit {

@@ -46,7 +46,7 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     , configuration(configuration)
     , caches(caches)
     , generator(std::move(generator))
-    , dataTlb(configuration.mainTlb.size, VMSATLB::Stage1, configuration.mainTlb.conflictAborts)
+    , dataTlb(configuration.mainTlb.size, VMSATLB::Stage1, configuration.mainTlb.conflictAborts, configuration.mainTlb.hasSets)
     , instructionTlb(makeInstructionTlb(configuration.instructionTlb))
     , flatTlb(flatEntries, VMSATLB::Stage1)
     , walkCache(static_cast<std::int32_t>(configuration.stage1WalkCacheSize))

@@ -22,13 +22,18 @@ bool sameSpace(const TLBEntry &first, const TLBEntry &second)
 
 } // namespace
 
-VMSATLB::VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts)
-    : capacity(std::max(capacity, 1u))
+static constexpr std::uint32_t sets = 64, ways = 2;
+
+VMSATLB::VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts, bool hasSets)
+    : capacity(hasSets ? sets * ways : std::max(capacity, 1u))
     , role(role)
     , conflictAborts(conflictAborts)
+    , hasSets(hasSets)
     , crossCheck(TLBCrossCheck::get())
     , buckets(std::bit_ceil(std::clamp(capacity, 4u, 1u << 16)), end)
 {
+    if (hasSets)
+        slots.resize(this->capacity);
     if (crossCheck)
         crossCheck->add(*this);
 }
@@ -120,6 +125,18 @@ std::uint32_t VMSATLB::takeSlot()
     return takeSlot();
 }
 
+// All sets together take turns with their ways.
+std::uint32_t VMSATLB::takeSlotInSet(const TLBEntry &entry)
+{
+    const bool isPage = entry.sizeLog2 >= 12 && entry.sizeLog2 <= 24 && entry.sizeLog2 % 4 == 0;
+    const std::uint32_t set = isPage ? static_cast<std::uint32_t>(entry.vaBase >> entry.sizeLog2) % sets : 0;
+    const std::uint32_t index = set * ways + victim;
+    victim = (victim + 1) % ways;
+    if (slots[index].entry)
+        slots[index].entry->release();
+    return index;
+}
+
 // Whoever had it goes.
 void VMSATLB::takeLockedPlace(Slot &slot)
 {
@@ -134,7 +151,7 @@ bool VMSATLB::insert(TLBEntry &entry)
 {
     if (!makeRoomFor(entry))
         return false;
-    const std::uint32_t index = takeSlot();
+    const std::uint32_t index = hasSets ? takeSlotInSet(entry) : takeSlot();
     std::uint32_t &bucket = bucketOf(entry);
     slots[index] = {&entry, bucket, entry.asid};
     bucket = index;
@@ -159,7 +176,8 @@ void VMSATLB::remove(TLBEntry &entry)
         link = &slots[*link].nextInBucket;
     *link = slots[entry.slot].nextInBucket;
     slots[entry.slot] = {};
-    freeSlots.push_back(entry.slot);
+    if (!hasSets)
+        freeSlots.push_back(entry.slot);
     if (--sizeCounts[entry.sizeLog2] == 0)
         sizesInUse &= ~(std::uint64_t{1} << entry.sizeLog2);
     splitEntries -= isSplit(entry);

@@ -56,7 +56,7 @@ public:
     enum Role : std::uint8_t { Stage1, Stage2 };
 
     // With conflictAborts, a translation that overlaps a different one is refused.
-    VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts = false);
+    VMSATLB(std::uint32_t capacity, Role role, bool conflictAborts = false, bool hasSets = false);
     ~VMSATLB();
     VMSATLB(const VMSATLB &) = delete;
     VMSATLB &operator=(const VMSATLB &) = delete;
@@ -103,16 +103,17 @@ private:
     bool matches(const TLBEntry &entry, const TLBInvalidateRequest &request) const;
     bool makeRoomFor(const TLBEntry &entry);
     std::uint32_t takeSlot();
+    std::uint32_t takeSlotInSet(const TLBEntry &entry);
     void takeLockedPlace(Slot &slot);
 
     const std::uint32_t capacity;
     const Role role;
-    const bool conflictAborts;
+    const bool conflictAborts, hasSets;
     vmsa::MMUTraceSources *trace = nullptr;
     TLBCrossCheck *const crossCheck; // null unless the user looks for forgotten maintenance
     std::vector<Slot> slots;
     std::vector<std::uint32_t> freeSlots;
-    std::uint32_t victim = 0;
+    std::uint32_t victim = 0; // with sets the way
     std::vector<std::uint32_t> buckets; // first slot of each
     std::array<std::uint32_t, 64> sizeCounts{}; // entries by log2 of their size
     std::uint64_t sizesInUse = 0; // a bit for each

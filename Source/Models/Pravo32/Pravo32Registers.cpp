@@ -549,19 +549,9 @@ void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)
         std::uint32_t code, address, upperAddress;
     };
     constexpr Size sizes[] = {{12, 0x00, 0xFFC00000, 0x1F}, {16, 0x20, 0xFC000000, 0x1F}, {20, 0x40, 0xC0000000, 0x1F}, {24, 0x60, 0, 0x1C}};
-    std::uint32_t way = selection >> 31;
-    const TLBEntry *found = nullptr;
-    const Size *size = nullptr;
-    const VMSATLB &tlb = memory->getVMSAInterface()->getDataTlb();
-    for (std::uint32_t slot = 0; slot < tlb.getCapacity() && !found; ++slot) {
-        const TLBEntry *const entry = tlb.entryAt(slot);
-        const auto fits = entry ? std::ranges::find(sizes, entry->sizeLog2, &Size::log2) : std::end(sizes);
-        if (fits == std::end(sizes) || entry->isFlat || (entry->vaBase >> entry->sizeLog2) % sets != selection % sets || way-- > 0)
-            continue;
-        found = entry;
-        size = fits;
-    }
-    if (!found)
+    const TLBEntry *const found = memory->getVMSAInterface()->getDataTlb().entryAt(selection % sets * 2 + (selection >> 31));
+    const Size *const size = found ? std::ranges::find(sizes, found->sizeLog2, &Size::log2) : std::end(sizes);
+    if (size == std::end(sizes) || found->isFlat)
         return;
     constexpr std::uint32_t isValid = 1, isSecure = 2;
     const auto address = static_cast<std::uint32_t>(found->vaBase);

@@ -254,6 +254,7 @@ void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryC
                                                           : std::clamp(asked, 12u, 24u);
         memory.smallestProtectedRegion = bit & pravo32::lidvos ? 256 : 32;
     }
+    memory.mainTlb.hasSets = bit & pravo32::bexils && cluster.getBool("device-accurate-tlb");
     if (!(bit & (pravo32::dimors | pravo32::Bluvo)))
         memory.instructionTlb = {}; // one TLB has code and data
     constexpr std::uint64_t remaps = 0x44E048E0'00098AA4; // PRRR and NMRR
