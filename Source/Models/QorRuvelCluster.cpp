@@ -238,7 +238,10 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishAll("smpnamp", coherency);
     publishPeerPort(profile ? profile->findPortAlias("clusterid") : "clusterid", clusterId);
     publishPeerPort(profile ? profile->findPortAlias("periphbase") : "periphbase", peripheralBase);
-    publishPeerPort("event", event);
+    if (pravo32 && pravo32->bit & pravo32::Lefto) // Pravo32Ports has that of the second core.
+        publishPeerPortIndexed("event", event, 0);
+    else
+        publishPeerPort("event", event);
     if (!pravo32) {
         publishPeerPort("cfgsdisable", controllerLock);
         publishPeerPort(profile ? profile->findPortAlias("l2reset") : "l2reset", level2Reset);

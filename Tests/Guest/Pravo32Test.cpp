@@ -10,6 +10,9 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
 
 namespace {
 
@@ -383,6 +386,49 @@ TEST(Pravo32, FindsFewUnpredictableInstructionsOnBexil)
         kernel.exit(4);
         EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-BexilMPx1"), std::to_string(exists ? 1 : undefined)) << name;
     }
+}
+
+// Files say which words are of which kind; one kind loses its condition.
+TEST(Pravo32, DecodesByFilesOnBexil)
+{
+    const std::filesystem::path directory = std::filesystem::temp_directory_path() / ("decoders" + std::to_string(getpid()));
+    std::filesystem::create_directory(directory);
+    const auto write = [&](const char *file, const char *rows) {
+        std::ofstream(directory / file) << "begin table decoder serialization\npattern,mask,child,ticket\n" << rows << "end table\n";
+    };
+    write("QOR.csv", ",4,32,3237919422\n0x3A00000,0xFF00000,2,\n0,0,,9999\n0x3A04007,0xFFFFFFFF,,412\n0,0,,9999\n,532867308\n");
+    write("T32.csv", ",0,32,3237919422\n,3237919486\n");
+    write("T16.csv", ",0,16,3237919422\n,3237919454\n");
+    Kernel kernel;
+    kernel.mov(4, 1);
+    kernel.word(0xE3540002); // cmp r4, #2
+    kernel.word(0x03A04007); // moveq r4, #7
+    kernel.exit(4);
+    const char *const variable = "QOR_DECODERS_CSVS_PATH";
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-BexilMP"), "1");
+    setenv(variable, directory.c_str(), 1);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-BexilMP"), "7");
+    unsetenv(variable);
+    std::filesystem::remove_all(directory);
+}
+
+TEST(Pravo32, WakesOneCoreOfLefto)
+{
+    Kernel kernel;
+    const std::uint32_t again = kernel.here();
+    kernel.mrc(4, {0, 0, 0, 5}); // MPIDR
+    kernel.word(0xE2144003);     // ands r4, r4, #3
+    kernel.branch(again, 0);     // the first core stays here
+    kernel.word(0xE320F002);     // wfe
+    kernel.exit(4);
+    host::Machine machine("QOR_Pravo-Leftox2", {});
+    kernel.loadInto(machine);
+    kq::Signal event;
+    kq::connectPorts(event, machine.getModel().findPort("event", 1));
+    EXPECT_NE(machine.run(1000).end, host::Machine::Result::Exited);
+    event.drive(true);
+    event.drive(false);
+    EXPECT_EQ(machine.run(1000).exitCode, 1);
 }
 
 TEST(Pravo32, LacksTheInstructionsOfVersion8)

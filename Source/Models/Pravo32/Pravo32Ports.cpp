@@ -80,7 +80,10 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         publishHandlerPorts(cluster);
     if (traits.hasCoupledMemories())
         coupledMemories = std::make_unique<CoupledMemoryPorts>(cluster, std::vector<CoupledMemoryPorts::Core>(cores.begin(), cores.end()));
+    if (traits.bit == Lefto)
+        cluster.publishPeerPortIndexed("event", secondEvent, 1);
     if (traits.bit == Lefto && cores.size() == 2) {
+        kq::connectPorts(secondEvent, cores[1].state.ports.event);
         splitLock = std::make_unique<SplitLock>(cluster, parameters, cores[1].state);
         splitLock->onChange = [this](bool isSplit) {
             for (const Core &core : cores)

@@ -91,6 +91,7 @@ private:
     kq::Signal level2Reset, lock;                            // "l2reset", "cfgsdisable"
     // "core_d_qxbus_out" and "l1_dcache_qxbus_in": between them platforms can put a unit of their own.
     std::array<qx::Bus, maxCores> dataOutputs, dataInputs;
+    kq::Signal secondEvent;                                  // "event" of the second core
     kq::Signal level2Error;                                  // "axierrirq": no access to a level 2 cache fails here
 
     // An interrupt controller of the platform that names the handler of each IRQ
