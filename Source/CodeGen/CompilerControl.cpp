@@ -85,6 +85,11 @@ void QUORIN_HOST_CALL noteBranchFromKestrix(CoreStateTran *core, std::uint32_t t
         warn(*core, UnpredictableWarning::BranchFromKestrix, target);
 }
 
+void QUORIN_HOST_CALL reportSkippedInstruction(CoreStateTran *core, std::uint32_t address, std::uint32_t opcode)
+{
+    warn(*core, UnpredictableWarning::UndefinedWithoutCondition, address, opcode);
+}
+
 } // namespace
 
 // --- Branches
@@ -319,6 +324,10 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
 
 void Compiler::undefinedInstruction()
 {
+    if (trapMode & ReportTrap)
+        callCore(reportSkippedInstruction, static_cast<std::uint32_t>(currentPc), currentOpcode);
+    if (!(trapMode & TakeTrap))
+        return;
     raise(code, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
 }
 

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <set>
@@ -492,6 +493,33 @@ TEST(GuestTrace, WarnsOfWhatCodeOfAArch32Does)
     const WarningLog log(machine.getCore().getTraceRegistry());
     machine.run(1000);
     EXPECT_EQ(log.entries, (std::vector<std::string>{"warning_load_pc_from_unaligned 0", "warning_user_ruvu_access 0"}));
+}
+
+TEST(GuestTrace, WarnsOfUndefinedInstructionsWhoseConditionFails)
+{
+    host::Settings settings = AArch32Kernel::resetToAArch32;
+    settings.push_back({"take_ccfail_undef", "1"});
+    AArch32Kernel kernel;
+    kernel.word(0x07F000F0); // udfeq #0
+    host::Machine machine("QOR_Sarnv8-A_MP", settings);
+    kernel.loadInto(machine);
+    const WarningLog log(machine.getCore().getTraceRegistry());
+    machine.run(1);
+    EXPECT_EQ(log.entries, (std::vector<std::string>{"unpredictable_ccfail_undef 0"}));
+}
+
+TEST(GuestTrace, WarnsOfReturnsWhileStepsAreToBegin)
+{
+    constexpr std::uint32_t barrier = 0xD5033FDF, nothing = 0xD503201F;
+    for (const std::uint32_t between : {nothing, barrier}) {
+        const std::uint32_t code[] = {0xD2800021, 0xD5100241, between, 0xD69F03E0}; // mov x1, #1; msr mdscr_el1, x1; ...; eret
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_delayed_mdscr_el1", "1"}});
+        machine.write(0, code, sizeof code);
+        const WarningLog log(machine.getCore().getTraceRegistry());
+        machine.run(std::size(code));
+        const bool isWarned = std::ranges::find(log.entries, "warning_eret_while_software_step_active_pending 0") != log.entries.end();
+        EXPECT_EQ(isWarned, between == nothing);
+    }
 }
 
 TEST(GuestTrace, ShowsTheOperandsOfAtomicInstructions)

@@ -3,8 +3,10 @@
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/BranchRecords.h"
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/Transactions.h"
 #include "Features/CoreFeatures.h"
@@ -530,6 +532,8 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
         return;
     }
     const ExceptionTrace trace(*this);
+    if (features.debug.delayedMonitorControl && find<V8DebugBackend>()->areStepsPostponed())
+        warn(*this, UnpredictableWarning::ReturnBeforeStep);
     runPostponedCalls();
     if (memory)
         memory->clearExclusive();
