@@ -154,6 +154,24 @@ TEST(MProfileDebug, StopsAtCodeThatSoftwareChose)
     }
 }
 
+TEST(MProfileDebug, StopsAtTheSecondHalfOfAnInstruction)
+{
+    for (const char *const counts : {"1", "0"}) {
+        MProfileProgram program;
+        program.handler(debugMonitor, handlerCode, [&] { program.exit(5); });
+        program.write(monitorControl, monitorEnable);
+        const std::uint32_t place = 0x500;
+        program.write(breakpoints + 8, place | 3);
+        program.write(breakpoints, 3);
+        program.mov(5, 3);
+        program.branchTo(place | 1);
+        program.at(place);
+        program.code({0xF240, 0x0504}); // movw r5, #4
+        program.exit(5);
+        EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"SECEXT", "0"}, {"FPB_HAS_LSR", "0"}, {"bp_on_2nd_halfword", counts}}), *counts == '1' ? "3" : "4");
+    }
+}
+
 TEST(MProfileDebug, SendsTextToTraceTools)
 {
     MProfileProgram program;

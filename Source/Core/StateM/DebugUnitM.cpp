@@ -801,8 +801,9 @@ void DebugUnitM::armWatch(Watch &watch)
     // When the access is complete, its value is in memory, whichever way it went.
     watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, linked, comparesValue, valueToCompare, valueSize, ignored](std::uint32_t) {
         const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
+        const bool isSplit = core.settings.splitsUnalignedWords && access.size == 4 && access.address % 4 != 0 && valueSize == 4;
         bool isFound = false;
-        for (std::uint32_t at = 0; (comparesValue || linked) && at + valueSize <= access.size && !isFound; at += valueSize)
+        for (std::uint32_t at = 0; (comparesValue || linked) && !isSplit && at + valueSize <= access.size && !isFound; at += valueSize)
             isFound = !((core.peek(static_cast<std::uint32_t>(access.address) + at, valueSize) ^ valueToCompare) & ~ignored & (~0u >> (32 - 8 * valueSize)));
         if (!comparesValue || isFound)
             matchAccess(watch, comparesValue);
@@ -883,16 +884,23 @@ void DebugUnitM::armBreak(Break &breakpoint)
         return;
     const bool isVersion8 = core.features.isV8MProfile();
     const std::uint32_t halves = isVersion8 ? 1 : breakpoint.value >> 30, start = isVersion8 ? breakpoint.value & ~1u : breakpoint.value & 0x1FFFFFFC;
-    for (const std::uint32_t half : {0, 1})
-        if (halves >> half & 1)
-            breakpoint.points.push_back(core.debugger->addSoftwareBreakpoint({start + half * 2, 1}, [this](std::uint32_t) {
-                if (core.getCurrentPC() == passedPc && core.instructionCount == passedCount)
-                    return BreakpointAnswer::GoOn;
-                const Response response = respondTo(Breakpoint);
-                return response == Response::Monitor ? BreakpointAnswer::RaiseException
-                    : response == Response::Halted   ? BreakpointAnswer::Stop
-                                                     : BreakpointAnswer::GoOn;
-            }));
+    for (const std::uint32_t half : {0, 1}) {
+        if (!(halves >> half & 1))
+            continue;
+        // An instruction before the place may reach it.
+        const std::uint32_t place = start + half * 2, before = core.settings.breaksInside ? 2 : 0;
+        breakpoint.points.push_back(core.debugger->addSoftwareBreakpoint({place - before, before + 1}, [this, place](std::uint32_t) {
+            constexpr std::uint32_t firstWide = 0xE800;
+            const auto address = static_cast<std::uint32_t>(core.getCurrentPC());
+            const bool hasPassed = address == passedPc && core.instructionCount == passedCount, isHere = address == place || core.peek(address, 2) >= firstWide;
+            if (hasPassed || !isHere)
+                return BreakpointAnswer::GoOn;
+            const Response response = respondTo(Breakpoint);
+            return response == Response::Monitor ? BreakpointAnswer::RaiseException
+                : response == Response::Halted   ? BreakpointAnswer::Stop
+                                                 : BreakpointAnswer::GoOn;
+        }));
+    }
 }
 
 // --- Checkpoints

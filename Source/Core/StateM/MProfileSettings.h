@@ -68,6 +68,8 @@ struct MProfileSettings {
     };
     std::map<std::uint32_t, ReadOverride> readOverrides{};
 
+    bool breaksInside = true;          // Breakpoints can be at the second halfword of an instruction.
+    bool splitsUnalignedWords = false; // for watchpoints that compare values
     bool isCompared = false; // with another model: debuggers decide when exceptions happen
     bool hidesDebugRegisters = false; // from software of the core
     // Of chips for cards: what software can switch on against attacks, and a state that may let the other one do so

@@ -109,11 +109,11 @@ constexpr ParameterRow peripheralPortRows[] = {
     number("CFGMEMALIAS", 0, 0, 16, "Memory address alias bit for the ITCM, DTCM and P-AHB regions. 0=No alias, 1=Alias bit 24, 2=Alias bit 25, 4=Alias bit 26, 8=Alias bit 27, 16=Alias bit 28"),
     flag("ITGU", false, "Software divides the ITCM between the security states, where there is an alias bit."),
     number("ITGUBLKSZ", 3, 0, 15, "ITCM gate unit block size. Size=pow(2, ITGUBLKSZ + 5) bytes"),
-    number("ITGUMAXBLKS", 0, 0, 9, "Maxiumum number of ITCM gate unit blocks. Number of blocks=pow(2, ITGUMAXBLKS)"),
+    number("ITGUMAXBLKS", 0, 0, 9, "Makes no difference: there are as many blocks as the memory has."),
     flag("LOCKITGU", false, "Software can't change how the ITCM is divided."),
     flag("DTGU", false, "Software divides the DTCM between the security states, where there is an alias bit."),
     number("DTGUBLKSZ", 3, 0, 15, "DTCM gate unit block size. Size=pow(2, DTGUBLKSZ + 5) bytes"),
-    number("DTGUMAXBLKS", 0, 0, 9, "Maxiumum number of DTCM gate unit blocks. Number of blocks=pow(2, DTGUMAXBLKS)"),
+    number("DTGUMAXBLKS", 0, 0, 9, "Makes no difference: there are as many blocks as the memory has."),
     flag("LOCKDTGU", false, "Software can't change how the DTCM is divided."),
 };
 
@@ -260,6 +260,8 @@ constexpr ParameterRow architectureRows[] = {
     flag("abort_unaligned_nonNormal", true, "Unaligned accesses to Device memory fault."),
     flag("dcache-invalidate-ns-cleans-s", false, "What Non-secure software invalidates in the data cache is written back."),
     flag("do_exclusive_monitor_check_first", false, "A store-exclusive without a reservation fails where it would fault."),
+    flag("bp_on_2nd_halfword", true, "A breakpoint at the second halfword of an instruction counts."),
+    flag("dwt_unaligned_word_access_as_half_word", true, "A watchpoint that compares words sees no unaligned ones."),
     flag("exercise_strex_fail", false, "Nine of ten store-exclusives fail, to test software."),
     flag("unpred_msr_psr_with_zero_mask_is_nop", false, "MSR that changes no part of the status does nothing."),
     flag("unpred_msr_psr_with_one_mask_and_nodsp_is_nop", true, "MSR to flags that the core lacks does nothing."),
@@ -753,6 +755,8 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     settings.refusesUnalignedDeviceAccess = parameters.getBool("abort_unaligned_nonNormal");
     settings.cleansForNonSecure = parameters.getBool("dcache-invalidate-ns-cleans-s");
     settings.checksExclusivesFirst = parameters.getBool("do_exclusive_monitor_check_first");
+    settings.breaksInside = parameters.getBool("bp_on_2nd_halfword");
+    settings.splitsUnalignedWords = parameters.getBool("dwt_unaligned_word_access_as_half_word");
     settings.failingExclusives = parameters.getBool("exercise_strex_fail") ? 90 : 0;
     settings.ignoredValueBits = parameters.getUint32("DWT_VMASK_reset_data");
     if (parameters.getBool("write_unknown_regs_at_exception"))
