@@ -125,8 +125,12 @@ void ClassicRegisterBlock::onAccess(const qx::FrameEvent &event)
 
 bool ClassicRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
 {
+    constexpr std::uint32_t refused = 0xDEADBEEF;
     hasToWait = false;
-    return frame.read(offset, bytes, value, access) && !std::exchange(isRefused, false);
+    const bool isAccepted = frame.read(offset, bytes, value, access) && !std::exchange(isRefused, false);
+    if (!isAccepted)
+        value = refused;
+    return isAccepted;
 }
 
 bool ClassicRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
