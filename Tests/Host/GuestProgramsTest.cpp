@@ -79,6 +79,51 @@ TEST(GuestPrograms, RunToTheirEndBelowAnyHighLimit)
     }
 }
 
+// Three cores read the program's memory all the time, and clean a line of their own, while it runs on the first.
+TEST(GuestPrograms, DontNoticeThatOthersShareTheirCaches)
+{
+    constexpr std::uint64_t start = 0x8000000, table = 0x8100000, counter = 0x9000000, first = start + 0x200;
+    constexpr std::uint64_t block = 1, accessed = 1 << 10, innerShareable = 3 << 8, caches = 1 << 2 | 1 << 12, translation = 1;
+    constexpr SysRegEncoding mairEL3{3, 6, 10, 2, 0}, tcrEL3{3, 6, 2, 0, 2}, ttbr0EL3{3, 6, 2, 0, 0}, sctlrEL3{3, 6, 1, 0, 0}, mpidr{3, 0, 0, 0, 5};
+    GuestProgram program;
+    program.data(table, block | accessed | innerShareable);
+    program.at(start);
+    program.set(mairEL3, 0xFF);
+    program.set(tcrEL3, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 2 << 16 | 1u << 31 | 1 << 23);
+    program.set(ttbr0EL3, table);
+    program.isb();
+    program.set(sctlrEL3, 0x30C50830 | caches | translation);
+    program.isb();
+    program.mrs(9, mpidr);
+    program.word(0x92401D29); // and x9, x9, #0xFF
+    program.branchIfZero(9, first);
+    program.mov(0, 0);
+    program.mov(1, counter);
+    const std::uint64_t loop = program.here();
+    program.load(3, 0);
+    program.addConstant(0, 0, 64);
+    program.word(0x92404C00); // and x0, x0, #0xFFFFF
+    program.load(4, 1);
+    program.addConstant(4, 4, 1);
+    program.store(4, 1);
+    program.word(0xD50B7E21); // dc civac, x1
+    program.branch(loop);
+    program.at(first);
+    program.mov(9, 0);
+    program.word(0xD61F0120); // br x9
+
+    host::Settings settings{{"NUM_CORES", "4"}, {"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}};
+    for (const char *const core : {"cpu0", "cpu1", "cpu2", "cpu3"})
+        settings.emplace_back(std::string(core) + ".RVBAR", std::to_string(start));
+    Machine machine("QOR_Sarnv8-A_MP", settings);
+    program.loadInto(machine);
+    machine.load(QUORIN_ROOT "/Guests/random/random-200.elf");
+    EXPECT_EQ(outputOf(machine), answerOf("random/random-200"));
+    std::uint64_t count = 0;
+    machine.read(counter, &count, sizeof count);
+    EXPECT_GT(count, 0u);
+}
+
 TEST(GuestPrograms, AreLimitedInInstructionsWhateverTheClocks)
 {
     for (const host::Settings &settings : {host::Settings{}, {{"NUM_CORES", "4"}}, {{"cpu0.clock_multiplier", "10"}},
