@@ -2,11 +2,9 @@
 
 #include "Registry/InternalCpuFactory.h"
 #include "Registry/ParameterCompletion.h"
-#include "Registry/UnbuiltUnits.h"
 
 #include <algorithm>
 #include <stdexcept>
-#include <string_view>
 
 namespace host {
 
@@ -17,10 +15,8 @@ std::string fullName(const ModelPart &part, const ParameterRow &parameter)
     return part.instanceName.empty() ? parameter.name : part.instanceName + "." + parameter.name;
 }
 
-std::string defaultText(const std::string &name, const ParameterRow &parameter)
+std::string defaultText(const ParameterRow &parameter)
 {
-    if (const UnbuiltUnit *const unit = findUnbuiltUnit(name))
-        return unit->value;
     return parameter.type == zorvane::ParameterType::String ? parameter.defaultString
                                                                 : std::to_string(parameter.defaultValue);
 }
@@ -52,10 +48,7 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
         if (found == published.end())
             throw std::runtime_error("the model has no parameter '" + name + "'"
                                      + (published.contains("cpu0." + name) ? "; the core's is 'cpu0." + name + "'" : ""));
-        const std::string text = checkedValue(name, *found->second, value);
-        if (const UnbuiltUnit *const unit = findUnbuiltUnit(name); unit && text != unit->value)
-            throw std::runtime_error("parameter '" + name + "' must be '" + unit->value + "': " + unit->reason);
-        parameters.set(name, text);
+        parameters.set(name, checkedValue(name, *found->second, value));
     }
     // Who else would switch on cores that control their power themselves?
     constexpr const char *startsOn = "core_power_on_by_default";
@@ -71,7 +64,7 @@ std::string describeParameters(const InternalCpuFactory &factory)
 {
     std::string text;
     forEachParameter(factory, [&](const std::string &name, const ParameterRow &parameter) {
-        text += name + '=' + defaultText(name, parameter);
+        text += name + '=' + defaultText(parameter);
         if (parameter.type == zorvane::ParameterType::Integer && !takesEveryNumber(parameter))
             text += " (" + std::to_string(parameter.minimum) + " to " + std::to_string(parameter.maximum) + ')';
         std::string description = parameter.description;
@@ -86,10 +79,9 @@ void requireEffect(const InternalCpuFactory &factory, const kq::ParameterMap &pa
     if (parameters.size() == 0)
         return;
     forEachParameter(factory, [&](const std::string &name, const ParameterRow &parameter) {
-        const bool needsNoEffect = isWithoutEffect(name) || std::string_view(parameter.description).starts_with("Makes no difference");
-        if (!parameters.contains(name) || reads.contains(name) || needsNoEffect)
+        if (!parameters.contains(name) || reads.contains(name) || parameter.hasNoEffect)
             return;
-        const std::string value = defaultText(name, parameter);
+        const std::string value = defaultText(parameter);
         if (parameters.valueOf(name) != value)
             throw std::runtime_error("parameter '" + name + "' must be '" + value + "': this core has nothing that uses it");
     });

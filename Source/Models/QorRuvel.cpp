@@ -120,7 +120,7 @@ void QorRuvel::configureCore(std::uint32_t core)
 {
     const std::uint32_t index = group.first + core;
     CoreFeatures &features = cluster.getCoreFeatures(index);
-    CoreCacheConfiguration &caches = cluster.getCoreMemoryConfig(index);
+    CoreCacheConfiguration &caches = cluster.getCoreCaches(index);
     const kq::ParameterMap own = coreParameters(core);
 
     configureCoreFeatures(parameters, own, options, cluster, features);
@@ -208,7 +208,7 @@ void QorRuvel::buildCore(std::uint32_t core)
 {
     const std::uint32_t index = group.first + core;
     CoreFeatures &features = cluster.getCoreFeatures(index);
-    CoreCacheConfiguration &caches = cluster.getCoreMemoryConfig(index);
+    CoreCacheConfiguration &caches = cluster.getCoreCaches(index);
     const kq::ParameterMap own = coreParameters(core);
     ProcessorCore &processor = cluster.getCore(index);
 

@@ -314,7 +314,7 @@ void QorRuvelCluster::publishPravo32Ports()
     std::vector<Pravo32Ports::Core> cores;
     for (const auto &model : subclusters.front()->getCoreModels())
         for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
-            cores.push_back({*model->getPravo32Registers(core), stateOf(model->getGroup().first + core), getCoreMemoryConfig(model->getGroup().first + core),
+            cores.push_back({*model->getPravo32Registers(core), stateOf(model->getGroup().first + core), getCoreCaches(model->getGroup().first + core),
                              getCore(model->getGroup().first + core).getSystemRegisters(), model->getMemory().getDataPath(core)});
     pravo32Ports = std::make_unique<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(cores), interruptController);
 }
@@ -692,7 +692,7 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         pravo32Ports->serialize(*serializer);
     if (realTimePorts)
         realTimePorts->serialize(*serializer);
-    const CoreCacheConfiguration &modelled = getCoreMemoryConfig(0);
+    const CoreCacheConfiguration &modelled = getCoreCaches(0);
     bool data = modelled.modelsDataCaches, instructions = modelled.modelsInstructionCaches;
     serializer->field("models_data_caches", &data);
     serializer->field("models_instruction_caches", &instructions);
@@ -738,7 +738,7 @@ void QorRuvelCluster::listCache(cache::Cache &cache)
 void QorRuvelCluster::modelCaches(bool data, bool instructions)
 {
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
-        CoreCacheConfiguration &configuration = getCoreMemoryConfig(core);
+        CoreCacheConfiguration &configuration = getCoreCaches(core);
         configuration.modelsDataCaches |= data;
         configuration.modelsInstructionCaches |= instructions;
     }
@@ -793,7 +793,7 @@ void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
                     constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
                     const CoreStateRuvel &state = stateOf(number);
                     const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.readHcrEl2() & defaultCacheable;
-                    const CoreCacheConfiguration &caches = getCoreMemoryConfig(number);
+                    const CoreCacheConfiguration &caches = getCoreCaches(number);
                     const auto accepted = [&](std::uint64_t field, const CacheDescriptor &cache) {
                         const unsigned shift = std::countr_zero(field);
                         return (isTooLate || (control->values[0] & field) >> shift > cache.geometry().ways ? control->replaced : control->values[0]) & field;
@@ -810,7 +810,7 @@ void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
 void QorRuvelCluster::compareCaches()
 {
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
-        const CoreCacheConfiguration &caches = getCoreMemoryConfig(core);
+        const CoreCacheConfiguration &caches = getCoreCaches(core);
         const CacheDescriptor &level2 = caches.dataCaches[1], &below = level2.present() ? level2 : caches.dataCaches[2];
         if (!below.present() || (!caches.modelsDataCaches && !caches.modelsInstructionCaches))
             continue;

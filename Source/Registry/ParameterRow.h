@@ -12,6 +12,7 @@ struct ParameterRow {
     const char *defaultString;
     const char *description;
     bool isRunTime;
+    bool hasNoEffect = false; // It tells apart what nobody could see of the models: any value is as good as another.
 
     // For hosts and debuggers; the number is the parameter's place in its list.
     zorvane::OskiParameterInfo_t makeRecord(std::uint32_t id) const;
@@ -34,4 +35,10 @@ constexpr ParameterRow text(const char *name, const char *defaultString, const c
                             bool isRunTime = false)
 {
     return {name, zorvane::ParameterType::String, 0, 0, 0, defaultString, description, isRunTime};
+}
+
+constexpr ParameterRow withoutEffect(ParameterRow row)
+{
+    row.hasNoEffect = true;
+    return row;
 }

@@ -48,7 +48,7 @@ public:
 
     ClusterConfiguration &getClusterConfiguration() { return config; }
     CoreFeatures &getCoreFeatures(std::uint32_t index) { return config.cores[index].features; }
-    CoreCacheConfiguration &getCoreMemoryConfig(std::uint32_t index) { return config.cores[index].memory; }
+    CoreCacheConfiguration &getCoreCaches(std::uint32_t index) { return config.cores[index].memory; }
     ClusterConfiguration::Subcluster &getSubclusterConfig(std::uint32_t index) { return config.subclusters[index]; }
 
     kq::ClockSignal &getClockInPort() { return clockIn; }

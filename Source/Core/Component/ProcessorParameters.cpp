@@ -54,7 +54,7 @@ ProcessorParameters::ProcessorParameters(ProcessorComponent &owner, const ModelP
 
 bool ProcessorParameters::getRuntimeValue(const std::string &name, std::int64_t &number, std::string &)
 {
-    const CoreCacheConfiguration &caches = owner.getCoreMemoryConfig(0);
+    const CoreCacheConfiguration &caches = owner.getCoreCaches(0);
     if (const auto ofInstructions = findCacheSwitch(name))
         number = *ofInstructions ? caches.modelsInstructionCaches : caches.modelsDataCaches;
     else if (const auto latency = findLevel3Latency(name); latency && level3)
@@ -90,7 +90,7 @@ bool ProcessorParameters::setRuntimeValue(const std::string &name, std::int64_t 
 
 bool ProcessorParameters::switchCaches(bool ofInstructions, bool isOn)
 {
-    const CoreCacheConfiguration &caches = owner.getCoreMemoryConfig(0);
+    const CoreCacheConfiguration &caches = owner.getCoreCaches(0);
     const bool wasOn = ofInstructions ? caches.modelsInstructionCaches : caches.modelsDataCaches;
     if (isOn == wasOn)
         return true;

@@ -106,7 +106,7 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     processor.setUnpredictablePolicy(policy.get());
     processor.createUnits(nullptr);
     setPace(processor, parameters);
-    memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreMemoryConfig(0));
+    memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreCaches(0));
     memory->busErrors = description.busErrors;
     memory->fetchesVectors = description.settings.fetchesVectors;
     memory->refusesUnalignedDeviceAccess = description.settings.refusesUnalignedDeviceAccess;
@@ -117,7 +117,7 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     // Trace tools find what the memory system has by then.
     if (description.memoryPorts.hasCoupledMemories)
         addCoupledMemories(description);
-    if (const CoreCacheConfiguration &caches = getCoreMemoryConfig(0); caches.modelsDataCaches || caches.modelsInstructionCaches) {
+    if (const CoreCacheConfiguration &caches = getCoreCaches(0); caches.modelsDataCaches || caches.modelsInstructionCaches) {
         memory->addCaches(*this);
         memory->getCaches()->cleansForNonSecure = description.settings.cleansForNonSecure;
     }
@@ -173,13 +173,13 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileDes
     features.max32BitEL = 1;
     features.hasEL2 = features.hasEL3 = false;
     features.hasSecurityExtension = description.hasSecurityExtension;
-    getCoreMemoryConfig(0).physicalAddressBits = 32;
+    getCoreCaches(0).physicalAddressBits = 32;
     if (description.memoryPorts.hasCoupledMemories)
-        getCoreMemoryConfig(0).memories.assign(description.coupledMemories.begin(), description.coupledMemories.end());
+        getCoreCaches(0).memories.assign(description.coupledMemories.begin(), description.coupledMemories.end());
     if (profile.floatingPointVersion || profile.vectorLevel)
         configureFloatingPoint(description);
     if (profile.cacheLevels) {
-        CoreCacheConfiguration &memoryConfiguration = getCoreMemoryConfig(0);
+        CoreCacheConfiguration &memoryConfiguration = getCoreCaches(0);
         memoryConfiguration.dataCaches[0] = describeCache(description.dataCacheBytes, parameters.getUint32("dcache-ways"), CacheDescriptor::Data);
         memoryConfiguration.instructionCaches[0] = describeCache(description.instructionCacheBytes, parameters.getUint32("icache-ways"), CacheDescriptor::Instruction);
         memoryConfiguration.modelsDataCaches = parameters.getBool("dcache-state_modelled") && memoryConfiguration.dataCaches[0].sets;
@@ -289,7 +289,7 @@ void QorSarnv7M::addCoupledMemories(const MProfileDescription &description)
 // Other masters find them at the addresses where the core does, whether it uses them or not.
 std::uint32_t QorSarnv7M::routeToCoupledMemories(qx::RemapRequest &request)
 {
-    const auto &memories = getCoreMemoryConfig(0).memories;
+    const auto &memories = getCoreCaches(0).memories;
     request.allowDirectAccess = true;
     for (std::uint32_t index = 0; index < memories.size(); ++index) {
         const std::uint64_t offset = (request.address & ~std::uint64_t{core->memoryPorts->configuration.alias}) - memories[index].base;
@@ -636,7 +636,7 @@ void QorSarnv7M::onAuxiliaryFaults(std::uint32_t faults)
 // With the next reset
 void QorSarnv7M::onCoupledMemoryEnable(std::uint32_t memory, kq::Signal::State level)
 {
-    CoreCacheConfiguration::CoupledMemory &record = getCoreMemoryConfig(0).memories[memory];
+    CoreCacheConfiguration::CoupledMemory &record = getCoreCaches(0).memories[memory];
     record.isEnabledAtReset = level == kq::Signal::Set && record.size;
 }
 

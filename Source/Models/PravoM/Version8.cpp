@@ -73,7 +73,7 @@ constexpr ParameterRow version8_1Rows[] = {
     flag("BF_is_nop", false, "BF instruction executes as NOP, even if we have LO_BRANCH_INFO."),
     flag("delay_sysreg_update", false, "Software changes SHCSR and ICSR with the next synchronisation of the context."),
     flag("delay_faultmask_update", false, "CPS changes FAULTMASK with the next synchronisation of the context."),
-    flag("execute_via_morvo", true, "Makes no difference to software."),
+    withoutEffect(flag("execute_via_morvo", true, "Makes no difference to software.")),
     number("trace_style", 0, 0, 114, "How tools read the instructions of version 8.1: 0 as manuals have them, 1 encodings and their fields, 2 as other instructions. "
                                      "Add 32 to trace those that known branches save, and 64 to have announced ones look like NOPs."),
     number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4)."),
@@ -95,10 +95,10 @@ constexpr ParameterRow customRows[] = {
 
 // What hosts may say of these models, and is always so
 constexpr ParameterRow settledRows[] = {
-    flag("ETM", true, "Makes no difference: a trace unit comes with a plug-in."),
-    flag("ecc_on", false, "Makes no difference: memory has no errors of its own."),
-    flag("has_pmu", false, "Makes no difference: there are performance monitors unless DBGLVL is 0."),
-    number("num_pmu_counters", 31, 2, 31, "Makes no difference: there are nine."),
+    withoutEffect(flag("ETM", true, "Makes no difference: a trace unit comes with a plug-in.")),
+    withoutEffect(flag("ecc_on", false, "Makes no difference: memory has no errors of its own.")),
+    withoutEffect(flag("has_pmu", false, "Makes no difference: there are performance monitors unless DBGLVL is 0.")),
+    withoutEffect(number("num_pmu_counters", 31, 2, 31, "Makes no difference: there are nine.")),
 };
 
 constexpr ParameterRow peripheralPortRows[] = {
@@ -109,11 +109,11 @@ constexpr ParameterRow peripheralPortRows[] = {
     number("CFGMEMALIAS", 0, 0, 16, "Memory address alias bit for the ITCM, DTCM and P-AHB regions. 0=No alias, 1=Alias bit 24, 2=Alias bit 25, 4=Alias bit 26, 8=Alias bit 27, 16=Alias bit 28"),
     flag("ITGU", false, "Software divides the ITCM between the security states, where there is an alias bit."),
     number("ITGUBLKSZ", 3, 0, 15, "ITCM gate unit block size. Size=pow(2, ITGUBLKSZ + 5) bytes"),
-    number("ITGUMAXBLKS", 0, 0, 9, "Makes no difference: there are as many blocks as the memory has."),
+    withoutEffect(number("ITGUMAXBLKS", 0, 0, 9, "Makes no difference: there are as many blocks as the memory has.")),
     flag("LOCKITGU", false, "Software can't change how the ITCM is divided."),
     flag("DTGU", false, "Software divides the DTCM between the security states, where there is an alias bit."),
     number("DTGUBLKSZ", 3, 0, 15, "DTCM gate unit block size. Size=pow(2, DTGUBLKSZ + 5) bytes"),
-    number("DTGUMAXBLKS", 0, 0, 9, "Makes no difference: there are as many blocks as the memory has."),
+    withoutEffect(number("DTGUMAXBLKS", 0, 0, 9, "Makes no difference: there are as many blocks as the memory has.")),
     flag("LOCKDTGU", false, "Software can't change how the DTCM is divided."),
 };
 
@@ -246,10 +246,10 @@ constexpr ParameterRow architectureRows[] = {
     number("unknown_regs_at_exception_value", 0, 0, 0xFFFFFFFF, "What is in them then."),
     flag("preserve_unknown_caller_save_regs_at_S_to_S", true, "But it doesn't within the Secure state."),
     flag("allow_dap_writes_while_core_running", true, "Debuggers outside can change registers while the core runs."),
-    flag("FP_REMAP.RMPSPT", true, "Makes no difference: breakpoints of version 8 replace no code."),
-    number("FP_CTRL.NUM_LIT", 0, 0, 15, "Makes no difference: nor do they replace data."),
-    flag("AIRCR.VECTCLRACTIVE_changes_mode", true, "Makes no difference: version 8 has no AIRCR.VECTCLRACTIVE."),
-    flag("stack_limit_check_optimization", true, "Makes no difference: the limit holds for each word."),
+    withoutEffect(flag("FP_REMAP.RMPSPT", true, "Makes no difference: breakpoints of version 8 replace no code.")),
+    withoutEffect(number("FP_CTRL.NUM_LIT", 0, 0, 15, "Makes no difference: nor do they replace data.")),
+    withoutEffect(flag("AIRCR.VECTCLRACTIVE_changes_mode", true, "Makes no difference: version 8 has no AIRCR.VECTCLRACTIVE.")),
+    withoutEffect(flag("stack_limit_check_optimization", true, "Makes no difference: the limit holds for each word.")),
     flag("stacking_writes_are_precise", true, "The bus answers at once when exceptions save registers."),
     flag("drop_mem_fault", false, "A fault of memory on entry to an exception is forgotten if floating point is refused too."),
     flag("pend_overriden_exception_on_stack_push", false, "Of two such faults, the less urgent one becomes pending."),
@@ -265,12 +265,12 @@ constexpr ParameterRow architectureRows[] = {
     flag("exercise_strex_fail", false, "Nine of ten store-exclusives fail, to test software."),
     flag("unpred_msr_psr_with_zero_mask_is_nop", false, "MSR that changes no part of the status does nothing."),
     flag("unpred_msr_psr_with_one_mask_and_nodsp_is_nop", true, "MSR to flags that the core lacks does nothing."),
-    flag("has_writebuffer", false, "Makes no difference: others see each store at once."),
-    flag("late_arrival", true, "Makes no difference: an exception is entered at once."),
-    flag("vector_fetch_as_wpt_event", false, "Makes no difference: no watchpoint can stop the core there."),
-    flag("allow_debug_monitor_with_in_flight_inst", false, "Makes no difference: instructions end before the next ones begin."),
-    flag("ignore_demcr_sdme_for_nonhalting_bkpt", false, "Makes no difference: DebugMonitor belongs to one state for all causes."),
-    flag("has_separate_etm_reset", false, "Makes no difference: a trace unit comes with a plug-in."),
+    withoutEffect(flag("has_writebuffer", false, "Makes no difference: others see each store at once.")),
+    withoutEffect(flag("late_arrival", true, "Makes no difference: an exception is entered at once.")),
+    withoutEffect(flag("vector_fetch_as_wpt_event", false, "Makes no difference: no watchpoint can stop the core there.")),
+    withoutEffect(flag("allow_debug_monitor_with_in_flight_inst", false, "Makes no difference: instructions end before the next ones begin.")),
+    withoutEffect(flag("ignore_demcr_sdme_for_nonhalting_bkpt", false, "Makes no difference: DebugMonitor belongs to one state for all causes.")),
+    withoutEffect(flag("has_separate_etm_reset", false, "Makes no difference: a trace unit comes with a plug-in.")),
     flag("has_ahbp", true, "The core can have a port for peripherals."),
     flag("ID_MMFR0.Auxiliary_registers", true, "The core has auxiliary control registers."),
     number("ID_MMFR0.ShareLvl", 1, 0, 1, "Levels of shareability, less one."),
@@ -907,7 +907,7 @@ std::vector<ParameterRow> rowsOfPelko()
 {
     std::vector<ParameterRow> rows = rowsOfMainline8_0();
     rows.insert(rows.end(), std::begin(customRows), std::end(customRows));
-    rows.push_back(flag("write_unknown_regs_at_exception", false, "Makes no difference on this model."));
+    rows.push_back(withoutEffect(flag("write_unknown_regs_at_exception", false, "Makes no difference on this model.")));
     return rows;
 }
 
