@@ -1,10 +1,9 @@
-#include "Bus/Bus.h"
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Guest/AArch32Program.h"
+#include "Guest/BusWatcher.h"
 #include "Guest/LeveledProgram.h"
-#include "Memory/MemoryInterface.h"
 
 #include <gtest/gtest.h>
 
@@ -166,24 +165,6 @@ TEST(ImplementationChoices, OfHowLongReservationsLast)
 
 TEST(ImplementationChoices, OfWhatVectorLoadsRead)
 {
-    struct Watcher {
-        explicit Watcher(MemoryInterface &memory)
-            : rest(*memory.getBusPort(false))
-        {
-            bus.doReadAccess.addBehaviour<[](Watcher *self, qx::DownstreamRequest<qx::AccessRead> *request) {
-                if (request->address / 64 == data / 64)
-                    self->read = {request->address, request->record->length()};
-                return self->rest.doReadAccess(request);
-            }>(this);
-            bus.doWriteAccess.addBehaviour<[](Watcher *self, qx::DownstreamRequest<qx::AccessWrite> *request) { return self->rest.doWriteAccess(request); }>(this);
-            memory.getBusPort(true)->disconnectAll();
-            memory.getBusPort(true)->connectTo(bus);
-        }
-
-        qx::Bus &rest;
-        qx::Bus bus;
-        std::pair<std::uint64_t, std::uint64_t> read;
-    };
     constexpr SysRegEncoding cpacr{3, 0, 1, 0, 2};
     constexpr std::uint32_t loadWord = 0x0D408100, position = 20; // ld1 {v0.s}[0], [x8]
     LeveledProgram program;
@@ -197,9 +178,13 @@ TEST(ImplementationChoices, OfWhatVectorLoadsRead)
     for (const bool overreads : {false, true}) {
         host::Machine machine("QOR_Sarnv8-A_MP", {{"advsimd_overread", overreads ? "1" : "0"}});
         program.loadInto(machine);
-        Watcher watcher(*machine.getCore().getState().memory);
+        std::pair<std::uint64_t, std::uint64_t> read;
+        BusWatcher watcher(*machine.getCore().getState().memory, [&](const BusWatcher::Read &request) {
+            if (request.address / 64 == data / 64)
+                read = {request.address, request.record->length()};
+        });
         EXPECT_EQ(machine.run(1000).exitCode, 77);
-        EXPECT_EQ(watcher.read, overreads ? std::pair(data + 16, std::uint64_t{16}) : std::pair(data + position, std::uint64_t{4}));
+        EXPECT_EQ(read, overreads ? std::pair(data + 16, std::uint64_t{16}) : std::pair(data + position, std::uint64_t{4}));
     }
 }
 

@@ -1,9 +1,8 @@
+#include "Guest/BusWatcher.h"
 #include "Guest/LeveledProgram.h"
 
-#include "Bus/Bus.h"
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
-#include "Memory/MemoryInterface.h"
 
 #include <gtest/gtest.h>
 
@@ -20,25 +19,6 @@ const host::Settings settings{{"has_qor_v8-4", "1"}, {"has_mpam", "1"}, {"mpam_h
 
 // Of data accesses
 constexpr std::uint64_t context(std::uint64_t partition, std::uint64_t group) { return partition << 16 | group << 40; }
-
-// Stands before the memory of a core's data side and notes the labels of reads.
-struct Watcher {
-    explicit Watcher(MemoryInterface &memory)
-        : rest(*memory.getBusPort(false))
-    {
-        bus.doReadAccess.addBehaviour<[](Watcher *self, qx::DownstreamRequest<qx::AccessRead> *request) {
-            self->labels[request->address & ~0xFFFull] = request->channel->attributes.extendedId;
-            return self->rest.doReadAccess(request);
-        }>(this);
-        bus.doWriteAccess.addBehaviour<[](Watcher *self, qx::DownstreamRequest<qx::AccessWrite> *request) { return self->rest.doWriteAccess(request); }>(this);
-        memory.getBusPort(true)->disconnectAll();
-        memory.getBusPort(true)->connectTo(bus);
-    }
-
-    qx::Bus &rest;
-    qx::Bus bus;
-    std::map<std::uint64_t, std::uint64_t> labels;
-};
 
 constexpr std::uint64_t label(std::uint64_t partition, std::uint64_t group, bool nonSecure) { return group << 55 | partition << 39 | std::uint64_t{nonSecure} << 38; }
 
@@ -61,10 +41,12 @@ TEST(Partitions, AreThoseOfTheLevelThatAccessesMemory)
     program.exit(31);
     host::Machine machine("QOR_Sarnv8-A_MP", settings);
     program.loadInto(machine);
-    Watcher watcher(*machine.getCore().getState().memory);
+    std::map<std::uint64_t, std::uint64_t> labels;
+    BusWatcher watcher(*machine.getCore().getState().memory,
+                       [&](const BusWatcher::Read &read) { labels[read.address & ~0xFFFull] = read.channel->attributes.extendedId; });
     EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
-    EXPECT_EQ(watcher.labels[ofKernel], label(9, 3, true));
-    EXPECT_EQ(watcher.labels[ofApplication], label(1, 4, true));
+    EXPECT_EQ(labels[ofKernel], label(9, 3, true));
+    EXPECT_EQ(labels[ofApplication], label(1, 4, true));
 }
 
 TEST(Partitions, BelongToTheMonitorUntilItHandsThemOver)
