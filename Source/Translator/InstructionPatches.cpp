@@ -7,8 +7,7 @@ namespace {
 
 // Of a control register. An action is for some exception levels and security states.
 enum : unsigned {
-    IsEnabled = 0, InSecureState = 4, InNonSecureState = 5, AtEL0 = 6, OnlySecure = 10, OnlyNonSecure = 11, GoesOn = 12,
-    Before = 20, Behind = 22, ClearsExclusive = 23, SynchronizesData = 31, SynchronizesContext = 36,
+    IsEnabled = 0, InSecureState = 4, InNonSecureState = 5, AtEL0 = 6, OnlySecure = 10, OnlyNonSecure = 11, GoesOn = 12, Before = 20, Behind = 22,
 };
 
 bool hasBit(const InstructionPatches::Register &reg, unsigned bit)
@@ -60,17 +59,17 @@ InstructionPatches::Action InstructionPatches::match(std::uint64_t opcode, unsig
         if (!isFor(step, exceptionLevel, nonSecure))
             continue;
         report("Current instruction will be patched!\n", false);
-        const auto add = [&](bool Action::*what, unsigned bit, const char *text) {
-            if (!hasBit(step, bit))
+        const auto add = [&](bool Action::*what, std::uint64_t bit, const char *text) {
+            if (!(step.control & bit))
                 return;
             action.*what = true;
             report(text, false);
         };
         action.isBefore |= hasBit(step, Before);
         action.isBehind |= hasBit(step, Behind);
-        add(&Action::synchronizesContext, SynchronizesContext, "Patching to add ISB\n");
-        add(&Action::clearsExclusive, ClearsExclusive, hasBit(step, Before) ? "Patching to add CLREX (pre insertion)\n" : "Patching to add CLREX (post insertion)\n");
-        add(&Action::synchronizesData, SynchronizesData, hasBit(step, Before) ? "Patching to add DSB (pre insertion)\n" : "Patching to add DSB (post insertion)\n");
+        add(&Action::synchronizesContext, actions.synchronizesContext, "Patching to add ISB\n");
+        add(&Action::clearsExclusive, actions.clearsExclusive, hasBit(step, Before) ? "Patching to add CLREX (pre insertion)\n" : "Patching to add CLREX (post insertion)\n");
+        add(&Action::synchronizesData, actions.synchronizesData, hasBit(step, Before) ? "Patching to add DSB (pre insertion)\n" : "Patching to add DSB (post insertion)\n");
     }
     return action;
 }

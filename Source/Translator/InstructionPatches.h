@@ -20,6 +20,11 @@ public:
         bool synchronizesContext; // behind the instruction, in any case
     };
 
+    // The bits of a control register that ask for each, which are elsewhere on each design. None: it can't be asked for.
+    struct ActionBits {
+        std::uint64_t synchronizesContext, synchronizesData, clearsExclusive;
+    };
+
     virtual ~InstructionPatches() = default;
 
     bool empty() const { return sequences.empty(); }
@@ -27,7 +32,7 @@ public:
     Action match(std::uint64_t opcode, unsigned exceptionLevel, bool nonSecure);
 
 protected:
-    explicit InstructionPatches(std::function<void(const char *text, bool isWarning)> report) : report(std::move(report)) {}
+    InstructionPatches(const ActionBits &actions, std::function<void(const char *text, bool isWarning)> report) : actions(actions), report(std::move(report)) {}
     // False when they say what they said before.
     bool load(std::span<const Register> registers);
 
@@ -38,6 +43,7 @@ private:
         std::size_t next = 0;
     };
 
+    const ActionBits actions;
     std::function<void(const char *, bool)> report;
     std::vector<Register> loaded;
     std::vector<Sequence> sequences;

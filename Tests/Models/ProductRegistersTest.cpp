@@ -2,6 +2,7 @@
 #include "Core/Component/ProcessorCore.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Debug/Checkpoint/JSONSerialization.h"
 #include "Host/Machine.h"
 #include "Host/Simulation.h"
 #include "Registry/InternalCpuFactory.h"
@@ -9,6 +10,9 @@
 #include "Translator/InstructionPatches.h"
 
 #include <gtest/gtest.h>
+
+#include <array>
+#include <stdexcept>
 
 namespace {
 
@@ -235,31 +239,58 @@ TEST(ProductRegisters, SayWhichDeviceRandomNumbersComeFrom)
     EXPECT_EQ(machine.getCore().getState().getNZCV(), zero);
 }
 
-TEST(ProductRegisters, LetFirmwarePatchInstructions)
-{
-    constexpr SysRegEncoding selection{3, 6, 15, 8, 0}, control{3, 6, 15, 8, 1}, opcode{3, 6, 15, 8, 2}, mask{3, 6, 15, 8, 3};
-    constexpr std::uint64_t enabled = 1, secure = 1 << 4, atEL1 = 1 << 7, goesOn = 1 << 12, behind = 1 << 22, clearsExclusive = 1 << 23;
-    InternalCpuFactory *made = nullptr;
-    ASSERT_EQ(makeCpuFactory("QOR_Pravo-Furno", &made, nullptr), InternalCpuFactory::Success);
-    const std::unique_ptr<InternalCpuFactory> factory(made);
-    host::Simulation simulation;
-    kq::Component *component = nullptr;
-    std::string error;
-    ASSERT_EQ(factory->instantiate(&component, &simulation, "cluster", {{"instruction_patching", "1"}}, &error), InternalCpuFactory::Success) << error;
-    const std::unique_ptr<kq::Component> cluster(component);
-    ProcessorCore &core = *dynamic_cast<ProcessorComponent &>(*cluster).getCores()[0];
-    Registers registers(core.getSystemRegisters());
-    const auto patch = [&](std::uint64_t slot, std::uint64_t rules, std::uint64_t word, std::uint64_t bits) {
+namespace {
+
+// A core whose firmware can patch instructions.
+class PatchedCore {
+public:
+    static constexpr std::uint64_t enabled = 1, secure = 1 << 4, atEL1 = 1 << 7, goesOn = 1 << 12, behind = 1 << 22;
+
+    explicit PatchedCore(const char *model)
+    {
+        InternalCpuFactory *made = nullptr;
+        makeCpuFactory(model, &made, nullptr);
+        const std::unique_ptr<InternalCpuFactory> factory(made);
+        kq::Component *component = nullptr;
+        std::string error;
+        if (factory->instantiate(&component, &simulation, "cluster", {{"instruction_patching", "1"}}, &error) != InternalCpuFactory::Success)
+            throw std::runtime_error(error);
+        cluster.reset(component);
+        core = dynamic_cast<ProcessorComponent &>(*cluster).getCores()[0].get();
+    }
+
+    void patch(std::uint64_t slot, std::uint64_t rules, std::uint64_t word, std::uint64_t bits)
+    {
+        constexpr SysRegEncoding selection{3, 6, 15, 8, 0}, control{3, 6, 15, 8, 1}, opcode{3, 6, 15, 8, 2}, mask{3, 6, 15, 8, 3};
+        Registers registers(core->getSystemRegisters());
         registers.write(selection, slot);
+        EXPECT_EQ(registers.read(selection), slot) << "before it counts";
+        state().instructionSynchronizationBarrier();
         registers.write(control, rules);
         registers.write(opcode, word);
         registers.write(mask, bits);
-    };
-    patch(0, enabled | goesOn, 0x10, 0xF0);
-    patch(1, enabled | secure | atEL1 | behind | clearsExclusive, 0x20, 0xF0);
-    InstructionPatches &patches = *core.getState().find<InstructionPatches>();
+    }
+    Core &component() { return dynamic_cast<Core &>(*core); }
+    CoreState &state() { return core->getState(); }
+    InstructionPatches &patches() { return *state().find<InstructionPatches>(); }
+
+private:
+    host::Simulation simulation;
+    std::unique_ptr<kq::Component> cluster;
+    ProcessorCore *core;
+};
+
+}
+
+TEST(ProductRegisters, LetFirmwarePatchInstructions)
+{
+    constexpr std::uint64_t clearsExclusive = 1 << 23;
+    PatchedCore core("QOR_Pravo-Furno");
+    core.patch(0, core.enabled | core.goesOn, 0x10, 0xF0);
+    core.patch(1, core.enabled | core.secure | core.atEL1 | core.behind | clearsExclusive, 0x20, 0xF0);
+    InstructionPatches &patches = core.patches();
     EXPECT_TRUE(patches.empty()) << "until the core synchronises";
-    core.getState().contextSynchronization();
+    core.state().contextSynchronization();
     const struct {
         const char *rule;
         std::uint64_t opcode;
@@ -273,5 +304,32 @@ TEST(ProductRegisters, LetFirmwarePatchInstructions)
     for (const auto &[rule, word, level, nonSecure, isPatched] : instructions) {
         const InstructionPatches::Action action = patches.match(word, level, nonSecure);
         EXPECT_EQ(action.isBehind && action.clearsExclusive, isPatched) << rule;
+    }
+}
+
+TEST(ProductRegisters, OfNewerCoresAskForBarriersWithOtherBits)
+{
+    constexpr std::uint64_t synchronizesData = 1ull << 35, synchronizesContext = 1ull << 42, ofFurno = 1ull << 36 | 1ull << 31 | 1ull << 23;
+    for (const char *model : {"QOR_Vindar", "QOR_Torvik", "QOR_Pellin"}) {
+        PatchedCore core(model);
+        const std::uint64_t always = core.enabled | core.secure | core.atEL1 | core.behind;
+        core.patch(0, always | synchronizesData, 0x10, 0xF0);
+        core.patch(1, always | synchronizesContext, 0x20, 0xF0);
+        core.patch(7, always | ofFurno, 0x30, 0xF0);
+        core.state().contextSynchronization();
+        const auto barriers = [&](std::uint64_t word) {
+            const InstructionPatches::Action action = core.patches().match(word, 1, false);
+            return std::array{action.synchronizesData, action.synchronizesContext, action.clearsExclusive};
+        };
+        EXPECT_EQ(barriers(0x10), (std::array{true, false, false})) << model;
+        EXPECT_EQ(barriers(0x20), (std::array{false, true, false})) << model;
+        EXPECT_EQ(barriers(0x30), (std::array{false, false, false})) << model;
+
+        cp::JSONSerialization<cp::SerializationMode::Write> saved(nullptr);
+        core.component().serialize(nullptr, &saved);
+        PatchedCore restored(model);
+        cp::JSONSerialization<cp::SerializationMode::Read> state(nullptr, saved.getDocument());
+        restored.component().serialize(nullptr, &state);
+        EXPECT_TRUE(restored.patches().match(0x10, 1, false).synchronizesData) << model << ", restored";
     }
 }

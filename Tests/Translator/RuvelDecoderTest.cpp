@@ -309,15 +309,16 @@ TEST(RuvelDecoder, EndsUnknownWordsAsUndefined)
 
 TEST(RuvelDecoder, AddsWhatFirmwarePatches)
 {
+    static constexpr std::uint64_t before = 1 << 20, behind = 1 << 22, clearExclusive = 1 << 23, synchronizeData = 1u << 31,
+                                   synchronizeContext = std::uint64_t{1} << 36;
     struct Patches : InstructionPatches {
         explicit Patches(std::uint64_t control)
-            : InstructionPatches([](const char *, bool) {})
+            : InstructionPatches({synchronizeContext, synchronizeData, clearExclusive}, [](const char *, bool) {})
         {
             const Register move{control | 1 | 1 << 4 | 1 << 9, 0x52800000, 0xFFE00000};
             load({&move, 1});
         }
     };
-    constexpr std::uint64_t before = 1 << 20, behind = 1 << 22, clearExclusive = 1 << 23, synchronizeData = 1u << 31, synchronizeContext = std::uint64_t{1} << 36;
     const struct {
         const char *rule;
         std::uint64_t control;

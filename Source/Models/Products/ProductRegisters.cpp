@@ -189,7 +189,7 @@ ProductRegisters::Cell *ProductRegisters::findCell(std::string_view name)
 
 std::size_t ProductRegisters::selected(const Cell &cell) const
 {
-    return cell.values.size() > 1 && patchSelector ? patchSelector->values[0] : 0;
+    return cell.values.size() > 1 ? selectedPatch : 0;
 }
 
 void ProductRegisters::serve(std::string_view name, Service service)
@@ -258,6 +258,7 @@ void ProductRegisters::reset()
     for (Cell &cell : cells)
         if (cell.keep != ProductRegister::SurvivesReset)
             std::ranges::fill(cell.values, cell.reset);
+    selectedPatch = 0;
     coherency.drive(traits.startsCoherent || (coherencyControl && coherencyControl->values[0] & coherencyBit));
 }
 
@@ -303,9 +304,10 @@ SystemRegisterAccessControl *ProductRegisters::addMonitorGate(unsigned bit)
 void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context)
 {
     ProductRegisters &owner = row.keep == ProductRegister::OfCluster ? first : *this;
-    Cell *cell = owner.findCell(row.valueOf ? row.valueOf : row.name);
+    const char *const cellName = row.valueOf ? row.valueOf : row.name;
+    Cell *cell = owner.findCell(cellName);
     if (!cell)
-        cell = &owner.addCell(row.name, row.mask, row.resetValue ? row.resetValue(context) : row.reset, row.keep, row.slots);
+        cell = &owner.addCell(cellName, row.mask, row.resetValue ? row.resetValue(context) : row.reset, row.keep, row.slots);
     if (row.drivesCoherency)
         coherencyControl = cell;
 
@@ -401,7 +403,8 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     connectRandomNumbers(units);
     if (traits.bit & product::realTimes)
         limitRealTimeRegisters(units.state);
-    if (Cell *const status = first.findCell("CLUSTERPWRSTAT_EL1")) // shows what a core has asked for last
+    // Shows what a core has asked for last.
+    if (Cell *const status = traits.bit & product::meskos ? first.findCell("CLUSTERPWRSTAT_EL1") : nullptr)
         serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted) { status->values[0] = wanted & 3; }});
 }
 
@@ -412,23 +415,27 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
         patchSelector = findCell("IMP_CPUPSELR_EL3");
     if (!patchSelector)
         patchSelector = findCell("IMP_CPUPSELR_EL1");
-    // The patch that is selected can change late.
-    constexpr const char *selectsAtOnce = "cpuselr_el3_sync_immediate";
-    if (patchSelector && parameters.contains(selectsAtOnce) && !parameters.getBool(selectsAtOnce))
-        patchSelector->service.written = [selector = patchSelector, &state = units.state](std::uint64_t) {
-            const std::uint64_t wanted = std::exchange(selector->values[0], selector->replaced);
-            state.postpone(syncuniq::Key::PatchSelection, [selector, wanted] { selector->values[0] = wanted; });
+    if (patchSelector) {
+        constexpr const char *selectsAtOnce = "cpuselr_el3_sync_immediate";
+        const bool isLate = parameters.contains(selectsAtOnce) && !parameters.getBool(selectsAtOnce);
+        patchSelector->service.written = [this, isLate, &state = units.state](std::uint64_t) {
+            const auto select = [this] { selectedPatch = patchSelector->values[0]; };
+            if (isLate)
+                state.postpone(syncuniq::Key::PatchSelection, select);
+            else
+                select();
         };
+    }
 
     // New rules count from the next synchronisation on. What the registers of other products say leads to nothing.
     class Patcher final : public CoreUnit, public InstructionPatches {
     public:
-        Patcher(const ProductRegisters &registers, CoreState &state)
-            : InstructionPatches(registers.report)
+        Patcher(const ProductRegisters &registers, CoreState &state, const ActionBits &actions, const std::string &prefix)
+            : InstructionPatches(actions, registers.report)
             , state(state)
-            , control(*registers.findCell("CPUPCR_EL3"))
-            , opcode(*registers.findCell("CPUPOR_EL3"))
-            , mask(*registers.findCell("CPUPMR_EL3"))
+            , control(*registers.findCell(prefix + "CPUPCR_EL3"))
+            , opcode(*registers.findCell(prefix + "CPUPOR_EL3"))
+            , mask(*registers.findCell(prefix + "CPUPMR_EL3"))
         {
         }
         void contextChanged() override
@@ -444,8 +451,12 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
         CoreState &state;
         const Cell &control, &opcode, &mask;
     };
-    if (traits.bit == product::Furno && parameters.getBool("instruction_patching"))
-        units.state.addUnit<Patcher>(*this, units.state);
+    constexpr auto bit = [](unsigned number) { return std::uint64_t{1} << number; };
+    constexpr InstructionPatches::ActionBits ofFurno{bit(36), bit(31), bit(23)}, ofVindar{bit(42), bit(35), 0};
+    if (!(traits.bit & (product::Furno | product::vindars)) || !parameters.getBool("instruction_patching"))
+        return;
+    const bool isFurno = traits.bit == product::Furno;
+    patcher = &units.state.addUnit<Patcher>(*this, units.state, isFurno ? ofFurno : ofVindar, isFurno ? "" : "IMP_");
 }
 
 // Fault injection of the architecture, before it had registers for that.
@@ -511,10 +522,8 @@ void ProductRegisters::serialize(const char *, cp::SerializationInterface *seria
 {
     serializer->start_object("product_registers");
     for (Cell &cell : cells) {
-        if (cell.mask == 0)
-            continue;
         if (cell.values.size() == 1) {
-            serializer->field(cell.name.c_str(), &cell.values[0]);
+            serializer->field(cell.name.c_str(), cell.place ? cell.place : &cell.values[0]);
             continue;
         }
         serializer->start_array(cell.name.c_str(), nullptr);
@@ -523,4 +532,10 @@ void ProductRegisters::serialize(const char *, cp::SerializationInterface *seria
         serializer->end_array(cell.name.c_str());
     }
     serializer->end_object("product_registers");
+    if (serializer->is_saving())
+        return;
+    if (patchSelector)
+        selectedPatch = patchSelector->values[0];
+    if (patcher)
+        patcher->contextChanged();
 }

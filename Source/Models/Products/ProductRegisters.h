@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+class CoreUnit;
 class PowerChannel;
 
 // The registers of one core to which its product gives a meaning: the auxiliary control registers of the architecture, and
@@ -100,7 +101,9 @@ private:
     ProductRegisters &first;
     std::deque<Cell> cells; // registers refer to them
     Cell *gatesOfEL2 = nullptr, *gatesOfEL3 = nullptr, *patchSelector = nullptr, *coherencyControl = nullptr, *monitorPermission = nullptr;
+    std::size_t selectedPatch = 0; // what the selector says can count later than it is read
     std::vector<std::unique_ptr<SystemRegisterAccessControl>> gateRules;
     std::unique_ptr<SystemRegisterAccessControl> monitorUserRule;
     PowerChannel *powerChannel = nullptr;
+    CoreUnit *patcher = nullptr;
 };
