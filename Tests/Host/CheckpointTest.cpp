@@ -510,9 +510,17 @@ TEST(Checkpoint, HoldsEverySystemRegister)
     const host::Settings all = {{"GICDISABLE", "0"}, {"has_fgt", "2"}, {"has_amu", "2"}, {"has_rndr", "2"}, {"has_hcrx_el2", "2"},
                                 {"has_self_hosted_trace_extension", "2"}, {"has_ras", "2"}, {"has_pointer_authentication", "2"},
                                 {"ecv_support_level", "2"}, {"has_qor_v8-7", "1"}};
-    for (const host::Settings &settings : {all, host::Settings{{"max_32bit_el", "3"}, {"cpu0.CONFIG64", "0"}},
-                                           host::Settings{{"internal_vgic", "1"}, {"cpu0.CONFIG64", "0"}}}) {
-        SCOPED_TRACE(settings.front().first);
+    const struct {
+        const char *model;
+        host::Settings settings;
+    } machines[] = {
+        {model, all},
+        {model, {{"max_32bit_el", "3"}, {"cpu0.CONFIG64", "0"}}},
+        {model, {{"internal_vgic", "1"}, {"cpu0.CONFIG64", "0"}}},
+        {"QOR_Pravo-Gadrel", {}}, {"QOR_Pravo-Furno", {}}, {"QOR_Pravo-Halvo", {}}, {"QOR_Kavlo-Kiplo", {}}, {"QOR_Pravo-Kaldo", {}}, {"QOR_Vindar", {}},
+    };
+    for (const auto &[model, settings] : machines) {
+        SCOPED_TRACE(std::string(model) + (settings.empty() ? "" : " with " + settings.front().first));
         Machine first(model, settings);
         std::uint64_t value = 0x9E3779B97F4A7C15;
         forEachRegister(first.getCore(), [&](const std::string &, const auto &, const auto &set) {

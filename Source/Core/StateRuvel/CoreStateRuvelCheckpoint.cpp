@@ -43,6 +43,9 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
         cptrEL3.applied = cptrEL3.written;
         cpacrEffective = cpacr;
         applyControlRegisters();
+        // What AArch32 has written instead follows, where there is AArch32.
+        writeVBAR(static_cast<std::uint32_t>(vbarEL[1]), NonSecureBank);
+        hvbar = static_cast<std::uint32_t>(vbarEL[2]);
     }
     fieldBy(serializer, "cpsr", std::uint64_t{getPstateAsSpsr()},
             [this](std::uint64_t value) { writePstate(static_cast<std::uint32_t>(value), ~0u, PstateLayout::AArch64); });
@@ -73,7 +76,7 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
 
     constexpr std::uint32_t stepBit = 1u << 21; // of the processor state, which AArch32 shows elsewhere
     bool isStepPending = cpsrWord & stepBit, stepActive = softwareStepActive;
-    if (features.max32BitEL >= static_cast<std::int32_t>(resetLevel))
+    if (features.max32BitEL >= static_cast<std::int32_t>(resetLevel) || features.alwaysHasResetManagement)
         fieldBy(serializer, ("rmr_el" + std::to_string(resetLevel)).c_str(), readRmr(), [this](std::uint32_t value) {
             if (std::exchange(warmReset.isRequested, false))
                 cancelAsyncCallback(&warmReset);
@@ -151,6 +154,8 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         wide("esr_el3", dfsr[SecureBank]);
         wide("far_el3", faultAddress[SecureBank]);
         serializer.field("tpidr_el3", &tpidrprw[SecureBank]);
+    } else if (features.hasSecureEL2) {
+        serializer.field("sder32_el2", &sder);
     }
     if (features.acceleratorSupportLevel == 3)
         serializer.field("accdata_el1", &accData);
