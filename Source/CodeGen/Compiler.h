@@ -494,6 +494,7 @@ private:
         emitRaise(code, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...}, needsRunLoop ? stubs.raise : stubs.changeLevel);
     }
     void emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments, const std::uint8_t *stub);
+    void traceRefusal(CodeGen &to);
     void trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(CoreStateTran *), std::uint32_t syndrome);
     // Calls an operation of the core state that may look at the PC, the time and the instruction count, or change the
     // last two. The result is in rcx.

@@ -328,6 +328,7 @@ void Compiler::undefinedInstruction()
         callCore(reportSkippedInstruction, static_cast<std::uint32_t>(currentPc), currentOpcode);
     if (!(trapMode & TakeTrap))
         return;
+    traceRefusal(code);
     raise(code, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
 }
 
@@ -458,6 +459,7 @@ void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t 
     code.jumpOwing(HostCondition::NotZero, denied);
     cold.bind(denied);
     cold.owe(code.debt());
+    traceRefusal(cold);
     state.emitTestAccessTrapBits(cold, accessMask);
     raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, fpSyndrome);
 }

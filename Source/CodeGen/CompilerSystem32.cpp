@@ -3,6 +3,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/DovoriaUnit.h"
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 // Status, exception returns and system registers of AArch32.
@@ -158,9 +159,26 @@ void Compiler::moveFromCoprocessor(std::uint32_t instruction, Reg rt, std::uint3
     code.bind(ignored);
 }
 
+static bool isForFloatingPointUnit(std::uint32_t instruction)
+{
+    const std::uint32_t group = instruction >> 24 & 15;
+    return instruction >> 28 != 15 && group >= 12 && group <= 14 && (instruction >> 8 & 14) == 10;
+}
+
+// Only the oldest unit tells of what it doesn't do.
+void Compiler::traceRefusal(CodeGen &to)
+{
+    DovoriaUnit *const unit = state.features.floatingPointVersion == 2 && isForFloatingPointUnit(currentOpcode) ? ruvel().find<DovoriaUnit>() : nullptr;
+    if (!unit || !unit->isTraced())
+        return;
+    state.emitStoreSchedulerWords(to, isA64());
+    to.callHost(hostRoutine<&DovoriaUnit::traceRefusal>, unit, currentOpcode);
+    state.emitLoadSchedulerWords(to, isA64());
+}
+
 void Compiler::moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_t syndrome)
 {
-    if ((instruction >> 8 & 0xE) == 10) {
+    if (isForFloatingPointUnit(instruction)) {
         constexpr std::uint32_t kind = 0x0F000010, calculation = 0x0E000000;
         DovoriaUnit *const unit = ruvel().find<DovoriaUnit>();
         const bool calculates = (instruction & kind) == calculation;

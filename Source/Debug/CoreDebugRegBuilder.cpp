@@ -2,6 +2,7 @@
 
 #include "Core/Component/Core.h"
 #include "Core/Component/SemiHost.h"
+#include "Core/Debug/PreDecoder.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateM/BranchCacheM.h"
@@ -429,6 +430,32 @@ const PseudoRegister simulation[] = {
     {"icount", 64, OskiAccess::ReadOnly, "read-only: instruction counter", [](Core &core) { return core.getInstructionCount(); }, nullptr},
 };
 
+PreDecoder &preDecoder(Core &core) { return *core.getState().find<PreDecoder>(); }
+
+template <auto Answer>
+std::uint64_t preDecode(Core &core) { return preDecoder(core).decode().*Answer; }
+template <bool PreDecoder::*Switch>
+std::uint64_t readSwitch(Core &core) { return preDecoder(core).*Switch; }
+template <bool PreDecoder::*Switch>
+void setSwitch(Core &core, std::uint64_t value) { preDecoder(core).*Switch = value & 1; }
+
+const PseudoRegister preDecodeInfo[] = {
+    {"PRE_DECODE_ON", 1, OskiAccess::ReadWrite, "Switch for the pre-decoder interface", readSwitch<&PreDecoder::isOn>, setSwitch<&PreDecoder::isOn>},
+    {"PRE_DECODE_IS_UNPRED", 1, OskiAccess::ReadOnly, "Current instr is decoded as UNPREDICTABLE", preDecode<&PreDecoder::Verdict::isUnpredictable>, nullptr},
+    {"PRE_DECODE_IS_SBZO", 1, OskiAccess::ReadOnly, "Current instr has SBZO fields", preDecode<&PreDecoder::Verdict::hasWrongFixedBits>, nullptr},
+    {"PRE_DECODE_IS_UNDEF", 1, OskiAccess::ReadOnly, "Current instr is decoded as UNDEF", preDecode<&PreDecoder::Verdict::isUndefined>, nullptr},
+    {"PRE_DECODE_INSTR_SIZE", 8, OskiAccess::ReadOnly, "Instruction size in bytes", preDecode<&PreDecoder::Verdict::size>, nullptr},
+    {"PRE_DECODE_UNPRED_ON", 1, OskiAccess::ReadWrite, "Switch for the pre-decoder interface UNPREDICTABLE (not SBZO) filtering",
+     readSwitch<&PreDecoder::tellsUnpredictable>, setSwitch<&PreDecoder::tellsUnpredictable>},
+    {"PRE_DECODE_SBZO_ON", 1, OskiAccess::ReadWrite, "Switch for the pre-decoder interface SBZO filtering", readSwitch<&PreDecoder::tellsFixedBits>,
+     setSwitch<&PreDecoder::tellsFixedBits>},
+    {"PRE_DECODE_UNDEF_ON", 1, OskiAccess::ReadWrite, "Switch for the pre-decoder interface UNDEF filtering", readSwitch<&PreDecoder::tellsUndefined>,
+     setSwitch<&PreDecoder::tellsUndefined>},
+    {"PRE_DECODE_CAN_DABORT", 1, OskiAccess::ReadWrite, "Instruction can have a data abort", preDecode<&PreDecoder::Verdict::accessesMemory>, ignore},
+    {"PRE_DECODE_DATA_ABORT_ON", 1, OskiAccess::ReadWrite, "Switch for the pre-decoder interface data abort filtering", readSwitch<&PreDecoder::tellsAccesses>,
+     setSwitch<&PreDecoder::tellsAccesses>},
+};
+
 kq::OskiBase::RegisterFunctions functionsOf(Core &core, std::span<const PseudoRegister> table)
 {
     return {
@@ -507,7 +534,7 @@ void CoreDebugRegBuilder::buildModelRegisterList()
     }
     buildExtendedFeaturesGroup();
     buildInternalStateGroup();
-    buildSimulationGroup();
+    buildSimulationGroups();
     buildPseudoRegisters();
 }
 
@@ -1144,12 +1171,16 @@ void CoreDebugRegBuilder::buildInternalStateGroup()
     }
 }
 
-void CoreDebugRegBuilder::buildSimulationGroup()
+void CoreDebugRegBuilder::buildSimulationGroups()
 {
-    beginGroup("Simulation", functionsOf(core, simulation));
-    for (std::uint32_t id = 0; id < std::size(simulation); ++id)
-        addRegister(simulation[id].name, id, simulation[id].width != ofAddress ? simulation[id].width : core.getState().features.hasAArch64 ? 64 : 32,
-                    simulation[id].description, simulation[id].access);
+    const auto build = [this](const char *name, std::span<const PseudoRegister> table) {
+        beginGroup(name, functionsOf(core, table));
+        for (std::uint32_t id = 0; const PseudoRegister &reg : table)
+            addRegister(reg.name, id++, reg.width != ofAddress ? reg.width : core.getState().features.hasAArch64 ? 64 : 32, reg.description, reg.access);
+    };
+    build("Simulation", simulation);
+    if (core.getState().find<PreDecoder>())
+        build("Pre Decode Info", preDecodeInfo);
 }
 
 void CoreDebugRegBuilder::buildPseudoRegisters()

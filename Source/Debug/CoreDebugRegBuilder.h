@@ -83,7 +83,7 @@ private:
     void buildExceptionTraps();
     void buildExtendedFeaturesGroup();
     void buildInternalStateGroup();
-    void buildSimulationGroup();
+    void buildSimulationGroups();
     void buildPseudoRegisters();
 
     Core &core;

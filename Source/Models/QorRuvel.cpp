@@ -3,6 +3,7 @@
 #include "Core/Component/PowerChannel.h"
 #include "Core/Component/PowerMitigation.h"
 #include "Core/Component/ProcessorCore.h"
+#include "Core/Debug/PreDecoder.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/State/DelayedCauses.h"
@@ -249,6 +250,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     constexpr const char *firstThreadOnly = "enable_single_thread_at_reset"; // where cores have threads
     if (parameters.contains("has_mpmm") && parameters.getBool("has_mpmm"))
         state.addUnit<PowerMitigation>(state);
+    if (isSet("VAL_has_pre_decode_interface"))
+        state.addUnit<PreDecoder>(state);
     state.addUnit<PowerChannel>(state, own.contains(firstThreadOnly) && own.getBool(firstThreadOnly));
     if (features.hasInterruptInterface) {
         kq::ParameterMap ownParameters = parameters.subset("gicv3");

@@ -65,7 +65,7 @@ DecodeResult Decoder::decode()
     queueEpilogue();
 
     if (modifier && modifier->isInvolved()) {
-        policy->warnings.note(modifier->getCases());
+        driver->noteCases(modifier->getCases());
         if (!isReplaced)
             modifier->instructionDecoded(ops, result);
     }
@@ -126,8 +126,7 @@ void Decoder::queueEpilogue()
 
     if (mayChangeState)
         ops.epilogue.add<&OpEmitter::commitNextPc>();
-    const bool accessesMemory = loads || stores;
-    if (!state.debugState && (synchronizes || (accessesMemory && (features.profile == CoreFeatures::MProfile || state.stopsAfterAccesses))))
+    if (!state.debugState && (synchronizes || (accessesMemory() && (features.profile == CoreFeatures::MProfile || state.stopsAfterAccesses))))
         ops.epilogue.add<&OpEmitter::checkSignals>();
 }
 
@@ -209,6 +208,13 @@ void Decoder::queueInstructionSynchronization()
         return;
     queueBranchTypeUpdate(false, false, false);
     emit<&OpEmitter::endBlockAtNextInstruction>();
+}
+
+bool Decoder::ignoresWait()
+{
+    if (state.debugState && modifier)
+        modifier->recordCase(UnpredictableDecodeModifier::DebugState);
+    return state.debugState;
 }
 
 Decoder::BarrierScope Decoder::barrierScope(std::uint32_t option)

@@ -8,9 +8,11 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 
 class UnpredictableDecodeModifier;
 class UnpredictablePolicy;
+struct DecodeCaseReport;
 
 constexpr std::uint32_t extractBits(std::uint32_t word, unsigned high, unsigned low)
 {
@@ -39,6 +41,8 @@ public:
         // Code at the address can be reached from the code that is being translated.
         virtual void noteBranchTarget(std::uint64_t address) = 0;
         virtual void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) = 0;
+        // What is UNPREDICTABLE of an instruction.
+        virtual void noteCases(std::span<const DecodeCaseReport>) {}
 
     protected:
         ~Driver() = default;
@@ -62,6 +66,8 @@ public:
     // The instruction that decode() is to decode: whoever drives puts it here.
     DecodedInst &record() { return current; }
     DecodeResult decode();
+    // The instruction that has been decoded last.
+    bool accessesMemory() const { return loads || stores; }
 
     // Bytes that are fetched at a time, and the size of the instruction that begins with them.
     std::uint32_t fetchGranule() const { return instructionSet == InstructionSet::A64 || instructionSet == InstructionSet::A32 ? 4 : 2; }
@@ -101,6 +107,8 @@ protected:
     void noteBranchTarget(std::int64_t offset);
     void noteConditionalBranchTarget(std::int64_t offset);
     void queueInstructionSynchronization();
+    // True when the core is halted: there is nothing to wait for.
+    bool ignoresWait();
     // Which accesses a barrier orders, by the option that its instruction has in all instruction sets.
     struct BarrierScope {
         MemoryBarrierDomain_t domain;

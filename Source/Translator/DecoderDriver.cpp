@@ -57,7 +57,7 @@ void DecoderDriver::generateRuntimeStubs()
     translator->generateRuntimeStubs(stubs, pages);
 }
 
-TranslationState DecoderDriver::captureState(bool singleInstruction) const
+TranslationState DecoderDriver::contextOf(CoreState &coreState)
 {
     TranslationState state;
     state.exceptionLevel = coreState.currentLevelByte;
@@ -66,6 +66,12 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     const CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
     state.cryptographyDisabled = ruvel && ruvel->cryptographyDisabled;
     state.itDisabled = ruvel && ruvel->isItDisabled();
+    return state;
+}
+
+TranslationState DecoderDriver::captureState(bool singleInstruction) const
+{
+    TranslationState state = contextOf(coreState);
     state.singleInstruction = singleInstruction;
     // What a debugger has the halted core execute isn't at an address.
     state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints() && !state.debugState;
@@ -325,4 +331,9 @@ void DecoderDriver::noteBranchTarget(std::uint64_t address)
 void DecoderDriver::forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit)
 {
     coreState.debugger->forEachBreakpointAt(address, decoder.fetchGranule(), visit);
+}
+
+void DecoderDriver::noteCases(std::span<const DecodeCaseReport> cases)
+{
+    coreState.unpredictablePolicy->warnings.note(cases);
 }

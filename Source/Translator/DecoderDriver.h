@@ -33,6 +33,9 @@ public:
     // Whenever the code cache was flushed.
     void generateRuntimeStubs();
 
+    // What decoding depends on, without what only matters to translations
+    static TranslationState contextOf(CoreState &coreState);
+
 private:
     // All code that can be reached from the address without leaving its page.
     void translate(std::uint64_t start, TranslationHolder &holder);
@@ -57,6 +60,7 @@ private:
 
     void noteBranchTarget(std::uint64_t address) override;
     void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) override;
+    void noteCases(std::span<const DecodeCaseReport> cases) override;
 
     CoreState &coreState;
     Decoder &decoder;

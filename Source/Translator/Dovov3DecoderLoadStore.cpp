@@ -11,10 +11,14 @@ GuestAddress Dovov3Decoder::indexedAddress(std::uint32_t offset) const
 
 void Dovov3Decoder::queueTransfer(const Transfer &transfer)
 {
-    const auto &[isLoad, size, rt, address, unprivileged, ordered] = transfer;
+    constexpr std::uint32_t hypLevel = 2;
+    const auto &[isLoad, size, rt, address, isForUser, ordered] = transfer;
+    const bool isHypervisor = state.exceptionLevel == hypLevel, unprivileged = isForUser && !isHypervisor; // which has no users
     const auto &[rn, offset, rm, extend, amount, before, writesBase, add] = address;
     bool writeback = writesBase;
     (isLoad ? loads : stores) = true;
+    if (isForUser && isHypervisor)
+        report(Unpredictable::WrongState);
     if (isLoad)
         endBlockIfPc(rt);
     if (writeback) {

@@ -14,8 +14,8 @@ void Dovov3Decoder::decodeHint(std::uint32_t hint)
     switch (hint) {
     case 2:
     case 3:
-        if (state.debugState) // nothing to wait for
-            return;
+        if (ignoresWait())
+            return features.wfeWfiUndefinedInDebugState ? replaceWithUndefined() : void();
         synchronizes = true;
         return hint == 2 ? emit<&Op::waitForEvent>(waitSyndrome(true)) : emit<&Op::waitForInterrupt>(waitSyndrome(false));
     case 4:

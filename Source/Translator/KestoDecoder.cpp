@@ -5,7 +5,8 @@
 void KestoDecoder::decodeInstruction()
 {
     if (state.debugState && isUndefinedInDebugState()) {
-        report(Unpredictable::DebugState);
+        if (isWide())
+            report(Unpredictable::DebugState);
         return replaceWithUndefined();
     }
     if (policy && current.size == 4 && static_cast<std::uint32_t>(current.address) == 0xFFFFFFFE)

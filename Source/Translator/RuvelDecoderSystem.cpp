@@ -308,7 +308,7 @@ void RuvelDecoder::decodeHint()
 
 void RuvelDecoder::decodeWaitForEvent(bool withTimeout)
 {
-    if (state.debugState) // nothing to wait for
+    if (ignoresWait())
         return;
     if (features.tmeWfeFailsTransactions)
         failTransaction(transactionImplementation | (features.tmeImpFailuresCanRetry ? transactionRetry : 0),
@@ -322,7 +322,7 @@ void RuvelDecoder::decodeWaitForEvent(bool withTimeout)
 
 void RuvelDecoder::decodeWaitForInterrupt(bool withTimeout)
 {
-    if (state.debugState)
+    if (ignoresWait())
         return;
     failTransaction(transactionError, withTimeout ? "WFIT (IMP)" : "WFI (IMP)");
     if (withTimeout)

@@ -1,7 +1,13 @@
 #include "Core/Component/Core.h"
+#include "Core/Debug/PreDecoder.h"
+#include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
+#include "Debug/LoneComponent.h"
+#include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
+#include "Guest/WarningLog.h"
+#include "Host/Simulation.h"
 #include "Registry/OskiProtocol.h"
 #include "Registry/TargetInfo.h"
 
@@ -9,6 +15,8 @@
 
 #include <algorithm>
 #include <fstream>
+#include <map>
+#include <set>
 
 using namespace zorvane;
 
@@ -552,6 +560,66 @@ TEST(CoreOski, StoreExclusivesCanBeForced)
         EXPECT_EQ(debugger.read("LOCAL_MONITOR_STATE"), isFailing);
         debugger.letGo();
         EXPECT_EQ(debugger.finish().exitCode, isFailing) << forced;
+    }
+}
+
+TEST(CoreOski, TellsWhatTheDecoderMakesOfTheNextInstruction)
+{
+    const struct {
+        std::uint32_t word;
+        std::set<std::string> verdict;
+    } cases[] = {
+        {0xE0811001, {}},                                                   // add r1, r1, r1
+        {0xE5912000, {"CAN_DABORT"}},                                       // ldr r2, [r1]
+        {0xE4911004, {"IS_UNPRED", "CAN_DABORT"}},                          // ldr r1, [r1], #4
+        {0xE1A10001, {"IS_SBZO"}},                                          // mov r0, r1 with a first operand
+        {0xE7F000F0, {"IS_UNDEF"}},                                         // udf
+    };
+    const std::map<std::string, std::string> switches{{"IS_UNPRED", "UNPRED_ON"}, {"IS_SBZO", "SBZO_ON"}, {"IS_UNDEF", "UNDEF_ON"}, {"CAN_DABORT", "DATA_ABORT_ON"}};
+    AArch32Kernel kernel;
+    for (const auto &test : cases)
+        kernel.word(test.word);
+    host::Machine machine{"QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32};
+    kernel.loadInto(machine);
+    CoreState &state = machine.getCore().getState();
+    state.addUnit<PreDecoder>(state);
+    AttachedDebugger debugger{machine};
+    const WarningLog log(machine.getCore().getTraceRegistry());
+    debugger.startStopped();
+    const std::string prefix = "PRE_DECODE_";
+    const auto verdict = [&] {
+        std::set<std::string> names;
+        for (const auto &[name, filter] : switches)
+            if (debugger.read(prefix + name))
+                names.insert(name);
+        return names;
+    };
+    for (const auto &test : cases) {
+        debugger.write("R15", 4 * (&test - cases));
+        EXPECT_EQ(verdict(), test.verdict) << std::hex << test.word;
+        EXPECT_EQ(debugger.read(prefix + "INSTR_SIZE"), 4u);
+        for (const std::string &name : test.verdict) {
+            debugger.write(prefix + switches.at(name), 0);
+            EXPECT_FALSE(debugger.read(prefix + name)) << name;
+            debugger.write(prefix + switches.at(name), 1);
+        }
+    }
+    debugger.write(prefix + "ON", 0);
+    EXPECT_TRUE(verdict().empty());
+    EXPECT_TRUE(log.entries.empty()) << "nothing has been executed";
+}
+
+TEST(CoreOski, ShowsThePreDecoderToThoseWhoAskForIt)
+{
+    for (const bool isWanted : {false, true}) {
+        host::Simulation simulation;
+        const LoneComponent cluster("QOR_Sarnv8-A_MP", {{"VAL_has_pre_decode_interface", isWanted ? "1" : "0"}}, &simulation);
+        kq::OskiMap interfaces;
+        cluster->populateOskiMap(interfaces, "");
+        std::vector<OskiRegGroup_t> groups(100);
+        std::uint32_t count = 0;
+        dynamic_cast<Oski &>(*interfaces.at("unit.cpu0")->ObtainInterface("zorvane.Oski2", 0, nullptr)).OskiRegGetGroups(0, groups.size(), &count, groups.data());
+        EXPECT_EQ(std::ranges::any_of(groups, [](const OskiRegGroup_t &group) { return group.name == std::string("Pre Decode Info") && group.registers == 10; }), isWanted);
     }
 }
 

@@ -75,7 +75,7 @@ inline void restoreCheckpoint(kq::Component &component, const CheckpointTexts &s
 // A component without a platform, made by its model's name and seen through its debug interface.
 class LoneComponent {
 public:
-    LoneComponent(const std::string &model, const kq::ParameterMap &parameters)
+    LoneComponent(const std::string &model, const kq::ParameterMap &parameters, kq::SimulationContext *context = nullptr)
     {
         InternalCpuFactory *made = nullptr;
         makeCpuFactory(model.c_str(), &made, nullptr);
@@ -84,7 +84,7 @@ public:
             throw std::runtime_error("There is no model " + model);
         kq::Component *instance = nullptr;
         std::string error;
-        factory->instantiate(&instance, nullptr, "unit", parameters, &error);
+        factory->instantiate(&instance, context, "unit", parameters, &error);
         if (!instance)
             throw std::runtime_error(error);
         component.reset(instance);

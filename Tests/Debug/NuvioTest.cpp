@@ -1,3 +1,4 @@
+#include "Core/Component/Core.h"
 #include "Debug/AttachedDebugger.h"
 #include "Debug/NuvioHost.h"
 #include "Guest/GuestProgram.h"
@@ -7,7 +8,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <filesystem>
+#include <span>
 #include <unistd.h>
 
 using namespace nuvio::r0master;
@@ -96,6 +100,16 @@ protected:
         program.msr(tableBase, 5);
         program.mrs(6, tableBase);
         program.exit(6);
+        calls = program.here();
+        program.set({3, 6, 12, 0, 0}, vectors);
+        const std::uint64_t call = program.here();
+        program.svc(0);
+        program.addConstant(5, 5, 1);
+        program.branch(vectors);
+        program.at(vectors);
+        program.branch(call);
+        program.at(vectors + 0x200); // from the same level
+        program.eret();
         program.loadInto(machine);
         core = host.instances.at("component.cluster.cpu0");
         client.addFunction({"ec_hit", "A breakpoint is hit.", {}, "Null", [this](const NuvioArguments &arguments) {
@@ -133,7 +147,8 @@ protected:
     NuvioHost host;
     GuestProgram program;
     static constexpr SysRegEncoding tableBase{3, 0, 2, 0, 0};
-    std::uint64_t loop, echo, setTable;
+    static constexpr std::uint64_t vectors = 0x1000;
+    std::uint64_t loop, echo, setTable, calls;
     host::Machine machine{"QOR_Sarnv8-A_MP", {}, {{"kq.CANuvioInterface", &host}}};
     NuvioInstance client{host, "client.test"};
     std::uint64_t core;
@@ -546,6 +561,77 @@ TEST_F(NuvioTest, InstructionsComeAsAFewBytesEach)
     expected.insert(expected.end(), {a64, el3h, 0, next, next, next, twoBack});
     EXPECT_EQ(bytes, expected);
     EXPECT_THROW(ask("eventStream_setOptions", {{"esId", stream}, {"options", NuvioValue::Object{{"bufferSize", 0}}}}), NuvioErrorException);
+}
+
+// The PC, instruction set, mode and security state of each instruction; of an exception the vector, the instruction set, and nothing
+using TraceRecord = std::array<std::uint64_t, 4>;
+
+static std::vector<TraceRecord> decodeTrace(std::span<const std::uint8_t> bytes)
+{
+    std::vector<TraceRecord> records;
+    TraceRecord last{};
+    const auto take = [&](std::size_t size) {
+        std::uint64_t value = 0;
+        std::memcpy(&value, bytes.data(), size);
+        bytes = bytes.subspan(size);
+        return value;
+    };
+    while (!bytes.empty()) {
+        enum { Synchronization = 0, Instruction64 = 2, Exception = 4, Distance = 3 };
+        const std::uint64_t packet = take(1);
+        if (packet == Synchronization) {
+            EXPECT_EQ(take(8), 0x80ull << 56);
+        } else if (packet == Exception) {
+            const std::uint64_t set = take(1);
+            records.push_back({take(2), set});
+        } else if (packet == Instruction64) {
+            for (std::uint64_t &field : last)
+                field = take(&field == &last[0] ? 8 : 1);
+            records.push_back(last);
+        } else {
+            EXPECT_EQ(packet & 7, Distance);
+            last[0] += static_cast<std::int64_t>(static_cast<std::int8_t>(packet) >> 3) * 4;
+            records.push_back(last);
+        }
+    }
+    return records;
+}
+
+TEST_F(NuvioTest, BytesOfInstructionsTellWhatTheSourcesTell)
+{
+    constexpr std::uint64_t synchronous = 0x84, a64 = 4;
+    std::vector<TraceRecord> told;
+    kq::ComponentTrace &registry = machine.getCore().getTraceRegistry();
+    const host::TraceListener instructions(*registry.FindTraceSource("INST"), [&](const host::TraceEvent &event) {
+        told.push_back({event.number("PC"), event.number("ISET"), event.number("MODE"), event.number("NS")});
+    });
+    const host::TraceListener exceptions(*registry.FindTraceSource("EXCEPTION"), [&](const host::TraceEvent &event) {
+        told.push_back({event.number("VECTOR"), event.number("TARGET_ISET")});
+    });
+    struct Stream {
+        NuvioValue::Object options;
+        std::vector<std::uint8_t> bytes{};
+        std::uint64_t id = 0;
+    } streams[] = {{{{"bufferSize", 1}}}, {{{"bufferSize", 7}, {"syncSize", 20}}}, {{{"bufferSize", 30}, {"selfContained", true}}}, {{}}};
+    for (Stream &stream : streams) {
+        const std::string function = "ec_" + std::to_string(&stream - streams);
+        client.addFunction({function.c_str(), "", {}, "Null", [&](const NuvioArguments &arguments) {
+                                const NuvioValue fields = arguments.get<NuvioValue>("fields");
+                                const auto words = fields.find("DATA")->as<NuvioValue::Words>();
+                                const auto *const data = reinterpret_cast<const std::uint8_t *>(words.data());
+                                stream.bytes.insert(stream.bytes.end(), data, data + number(fields, "SIZE"));
+                                return NuvioValue();
+                            }});
+        stream.id = listen("TRACE_DATA_FMT_V1_1", {{"ecFunc", function}, {"options", stream.options}});
+    }
+    ask("resource_write", {{"rscIds", NuvioValue::Words{registerNamed("PC")}}, {"data", NuvioValue::Words{calls}}});
+    ask("step_setup", {{"steps", 100}, {"unit", "instruction"}});
+    simulation.go();
+    EXPECT_GT(std::ranges::count(told, TraceRecord{synchronous, a64}), 10);
+    for (const Stream &stream : streams) {
+        ask("eventStream_flush", {{"esId", stream.id}});
+        EXPECT_EQ(decodeTrace(stream.bytes), told) << &stream - streams;
+    }
 }
 
 TEST(ControllerNuvio, ClientsFollowAccessesToAnInterruptControllersRegisters)

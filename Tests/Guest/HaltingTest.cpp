@@ -267,6 +267,12 @@ TEST(Halting, WorksInAArch32)
     const std::uint64_t place = debugger.core.restartAddress;
     debugger.execute(0x3E15EE00); // mcr p14, 0, r3, c0, c5, 0
     EXPECT_EQ(debugger.read(DTRTX), 0x1234u);
+    const WarningLog log(machine.getCore().getTraceRegistry());
+    debugger.execute(0x8002F3AF); // wfe: there is nothing to wait for
+    EXPECT_FALSE(debugger.read(EDSCR) & hasError);
+    debugger.execute(0x4000E92D); // push {lr}, which isn't for debuggers
+    EXPECT_TRUE(debugger.read(EDSCR) & hasError);
+    EXPECT_EQ(log.entries, std::vector<std::string>(2, "warning_unpredictable_in_debug_state 0"));
     debugger.restart();
     EXPECT_EQ(debugger.status(), running);
     EXPECT_EQ(debugger.core.getCurrentPC(), place);

@@ -1056,6 +1056,41 @@ TEST(Pravo32, TheOldestUnitHasShortVectors)
     EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(1 + 2 + 3 + 4 + 5));
 }
 
+TEST(Pravo32, TheOldestUnitTellsWhatItDoesAndRefuses)
+{
+    constexpr std::uint32_t loadThree = 0xEC910A03, unknown = 0xEEB20A40, readControl = 0xEEF14A10; // fldmias r1, {s0-s2}; ...; fmrx r4, fpscr
+    FloatingPointKernel kernel;
+    const std::uint32_t start = kernel.here();
+    kernel.at(0x80);
+    kernel.word(0xE1B0F00E); // movs pc, lr
+    kernel.at(start);
+    kernel.mov(1, 0x1000);
+    kernel.word(loadThree);
+    kernel.word(unknown);
+    kernel.mov(0, 0);
+    kernel.word(0xEEE80A10); // fmxr fpexc, r0
+    kernel.word(loadThree);
+    kernel.word(readControl);
+    kernel.put(1, 7);
+    kernel.set({1, 0, 0, 2}, 0); // nobody may ask it
+    kernel.word(readControl);
+    kernel.branch(kernel.here());
+    host::Machine machine("QOR_Qualdo", {});
+    kernel.loadInto(machine);
+    std::string log;
+    std::vector<std::unique_ptr<host::TraceListener>> listeners;
+    for (const char *const name : {"Dovoria_INST", "Dovoria_INST_BEAT"}) {
+        Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource(name);
+        listeners.push_back(std::make_unique<host::TraceListener>(source, [&](const host::TraceEvent &event) {
+            log += event.text("MNEMO") + ' ' + std::to_string(event.number("DATA")) + ' '
+                   + source.FindField("CPSTATE")->FindEnumName(static_cast<std::uint32_t>(event.number("CPSTATE"))) + ", ";
+        }));
+    }
+    machine.run(100);
+    EXPECT_EQ(log, "FMXR 1073741824 Ok, FMXR 0 Ok, FLDMS 0 More, FLDMS 0 More, FLDMS 0 Ok, UNDEFINED 0 Undef, FMXR 0 Ok, "
+                   "FLDMS 0 Undef, FMRX 0 Undef, FMSR 7 Undef, ");
+}
+
 // Whether they fit is certain only after rounding, unless that is towards zero.
 TEST(Pravo32, TheOldestUnitDoubtsLargeIntegers)
 {

@@ -145,11 +145,11 @@ void replayRegister(AttachedDebugger &debugger, const kq::TraceEvent &event)
     debugger.target.OskiRegWrite(1, &reg, &done);
 }
 
-// What the steps tell of registers and memory is all that a program changes, interrupts included.
+// What the steps tell of registers and memory is all that a program changes, interrupts and system calls included.
 TEST(ExecutionSteps, LeadACopyOfTheMachineToTheSameState)
 {
-    constexpr SysRegEncoding vbar{3, 6, 12, 0, 0}, scr{3, 6, 1, 1, 0}, timerValue{3, 3, 14, 2, 0}, timerControl{3, 3, 14, 2, 1};
-    constexpr std::uint64_t prologue = 0x4000000, vectors = prologue + 0x1000, irqOfSameLevel = 0x280, timeBetween = 5000;
+    constexpr SysRegEncoding vbar{3, 6, 12, 0, 0}, elr{3, 6, 4, 0, 1}, spsr{3, 6, 4, 0, 0}, scr{3, 6, 1, 1, 0}, timerValue{3, 3, 14, 2, 0}, timerControl{3, 3, 14, 2, 1};
+    constexpr std::uint64_t prologue = 0x4000000, vectors = prologue + 0x1000, callOfSameLevel = 0x200, irqOfSameLevel = 0x280, timeBetween = 5000;
     for (const char *program : {"/Guests/random/random-200.elf", "/Guests/float.elf"}) {
         GuestProgram timer;
         timer.at(prologue);
@@ -159,10 +159,17 @@ TEST(ExecutionSteps, LeadACopyOfTheMachineToTheSameState)
         timer.set(timerControl, 1);
         timer.word(0xD50342FF); // unmask IRQs
         timer.branch(0);
+        timer.at(vectors + callOfSameLevel);
+        timer.eret();
         timer.at(vectors + irqOfSameLevel);
         timer.word(0xA9BF07E0); // stp x0, x1, [sp, #-16]!
         timer.mov(0, timeBetween);
         timer.msr(timerValue, 0);
+        timer.mrs(0, elr);
+        timer.mrs(1, spsr);
+        timer.svc(0);
+        timer.msr(elr, 0);
+        timer.msr(spsr, 1);
         timer.word(0xA8C107E0); // ldp x0, x1, [sp], #16
         timer.eret();
         const auto make = [&] {

@@ -456,24 +456,67 @@ TEST(GuestTrace, WarnsOfWhatTheArchitectureLeavesOpen)
     }
 }
 
-TEST(GuestTrace, WarnsOfWhatCoresOf32BitsDecode)
+TEST(GuestTrace, WarnsOfEachKindOfDecodingChoice)
 {
-    const std::uint32_t vectors[] = {0x20001000, 0x401};
-    const std::uint16_t code[] = {
-        0xf240, 0x1000, // movw r0, #0x100
-        0xe890, 0x2006, // ldm r0, {r1, r2, sp}
-        0xbf00,         // nop
-        0xe9df, 0x1200, // ldrd r1, r2, [pc, #0], in the middle of a word
-        0xf930, 0xf000, // ldrsh pc, [r0, r0]: announces memory in no known way
+    enum Set { A32, T32, User, M };
+    const struct {
+        const char *warning;
+        Set set;
+        std::vector<std::uint32_t> code; // in halfwords where there are such
+    } cases[] = {
+        {"decode_sbzsbo", A32, {0xE1A10001}},                              // mov r0, r1 with a first operand
+        {"decode_initblock", T32, {0xBF08, 0xB662}},                       // it eq; cpsie i
+        {"decode_initblocknotlast", T32, {0xBF04, 0x4770, 0xBF00}},        // itt eq; bx lr; nop
+        {"decode_invalid_condition", A32, {0x01200070}},                   // bkpteq
+        {"decode_unpreduseofpc", A32, {0xE00F0190}},                       // mul pc, r0, r1
+        {"decode_unpreduseofr13", M, {0xFB00, 0xFD01}},                    // mul sp, r0, r1
+        {"decode_registermismatch", T32, {0xFAB1, 0xF082}},                // clz r0, with r1 and r2
+        {"decode_registermatch", A32, {0xE4911004}},                       // ldr r1, [r1], #4
+        {"decode_invalidvalue", A32, {0xE1C010D0}},                        // ldrd r1, r2, [r0]
+        {"decode_invalidfieldcombination", A32, {0xE7C0041F}},             // bfc r0, #8, #-7
+        {"decode_zeroregistersinlist", A32, {0xE8900000}},                 // ldm r0, {}
+        {"decode_unpreduseofr13inreglist", M, {0xE890, 0x2006}},           // ldm r0, {r1, r2, sp}
+        {"decode_writebackandbaseinlist", A32, {0xE8B00003}},              // ldm r0!, {r0, r1}
+        {"decode_fracbitsnegative", A32, {0xEEBA0A6F}},                    // vcvt.f32.s16 s0, s0, #-15
+        {"decode_registeroutofrange", A32, {0xECD0FA04}},                  // vldm r0, {s31 to s34}
+        {"warning_decode_invalid_state", User, {0xF8CD0510}},              // srs of User mode
+        {"decode_transactiontoobig", A32, {0xEC900B22}},                   // vldm r0, {d0 to d16}
+        {"decode_useofd16orhigher", A32, {0xEC90FB05}},                    // fldmx r0, {d15, d16}
+        {"decode_mem_hint_unallocated", M, {0xF930, 0xF000}},              // ldrsh pc, [r0, r0]
+        {"warning_decode_cps_inconsistent_fields", A32, {0xF1000000}},     // cps without anything
+        {"warning_AdvSIMDExpandImmUnexpectedZero", A32, {0xF2800210}},     // vmov.i32 d0, #0, shifted
+        {"warning_ConditionalSMC", A32, {0x01600070}},                     // smceq
+        {"warning_unpredictable_unaligned_pc_as_base_register", M, {0xBF00, 0xE9DF, 0x1200}}, // ldrd r1, r2, [pc, #0]
     };
-    host::Machine machine("QOR_Pravo-Ovrat", {});
-    machine.write(0, vectors, sizeof vectors);
-    machine.write(0x400, code, sizeof code);
-    const WarningLog log(machine.getCore().getTraceRegistry());
-    machine.run(5);
-    // Some are decoded more than once.
-    EXPECT_EQ(std::set(log.entries.begin(), log.entries.end()),
-              (std::set<std::string>{"decode_unpreduseofr13inreglist 0", "warning_unpredictable_unaligned_pc_as_base_register 0", "decode_mem_hint_unallocated 0"}));
+    for (const auto &[warning, set, code] : cases) {
+        AArch32Kernel kernel;
+        const auto add = [&](std::uint32_t unit) { set == T32 || set == M ? kernel.halfwords({static_cast<std::uint16_t>(unit)}) : kernel.word(unit); };
+        if (set == M) {
+            kernel.data(0, 0x20001000);
+            kernel.data(4, 0x401);
+            kernel.at(0x400);
+        } else {
+            kernel.set({1, 0, 0, 2}, 0xF00000); // CPACR
+            kernel.mov(0, 0x40000000);
+            kernel.word(0xEEE80A10); // vmsr fpexc, r0
+            kernel.mov(0, 0x2800);
+        }
+        if (set == T32)
+            kernel.enter(AArch32Kernel::Supervisor, 0x1000, 0x20);
+        if (set == User)
+            kernel.enter(AArch32Kernel::User, 0x1000);
+        if (set == T32 || set == User)
+            kernel.at(0x1000);
+        for (const std::uint32_t unit : code)
+            add(unit);
+        host::Machine machine(set == M ? "QOR_Pravo-Ovrat" : "QOR_Sarnv8-A_MP", set == M ? host::Settings{} : AArch32Kernel::resetToAArch32);
+        kernel.loadInto(machine);
+        const WarningLog log(machine.getCore().getTraceRegistry());
+        machine.run(30);
+        // Some are decoded more than once.
+        const std::set<std::string> names(log.entries.begin(), log.entries.end());
+        EXPECT_EQ(names, std::set{std::string(warning) + " 0"});
+    }
 }
 
 TEST(GuestTrace, WarnsOfWhatCodeOfAArch32Does)

@@ -367,7 +367,7 @@ std::uint32_t Element<Format>::toInteger(bool isSigned, bool towardsZero, Value 
 // --- Traces
 
 constexpr kq::EnumName states[] = {{0, "Ok"}, {1, "Undef"}, {2, "Abort"}, {3, "More"}, {4, "First"}, {5, "Next"}, {6, "Busy"}, {7, "Trap"}, {8, "TrapToMonitor"}, {255, "None"}};
-enum State : std::uint8_t { Ok = 0, More = 3, First = 4, NoState = 255 };
+enum State : std::uint8_t { Ok = 0, Undef = 1, More = 3, First = 4, NoState = 255 };
 constexpr kq::TraceField beatFields[] = {
     {"OPCODE", "The 32 bit Dovo instruction opcode.", kq::FieldKind::Unsigned, 4},
     {"DATA", "The 32 or 64 bit input or output data (Dovoria_INST and Dovo_INST_BEAT both need to be monitored to see all data).", kq::FieldKind::Unsigned, 8},
@@ -401,9 +401,8 @@ void DovoriaUnit::serialize(cp::SerializationInterface &serializer)
 
 void DovoriaUnit::calculate(std::uint32_t instruction)
 {
-    const Decoded decoded = decode(instruction);
     isDouble(instruction) ? calculateElements<DoublePrecision>(instruction) : calculateElements<SinglePrecision>(instruction);
-    firstBeats.fire(instruction, std::uint64_t{0}, NoState, Ok, decoded.name);
+    firstBeats.fire(instruction, std::uint64_t{0}, NoState, Ok, decode(instruction).name);
 }
 
 template <class Format>
@@ -538,30 +537,70 @@ std::uint32_t DovoriaUnit::readSystemRegister(std::uint32_t number) const
     }
 }
 
+namespace {
+
+bool isLoad(std::uint32_t instruction) { return instruction >> 20 & 1; }
+// Loads and stores, and moves of two words
+bool isLong(std::uint32_t instruction) { return bits(instruction, 27, 25) == 6; }
+bool isPair(std::uint32_t instruction) { return isLong(instruction) && bits(instruction, 24, 21) == 2; }
+bool isSingle(std::uint32_t instruction) { return bits(instruction, 24, 24) && !bits(instruction, 21, 21); }
+
+std::string nameOf(std::uint32_t instruction)
+{
+    constexpr struct {
+        std::uint32_t word;
+        const char *names[2];
+    } moves[] = {{0, {"FMSR", "FMRS"}}, {0x000100, {"FMDLR", "FMRDL"}}, {0x200100, {"FMDHR", "FMRDH"}}, {0xE00000, {"FMXR", "FMRX"}}};
+    const bool isWide = isDouble(instruction);
+    if (isPair(instruction)) {
+        constexpr const char *names[] = {"FMSRR", "FMDRR", "FMRRS", "FMRRD"};
+        return names[isLoad(instruction) * 2 + isWide];
+    }
+    if (isLong(instruction)) {
+        const std::uint32_t direction = bits(instruction, 24, 23);
+        if (!isSingle(instruction) && (direction == 0 || direction == 3))
+            return "UNDEFINED";
+        return std::string(isLoad(instruction) ? "FLD" : "FST") + (isSingle(instruction) ? (isWide ? "D" : "S") : !isWide ? "MS" : instruction & 1 ? "MX" : "MD");
+    }
+    if (!bits(instruction, 4, 4))
+        return decode(instruction).name;
+    for (const auto &[word, names] : moves)
+        if ((instruction & 0xE00100) == word)
+            return names[isLoad(instruction)];
+    return "UNDEFINED";
+}
+
+}
+
 void DovoriaUnit::traceTransfer(std::uint32_t instruction)
 {
-    constexpr std::uint32_t loadsOrStores = 6;
     const auto word = [&](unsigned place) { return place < 32 ? core.readSRegister(place, CoreStateTran::RegisterLayout::AArch32) : 0; };
-    const bool isWide = isDouble(instruction), isLoad = instruction >> 20 & 1;
-    const std::uint32_t mode = bits(instruction, 24, 21);
-    if (bits(instruction, 27, 25) == loadsOrStores && mode == 2) { // two words
+    const bool isWide = isDouble(instruction);
+    const std::string name = nameOf(instruction);
+    if (isPair(instruction)) {
         const unsigned first = isWide ? 2 * bits(instruction, 3, 0) : singleAt(instruction, 0, 5);
-        const char *const names[] = {"FMSRR", "FMDRR", "FMRRS", "FMRRD"};
-        return firstBeats.fire(instruction, std::uint64_t{word(first + 1)} << 32 | word(first), NoState, Ok, names[isLoad * 2 + isWide]);
+        return firstBeats.fire(instruction, std::uint64_t{word(first + 1)} << 32 | word(first), NoState, Ok, name.c_str());
     }
-    if (bits(instruction, 27, 25) == loadsOrStores) {
-        const bool isMultiple = !(mode & 8) || mode & 1;
+    if (isLong(instruction)) {
         const unsigned first = isWide ? 2 * bits(instruction, 15, 12) : singleAt(instruction, 12, 22);
-        const unsigned count = !isMultiple ? 1 + isWide : isWide ? instruction & 0xFE : instruction & 0xFF;
-        const std::string name = std::string(isLoad ? "FLD" : "FST") + (!isMultiple ? (isWide ? "D" : "S") : !isWide ? "MS" : instruction & 1 ? "MX" : "MD");
+        const unsigned count = isSingle(instruction) ? 1 + isWide : isWide ? instruction & 0xFE : instruction & 0xFF;
         for (unsigned beat = 0; beat < count; ++beat)
             (beat ? otherBeats : firstBeats).fire(instruction, std::uint64_t{word(first + beat)}, beat ? More : First, beat + 1 < count ? More : Ok, name.c_str());
         return;
     }
-    const std::uint32_t opc1 = bits(instruction, 23, 21), system = bits(instruction, 19, 16);
     constexpr std::uint32_t ofSystem = 7;
-    const unsigned place = isWide ? 2 * system + opc1 : singleAt(instruction, 16, 7);
-    const std::uint32_t data = opc1 != ofSystem ? word(place) : readSystemRegister(system);
-    const char *const names[2][4] = {{"FMSR", "FMDLR", "FMDHR", "FMXR"}, {"FMRS", "FMRDL", "FMRDH", "FMRX"}};
-    firstBeats.fire(instruction, std::uint64_t{data}, NoState, Ok, names[isLoad][opc1 == ofSystem ? 3 : isWide ? 1 + opc1 : 0]);
+    const std::uint32_t kind = bits(instruction, 23, 21), system = bits(instruction, 19, 16);
+    const unsigned place = isWide ? 2 * system + kind : singleAt(instruction, 16, 7);
+    firstBeats.fire(instruction, std::uint64_t{kind != ofSystem ? word(place) : readSystemRegister(system)}, NoState, Ok, name.c_str());
+}
+
+void DovoriaUnit::traceRefusal(std::uint32_t instruction)
+{
+    constexpr std::uint32_t deniesCoprocessor = 1;
+    if (core.fpAccessTrapWord & deniesCoprocessor)
+        return;
+    const auto word = [&](unsigned low) { return std::uint64_t{core.r[bits(instruction, low + 3, low)]}; };
+    const bool isMove = isPair(instruction) || (!isLong(instruction) && bits(instruction, 4, 4)), hasBeats = isLong(instruction) && !isMove;
+    const std::uint64_t data = !isMove || isLoad(instruction) ? 0 : (isPair(instruction) ? word(16) << 32 : 0) | word(12);
+    firstBeats.fire(instruction, data, hasBeats ? First : NoState, Undef, nameOf(instruction).c_str());
 }

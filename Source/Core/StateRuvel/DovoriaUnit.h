@@ -21,6 +21,8 @@ public:
 
     // After a load, a store or a move
     void traceTransfer(std::uint32_t instruction);
+    // An instruction that it doesn't know, or isn't allowed to do; whoever may not ask it at all leaves no trace.
+    void traceRefusal(std::uint32_t instruction);
     bool isTraced() const { return firstBeats.isActive() || otherBeats.isActive(); }
 
     void publishTraceSources(kq::ComponentTrace &registry) override;

@@ -1,0 +1,66 @@
+#include "Core/Debug/PreDecoder.h"
+
+#include "Core/State/CoreState.h"
+#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemoryInterface.h"
+#include "Translator/DecoderDriver.h"
+#include "Translator/OpEmitter.h"
+#include "Translator/UnpredictableDecodeModifier.h"
+
+namespace {
+
+// Of all that the instruction does, only this counts.
+class UndefinedFinder final : public OpEmitter {
+public:
+    bool isUndefined = false;
+
+private:
+    void undefinedInstruction() override { isUndefined = true; }
+    void undefinedInstructionNotified() override { isUndefined = true; }
+    void unsupportedOperation(const char *) override {}
+};
+
+}
+
+bool PreDecoder::fetch(DecodedInst &instruction, const Decoder &decoder) const
+{
+    CoreDebugMemoryInterface &memory = state.memory->currentDebugInterface();
+    instruction.address = state.getCurrentPC();
+    std::uint8_t bytes[4]{};
+    const std::uint32_t granule = decoder.fetchGranule();
+    const auto read = [&](std::uint32_t from, std::uint32_t count) { return memory.read(instruction.address + from, bytes + from, 1, count) == count; };
+    if (!read(0, granule))
+        return false;
+    instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(bytes[0] | bytes[1] << 8));
+    if (instruction.size > granule && !read(granule, instruction.size - granule))
+        return false;
+    instruction.opcode = bytes[0] | bytes[1] << 8 | bytes[2] << 16 | std::uint64_t{bytes[3]} << 24;
+    instruction.itState = state.getItState();
+    return true;
+}
+
+PreDecoder::Verdict PreDecoder::decode()
+{
+    verdict = {};
+    const std::unique_ptr<Decoder> decoder = Decoder::make(static_cast<InstructionSet>(state.getInstructionSetState()), state.features);
+    decoder->setUnpredictablePolicy(state.unpredictablePolicy);
+    if (!isOn || !fetch(decoder->record(), *decoder))
+        return {};
+    UndefinedFinder finder;
+    TranslationState context = DecoderDriver::contextOf(state);
+    context.singleInstruction = true;
+    decoder->beginTranslation(finder, *this, context);
+    decoder->decode();
+    verdict.size = decoder->record().size;
+    verdict.isUnpredictable &= tellsUnpredictable;
+    verdict.hasWrongFixedBits &= tellsFixedBits;
+    verdict.isUndefined = finder.isUndefined && tellsUndefined;
+    verdict.accessesMemory = decoder->accessesMemory() && tellsAccesses;
+    return verdict;
+}
+
+void PreDecoder::noteCases(std::span<const DecodeCaseReport> cases)
+{
+    for (const DecodeCaseReport &report : cases)
+        (report.kind == UnpredictableDecodeModifier::FixedBits ? verdict.hasWrongFixedBits : verdict.isUnpredictable) = true;
+}
