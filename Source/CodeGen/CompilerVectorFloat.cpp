@@ -402,7 +402,7 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
                 code.shift(VectorShift::psrldq, xmm1, 8);
             code.packed(cvtp, xmm0, xmm1, widens ? 4 : 8);
             if (widens)
-                checkOrdered(xmm1, xmm1, 4, 8, fails);
+                checkOrdered(xmm0, xmm0, 8, 16, fails);
             else
                 checkResults(xmm0, 4, 8, Zeros::Refused, fails);
             if (!widens && form.upperHalf)

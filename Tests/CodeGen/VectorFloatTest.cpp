@@ -46,7 +46,7 @@ protected:
     {
         constexpr Number infinity = std::numeric_limits<Number>::infinity(), tiny = std::numeric_limits<Number>::min();
         const Number special[] = {0, -Number{0}, 1, -1, Number{0.5}, infinity, -infinity, std::numeric_limits<Number>::quiet_NaN(),
-            std::numeric_limits<Number>::max(), tiny, tiny / 4, -3, 1000000};
+            std::numeric_limits<Number>::signaling_NaN(), std::numeric_limits<Number>::max(), tiny, tiny / 4, -3, 1000000};
         if (random() % 4 == 0)
             return special[random() % std::size(special)];
         return std::ldexp(Number(int(random())), int(random() % 40) - 50);
