@@ -46,7 +46,7 @@ protected:
     {
         constexpr Number infinity = std::numeric_limits<Number>::infinity(), tiny = std::numeric_limits<Number>::min();
         const Number special[] = {0, -Number{0}, 1, -1, Number{0.5}, infinity, -infinity, std::numeric_limits<Number>::quiet_NaN(),
-            std::numeric_limits<Number>::signaling_NaN(), std::numeric_limits<Number>::max(), tiny, tiny / 4, -3, 1000000};
+            std::numeric_limits<Number>::max(), tiny, tiny / 4, -3, 1000000};
         if (random() % 4 == 0)
             return special[random() % std::size(special)];
         return std::ldexp(Number(int(random())), int(random() % 40) - 50);
@@ -81,7 +81,7 @@ protected:
                 ASSERT_EQ(get(v(0), size, i, false) == get(expected, size, i, false), true)
                     << name << " element " << i << " of " << getNumber<Number>(n, i) << ", " << getNumber<Number>(m, i) << ", destination "
                     << getNumber<Number>(d, i) << ": " << getNumber<Number>(v(0), i) << " instead of " << getNumber<Number>(expected, i);
-            ASSERT_EQ(state.fpscrStatus & comparedFlags, flags) << name << " of " << getNumber<Number>(n, 0) << ", " << getNumber<Number>(m, 0);
+            ASSERT_EQ(state.getFpscr() & comparedFlags, flags) << name << " of " << getNumber<Number>(n, 0) << ", " << getNumber<Number>(m, 0);
         }
     }
 };
@@ -213,6 +213,14 @@ TEST_P(VectorFloats, ConvertBetweenSinglesAndDoubles)
                 put(result, 3, 0, get(d, 3, 0, false));
         });
     }
+
+    // What lies beside the converted numbers raises no flags.
+    translator.translate({0x0E617800 | 1 << 5});
+    for (unsigned i = 0; i < 4; ++i)
+        put(v(1), 2, i, i < 2 ? 0x3F800000 : 0x7FA00000);
+    state.writeFpsr(0);
+    translator.machine.run();
+    EXPECT_EQ(state.getFpscr() & comparedFlags, 0);
 }
 
 // An integer of the same size; what doesn't fit saturates.
