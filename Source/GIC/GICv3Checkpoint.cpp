@@ -364,6 +364,15 @@ void CPUInterface::serialize(SerializationInterface &serializer)
     serializeInterrupt(serializer, pending);
     serializer.end_object("pending");
     active.serialize("active", serializer);
+    std::vector<InterfaceTraces::Handled> handled = traces.all();
+    elementsField<InterfaceTraces::Handled>(serializer, "handled", handled, [&](InterfaceTraces::Handled &interrupt) {
+        Interrupt whole{interrupt.id, interrupt.group, {interrupt.priority}};
+        serializer.start_object(nullptr);
+        serializeInterrupt(serializer, whole);
+        serializer.end_object(nullptr);
+        interrupt = {whole.id, whole.group, whole.priority.value};
+    });
+    traces.restore(std::move(handled));
     serializeGroups(serializer, "enabled", enabled);
     serializer.field("priority_mask", &priorityMask);
     serializer.field("binary_point0", &binaryPoint0);

@@ -165,6 +165,23 @@ TEST(GICv3, OnlyHigherPrioritiesInterruptAHandler)
 }
 
 // A handler that masks everything else, but not what can't be masked.
+// A new kernel, for example, that knows nothing of the interrupt in which the old one died.
+TEST(GICv3, InterruptsEndWithTheirActivePriority)
+{
+    constexpr SysRegEncoding iccAp1r0{3, 0, 12, 9, 0};
+    constexpr unsigned id = 33;
+    InterruptedProgram program;
+    program.setPriority(id, 0xA0);
+    program.write(distributor + enables + 4, ~0u);
+    program.write(distributor + pending + 4, 1 << (id - 32));
+    program.mrs(6, iccIar1);
+    program.set(iccAp1r0, 0);
+    program.write(distributor + pending + 4, 1 << (id - 32));
+    program.mrs(7, iccIar1);
+    program.exitWithResult();
+    EXPECT_EQ(outcomeOf(program), std::to_string(id));
+}
+
 TEST(GICv3, NonMaskableInterruptsComeToo)
 {
     constexpr SysRegEncoding sctlr{3, 0, 1, 0, 0}, iccNmiar1{3, 0, 12, 9, 5};

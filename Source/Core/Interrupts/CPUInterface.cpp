@@ -695,6 +695,11 @@ void CPUInterface::deactivate(std::uint32_t id, GroupFlags rights, Accessor by)
         traces.fire(InterfaceEvent::DeactivationWithoutEnd, id, sender, by.isNonSecure);
     traces.fire(rights.any() ? InterfaceEvent::Deactivated : InterfaceEvent::DeactivationWithoutRights, id, sender, group && *group != Group::Zero,
                 group == Group::NonSecureOne, by.isNonSecure);
+    submitDeactivation(id, rights);
+}
+
+void CPUInterface::submitDeactivation(std::uint32_t id, GroupFlags rights)
+{
     if (!rights.any())
         return;
     Command command(Command::Deactivate, id, 0);
@@ -773,10 +778,8 @@ std::uint64_t CPUInterface::readICC_APR(unsigned group, unsigned index) const
 
 void CPUInterface::writeICC_APR(std::uint32_t value, unsigned group, unsigned index)
 {
-    if (group == 0)
-        active.write(value, Group::Zero, index);
-    else
-        active.write(value, isNonSecureBank() ? Group::NonSecureOne : Group::SecureOne, index, isNonSecure() && hasSecurity());
+    const bool isOwn = group == 1 && isNonSecureBank();
+    writePriorities(value, group == 0 ? Group::Zero : isOwn ? Group::NonSecureOne : Group::SecureOne, index, group == 1 && isNonSecure() && hasSecurity(), isOwn);
     update();
 }
 

@@ -216,6 +216,7 @@ private:
     void deactivateById(std::uint32_t id, EOIMode mode, GroupFlags rights, Accessor by);
     GroupFlags deactivationRights(bool forGuest) const;
     void deactivate(std::uint32_t id, GroupFlags rights, Accessor by);
+    void submitDeactivation(std::uint32_t id, GroupFlags rights);
     void writePriorities(std::uint32_t value, Group group, unsigned index, bool fromMiddle, bool isNonSecureRegister);
     std::uint32_t commonControl() const;
     std::uint32_t switches() const { return fiqBypass.isDisabled << 1 | irqBypass.isDisabled << 2; }

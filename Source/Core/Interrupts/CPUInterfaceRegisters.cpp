@@ -178,17 +178,24 @@ std::uint32_t CPUInterface::acknowledgeFromPage(bool isRestricted, bool takes)
     return id;
 }
 
+// Whoever drops a priority here has done with the interrupt.
 void CPUInterface::writePriorities(std::uint32_t value, Group group, unsigned index, bool fromMiddle, bool isNonSecureRegister)
 {
     const std::uint32_t old = active.read(group, index, fromMiddle);
     active.write(value, group, index, fromMiddle);
     const std::uint32_t now = active.read(group, index, fromMiddle);
+    const bool group0 = enabled.group0 && !(fromMiddle && isGroup0RoutedToEL3());
+    const GroupFlags rights{group0, hasSecureGroup1() ? group0 : enabled.secureGroup1 && !fromMiddle, true};
     for (std::uint32_t changes = old ^ now; changes; changes &= changes - 1) {
         const unsigned bit = std::countr_zero(changes), level = 32 * index + bit + (fromMiddle ? active.levels() / 2 : 0), size = 2u << lowestBinaryPoint;
         if (now >> bit & 1)
             traces.fire(InterfaceEvent::PriorityActivated, level * size, group != Group::Zero, isNonSecureRegister);
-        else
-            traces.fire(InterfaceEvent::PriorityDropped, traces.dropped(group, level * size, size).id, level * size, isNonSecureRegister);
+        else {
+            const std::optional<InterfaceTraces::Handled> ended = traces.dropped(group, level * size, size);
+            traces.fire(InterfaceEvent::PriorityDropped, ended ? ended->id : 0, level * size, isNonSecureRegister);
+            if (ended && ended->id < firstMessage)
+                submitDeactivation(ended->id, rights);
+        }
     }
 }
 

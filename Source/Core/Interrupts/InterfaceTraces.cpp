@@ -65,10 +65,10 @@ InterfaceTraces::Handled InterfaceTraces::ended(std::uint32_t id, bool isLatest)
     return result;
 }
 
-InterfaceTraces::Handled InterfaceTraces::dropped(Group group, unsigned first, unsigned count)
+std::optional<InterfaceTraces::Handled> InterfaceTraces::dropped(Group group, unsigned first, unsigned count)
 {
     const auto found = std::ranges::find_if(handled, [&](const Handled &interrupt) { return interrupt.group == group && interrupt.priority - first < count; });
-    return found == handled.end() ? Handled{} : ended(found->id, false);
+    return found == handled.end() ? std::nullopt : std::optional(ended(found->id, false));
 }
 
 std::optional<Group> InterfaceTraces::deactivated(std::uint32_t id)

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace GICv3 {
@@ -19,8 +20,7 @@ enum class InterfaceEvent : std::uint8_t {
     Count,
 };
 
-// What a CPU interface tells trace tools. It only knows at which priorities it handles interrupts; which ones they are is
-// remembered here.
+// What a CPU interface tells trace tools, and which interrupts it handles at its active priorities.
 class InterfaceTraces {
 public:
     struct Handled {
@@ -43,10 +43,11 @@ public:
     // The one that was taken last
     Handled latest() const { return handled.empty() ? Handled{} : handled.back(); }
     const std::vector<Handled> &all() const { return handled; }
+    void restore(std::vector<Handled> interrupts) { handled = std::move(interrupts); }
     // The latest one has been ended, or else the one with that number.
     Handled ended(std::uint32_t id, bool isLatest);
-    // That of one of so many priorities
-    Handled dropped(Group group, unsigned first, unsigned count);
+    // That of one of so many priorities; none if software has activated that by itself.
+    std::optional<Handled> dropped(Group group, unsigned first, unsigned count);
     // Software has ended it, but wants to deactivate it by itself.
     void waits(const Handled &interrupt) { waiting[interrupt.id] = interrupt.group; }
     // Its group, if it has been ended.
