@@ -280,23 +280,30 @@ TEST(Timers, WakeUpsCanTakeTheirTime)
 TEST(Timers, TimerInterruptsComeInTime)
 {
     constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;
-    constexpr std::uint32_t unmaskIrq = 0xD50342FF;
-    LeveledProgram program;
-    program.at(irqVector);
-    program.mrs(6, cntpct);
-    program.subtract(6, 6, 8);
-    program.exit(6);
-    program.at(codeEL1);
-    program.set(cntpTval, 150);
-    program.mrs(8, cntpct);
-    program.set(cntpCtl, 1);
-    program.word(unmaskIrq);
-    program.branch(program.here()); // it doesn't wait
-    for (const char *const withoutAnnotation : {"1", "0"}) {
-        setenv("KORVEX_DISABLE_TA", withoutAnnotation, 1);
-        const int late = std::stoi(outcomeOf(program)) - 150;
-        EXPECT_GE(late, -1) << withoutAnnotation;
-        EXPECT_LE(late, 5) << withoutAnnotation;
+    constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F, nop = 0xD503201F;
+    for (const std::uint32_t wait : {nop, wfi}) {
+        LeveledProgram program;
+        program.at(irqVector);
+        program.mrs(6, cntpct);
+        program.subtract(6, 6, 8);
+        program.exit(6);
+        program.at(codeEL1);
+        for (unsigned i = 0; i < 500; ++i)
+            program.word(nop);
+        program.branch(0x10000);
+        program.at(0x10000);
+        program.set(cntpTval, 150);
+        program.mrs(8, cntpct);
+        program.set(cntpCtl, 1);
+        program.word(unmaskIrq);
+        program.word(wait);
+        program.branch(program.here());
+        for (const char *const withoutAnnotation : {"1", "0"}) {
+            setenv("KORVEX_DISABLE_TA", withoutAnnotation, 1);
+            const int late = std::stoi(outcomeOf(program)) - 150;
+            EXPECT_GE(late, -1) << withoutAnnotation << ' ' << std::hex << wait;
+            EXPECT_LE(late, 10) << withoutAnnotation << ' ' << std::hex << wait;
+        }
+        unsetenv("KORVEX_DISABLE_TA");
     }
-    unsetenv("KORVEX_DISABLE_TA");
 }

@@ -500,7 +500,8 @@ void CoreScheduler::advanceHostTime(std::int64_t instructions)
 {
     // However fast the core is, time passes: nobody else would ever run.
     const std::int64_t ticks = nearest(static_cast<double>(instructions) * ticksPerInstruction);
-    timeOwed = static_cast<std::uint64_t>(std::max<std::int64_t>(ticks, instructions > 0));
+    timeOwed = static_cast<std::uint64_t>(std::max<std::int64_t>(ticks, instructions > 0)) + timeLeftOfSleep();
+    reachedTime = 0;
     if (shared->breakRequested)
         acknowledgeBreak();
     quantumStale = true;
@@ -601,7 +602,12 @@ std::uint64_t CoreScheduler::getTimeAhead() const
 {
     const std::int64_t ahead
         = timingAnnotationDisabled ? nearest(static_cast<double>(shared->budget - shared->remaining) * ticksPerInstruction) : localTime;
-    return static_cast<std::uint64_t>(std::max<std::int64_t>(ahead, 0));
+    return static_cast<std::uint64_t>(std::max<std::int64_t>(ahead, 0)) + timeLeftOfSleep();
+}
+
+std::uint64_t CoreScheduler::timeLeftOfSleep() const
+{
+    return reachedTime ? std::max(reachedTime, host.currentTimeTicks()) - host.currentTimeTicks() : 0;
 }
 
 // ---- The thread
@@ -628,7 +634,7 @@ void CoreScheduler::destroyThread()
     thread.reset();
     shared->breakRequested = shared->breakTaken = false;
     hasBegun = betweenSlices = false;
-    timeOwed = 0;
+    timeOwed = reachedTime = 0;
 }
 
 void CoreScheduler::requestCoreStop()
@@ -706,6 +712,10 @@ void CoreScheduler::waitForWake()
     if (shared->breakRequested)
         acknowledgeBreak();
     quantumStale = true;
+    if (timingAnnotationDisabled) {
+        reachedTime = host.currentTimeTicks() + getTimeAhead();
+        shared->budget = shared->remaining;
+    }
     if (timer)
         timer->coreWaits();
     if (!waiting)
@@ -819,6 +829,7 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     serializer.field("next_overflow", &nextEvents[ByMonitor]);
     serializer.field("next_peripheral_event", &nextEvents[ByPeripheral]);
     serializer.field("time_owed", &timeOwed);
+    serializer.field("reached_time", &reachedTime);
     serializer.field("has_begun", &hasBegun);
     serializer.field("between_slices", &betweenSlices);
     if (!serializer.is_saving())

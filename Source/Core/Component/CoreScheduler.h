@@ -196,6 +196,7 @@ private:
     void readEnvironment();
     void recomputeClockFactors();
     void readQuantum();
+    std::uint64_t timeLeftOfSleep() const;
     std::int64_t refreshQuantum(bool force);
     std::int64_t syncLocalTime();
     std::int64_t restartSlice(std::int64_t consumed);
@@ -245,6 +246,7 @@ private:
     std::int64_t waitTime = 0;
     std::array<std::uint64_t, SliceEndCount> nextEvents{}; // in the host's time; 0 for none
     std::uint64_t timeOwed = 0;  // by which the host is still to advance
+    std::uint64_t reachedTime = 0; // by the core when it went to sleep, in the host's time: until then none passes for it
     std::int64_t withheld = 0;   // of the slice, until the next pause
     std::int64_t localQuantum = mostTicks;
     std::int64_t minSyncLatency = 100;
