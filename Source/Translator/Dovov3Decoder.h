@@ -91,7 +91,7 @@ protected:
     void decodeBarrier(); // and CLREX
     void decodeHalt(std::uint32_t immediate, std::uint32_t semihostingImmediate);
     void decodeHypervisorCall(std::uint32_t immediate);
-    void decodeSecureMonitorCall();
+    void decodeSecureMonitorCall(std::uint32_t immediate);
     void readStatusRegister(Reg rd, std::uint32_t selector);
     // Queues the checks that writing the register needs.
     void beginStatusWrite(std::uint32_t selector);

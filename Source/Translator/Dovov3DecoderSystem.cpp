@@ -87,18 +87,18 @@ void Dovov3Decoder::decodeHypervisorCall(std::uint32_t immediate)
     emit<&Op::hypervisorCall>(immediate);
 }
 
-void Dovov3Decoder::decodeSecureMonitorCall()
+void Dovov3Decoder::decodeSecureMonitorCall(std::uint32_t immediate)
 {
     if (!features.hasSecurityExtension)
         return replaceWithUndefined();
-    // The syndrome has the condition in place of the immediate.
+    // Hypervisors are told the condition, trace tools the immediate.
     if (!unconditional) {
         report(Unpredictable::ConditionalSmc);
         if (features.trapsSkippedMonitorCalls)
             emitCheck<&Op::checkSecureMonitorCallTrap>(conditionSyndrome());
     }
     endBlock();
-    emit<&Op::secureMonitorCall>(conditionSyndrome());
+    emit<&Op::secureMonitorCall>(conditionSyndrome() | immediate);
 }
 
 void Dovov3Decoder::decodeReturnFromException(bool before, bool increment)

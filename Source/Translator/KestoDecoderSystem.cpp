@@ -216,7 +216,7 @@ void KestoDecoder::decodeExceptionGeneration()
     const bool isCall = !bits(14, 12);
     if (isCall && bit(20)) {
         lastInItBlock();
-        return decodeSecureMonitorCall();
+        return decodeSecureMonitorCall(bits(19, 16));
     }
     if (isCall)
         return decodeHypervisorCall(bits(19, 16) << 12 | bits(11, 0));

@@ -50,7 +50,7 @@ void QorDecoder::decodeExceptionGeneration()
     case 2:
         return decodeHypervisorCall(immediate);
     default:
-        return decodeSecureMonitorCall();
+        return decodeSecureMonitorCall(bits(3, 0));
     }
 }
 

@@ -676,6 +676,23 @@ TEST(AArch32Kernel, ServesHypervisorCalls)
     EXPECT_EQ(kernel.outcome(), std::to_string(0x4A000005 + 17));
 }
 
+TEST(AArch32Kernel, HypervisorsFindNoClassForTheirOwnUndefinedInstructions)
+{
+    constexpr std::uint32_t vectors = 0x1000, hypervisor = 0x600, longInstruction = 1 << 25;
+    Kernel kernel;
+    kernel.cps(Kernel::Monitor);
+    kernel.set(Kernel::scr, 1);
+    kernel.isb();
+    kernel.set(Kernel::hvbar, vectors);
+    kernel.enter(Kernel::Hyp, hypervisor);
+    kernel.at(hypervisor);
+    kernel.word(0xE7F000F0); // udf
+    kernel.at(vectors + Kernel::UndefinedVector);
+    kernel.mrc(4, Kernel::hsr);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), std::to_string(longInstruction));
+}
+
 TEST(AArch32Kernel, HandlesExceptionsInT32)
 {
     constexpr std::uint32_t vectors = 0x1000;

@@ -356,6 +356,22 @@ TEST(AArch32, RunsAsTheGuestOfAnAArch64Hypervisor)
     }
 }
 
+TEST(AArch32, FirmwareIsToldOnlyThatItIsCalled)
+{
+    constexpr std::uint64_t vector = 0x400; // the level below EL3 is one of AArch64
+    AArch32Guest guest(0, AArch32Guest::supervisor);
+    guest.word(0xE1600075); // smc #5
+    guest.at(vector);
+    guest.branch(vector);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    guest.loadInto(machine);
+    std::uint64_t immediate = 0;
+    const host::TraceListener calls(*machine.getCore().getTraceRegistry().FindTraceSource("SYSCALL"), [&](const host::TraceEvent &event) { immediate = event.number("IMM"); });
+    machine.run(2000);
+    EXPECT_EQ(machine.getCore().getRuvelState().readEsr(3), 0x4E000000u);
+    EXPECT_EQ(immediate, 5u);
+}
+
 TEST(AArch32, ApplicationsOfAHostUseItsTimers)
 {
     constexpr std::uint64_t host = 1ull << 34 | 1 << 27, timersForAll = 3 << 8;

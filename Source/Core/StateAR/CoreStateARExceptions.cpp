@@ -114,7 +114,7 @@ ExceptionRoute CoreStateAR::routeAbort(const FaultInfo &fault) const
 
 void CoreStateAR::raiseUndefined(std::uint32_t syndrome)
 {
-    pendingSyndrome = syndrome;
+    pendingSyndrome = syndrome ? syndrome : longInstruction; // whatever the length of one without a syndrome is
     takeUndefined(routeUndefined());
 }
 
@@ -191,8 +191,9 @@ std::uint32_t CoreStateAR::isSecureMonitorCallTrapped()
 
 void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
+    constexpr std::uint32_t immediate = 0xFFFF, onlyClass = 0xFE000000;
     if (isSecureMonitorCallTrapped()) { // which comes first
-        raiseTrapToLevel(2, syndrome);
+        raiseTrapToLevel(2, isAArch32State() ? syndrome & ~immediate : syndrome);
         return;
     }
     if (isSmcUndefined()) {
@@ -202,7 +203,7 @@ void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32
         return;
     }
     traceCall(SecureMonitorCall, syndrome);
-    pendingSyndrome = syndrome;
+    pendingSyndrome = isAArch32State() ? syndrome & onlyClass : syndrome;
     advanceItState();
     takeCall({3}, returnOffset);
 }
