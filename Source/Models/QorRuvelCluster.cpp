@@ -315,7 +315,7 @@ void QorRuvelCluster::publishPravo32Ports()
     for (const auto &model : subclusters.front()->getCoreModels())
         for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
             cores.push_back({*model->getPravo32Registers(core), stateOf(model->getGroup().first + core), getCoreCaches(model->getGroup().first + core),
-                             getCore(model->getGroup().first + core).getSystemRegisters(), model->getMemory().getDataPath(core)});
+                             getCore(model->getGroup().first + core).getSystemRegisters(), model->getMemory().getDataPath(core), getCoreFeatures(model->getGroup().first + core).controlRegisters});
     pravo32Ports = std::make_unique<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(cores), interruptController);
 }
 

@@ -1,12 +1,12 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
-#include "Core/StateM/CoprocessorsM.h"
 #include "Core/StateM/ErrorRecordsM.h"
 #include "Framework/Component.h"
 #include "Framework/PChannel.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
+#include "Guest/AddingCoprocessor.h"
 #include "Guest/MProfileProgram.h"
 #include "Host/TraceListener.h"
 
@@ -135,29 +135,8 @@ TEST(MProfilePlatform, KeepsErrorRecords)
     EXPECT_EQ(program.run("QOR_Lobrin", {{"ERRDEVID.NUM", "1"}, {"ras_error_record", "1"}}), std::to_string(0x13));
 }
 
-// Coprocessor 2 adds up what it gets.
 TEST(MProfilePlatform, ReachesCoprocessors)
 {
-    std::uint32_t sum = 0;
-    Coprocessor adder;
-    adder.context = &sum;
-    adder.operate.perform = [](void *context, std::uint32_t) {
-        *static_cast<std::uint32_t *>(context) = 1;
-        return +Coprocessor::Done;
-    };
-    adder.write.perform = [](void *context, std::uint32_t, std::uint64_t value) {
-        *static_cast<std::uint32_t *>(context) += static_cast<std::uint32_t>(value);
-        return +Coprocessor::Done;
-    };
-    adder.read.perform = [](void *context, std::uint32_t, std::uint32_t *value) {
-        *value = *static_cast<std::uint32_t *>(context);
-        return +Coprocessor::Done;
-    };
-    adder.load.perform = [](void *context, std::uint32_t, std::uint64_t word, std::uint32_t phase) {
-        if (phase != Coprocessor::Nothing)
-            *static_cast<std::uint32_t *>(context) += static_cast<std::uint32_t>(word);
-        return phase == Coprocessor::First ? +Coprocessor::More : +Coprocessor::Done; // two words
-    };
     for (const std::uint32_t access : {0u, 3u << 4}) {
         MProfileProgram program;
         program.handler(3, 0x600, [&] {
@@ -176,10 +155,8 @@ TEST(MProfilePlatform, ReachesCoprocessors)
         program.mov(4, 0x9000);
         program.code({0x1B1B, 0x18C0}); // subs r3, r3, r4; adds r0, r0, r3
         program.exit(0);
-        CoprocessorBus bus;
         host::Machine machine("QOR_Pravo-Pelko", {{"CPIF", "1"}, {"CPSPRESENT", "4"}});
-        kq::connectPorts(bus, machine.getModel().findPort("coproc_bus"));
-        bus.addCoprocessor(&adder, 2);
+        AddingCoprocessor adder(machine, 2);
         kq::ValueStatePort enabled;
         kq::connectPorts(enabled, machine.getModel().findPort("cpenabled"));
         program.loadInto(machine);

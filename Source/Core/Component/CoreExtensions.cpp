@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/PowerMitigation.h"
+#include "Core/StateAR/CoprocessorsAR.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
@@ -198,7 +199,7 @@ void CoreExtensions::factoryAvailable(Plugin *plugin)
 
 bool CoreExtensions::execute(std::uint32_t size)
 {
-    if (extensions.empty())
+    if (extensions.empty() && !coprocessors)
         return false;
     const std::uint64_t pc = core.getCurrentPC();
     std::uint32_t opcode = 0;
@@ -207,8 +208,13 @@ bool CoreExtensions::execute(std::uint32_t size)
     const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
     const std::uint8_t set = ruvel && ruvel->isAArch64State() ? kq::A64Set : core.getInstructionSetState() ? kq::T32Set : kq::A32Set;
     const kq::Instruction instruction{pc, set == kq::T32Set && size == 4 ? opcode << 16 | opcode >> 16 : opcode, static_cast<std::uint8_t>(size), set};
-    if (std::ranges::none_of(extensions, [&](const Extension &known) { return known.extension->execute(instruction); }))
-        return false;
+    if (std::ranges::none_of(extensions, [&](const Extension &known) { return known.extension->execute(instruction); })) {
+        const Coprocessor::Status status = coprocessors && size == 4 ? coprocessors->execute(instruction.opcode) : Coprocessor::Undefined;
+        if (status == Coprocessor::Aborted)
+            core.raiseDataAbort(size, 0);
+        if (status != Coprocessor::Done)
+            return status == Coprocessor::Aborted;
+    }
     if (PowerMitigation *const mitigation = core.find<PowerMitigation>())
         mitigation->addActivity(1); // such instructions count twice
     if (set == kq::T32Set)

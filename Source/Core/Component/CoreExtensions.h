@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+class CoprocessorsAR;
 class CoreState;
 enum class InstructionSet : std::uint32_t;
 class SysCoproc;
@@ -20,8 +21,9 @@ public:
     CoreExtensions(CoreState &core, SysCoproc *registers, kq::SimulationContext *context);
     ~CoreExtensions() override;
 
-    // The instruction at the PC, which the core doesn't know. False when no plug-in does.
+    // The instruction at the PC, which the core doesn't know. False when no plug-in and no coprocessor does.
     bool execute(std::uint32_t size);
+    CoprocessorsAR *coprocessors = nullptr; // of the platform, where the core has a port for them
     // As text; the opcode has the first of two halfwords on top.
     bool print(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::span<char> text) const;
     bool sign(const kq::Signature &signature, std::uint64_t &code) const;

@@ -1,5 +1,7 @@
 #include "Models/Pravo32/Pravo32Ports.h"
 
+#include "Core/Component/CoreExtensions.h"
+#include "Core/StateAR/CoprocessorsAR.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Component.h"
@@ -26,8 +28,7 @@ struct UnusedPort {
     std::uint32_t count = 0; // 0: one, without a number in its name
 };
 constexpr UnusedPort unusedSignalPorts[] = {
-    {Bluvo | Qualdo, "bigendinit"}, {Bluvo | Qualdo, "initram"}, {Bluvo | Qualdo, "ubitinit"},
-    {Qualdo, "dmairq"}, {Qualdo, "dmasirq"}, {Bluvo | Qualdo, "dmaexterrirq"},
+    {Bluvo | Qualdo, "initram"}, {Qualdo, "dmairq"}, {Qualdo, "dmasirq"}, {Bluvo | Qualdo, "dmaexterrirq"},
     {dimors, "set_exc", 4}, {dimors, "trickbox_step", 4}, {dimors, "wfi_wfe_override"},
     // What the single cores lack of the cluster around the others
     {DabroUP | BexilUP, "wdresetreq", 1}, {DabroUP | BexilUP, "wdreset", 1}, {DabroUP | BexilUP, "periphreset"}, {DabroUP | BexilUP, "filteren"}, {DabroUP | BexilUP, "scureset"},
@@ -78,6 +79,10 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
     }
     if (traits.bit & (Bluvo | Lambro | Lefto | Qualdo))
         publishHandlerPorts(cluster);
+    if (traits.bit & (Bluvo | Qualdo)) {
+        publishCoprocessorPort(cluster);
+        publishControlInputs(cluster);
+    }
     if (traits.hasCoupledMemories())
         coupledMemories = std::make_unique<CoupledMemoryPorts>(cluster, std::vector<CoupledMemoryPorts::Core>(cores.begin(), cores.end()));
     if (traits.bit == Lefto)
@@ -167,6 +172,31 @@ void Pravo32Ports::publishHandlerPorts(kq::Component &cluster)
                 return ports.handler;
             };
     }
+}
+
+void Pravo32Ports::publishCoprocessorPort(kq::Component &cluster)
+{
+    const Core &core = cores.front();
+    auto &coprocessors = core.state.addUnit<CoprocessorsAR>(core.state, core.controls);
+    core.state.extensions->coprocessors = &coprocessors;
+    cluster.publishPeerPort("coproc_bus", coprocessors.port);
+}
+
+void Pravo32Ports::publishControlInputs(kq::Component &cluster)
+{
+    for (std::uint32_t input = 0; input < controlInputs.size(); ++input) {
+        cluster.publishPeerPort(input ? "ubitinit" : "bigendinit", controlInputs[input]);
+        controlInputs[input].setValue.addOwnedBehaviour<&Pravo32Ports::onControlInput>(this, input);
+    }
+}
+
+void Pravo32Ports::onControlInput(std::uint32_t input, kq::Signal::State level)
+{
+    constexpr unsigned bigEndian = 7, unaligned = 22;
+    const std::uint32_t bit = 1u << (input ? unaligned : bigEndian);
+    std::uint64_t &control = cores.front().controls.sctlr.value;
+    const bool isSet = level == kq::Signal::Set || cores.front().registers.getTraits().control.value & bit;
+    control = isSet ? control | bit : control & ~std::uint64_t{bit};
 }
 
 void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters)
@@ -284,6 +314,8 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
         debug->serialize(serializer);
     if (counters)
         counters->serialize(serializer);
+    if (cores.front().registers.getTraits().bit & (Bluvo | Qualdo))
+        serializer.field("control_at_reset", &cores.front().controls.sctlr.value);
 }
 
 void Pravo32Ports::driveInterrupts(std::uint32_t core, bool irq, bool fiq)

@@ -26,6 +26,7 @@ class AddressFilter;
 class CoreStateRuvel;
 class CoupledMemoryPorts;
 class DebugPorts;
+struct ControlRegisterResets;
 struct CoreCacheConfiguration;
 class Pravo32Registers;
 class SplitLock;
@@ -45,6 +46,7 @@ public:
         CoreCacheConfiguration &configuration;
         SysCoproc &systemRegisters;
         kq::Port &dataPath;
+        ControlRegisterResets &controls;
     };
     // The interrupt controller can be missing.
     Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Core> cores, VGIC_Component *controller);
@@ -70,8 +72,11 @@ public:
 private:
     void createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters);
     void publishHandlerPorts(kq::Component &cluster);
+    void publishCoprocessorPort(kq::Component &cluster);
+    void publishControlInputs(kq::Component &cluster);
     void publishOverflowOutputs(kq::Component &cluster);
     void publishUnused(kq::Component &cluster);
+    void onControlInput(std::uint32_t input, kq::Signal::State level);
     void onLineLength(kq::Signal::State level);
     void onLevel2Reset(kq::Signal::State level);
     void onLock(kq::Signal::State level);
@@ -91,6 +96,7 @@ private:
     kq::Signal level2Reset, lock;                            // "l2reset", "cfgsdisable"
     // "core_d_qxbus_out" and "l1_dcache_qxbus_in": between them platforms can put a unit of their own.
     std::array<qx::Bus, maxCores> dataOutputs, dataInputs;
+    std::array<kq::Signal, 2> controlInputs;                 // "bigendinit", "ubitinit": bits of SCTLR after a reset
     kq::Signal secondEvent;                                  // "event" of the second core
     kq::Signal level2Error;                                  // "axierrirq": no access to a level 2 cache fails here
 
