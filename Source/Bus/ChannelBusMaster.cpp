@@ -19,6 +19,22 @@ void ChannelBusMaster::setObserver(BusMasterObserver *observer)
     writes.setMasterObserver(observer);
 }
 
+// Monitors can leave out some kinds of memory. Reads and writes of one kind differ in their hints to caches.
+std::uint64_t ChannelBusMaster::monitorKey(std::uint64_t page, const MemoryAttributes &attributes)
+{
+    using Attributes = MemoryAttributes;
+    constexpr std::uint32_t hints = Attributes::ReadAllocate | Attributes::WriteAllocate, hintsOfBoth = hints | hints << Attributes::outerShift;
+    constexpr std::uint32_t alike = Attributes::Bufferable | Attributes::Bufferable << Attributes::outerShift | Attributes::ShareabilityMask | Attributes::NonSecure;
+    static_assert((hintsOfBoth | alike) < 0x1000, "which lies below the number of a page");
+    return (page & ~std::uint64_t{0xFFF}) | (attributes.attributes & alike) | (attributes.attributes & hintsOfBoth ? hintsOfBoth : 0);
+}
+
+ChannelBusMaster::Monitor ChannelBusMaster::monitorOf(std::uint64_t page, const MemoryAttributes &attributes) const
+{
+    const auto known = monitors.find(monitorKey(page, attributes));
+    return known == monitors.end() ? Monitor::Unknown : known->second;
+}
+
 void ChannelBusMaster::reset()
 {
     reads.noteRouteChange();
@@ -27,6 +43,7 @@ void ChannelBusMaster::reset()
 
 void ChannelBusMaster::invalidateDMI(std::uint64_t base, std::uint64_t size)
 {
+    monitors.clear();
     const AddressRange range = AddressRange::sized(base, size);
     reads.removeOverlapping(range);
     writes.removeOverlapping(range);

@@ -2,6 +2,9 @@
 
 #include "Bus/Bus.h"
 
+#include <cstdint>
+#include <unordered_map>
+
 namespace qx {
 
 // Sends the requests of a master out through its bus port, and keeps the channels that they travel on.
@@ -22,18 +25,26 @@ public:
 
     // Told when direct access to some addresses ends, and of requests that ended because their route changed.
     void setObserver(BusMasterObserver *observer);
+    // What becomes of exclusive accesses to a page, as the first of them has found out: a monitor of the platform is told of
+    // each, or nobody cares.
+    enum class Monitor : std::uint8_t { Unknown, Absent, Present };
+    Monitor monitorOf(std::uint64_t page, const MemoryAttributes &attributes) const;
+    void noteMonitor(std::uint64_t page, const MemoryAttributes &attributes, Monitor monitor) { monitors[monitorKey(page, attributes)] = monitor; }
+
     // Requests in progress end with ResetOccurred.
     void reset();
     // The bus serves these addresses differently from now on.
     void invalidateDMI(std::uint64_t base, std::uint64_t size);
 
 private:
+    static std::uint64_t monitorKey(std::uint64_t page, const MemoryAttributes &attributes);
     Tx_Result handle(DownstreamRequest<AccessRead> &request) override { return port.doReadAccess(&request); }
     Tx_Result handle(DownstreamRequest<AccessWrite> &request) override { return port.doWriteAccess(&request); }
 
     Bus &port;
     ChannelCache<AccessRead> reads;
     ChannelCache<AccessWrite> writes;
+    std::unordered_map<std::uint64_t, Monitor> monitors;
 };
 
 } // namespace qx

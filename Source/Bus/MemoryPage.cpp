@@ -163,7 +163,8 @@ Tx_Result MemoryPage::serve(const MemoryAttributes &attributes, TransactionRecor
         const bool isTracked = slave.config.trackedMemory;
         if (record.wantsTags)
             record.pageTags = getTags();
-        if (record.allowDMI && !isTracked)
+        const bool isMonitored = slave.config.monitoredExclusives && attributes.attributes & MemoryAttributes::Exclusive;
+        if (record.allowDMI && !isTracked && !isMonitored)
             grant<Access>(record, address);
         if (record.count == 0)
             return isTracked ? Tx_Result::NoTransfer : Tx_Result::Ok;

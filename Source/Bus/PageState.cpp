@@ -101,6 +101,39 @@ void PageState<A, Access>::detach(Record &record)
     record.channel = nullptr;
 }
 
+// The platform is told which accesses are exclusive, except where nobody wants to know: memory without a monitor refuses them.
+// A store has a reservation only if the load before was told.
+template <class A, class Access>
+void PageState<A, Access>::markExclusive(Record &record)
+{
+    using Monitor = ChannelBusMaster::Monitor;
+    const Monitor monitor = bus.monitorOf(record.busAddress, record.attributes);
+    const std::uint32_t mark = monitor == Monitor::Present || (isRead<Access> && monitor == Monitor::Unknown) ? +MemoryAttributes::Exclusive : 0u;
+    if ((record.attributes.attributes & MemoryAttributes::Exclusive) == mark)
+        return;
+    record.attributes.attributes ^= MemoryAttributes::Exclusive;
+    detach(record);
+}
+
+template <class A, class Access>
+Tx_Result PageState<A, Access>::sendExclusively(Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
+{
+    using Monitor = ChannelBusMaster::Monitor;
+    markExclusive(record);
+    const TransactionRecord unused = transaction;
+    const Tx_Result result = send(record, busAddress, transaction);
+    if (!isRead<Access> || !(record.attributes.attributes & MemoryAttributes::Exclusive) || (result != Tx_Result::Ok && result != Tx_Result::ExclusiveAbort))
+        return result;
+    // Who lets a monitor see exclusive accesses grants no direct access to them.
+    const bool isRefused = result == Tx_Result::ExclusiveAbort;
+    bus.noteMonitor(record.busAddress, record.attributes, isRefused || transaction.hasGrant() ? Monitor::Absent : Monitor::Present);
+    if (!isRefused)
+        return result;
+    transaction = unused;
+    markExclusive(record);
+    return send(record, busAddress, transaction);
+}
+
 template <class A, class Access>
 bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t size)
 {
@@ -195,11 +228,12 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     std::array<std::uint8_t, 0x1000> responses;
     transaction.beatResponses = responses.data();
     std::memset(responses.data(), 0, transaction.count);
-    transaction.allowDMI = !mapping.isExclusive() && !owner.mustRebuildPage();
+    transaction.allowDMI = !owner.mustRebuildPage();
     const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
-    Tx_Result result = send(record, busAddress, transaction);
+    const auto sendAs = mapping.isExclusive() ? &PageState::sendExclusively : &PageState::send;
+    Tx_Result result = (this->*sendAs)(record, busAddress, transaction);
     if (result == Tx_Result::ResetOccurred)
-        result = send(record, busAddress, transaction);
+        result = (this->*sendAs)(record, busAddress, transaction);
 
     // The mapping may have gone meanwhile.
     if (stopped)

@@ -54,6 +54,8 @@ private:
     void bind(Record &record, A address, MemoryMapping &mapping);
     void attach(Record &record, Channel<Access> &channel);
     void detach(Record &record);
+    void markExclusive(Record &record);
+    Tx_Result sendExclusively(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
 
     bool copyDirectly(A address, void *data, std::uint32_t size);
     // The tag of the 16 bytes that the address lies in; null without tags.

@@ -14,7 +14,7 @@ namespace qx {
 // of masters whose reservation has ended. A master has one reservation, since its last exclusive load, and whoever stores there
 // ends it. "excl_cleared" pulses then.
 //
-// Cores of this library keep reservations of their own. To this monitor they are masters that store.
+// Cores of this library also keep reservations of their own: both must agree to a store.
 class QXBusExclusiveMonitor : public kq::Component, public cp::Serializable, private RemapTransactionIntermediary {
 public:
     QXBusExclusiveMonitor(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);

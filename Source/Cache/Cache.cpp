@@ -223,7 +223,7 @@ qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &do
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     qx::TransactionRecord &record = *down.record;
     const bool knowsWriteThrough = !(configuration.portsWithoutWriteThrough >> port & 1);
-    const Attributes attributes = knowsWriteThrough ? down.channel->attributes : withoutWriteThrough(down.channel->attributes); // the channel may go meanwhile
+    Attributes attributes = knowsWriteThrough ? down.channel->attributes : withoutWriteThrough(down.channel->attributes); // the channel may go meanwhile
     if (record.atomic) {
         Request whole{port, Kind::WriteNoSnoop, attributes, {down.address, attributes}, nullptr, record.atomic->size};
         whole.attributes.userWord &= ~atomicClass; // what comes and goes for it is plain
@@ -256,6 +256,7 @@ qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &do
         record.index = record.count;
         return Result::ExclusiveAbort;
     }
+    attributes.attributes &= ~Attributes::Exclusive; // what is read and written for it is plain
     Result result = Result::Ok;
     std::uint64_t done = 0;
     do {

@@ -301,8 +301,9 @@ bool CoreMemory::watchReservation()
 }
 
 qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
-                                              const qx::MemoryAttributes &attributes)
+                                              qx::MemoryAttributes attributes)
 {
+    attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive}; // what the monitor itself reads is plain
     if (!isStore) {
         exclusiveMonitor->markExclusive({physical, size, isNormal, attributes}, isShareable);
         return qx::AccessCheck::Proceed;

@@ -106,7 +106,7 @@ public:
     bool isBigEndianData() const { return bigEndian; }
     // What the exclusive monitor says about a load-exclusive or store-exclusive that nothing else refuses.
     qx::AccessCheck accessExclusively(std::uint64_t physical, std::uint32_t size, bool isStore, bool isNormal, bool isShareable,
-                                      const qx::MemoryAttributes &attributes);
+                                      qx::MemoryAttributes attributes);
 
     // Before an access of a transaction; false when the transaction fails.
     bool noteTransactionalAccess(std::uint64_t physical, std::uint32_t size, bool isStore, bool isGuaranteed, const qx::MemoryAttributes &attributes);

@@ -25,6 +25,6 @@ std::uint32_t ExternalBus::convert(Attributes &attributes)
     constexpr std::uint32_t hints = Attributes::ReadAllocate | Attributes::WriteAllocate, cacheable = hints | hints << Attributes::outerShift;
     const std::uint32_t level = sharing.inner && sharing.outer ? 1 : sharing.inner || sharing.outer ? 2 : 3;
     if (word & cacheable && !(word & Attributes::CacheMaintenance) && level > (word & Attributes::ShareabilityMask) / Attributes::InnerShareable)
-        word &= ~Attributes::ShareabilityMask;
+        word &= ~(Attributes::ShareabilityMask | Attributes::Exclusive);
     return 0;
 }

@@ -4,7 +4,8 @@
 
 #include <functional>
 
-// A cluster's bus where it leaves. Memory that the cluster shares with nobody outside isn't presented as shared there.
+// A cluster's bus where it leaves. Memory that the cluster shares with nobody outside isn't presented as shared there,
+// nor are exclusive accesses to it.
 class ExternalBus final : public qx::QXBusLogger {
 public:
     using QXBusLogger::QXBusLogger;

@@ -52,7 +52,6 @@ std::uint32_t RealTimePorts::route(qx::RemapRequest &request)
                 break;
             return routeTo(static_cast<Window>(index), isEnabled, request);
         }
-    request.attributes.attributes &= ~std::uint32_t{Attributes::Exclusive}; // the core's own monitor decides
     return commonMemory;
 }
 

@@ -71,14 +71,18 @@ TEST_F(MappedBusMasterTest, ABusErrorIsReportedAtItsElement)
     EXPECT_EQ(data, (std::array<std::uint32_t, 4>{0xdfdfdfcf, 0xcfdfdfdf, 0x55667788, 0x55667788}));
 }
 
-TEST_F(MappedBusMasterTest, ExclusiveAccessesNeverGoToHostMemory)
+TEST_F(MappedBusMasterTest, MemoryWithoutAMonitorTakesExclusiveAccesses)
 {
     mappingOf(0x1000).exclusive = true;
+    mappingOf(0x1000).attributes.attributes |= MemoryAttributes::Exclusive;
     write32(0x1000, 1);
-    EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, nullptr);
+    EXPECT_EQ(read32(0x1000), 1u);
+    EXPECT_EQ(master.lookup<AccessRead>(0x1000).hostPage, memory(0x1000));
+    EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, memory(0x1000));
     mappingOf(0x1000).answer = AccessCheck::StoreExclusiveFails;
     const std::uint32_t value = 2;
-    EXPECT_EQ(master.write(0x1000, &value, 2, 1, 0), PageAccessExclusiveFailed);
+    EXPECT_EQ(master.write(0x1000, &value, 2, 1, AccessFlags::alwaysChecked), PageAccessExclusiveFailed);
+    EXPECT_EQ(*memory(0x1000), 1);
 }
 
 TEST_F(MappedBusMasterTest, AccessesGoOnInTheNextPage)

@@ -1,5 +1,11 @@
+#include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
+#include "Framework/ParameterMap.h"
+#include "Guest/BusWatcher.h"
 #include "Guest/LeveledProgram.h"
+#include "Registry/ParameterCompletion.h"
+#include "Registry/TargetInfoRegistryObject.h"
 
 #include <gtest/gtest.h>
 
@@ -108,6 +114,42 @@ TEST(GuestExclusives, NoUpdateIsLost)
         program.word(0x9AC608A5); // UDIV X5, X5, X6
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, cluster.settings, cluster.model), std::to_string(20 * cluster.cores)) << cluster.model << cluster.cores;
+    }
+}
+
+// The platform's has room for one reservation, which another master can take over without storing anything.
+TEST(GuestExclusives, MonitorsOfThePlatformDecideToo)
+{
+    ExclusiveProgram program;
+    for (unsigned times = 0; times < 3; ++times) { // after which translated code knows the page
+        program.loadExclusive(5, 9);
+        program.storeExclusive(6, 5, 9);
+    }
+    program.loadExclusive(5, 9);
+    program.awaitStore(10);
+    program.storeExclusive(6, 5, 9);
+    program.exit(6);
+    const TargetInfoRegistryObject &kind = *TargetInfoRegistry::findByName("QXBusExclusiveMonitor");
+    for (const bool isTakenOver : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        kq::ParameterMap parameters = completeParameters(kind, "QXBusExclusiveMonitor", {{"number_of_monitors", "1"}}, "monitor");
+        const auto monitor = kind.create(machine.getModel().getSimulationContext(), "monitor", parameters);
+        MemoryInterface &memory = *machine.getCore().getState().memory;
+        BusWatcher rest(memory, [](const BusWatcher::Read &) {});
+        memory.getBusPort(true)->disconnectAll();
+        memory.getBusPort(true)->connectTo(monitor->findPort("qxbus_s"));
+        monitor->findPort("qxbus_m").connectTo(rest.bus);
+        qx::TestMaster other(monitor->findPort("qxbus_s"));
+        program.loadInto(machine);
+
+        EXPECT_NE(machine.run(10'000).end, host::Machine::Result::Exited);
+        if (isTakenOver) {
+            other.attributes.attributes = qx::MemoryAttributes::Exclusive;
+            other.read32(flags);
+            other.attributes.attributes = 0;
+        }
+        other.write32(flags, 1);
+        EXPECT_EQ(machine.run(10'000).exitCode, isTakenOver);
     }
 }
 

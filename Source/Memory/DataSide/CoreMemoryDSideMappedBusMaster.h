@@ -69,18 +69,22 @@ public:
 
     void selectContext(std::uint32_t index) { context = index % contextCount; }
     std::uint32_t currentContext() const { return context; }
-    // Of normal accesses in the current context.
-    DirectPages &directPages(bool isRead);
+    // Of accesses in the current context; unprivileged ones have none.
+    DirectPages &directPages(bool isRead, DataAccessKind kind);
     // The search in the page table of the context and the address space by then; see AddressMap.
     void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind, CGLabel &unknown);
 
 private:
+    template <class Pages>
+    struct Directions {
+        Pages reads, writes;
+    };
     template <class A>
     struct AddressSpace {
-        AddressSpace(std::uint64_t id, CoreMemoryDSideMappedBusMaster &, DirectPages &reads, DirectPages &writes);
+        AddressSpace(std::uint64_t id, CoreMemoryDSideMappedBusMaster &, Directions<DirectPages> &normal, Directions<DirectPages> &exclusive);
 
         const std::uint64_t id;
-        DirectPageTable directReads, directWrites;
+        Directions<DirectPageTable> normal, exclusive;
         MappedBusMasterProxy<A> proxies[3]; // by DataAccessKind, like the next
         qx::MappedBusMaster<A> byKind[3];
     };
@@ -89,7 +93,7 @@ private:
     struct Masters {
         void select(std::uint64_t addressSpace, CoreMemoryDSideMappedBusMaster &);
 
-        DirectPages reads, writes;
+        Directions<DirectPages> normal, exclusive;
         std::vector<std::unique_ptr<AddressSpace<A>>> spaces; // the current one first, then as they were used
         struct {
             const qx::AddressMap<A, qx::AccessRead> *reads;

@@ -202,7 +202,7 @@ HostMemory DSideMappedFastFuncs::findPageOfInstruction(const Shape &shape, std::
 // rax, rdx and xmm0, and rcx if it is to have the value.
 void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort)
 {
-    const DirectPage &place = *dataSide.directPages(shape.isRead).placeForInstruction();
+    const DirectPage &place = *dataSide.directPages(shape.isRead, shape.kind).placeForInstruction();
     CGLabel other, done;
     checkReservation(shape, code, other);
     const std::int32_t debt = code.debt();
@@ -254,7 +254,7 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
             moveElement(to, access.values[element], at(place, element * size).as(size));
         }
     };
-    const DirectPage &place = *dataSide.directPages(isRead).placeForInstruction();
+    const DirectPage &place = *dataSide.directPages(isRead, shape.kind).placeForInstruction();
     CGLabel other, loaded, done;
     endOwnReservation(shape, access.base, access.distance, code);
     const std::int32_t debt = code.debt();
@@ -442,7 +442,7 @@ void DSideMappedFastFuncs::writePageNote(const Shape &shape, CodeGen &code)
         return;
     code.mov(memory(instructionPlace, offsetof(DirectPage, address)), r9);
     code.mov(memory(instructionPlace, offsetof(DirectPage, distance)), r8);
-    code.mov(r10, &dataSide.directPages(shape.isRead).filled);
+    code.mov(r10, &dataSide.directPages(shape.isRead, shape.kind).filled);
     FilledEntries<DirectPage>::emitNote(code, r10, 0, instructionPlace);
 }
 
@@ -480,7 +480,7 @@ void DSideMappedFastFuncs::writePlaceOfPage(const Shape &shape, CodeGen &code)
     code.mov(r8d, r12d);
     code.shr(r8d, log2(pageSize) - placeShift);
     code.and_(r8d, (std::tuple_size_v<DirectPageTable> - 1) << placeShift);
-    code.add(r8, variable(&dataSide.directPages(shape.isRead).table));
+    code.add(r8, variable(&dataSide.directPages(shape.isRead, shape.kind).table));
 }
 
 void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow)
@@ -490,8 +490,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
                               && (total <= 16 || (total == 32 && shape.size == 16) || shape.attributes & qx::AccessFlags::ignoresTags);
     CGLabel tagged;
     const auto findPage = [&](std::uint32_t lastOffset, CGLabel &noHostPage) {
-        const DataAccessKind kind = shape.isExclusive() ? DataAccessKind::Normal : shape.kind;
-        dataSide.emitLookup(code, shape.isRead, kind, slow); // the page's entry into rcx
+        dataSide.emitLookup(code, shape.isRead, shape.kind, slow); // the page's entry into rcx
         code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
         code.test(hostPage, hostPage);
         code.jump(HostCondition::Zero, noHostPage);

@@ -36,6 +36,8 @@ qx::MemoryAttributes PMSAMemoryMapping::makeAttributes(bool isRead) const
         result.attributes |= Bus::Instruction;
     if (request.debug)
         result.attributes |= Bus::Debug;
+    if (request.exclusive)
+        result.attributes |= Bus::Exclusive;
     return result;
 }
 

@@ -67,7 +67,7 @@ qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
         word |= Bus::Instruction;
     if (request.debug)
         word |= Bus::Debug;
-    if (request.exclusive && memorySystem.features.isVersion8R) // whose ports don't take all of them
+    if (request.exclusive)
         word |= Bus::Exclusive;
     if (memorySystem.features.isVersion8R) {
         const std::uint64_t virtualMachine = memorySystem.configuration.tellsContext ? memorySystem.getVSCTLR() >> 48 : 0;
