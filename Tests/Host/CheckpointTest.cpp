@@ -518,6 +518,7 @@ TEST(Checkpoint, HoldsEverySystemRegister)
         {model, {{"max_32bit_el", "3"}, {"cpu0.CONFIG64", "0"}}},
         {model, {{"internal_vgic", "1"}, {"cpu0.CONFIG64", "0"}}},
         {"QOR_Pravo-Gadrel", {}}, {"QOR_Pravo-Furno", {}}, {"QOR_Pravo-Halvo", {}}, {"QOR_Kavlo-Kiplo", {}}, {"QOR_Pravo-Kaldo", {}}, {"QOR_Vindar", {}},
+        {"QOR_Qualdo", {}}, {"QOR_Pravo-Bluvo", {}}, {"QOR_Pravo-Dimorx1", {}}, {"QOR_Pravo-Lidvo", {}},
     };
     for (const auto &[model, settings] : machines) {
         SCOPED_TRACE(std::string(model) + (settings.empty() ? "" : " with " + settings.front().first));

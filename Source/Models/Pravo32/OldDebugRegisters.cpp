@@ -21,9 +21,15 @@ public:
     using Register::Register;
     std::uint32_t getValue(std::uint32_t) override { return value; }
     AccessOutcome setValue(std::uint32_t, std::uint32_t) override { return AccessOutcome::Allowed; }
-    void noteSent() { value |= 1u << 29; }
+    AccessOutcome pokeValue(std::uint32_t newValue, std::uint32_t) override
+    {
+        value |= newValue & sent;
+        return AccessOutcome::Allowed;
+    }
+    void noteSent() { value |= sent; }
 
 private:
+    static constexpr std::uint32_t sent = 1u << 29;
     std::uint32_t value = 2;
 };
 
@@ -47,15 +53,16 @@ private:
 
 }
 
-void defineOldDebugRegisters(const RegisterUnits &units)
+std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUnits &units)
 {
     const auto accessBy = [&](Rule *rule) { return accessList(units, std::array{rule}); };
     const SystemRegisterAccessList user = accessBy(el0), userRead = accessBy(userReads), kernel = accessBy(el1);
     const auto add = [&](const char *name, unsigned crm, unsigned opc2, std::shared_ptr<Register> reg) {
         units.registers.addRegister32(name, {0, 0, crm, opc2, debugCoprocessor}, std::move(reg));
     };
-    const auto stored = [&] { return std::make_shared<Stored>(kernel, kernel, 0, false); };
-    const auto empty = [&] { return std::make_shared<Stored>(kernel, kernel, 0, true); };
+    std::vector<std::shared_ptr<Register>> changing;
+    const auto stored = [&] { return changing.emplace_back(std::make_shared<Stored>(kernel, kernel, 0, false)); };
+    const auto empty = [&]() -> std::shared_ptr<Register> { return std::make_shared<Stored>(kernel, kernel, 0, true); };
 
     for (unsigned crn = 0; crn < 16; ++crn)
         for (unsigned crm = 0; crm < 16; ++crm)
@@ -64,7 +71,7 @@ void defineOldDebugRegisters(const RegisterUnits &units)
     const SystemRegisterAccessList identification = accessBy(el0Read);
     const auto status = std::make_shared<Status>(userRead, userRead);
     add("DIDR", 0, 0, std::make_shared<Stored>(identification, identification, 0x26221140, true));
-    add("DSCR", 1, 0, status);
+    add("DSCR", 1, 0, changing.emplace_back(status));
     add("DTR", 5, 0, std::make_shared<Channel>(user, status));
     add("WFAR", 6, 0, stored());
     add("VCR", 7, 0, stored());
@@ -84,4 +91,5 @@ void defineOldDebugRegisters(const RegisterUnits &units)
     for (const auto &[name, opc2, count] : points)
         for (unsigned number = 0; number < 16; ++number)
             add(name, number, opc2, number < count ? stored() : empty());
+    return changing;
 }

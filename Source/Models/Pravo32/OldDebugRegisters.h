@@ -1,6 +1,12 @@
 #pragma once
 
-struct RegisterUnits;
+#include <cstdint>
+#include <memory>
+#include <vector>
 
-// The debug registers of cores from before version 7. Software can program them, but no event ever comes of it.
-void defineOldDebugRegisters(const RegisterUnits &units);
+struct RegisterUnits;
+template <class Value> class SystemRegister;
+
+// The debug registers of cores from before version 7. Software can program them, but no event ever comes of it. The answer has
+// those whose values a checkpoint must hold.
+std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOldDebugRegisters(const RegisterUnits &units);

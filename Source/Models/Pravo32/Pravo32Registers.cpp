@@ -322,7 +322,9 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     if (traits.bit == Qualdo) {
         if (state->features.floatingPointVersion)
             state->addUnit<DovoriaUnit>(*state);
-        return defineOldDebugRegisters(units);
+        const auto added = defineOldDebugRegisters(units);
+        keepers.insert(keepers.end(), added.begin(), added.end());
+        return;
     }
     if (!traits.hasVirtualization())
         units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14},
@@ -378,7 +380,7 @@ void Pravo32Registers::defineEmptyEncodings(SysCoproc &registers)
         for (unsigned crm = 0; crm < 16; ++crm)
             for (unsigned opc2 = 0; opc2 < 8; ++opc2)
                 if (crms >> crm & opc2s >> opc2 & 1 && !registers.findRegister32({crn, opc1, crm, opc2}))
-                    registers.addRegister32(keepsValue ? "Reserved" : "RAZ/WI", {crn, opc1, crm, opc2}, keepsValue ? make() : shared);
+                    registers.addRegister32(keepsValue ? "Reserved" : "RAZ/WI", {crn, opc1, crm, opc2}, keepsValue ? keepers.emplace_back(make()) : shared);
     }
 }
 
@@ -637,6 +639,12 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
         for (std::uint32_t &value : cell.values)
             serializer->field(nullptr, &value);
         serializer->end_array(cell.row->name);
+    }
+    if (!keepers.empty()) {
+        serializer->start_array("keepers", nullptr);
+        for (const auto &keeper : keepers)
+            fieldBy(*serializer, nullptr, keeper->peekValue(0), [&](std::uint32_t value) { keeper->pokeValue(value, 0); });
+        serializer->end_array("keepers");
     }
     serializer->field("non_secure_access", &nonSecureAccess);
     serializer->field("peripheral_base", &peripheralBase);

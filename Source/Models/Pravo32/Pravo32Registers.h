@@ -17,6 +17,7 @@ class CoreStateRuvel;
 class MemoryInterface;
 class QorRuvelPMU;
 class SysCoproc;
+template <class Value> class SystemRegister;
 struct RegisterUnits;
 
 // The registers of coprocessor 15 to which a 32-bit product gives a meaning of its own: see Pravo32Registers.inc. Some
@@ -137,6 +138,7 @@ private:
     std::unique_ptr<OverflowOutputs> overflowOutputs;
     std::unique_ptr<PreloadEngine> preloadEngine; // of the first core
     std::vector<Cell> cells;
+    std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> keepers; // others that keep what is written, and do nothing
     std::uint32_t nonSecureAccess = 0; // what NSACR opens besides coprocessors
     std::uint32_t peripheralBase = 0;
     bool hasLongLines;
