@@ -2,6 +2,8 @@
 
 #include "Guest/AArch32Kernel.h"
 
+#include <gtest/gtest.h>
+
 // Programs for 32-bit models. Vectors are at 0, as is the reset: neither the R profile nor the oldest cores can move them.
 // An UNDEFINED instruction ends the program.
 struct Pravo32Kernel : AArch32Kernel {
@@ -23,6 +25,30 @@ struct Pravo32Kernel : AArch32Kernel {
         kernel.mrc(4, reg);
         kernel.exit(4);
         return kernel.outcomeOn(model, settings);
+    }
+
+    // Whether a model has an instruction, of A32 or, with one halfword, of T32. It may use floating point, and R1 and R3 as addresses.
+    static bool has(const char *model, std::uint32_t instruction)
+    {
+        Pravo32Kernel kernel;
+        kernel.set({1, 0, 0, 2}, 0xF00000); // CPACR
+        kernel.set({7, 0, 5, 4}, 0);        // which every model takes for an ISB
+        kernel.mov(0, 1 << 30);
+        kernel.word(0xEEE80A10); // vmsr fpexc, r0
+        kernel.mov(1, 0x2000);
+        kernel.mov(3, 0x2000);
+        if (instruction >> 16) {
+            kernel.word(instruction);
+        } else {
+            kernel.word(0xE28F0001); // add r0, pc, #1
+            kernel.word(0xE12FFF10); // bx r0
+            kernel.halfwords({static_cast<std::uint16_t>(instruction), 0x4778, 0x46C0, 0x46C0}); // bx pc; nop; nop
+        }
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        const std::string outcome = kernel.outcomeOn(model);
+        EXPECT_TRUE(outcome == "1" || outcome == std::to_string(undefined)) << outcome;
+        return outcome == "1";
     }
 
     // --- Units of the cluster, which lie at CBAR. R8 keeps that address; the offset of a core's interface to interrupts differs.
