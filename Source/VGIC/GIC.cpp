@@ -170,6 +170,8 @@ bool GIC::passesFiq(const Interface &interface) const
 
 void GIC::noteWaiting(unsigned word)
 {
+    if (word >= waiting.size()) // software may write to registers of interrupts that aren't there
+        return;
     const auto note = [](std::uint32_t &bits, auto first, std::size_t count) {
         bits = 0;
         for (unsigned number = 0; number < count; ++number)

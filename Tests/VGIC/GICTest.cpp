@@ -88,6 +88,16 @@ TEST_F(GICTest, LevelsLastAsLongAsTheLineAndEdgesUntilTheyAreTaken)
     }
 }
 
+TEST_F(GICTest, RegistersOfMissingInterruptsStayEmpty)
+{
+    for (const unsigned registers : {enable, pend, active, priorities, configuration}) {
+        const unsigned last = registers + (registers == priorities ? 0x3F8 : registers == configuration ? 0xFC : 0x7C);
+        for (unsigned offset = registers; offset <= last; offset += 4)
+            distributor(offset, ~0u);
+        EXPECT_EQ(distributorAt(last), 0u);
+    }
+}
+
 TEST_F(GICTest, OnlyHigherPrioritiesInterrupt)
 {
     prepare(40, 0x80);
