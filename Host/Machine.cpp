@@ -174,8 +174,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
         if (isMProfile)
             listen("LOCKUP_ENTRY", [this, &core](const TraceEvent &) { lockedUp(core); });
         else
-            listen("EXCEPTION", [this, &core](const TraceEvent &event) { exceptionTaken(core, event); },
-                   {"TARGET_PC", "TARGET_ISET", "VECTOR_OFFSET", "PC", "VECTOR"}); // as exceptionTaken() numbers them
+            core.getState().asCoreStateRuvel()->strayExceptionTaken
+                = [this, &core](const StrayException &exception) { strayExceptionTaken(core, exception); };
     }
     execution.resetModel = [this](int level) { control.reset(level); };
     setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
@@ -421,11 +421,6 @@ void Machine::lockedUp(Core &core)
     core.stopCore();
 }
 
-Machine::Unhandled::Cause Machine::causeOf(const CoreStateRuvel &state)
-{
-    return {state.currentLevelByte, state.currentLevelByte ? state.readEsr(state.currentLevelByte) : 0};
-}
-
 // A vector of AArch32 is one instruction, which must leave; only that of FIQs may be a handler.
 bool Machine::hasVectorsOfAArch32(std::uint64_t vector)
 {
@@ -437,32 +432,24 @@ bool Machine::hasVectorsOfAArch32(std::uint64_t vector)
     return vector == ofFiqs || (word != 0 && (isBranch || loadsPc || loadsList || computesPc));
 }
 
-void Machine::exceptionTaken(Core &core, const TraceEvent &event)
+void Machine::strayExceptionTaken(Core &core, const StrayException &exception)
 {
-    enum Field : std::size_t { TargetPc, TargetSet, VectorOffset, Pc, Vector };
-    constexpr std::uint64_t reset = 0;
-    if (event.number(Vector) == reset)
+    if (unhandled)
         return;
-    CoreStateRuvel &state = *core.getState().asCoreStateRuvel();
-    if (unhandled) {
-        if (!unhandled->cause && &unhandled->state == &state)
-            unhandled->cause = causeOf(state);
-        return;
-    }
-    constexpr std::uint64_t vectorsSize = 0x800, a32 = 0, a64 = 4;
     constexpr std::uint32_t manyTimes = 1000;
-    const std::uint64_t target = event.number(TargetPc), set = event.number(TargetSet), pc = event.number(Pc);
-    // Vectors lie at the base that the core came out of reset with. In AArch32 that is usual; in AArch64 the guest has none.
-    const bool isAtResetBase = target < vectorsSize && target == event.number(VectorOffset);
-    repetitions = pc == target ? repetitions + 1 : 0;
+    const auto &[pc, handler, vectorOffset, isAArch64] = exception;
+    repetitions += pc == handler;
     const char *reason = nullptr;
-    if (isAtResetBase && (set == a64 || (set == a32 && !hasVectorsOfAArch32(target))))
+    // Vectors lie at the base that the core came out of reset with. In AArch32 that is usual; in AArch64 the guest has none.
+    if (handler == vectorOffset && (isAArch64 || !hasVectorsOfAArch32(handler)))
         reason = "the guest has set no exception vectors";
     else if (repetitions == manyTimes)
         reason = "its own handler begins with it, again and again";
     if (!reason)
         return;
-    unhandled.emplace(state, pc, set == a64, static_cast<std::uint32_t>(event.number(VectorOffset)), reason, std::nullopt);
+    const CoreStateRuvel &state = *core.getState().asCoreStateRuvel();
+    const std::uint32_t level = state.currentLevelByte;
+    unhandled.emplace(pc, vectorOffset, isAArch64, reason, level, isAArch64 ? state.readEsr(level) : 0);
     core.stopCore();
 }
 
@@ -491,19 +478,19 @@ std::string Machine::describeException()
     static constexpr const char *kinds[] = {"synchronous exception", "IRQ", "FIQ", "system error"};
     static constexpr const char *kindsOfAArch32[] = {"reset", "undefined instruction", "SVC", "instruction abort", "data abort", "HVC", "IRQ", "FIQ"};
 
-    const auto [level, syndrome] = unhandled->cause.value_or(causeOf(unhandled->state));
-    const char *kind = unhandled->isAArch64 ? kinds[unhandled->vector / 0x80 % 4] : kindsOfAArch32[unhandled->vector / 4 % 8];
-    if (unhandled->isAArch64 && unhandled->vector % 0x200 == 0)
+    const auto &[pc, vector, isAArch64, reason, level, syndrome] = *unhandled;
+    const char *kind = isAArch64 ? kinds[vector / 0x80 % 4] : kindsOfAArch32[vector / 4 % 8];
+    if (isAArch64 && vector % 0x200 == 0)
         for (const auto &row : names)
             if (row.exceptionClass == (syndrome >> 26 & 0x3f))
                 kind = row.name;
     // Most often the program lies elsewhere.
     std::uint32_t instruction;
-    const bool isEmpty = read(unhandled->pc, &instruction, sizeof instruction) && instruction == 0;
+    const bool isEmpty = read(pc, &instruction, sizeof instruction) && instruction == 0;
     char text[200];
-    const int length = std::snprintf(text, sizeof text, "%s at 0x%" PRIx64 "%s, and %s", kind, unhandled->pc,
-                                     isEmpty ? ", where the memory is empty" : "", unhandled->reason);
-    if (unhandled->isAArch64)
+    const int length = std::snprintf(text, sizeof text, "%s at 0x%" PRIx64 "%s, and %s", kind, pc,
+                                     isEmpty ? ", where the memory is empty" : "", reason);
+    if (isAArch64)
         std::snprintf(text + length, sizeof text - length, " (ESR_EL%u is 0x%" PRIx64 ")", level, syndrome);
     return text;
 }

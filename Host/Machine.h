@@ -19,7 +19,7 @@
 #include <vector>
 
 class Core;
-class CoreStateRuvel;
+struct StrayException;
 namespace kq {
 class Component;
 }
@@ -93,7 +93,7 @@ private:
     void transferState(const std::string &directory, bool isSaving);
     void clearMemory();
     void printMessage(const std::string &text, int severity);
-    void exceptionTaken(Core &core, const TraceEvent &event);
+    void strayExceptionTaken(Core &core, const StrayException &exception);
     bool hasVectorsOfAArch32(std::uint64_t vector);
     void lockedUp(Core &core);
     std::string describeException();
@@ -115,19 +115,13 @@ private:
     std::int32_t exitCode = 0;
     // The first exception that the guest can't handle.
     struct Unhandled {
-        CoreStateRuvel &state;
         std::uint64_t pc;
-        bool isAArch64;
         std::uint32_t vector; // its offset
+        bool isAArch64;
         const char *reason;
-        // Of the level that took it, once the core has it
-        struct Cause {
-            std::uint32_t level;
-            std::uint64_t syndrome;
-        };
-        std::optional<Cause> cause;
+        std::uint32_t level; // that took it
+        std::uint64_t syndrome;
     };
-    static Unhandled::Cause causeOf(const CoreStateRuvel &state);
     std::optional<Unhandled> unhandled;
     std::uint32_t repetitions = 0; // of an exception that its own handler begins with
     bool canChooseWidth = false;   // of the registers after a reset, by a parameter

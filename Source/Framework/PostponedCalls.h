@@ -25,6 +25,8 @@ public:
     // Calls posted meanwhile run too when their turn hasn't passed, else they are dropped with the queue.
     void run()
     {
+        if (calls.empty())
+            return;
         for (const auto &entry : calls)
             entry.second();
         calls.clear();

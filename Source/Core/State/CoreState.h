@@ -81,6 +81,8 @@ public:
         auto unit = std::make_unique<Unit>(std::forward<Arguments>(arguments)...);
         Unit &added = *unit;
         units.push_back(std::move(unit));
+        if constexpr (!std::is_same_v<decltype(&Unit::contextChanged), void (CoreUnit::*)()>)
+            contextFollowers.push_back(&added);
         return added;
     }
     // Null where the core has none. For what is built once: who needs a unit while the core runs keeps the answer.
@@ -93,6 +95,7 @@ public:
         return nullptr;
     }
     std::vector<std::unique_ptr<CoreUnit>> units;
+    std::vector<CoreUnit *> contextFollowers; // the units that have something to do in contextChanged()
 
     // A reset of the whole core: its memory system, its registers and its units.
     void restart(bool powerOn);

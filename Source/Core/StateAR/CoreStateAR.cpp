@@ -57,6 +57,9 @@ void CoreStateAR::setSecurityState(bool toNonSecure, std::uint32_t level)
 
 std::uint32_t CoreStateAR::levelOfMode(std::uint32_t mode) const
 {
+    constexpr std::uint32_t aarch32Bit = 1 << 4;
+    if (!(mode & aarch32Bit))
+        return mode >> 2 & 3;
     switch (mode) {
     case UserMode:
         return 0;
@@ -70,9 +73,14 @@ std::uint32_t CoreStateAR::levelOfMode(std::uint32_t mode) const
     }
 }
 
+bool CoreStateAR::isSecureEL2Enabled() const
+{
+    return features.hasSecureEL2 && (scrFlags.eel2 || !features.hasEL3);
+}
+
 bool CoreStateAR::isEL2EnabledIn(bool inNonSecure) const
 {
-    return features.hasEL2 && inNonSecure;
+    return features.hasEL2 && (inNonSecure || isSecureEL2Enabled());
 }
 
 std::uint32_t CoreStateAR::readMidr() const

@@ -45,6 +45,13 @@ struct ExceptionRoute {
     bool syndromeSuppressed = false; // AArch32 Hyp mode gets a syndrome that only tells the instruction's length
 };
 
+// One that probably leads nowhere: to where it was raised, or to vectors at 0, which nobody has set.
+struct StrayException {
+    std::uint64_t pc, handler;
+    std::uint32_t vectorOffset;
+    bool isAArch64; // the handler
+};
+
 class CoreErrorRecords;
 // State of a core with exception levels: the registers that steer the core itself, the AArch32 processor modes, the
 // signals that wait, and where each exception goes.
@@ -62,8 +69,9 @@ public:
     // Level 3 is always Secure; on leaving it the Secure configuration decides. Interrupts are to be routed anew then, once
     // the new masks are known too.
     void setSecurityState(bool nonSecure, std::uint32_t level);
-    virtual std::uint32_t levelOfMode(std::uint32_t mode) const;
-    virtual bool isEL2EnabledIn(bool nonSecure) const;
+    std::uint32_t levelOfMode(std::uint32_t mode) const;
+    bool isSecureEL2Enabled() const;
+    bool isEL2EnabledIn(bool nonSecure) const;
     // Below EL3, and distinct from Non-secure
     bool isRealm() const { return hasBit(scr, Scr::NSE) && hasBit(scr, Scr::NS); }
     // False while SCR_EL3 says nothing sensible about the levels below.
@@ -115,6 +123,8 @@ public:
     std::uint32_t hvbar = 0;
     // Where SCTLR.VE is set: asks an interrupt controller for the handler of an IRQ. Empty for most cores.
     std::function<std::uint32_t()> askForHandler;
+    // For a host that wants to say why its guest has failed. Empty for most.
+    std::function<void(const StrayException &)> strayExceptionTaken;
     // Of the handler in the table that a mode uses.
     std::uint32_t vectorAddress(std::uint32_t mode, std::uint32_t offset) const;
 
@@ -215,6 +225,11 @@ public:
     HypTrapControls &hypTraps() { return *hypTrapControls; }
 
 protected:
+    void reportStrayException(const StrayException &exception) const
+    {
+        if ((exception.handler == exception.pc || exception.handler == exception.vectorOffset) && strayExceptionTaken)
+            strayExceptionTaken(exception);
+    }
     std::uint32_t getTracedStatus() const override { return getCPSR(); }
     bool isHvcUndefined() const;
     void skipCall(std::uint32_t size); // one that does nothing

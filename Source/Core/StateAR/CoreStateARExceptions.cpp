@@ -421,6 +421,7 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
             traces->fire(CoreTrace::RecursiveException, pc, oldStatus, vectorOffset);
     }
 
+    const StrayException exception{pc, handler, vectorOffset, false};
     if (getCurrentMode() == MonitorMode && mode != HypMode) {
         scr = mergeBits(scr, 0, features.controlRegisters.scr.writable & 1);
         applySCR();
@@ -445,6 +446,7 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     contextSynchronization();
     if (debugBackend && debugBackend->catchesExceptions)
         debugBackend->levelEntered(false);
+    reportStrayException(exception);
 }
 
 void CoreStateAR::recordAbortFault(ExceptionRoute route)

@@ -121,16 +121,6 @@ void CoreStateRuvel::setPC(std::uint64_t address)
     pc = address;
 }
 
-bool CoreStateRuvel::isSecureEL2Enabled() const
-{
-    return features.hasSecureEL2 && (scrFlags.eel2 || !features.hasEL3);
-}
-
-bool CoreStateRuvel::isEL2EnabledIn(bool inNonSecure) const
-{
-    return features.hasEL2 && (inNonSecure || isSecureEL2Enabled());
-}
-
 bool CoreStateRuvel::isEL2AArch64() const
 {
     if (features.max32BitEL < 2)
@@ -162,11 +152,6 @@ bool CoreStateRuvel::registerWidthOfLevel(std::uint32_t level) const
     default:
         return !(cpsrWord & aarch32Bit);
     }
-}
-
-std::uint32_t CoreStateRuvel::levelOfMode(std::uint32_t mode) const
-{
-    return mode & aarch32Bit ? CoreStateAR::levelOfMode(mode) : mode >> 2 & 3;
 }
 
 // --- Registers as translated code addresses them

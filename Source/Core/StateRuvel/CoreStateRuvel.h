@@ -29,7 +29,7 @@ class Transactions;
 //
 // Register functions with a level fit the register tables, which bind the level: 1 is EL1. Entry 0 of the ELR, SPSR
 // and VBAR arrays is no register.
-class CoreStateRuvel : public CoreStateAR {
+class CoreStateRuvel final : public CoreStateAR {
 public:
     CoreStateRuvel(std::string instanceName, const CoreFeatures &features);
     ~CoreStateRuvel() override;
@@ -70,12 +70,9 @@ public:
     bool isEL2AArch64() const;
     // Whether a level uses AArch64; for level 0, whether the current mode does.
     bool registerWidthOfLevel(std::uint32_t level) const;
-    bool isSecureEL2Enabled() const;
     // Software of AArch32 has done without IT blocks of several instructions.
     bool isItDisabled() const { return itDisabled; }
     bool startsNonSecure() const { return resetNonSecure; }
-    bool isEL2EnabledIn(bool nonSecure) const override;
-    std::uint32_t levelOfMode(std::uint32_t mode) const override;
 
     // --- Registers as translated code addresses them
     void *getRegisterAddress(RegisterId id) override;

@@ -362,7 +362,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
             traces->fire(CoreTrace::RecursiveException, pc, saved, reason == unknown ? 4 : 12);
     }
 
-    pc = handler;
+    const std::uint64_t from = std::exchange(pc, handler);
     writePstate(value, written, PstateLayout::AArch64);
     if (hasErrorBarrier && !features.synchronizesErrorsFirst)
         traces->fire(CoreTrace::Esb, false, true);
@@ -390,6 +390,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
         debugBackend->levelEntered(false);
     if (branchRecords)
         branchRecords->exceptionTaken(preferredReturn, handler, vector);
+    reportStrayException({from, handler, vector * 0x80, true});
 }
 
 std::uint32_t CoreStateRuvel::indexOfAArch32Register(RegisterBank bank, std::uint32_t number)
@@ -484,7 +485,7 @@ void CoreStateRuvel::updateSoftwareStep()
 void CoreStateRuvel::contextSynchronization()
 {
     CoreStateAR::contextSynchronization();
-    for (const auto &unit : units)
+    for (CoreUnit *const unit : contextFollowers)
         unit->contextChanged();
     updateSoftwareStep();
 }

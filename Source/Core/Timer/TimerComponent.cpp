@@ -7,6 +7,7 @@
 #include "Framework/SerializationInterface.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 namespace {
@@ -111,6 +112,7 @@ void TimerComponent::serialize(cp::SerializationInterface &serializer)
     for (State &timer : timers)
         serializer.field(nullptr, &timer.interrupt);
     serializer.end_array("cnt_interrupts");
+    timersInUse = allTimers;
     arrayField(serializer, "cnt_wait_limits", waitLimits);
     serializer.start_array("cnt_event_streams", nullptr);
     for (EventStream *stream : {&kernelEvents, &hypervisorEvents}) {
@@ -141,15 +143,17 @@ void TimerComponent::contextChanged()
         updateTimers();
 }
 
-void TimerComponent::updateTimers()
+void TimerComponent::updateTimersAt(std::uint64_t count)
 {
-    const std::uint64_t count = readCounter();
     endLimitedWaits(count - virtualOffset);
     std::uint64_t ticksToNext = never;
-    for (std::uint32_t index = 0; index < TimerCount; ++index) {
+    for (std::uint32_t left = timersInUse; left; left &= left - 1) {
+        const auto index = static_cast<std::uint32_t>(std::countr_zero(left));
         State &timer = timers[index];
-        if (!timer.control && !timer.interrupt)
+        if (!timer.control && !timer.interrupt) {
+            timersInUse &= ~(1u << index);
             continue;
+        }
         const std::uint32_t before = std::exchange(timer.control, timer.control & ~condition);
         if (timer.control & enable) {
             if (isExpired(index, count))
@@ -195,6 +199,7 @@ void TimerComponent::setControl(std::uint64_t value, std::uint32_t timer)
 {
     const TimeAccess time(*this);
     timers[timer].control = value & (enable | mask);
+    timersInUse |= 1u << timer;
     updateTimers();
 }
 
@@ -207,22 +212,20 @@ bool TimerComponent::isPhysicalOffsetInForce() const
            && !(core.hasHostExtension() && core.isTgeSet());
 }
 
+std::uint64_t TimerComponent::compareShift(std::uint32_t timer) const
+{
+    return timer <= SecurePhysical && isPhysicalOffsetInForce() ? physicalOffset : 0;
+}
+
 std::uint64_t TimerComponent::getCompareValue(std::uint32_t timer) const
 {
-    const bool shifted = timer <= SecurePhysical && isPhysicalOffsetInForce();
-    return timers[timer].compare - (shifted ? physicalOffset : 0);
+    return timers[timer].compare - compareShift(timer);
 }
 
 void TimerComponent::setCompareValue(std::uint64_t value, std::uint32_t timer)
 {
-    const bool shifted = timer <= SecurePhysical && isPhysicalOffsetInForce();
-    writeCompare(value + (shifted ? physicalOffset : 0), timer);
-}
-
-void TimerComponent::writeCompare(std::uint64_t value, std::uint32_t timer)
-{
     const TimeAccess time(*this, TimeAccess::Change);
-    timers[timer].compare = value;
+    timers[timer].compare = value + compareShift(timer);
     updateTimers();
 }
 
@@ -234,10 +237,11 @@ std::uint32_t TimerComponent::getTimerValue(std::uint32_t timer)
 
 void TimerComponent::setTimerValue(std::uint64_t value, std::uint32_t timer)
 {
-    const TimeAccess time(*this);
+    const TimeAccess time(*this, TimeAccess::Change);
     const std::int64_t delay = static_cast<std::int32_t>(value);
-    const std::uint64_t offset = timer <= SecurePhysical ? visiblePhysicalOffset() : offsetOf(timer);
-    setCompareValue(readCounter() - offset + static_cast<std::uint64_t>(delay), timer);
+    const std::uint64_t offset = timer <= SecurePhysical ? visiblePhysicalOffset() : offsetOf(timer), count = readCounter();
+    timers[timer].compare = count - offset + static_cast<std::uint64_t>(delay) + compareShift(timer);
+    updateTimersAt(count);
 }
 
 // --- Counts

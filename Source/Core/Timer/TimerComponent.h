@@ -30,11 +30,12 @@ public:
     TimerComponent(CounterComponent &counter, CoreStateRuvel &core, CoreScheduler &scheduler);
 
     void reset(bool powerOn) override;
+    void contextChanged() override;
     void defineRegisters(const RegisterUnits &units) override;
     // Drives no interrupt line: whoever follows one has its level in a checkpoint of their own.
     void serialize(cp::SerializationInterface &serializer) override;
     // Sets every timer's state and line by the present count.
-    void updateTimers();
+    void updateTimers() { updateTimersAt(readCounter()); }
 
     // The system counter, whatever the core's program sees of it.
     std::uint64_t getSystemCount();
@@ -92,10 +93,10 @@ private:
     std::uint64_t visiblePhysicalOffset() const; // in the count as the core reads it
     bool isExpired(std::uint32_t timer, std::uint64_t count) const;
     bool isHeldBack(std::uint32_t timer) const;
-    void contextChanged() override;
     void timeHasCome() override;
     void coreWaits() override;
-    void writeCompare(std::uint64_t value, std::uint32_t timer);
+    void updateTimersAt(std::uint64_t count);
+    std::uint64_t compareShift(std::uint32_t timer) const; // of the value that programs see
     void endLimitedWaits(std::uint64_t count);
     void serveEventStreams();
     void serve(EventStream &stream, std::uint32_t control, std::uint64_t offset, bool isHeard);
@@ -107,6 +108,8 @@ private:
     CoreScheduler &scheduler;
 
     std::array<State, TimerCount> timers;
+    static constexpr std::uint32_t allTimers = (1u << TimerCount) - 1;
+    std::uint32_t timersInUse = allTimers; // the others are off, and so are their interrupts
     std::uint64_t nextChange = never; // the system count at which the next timer expires
     std::uint32_t kernelControl = 0;
     std::uint32_t hypervisorControl = 0;

@@ -370,6 +370,9 @@ CoreMemory::RegimeControls VMSA::regimeControls()
 
 std::uint64_t VMSA::stripTag(std::uint64_t address)
 {
+    constexpr unsigned tagBegin = 55; // with the bit that a tag is replaced by
+    if (!(address >> tagBegin))
+        return address;
     return currentRegisters().applyTopByte(address, false);
 }
 
