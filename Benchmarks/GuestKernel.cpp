@@ -1,6 +1,6 @@
 // What operating systems do all the time, in nanoseconds each: a small kernel at EL1 serves an application at EL0.
 
-#include "Guest/LeveledProgram.h"
+#include "Guest/InterruptedProgram.h"
 
 #include <benchmark/benchmark.h>
 
@@ -16,7 +16,7 @@ constexpr std::uint64_t freePages = 0x1000000, level1OfOther = 0x14000;
 constexpr std::uint64_t page = 3, notGlobal = 1 << 11, forApplications = 1 << 6, readOnly = 1 << 7;
 constexpr std::uint64_t dataPage = page | TranslatedProgram::accessed | TranslatedProgram::innerShareable | notGlobal | forApplications;
 
-constexpr SysRegEncoding tlbiVae1is{1, 0, 8, 3, 1}, cntpTval{3, 3, 14, 2, 0}, cntpCtl{3, 3, 14, 2, 1};
+constexpr SysRegEncoding tlbiVae1is{1, 0, 8, 3, 1};
 
 class Kernel : public TranslatedProgram {
 public:
@@ -176,6 +176,29 @@ Kernel timerInterrupts()
     return kernel;
 }
 
+// The kernel sends them to itself, through the interrupt controller.
+InterruptedProgram sharedInterrupts()
+{
+    InterruptedProgram program;
+    const std::uint64_t code = program.here();
+    program.at(InterruptedProgram::irqVector);
+    program.mrs(0, iccIar1);
+    program.msr(iccEoir1, 0);
+    program.addConstant(23, 23, 1);
+    program.store(23, 22);
+    program.eret();
+    program.at(code);
+    program.write(distributor + enables + 4, ~0u);
+    program.mov(22, counter);
+    program.mov(20, distributor + pending + 4);
+    program.mov(21, 2);
+    program.word(unmaskIrq);
+    const std::uint64_t start = program.here();
+    program.store32(21, 20);
+    program.branch(start);
+    return program;
+}
+
 Kernel locks()
 {
     Kernel kernel;
@@ -219,10 +242,11 @@ Kernel newCode()
     return kernel;
 }
 
-void run(benchmark::State &state, Kernel (*make)())
+template <class Program>
+void run(benchmark::State &state, Program (*make)(), const host::Settings &settings = {})
 {
     constexpr std::uint64_t instructions = 1'000'000;
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    host::Machine machine("QOR_Sarnv8-A_MP", settings);
     make().loadInto(machine);
     machine.run(instructions);
     const auto operations = [&] {
@@ -244,5 +268,6 @@ BENCHMARK_CAPTURE(run, systemCall, systemCalls);
 BENCHMARK_CAPTURE(run, processSwitch, processSwitches);
 BENCHMARK_CAPTURE(run, pageFaultAndUnmapping, pageFaults);
 BENCHMARK_CAPTURE(run, timerInterrupt, timerInterrupts);
+BENCHMARK_CAPTURE(run, sharedInterrupt, sharedInterrupts, {{"GICDISABLE", "0"}});
 BENCHMARK_CAPTURE(run, lock, locks);
 BENCHMARK_CAPTURE(run, newCode, newCode);

@@ -1,5 +1,7 @@
 #include "GIC/DistributorInterruptSet.h"
 
+#include <bit>
+
 namespace GICv3 {
 
 namespace {
@@ -96,10 +98,13 @@ void DistributorInterruptSet::write(InterruptField field, std::uint32_t firstId,
     if (view.nonSecure && access.onlySecure)
         return;
     const unsigned bits = bitsOf(field);
-    for (unsigned lsb = 0; lsb < 32; lsb += bits) {
-        const std::uint32_t id = firstId + lsb / bits, mask = (1u << bits) - 1;
+    const std::uint32_t mask = (1u << bits) - 1;
+    unsigned lsb = 0;
+    for (std::uint32_t left = onlyOnesCount(field) ? written & value : written; left; left &= ~(mask << lsb)) {
+        lsb = static_cast<unsigned>(std::countr_zero(left)) / bits * bits;
+        const std::uint32_t id = firstId + lsb / bits;
         std::uint8_t one = value >> lsb & mask;
-        if (!contains(id) || !(written >> lsb & mask) || (onlyOnesCount(field) && !one))
+        if (!contains(id))
             continue;
         DistributorInterrupt &interrupt = (*this)[id];
         if (!interrupt.isImplemented || !view.shows(interrupt) || (interrupt.isLocked && !interrupt.isGroup1 && !interrupt.isSecureGroup1))

@@ -1,6 +1,5 @@
 #include "Core/Interrupts/ActivePriorities.h"
 
-#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -12,17 +11,17 @@ constexpr Group groups[] = {Group::Zero, Group::SecureOne, Group::NonSecureOne};
 
 }
 
-unsigned ActivePriorities::firstOf(Group group) const
+unsigned ActivePriorities::firstOf(const Levels &words) const
 {
-    const Levels &words = active[static_cast<unsigned>(group)];
     return words[0] ? std::countr_zero(words[0]) : words[1] ? 64 + std::countr_zero(words[1]) : levels();
 }
 
 std::uint8_t ActivePriorities::running() const
 {
-    unsigned first = levels();
-    for (Group group : groups)
-        first = std::min(first, firstOf(group));
+    Levels all{};
+    for (const Levels &words : active)
+        all = {all[0] | words[0], all[1] | words[1]};
+    const unsigned first = firstOf(all);
     return first == levels() ? idlePriority : static_cast<std::uint8_t>(first << ignoredBits);
 }
 

@@ -49,7 +49,8 @@ private:
     using Levels = std::array<std::uint64_t, maxLevels / 64>;
 
     // The first active level of a group, or levels().
-    unsigned firstOf(Group group) const;
+    unsigned firstOf(const Levels &words) const;
+    unsigned firstOf(Group group) const { return firstOf(active[static_cast<unsigned>(group)]); }
 
     const unsigned ignoredBits;
     std::array<Levels, groupCount> active{};

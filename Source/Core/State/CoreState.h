@@ -207,7 +207,7 @@ public:
     {
         postponedCalls.post(static_cast<std::uint32_t>(key), std::move(call));
     }
-    virtual void runPostponedCalls();
+    void runPostponedCalls();
 
     // Work for the next instruction boundary. The callback must live until it has run or was cancelled.
     class AsyncCallback {

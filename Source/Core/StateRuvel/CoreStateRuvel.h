@@ -29,7 +29,7 @@ class Transactions;
 //
 // Register functions with a level fit the register tables, which bind the level: 1 is EL1. Entry 0 of the ELR, SPSR
 // and VBAR arrays is no register.
-class CoreStateRuvel final : public CoreStateAR {
+class CoreStateRuvel : public CoreStateAR {
 public:
     CoreStateRuvel(std::string instanceName, const CoreFeatures &features);
     ~CoreStateRuvel() override;
@@ -59,11 +59,11 @@ public:
     bool hasBigEndianCode = false;
     std::uint64_t readRvbar() const { return rvbar; }
 
-    bool isAArch64State() const override { return aarch64; }
-    bool isAArch32State() const override { return !aarch64; }
-    std::uint32_t getInstructionSetState() const override;
+    bool isAArch64State() const final { return aarch64; }
+    bool isAArch32State() const final { return !aarch64; }
+    std::uint32_t getInstructionSetState() const final;
     CoreStateContext *getTranslationContext() override;
-    std::uint64_t getCurrentPC() const override { return pc; }
+    std::uint64_t getCurrentPC() const final { return pc; }
     void setPC(std::uint64_t address) override;
 
     bool isEL1AArch64() const;
@@ -231,7 +231,7 @@ public:
     void writeAccData(std::uint64_t value);
 
     // --- Software steps (MDSCR_EL1.SS)
-    void contextSynchronization() override;
+    void contextSynchronization() final;
     bool takeSoftwareStep() override;
     void endSoftwareStep() override;
     // For trace tools, around what changes system registers that no instruction names.
@@ -305,15 +305,16 @@ protected:
     void nameSystemRegisters();
     void applySCR() override;
     void applyHCR() override;
-    void updateCurrentSCTLR() override;
-    void updateCoprocessorAccessSummary() override;
+    void updateCurrentSCTLR() final;
+    void updateCoprocessorAccessSummary() final;
     std::uint32_t getFpTrapsInAArch32() const;
-    void updateInterruptRouting() override;
-    void evaluateInterrupts() override;
+    void updateInterruptRouting() final;
+    void evaluateInterrupts() final;
+    void evaluateWaitingInterrupts();
 
     void writeCPSRMasked(std::uint32_t value, std::uint32_t mask) override { writePstate(value, mask, PstateLayout::AArch32); }
     bool isModeChangeAllowed(std::uint32_t cpsr) override;
-    void switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode) override;
+    void switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode) final;
 
     void takeUndefined(ExceptionRoute route) override;
     void takeCall(ExceptionRoute route, std::uint32_t returnOffset) override;

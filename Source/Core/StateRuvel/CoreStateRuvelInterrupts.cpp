@@ -165,8 +165,12 @@ void CoreStateRuvel::evaluateInterrupts()
     ready = {};
     const bool anyWaits = inputs.fiq | inputs.irq | inputs.abort | inputs.virtualFiq | inputs.virtualIrq | inputs.virtualAbort
                           | inputs.nonMaskable.fiq | inputs.nonMaskable.irq | inputs.nonMaskable.virtualFiq | inputs.nonMaskable.virtualIrq;
-    if (!anyWaits && !(hcr.applied.low & fromHypervisor))
-        return;
+    if (anyWaits || hcr.applied.low & fromHypervisor)
+        evaluateWaitingInterrupts();
+}
+
+void CoreStateRuvel::evaluateWaitingInterrupts()
+{
     const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs.interruptMask;
     const bool irqMasked = hasBit(cpsrWord, maskIrq) || inputs.interruptMask;
     const bool abortMasked = hasBit(cpsrWord, maskAborts);
