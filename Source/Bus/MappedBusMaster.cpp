@@ -207,6 +207,18 @@ std::uint8_t *MappedBusMaster<A>::getWriteHostPage(A address, std::uint32_t flag
 }
 
 template <class A>
+void MappedBusMaster<A>::reviewExclusives(A address, bool isRead)
+{
+    const auto review = [](auto &entry) {
+        if (entry.hostPage)
+            entry.page->reviewExclusives();
+    };
+    constexpr std::uint32_t flags = AccessFlags::nonFaulting;
+    if (isRead ? getReadHostPage(address, flags) : getWriteHostPage(address, flags))
+        isRead ? review(lookup<AccessRead>(address)) : review(lookup<AccessWrite>(address));
+}
+
+template <class A>
 MemoryMapping &MappedBusMaster<A>::getReadMapping(A address)
 {
     return getPage<AccessRead>(address).getMapping(address);

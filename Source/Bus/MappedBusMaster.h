@@ -81,6 +81,8 @@ public:
     // Host memory of the page that the address lies in; null when it can't be accessed directly.
     std::uint8_t *getReadHostPage(A address, std::uint32_t flags);
     std::uint8_t *getWriteHostPage(A address, std::uint32_t flags);
+    // After an exclusive access, which has told whether somebody monitors the page: the next ones may go directly.
+    void reviewExclusives(A address, bool isRead);
 
     // The mapping that governs an address; an invalid one when it doesn't translate.
     MemoryMapping &getReadMapping(A address);

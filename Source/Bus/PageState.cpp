@@ -414,6 +414,8 @@ PageAccessStatus PageState<A, Access>::accessTags(A address, std::uint8_t *tags,
 template <class A, class Access>
 void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer)
 {
+    if (record.mapping->isExclusive())
+        return;
     const std::uint32_t log2Block = std::min(record.mapping->getDirectAccessGranuleLog2(), granuleShift);
     const std::uint64_t blockMask = (std::uint64_t{1} << log2Block) - 1;
     TransactionRecord grant = answer;
@@ -439,6 +441,14 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     }
     entry.hostPage = host;
     entry.allowsUnaligned = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
+    reviewExclusives();
+}
+
+template <class A, class Access>
+void PageState<A, Access>::reviewExclusives()
+{
+    const Record &record = records[0]; // the only one, if all of the page may be accessed directly
+    entry.allowsExclusives = entry.allowsUnaligned && bus.monitorOf(record.busAddress, record.attributes) == ChannelBusMaster::Monitor::Absent;
 }
 
 template <class A, class Access>

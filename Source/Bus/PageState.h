@@ -35,6 +35,9 @@ public:
     // without tags has zeroes, and ignores writes. A write without values only has its faults.
     PageAccessStatus accessTags(A address, std::uint8_t *tags, std::uint32_t count);
 
+    // Exclusive accesses may follow the others to host memory once it is known that no monitor wants to see them.
+    void reviewExclusives();
+
     // The mapping of an address of the page; an invalid one when it doesn't translate.
     MemoryMapping &getMapping(A address) { return mappingFor(recordOf(address), address); }
 

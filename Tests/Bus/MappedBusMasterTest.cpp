@@ -71,18 +71,27 @@ TEST_F(MappedBusMasterTest, ABusErrorIsReportedAtItsElement)
     EXPECT_EQ(data, (std::array<std::uint32_t, 4>{0xdfdfdfcf, 0xcfdfdfdf, 0x55667788, 0x55667788}));
 }
 
-TEST_F(MappedBusMasterTest, MemoryWithoutAMonitorTakesExclusiveAccesses)
+TEST_F(MappedBusMasterTest, ExclusiveAccessesNeverGoToHostMemory)
 {
     mappingOf(0x1000).exclusive = true;
-    mappingOf(0x1000).attributes.attributes |= MemoryAttributes::Exclusive;
     write32(0x1000, 1);
-    EXPECT_EQ(read32(0x1000), 1u);
-    EXPECT_EQ(master.lookup<AccessRead>(0x1000).hostPage, memory(0x1000));
-    EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, memory(0x1000));
+    EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, nullptr);
     mappingOf(0x1000).answer = AccessCheck::StoreExclusiveFails;
     const std::uint32_t value = 2;
-    EXPECT_EQ(master.write(0x1000, &value, 2, 1, AccessFlags::alwaysChecked), PageAccessExclusiveFailed);
-    EXPECT_EQ(*memory(0x1000), 1);
+    EXPECT_EQ(master.write(0x1000, &value, 2, 1, 0), PageAccessExclusiveFailed);
+}
+
+// Translated code may make them itself once memory has said that nobody monitors it.
+TEST_F(MappedBusMasterTest, KnowsWhereExclusiveAccessesNeedNotPassTheBus)
+{
+    mappingOf(0x1000).exclusive = true;
+    write32(0x1000, 1);
+    EXPECT_EQ(read32(0x1000), 1u) << "though memory refuses what is marked as exclusive";
+    for (const std::uint64_t page : {0x1000, 0x2000}) {
+        mappingOf(page).exclusive = false;
+        master.reviewExclusives(page, true);
+        EXPECT_EQ(master.lookup<AccessRead>(page).allowsExclusives, page == 0x1000) << page;
+    }
 }
 
 TEST_F(MappedBusMasterTest, AccessesGoOnInTheNextPage)

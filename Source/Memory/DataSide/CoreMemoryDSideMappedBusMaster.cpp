@@ -54,12 +54,12 @@ MemoryAccessSlowInterface *CoreMemoryDSideMappedBusMaster::getSlowAccess()
 }
 
 template <class A>
-CoreMemoryDSideMappedBusMaster::AddressSpace<A>::AddressSpace(std::uint64_t id, CoreMemoryDSideMappedBusMaster &owner,
-                                                              Directions<DirectPages> &normalPages, Directions<DirectPages> &exclusivePages)
+CoreMemoryDSideMappedBusMaster::AddressSpace<A>::AddressSpace(std::uint64_t id, CoreMemoryDSideMappedBusMaster &owner, DirectPages &reads,
+                                                              DirectPages &writes)
     : id(id)
-    , proxies{{owner.memorySystem, owner.policy, {}, {&normalPages.reads, &normal.reads}, {&normalPages.writes, &normal.writes}},
+    , proxies{{owner.memorySystem, owner.policy, {}, {&reads, &directReads}, {&writes, &directWrites}},
               {owner.memorySystem, owner.policy, {.unprivileged = true}},
-              {owner.memorySystem, owner.policy, {.exclusive = true}, {&exclusivePages.reads, &exclusive.reads}, {&exclusivePages.writes, &exclusive.writes}}}
+              {owner.memorySystem, owner.policy, {.exclusive = true}}}
     , byKind{{proxies[0], owner.channelMaster}, {proxies[1], owner.channelMaster}, {proxies[2], owner.channelMaster}}
 {
 }
@@ -72,14 +72,12 @@ void CoreMemoryDSideMappedBusMaster::Masters<A>::select(std::uint64_t addressSpa
     if (known == spaces.end()) {
         if (spaces.size() == maxSpaces)
             spaces.pop_back();
-        known = spaces.insert(spaces.end(), std::make_unique<AddressSpace<A>>(addressSpace, owner, normal, exclusive));
+        known = spaces.insert(spaces.end(), std::make_unique<AddressSpace<A>>(addressSpace, owner, reads, writes));
     }
     std::rotate(spaces.begin(), known, known + 1);
     AddressSpace<A> &space = *spaces.front();
-    normal.reads.select(space.normal.reads);
-    normal.writes.select(space.normal.writes);
-    exclusive.reads.select(space.exclusive.reads);
-    exclusive.writes.select(space.exclusive.writes);
+    reads.select(space.directReads);
+    writes.select(space.directWrites);
     for (unsigned kind = 0; kind < std::size(pages); ++kind)
         pages[kind] = {&space.byKind[kind].getReadPages(), &space.byKind[kind].getWritePages()};
 }
@@ -112,12 +110,6 @@ auto CoreMemoryDSideMappedBusMaster::withMasters(Use &&use)
     return use64BitMasters ? in(masters64) : in(masters32);
 }
 
-// Direct access is for translated code, which keeps the reservation itself.
-static std::uint32_t flagsFor(DataAccessKind kind, std::uint32_t flags)
-{
-    return kind == DataAccessKind::Exclusive ? flags | qx::AccessFlags::alwaysChecked : flags;
-}
-
 template <class Use>
 auto CoreMemoryDSideMappedBusMaster::withMaster(DataAccessKind kind, Use &&use)
 {
@@ -129,20 +121,20 @@ auto CoreMemoryDSideMappedBusMaster::withMaster(DataAccessKind kind, Use &&use)
 std::uint32_t CoreMemoryDSideMappedBusMaster::read(std::uint64_t address, void *data, std::uint32_t log2Size,
                                                    std::uint32_t count, DataAccessKind kind, std::uint32_t flags)
 {
-    return withMaster(kind, [&](auto &master) { return statusOf(master.read(address, data, log2Size, count, flagsFor(kind, flags))); });
+    return withMaster(kind, [&](auto &master) { return statusOf(master.read(address, data, log2Size, count, flags)); });
 }
 
 std::uint32_t CoreMemoryDSideMappedBusMaster::write(std::uint64_t address, const void *data, std::uint32_t log2Size,
                                                     std::uint32_t count, DataAccessKind kind, std::uint32_t flags)
 {
-    return withMaster(kind, [&](auto &master) { return statusOf(master.write(address, data, log2Size, count, flagsFor(kind, flags))); });
+    return withMaster(kind, [&](auto &master) { return statusOf(master.write(address, data, log2Size, count, flags)); });
 }
 
 std::uint32_t CoreMemoryDSideMappedBusMaster::readUnaligned(std::uint64_t address, void *data, std::uint32_t log2Size,
                                                             std::uint32_t count, DataAccessKind kind, std::uint32_t flags)
 {
     return withMaster(kind,
-                      [&](auto &master) { return statusOf(master.readUnaligned(address, data, log2Size, count, flagsFor(kind, flags))); });
+                      [&](auto &master) { return statusOf(master.readUnaligned(address, data, log2Size, count, flags)); });
 }
 
 std::uint32_t CoreMemoryDSideMappedBusMaster::writeUnaligned(std::uint64_t address, const void *data,
@@ -150,7 +142,7 @@ std::uint32_t CoreMemoryDSideMappedBusMaster::writeUnaligned(std::uint64_t addre
                                                              DataAccessKind kind, std::uint32_t flags)
 {
     return withMaster(kind,
-                      [&](auto &master) { return statusOf(master.writeUnaligned(address, data, log2Size, count, flagsFor(kind, flags))); });
+                      [&](auto &master) { return statusOf(master.writeUnaligned(address, data, log2Size, count, flags)); });
 }
 
 std::uint32_t CoreMemoryDSideMappedBusMaster::readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count)
@@ -208,6 +200,11 @@ std::uint8_t *CoreMemoryDSideMappedBusMaster::getHostPage(std::uint64_t address,
     });
 }
 
+void CoreMemoryDSideMappedBusMaster::reviewExclusives(std::uint64_t address, bool isRead)
+{
+    withMaster(DataAccessKind::Normal, [&](auto &master) { master.reviewExclusives(address, isRead); });
+}
+
 void CoreMemoryDSideMappedBusMaster::raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead)
 {
     memorySystem.recordAccessAlignmentFault(address, isRead, static_cast<std::uint32_t>(kind));
@@ -225,10 +222,7 @@ void CoreMemoryDSideMappedBusMaster::emitLookup(CodeGen &code, bool isRead, Data
     });
 }
 
-DirectPages &CoreMemoryDSideMappedBusMaster::directPages(bool isRead, DataAccessKind kind)
+DirectPages &CoreMemoryDSideMappedBusMaster::directPages(bool isRead)
 {
-    return *withMasters([&](auto &masters) {
-        auto &pages = kind == DataAccessKind::Exclusive ? masters.exclusive : masters.normal;
-        return isRead ? &pages.reads : &pages.writes;
-    });
+    return *withMasters([&](auto &masters) { return isRead ? &masters.reads : &masters.writes; });
 }

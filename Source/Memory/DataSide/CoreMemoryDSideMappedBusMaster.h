@@ -65,26 +65,23 @@ public:
     bool endsReservation(std::uint32_t attributes) const; // of the core itself, by a store that isn't exclusive
     // Lets normal accesses reach the page directly, and says where it is; null where that isn't possible.
     std::uint8_t *getHostPage(std::uint64_t address, bool isRead);
+    void reviewExclusives(std::uint64_t address, bool isRead); // after one
     void raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead);
 
     void selectContext(std::uint32_t index) { context = index % contextCount; }
     std::uint32_t currentContext() const { return context; }
-    // Of accesses in the current context; unprivileged ones have none.
-    DirectPages &directPages(bool isRead, DataAccessKind kind);
+    // Of normal accesses in the current context.
+    DirectPages &directPages(bool isRead);
     // The search in the page table of the context and the address space by then; see AddressMap.
     void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind, CGLabel &unknown);
 
 private:
-    template <class Pages>
-    struct Directions {
-        Pages reads, writes;
-    };
     template <class A>
     struct AddressSpace {
-        AddressSpace(std::uint64_t id, CoreMemoryDSideMappedBusMaster &, Directions<DirectPages> &normal, Directions<DirectPages> &exclusive);
+        AddressSpace(std::uint64_t id, CoreMemoryDSideMappedBusMaster &, DirectPages &reads, DirectPages &writes);
 
         const std::uint64_t id;
-        Directions<DirectPageTable> normal, exclusive;
+        DirectPageTable directReads, directWrites;
         MappedBusMasterProxy<A> proxies[3]; // by DataAccessKind, like the next
         qx::MappedBusMaster<A> byKind[3];
     };
@@ -93,7 +90,7 @@ private:
     struct Masters {
         void select(std::uint64_t addressSpace, CoreMemoryDSideMappedBusMaster &);
 
-        Directions<DirectPages> normal, exclusive;
+        DirectPages reads, writes;
         std::vector<std::unique_ptr<AddressSpace<A>>> spaces; // the current one first, then as they were used
         struct {
             const qx::AddressMap<A, qx::AccessRead> *reads;

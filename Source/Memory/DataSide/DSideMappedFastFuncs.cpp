@@ -202,7 +202,7 @@ HostMemory DSideMappedFastFuncs::findPageOfInstruction(const Shape &shape, std::
 // rax, rdx and xmm0, and rcx if it is to have the value.
 void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort)
 {
-    const DirectPage &place = *dataSide.directPages(shape.isRead, shape.kind).placeForInstruction();
+    const DirectPage &place = *dataSide.directPages(shape.isRead).placeForInstruction(shape.isExclusive());
     CGLabel other, done;
     checkReservation(shape, code, other);
     const std::int32_t debt = code.debt();
@@ -254,7 +254,7 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
             moveElement(to, access.values[element], at(place, element * size).as(size));
         }
     };
-    const DirectPage &place = *dataSide.directPages(isRead, shape.kind).placeForInstruction();
+    const DirectPage &place = *dataSide.directPages(isRead).placeForInstruction(false);
     CGLabel other, loaded, done;
     endOwnReservation(shape, access.base, access.distance, code);
     const std::int32_t debt = code.debt();
@@ -442,7 +442,7 @@ void DSideMappedFastFuncs::writePageNote(const Shape &shape, CodeGen &code)
         return;
     code.mov(memory(instructionPlace, offsetof(DirectPage, address)), r9);
     code.mov(memory(instructionPlace, offsetof(DirectPage, distance)), r8);
-    code.mov(r10, &dataSide.directPages(shape.isRead, shape.kind).filled);
+    code.mov(r10, &dataSide.directPages(shape.isRead).filled);
     FilledEntries<DirectPage>::emitNote(code, r10, 0, instructionPlace);
 }
 
@@ -480,7 +480,7 @@ void DSideMappedFastFuncs::writePlaceOfPage(const Shape &shape, CodeGen &code)
     code.mov(r8d, r12d);
     code.shr(r8d, log2(pageSize) - placeShift);
     code.and_(r8d, (std::tuple_size_v<DirectPageTable> - 1) << placeShift);
-    code.add(r8, variable(&dataSide.directPages(shape.isRead, shape.kind).table));
+    code.add(r8, variable(&dataSide.directPages(shape.isRead).table));
 }
 
 void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow)
@@ -490,10 +490,15 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
                               && (total <= 16 || (total == 32 && shape.size == 16) || shape.attributes & qx::AccessFlags::ignoresTags);
     CGLabel tagged;
     const auto findPage = [&](std::uint32_t lastOffset, CGLabel &noHostPage) {
-        dataSide.emitLookup(code, shape.isRead, shape.kind, slow); // the page's entry into rcx
+        const DataAccessKind kind = shape.isExclusive() ? DataAccessKind::Normal : shape.kind;
+        dataSide.emitLookup(code, shape.isRead, kind, slow); // the page's entry into rcx
         code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
         code.test(hostPage, hostPage);
         code.jump(HostCondition::Zero, noHostPage);
+        if (shape.isExclusive()) {
+            code.cmp(memory(rcx, offsetof(Entry, allowsExclusives)).as(2), 0);
+            code.jump(HostCondition::Equal, slow);
+        }
         code.mov(pageOffset.as(4), r12d);
         code.and_(pageOffset.as(4), pageSize - 1);
         if (lastOffset == pageSize - shape.size)
@@ -514,7 +519,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     };
     if (alignedOnly)
         checkAlignment();
-    if (shape.usesDirectPages())
+    if (shape.usesDirectPages() && !shape.isExclusive())
         writeDirectLookup(shape, code);
     if (!alignedOnly)
         checkAlignment();
@@ -525,14 +530,14 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         CGLabel isSpecial, isDevice;
         code.cmp(memory(rcx, offsetof(Entry, costPerByte)).as(4), 0);
         code.jump(HostCondition::NotEqual, isSpecial);
-        code.mov(eax, memory(rcx, offsetof(Entry, allowsUnaligned)));
+        code.movzx(eax, memory(rcx, offsetof(Entry, allowsUnaligned)).as(2));
         const HostRegister distance = rcx;
         code.mov(distance, hostPage);
         code.mov(r9.as(shape.addressWidth()), r12.as(shape.addressWidth()));
         code.and_(r9, -static_cast<std::int32_t>(pageSize));
         code.sub(distance, r9);
         code.test(eax, eax);
-        code.jump(HostCondition::Zero, shape.isExclusive() ? slow : isDevice);
+        code.jump(HostCondition::Zero, isDevice);
         writePlaceOfPage(shape, code);
         code.mov(memory(r8, offsetof(DirectPage, address)), r9);
         code.mov(memory(r8, offsetof(DirectPage, distance)), distance);
@@ -596,7 +601,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     code.cmp(variable(&strictAlignment), 0);
     code.jump(HostCondition::NotEqual, slow);
     findPage(pageSize - total - 1, slow);
-    code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(4), 0);
+    code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(2), 0);
     code.jump(HostCondition::NotEqual, found);
 }
 

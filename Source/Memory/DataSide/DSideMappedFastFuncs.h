@@ -57,6 +57,7 @@ private:
         std::uint32_t context;
         bool notesPage = false; // for the instruction: r11 says where
 
+        // Exclusive accesses use the pages of normal ones, as far as no monitor outside wants to see them.
         bool usesDirectPages() const { return kind != DataAccessKind::Unprivileged && !bigEndian && !isAlwaysChecked(); }
         bool isAlwaysChecked() const { return attributes & qx::AccessFlags::alwaysChecked; }
         bool isExclusive() const { return kind == DataAccessKind::Exclusive; }

@@ -20,8 +20,11 @@ using DirectPageTable = std::array<DirectPage, 512>;
 // instructions first tries the page that it used last.
 class DirectPages {
 public:
-    // Places of instructions, in turn: two may share one.
-    const DirectPage *placeForInstruction() { return &byInstruction[nextInstruction++ % byInstruction.size()]; }
+    // Places of instructions, in turn: two may share one, but not an exclusive access and another. Fewer pages are for those.
+    const DirectPage *placeForInstruction(bool isExclusive)
+    {
+        return isExclusive ? &byInstruction[places + nextExclusive++ % placesOfExclusives] : &byInstruction[nextInstruction++ % places];
+    }
 
     void select(DirectPageTable &newTable)
     {
@@ -42,6 +45,7 @@ public:
 private:
     void forgetInstructions() { filled.clear(byInstruction); }
 
-    std::array<DirectPage, 256> byInstruction;
-    std::size_t nextInstruction = 0;
+    static constexpr std::size_t places = 256, placesOfExclusives = 64;
+    std::array<DirectPage, places + placesOfExclusives> byInstruction;
+    std::size_t nextInstruction = 0, nextExclusive = 0;
 };

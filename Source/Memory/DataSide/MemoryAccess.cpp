@@ -181,6 +181,8 @@ std::uint32_t MemoryAccess::readElements(std::uint64_t address, void *data, std:
     if (isReversed(address))
         reverseElements(bytes, size, count);
     std::memcpy(data, bytes, total);
+    if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
+        dataSide.reviewExclusives(address, true);
     return status;
 }
 
@@ -211,8 +213,12 @@ std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *dat
         reverseElements(reversed.data(), size, count);
         data = reversed.data();
     }
-    return units.aligned ? dataSide.write(address, data, log2(units.size), units.count, kind, attributes)
-                         : dataSide.writeUnaligned(address, data, log2(units.size), units.count, kind, attributes);
+    const std::uint32_t status = units.aligned
+        ? dataSide.write(address, data, log2(units.size), units.count, kind, attributes)
+        : dataSide.writeUnaligned(address, data, log2(units.size), units.count, kind, attributes);
+    if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
+        dataSide.reviewExclusives(address, false);
+    return status;
 }
 
 std::uint32_t MemoryAccess::readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count)
