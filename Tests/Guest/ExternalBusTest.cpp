@@ -36,3 +36,24 @@ TEST(ExternalBus, PresentsMemoryAsSharedWithThoseOutside)
         EXPECT_EQ(seen, std::vector<std::uint64_t>{shareability}) << inner << outer;
     }
 }
+
+TEST(ExternalBus, ShowsEachFetchOnce)
+{
+    GuestProgram program;
+    for (unsigned i = 0; i < 8; ++i)
+        program.word(0xD503201F); // nop
+    const std::uint64_t end = program.here();
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    std::uint64_t next = 0;
+    const kq::TraceListener reads(*traces.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) {
+        if (event.number("PADDR") < end) {
+            EXPECT_EQ(event.number("PADDR"), next);
+            next += 4;
+        }
+    });
+    machine.run(1000);
+    EXPECT_EQ(next, end);
+}

@@ -119,13 +119,12 @@ bool ISidePage::takeOver(const std::uint8_t *present)
 
 void ISidePage::acquireDirectAccess(std::uint64_t address)
 {
-    std::uint32_t firstWord;
     qx::TransactionRecord record;
-    record.data = reinterpret_cast<std::uint8_t *>(&firstWord);
-    record.setLog2Size(sizeof firstWord);
+    record.count = 0; // Nobody is to see a read that the program doesn't make.
     record.allowDMI = true;
     record.revokeReadOnWrite = isWatched();
-    if (cache.access(physicalBase, record, attributes) != qx::Tx_Result::Ok)
+    const qx::Tx_Result result = cache.access(physicalBase, record, attributes);
+    if (result != qx::Tx_Result::Ok && result != qx::Tx_Result::NoTransfer)
         return;
 
     qx::MemoryCoreCallbackInterface *const core = cache.memory.coreCallback();
