@@ -307,6 +307,8 @@ void Compiler::checkInterrupted(std::uint64_t address, const std::uint8_t *next)
         code.jump(HostCondition::NotEqual, interrupted);
     }
     cold.bind(interrupted);
+    if (address == nextPc())
+        noteStraightEnd(cold);
     // Only the run loop can go on between an IT instruction and the last one that it concerns.
     if (currentItState & 15)
         leaveAt(cold, address);
@@ -479,16 +481,19 @@ void Compiler::commitNextPc()
 
 void Compiler::exitAfterInstruction()
 {
+    noteStraightEnd(code);
     leaveStraightAt(code, nextPc());
 }
 
 void Compiler::jumpToAddress(std::uint64_t address)
 {
+    noteStraightEnd(code);
     branchTo(address);
 }
 
 void Compiler::exitToAddress(std::uint64_t address)
 {
+    noteStraightEnd(code);
     leaveAt(code, address);
 }
 

@@ -474,6 +474,8 @@ private:
     void branchToRegisterM();
     // Raises a stack overflow when the register is below the limit.
     void refuseBelowStackLimit(HostRegister newStackPointer);
+    void checkLoadedStackPointer(Reg rt);
+    void noteStraightEnd(CodeGen &to);
     void changeInstructionSet(CodeGen &);
     void storeReturnAddress();
     void callHandlerUnless(HostCondition, std::int32_t offset);

@@ -541,6 +541,7 @@ void Compiler::errorSynchronizationBarrier()
 
 void Compiler::endBlockAtNextInstruction()
 {
+    noteStraightEnd(code);
     proceedAt(code, nextPc());
 }
 

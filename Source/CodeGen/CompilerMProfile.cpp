@@ -3,6 +3,7 @@
 #include "Core/StateM/BranchCacheM.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/VectorUnit.h"
+#include "Translator/TranslationHolder.h"
 
 // What only the M profile has.
 
@@ -121,11 +122,48 @@ void Compiler::changeInterruptMasks(bool disable, std::uint32_t masks)
 
 void Compiler::refuseBelowStackLimit(HostRegister newStackPointer)
 {
-    CGLabel isBelow;
+    CGLabel isBelow, goOn;
+    const bool isOptional = currentSize == 4 && MProfileSettings::limitedLoad(currentOpcode);
     code.cmp(newStackPointer, variable(&state.stackLimit));
     code.jump(HostCondition::Below, isBelow);
+    if (isOptional)
+        code.bind(goOn);
     cold.bind(isBelow);
+    if (isOptional) {
+        storePosition(cold, currentPc);
+        cold.callHost(hostRoutine<&CoreStateM::isLoadLimited>, static_cast<CoreStateM *>(&state), currentOpcode);
+        cold.mov(ecx, eax);
+        state.emitLoadSchedulerWords(cold, isA64());
+        cold.test(ecx, ecx);
+        cold.jump(HostCondition::Zero, goOn);
+    }
     raise(cold, hostRoutine<&CoreStateTran::raiseStackOverflow>);
+}
+
+// What an exclusive or acquiring load has brought in rcx
+void Compiler::checkLoadedStackPointer(Reg rt)
+{
+    if (!guest::isStackPointer(rt.id) || !state.features.hasStackLimits())
+        return;
+    code.mov(bufferedValue(), rcx);
+    refuseBelowStackLimit(ecx);
+    code.mov(rcx, bufferedValue());
+}
+
+// The core has to know whether the Non-secure state comes to a gateway by a branch: security changes at multiples of 32, and
+// within a page only where each instruction is translated alone.
+void Compiler::noteStraightEnd(CodeGen &to)
+{
+    constexpr std::uint32_t granule = 32, barrier = 0xF3BF8F60;
+    const auto end = static_cast<std::uint32_t>(nextPc());
+    if (!state.features.hasMProfileSecurity() || end % granule || (!singleInstruction && TranslationHolder::pageOf(end) == TranslationHolder::pageOf(currentPc)))
+        return;
+    auto &core = static_cast<CoreStateM &>(state);
+    if (core.getSecurityState() != msecurity::NonSecure)
+        return;
+    const auto kind = (currentOpcode & ~15u) == barrier ? MProfileSettings::BehindBarrier
+        : currentSize == 4 ? MProfileSettings::BehindTwoHalfwords : MProfileSettings::Always;
+    to.mov(variable(&core.straightEnd), end | kind);
 }
 
 void Compiler::checkStackLimit(std::int32_t offset)

@@ -340,6 +340,8 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
         code.movsx(access.to64 ? rcx : ecx, rcx.as(bytes));
     // The register may be what is still to be added to the base.
     const bool isLate = branches || (!address.before && address.index.id != guest::zero);
+    if (access.ordered)
+        checkLoadedStackPointer(rt);
     if (isLate)
         code.mov(loadedValue(8), rcx);
     else
@@ -478,6 +480,8 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
                 code.movsx(rcx, element);
             else
                 code.movzx(rcx, element);
+            if (isExclusive)
+                checkLoadedStackPointer(reg);
             storeElementValue(reg, rcx);
             element.displacement += bytes;
             // A loaded value stays in its register even if that is the base.

@@ -49,6 +49,8 @@ void Dovov3Decoder::decodeExtensionRegisterLoadStore()
     const Reg last{first.id + count - 1};
     checkFpAccess({last});
     (isLoad ? loads : stores) = true;
+    if (writeback)
+        checkStackLimit(rn, up ? offset : -offset);
     checkNotNull(rn);
     emit<&Op::transferFpRegisters>(isLoad, size, first, count,
                                    GuestAddress{.base = rn, .offset = up ? offset : -offset, .before = before, .writeback = writeback});

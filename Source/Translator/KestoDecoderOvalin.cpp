@@ -68,12 +68,6 @@ bool KestoDecoder::decodeOvalin()
     const OvalinChoice choice = checkOvalin(*instruction);
     if (choice == OvalinChoice::Undefined) {
         replaceWithUndefined();
-        if (instruction->isVector()) {
-            // Who mustn't use the unit is told that first.
-            ops.check.clearOperations();
-            emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
-            emitCheck<&Op::undefinedInstructionNotified>();
-        }
         return true;
     }
     if (choice == OvalinChoice::ClearItState) {

@@ -50,6 +50,7 @@ TEST(MProfileOski, ReachesBothSecurityStates)
 }
 
 // A debugger enables halting by the core's own registers: at a breakpoint instruction, at a fault, and at a watched address.
+// Nothing halts where the platform forbids debugging.
 TEST(MProfileOski, HaltsTheCore)
 {
     constexpr std::uint32_t enable = 0xA05F0001, isHalted = 1 << 17, catchHardFaults = 1 << 10, traceEnable = 1 << 24, stopAddress = 0x40A;
@@ -86,5 +87,13 @@ TEST(MProfileOski, HaltsTheCore)
         debugger.write("DHCSR", enable);
         machine.run(10);
         EXPECT_FALSE(debugger.read("DHCSR") & isHalted) << test.rule;
+
+        kq::Signal permission;
+        kq::connectPorts(permission, machine.getModel().findPort("dbgen"));
+        permission.setValue(kq::Signal::Clear);
+        debugger.write("R15", stopAddress);
+        machine.run(1000);
+        EXPECT_FALSE(debugger.read("DHCSR") & isHalted) << test.rule;
+        EXPECT_NE(debugger.read("R15"), stopAddress) << test.rule;
     }
 }

@@ -21,6 +21,7 @@ struct AddingCoprocessor : Coprocessor {
     }
 
     CoprocessorBus bus;
+    std::uint32_t sum = 0;
 
 private:
     static std::uint32_t set(void *place, std::uint32_t value)
@@ -28,5 +29,4 @@ private:
         *static_cast<std::uint32_t *>(place) = value;
         return Done;
     }
-    std::uint32_t sum = 0;
 };

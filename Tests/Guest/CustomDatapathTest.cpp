@@ -113,6 +113,24 @@ TEST(CustomDatapath, ChangesTheBytesOfVectorsThatABlockChooses)
     }
 }
 
+// Some cores save the registers of a program before they find out that an instruction doesn't exist.
+TEST(CustomDatapath, MayGetTheFloatingPointUnitReady)
+{
+    SumPlugin plugin("sum", "here");
+    for (const auto &[model, returnCode] : {std::pair("QOR_Pravo-Pelko", 0xE9), std::pair("QOR_Pravo-Plovo", 0xF9)}) {
+        Program program;
+        program.handler(usageFault, 0x600, [&] {
+            program.code({0x4670}); // mov r0, lr
+            program.exit(0);
+        });
+        program.code({0xED00, 0x0205});
+        host::Machine machine(model, customized);
+        program.loadInto(machine);
+        ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        EXPECT_EQ(machine.run(10'000).exitCode & 0xFF, returnCode) << model;
+    }
+}
+
 TEST(CustomDatapath, IsChosenByItsName)
 {
     constexpr int noCoprocessor = 8;

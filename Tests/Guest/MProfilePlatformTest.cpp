@@ -137,7 +137,19 @@ TEST(MProfilePlatform, KeepsErrorRecords)
 
 TEST(MProfilePlatform, ReachesCoprocessors)
 {
-    for (const std::uint32_t access : {0u, 3u << 4}) {
+    const host::Settings ofProduct{{"CPIF", "1"}, {"CPSPRESENT", "4"}};
+    const struct {
+        const char *model;
+        host::Settings settings;
+        std::uint32_t access;
+        const char *outcome;
+        std::uint32_t sum;
+    } cases[] = {
+        {"QOR_Sarnv8M", {{"baseline", "0"}, {"dbg_coproc_load_store_enable", "1"}}, 3 << 4, "42", 34}, // 8 more for what R3 has moved
+        {"QOR_Pravo-Pelko", ofProduct, 3 << 4, "99", 4}, // Products have no such loads.
+        {"QOR_Pravo-Pelko", ofProduct, 0, "99", 0},
+    };
+    for (const auto &[model, settings, access, outcome, sum] : cases) {
         MProfileProgram program;
         program.handler(3, 0x600, [&] {
             program.mov(0, 99);
@@ -155,13 +167,29 @@ TEST(MProfilePlatform, ReachesCoprocessors)
         program.mov(4, 0x9000);
         program.code({0x1B1B, 0x18C0}); // subs r3, r3, r4; adds r0, r0, r3
         program.exit(0);
-        host::Machine machine("QOR_Pravo-Pelko", {{"CPIF", "1"}, {"CPSPRESENT", "4"}});
+        host::Machine machine(model, settings);
         AddingCoprocessor adder(machine, 2);
         kq::ValueStatePort enabled;
         kq::connectPorts(enabled, machine.getModel().findPort("cpenabled"));
         program.loadInto(machine);
-        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), access ? std::to_string(1 + 3 + 10 + 20 + 8) : "99");
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), outcome);
+        EXPECT_EQ(adder.sum, sum);
         EXPECT_EQ(enabled.getValue(), access ? 1u << 2 : 0);
+    }
+}
+
+// An instruction that no core has, of a unit or a coprocessor that nobody may use
+TEST(MProfilePlatform, TellsWhatIsWrongWithAnInstruction)
+{
+    constexpr std::uint16_t unknown[][2] = {{0xEEB9, 0x0A40}, {0xEE00, 0x0E10}, {0xEC90, 0x0200}}; // of floating point; mcr p14; ldc p2
+    for (const auto &[first, second] : unknown) {
+        for (const char *const tellsUndefined : {"0", "1"}) {
+            MProfileProgram program;
+            program.handler(3, 0x600, [&] { program.exitWithCause(2); });
+            program.code({first, second});
+            const host::Settings settings{{"baseline", "0"}, {"always_undefinstr_over_nocp", tellsUndefined}};
+            EXPECT_EQ(program.run("QOR_Sarnv8M", settings), *tellsUndefined == '1' ? "1" : "8") << std::hex << first;
+        }
     }
 }
 

@@ -4,6 +4,10 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
+#include <vector>
+
 namespace {
 
 constexpr std::uint32_t space = MProfileProgram::systemControl, otherSpace = space + 0x20000;
@@ -96,6 +100,47 @@ TEST(MProfileSecurity, CallsBothWays)
         program.callOther(SecureProgram::otherCode);
         program.exit(0);
         EXPECT_EQ(program.run(model), "32") << model;
+    }
+}
+
+// Whether the Non-secure state may run into a gateway, for which it may need a wide instruction or a barrier before it
+TEST(MProfileSecurity, MayNeedABranchToTheGateway)
+{
+    enum Before : unsigned { Branch, OneHalfword, TwoHalfwords, Barrier };
+    const std::vector<std::uint16_t> endings[] = {{0xE000, 0xBF00}, {0xBF00}, {0xF240, 0x0000}, {0xF3BF, 0x8F6F}};
+    const struct {
+        const char *model, *rule;
+        unsigned first;
+    } cases[] = {
+        {"QOR_Pravo-Pelko", nullptr, OneHalfword}, {"QOR_Pravo-Padwin", nullptr, TwoHalfwords}, {"QOR_Pravo-Plovo", nullptr, Barrier + 1}, {"QOR_Sarnv8M", "3", Barrier},
+    };
+    for (const auto &[model, rule, first] : cases) {
+        for (const std::uint32_t size : {32, 1024}) { // of the code before the gateway: a part of a page, or all of it
+            for (const unsigned before : {Branch, OneHalfword, TwoHalfwords, Barrier}) {
+                constexpr std::uint32_t gateway = SecureProgram::gateway;
+                SecureProgram program(4096);
+                program.write(space + regionNumber, 2);
+                program.write(space + regionBase, gateway - size);
+                program.write(space + regionLimit, (gateway - 32) | 1);
+                program.handler(3, 0x600, [&] {
+                    program.mov(0, 1);
+                    program.exit(0);
+                });
+                const std::uint32_t start = gateway - 2 * static_cast<std::uint32_t>(endings[before].size());
+                program.routine(start, [&] {
+                    for (const std::uint16_t halfword : endings[before])
+                        program.code({halfword});
+                });
+                program.routine(gateway, [&] { program.gateTo(SecureProgram::service); });
+                program.routine(SecureProgram::service, [&] {
+                    program.mov(0, 32);
+                    program.exit(0);
+                });
+                program.callOther(start);
+                EXPECT_EQ(program.run(model, rule ? host::Settings{{"sequential_security_transitions", rule}} : host::Settings{}), before == Branch || before >= first ? "32" : "1")
+                    << model << " " << size << " " << before;
+            }
+        }
     }
 }
 

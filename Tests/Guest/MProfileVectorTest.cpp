@@ -68,11 +68,13 @@ TEST(MProfileVectors, ToolsSeeUnpredictableCases)
 
 TEST(MProfileVectors, AddsArraysOfAnyLength)
 {
-    for (unsigned size = 0; size < 3; ++size) {
+    constexpr std::size_t space = 40 * 8;
+    for (unsigned sizeOfLoop = 0; sizeOfLoop < 4; ++sizeOfLoop) {
+        const unsigned size = std::min(sizeOfLoop, 2u); // Nothing calculates with more than words.
         for (unsigned length = 0; length <= 40; ++length) {
             VectorProgram program;
-            const unsigned bytes = length << size;
-            for (unsigned i = 0; i < 160; i += 4) {
+            const unsigned bytes = length << sizeOfLoop;
+            for (unsigned i = 0; i < space; i += 4) {
                 program.data(source + i, 0x01020304 * (i + 1));
                 program.data(other + i, 0x10203040 + i);
                 program.data(target + i, 0x55555555);
@@ -84,7 +86,7 @@ TEST(MProfileVectors, AddsArraysOfAnyLength)
             if (length % 2) // The core knows the loop after its first turn.
                 program.write(MProfileProgram::systemControl + 0xD14, 1 << 19 | 1 << 9);
             constexpr std::uint32_t instructionsInLoop = 5;
-            program.word(0xF003C001 | size << 20 | VectorProgram::distance(instructionsInLoop * 4)); // wlstp lr, r3
+            program.word(0xF003C001 | sizeOfLoop << 20 | VectorProgram::distance(instructionsInLoop * 4)); // wlstp lr, r3
             const std::uint32_t loop = program.here();
             const std::uint32_t element = size << 7 | 16 >> size;
             program.word(0xECB01E00 | element | 0 << 13); // vldr q0, [r0], #16
@@ -97,8 +99,8 @@ TEST(MProfileVectors, AddsArraysOfAnyLength)
 
             host::Machine machine(model, {});
             program.loadInto(machine);
-            ASSERT_EQ(MProfileProgram::outcome(machine.run(100'000)), "7") << size << " " << length;
-            std::array<std::uint8_t, 160> a, b, result;
+            ASSERT_EQ(MProfileProgram::outcome(machine.run(100'000)), "7") << sizeOfLoop << " " << length;
+            std::array<std::uint8_t, space> a, b, result;
             machine.read(source, a.data(), a.size());
             machine.read(other, b.data(), b.size());
             machine.read(target, result.data(), result.size());
@@ -108,7 +110,7 @@ TEST(MProfileVectors, AddsArraysOfAnyLength)
                 std::memcpy(&y, &b[i], 1u << size);
                 std::memcpy(&sum, &result[i], 1u << size);
                 const std::uint32_t mask = size == 2 ? ~0u : (1u << (8 << size)) - 1;
-                ASSERT_EQ(sum, i < bytes ? (x + y) & mask : 0x55555555 & mask) << size << " " << length << " " << i;
+                ASSERT_EQ(sum, i < bytes ? (x + y) & mask : 0x55555555 & mask) << sizeOfLoop << " " << length << " " << i;
             }
         }
     }

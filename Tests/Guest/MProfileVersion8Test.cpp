@@ -54,10 +54,15 @@ TEST(MProfileVersion8, LimitsTheStack)
         {"str r0, [sp, #-4]!", {0xF84D, 0x0D04}},
         {"sub sp, #8", {0xB082}},
         {"mov sp, r1", {0x468D}},
+        {"vpush {s0}", {0xED2D, 0x0A01}},
+        {"vldmdb sp!, {s0}", {0xED3D, 0x0A01}},
+        {"ldrex sp, [r1]", {0xE851, 0xDF00}},
+        {"lda sp, [r1]", {0xE8D1, 0xDFAF}},
         {"svc", {0xDF00}},
     };
     for (const auto &[instruction, code] : cases) {
         MProfileProgram program;
+        program.write(space + 0xD88, 15 << 20);
         program.handler(usageFault, handlerCode, [&] {
             program.read(0, MProfileProgram::faultStatus);
             program.read(1, below);
@@ -74,6 +79,35 @@ TEST(MProfileVersion8, LimitsTheStack)
         program.code(code);
         program.exit(0);
         EXPECT_EQ(program.run(mainline, withoutSecurity), "1") << instruction;
+    }
+}
+
+// Products choose for which loads that holds.
+TEST(MProfileVersion8, LetsSomeLoadsPassTheLimit)
+{
+    struct {
+        const char *instruction, *withoutIt;
+        std::initializer_list<std::uint16_t> code;
+    } const cases[] = {
+        {"ldrex sp, [r1]", "6", {0xE851, 0xDF00}}, {"lda sp, [r1]", "5", {0xE8D1, 0xDFAF}}, {"vldmdb sp!, {s0}", "3", {0xED3D, 0x0A01}},
+    };
+    for (const auto &[instruction, withoutIt, code] : cases) {
+        constexpr std::uint32_t limit = MProfileProgram::stackTop - 64;
+        MProfileProgram program;
+        program.handler(usageFault, handlerCode, [&] { program.exit(1); });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.write(space + 0xD88, 15 << 20);
+        program.mov(0, limit);
+        program.code({0x4685}); // mov sp, r0
+        program.msr(mspLimit, 0);
+        program.data(0x9000, limit - 4);
+        program.mov(1, 0x9000);
+        program.code(code);
+        program.code({0xEBA0, 0x000D}); // sub r0, r0, sp
+        program.exit(0);
+        for (const char *const checks : {"7", withoutIt})
+            EXPECT_EQ(program.run("QOR_Sarnv8M", {{"baseline", "0"}, {"SECEXT", "0"}, {"stack_limit_check", checks}}), *checks == '7' ? "0" : "4") << instruction;
+        EXPECT_EQ(program.run("QOR_Lobrin", withoutSecurity), *withoutIt == '3' ? "4" : "0") << instruction;
     }
 }
 

@@ -49,8 +49,7 @@ std::uint32_t Coprocessors::valueOf(std::uint32_t reg) const
 
 Coprocessor::Status Coprocessors::transfer(std::uint32_t instruction)
 {
-    constexpr std::uint32_t operations = 0xE, twoRegisters = 2; // bits 27 to 24, and 24 to 21
-    const bool areRegisters = field(instruction, 24, 4) == operations || field(instruction, 21, 4) <= twoRegisters;
+    const bool areRegisters = field(instruction, 25, 1) || isTwoRegisterTransfer(instruction);
     const Coprocessor &coprocessor = *coprocessors[numberIn(instruction)];
     switch (const std::uint32_t status = areRegisters ? transferRegisters(coprocessor, instruction) : transferMemory(coprocessor, instruction)) {
     case Coprocessor::Nothing: return Coprocessor::Done;

@@ -54,6 +54,8 @@ protected:
     virtual bool isNonSecure() = 0;
 
     static std::uint32_t numberIn(std::uint32_t instruction) { return instruction >> 8 & 15; }
+    // MCRR and MRRC, where loads and stores would have no address
+    static bool isTwoRegisterTransfer(std::uint32_t instruction) { return !(instruction & 0x03A00000); }
     // The coprocessor that the instruction names must be there.
     Coprocessor::Status transfer(std::uint32_t instruction);
 

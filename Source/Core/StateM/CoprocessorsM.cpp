@@ -72,6 +72,23 @@ bool CoprocessorsM::isDenied()
     return denial.has_value();
 }
 
+bool CoprocessorsM::isAllocated(std::uint32_t word) const
+{
+    constexpr std::uint32_t ofArchitecture = 0xCF00, ofRegisters = 1 << 25, transfers = 1 << 4;
+    const std::uint32_t isSecondForm = word >> 28 & 1;
+    if (ofArchitecture >> numberIn(word) & 1)
+        return false;
+    if (word & ofRegisters)
+        return !(word & transfers) || configuration.registerTransfers > isSecondForm;
+    return isTwoRegisterTransfer(word) ? configuration.registerTransfers > 2 + isSecondForm : configuration.hasMemoryTransfers && !isSecondForm;
+}
+
+bool CoprocessorsM::canHaveInstruction()
+{
+    const std::uint32_t word = currentInstruction();
+    return configuration.custom >> numberIn(word) & 1 || isAllocated(word);
+}
+
 CoprocessorsM::Outcome CoprocessorsM::execute()
 {
     const std::uint32_t word = currentInstruction(), number = numberIn(word);
@@ -82,7 +99,7 @@ CoprocessorsM::Outcome CoprocessorsM::execute()
             return stop ? Outcome::Stopped : Outcome::Done;
         }
     }
-    if (!coprocessors[number])
+    if (!coprocessors[number] || !isAllocated(word))
         return Outcome::Absent;
 
     switch (transfer(word)) {

@@ -18,6 +18,10 @@ public:
         std::uint32_t present = 0, nonSecure = 0;
         std::uint32_t custom = 0; // plug-ins can replace them
         std::string datapath{};   // by the one with this name
+        bool preparesUnknown = true; // The floating-point unit gets ready also for custom instructions that don't exist.
+        // MCR and MRC, then their second form, then MCRR and MRRC, then theirs: so many of them exist.
+        std::uint32_t registerTransfers = 0;
+        bool hasMemoryTransfers = false; // LDC and STC
     };
 
     CoprocessorsM(CoreStateM &core, const Configuration &configuration);
@@ -32,6 +36,8 @@ public:
     // The instruction where the core stands; for those whose access is denied, by whose registers.
     Outcome execute();
     bool isDenied();
+    // Some coprocessor could have it.
+    bool canHaveInstruction();
     msecurity::State deniedBy{};
     std::uint32_t stop = 0; // a VectorUnit::Stop
     CustomDatapaths *custom = nullptr;
@@ -41,6 +47,7 @@ private:
     bool isPrivileged() override;
     bool isNonSecure() override;
     std::uint32_t currentInstruction();
+    bool isAllocated(std::uint32_t word) const;
     std::uint32_t getEnabled();
     std::uint32_t getUnpowered();
 

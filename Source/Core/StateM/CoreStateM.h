@@ -259,6 +259,11 @@ public:
 
     // --- Exceptions of instructions
     void secureGateway() override;
+    // Where the Non-secure state has gone on without a branch, which may lead it to a gateway; in the lowest bits, the least
+    // MProfileSettings::StraightEntry that allows that
+    std::uint32_t straightEnd = 0;
+    // A load is about to put the stack pointer below its limit: whether that is a fault.
+    std::uint32_t isLoadLimited(std::uint32_t word);
     void branchToState(std::uint32_t target, std::uint32_t returnAddress) override;
     std::uint32_t testTarget(std::uint32_t address, std::uint32_t options) override;
     void raiseInvalidEntry() override { raiseSecureFault(InvalidEntry); }
@@ -329,6 +334,7 @@ private:
     std::uint32_t classifyFault(const FaultCauses &causes);
     void noteFaultAddress(std::uint32_t &addressRegister, std::uint32_t address);
     void pendBusFault(std::uint32_t cause);
+    bool mayEnterHere(std::uint32_t address);
     // Whether a gateway may let a thread into Secure code that another one has left by an exception; else the fault.
     std::uint32_t checkReentry();
     std::uint32_t escalateToHardFault(std::uint32_t exception);
@@ -367,6 +373,7 @@ private:
     void sleep(CoreRunState state);
 
     // --- Floating point. Frames are written and read above the general registers; the answers are exceptions.
+    std::uint32_t prepareForUndefined(std::uint32_t word);
     void updateCoprocessorAccessSummary() override;
     void hostArithmeticChanged() override; // as the control word of floating point
     void driveFpExceptionFlags() override { portsM.floatingPointExceptions.drive(fpscrStatus & exceptionFlags); }

@@ -99,10 +99,19 @@ void CoreStateM::raiseUsageFault(std::uint32_t cause)
 void CoreStateM::raiseUndefinedInstruction(std::uint32_t size)
 {
     const auto address = static_cast<std::uint32_t>(pc);
-    if (vectors && size == 4)
-        vectors->reportUnpredictable(peek(address, 2) << 16 | peek(address + 2, 2));
+    const std::uint32_t word = size == 4 ? peek(address, 2) << 16 | peek(address + 2, 2) : 0;
+    if (vectors && word)
+        vectors->reportUnpredictable(word);
+    if (const std::uint32_t stop = settings.tellsUndefinedFirst ? 0 : prepareForUndefined(word))
+        return raiseFPAccessTrap(size, stop, 0);
     if (!extensions || !extensions->execute(size))
         raiseUsageFault(UndefinedInstruction);
+}
+
+std::uint32_t CoreStateM::isLoadLimited(std::uint32_t word)
+{
+    warn(*this, UnpredictableWarning::OptionalStackLimit, pc, word);
+    return settings.limitedLoads & MProfileSettings::limitedLoad(word);
 }
 
 void CoreStateM::raiseSecureFault(std::uint32_t cause)
@@ -203,6 +212,8 @@ void CoreStateM::raiseCoprocessorTrap(std::uint32_t size, std::uint32_t)
     const bool isDenied = coprocessors->isDenied();
     if (!isDenied && extensions && extensions->execute(size))
         return;
+    if (settings.tellsUndefinedFirst && !coprocessors->canHaveInstruction())
+        return raiseUsageFault(UndefinedInstruction);
     switch (isDenied ? CoprocessorsM::Outcome::Absent : coprocessors->execute()) {
     case CoprocessorsM::Outcome::Done:
         advanceItState();

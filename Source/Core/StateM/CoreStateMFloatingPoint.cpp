@@ -7,6 +7,7 @@
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
+#include "Translator/OvalinInstructions.h"
 
 #include <utility>
 
@@ -186,6 +187,16 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
         eventTrace.floatingPointChanged(EventTraceM::ContextEnd);
     }
     return 0;
+}
+
+// Who mustn't use the unit is told that, whether it has the instruction or not. Vectors have encodings of their own.
+std::uint32_t CoreStateM::prepareForUndefined(std::uint32_t word)
+{
+    constexpr std::uint32_t unitMask = 0xEC000E00, unit = 0xEC000A00;
+    const OvalinInstruction *const vector = vectors ? findOvalinInstruction(word) : nullptr;
+    const std::uint32_t reasons = fpAccessTrapWord & ~upperRegisters;
+    const bool isOfUnit = (word & unitMask) == unit || (vector && vector->isVector());
+    return features.hasFloatingPoint() && isOfUnit && reasons ? prepareFloatingPoint(reasons) : 0;
 }
 
 void CoreStateM::raiseFPAccessTrap(std::uint32_t size, std::uint32_t reasons, std::uint32_t)

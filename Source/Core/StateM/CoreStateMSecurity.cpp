@@ -1,5 +1,6 @@
 #include "Core/StateM/CoreStateM.h"
 
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateM/BranchCacheM.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -29,6 +30,8 @@ void CoreStateM::secureGateway()
     if (std::exchange(itWord, 0))
         eventTrace.gatewayInBlock();
     if (securityState == NonSecure && protection->isSecureCode(address)) {
+        if (!mayEnterHere(address))
+            return raiseSecureFault(InvalidEntry);
         if (const std::uint32_t fault = checkReentry())
             return raise(fault, address);
         r[14] &= ~1u;
@@ -39,6 +42,16 @@ void CoreStateM::secureGateway()
         events.addIfAsked(CountedEvent::SecureEntry);
     }
     setPC(address + 4);
+}
+
+bool CoreStateM::mayEnterHere(std::uint32_t address)
+{
+    constexpr std::uint32_t kind = 3;
+    const std::uint32_t last = std::exchange(straightEnd, 0);
+    if ((last & ~kind) != address || !last)
+        return true;
+    warn(*this, UnpredictableWarning::SequentialSecurityChange);
+    return settings.straightEntry != MProfileSettings::Never && (last & kind) >= settings.straightEntry;
 }
 
 // From version 8.1 on, the stack that the Secure thread would use is read. Where it begins with registers that an exception has

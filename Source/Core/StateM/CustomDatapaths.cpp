@@ -122,17 +122,16 @@ void CustomDatapaths::reportMissing()
 std::uint32_t CustomDatapaths::execute(std::uint32_t word)
 {
     std::optional<CustomOperation> operation = decode(word);
-    if (!operation)
-        return VectorUnit::Undefined;
-    if (operation->registers == General || operation->registers == GeneralPair)
-        return calculateGeneral(*operation);
-    if (const std::uint32_t reasons = core.fpAccessTrapWord & floatingPointAccess)
+    const bool isOfGeneral = field(word, 25, 1), exists = operation && (operation->registers != VectorWord || core.vectors);
+    if (isOfGeneral)
+        return exists ? calculateGeneral(*operation) : +VectorUnit::Undefined;
+    if (const std::uint32_t reasons = core.fpAccessTrapWord & floatingPointAccess; reasons && (exists || core.coprocessors->configuration.preparesUnknown))
         if (const std::uint32_t denied = core.prepareFloatingPoint(reasons))
             return denied;
+    if (!exists)
+        return VectorUnit::Undefined;
     if (operation->registers != VectorWord)
         return calculateFloatingPoint(*operation);
-    if (!core.vectors)
-        return VectorUnit::Undefined;
     return core.vectors->executeOther([](VectorExecution &execution) { return execution.core.coprocessors->custom->calculateVector(execution); }, word);
 }
 

@@ -56,6 +56,23 @@ struct MProfileSettings {
 
     bool completesReturnCodes = false; // whose upper bits software has cleared
 
+    // Loads whose new stack pointer may be below the limit, or not: a bit for each kind
+    enum LimitedLoads : std::uint32_t { Exclusive = 1 << 0, Acquiring = 1 << 1, OfFloatingPoint = 1 << 2 };
+    std::uint32_t limitedLoads = Exclusive | Acquiring | OfFloatingPoint;
+    static constexpr std::uint32_t limitedLoad(std::uint32_t word) // 0 for all other instructions
+    {
+        const auto matches = [word](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
+        if (matches(0xFFF00F8F, 0xE8D00F8F))
+            return Acquiring;
+        if (matches(0xFFF00FEF, 0xE8D00F4F) || matches(0xFFF00F00, 0xE8500F00))
+            return Exclusive;
+        return matches(0xFE100E00, 0xEC100A00) ? +OfFloatingPoint : 0;
+    }
+    // The Non-secure state may come to a gateway without a branch: always, or behind an instruction of two halfwords or a barrier.
+    enum StraightEntry : std::uint32_t { Never, Always, BehindTwoHalfwords, BehindBarrier };
+    StraightEntry straightEntry = Always;
+    bool tellsUndefinedFirst = false; // that an instruction doesn't exist, not that nobody may use its coprocessor
+
     bool sharesFaultAddress = true; // MMFAR, BFAR and SFAR are one register
     bool hasAuxiliaryFaults = true; // AFSR
     // Software changes FAULTMASK by CPS, and SHCSR and ICSR, only with the next synchronisation of the context.

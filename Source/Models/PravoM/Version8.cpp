@@ -262,6 +262,13 @@ constexpr ParameterRow architectureRows[] = {
     flag("do_exclusive_monitor_check_first", false, "A store-exclusive without a reservation fails where it would fault."),
     flag("bp_on_2nd_halfword", true, "A breakpoint at the second halfword of an instruction counts."),
     flag("dwt_unaligned_word_access_as_half_word", true, "A watchpoint that compares words sees no unaligned ones."),
+    number("stack_limit_check", 7, 0, 7, "Implementation defined stack limit checks for instructions. Bit 0: Load-exclusive, Bit 1: Load-acquire, Bit 2: VLDM. "
+                                         "Any instruction that can't be configured does stack limit check by default."),
+    number("sequential_security_transitions", 1, 0, 3, "Whether Non-secure code can go on into a gateway without a branch: 0: never; 1: always; "
+                                                       "2: behind an instruction of 32 bits; 3: behind an ISB."),
+    flag("always_undefinstr_over_nocp", false, "Instructions that no coprocessor has are undefined, also where nobody may use it."),
+    flag("cde_fp_check_on_unsupported", false, "The floating-point unit gets ready also for custom instructions that don't exist."),
+    number("dbg_coproc_load_store_enable", 0, 0, 1, "Coprocessors that platforms attach have loads and stores."),
     flag("exercise_strex_fail", false, "Nine of ten store-exclusives fail, to test software."),
     flag("unpred_msr_psr_with_zero_mask_is_nop", false, "MSR that changes no part of the status does nothing."),
     flag("unpred_msr_psr_with_one_mask_and_nodsp_is_nop", true, "MSR to flags that the core lacks does nothing."),
@@ -425,7 +432,7 @@ void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, 
     const std::uint32_t custom = isCustomized ? parameters.getUint32("CDEMAPPEDONCP") & ~parameters.getUint32("CFGNOCDECP") & customizable : 0;
     const std::uint32_t possible = coprocessorInstructions ? ~ofFloatingPoint : custom;
     core.coprocessors = {.present = parameters.getUint32("CPSPRESENT") & possible, .nonSecure = parameters.getUint32("CPNSPRESENT"),
-                         .custom = custom, .datapath = isCustomized ? parameters.getString("cde_impl_name") : ""};
+                         .custom = custom, .datapath = isCustomized ? parameters.getString("cde_impl_name") : "", .registerTransfers = coprocessorInstructions};
     features.featureRegisters[8] |= coprocessorInstructions << 16;
     features.cacheType = 0x8000C000;
     features.priorityBits = priorityBits;
@@ -587,6 +594,7 @@ MProfileDescription padwin(const kq::ParameterMap &parameters)
         core.debug.watchIdentifiers.push_back(i % 2 ? 26 : 10);
     core.debug.hasTracePort = true;
     core.settings.hidesDebugRegisters = true;
+    core.settings.straightEntry = MProfileSettings::BehindTwoHalfwords;
     core.settings.clearsForgedSource = core.settings.fetchesVectors = false;
     return core;
 }
@@ -677,6 +685,8 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
     addCaches(core, readCacheSize("DCACHESZ"), readCacheSize("ICACHESZ"));
     addVersion8_1(parameters, core, parameters.getUint32("MVE"), signatures);
     core.features.hasAtomicTicks = true;
+    core.coprocessors.preparesUnknown = false;
+    core.settings.straightEntry = MProfileSettings::Never;
     core.settings.hidesUpwards = true;
     core.features.featureRegisters[7] = 1;
     core.features.hasDoublePrecision = core.features.floatingPointVersion;
@@ -721,6 +731,7 @@ MProfileDescription lobrin(const kq::ParameterMap &parameters)
     core.features.configurationMask |= branchPrediction;
     core.features.unitIds.fill(core.features.peripheralId);
     core.settings.fillsPastBuffers = true;
+    core.settings.limitedLoads = MProfileSettings::Exclusive | MProfileSettings::Acquiring;
     core.settings.hasBranchCache = false; // though software can switch it on
     if (core.debug.watchComparators == 4)
         core.debug.watchIdentifiers = {11, 30, 10, 26};
@@ -758,6 +769,9 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     settings.breaksInside = parameters.getBool("bp_on_2nd_halfword");
     settings.splitsUnalignedWords = parameters.getBool("dwt_unaligned_word_access_as_half_word");
     settings.failingExclusives = parameters.getBool("exercise_strex_fail") ? 90 : 0;
+    settings.limitedLoads = parameters.getUint32("stack_limit_check");
+    settings.straightEntry = static_cast<MProfileSettings::StraightEntry>(parameters.getUint32("sequential_security_transitions"));
+    settings.tellsUndefinedFirst = parameters.getBool("always_undefinstr_over_nocp");
     settings.ignoredValueBits = parameters.getUint32("DWT_VMASK_reset_data");
     if (parameters.getBool("write_unknown_regs_at_exception"))
         settings.unknownRegisters = parameters.getUint32("unknown_regs_at_exception_value");
@@ -828,6 +842,8 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
         addMainline(parameters, core, parameters.getUint32("LVL_WIDTH"), true, parameters.getBool("dovo-present"), parameters.getUint32("ID_ISAR0.coproc_instrs"));
         addCaches(core, parameters.getUint32("dcache-size"), parameters.getUint32("icache-size"));
         core.ports.push_back(floatingPointFlags);
+        core.coprocessors.hasMemoryTransfers = parameters.getBool("dbg_coproc_load_store_enable");
+        core.coprocessors.preparesUnknown = parameters.getBool("cde_fp_check_on_unsupported");
     }
     readArchitectureResets(parameters, core);
     readCoupledMemories(parameters, core);
