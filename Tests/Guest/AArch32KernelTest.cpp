@@ -292,6 +292,38 @@ TEST(AArch32Kernel, LooksUpAddresses)
     EXPECT_EQ(kernel.outcome(), std::to_string(0x1290 + (5 << 1 | 1)));
 }
 
+// What its guests' tables say, of which two can share a gigabyte: one is for the first 256 MB here, the other for all else.
+TEST(AArch32Kernel, LooksUpAddressesOfOthersInMonitorMode)
+{
+    constexpr Cp15Encoding translateForOthers{7, 0, 8, 4}, par{7, 0, 4, 0};
+    constexpr std::uint32_t level1 = 0x4000, level2 = 0x5000, block = 1, accessed = 1 << 10, extendedAddresses = 1u << 31, ofFirst = 4, outputOfSecond = 0x40000000;
+    Kernel kernel;
+    kernel.data(level1, outputOfSecond | block | accessed);
+    kernel.data(level2, 0x200000 | block | accessed);
+    kernel.cps(Kernel::Monitor);
+    kernel.set(Kernel::scr, 1);
+    kernel.isb();
+    kernel.set(Kernel::ttbcr, extendedAddresses | ofFirst);
+    kernel.mov(7, 0);
+    kernel.mov(6, level2);
+    kernel.word(0xEC476F02); // mcrr p15, 0, r6, r7, c2
+    kernel.mov(6, level1);
+    kernel.word(0xEC476F12); // mcrr p15, 1, r6, r7, c2
+    kernel.set(Kernel::sctlr, 0xC50079);
+    kernel.set(Kernel::scr, 0);
+    kernel.isb();
+    kernel.mov(4, 0);
+    for (const std::uint32_t address : {0x10000000u, 0u}) {
+        kernel.mov(5, address);
+        kernel.mcr(translateForOthers, 5);
+        kernel.isb();
+        kernel.mrc(6, par);
+        kernel.word(0xE0844A26); // add r4, r4, r6, lsr #20
+    }
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), std::to_string(0x500 + 2));
+}
+
 TEST(AArch32Kernel, LearnsWhyCodeCouldNotBeInvalidated)
 {
     constexpr Cp15Encoding invalidateCode{7, 0, 5, 1}, ifsr{5, 0, 0, 1};

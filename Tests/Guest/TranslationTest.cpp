@@ -87,6 +87,30 @@ TEST(GuestMemory, LookingUpAnAddressRespectsWhatIsKeptFromPrivilegedAccess)
     }
 }
 
+// A hypervisor that looks up an address learns what its guest has forbidden before it hears of memory that is missing.
+TEST(GuestMemory, LookingUpAnAddressAsksTheGuestsTablesFirst)
+{
+    constexpr SysRegEncoding atS12e1w{1, 4, 7, 8, 5}, par{3, 0, 7, 4, 0}, vtcr{3, 4, 2, 1, 2}, vttbr{3, 4, 2, 1, 0};
+    constexpr std::uint64_t guestTable = 0x10000, hypervisorTable = 0x11000, memory = TranslatedProgram::memory, readOnly = 1 << 7, readable = 1 << 6, writable = 1 << 7;
+    GuestProgram program;
+    program.data(guestTable, TranslatedProgram::gigabyte | memory | readOnly);
+    program.data(hypervisorTable, memory | 0xF << 2 | readable | writable); // where the guest's table is, and no more
+    program.set(scrEL3, nonSecure | lowerIsAArch64);
+    program.set(hcrEL2, 1ull << 31 | 1);
+    program.set(vtcr, 25 | 1 << 6 | 1u << 31);
+    program.set(vttbr, hypervisorTable);
+    program.set(tcrEL1, 25);
+    program.set(ttbr0EL1, guestTable);
+    program.set(sctlrEL1, 0x30D00801);
+    program.isb();
+    program.msr(atS12e1w, 31);
+    program.isb();
+    program.mrs(5, par);
+    program.extract(5, 5, 0, 7);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), std::to_string(0xD << 1 | 1)) << "a permission fault of level 1";
+}
+
 TEST(GuestMemory, AbortsOfTableWalksCanComeLater)
 {
     constexpr std::uint64_t nowhere = 0x4000000000;

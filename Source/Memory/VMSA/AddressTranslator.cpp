@@ -239,7 +239,12 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
         trace.walkCacheFilled(key, result.lastTable);
     }
 
-    auto *entry = new TLBEntry(request.address, result.sizeLog2, result.outputAddress, result.space, request.regime);
+    // In AArch32 two tables can share a gigabyte, of which one has a block.
+    unsigned size = result.sizeLog2;
+    const auto reaches = [&](std::uint64_t address) { return &registers.selectRange(address) == &registers.selectRange(request.address); };
+    while (!isShort && !registers.is64Bit && !(reaches(request.address >> size << size) && reaches(request.address | ((std::uint64_t{1} << size) - 1))))
+        --size;
+    auto *entry = new TLBEntry(request.address, size, result.outputAddress, result.space, request.regime);
     entry->asid = !registers.usesAsids() ? 0 : result.nonGlobal ? request.asid : TLBEntry::globalAsid;
     entry->vmid = request.vmid;
     entry->registers = &registers;

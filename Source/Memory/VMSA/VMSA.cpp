@@ -1189,8 +1189,8 @@ void VMSA::prefetch(std::uint64_t address, const qx::MemoryAttributes &location,
 bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32)
 {
     const std::uint32_t securityState = operation.exceptionLevel == 3 ? (configuration.hasRealms ? Root : Secure)
-                                        : isRealm() && configuration.hasRealms ? Realm
-                                        : nonSecure                            ? NonSecure
+        : isRealm() && configuration.hasRealms                                 ? Realm
+        : nonSecure || (fromAArch32 && operation.withStage2)                   ? NonSecure
                                                                                : Secure;
     // What EL1 is to a guest, EL2 is to a host's own software.
     const bool isHosted = operation.exceptionLevel == 1 && !operation.withStage2 && hostExtension && hasBit(hcr, TGE) && isEl2Enabled(securityState);
@@ -1206,10 +1206,14 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
     TLBEntry *entry = translator.translate(request);
     // Whether the memory itself could be accessed isn't asked.
     FaultInfo fault = entry->accessFault.isGranuleFault() && !entry->accessFault.gpcOnWalk ? FaultInfo() : entry->accessFault;
-    if (fault.status == NO_FAULT) {
+    // What the guest's own tables forbid comes before what its hypervisor has to mend.
+    const bool onlyStage2 = entry->registers && fault.stage == 2;
+    if (fault.status == NO_FAULT || onlyStage2) {
         const std::uint8_t needed
             = Permission::forLevel(operation.isWrite ? Permission::Write : Permission::Read, request.privileged);
-        const AccessPermissions permissions = entry->permissions(request.pan, true);
+        AccessPermissions permissions = entry->permissions(request.pan, true);
+        if (onlyStage2)
+            permissions.stage2 = Permission::All;
         if (!permissions.allow(needed))
             fault = entry->permissionFault(permissions, needed);
     }
@@ -1217,7 +1221,8 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
     // AArch32 gets its own format where nothing but short descriptors is involved.
     const bool isShort = fromAArch32 && registers.usesShortDescriptors() && currentExceptionLevel() != 2
                          && !(operation.withStage2 && isEl2Enabled(securityState) && translator.stage2.context.enabled);
-    std::uint64_t &result = par[request.regime != TranslationRegime::El3Secure || registers.is64Bit];
+    // Monitor mode finds it where it is itself, also when it has asked for the other state.
+    std::uint64_t &result = par[nonSecure || !fromAArch32];
     bool isPerformed = true;
     if (fault.status != NO_FAULT) {
         // What a hypervisor would have to mend is its own business where it runs the instruction itself.

@@ -688,7 +688,7 @@ void defineAddressTranslation(const RegisterUnits &units)
             continue;
         const auto translate = [&mmu = units.mmu, &state = units.state, &row](std::uint32_t address, bool nonSecure) {
             state.rememberRegisters();
-            const bool isDone = mmu.translateAddress(row, address, nonSecure || row.withStage2, true);
+            const bool isDone = mmu.translateAddress(row, address, nonSecure, true);
             state.reportChangedRegisters();
             return isDone ? AccessOutcome::Allowed : AccessOutcome::Refused;
         };
