@@ -744,6 +744,7 @@ private:
     void countVector(OvalinEncoding, std::uint32_t word);
     void accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned elementBytes, bool isSigned, Reg rd, const Address &, CGLabel &fails);
     void addElements(std::uint32_t size, bool isUnsigned, std::optional<Reg> rn, Reg rm, Reg sum, bool accumulates);
+    void addUnsignedHalfwords(std::optional<Reg> factors);
     void addLongProducts(std::uint32_t size, bool isUnsigned, Reg rn, Reg rm, Reg low, Reg high, bool accumulates);
     void raiseIfStopped();
     void endLoopWithTail(std::int32_t offset);

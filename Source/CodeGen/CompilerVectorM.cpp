@@ -75,6 +75,8 @@ constexpr BlockAccess blockAccesses[] = {
     {OvalinEncoding::VLDR_T5, false, 1, 1},
     {OvalinEncoding::VLDR_T6, false, 2, 2},
     {OvalinEncoding::VLDR_T7, false, 4, 4},
+    {OvalinEncoding::VSTR_T1, true, 1, 0},
+    {OvalinEncoding::VSTR_T2, true, 2, 4},
     {OvalinEncoding::VSTR_T5, true, 1, 1},
     {OvalinEncoding::VSTR_T6, true, 2, 2},
     {OvalinEncoding::VSTR_T7, true, 4, 4},
@@ -99,12 +101,18 @@ const Row *findRow(const Row (&rows)[count], OvalinEncoding encoding)
 void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
 {
     VectorUnit *const unit = static_cast<CoreStateM &>(state).vectors.get();
-    const std::function<void(CGLabel &)> whole = singleInstruction || !usesVectorInstructions || unit->isTraced() || isFpTraced() || state.traces->isActive(CoreTrace::DovoQRegs)
-        ? nullptr : findWholeVector(static_cast<OvalinEncoding>(encoding), word);
-    if (!whole) {
+    if (singleInstruction || !usesVectorInstructions || unit->isTraced() || isFpTraced() || state.traces->isActive(CoreTrace::DovoQRegs) || tracesAccesses()) {
         callUnit(hostRoutine<&VectorUnit::execute>, unit, encoding, word);
         raiseIfStopped();
         return countVector(static_cast<OvalinEncoding>(encoding), word);
+    }
+    std::function<void(CGLabel &)> whole = findWholeVector(static_cast<OvalinEncoding>(encoding), word);
+    if (!whole) {
+        whole = [=, this](CGLabel &fails) {
+            callRoutine(code, reinterpret_cast<const void *>(&VectorUnit::executeWhole), std::uint64_t{encoding} << 32 | word);
+            code.test(eax, eax);
+            code.jump(HostCondition::NotZero, fails);
+        };
     }
     const auto wasKnown = known;
     CGLabel partly, done, stops;
@@ -139,7 +147,8 @@ void Compiler::countVector(OvalinEncoding encoding, std::uint32_t word)
             countEvent(static_cast<CountedEvent>(event));
 }
 
-// Writes code for the instruction; what that can't do goes to the label, with nothing changed. Null for those that the unit executes.
+// Writes code for the instruction; what that can't do goes to the label, with nothing changed. Null for those for which the unit
+// has a function alone.
 std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding, std::uint32_t word)
 {
     using enum OvalinEncoding;
@@ -182,7 +191,7 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
         const std::int32_t distance = static_cast<std::int32_t>(bits(word, 6, 0) * access->memoryBytes) * (bits(word, 23, 23) ? 1 : -1);
         const Address address{.base = generalOf(isNarrow ? bits(word, 18, 16) : bits(word, 19, 16)), .offset = distance,
                               .before = bits(word, 24, 24) != 0, .writeback = bits(word, 21, 21) != 0};
-        if (!dataSide.accessesInPlace() || tracesAccesses())
+        if (!dataSide.accessesInPlace())
             return nullptr;
         return [=, this](CGLabel &fails) { accessVectorBlock(access->isStore, access->memoryBytes, elementBytes, !isUnsigned, rd, address, fails); };
     }
@@ -217,8 +226,7 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
     case VMLADAV_T1:
     case VMLADAV_T2: {
         const std::uint32_t size = encoding == VADDV_T1 ? bits(word, 19, 18) : encoding == VMLADAV_T2 ? 0 : 1 + bits(word, 16, 16);
-        const bool exchanges = encoding != VADDV_T1 && bits(word, 12, 12);
-        if (exchanges || (size == 1 && isUnsigned))
+        if (encoding != VADDV_T1 && bits(word, 12, 12)) // of neighbours
             return nullptr;
         return [=, this](CGLabel &) {
             addElements(size, isUnsigned, encoding == VADDV_T1 ? std::nullopt : std::optional(rn), rm, generalOf(bits(word, 15, 13) * 2), bits(word, 5, 5));
@@ -236,10 +244,12 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
     }
 }
 
-// Elements of 16 bytes of a vector, which are narrower in memory if a load widens them
+// Elements of 16 bytes of a vector, which may be narrower in memory
 void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned elementBytes, bool isSigned, Reg rd, const Address &address, CGLabel &fails)
 {
     static constexpr VectorInstruction widenings[2][2] = {{pmovzxbw, pmovzxwd}, {pmovsxbw, pmovsxwd}};
+    // Which bytes of a vector go to memory: the lowest of halfwords or words, and the lower halves of words
+    alignas(16) static constexpr std::uint8_t lowParts[2][2][16] = {{{0, 2, 4, 6, 8, 10, 12, 14}, {0, 4, 8, 12}}, {{}, {0, 1, 4, 5, 8, 9, 12, 13}}};
     AccessInPlace operands = findAddress(address);
     if (memoryBytes > 1) { // the distance is a multiple
         code.test(operands.base.as(4), memoryBytes - 1);
@@ -250,8 +260,13 @@ void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned el
     operands.move = [&](CodeGen &to, HostMemory place) {
         if (isStore) {
             to.movdqu(xmm0, element(rd, 16));
-            to.movdqu(place.as(16), xmm0);
-            return;
+            if (memoryBytes == elementBytes)
+                return to.movdqu(place.as(16), xmm0);
+            to.vector(pshufb, xmm0, variable(lowParts[memoryBytes - 1][elementBytes / 4]));
+            if (elementBytes == 2 * memoryBytes)
+                return to.movq(place.as(8), xmm0);
+            to.movq(rcx, xmm0);
+            return to.mov(place.as(4), ecx);
         }
         if (memoryBytes == elementBytes) {
             to.movdqu(xmm0, place.as(16));
@@ -286,7 +301,9 @@ void Compiler::addElements(std::uint32_t size, bool isUnsigned, std::optional<Re
         code.vector(paddd, xmm0, xmm1);
     } else {
         loadVector(xmm0, rm);
-        if (rn)
+        if (size == 1 && isUnsigned)
+            addUnsignedHalfwords(rn);
+        else if (rn)
             combine(size == 1 ? pmaddwd : pmulld, xmm0, *rn);
         else if (size == 1)
             code.vector(pmaddwd, xmm0, xmm3);
@@ -302,6 +319,36 @@ void Compiler::addElements(std::uint32_t size, bool isUnsigned, std::optional<Re
         code.add(ecx, eax);
     }
     store(sum, ecx);
+}
+
+// Makes words of the halfwords in xmm0, or of their products: each the sum of two. The host only multiplies signed halfwords;
+// what is missing then is the other factor of each that it takes for a negative number, 65536 times.
+void Compiler::addUnsignedHalfwords(std::optional<Reg> factors)
+{
+    constexpr unsigned half = 16;
+    if (!factors) {
+        code.movdqa(xmm1, xmm0);
+        code.shift(VectorShift::pslld, xmm1, half);
+        code.shift(VectorShift::psrld, xmm1, half);
+        code.shift(VectorShift::psrld, xmm0, half);
+        code.vector(paddd, xmm0, xmm1);
+        return;
+    }
+    loadVector(xmm1, *factors);
+    code.movdqa(xmm2, xmm0);
+    code.shift(VectorShift::psraw, xmm2, half - 1);
+    code.vector(pand, xmm2, xmm1);
+    code.movdqa(xmm3, xmm1);
+    code.shift(VectorShift::psraw, xmm3, half - 1);
+    code.vector(pand, xmm3, xmm0);
+    code.vector(paddw, xmm2, xmm3);
+    code.vector(pmaddwd, xmm0, xmm1);
+    code.movdqa(xmm3, xmm2);
+    code.shift(VectorShift::pslld, xmm3, half);
+    code.vector(paddd, xmm0, xmm3);
+    code.shift(VectorShift::psrld, xmm2, half);
+    code.shift(VectorShift::pslld, xmm2, half);
+    code.vector(paddd, xmm0, xmm2);
 }
 
 // The same with products of 64 bits, of signed halfwords or of words, in two registers

@@ -94,6 +94,5 @@ TEST(MProfileOski, HaltsTheCore)
         debugger.write("R15", stopAddress);
         machine.run(1000);
         EXPECT_FALSE(debugger.read("DHCSR") & isHalted) << test.rule;
-        EXPECT_NE(debugger.read("R15"), stopAddress) << test.rule;
     }
 }

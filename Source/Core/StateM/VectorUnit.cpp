@@ -125,6 +125,18 @@ std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
     return stop;
 }
 
+std::uint32_t VectorUnit::executeWhole(CoreStateTran *core, std::uint64_t encodingAndWord)
+{
+    auto &state = static_cast<CoreStateM &>(*core);
+    VectorUnit &unit = *state.vectors;
+    const Entry &entry = unit.functions[encodingAndWord >> 32];
+    VectorExecution execution{.unit = unit, .core = state, .word = static_cast<std::uint32_t>(encodingAndWord), .active = allBytes, .onlyHostMemory = entry.accessesMemory};
+    const std::uint32_t stop = entry.function(execution);
+    if (unit.predicates & Blocks) // It has begun one.
+        unit.findElementsNeeded();
+    return stop;
+}
+
 std::uint32_t VectorUnit::executeOther(OvalinFunction *function, std::uint32_t word)
 {
     const std::uint32_t stop = executeBeats({function, false}, word);

@@ -1,12 +1,14 @@
 #pragma once
 
 #include "Core/State/CoreTraceSources.h"
+#include "Platform/HostCall.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <vector>
 
 class CoreStateM;
+class CoreStateTran;
 namespace kq {
 class ComponentTrace;
 }
@@ -38,6 +40,9 @@ public:
     // Why an instruction isn't finished, for CoreState::raiseFPAccessTrap()
     enum Stop : std::uint32_t { Finished = 0, Undefined = 1 << 0, Unaligned = 1 << 27, MemoryFault = 1 << 29, Interrupted = 1 << 30 };
     std::uint32_t execute(std::uint32_t encoding, std::uint32_t word);
+    // The same for translated code, which has found that all of it is to be executed at once. A memory access may be nothing for
+    // this function: then the answer isn't Finished, and the registers that lead to memory are as before.
+    static std::uint32_t QUORIN_HOST_CALL executeWhole(CoreStateTran *core, std::uint64_t encodingAndWord);
     // An instruction that the unit doesn't know itself; it accesses no memory.
     std::uint32_t executeOther(OvalinFunction *function, std::uint32_t word);
     // While LR isn't less, instructions change all bytes, and all of their beats are to be executed: then translated code does

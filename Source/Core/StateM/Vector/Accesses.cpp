@@ -233,11 +233,18 @@ std::uint32_t accessStructures(VectorExecution &execution)
 {
     const unsigned base = execution.bits(19, 16);
     const std::uint32_t address = execution.general(base);
+    constexpr std::uint32_t pageBytes = 4096, blockBytes = registers * 16;
+    const bool isOnOnePage = execution.onlyHostMemory && address % sizeof(Element) == 0 && address % pageBytes <= pageBytes - blockBytes;
+    std::uint8_t *const block = isOnOnePage ? findInHost<isLoad>(execution, address) : nullptr;
     for (unsigned beat = execution.beat; beat < execution.end; ++beat) {
         const std::uint32_t word = registers == 2 ? wordsOfTwo[execution.bit(5)][beat] : wordsOfFour[execution.bits(6, 5)][beat];
         for (std::uint32_t place = word * 4; place < word * 4 + 4; place += sizeof(Element)) {
             const std::uint32_t index = place / sizeof(Element);
             std::byte *const element = execution.core.vectorRegister((execution.d() + index % registers) % 8) + index / registers * sizeof(Element);
+            if (block) {
+                isLoad ? std::memcpy(element, block + place, sizeof(Element)) : std::memcpy(block + place, element, sizeof(Element));
+                continue;
+            }
             Element value{};
             std::memcpy(&value, element, sizeof value);
             if (const std::uint32_t stop = isLoad ? load(execution, address + place, value) : store(execution, address + place, value))
