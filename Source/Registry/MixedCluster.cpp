@@ -173,6 +173,7 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
         if (canLockStep && hasLockStep)
             cores /= 2;
         own.set("NUM_CORES", cores);
+        std::vector<std::string> ofFirst; // whose range counts
         // There is one of what the cores share: it is as the first model has it.
         for (const ParameterRow &row : shared)
             if (!own.contains(row.name) && !given.contains(row.name) && (!model.getProfile() || model.getProfile()->takes(row.name)))
@@ -185,7 +186,10 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
                     own.set("cpu" + std::to_string(core->first - first) + core->second, value);
             } else if (!core && !name.starts_with("subcluster") && !own.contains(name)
                        && isTaken && name != "NUM_SUBCLUSTERS") {
-                own.set(name, value);
+                if (index && std::ranges::find(shared, name, &ParameterRow::name) != shared.end() && completion.parameters.contains(subclusterName(0) + "." + name))
+                    ofFirst.push_back(name);
+                else
+                    own.set(name, value);
                 completion.accept(name);
             }
         }
@@ -202,6 +206,8 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
                     completion.parameters.setFrom(key, given, source);
             completion.parameters.set(key, value);
         }
+        for (const std::string &name : ofFirst)
+            completion.parameters.setFrom(prefix + name, completion.parameters, subclusterName(0) + "." + name);
         for (const ParameterOverride &row : facts.rows) {
             completion.accept(row.name);
             completion.parameters.set(prefix + row.name, row.isPublished && given.contains(row.name) ? given.valueOf(row.name) : row.valueText());
