@@ -11,7 +11,7 @@ namespace {
 constexpr std::uint64_t counter = 0x9000, stackTop = 0xA000;
 // The application's first page of code, its data, and the tables that map them for two processes
 constexpr std::uint64_t applicationCode = 0x30000, application = 0x40000000, applicationData = application + 0x100000;
-constexpr std::uint64_t freePages = 0x1000000, level1OfOther = 0x14000;
+constexpr std::uint64_t freePages = 0x1000000;
 
 constexpr std::uint64_t page = 3, notGlobal = 1 << 11, forApplications = 1 << 6, readOnly = 1 << 7;
 constexpr std::uint64_t dataPage = page | TranslatedProgram::accessed | TranslatedProgram::innerShareable | notGlobal | forApplications;
@@ -80,19 +80,25 @@ Kernel systemCalls()
     return kernel;
 }
 
-// Each process works on four pages of its own.
+// Each process works on four pages of its own. They take turns.
+template <unsigned processes>
 Kernel processSwitches()
 {
     Kernel kernel;
-    constexpr std::uint64_t level2OfOther = level1OfOther + 0x1000, level3OfOther = level1OfOther + 0x2000;
-    kernel.data(level1OfOther, Kernel::memory);
-    kernel.data(level1OfOther + 8, level2OfOther | Kernel::table);
-    kernel.data(level2OfOther, level3OfOther | Kernel::table);
-    kernel.data(level3OfOther, applicationCode | dataPage | readOnly);
-    for (unsigned i = 0; i < 4; ++i)
-        kernel.data(level3OfOther + 8 * (256 + i), (freePages + 0x10000 + i * 0x1000) | dataPage);
-    kernel.mov(22, Kernel::level1 | 1ull << 48);
-    kernel.mov(23, level1OfOther | 2ull << 48);
+    constexpr std::uint64_t turns = 0xE000, tables = 0x4000000;
+    for (unsigned process = 0; process < processes; ++process) {
+        const std::uint64_t level1 = tables + process * 0x3000, level2 = level1 + 0x1000, level3 = level1 + 0x2000;
+        kernel.data(turns + 8 * process, level1 | std::uint64_t{process + 1} << 48);
+        kernel.data(level1, Kernel::memory);
+        kernel.data(level1 + 8, level2 | Kernel::table);
+        kernel.data(level2, level3 | Kernel::table);
+        kernel.data(level3, applicationCode | dataPage | readOnly);
+        for (unsigned i = 0; i < 4; ++i)
+            kernel.data(level3 + 8 * (256 + i), (freePages + 0x10000 * (process + 1) + i * 0x1000) | dataPage);
+    }
+    kernel.mov(22, turns);
+    kernel.mov(23, turns + 8 * processes);
+    kernel.mov(24, turns);
     kernel.atApplication([&] {
         kernel.mov(1, applicationData);
         for (unsigned i = 0; i < 4; ++i) {
@@ -104,11 +110,11 @@ Kernel processSwitches()
         kernel.svc(0);
     });
     kernel.handler(fromLowerLevel, [&] {
-        kernel.msr(ttbr0EL1, 23);
+        kernel.word(0xF84086C0); // ldr x0, [x22], #8
+        kernel.msr(ttbr0EL1, 0);
         kernel.isb();
-        kernel.word(0xAA1603E0); // mov x0, x22
-        kernel.word(0xAA1703F6); // mov x22, x23
-        kernel.word(0xAA0003F7); // mov x23, x0
+        kernel.word(0xEB1702DF); // cmp x22, x23
+        kernel.word(0x9A960316); // csel x22, x24, x22, eq
         kernel.done();
     });
     return kernel;
@@ -265,7 +271,8 @@ void run(benchmark::State &state, Program (*make)(), const host::Settings &setti
 } // namespace
 
 BENCHMARK_CAPTURE(run, systemCall, systemCalls);
-BENCHMARK_CAPTURE(run, processSwitch, processSwitches);
+BENCHMARK_CAPTURE(run, processSwitch, processSwitches<2>);
+BENCHMARK_CAPTURE(run, switchAmongTwenty, processSwitches<20>);
 BENCHMARK_CAPTURE(run, pageFaultAndUnmapping, pageFaults);
 BENCHMARK_CAPTURE(run, timerInterrupt, timerInterrupts);
 BENCHMARK_CAPTURE(run, sharedInterrupt, sharedInterrupts, {{"GICDISABLE", "0"}});

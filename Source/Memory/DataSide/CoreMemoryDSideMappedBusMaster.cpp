@@ -54,10 +54,8 @@ MemoryAccessSlowInterface *CoreMemoryDSideMappedBusMaster::getSlowAccess()
 }
 
 template <class A>
-CoreMemoryDSideMappedBusMaster::AddressSpace<A>::AddressSpace(std::uint64_t id, CoreMemoryDSideMappedBusMaster &owner, DirectPages &reads,
-                                                              DirectPages &writes)
-    : id(id)
-    , proxies{{owner.memorySystem, owner.policy, {}, {&reads, &directReads}, {&writes, &directWrites}},
+CoreMemoryDSideMappedBusMaster::AddressSpace<A>::AddressSpace(CoreMemoryDSideMappedBusMaster &owner, DirectPages &reads, DirectPages &writes)
+    : proxies{{owner.memorySystem, owner.policy, {}, {&reads, &directReads}, {&writes, &directWrites}},
               {owner.memorySystem, owner.policy, {.unprivileged = true}},
               {owner.memorySystem, owner.policy, {.exclusive = true}}}
     , byKind{{proxies[0], owner.channelMaster}, {proxies[1], owner.channelMaster}, {proxies[2], owner.channelMaster}}
@@ -67,15 +65,15 @@ CoreMemoryDSideMappedBusMaster::AddressSpace<A>::AddressSpace(std::uint64_t id, 
 template <class A>
 void CoreMemoryDSideMappedBusMaster::Masters<A>::select(std::uint64_t addressSpace, CoreMemoryDSideMappedBusMaster &owner)
 {
-    constexpr std::size_t maxSpaces = 8;
-    auto known = std::ranges::find(spaces, addressSpace, [](const auto &space) { return space->id; });
+    constexpr std::size_t maxSpaces = 32; // of some 40 KB each; to fill a new one takes ten times as long as to go back to one
+    auto known = std::ranges::find(spaces, addressSpace, [](const auto &space) { return space.first; });
     if (known == spaces.end()) {
         if (spaces.size() == maxSpaces)
             spaces.pop_back();
-        known = spaces.insert(spaces.end(), std::make_unique<AddressSpace<A>>(addressSpace, owner, reads, writes));
+        known = spaces.insert(spaces.end(), {addressSpace, std::make_unique<AddressSpace<A>>(owner, reads, writes)});
     }
     std::rotate(spaces.begin(), known, known + 1);
-    AddressSpace<A> &space = *spaces.front();
+    AddressSpace<A> &space = current();
     reads.select(space.directReads);
     writes.select(space.directWrites);
     for (unsigned kind = 0; kind < std::size(pages); ++kind)
@@ -115,7 +113,7 @@ auto CoreMemoryDSideMappedBusMaster::withMaster(DataAccessKind kind, Use &&use)
 {
     const bool own = kind != DataAccessKind::Unprivileged || separateUnprivileged;
     const auto index = own ? static_cast<std::uint32_t>(kind) : 0;
-    return withMasters([&](auto &masters) { return use(masters.spaces.front()->byKind[index]); });
+    return withMasters([&](auto &masters) { return use(masters.current().byKind[index]); });
 }
 
 std::uint32_t CoreMemoryDSideMappedBusMaster::read(std::uint64_t address, void *data, std::uint32_t log2Size,

@@ -78,9 +78,8 @@ public:
 private:
     template <class A>
     struct AddressSpace {
-        AddressSpace(std::uint64_t id, CoreMemoryDSideMappedBusMaster &, DirectPages &reads, DirectPages &writes);
+        AddressSpace(CoreMemoryDSideMappedBusMaster &, DirectPages &reads, DirectPages &writes);
 
-        const std::uint64_t id;
         DirectPageTable directReads, directWrites;
         MappedBusMasterProxy<A> proxies[3]; // by DataAccessKind, like the next
         qx::MappedBusMaster<A> byKind[3];
@@ -89,9 +88,10 @@ private:
     template <class A>
     struct Masters {
         void select(std::uint64_t addressSpace, CoreMemoryDSideMappedBusMaster &);
+        AddressSpace<A> &current() const { return *spaces.front().second; }
 
         DirectPages reads, writes;
-        std::vector<std::unique_ptr<AddressSpace<A>>> spaces; // the current one first, then as they were used
+        std::vector<std::pair<std::uint64_t, std::unique_ptr<AddressSpace<A>>>> spaces; // by their ids: the current one first, then as they were used
         struct {
             const qx::AddressMap<A, qx::AccessRead> *reads;
             const qx::AddressMap<A, qx::AccessWrite> *writes;

@@ -161,6 +161,7 @@ public:
     // The TLB that holds the entry, with its place there.
     VMSATLB *owner = nullptr;
     unsigned slot = 0;
+    std::uint32_t placeAmongFetched = 0; // from 1 on, if code was fetched through it
 
 private:
     ~TLBEntry() = default;

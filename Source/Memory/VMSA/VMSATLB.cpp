@@ -153,7 +153,7 @@ bool VMSATLB::insert(TLBEntry &entry)
         return false;
     const std::uint32_t index = hasSets ? takeSlotInSet(entry) : takeSlot();
     std::uint32_t &bucket = bucketOf(entry);
-    slots[index] = {&entry, bucket, entry.asid};
+    slots[index] = {&entry, bucket};
     bucket = index;
     entry.owner = this;
     entry.slot = index;
@@ -181,6 +181,7 @@ void VMSATLB::remove(TLBEntry &entry)
     if (--sizeCounts[entry.sizeLog2] == 0)
         sizesInUse &= ~(std::uint64_t{1} << entry.sizeLog2);
     splitEntries -= isSplit(entry);
+    forgetFetch(entry);
     entry.owner = nullptr;
 }
 
@@ -233,7 +234,31 @@ void VMSATLB::invalidateAll()
 
 void VMSATLB::revokeFetchMappings(std::int32_t asid)
 {
-    for (const Slot &slot : slots)
-        if (slot.asid == asid && slot.entry)
-            slot.entry->dropFetchMappings();
+    for (std::size_t i = fetched.size(); i-- > 0;) {
+        TLBEntry &entry = *fetched[i];
+        if (entry.asid != asid)
+            continue;
+        entry.dropFetchMappings();
+        forgetFetch(entry);
+    }
+}
+
+void VMSATLB::noteFetch(TLBEntry &entry)
+{
+    if (entry.placeAmongFetched)
+        return;
+    fetched.push_back(&entry);
+    entry.placeAmongFetched = static_cast<std::uint32_t>(fetched.size());
+}
+
+// The last one takes its place.
+void VMSATLB::forgetFetch(TLBEntry &entry)
+{
+    const std::uint32_t place = entry.placeAmongFetched;
+    if (!place)
+        return;
+    fetched[place - 1] = fetched.back();
+    fetched[place - 1]->placeAmongFetched = place;
+    fetched.pop_back();
+    entry.placeAmongFetched = 0;
 }

@@ -72,8 +72,9 @@ public:
 
     void invalidate(const TLBInvalidateRequest &request);
     void invalidateAll();
-    // Ends the memory mappings that an address space's entries have, not the entries.
+    // Ends the memory mappings for code that an address space's entries have, not the entries.
     void revokeFetchMappings(std::int32_t asid);
+    void noteFetch(TLBEntry &entry); // has such a mapping
 
     TlbLock lock;
 
@@ -91,7 +92,6 @@ private:
     struct Slot {
         TLBEntry *entry = nullptr;
         std::uint32_t nextInBucket = end;
-        std::int32_t asid = 0; // of the entry, for quick searches
         std::uint32_t lockedPlace = 0; // from 1 on, if it is locked
     };
     static constexpr std::uint32_t end = ~std::uint32_t{0};
@@ -105,6 +105,7 @@ private:
     std::uint32_t takeSlot();
     std::uint32_t takeSlotInSet(const TLBEntry &entry);
     void takeLockedPlace(Slot &slot);
+    void forgetFetch(TLBEntry &entry);
 
     const std::uint32_t capacity;
     const Role role;
@@ -113,6 +114,7 @@ private:
     TLBCrossCheck *const crossCheck; // null unless the user looks for forgotten maintenance
     std::vector<Slot> slots;
     std::vector<std::uint32_t> freeSlots;
+    std::vector<TLBEntry *> fetched; // entries that code was fetched through: few, for each change of address space
     std::uint32_t victim = 0; // with sets the way
     std::vector<std::uint32_t> buckets; // first slot of each
     std::array<std::uint32_t, 64> sizeCounts{}; // entries by log2 of their size
