@@ -178,7 +178,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
                 = [this, &core](const StrayException &exception) { strayExceptionTaken(core, exception); };
     }
     execution.resetModel = [this](int level) { control.reset(level); };
-    setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
+    sliceLength = cores.size() == 1 ? singleCoreSlice : multiCoreSlice;
     control.reset(0);
 
     const bool hasOwnController = model->findPortIfExists("spi_in", 0);
@@ -305,7 +305,7 @@ void Machine::transferState(const std::string &directory, bool isSaving)
         seal.check();
     kq::ComponentTrace traces("RAM", "1.0");
     QXBusSlaveMemoryCP memory(traces, ramControl);
-    MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, sliceLength, memory,
+    MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, memory,
                                              [this] { clearMemory(); }, debugInterfaces()});
     wenx::WenxStreamInterface streams(directory, "platform");
     if (!(isSaving ? checkpoint.save(&streams) : checkpoint.restore(&streams)))
@@ -327,13 +327,6 @@ void Machine::restore(const std::string &directory)
     transferState(directory, false);
 }
 
-void Machine::setSliceLength(std::uint64_t instructions)
-{
-    sliceLength = instructions;
-    for (Core *core : cores)
-        core->getScheduler().setTicksPerCall(instructions);
-}
-
 std::uint64_t Machine::instructionCount() const
 {
     std::uint64_t count = 0;
@@ -344,7 +337,7 @@ std::uint64_t Machine::instructionCount() const
 
 // The scheduler knows only time: it gets what all cores together need for the rest, again and again, for some may sleep.
 // While all do, it goes straight to what happens next.
-Scheduler::End Machine::runInstructions(std::uint64_t limit)
+Scheduler::End Machine::runInstructions(std::uint64_t limit, std::uint64_t slice)
 {
     // Whoever sleeps longer isn't woken by what still happens, such as a periodic timer with its interrupt masked.
     constexpr auto longestSleep = static_cast<std::uint64_t>(3600 / Scheduler::tickLength);
@@ -361,7 +354,7 @@ Scheduler::End Machine::runInstructions(std::uint64_t limit)
     const std::uint64_t before = instructionCount();
     std::uint64_t asleepSince = scheduler.currentTimeTicks();
     for (std::uint64_t executed = 0;;) {
-        const std::uint64_t next = std::max(limit - executed, sliceLength);
+        const std::uint64_t next = std::max(limit - executed, slice);
         const Scheduler::End end
             = scheduler.run(std::max(timeAfter(static_cast<double>(next) / together), scheduler.timeOfNext()));
         const std::uint64_t now = instructionCount() - before;
@@ -389,11 +382,13 @@ bool Machine::hasProgramEnded() const
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
-    if (limit)
-        setSliceLength(std::clamp<std::uint64_t>(*limit / (16 * cores.size()), 1, sliceLength));
+    const std::uint64_t slice = limit ? std::clamp<std::uint64_t>(*limit / (16 * cores.size()), 1, sliceLength) : sliceLength;
+    for (Core *core : cores)
+        if (core->getScheduler().getTicksPerCall() != slice)
+            core->getScheduler().setTicksPerCall(slice);
     const std::uint64_t before = instructionCount();
     const Scheduler::End end = execution.run(
-        [&] { return limit ? runInstructions(*limit - std::min(*limit, instructionCount() - before)) : simulation.scheduler.run(); },
+        [&] { return limit ? runInstructions(*limit - std::min(*limit, instructionCount() - before), slice) : simulation.scheduler.run(); },
         [this] { return hasProgramEnded(); });
     if (unhandled)
         return {Result::Failed, 1, describeException()};

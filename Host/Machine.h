@@ -75,8 +75,9 @@ public:
 
     // Of all cores.
     std::uint64_t instructionCount() const;
-    // Instructions between two moments at which the rest of the platform may run.
-    void setSliceLength(std::uint64_t instructions);
+    // Instructions between two moments at which the rest of the platform may run; runs with a low limit have shorter slices.
+    // It isn't part of the saved state.
+    void setSliceLength(std::uint64_t instructions) { sliceLength = instructions; }
 
 private:
     // Calls visit(host memory, bytes done, bytes) for each piece of a range.
@@ -88,7 +89,7 @@ private:
     template <class Visit>
     bool forEachPiece(std::uint64_t address, std::uint64_t size, const Visit &visit);
     void startIn(bool aarch64);
-    Scheduler::End runInstructions(std::uint64_t limit);
+    Scheduler::End runInstructions(std::uint64_t limit, std::uint64_t slice);
     bool hasProgramEnded() const;
     void transferState(const std::string &directory, bool isSaving);
     void clearMemory();
@@ -111,7 +112,7 @@ private:
     kq::KQControlProtocol control;
     std::vector<std::unique_ptr<TraceListener>> listeners;
 
-    std::uint64_t sliceLength = 0;
+    std::uint64_t sliceLength;
     std::int32_t exitCode = 0;
     // The first exception that the guest can't handle.
     struct Unhandled {

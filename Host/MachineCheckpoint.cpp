@@ -21,7 +21,6 @@ void MachineCheckpoint::doCheckpoint(cp::StreamInterface &, bool isSaving)
     cp::SerializationInterface &root = *openStream("root");
     // Components count from the present time on.
     parts.scheduler.serializeTime(root);
-    root.field("slice_length", &parts.sliceLength);
     if (!isSaving)
         parts.clearMemory();
     for (const auto &[name, interface] : parts.components)

@@ -16,7 +16,6 @@ public:
     struct Parts {
         zorvane::CAInterface &registry;
         Scheduler &scheduler;
-        std::uint64_t &sliceLength;
         cp::CheckpointInterface &memory;
         std::function<void()> clearMemory;
         kq::OskiMap components;

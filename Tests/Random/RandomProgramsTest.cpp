@@ -198,6 +198,7 @@ void expectRepetition(const RandomProgram &program, const host::Settings &distur
             if (isDisturbed) {
                 machine->save(directory);
                 machine = std::make_unique<Machine>(program.model, settings);
+                machine->setSliceLength(slice);
                 machine->restore(directory);
             }
             result = machine->run(second);

@@ -713,7 +713,8 @@ void CoreScheduler::waitForWake()
         acknowledgeBreak();
     quantumStale = true;
     if (timingAnnotationDisabled) {
-        reachedTime = host.currentTimeTicks() + getTimeAhead();
+        if (const std::uint64_t ahead = getTimeAhead())
+            reachedTime = host.currentTimeTicks() + ahead;
         shared->budget = shared->remaining;
     }
     if (timer)
