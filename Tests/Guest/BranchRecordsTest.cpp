@@ -130,6 +130,79 @@ TEST(BranchRecords, HoldsReturnsOfTheHypervisorWhenItWants)
     }
 }
 
+// The counter needs no interrupt for that, and nobody looks at it.
+TEST(BranchRecords, PauseWhenACounterOverflows)
+{
+    constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmovsclr{3, 3, 9, 12, 3}, eventCount{3, 3, 14, 8, 0}, eventType{3, 3, 14, 12, 0};
+    constexpr std::uint64_t freeze = 1 << 8, loads = 6;
+    constexpr unsigned paused = 7, conditional = 8;
+    const auto loop = [](RecordedProgram &program, unsigned times, bool loads) {
+        program.mov(2, times);
+        const std::uint64_t start = program.here();
+        if (loads)
+            program.load(3, 4);
+        program.word(0xF1000442); // SUBS x2, x2, #1
+        program.word(0x54000001 | ((start - program.here()) / 4 & 0x7FFFF) << 5); // B.NE
+    };
+    const auto prepare = [&](RecordedProgram &program, unsigned left) {
+        program.set(brbcr, recordEL1 | freeze);
+        program.mov(4, 0x9000);
+        program.set(eventType, loads);
+        program.set(eventCount, 0x100000000 - left);
+        program.set(pmcntenset, 1);
+        program.set(pmcr, 1);
+        program.isb();
+    };
+    const struct {
+        const char *what;
+        SysRegEncoding reg;
+        unsigned lsb, width, expected;
+        bool isCleared = false; // the overflow, and then the pause
+    } cases[] = {
+        {"it says so", brbfcr, paused, 1, 1},
+        {"the newest record is of the loop that loads", information(0), 8, 6, conditional},
+        {"one for each round but the last", information(4), 0, 2, 0},
+        {"nothing comes later", information(3), 0, 2, 3},
+        {"until software wants", information(0), 8, 6, 0, true},
+    };
+    for (const auto &test : cases) {
+        RecordedProgram program;
+        prepare(program, 5);
+        loop(program, 10, true);
+        loop(program, 20'000, false);
+        if (test.isCleared) {
+            program.set(pmovsclr, 1);
+            program.set(brbfcr, refuses);
+            program.isb();
+        }
+        program.branch(program.here() + 4);
+        program.exitWithField(test.reg, test.lsb, test.width);
+        EXPECT_EQ(run(program), std::to_string(test.expected)) << test.what;
+    }
+}
+
+TEST(BranchRecords, TellOfTransactions)
+{
+    constexpr SysRegEncoding sctlr{3, 0, 1, 0, 0};
+    constexpr std::uint64_t transactions = 1ull << 34, ofHypervisor = 1ull << 39, enabled = 1ull << 53;
+    LeveledProgram program({{mdcrEL3, allowed}, {scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | transactions},
+                            {hcrEL2, 1ull << 31 | ofHypervisor}, {sctlr, 0x30D00800 | enabled}, {brbfcr, refuses}, {brbcr, recordEL1}});
+    program.word(0xD5233065); // TSTART x5
+    program.word(0xB5000005 | 4 << 5); // CBNZ: it has failed
+    program.branch(program.here() + 4);
+    program.word(0xD4600000); // TCANCEL
+    program.isb();
+    program.set(brbcr, 0);
+    program.isb();
+    for (const unsigned record : {0, 1}) { // T and LASTFAILED
+        program.mrs(5 + record, information(record));
+        program.extract(5 + record, 5 + record, 16, 2);
+    }
+    program.add(5, 5, 6, 4);
+    program.exit(5);
+    EXPECT_EQ(run(program, {{"has_brbe", "1"}, {"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}}), std::to_string(2 + 1 * 16));
+}
+
 TEST(BranchRecords, TakesBarriersForBranchesWhenAsked)
 {
     RecordedProgram program;

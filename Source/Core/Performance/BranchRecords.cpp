@@ -1,5 +1,6 @@
 #include "Core/Performance/BranchRecords.h"
 
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
@@ -15,12 +16,14 @@ namespace {
 
 // BRBCR_ELx
 constexpr unsigned recordEL0 = 0, recordLevel = 1, countCycles = 3, freezeOnOverflow = 8, recordReturns = 22, recordExceptions = 23;
-constexpr std::uint64_t controlBits = 0xC0017B;
+constexpr std::uint64_t controlBits = 0xC0007B;
 
 // BRBFCR_EL1
-constexpr unsigned paused = 7, refuses = 16, bank = 28;
+constexpr unsigned lastFailed = 6, paused = 7, refuses = 16, bank = 28;
 constexpr std::uint64_t functionBits = 0x307F0080;
 
+// BRBINF<n>_EL1
+constexpr unsigned inTransaction = 16, behindFailure = 17;
 constexpr std::uint64_t informationBits = 0x7FFF00003FE3;
 constexpr std::uint64_t cyclesAreUnknown = std::uint64_t{1} << 46;
 constexpr std::uint32_t bankSize = 32;
@@ -57,6 +60,7 @@ BranchRecords::BranchRecords(CoreStateRuvel &core)
 // From version 1.1 on a warm reset only stops the recording.
 void BranchRecords::reset(bool powerOn)
 {
+    monitor = core.find<QorRuvelPMU>();
     const bool isKept = !powerOn && core.features.branchRecordBufferLevel == 2;
     for (std::uint64_t &control : controls)
         control = isKept ? control & ~(bit(recordEL0) | bit(recordLevel)) : 0;
@@ -92,6 +96,7 @@ void BranchRecords::serialize(cp::SerializationInterface &serializer)
     serializer.field("is_prohibited", &isProhibited);
     serializer.field("records_branches", &core.recordsBranches);
     serializer.end_object("branch_records");
+    core.mayRecordBranches |= core.recordsBranches; // asked when code is translated
 }
 
 // --- What is recorded
@@ -99,10 +104,10 @@ void BranchRecords::serialize(cp::SerializationInterface &serializer)
 void BranchRecords::contextChanged()
 {
     const std::uint32_t level = core.currentLevelByte;
-    const std::uint64_t monitor = core.readMdcrEl3();
-    const std::uint64_t allowed = core.features.hasEL3 ? monitor >> 32 & 3 : 3;
+    const std::uint64_t permissions = core.readMdcrEl3();
+    const std::uint64_t allowed = core.features.hasEL3 ? permissions >> 32 & 3 : 3;
     const bool isAllowed = allowed >= 2 || (allowed == 1 && core.nonSecure);
-    const bool inMonitor = core.features.branchRecordBufferLevel == 2 && hasBit(monitor, 38) != hasBit(monitor, 37);
+    const bool inMonitor = core.features.branchRecordBufferLevel == 2 && hasBit(permissions, 38) != hasBit(permissions, 37);
     const bool underHost = core.isEL2Enabled() && core.isTgeSet();
     const bool isWanted = level == 0   ? hasBit(controls[underHost ? 2 : 1], recordEL0)
                           : level == 3 ? inMonitor
@@ -114,6 +119,9 @@ void BranchRecords::contextChanged()
         cyclesUnknown = true;
     countsCycles = counts;
 
+    const auto hasOverflowed = [this](bool isHypervisor) { return stopsAtOverflow(isHypervisor) && monitor->hasOverflowed(isHypervisor); };
+    if (!isProhibited && !hasBit(function, paused) && (hasOverflowed(false) || hasOverflowed(true)))
+        pause();
     core.recordsBranches = !isProhibited && !hasBit(function, paused);
     if (core.recordsBranches && !std::exchange(core.mayRecordBranches, true))
         core.requestCodeCacheFlush();
@@ -135,6 +143,8 @@ bool BranchRecords::isExceptionRecordable(Type type) const
 
 void BranchRecords::branchTaken(std::uint64_t from, std::uint64_t to, std::uint32_t kind)
 {
+    if (monitor && monitor->isOverflowDue())
+        monitor->contextChanged(); // it would see that only after the branch
     const bool isCall = kind & CoreStateTran::IsBranchWithLink;
     const Type type = kind & CoreStateTran::IsReturnBranch        ? Return
                       : kind & CoreStateTran::IsIndirectBranch    ? (isCall ? IndirectCall : Indirect)
@@ -226,43 +236,55 @@ std::uint64_t BranchRecords::takeCycleCount()
 
 void BranchRecords::add(Type type, Valid valid, std::uint64_t from, std::uint64_t to)
 {
-    const std::uint64_t level = valid & TargetOnly ? core.currentLevelByte : 0;
-    records[next] = {takeCycleCount() | std::uint64_t{type} << 8 | level << 6 | valid, valid & SourceOnly ? from : 0, valid & TargetOnly ? to : 0};
+    const std::uint64_t level = valid & TargetOnly ? core.currentLevelByte : 0, isTransactional = valid & SourceOnly && core.transactionDepth;
+    const std::uint64_t followsFailure = hasBit(function, lastFailed);
+    function &= ~bit(lastFailed);
+    records[next] = {takeCycleCount() | followsFailure << behindFailure | isTransactional << inTransaction | std::uint64_t{type} << 8 | level << 6 | valid,
+                     valid & SourceOnly ? from : 0, valid & TargetOnly ? to : 0};
     next = (next + 1) % size;
     core.events.add(CountedEvent::BranchRecorded);
     core.traces->fire(CoreTrace::BrbFiltrate);
 }
 
-void BranchRecords::countersOverflowed(bool guests, bool hypervisors)
+bool BranchRecords::stopsAtOverflow(bool isHypervisor) const
 {
-    const bool freezes = (guests && hasBit(controls[1], freezeOnOverflow)) || (hypervisors && hasBit(controls[2], freezeOnOverflow));
-    if (!freezes || isProhibited || hasBit(function, paused))
-        return;
+    return hasBit(controls[isHypervisor ? 2 : 1], freezeOnOverflow);
+}
+
+void BranchRecords::pause()
+{
     function |= bit(paused);
     constexpr unsigned source = 5;
     const std::uint64_t chosen = core.features.hasEL2 && (controls[2] >> source & 3) ? controls[2] >> source & 3 : controls[1] >> source & 3;
     TimerComponent &timer = *core.timer;
     timestamp = timer.getSystemCount() - (chosen == 1 ? timer.getCNTVOFF() : chosen == 2 ? timer.physicalOffset : 0);
-    contextChanged();
+}
+
+void BranchRecords::transactionFailed()
+{
+    if (!isProhibited)
+        function |= bit(lastFailed);
 }
 
 // --- Registers
 
 void BranchRecords::setControl(std::uint64_t value, std::uint32_t level)
 {
-    controls[level] = value & controlBits;
+    controls[level] = value & (controlBits | (monitor ? bit(freezeOnOverflow) : 0));
     contextChanged();
+    if (monitor)
+        monitor->contextChanged(); // it may have to see overflows in time
 }
 
 void BranchRecords::setFunction(std::uint64_t value)
 {
-    function = value & functionBits;
+    function = value & (functionBits | (core.transactions ? bit(lastFailed) : 0));
     contextChanged();
 }
 
 void BranchRecords::setInjectedInformation(std::uint64_t value)
 {
-    injectedInformation = value & informationBits;
+    injectedInformation = value & (informationBits | (core.transactions ? bit(inTransaction) | bit(behindFailure) : 0));
 }
 
 const BranchRecords::Record *BranchRecords::find(std::uint32_t index) const

@@ -8,6 +8,7 @@
 #include <memory>
 
 class CoreStateRuvel;
+class QorRuvelPMU;
 
 // The last branches of a 64-bit core, for profilers in its guest. Translated code tells of branches only while they are
 // recorded (CoreStateTran::recordsBranches); exceptions and their returns are told of always.
@@ -29,8 +30,10 @@ public:
     // An external debugger halts the core there, and lets it go on.
     void halted(std::uint64_t address);
     void restarted(std::uint64_t address);
-    // Counters of a performance monitor have overflowed: of the guest, of its hypervisor.
-    void countersOverflowed(bool guests, bool hypervisors);
+    // Recording pauses when an event counter of the guest, or of its hypervisor, overflows.
+    bool stopsAtOverflow(bool isHypervisor) const;
+    // The core has left a transaction without committing it.
+    void transactionFailed();
 
     // --- Registers
     std::uint64_t identification() const { return 0x5000 | size; }
@@ -70,8 +73,10 @@ private:
     void add(Type type, Valid valid, std::uint64_t source, std::uint64_t target);
     std::uint64_t takeCycleCount();
     const Record *find(std::uint32_t index) const;
+    void pause();
 
     CoreStateRuvel &core;
+    QorRuvelPMU *monitor = nullptr;
     const std::uint32_t size;
     std::array<Record, 64> records;
     std::uint32_t next = 0; // to be written

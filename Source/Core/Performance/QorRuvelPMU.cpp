@@ -122,7 +122,7 @@ void QorRuvelPMU::reset(bool)
         chooseEvent(index);
     }
     updateCounters();
-    updateInterrupt();
+    reportOverflows();
 }
 
 void QorRuvelPMU::serialize(cp::SerializationInterface &serializer)
@@ -151,6 +151,7 @@ void QorRuvelPMU::serialize(cp::SerializationInterface &serializer)
     }
     serializer.end_array("counters");
     overflowTimer.serialize("overflow_timer", &serializer);
+    serializer.field("overflow_due", &overflowDue);
     serializer.end_object("pmu");
 }
 
@@ -218,9 +219,18 @@ bool QorRuvelPMU::isFrozen(std::uint32_t index) const
     if (profiler && profiler->freezesMonitors()
         && (isHypervisors(index) ? hasBit(core.getMdcrEl2(), hypervisorsFreezeWithProfiler) : (control & freezeWithProfiler) != 0))
         return true;
-    const std::uint32_t guests = (1u << guestCounters()) - 1, all = (1u << core.features.eventCounterCount) - 1;
-    return isHypervisors(index) ? hasBit(core.getMdcrEl2(), hypervisorsFreeze) && overflowed & all & ~guests
-                                : control & freezeOnOverflow && overflowed & guests;
+    return stopsAtOverflow(isHypervisors(index)) && hasOverflowed(isHypervisors(index));
+}
+
+bool QorRuvelPMU::hasOverflowed(bool isHypervisor) const
+{
+    const std::uint32_t guests = (1u << guestCounters()) - 1;
+    return overflowed & ~(1u << cycles) & (isHypervisor ? ~guests : guests);
+}
+
+bool QorRuvelPMU::stopsAtOverflow(bool isHypervisor) const
+{
+    return core.features.pmuVersion >= freezingVersion && (isHypervisor ? hasBit(core.getMdcrEl2(), hypervisorsFreeze) : (control & freezeOnOverflow) != 0);
 }
 
 bool QorRuvelPMU::isProhibited(std::uint32_t index) const
@@ -331,7 +341,7 @@ void QorRuvelPMU::add(std::uint32_t index, std::uint64_t amount)
         onOverflow(index);
     if (!isLong(index) && index != cycles && counters[index + 1].isCounting && isChained(index + 1))
         add(index + 1, overflows);
-    updateInterrupt();
+    reportOverflows();
 }
 
 void QorRuvelPMU::advance()
@@ -347,19 +357,24 @@ void QorRuvelPMU::advance()
         if (now > seen)
             add(index, now - seen);
     }
-    if (overflowed != before && core.branchRecords) {
-        const std::uint32_t guests = (1u << guestCounters()) - 1, events = overflowed & ~(1u << cycles);
-        core.branchRecords->countersOverflowed(events & guests, events & ~guests);
-    }
     if (overflowed != before)
         for (std::uint32_t index = 0; index < maxEventCounters; ++index)
             counters[index].isCounting &= !isFrozen(index);
 }
 
-void QorRuvelPMU::updateInterrupt()
+void QorRuvelPMU::reportOverflows()
 {
     const std::uint32_t guests = ((1u << guestCounters()) - 1) | 1u << cycles, waiting = overflowed & interruptsEnabled;
     interrupt.drive((control & countersOn && waiting & guests) || (hasBit(core.getMdcrEl2(), hypervisorsOn) && waiting & ~guests));
+    if (core.branchRecords)
+        core.branchRecords->contextChanged();
+}
+
+bool QorRuvelPMU::isAwaited(std::uint32_t index) const
+{
+    const bool isHypervisor = isHypervisors(index);
+    return hasBit(interruptsEnabled | watched, index)
+           || (index != cycles && (stopsAtOverflow(isHypervisor) || (core.branchRecords && core.branchRecords->stopsAtOverflow(isHypervisor))));
 }
 
 std::uint64_t QorRuvelPMU::eventsLeft(std::uint32_t index) const
@@ -370,12 +385,10 @@ std::uint64_t QorRuvelPMU::eventsLeft(std::uint32_t index) const
 
 std::uint64_t QorRuvelPMU::instructionsToOverflow() const
 {
-    const bool mayFreeze = core.features.pmuVersion >= freezingVersion
-                           && (control & freezeOnOverflow || hasBit(core.getMdcrEl2(), hypervisorsFreeze));
     std::uint64_t next = 0;
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
         const Counter &counter = counters[index];
-        if (!counter.isCounting || !(hasBit(interruptsEnabled | watched, index) || (mayFreeze && index != cycles)))
+        if (!counter.isCounting || !isAwaited(index))
             continue;
         const PerformanceEvent *const event = counters[isChained(index) ? index - 1 : index].event;
         if (!event || event->plus == 0)
@@ -386,6 +399,11 @@ std::uint64_t QorRuvelPMU::instructionsToOverflow() const
         next = next && instructions ? std::min(next, instructions) : next + instructions;
     }
     return next;
+}
+
+bool QorRuvelPMU::isOverflowDue() const
+{
+    return core.instructionCount >= overflowDue;
 }
 
 std::uint64_t QorRuvelPMU::onTimer()
@@ -399,6 +417,7 @@ std::uint64_t QorRuvelPMU::waitForOverflow()
 {
     constexpr std::uint64_t never = ~0ull, most = 1u << 31;
     const std::uint64_t instructions = instructionsToOverflow();
+    overflowDue = instructions ? core.instructionCount + instructions : never;
     const bool isNear = instructions != 0 && instructions < most;
     core.scheduler->endSliceAfter(isNear ? core.scheduler->ticksForInstructions(static_cast<std::uint32_t>(instructions)) : never, CoreScheduler::ByMonitor);
     return instructions;
@@ -430,7 +449,7 @@ void QorRuvelPMU::writePMCR(std::uint64_t value)
     if (value & resetCycles)
         counters[cycles].value = 0;
     updateCounters();
-    updateInterrupt();
+    reportOverflows();
 }
 
 void QorRuvelPMU::writeCountEnableSet(std::uint64_t set)
@@ -449,14 +468,14 @@ void QorRuvelPMU::writeInterruptEnableSet(std::uint64_t set)
 {
     interruptsEnabled |= set & visibleCounters();
     updateCounters();
-    updateInterrupt();
+    reportOverflows();
 }
 
 void QorRuvelPMU::writeInterruptEnableClear(std::uint64_t set)
 {
     interruptsEnabled &= ~(set & visibleCounters());
     updateCounters();
-    updateInterrupt();
+    reportOverflows();
 }
 
 std::uint32_t QorRuvelPMU::readOverflowStatus()
@@ -470,7 +489,7 @@ void QorRuvelPMU::writeOverflowSet(std::uint64_t set)
     advance();
     overflowed |= set & visibleCounters();
     updateCounters();
-    updateInterrupt();
+    reportOverflows();
 }
 
 void QorRuvelPMU::writeOverflowClear(std::uint64_t set)
@@ -478,7 +497,7 @@ void QorRuvelPMU::writeOverflowClear(std::uint64_t set)
     advance();
     overflowed &= ~(set & visibleCounters());
     updateCounters(); // frozen ones go on
-    updateInterrupt();
+    reportOverflows();
     if (onAllSeen && !(overflowed & (interruptsEnabled | watched)))
         onAllSeen();
 }

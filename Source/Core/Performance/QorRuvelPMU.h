@@ -94,6 +94,10 @@ public:
 
     // That there are, whoever may use them
     std::uint32_t allCounters() const;
+    // Event counters of the guest, or of its hypervisor, that nobody has cleared since.
+    bool hasOverflowed(bool isHypervisor) const;
+    // A counter may overflow with this instruction, and somebody waits for that.
+    bool isOverflowDue() const;
     // Some products look at overflows for themselves, also where no interrupt is wanted: of these counters, in time.
     void watchOverflows(std::uint32_t set);
     std::function<void(std::uint32_t counter)> onOverflow;
@@ -124,6 +128,7 @@ private:
     bool isLong(std::uint32_t index) const; // overflows after 64 bits
     bool isChained(std::uint32_t index) const;
     bool isFrozen(std::uint32_t index) const;
+    bool stopsAtOverflow(bool isHypervisor) const;
     bool isProhibited(std::uint32_t index) const;
     bool isAllowed(std::uint32_t index) const;
     bool countsAllThreads(std::uint32_t index) const;
@@ -134,7 +139,10 @@ private:
     // Brings the values up to date.
     void advance();
     void updateCounters();
-    void updateInterrupt();
+    // Who waits for overflows hears that they have changed, or whether they interrupt.
+    void reportOverflows();
+    // An interrupt or a freeze depends on the moment at which it overflows.
+    bool isAwaited(std::uint32_t index) const;
     // Events until a counter overflows.
     std::uint64_t eventsLeft(std::uint32_t index) const;
     // The fewest instructions after which an overflow may change something; 0 when nothing waits for one.
@@ -156,6 +164,7 @@ private:
     std::uint32_t interruptsEnabled = 0;
     std::uint32_t overflowed = 0;
     std::uint32_t watched = 0;
+    std::uint64_t overflowDue = 0; // at this count of instructions, or later
     std::uint32_t selected = 0;
     std::uint32_t userPermissions = 0;
 };

@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/Transactions.h"
 
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
@@ -185,6 +186,8 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
     if (reason)
         failed.fire(cause);
     countFailure(cause);
+    if (core.branchRecords)
+        core.branchRecords->transactionFailed();
     core.memory->endTransaction(false);
     restoreRegisters();
     setDepth(0, reason ? reason : "TCANCEL");
