@@ -97,9 +97,14 @@ SBPSampler::SBPSampler(CoreStateRuvel &core, Client &client, bool isRandomSepara
 void SBPSampler::start()
 {
     isRunning = true;
-    core.events.asked = core.events.asked | CountedEvent::DataCacheRefill;
+    askForRefills();
     seen = core.instructionCount;
     waitForSample();
+}
+
+void SBPSampler::askForRefills()
+{
+    core.events.asked = core.events.asked | CountedEvent::DataCacheRefill;
 }
 
 void SBPSampler::stop()
@@ -136,6 +141,8 @@ void SBPSampler::serialize(cp::SerializationInterface &serializer)
     serializer.field("has_previous_target", &hasTarget);
     serializer.field("previous_target", &target);
     previousTarget = hasTarget ? std::optional(target) : std::nullopt;
+    if (isRunning)
+        askForRefills();
 }
 
 void SBPSampler::look()

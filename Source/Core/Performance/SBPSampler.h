@@ -89,6 +89,7 @@ public:
     void end() override;
 
 private:
+    void askForRefills();
     void passInstructions();
     void waitForSample();
     void reported(CoreTrace id, kq::TraceValues values) override;

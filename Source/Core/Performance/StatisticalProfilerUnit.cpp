@@ -117,6 +117,7 @@ void StatisticalProfilerUnit::serialize(cp::SerializationInterface &serializer)
     serializer.field("limit", &limit);
     sampler.serialize(serializer);
     serializer.end_object("statistical_profiling");
+    chooseOperations();
 }
 
 bool StatisticalProfilerUnit::freezesMonitors() const
@@ -156,12 +157,8 @@ void StatisticalProfilerUnit::contextChanged()
     const bool samples = maySample(owner);
     if (isSampling && !samples)
         stopSampling();
-    if (samples) {
-        sampler.world = ownership.currentWorld();
-        chooseContents(owner);
-        if (!isSampling)
-            startSampling();
-    }
+    if (samples && !isSampling)
+        startSampling();
 }
 
 void StatisticalProfilerUnit::startProfiling()
@@ -181,9 +178,8 @@ void StatisticalProfilerUnit::stopProfiling()
 
 void StatisticalProfilerUnit::startSampling()
 {
-    const std::uint64_t control = registers[PMSFCR], all = !hasBit(control, filterType);
-    sampler.selection = {.branches = all || hasBit(control, ofBranches), .loads = all || hasBit(control, ofLoads), .stores = all || hasBit(control, ofStores), .others = all != 0};
-    filters = {control, registers[PMSEVFR], registers[PMSNEVFR], registers[PMSLATFR]};
+    filters = {registers[PMSFCR], registers[PMSEVFR], registers[PMSNEVFR], registers[PMSLATFR]};
+    chooseOperations();
     constexpr std::uint32_t isRandom = 1, intervalBits = 0xFFFFFF00;
     sampler.interval.set(static_cast<std::uint32_t>(registers[PMSIRR]) & intervalBits, registers[PMSIRR] & isRandom);
     if (!hasRoom())
@@ -201,8 +197,16 @@ void StatisticalProfilerUnit::stopSampling()
     registers[PMSICR] = sampler.interval.getCount() | std::uint64_t{sampler.interval.getRandomCount()} << randomCount;
 }
 
-void StatisticalProfilerUnit::chooseContents(const Owner &owner)
+void StatisticalProfilerUnit::chooseOperations()
 {
+    const std::uint64_t control = filters.control, all = !hasBit(control, filterType);
+    sampler.selection = {.branches = all || hasBit(control, ofBranches), .loads = all || hasBit(control, ofLoads), .stores = all || hasBit(control, ofStores), .others = all != 0};
+}
+
+void StatisticalProfilerUnit::chooseContents()
+{
+    const Owner owner = ownership.getOwner();
+    sampler.world = ownership.currentWorld();
     const std::uint64_t guests = registers[PMSCR_EL1], hypervisors = registers[PMSCR_EL2];
     const bool hasEL2 = core.isEL2EnabledIn(owner.world != PhysicalSpace::Secure);
     const auto isAllowed = [&](unsigned choice) {
@@ -221,6 +225,7 @@ void StatisticalProfilerUnit::chooseContents(const Owner &owner)
 
 void StatisticalProfilerUnit::sampleStarted()
 {
+    chooseContents();
     core.events.add(CountedEvent::SampleStarted);
     started.fire();
 }

@@ -57,7 +57,8 @@ private:
     using Owner = BufferOwnership::Owner;
     bool mayProfile(const Owner &owner) const;
     bool maySample(const Owner &owner) const;
-    void chooseContents(const Owner &owner);
+    void chooseOperations();
+    void chooseContents();
     void startProfiling();
     void startSampling();
     void stopSampling();

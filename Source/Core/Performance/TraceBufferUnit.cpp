@@ -114,6 +114,8 @@ void TraceBufferUnit::serialize(cp::SerializationInterface &serializer)
     serializer.field("trigger_count", &triggerCount);
     serializer.field("waits_for_acknowledgement", &waitsForAcknowledgement);
     serializer.end_object("trace_buffer");
+    if (!serializer.is_saving())
+        enable.drive(state != Disabled); // the trace unit may be another one
 }
 
 // --- Whether it collects

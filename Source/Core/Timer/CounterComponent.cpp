@@ -144,6 +144,8 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
     serializer->start_object(fieldName);
     signalAlarm.serialize("signalcbpoints", "signal_timer", *serializer);
     eventAlarm.serialize("eventcbpoints", "event_timer", *serializer);
+    if (serializer->is_saving() && !isExternal())
+        getCounterValue(); // restored cores look at the time at once
     serializer->field("low_water_mark", &leastCount);
     serializer->field("count_at_change", &countAtChange);
     serializer->field("time_of_change", &timeOfChange);
