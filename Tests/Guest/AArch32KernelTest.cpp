@@ -71,6 +71,21 @@ TEST(AArch32Kernel, ReachesTheRegistersOfItsUnits)
     EXPECT_EQ(kernel.outcome({{"has_qor_v8-4", "1"}, {"has_amu", "1"}}), "0");
 }
 
+TEST(AArch32Kernel, ReadsTheCountOfTimeAfterAReset)
+{
+    constexpr std::uint32_t readCount = 0xEC510F0E; // mrrc p15, 0, r0, r1, c14
+    AArch32Kernel kernel;
+    kernel.word(readCount);
+    kernel.word(0xE1A04000); // mov r4, r0
+    for (unsigned i = 0; i < 50; ++i)
+        kernel.word(0xE1A03003); // mov r3, r3
+    kernel.word(readCount);
+    kernel.word(0xE0404004); // sub r4, r0, r4
+    kernel.exit(4);
+    for (const auto &[model, settings] : {std::pair{"QOR_Pravo-Fenwi", host::Settings{}}, {"QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32}})
+        EXPECT_EQ(kernel.outcomeOn(model, settings), "52") << model;
+}
+
 TEST(AArch32Kernel, ItsDebugRegistersAreTracedByThemselves)
 {
     constexpr Cp15Encoding vectorCatch{0, 0, 7, 0, 14};

@@ -105,6 +105,45 @@ TEST(PerformanceMonitor, StopsAllCountersAtTheOverflowOfOne)
     EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), "101");
 }
 
+TEST(PerformanceMonitor, InterruptsAfterAThousandLoads)
+{
+    constexpr SysRegEncoding pmintenset{3, 0, 9, 14, 1}, mdcrEL3{3, 6, 1, 3, 1};
+    constexpr std::uint64_t distributor = 0x2C010000, redistributor = 0x2C020000, interface = 0x13082000, toEL3 = 2, whenSecure = 1 << 17;
+    constexpr unsigned interrupt = 23;
+    GuestProgram program;
+    const auto write = [&](std::uint64_t address, std::uint32_t value) {
+        program.mov(6, address);
+        program.mov(7, value);
+        program.store32(7, 6);
+    };
+    program.set(vbarEL3, vectorsEL3);
+    program.set(scrEL3, toEL3 | lowerIsAArch64);
+    program.set(mdcrEL3, whenSecure);
+    write(redistributor + 0x14, 0); // wakes it
+    write(distributor + 0x100, 1 << interrupt);
+    write(distributor, 1);
+    write(interface + 4, 0xF0);
+    write(interface, 1);
+    program.set(eventType(0), 0x06);
+    program.set(eventCount(0), 0x100000000 - 1000);
+    program.set(pmintenset, 1);
+    program.set(pmcntenset, 1);
+    program.set(pmcr, 1);
+    program.mov(2, 0);
+    program.mov(4, 0x9000);
+    program.word(0xD50342FF); // MSR DAIFClr, #2
+    program.isb();
+    const std::uint64_t loop = program.here();
+    program.load(3, 4);
+    program.addConstant(2, 2, 1);
+    program.branch(loop);
+    program.at(vectorsEL3 + fromSameLevel + 0x80);
+    program.mov(6, 1000 - 100);
+    program.subtract(5, 2, 6);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"GICDISABLE", "0"}}), "100");
+}
+
 TEST(PerformanceMonitor, AHypervisorKeepsCountersForItself)
 {
     LeveledProgram program({{mdcrEL2, 2}, {eventCount(5), 7}});

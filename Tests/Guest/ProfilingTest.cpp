@@ -7,8 +7,10 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <map>
 #include <numeric>
+#include <unistd.h>
 
 namespace {
 
@@ -218,6 +220,37 @@ TEST(TraceBuffer, TakesWhatATraceUnitRecords)
         machine.read(start, seen.data(), inOrder);
         EXPECT_TRUE(std::equal(seen.begin(), seen.begin() + inOrder, data.begin())) << test.what;
     }
+}
+
+TEST(TraceBuffer, GoesOnBehindACheckpoint)
+{
+    constexpr SysRegEncoding trblimitr{3, 0, 9, 11, 0}, trbptr{3, 0, 9, 11, 1}, trbbaser{3, 0, 9, 11, 2};
+    LeveledProgram program({{mdcrEL3, 3 << 24}, {mdcrEL2, 3 << 24}});
+    program.set(trbbaser, buffer);
+    program.set(trbptr, buffer + 0xF00);
+    program.set(trblimitr, (buffer + 0x4000) | 3 << 3 | 1);
+    program.isb();
+    program.branch(program.here());
+    const auto directory = std::filesystem::temp_directory_path() / ("quorin-trace-" + std::to_string(::getpid()));
+    std::vector<std::uint8_t> data(3000), seen(2 * data.size());
+    std::iota(data.begin(), data.end(), std::uint8_t{1});
+    const auto unitOf = [](host::Machine &machine) { return machine.getCore().getState().find<TraceBufferUnit>(); };
+    host::Machine first("QOR_Sarn-A_MP", {{"has_trbe", "1"}}), second("QOR_Sarn-A_MP", {{"has_trbe", "1"}});
+    program.loadInto(first);
+    first.run(1000);
+    unitOf(first)->writeTraceData(data.data(), data.size());
+    first.save(directory);
+    bool isEnabled = false;
+    kq::Signal traceUnit;
+    traceUnit.setValue.addBehaviour<[](bool *isSet, kq::Signal::State level) { *isSet = level == kq::Signal::Set; }>(&isEnabled);
+    kq::connectPorts(unitOf(second)->getEnablePort(), traceUnit);
+    second.restore(directory);
+    std::filesystem::remove_all(directory);
+    EXPECT_TRUE(isEnabled);
+    unitOf(second)->writeTraceData(data.data(), data.size());
+    EXPECT_EQ(unitOf(second)->read(TraceBufferUnit::TRBPTR), buffer + 0xF00 + seen.size());
+    second.read(buffer + 0xF00, seen.data(), seen.size());
+    EXPECT_TRUE(std::equal(data.begin(), data.end(), seen.begin()) && std::equal(data.begin(), data.end(), seen.begin() + 3000));
 }
 
 // Without translation, software says what kind of memory the buffer is.

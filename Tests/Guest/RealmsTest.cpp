@@ -6,14 +6,14 @@
 
 namespace {
 
-constexpr SysRegEncoding vbarEl3{3, 6, 12, 0, 0}, scrEl3{3, 6, 1, 1, 0}, spsrEl3{3, 6, 4, 0, 0}, elrEl3{3, 6, 4, 0, 1}, esrEl3{3, 6, 5, 2, 0},
+constexpr SysRegEncoding vbarEl3{3, 6, 12, 0, 0}, scrEl3{3, 6, 1, 1, 0}, spsrEl3{3, 6, 4, 0, 0}, elrEl3{3, 6, 4, 0, 1}, esrEl3{3, 6, 5, 2, 0}, vbarEl1{3, 0, 12, 0, 0}, esrEl1{3, 0, 5, 2, 0},
     mfarEl3{3, 6, 6, 0, 5}, gpccr{3, 6, 2, 1, 6}, gptbr{3, 6, 2, 1, 4};
 constexpr std::uint64_t firstTable = 0x100000, secondTable = 0x200000, page = 0x300000;
 enum Owner : std::uint64_t { Secure = 8, NonSecure, Root, Realm, Everybody = 15 };
 
-// Memory of everybody, but for one page; a program below EL3 reads it, and exits with 1 if it may.
+// Memory of everybody, but for one page; a program below EL3 reads it, and exits with 1 if it may. Faults go to EL3 if it wants.
 struct ProtectedPage : GuestProgram {
-    ProtectedPage(Owner owner, std::uint64_t world)
+    ProtectedPage(Owner owner, std::uint64_t world, bool takesFaults = true)
     {
         data(firstTable, secondTable | 3);
         data(secondTable, ~0ull);
@@ -22,7 +22,8 @@ struct ProtectedPage : GuestProgram {
         set(gptbr, firstTable >> 12);
         set(gpccr, 1 << 16 | 2 << 12); // 4 KB, outer shareable, 32 bits
         isb();
-        set(scrEl3, world | 1ull << 48 | 1 << 10 | 0x30);
+        set(scrEl3, world | std::uint64_t{takesFaults} << 48 | 1 << 10 | 0x30);
+        set(vbarEl1, 0x2000);
         set(spsrEl3, 0x3C5);
         set(elrEl3, 0x800);
         eret();
@@ -39,6 +40,10 @@ struct ProtectedPage : GuestProgram {
         subtract(6, 6, 7);
         extract(6, 6, 56, 8); // the world, when the address is right
         add(5, 5, 6);
+        exit(5);
+        at(0x2200);
+        mrs(5, esrEl1);
+        extract(5, 5, 26, 6);
         exit(5);
     }
     int run()
@@ -70,6 +75,8 @@ TEST(Realms, KeepTheWorldsOutOfEachOthersMemory)
     };
     for (const auto &test : cases)
         EXPECT_EQ(ProtectedPage(test.owner, test.world).run(), test.outcome) << test.rule;
+    constexpr int dataAbort = 0x25;
+    EXPECT_EQ(ProtectedPage(Realm, nonSecure, false).run(), dataAbort) << "of the program, as firmware leaves it to the level itself";
 }
 
 // An address of EL1 lies in the world of EL1, which firmware chooses; in a combination that means none nothing is translated.

@@ -84,9 +84,16 @@ using Load = std::function<void(Machine &machine)>;
 
 // Runs a program in pieces of so many instructions and then to its end: on one machine, and on a new one for each piece.
 void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, const host::Settings &settings = {},
-                        const char *model = ::model)
+                        const char *model = ::model, std::uint64_t sliceLength = 0)
 {
-    Machine whole(model, settings);
+    const auto makeMachine = [&] {
+        auto machine = std::make_unique<Machine>(model, settings);
+        if (sliceLength)
+            machine->setSliceLength(sliceLength);
+        return machine;
+    };
+    const auto first = makeMachine();
+    Machine &whole = *first;
     load(whole);
     std::vector<Files> states;
     testing::internal::CaptureStdout();
@@ -99,7 +106,7 @@ void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, con
     ASSERT_EQ(expected.end, Machine::Result::Exited) << expected.message;
 
     const Directory directory;
-    auto machine = std::make_unique<Machine>(model, settings);
+    auto machine = makeMachine();
     load(*machine);
     std::string differences;
     testing::internal::CaptureStdout();
@@ -107,7 +114,7 @@ void expectNoDifference(const Load &load, std::vector<std::uint64_t> pieces, con
         machine->run(pieces[index]);
         machine->save(directory.name());
         differences += differenceBetween(states[index], directory.files());
-        machine = std::make_unique<Machine>(model, settings);
+        machine = makeMachine();
         machine->restore(directory.name());
         differences += differenceBetween(states[index], stateOf(*machine));
     }
@@ -339,9 +346,8 @@ TEST(Checkpoint, CoresThatWaitForALockGetItInTheSameOrder)
         constexpr std::uint64_t exitBlock[] = {0x20026, 5};
         machine.write(0, code, sizeof code);
         machine.write(0x5000, exitBlock, sizeof exitBlock);
-        machine.setSliceLength(97);
     };
-    expectNoDifference(load, {3000, 3000, 111, 20'000}, {{"NUM_CORES", "3"}});
+    expectNoDifference(load, {3000, 3000, 111, 20'000}, {{"NUM_CORES", "3"}}, model, 97);
 }
 
 TEST(Checkpoint, CachesKeepWhatMemoryHasNot)
@@ -431,6 +437,98 @@ TEST(Checkpoint, ClustersWithPrivateUnitsGoOn)
     kernel.add(7, 1);
     kernel.word(0xE1B0F00E); // movs pc, lr
     expectNoDifference([&](Machine &machine) { kernel.loadInto(machine); }, {1000, 333, 333, 5000, 1}, {}, "QOR_Pravo-DabroMPx1");
+}
+
+// Programs that use a unit from EL1, round after round of the same loop: a load, a store, and the branch back.
+TEST(Checkpoint, UnitsThatLookAtAProgramGoOn)
+{
+    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1}, mdcrEL2{3, 4, 1, 1, 1}, pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, pmevtyper{3, 3, 14, 12, 0}, pmevcntr{3, 3, 14, 8, 0},
+        brbcr{2, 1, 9, 0, 0}, brbfcr{2, 1, 9, 0, 1}, brbinf5{2, 1, 8, 5, 0}, pmscr{3, 0, 9, 9, 0}, pmsirr{3, 0, 9, 9, 3}, pmblimitr{3, 0, 9, 10, 0}, pmbptr{3, 0, 9, 10, 1},
+        gpccr{3, 6, 2, 1, 6}, gptbr{3, 6, 2, 1, 4}, errselr{3, 0, 5, 3, 1}, erxctlr{3, 0, 5, 4, 1}, erxstatus{3, 0, 5, 4, 2}, erxpfgctl{3, 0, 5, 4, 5}, erxpfgcdn{3, 0, 5, 4, 6};
+    constexpr std::uint64_t loads = 6, freeze = 1 << 8, errorsToEL3 = 1 << 3;
+    constexpr std::uint64_t granules = 0x10000, granulesOfFirstGigabyte = 0x20000, realmsMemory = 0x50000, ofRealm = 11;
+    const struct {
+        const char *unit;
+        std::vector<LeveledProgram::Setting> settings; // by EL3, then by EL1
+        std::vector<LeveledProgram::Setting> ownSettings;
+        SysRegEncoding result;
+        host::Settings parameters;
+    } cases[] = {
+        {"monitor", {}, {{pmevtyper, loads}, {pmcntenset, 1}, {pmcr, 1}}, pmevcntr, {}},
+        {"branch records, until a counter overflows", {{mdcrEL3, 3ull << 32}},
+         {{brbfcr, 1 << 16}, {brbcr, 2 | 8 | freeze}, {pmevtyper, loads}, {pmevcntr, 0xFFFFFFFF - 7000}, {pmcntenset, 1}, {pmcr, 1}}, brbinf5, {{"has_brbe", "1"}}},
+        {"samples", {{mdcrEL3, 3 << 12}, {mdcrEL2, 3 << 12}}, {{pmbptr, 0x20000}, {pmsirr, 0x301}, {pmblimitr, 0x40001}, {pmscr, 2}}, pmbptr, {{"has_qor_v8-5", "1"}}},
+        {"granules", {{gptbr, granules >> 12}, {gpccr, 1 << 16 | 2 << 12}}, {}, tpidrEL1,
+         {{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}}},
+        {"errors", {{scrEL3, nonSecure | lowerIsAArch64 | errorsToEL3}, {errselr, 0}, {erxctlr, 1}, {erxpfgcdn, 5000}, {erxpfgctl, 1ull << 31 | 1 << 30 | 1 << 3}}, {}, tpidrEL1,
+         {{"has_ras", "2"}, {"has_qor_v8-4", "1"}, {"number_of_error_records", "1"},
+          {"error_record_feature_register", R"({"ED":2,"UI":2,"FI":2,"UE":1,"CFI":2,"CEC":2,"INJ":1})"},
+          {"pseudo_fault_generation_feature_register",
+           R"({"OF":false,"UC":true,"UEU":false,"UER":true,"UEO":false,"DE":true,"CE":1,"CI":false,"ER":false,"PN":false,"AV":false,"MV":false,"SYN":false,"R":true})"}}},
+    };
+    for (const auto &test : cases) {
+        SCOPED_TRACE(test.unit);
+        LeveledProgram program(test.settings);
+        const std::uint64_t start = program.here();
+        program.data(granules, granulesOfFirstGigabyte | 3);
+        program.data(granulesOfFirstGigabyte, ~0ull);
+        program.data(granulesOfFirstGigabyte + (realmsMemory >> 16) * 8, ~0ull << 4 | ofRealm);
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.at(vectorsEL3 + fromLowerLevel + 0x180); // an error: where did it come?
+        program.mrs(10, erxstatus);
+        program.msr(erxstatus, 10);
+        program.mrs(10, tpidrEL1);
+        program.add(10, 10, 2, 3);
+        program.msr(tpidrEL1, 10);
+        program.eret();
+        program.at(start);
+        for (const auto &[reg, value] : test.ownSettings)
+            program.set(reg, value);
+        program.isb();
+        program.mov(2, 10'000);
+        program.mov(4, 0x9000);
+        const std::uint64_t loop = program.here();
+        program.load(3, 4);
+        program.store(2, 4);
+        program.word(0xF1000442);                                                // SUBS x2, x2, #1
+        program.word(0x54000001 | ((loop - program.here()) / 4 & 0x7FFFF) << 5); // B.NE
+        program.isb();
+        program.mov(4, realmsMemory);
+        program.load(3, 4);
+        program.mrs(5, test.result);
+        program.exit(5);
+        expectNoDifference(loaderOf(program), {1000, 12'345, 1, 20'000}, test.parameters, "QOR_Sarn-A_MP");
+    }
+}
+
+// A machine that was saved after a short run has short slices, in which a long transaction never ends.
+TEST(Checkpoint, TransactionsGetTheTimeThatTheNewHostGives)
+{
+    constexpr std::uint64_t transactions = 1ull << 34, ofHypervisor = 1ull << 39, enabled = 1ull << 53;
+    LeveledProgram program({{scrEL3, nonSecure | lowerIsAArch64 | transactions}, {hcrEL2, 1ull << 31 | ofHypervisor}, {sctlrEL1, 0x30D00800 | enabled}});
+    program.mov(4, 0x9000);
+    const std::uint64_t again = program.here();
+    program.word(0xD5233065); // TSTART x5
+    program.word(0xB5000005 | ((again - program.here()) / 4 & 0x7FFFF) << 5); // CBNZ
+    program.load(6, 4);
+    program.addConstant(6, 6, 3);
+    program.store(6, 4);
+    program.mov(2, 300);
+    const std::uint64_t loop = program.here();
+    program.word(0xF1000442);                                                // SUBS x2, x2, #1
+    program.word(0x54000001 | ((loop - program.here()) / 4 & 0x7FFFF) << 5); // B.NE
+    program.word(0xD503307F);                                                // TCOMMIT
+    program.load(6, 4);
+    program.exit(6);
+    const host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
+    const Directory directory;
+    Machine first("QOR_Sarn-A_MP", settings), second("QOR_Sarn-A_MP", settings);
+    program.loadInto(first);
+    first.run(150);
+    first.save(directory.name());
+    second.restore(directory.name());
+    for (Machine *machine : {&first, &second})
+        EXPECT_EQ(machine->run().exitCode, 3);
 }
 
 TEST(Checkpoint, OpenFilesOfTheProgramAreOpenAgain)
