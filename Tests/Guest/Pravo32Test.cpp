@@ -1022,6 +1022,16 @@ TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
     EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + Kernel::start + 1));
 }
 
+TEST(Pravo32, EitherSwitchBringsDataCachesOfAllLevels)
+{
+    for (const char *model : {"QOR_Pravo-Dimorx1", "QOR_Pravo-Delsox1", "QOR_Pravo-Dovrax1", "QOR_Pravo-Bofrax1", "QOR_Pravo-Bluvo"})
+        for (const char *name : {"l1_dcache-state_modelled", "l2_cache-state_modelled"}) {
+            host::Machine machine(model, {{name, "1"}});
+            const kq::OskiMap units = machine.debugInterfaces();
+            EXPECT_TRUE(units.contains("cluster.cpu0.l1dcache") && units.contains("cluster.l2_cache")) << model << ", " << name;
+        }
+}
+
 // What only the cache of a core knows is lost with it, unless the core has left the others before.
 TEST(Pravo32, WarnOfResetsWhileOthersRelyOnACache)
 {

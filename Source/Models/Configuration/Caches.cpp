@@ -117,13 +117,13 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     l1d.latencies = readLatencies(cluster, "dcache");
     l2.latencies = readLatencies(level2, "l2cache");
     caches.hasOwnLevel2 = cluster.getBool("memory.force_l2_per_core") || l3.present();
-    caches.modelsDataCaches = cluster.getBool("dcache-state_modelled");
+    const auto isSet = [&](const char *name) { return cluster.contains(name) && cluster.getBool(name); };
+    caches.modelsDataCaches = modelsDataCaches(cluster);
     const Prefetches prefetches(cluster);
     caches.heedsPrefetches = caches.modelsDataCaches && prefetches.ofData;
     caches.modelsInstructionCaches = cluster.getBool("icache-state_modelled");
-    caches.writesThroughLevel1 = cluster.contains("l1cache_has_lurvo_cache_policy") && cluster.getBool("l1cache_has_lurvo_cache_policy");
+    caches.writesThroughLevel1 = isSet("l1cache_has_lurvo_cache_policy");
 
-    const auto isSet = [&](const char *name) { return cluster.contains(name) && cluster.getBool(name); };
     l2.obeysOuterTypes = cluster.contains("memory.l2_cache.is_inner_cacheable") && !isSet("memory.l2_cache.is_inner_cacheable");
     CacheDescriptor *const levels[] = {&l1i, &l2};
     if (prefetches.ofInstructions && prefetches.level < std::size(levels))
@@ -166,6 +166,13 @@ void configureAccesses(const kq::ParameterMap &cluster, const ArchitectureOption
     caches.buffersStores = cluster.contains("has_writebuffer") && cluster.getBool("has_writebuffer");
 }
 
+}
+
+bool modelsDataCaches(const kq::ParameterMap &cluster)
+{
+    constexpr const char *ofLevel2 = "l2cache-state_modelled";
+    const bool modelsLevel2 = cluster.contains(ofLevel2) && cluster.getBool(ofLevel2);
+    return cluster.getBool("dcache-state_modelled") || modelsLevel2;
 }
 
 CacheDescriptor describeLevel3(const kq::ParameterMap &cluster, CacheDescriptor::Kind kind)

@@ -11,6 +11,7 @@
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/VMSATLB.h"
+#include "Models/Configuration/Caches.h"
 #include "Models/Pravo32/AddressFilter.h"
 #include "Models/Pravo32/OldDebugRegisters.h"
 
@@ -258,7 +259,7 @@ Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::Parame
     if (!first && traits.bit & (Bluvo | dabros))
         preloadEngine = std::make_unique<PreloadEngine>(traits.bit, nonSecureAccess);
     setPeripheralBase(parameters.getUint64("PERIPHBASE"));
-    losesDataAtReset = traits.bit == Bofra && parameters.getBool("dcache-state_modelled");
+    losesDataAtReset = traits.bit == Bofra && modelsDataCaches(parameters);
     showsTlb = traits.bit & bexils && parameters.getBool("device-accurate-tlb");
     if (traits.bit == Lefto) {
         buildOptions = buildOptionsOfLefto(context);

@@ -36,7 +36,7 @@ PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *con
     publishPeerPort("qxbus_m", busMaster);
     for (std::uint32_t port = 0; port < targets.size(); ++port)
         lead(port, busMaster);
-    if (parameters.getBool("dcache-state_modelled"))
+    if (modelsDataCaches(parameters))
         modelCaches();
 }
 
