@@ -306,8 +306,9 @@ std::uint64_t VMSAMemoryMapping::getAbortFillData() const
 
 // --- Translations that failed
 
-void VMSAInvalidMemoryMapping::set(const FaultInfo &newFault, std::uint8_t permissions, int level)
+void VMSAInvalidMemoryMapping::set(std::uint64_t address, const FaultInfo &newFault, std::uint8_t permissions, int level)
 {
+    freshAddress = address;
     fault = newFault;
     stage1Permissions = permissions;
     stage1Level = level;
@@ -322,8 +323,9 @@ AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::ui
                                                   std::uint64_t &stopAddress, std::uint32_t, std::uint32_t flags)
 {
     // Since the mapping was handed out another page may have failed, or this one may have been mapped.
-    if (memorySystem.getMapping(address, request) != this)
+    if (freshAddress != address && memorySystem.getMapping(address, request) != this)
         return AccessCheck::Retry;
+    freshAddress.reset();
     stopAddress = address;
     if (flags & qx::AccessFlags::nonFaulting)
         return AccessCheck::Stopped;

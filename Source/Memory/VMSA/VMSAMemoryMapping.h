@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 
 class VMSA;
 
@@ -87,7 +88,7 @@ public:
     }
 
     // The permissions of stage 1 where only stage 2 failed: an access that they refuse has that fault.
-    void set(const FaultInfo &fault, std::uint8_t stage1Permissions, int stage1Level);
+    void set(std::uint64_t address, const FaultInfo &fault, std::uint8_t stage1Permissions, int stage1Level);
     const MappingRequest &getRequest() const { return request; }
 
     void release() override { }
@@ -108,6 +109,7 @@ public:
 private:
     VMSA &memorySystem;
     const MappingRequest request;
+    std::optional<std::uint64_t> freshAddress; // whose translation has just failed, until an access has asked
     FaultInfo fault;
     std::uint8_t stage1Permissions = Permission::All;
     int stage1Level = 0;

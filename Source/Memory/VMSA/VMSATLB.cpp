@@ -92,9 +92,12 @@ bool VMSATLB::makeRoomFor(const TLBEntry &entry)
     const TLBLookupKey key = {entry.vaBase, entry.regime, entry.asid, entry.vmid, entry.ipaNonSecure};
     if (!smallerSizes && !lookupAsid(key, entry.asid))
         return true;
-    for (std::size_t i = 0; i < slots.size(); ++i) {
-        TLBEntry *other = slots[i].entry;
-        if (!other || !sameSpace(*other, entry) || !(entry.contains(other->vaBase) || other->contains(entry.vaBase)))
+    const std::uint64_t base = entry.vaBase, mask = entry.vaMask;
+    for (const Slot &slot : slots) {
+        if ((slot.vaBase ^ base) & ~(slot.vaMask | mask))
+            continue;
+        TLBEntry *const other = slot.entry;
+        if (!other || !sameSpace(*other, entry))
             continue;
         if (trace)
             trace->tlbConflicted(entry);
@@ -153,7 +156,7 @@ bool VMSATLB::insert(TLBEntry &entry)
         return false;
     const std::uint32_t index = hasSets ? takeSlotInSet(entry) : takeSlot();
     std::uint32_t &bucket = bucketOf(entry);
-    slots[index] = {&entry, bucket};
+    slots[index] = {&entry, bucket, 0, entry.vaBase, entry.vaMask};
     bucket = index;
     entry.owner = this;
     entry.slot = index;

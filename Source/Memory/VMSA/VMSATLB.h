@@ -93,6 +93,7 @@ private:
         TLBEntry *entry = nullptr;
         std::uint32_t nextInBucket = end;
         std::uint32_t lockedPlace = 0; // from 1 on, if it is locked
+        std::uint64_t vaBase = 0, vaMask = 0; // of the entry, for quick searches
     };
     static constexpr std::uint32_t end = ~std::uint32_t{0};
 
