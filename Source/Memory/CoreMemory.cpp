@@ -368,6 +368,7 @@ void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uin
 {
     savedFault.setFromBusAbort(address, kind, isWrite, domain, true, nextError.type, nextError.record, nextError.isCritical);
     savedFault.isAsynchronous = true;
+    savedFault.isLongDescriptor = usesLongDescriptorFormat();
     if (features.profile == CoreFeatures::MProfile)
         trace.asynchronousFault.fire(savedFault.getPMSAFSR(), address);
     else

@@ -223,6 +223,57 @@ TEST(Exceptions, BarriersDeferErrorsOfGuests)
     EXPECT_EQ(outcomeOf(program, {{"has_ras", "1"}}), std::to_string(syndrome + 1));
 }
 
+TEST(Exceptions, ErrorsSayWhatIsKnownOfThem)
+{
+    constexpr SysRegEncoding disr{3, 0, 12, 1, 1};
+    constexpr std::uint64_t nowhere = 0x1000000000, vector = vectorsEL1 + fromSameLevel + 0x180;
+    constexpr std::uint32_t esb = 0xD503221F, unmaskErrors = 0xD50344FF;
+    const struct {
+        const char *error;
+        bool isOfBus;
+        std::uint32_t syndrome;
+    } cases[] = {{"of an access", true, 0x211}, {"from the error input", false, 0x1400000}};
+    for (const auto &[error, isOfBus, syndrome] : cases)
+        for (const bool isDeferred : {false, true}) {
+            LeveledProgram program;
+            program.at(vector);
+            program.branch(vector);
+            program.at(codeEL1);
+            program.mov(0, isOfBus ? nowhere : 0x4000);
+            program.store(0, 0);
+            program.word(isDeferred ? esb : unmaskErrors);
+            program.mrs(5, disr);
+            program.branch(program.here());
+            host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-2", "1"}, {"has_ras", "2"}, {"ext_abort_so_write_is_sync", "0"}});
+            program.loadInto(machine);
+            CoreStateRuvel &state = machine.getCore().getRuvelState();
+            if (!isOfBus)
+                state.signalAsserted(CoreSignal::SystemError);
+            machine.run(1000);
+            EXPECT_EQ(state.readEsr(1), isDeferred ? 0 : 0xBE000000 | syndrome) << error;
+            EXPECT_EQ(state.readRegisterByIndex(5), isDeferred ? 0x80000000 | syndrome : 0) << error;
+        }
+}
+
+TEST(Exceptions, FirmwareCanHaveErrorsThatItCantMask)
+{
+    constexpr std::uint64_t takesErrors = 1 << 3, neverMasked = 1 << 20, vector = vectorsEL3 + fromSameLevel + 0x180;
+    for (const bool isForced : {false, true}) {
+        GuestProgram program;
+        program.set(vbarEL3, vectorsEL3);
+        program.set(scrEL3, takesErrors | (isForced ? neverMasked : 0));
+        program.branch(program.here());
+        program.at(vector);
+        program.branch(vector);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}});
+        program.loadInto(machine);
+        CoreStateRuvel &state = machine.getCore().getRuvelState();
+        state.signalAsserted(CoreSignal::Abort);
+        machine.run(1000);
+        EXPECT_EQ(state.getCurrentPC() == vector, isForced);
+    }
+}
+
 // A masked interrupt ends the wait all the same: idle loops rely on it.
 TEST(Exceptions, VirtualInterruptsEndTheWaitsOfGuests)
 {

@@ -280,7 +280,7 @@ protected:
     bool amo = false, imo = false, fmo = false; // asynchronous aborts, IRQs and FIQs go to EL2
 
     struct Inputs {
-        bool fiq, irq, virtualFiq, virtualIrq, abort, virtualAbort, interruptMask;
+        bool fiq, irq, virtualFiq, virtualIrq, abort, systemError, virtualAbort, interruptMask;
         struct {
             bool fiq, irq, virtualFiq, virtualIrq;
         } nonMaskable;
@@ -295,7 +295,9 @@ protected:
     };
     VirtualInterrupts pendingVirtualInterrupts() const;
     // What a guest learns of an error that its hypervisor gives it.
-    virtual std::uint32_t getVirtualErrorSyndrome() const = 0;
+    // Each forgets an error that waits, describes it as the last fault, and returns its syndrome.
+    virtual std::uint32_t takeError() = 0;
+    virtual std::uint32_t takeVirtualError() = 0;
     bool resetPending = false;
     bool inReset = false;
     bool isPowerOnReset = false; // the one that the core is in

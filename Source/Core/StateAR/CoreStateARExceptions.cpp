@@ -331,9 +331,11 @@ void CoreStateAR::takeAbort(ExceptionRoute route, AbortKind kind)
     const std::uint32_t returnOffset = kind == AbortKind::Prefetch ? 4 : 8;
     if (route.level == 3 && route.routed)
         enterMode(MonitorMode, vector, returnOffset);
-    else if (route.level == 2)
+    else if (route.level == 2) {
+        if (kind == AbortKind::SError)
+            pendingSyndrome = exceptionClass(currentLevelByte == 2 ? 0x25 : 0x24) | longInstruction | memory->faultInfo().getSyndrome(features.externalAbortTypePolicy);
         enterMode(HypMode, route.routed ? 0x14 : vector, 0);
-    else
+    } else
         enterMode(AbortMode, vector, returnOffset);
     recordAbortFault(route);
 }

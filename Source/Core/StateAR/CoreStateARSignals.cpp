@@ -39,8 +39,10 @@ void CoreStateAR::setSignal(CoreSignal signal, bool asserted)
         inputs.nonMaskable.virtualIrq = asserted && features.hasNmi;
         break;
     case CoreSignal::Abort:
-    case CoreSignal::SystemError:
         inputs.abort = asserted;
+        break;
+    case CoreSignal::SystemError:
+        inputs.systemError = asserted;
         break;
     case CoreSignal::VirtualSystemError:
         inputs.virtualAbort = asserted;
@@ -190,21 +192,14 @@ bool CoreStateAR::takePendingEvent()
     else if (ready.irq)
         takeInterrupt(routeAsynchronous(scrFlags.irq, imo), false);
     else if (ready.abort) {
-        inputs.abort = false;
-        pendingSyndrome = serror;
-        if (memory)
-            memory->restoreFault();
+        pendingSyndrome = serror | takeError();
         takeAbort(routeAsynchronous(scrFlags.ea, amo), AbortKind::SError);
     } else if (ready.virtualFiq)
         takeInterrupt(ofVirtual, true);
     else if (ready.virtualIrq)
         takeInterrupt(ofVirtual, false);
     else if (ready.virtualAbort) {
-        constexpr std::uint32_t virtualAbort = 1u << 8; // HCR_EL2.VSE, which taking it clears
-        inputs.virtualAbort = false;
-        hcr.written.low &= ~virtualAbort;
-        applyHCR();
-        pendingSyndrome = serror | getVirtualErrorSyndrome();
+        pendingSyndrome = serror | takeVirtualError();
         takeAbort(ofVirtual, AbortKind::SError);
     } else
         return false;
@@ -236,7 +231,7 @@ std::uint32_t CoreStateAR::executeWFI()
 {
     synchronizeTime(SyncReason::WaitForInterrupt); // what the others did until now may end the wait
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
-    const bool pending = inputs.fiq || inputs.irq || inputs.nonMaskable.fiq || inputs.nonMaskable.irq || inputs.abort || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
+    const bool pending = inputs.fiq || inputs.irq || inputs.nonMaskable.fiq || inputs.nonMaskable.irq || inputs.abort || inputs.systemError || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
     const bool complete = pending || treatsWfiAsNop;
     if (complete || isWaitTrapped(false)) {
         traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, treatsWfiAsNop, 0);

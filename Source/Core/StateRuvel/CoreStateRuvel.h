@@ -12,6 +12,7 @@
 
 class AllocationTags;
 struct CacheOperation;
+enum FaultStatus : std::uint32_t;
 class CGLabel;
 class CoreExtensions;
 class FineGrainedTraps;
@@ -371,7 +372,10 @@ private:
     bool evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source);
     // The same for one that a hypervisor has for its guest.
     bool evaluateVirtual(bool masked, EventSource source);
-    std::uint32_t getVirtualErrorSyndrome() const override;
+    std::uint32_t takeError() override;
+    std::uint32_t takeVirtualError() override;
+    FaultInfo &describeError(FaultStatus status);
+    bool Inputs::*errorTaken = &Inputs::abort; // the last one
 
     // --- MRS and MSR of registers that the state holds itself, not the table of system registers
     bool hasSpecialRegister(std::uint32_t key) const;

@@ -254,6 +254,8 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     serializer.field("virtual_irq_nmi", &inputs.nonMaskable.virtualIrq);
     serializer.field("virtual_fiq_nmi", &inputs.nonMaskable.virtualFiq);
     serializer.field("external_abort", &inputs.abort);
+    serializer.field("system_error", &inputs.systemError);
+    serializer.field("virtual_abort", &inputs.virtualAbort);
     serializer.field("interrupt_mask", &inputs.interruptMask);
     serializer.field("warm_reset", &inputs.reset);
     serializer.field("corepo_reset", &inputs.powerOnReset);

@@ -209,7 +209,7 @@ bool CoreStateRuvel::failsTransaction(ExceptionKind kind)
     else
         transactions->failByInterrupt(masks[static_cast<std::uint32_t>(kind)]);
     if (kind == ExceptionKind::SError) { // it is taken afterwards
-        inputs.abort = true;
+        inputs.*errorTaken = true;
         signalsChanged();
     }
     return true;

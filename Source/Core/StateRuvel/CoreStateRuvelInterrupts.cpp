@@ -4,15 +4,18 @@
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
+#include "Memory/MemoryInterface.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
 // In PSTATE, and of SCR: whether Non-secure software can mask what goes to Monitor mode.
 constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
 constexpr unsigned fiqMaskable = 4, abortMaskable = 5;
+constexpr std::uint32_t unspecifiedError = 0x1400000; // a syndrome
 
 // The count at which a wait ends that should end at this one.
 std::uint64_t withError(std::uint64_t count, std::int32_t percent)
@@ -95,10 +98,40 @@ std::uint32_t CoreStateRuvel::executeWFET(std::uint64_t wanted)
     return outcome;
 }
 
-std::uint32_t CoreStateRuvel::getVirtualErrorSyndrome() const
+// One that didn't come with an access
+FaultInfo &CoreStateRuvel::describeError(FaultStatus status)
 {
-    constexpr std::uint32_t unspecified = 0x1400000;
-    return features.hasRasExtension ? static_cast<std::uint32_t>(vsesr) : unspecified;
+    memory->recordDebugEvent(0);
+    FaultInfo &fault = memory->faultInfo();
+    fault.status = status;
+    fault.isData = fault.isAsynchronous = true;
+    return fault;
+}
+
+std::uint32_t CoreStateRuvel::takeError()
+{
+    constexpr std::uint32_t hasOwnFormat = 1 << 24;
+    errorTaken = inputs.systemError ? &Inputs::systemError : &Inputs::abort;
+    if (std::exchange(inputs.systemError, false)) {
+        describeError(ABT_EXTERN);
+        return unspecifiedError;
+    }
+    inputs.abort = false;
+    memory->restoreFault();
+    const std::uint32_t syndrome = memory->faultInfo().getSyndrome(features.externalAbortTypePolicy);
+    return features.rasVersion >= 2 || syndrome & hasOwnFormat ? syndrome : 0;
+}
+
+std::uint32_t CoreStateRuvel::takeVirtualError()
+{
+    constexpr std::uint32_t virtualError = 1 << 8; // HCR_EL2.VSE
+    errorTaken = &Inputs::virtualAbort;
+    inputs.virtualAbort = false;
+    hcr.written.low &= ~virtualError;
+    applyHCR();
+    const std::uint32_t syndrome = features.hasRasExtension ? static_cast<std::uint32_t>(vsesr) : unspecifiedError;
+    describeError(ABT_EXTERN_VIRTUAL).virtualSyndrome = syndrome;
+    return syndrome;
 }
 
 // Errors that EL3 takes are no business of the levels below.
@@ -129,21 +162,18 @@ void CoreStateRuvel::writeVsesr(std::uint64_t value)
     vsesr = value & features.controlRegisters.vsesr.writable;
 }
 
+// AArch32 has the syndrome of an error as DFSR has it.
 void CoreStateRuvel::deferErrors()
 {
-    constexpr std::uint64_t deferred = 1u << 31;
-    constexpr std::uint32_t virtualError = 1 << 8; // HCR_EL2.VSE
+    constexpr std::uint64_t deferred = 1u << 31, reported = 0xD63F;
+    const auto report = [&](std::uint32_t syndrome, std::uint32_t level) {
+        return deferred | (registerWidthOfLevel(level) ? syndrome : memory->faultInfo().getFSR(features.externalAbortTypePolicy) & reported);
+    };
     traces->fire(CoreTrace::Esb, false, false);
-    if (inputs.abort && !ready.abort) {
-        inputs.abort = false;
-        disr = deferred;
-    }
-    if (pendingVirtualInterrupts().abort && !ready.virtualAbort) {
-        inputs.virtualAbort = false;
-        hcr.written.low &= ~virtualError;
-        applyHCR();
-        vdisr = deferred | vsesr;
-    }
+    if ((inputs.abort || inputs.systemError) && !ready.abort)
+        disr = report(takeError(), std::max<std::uint32_t>(currentLevelByte, 1)) & (features.controlRegisters.disr.writable | deferred);
+    if (pendingVirtualInterrupts().abort && !ready.virtualAbort)
+        vdisr = report(takeVirtualError(), 1);
 }
 
 // What waits, masked or not. The guest of a hypervisor sees its virtual interrupts instead of those that are routed away.
@@ -155,7 +185,7 @@ std::uint32_t CoreStateRuvel::readIsr() const
     const bool fiqIsUrgent = isGuest && fmo ? urgentVirtualFiq : urgentFiq, irqIsUrgent = isGuest && imo ? urgentVirtualIrq : urgentIrq;
     const bool fiq = isGuest && fmo ? forGuest.fiq : inputs.fiq || urgentFiq;
     const bool irq = isGuest && imo ? forGuest.irq : inputs.irq || urgentIrq;
-    const bool error = isGuest && amo ? forGuest.abort : inputs.abort;
+    const bool error = isGuest && amo ? forGuest.abort : inputs.abort || inputs.systemError;
     return fiq << 6 | irq << 7 | error << 8 | fiqIsUrgent << 9 | irqIsUrgent << 10;
 }
 
@@ -163,7 +193,7 @@ void CoreStateRuvel::evaluateInterrupts()
 {
     constexpr std::uint32_t fromHypervisor = 7 << 6; // HCR_EL2.VSE, VI and VF
     ready = {};
-    const bool anyWaits = inputs.fiq | inputs.irq | inputs.abort | inputs.virtualFiq | inputs.virtualIrq | inputs.virtualAbort
+    const bool anyWaits = inputs.fiq | inputs.irq | inputs.abort | inputs.systemError | inputs.virtualFiq | inputs.virtualIrq | inputs.virtualAbort
                           | inputs.nonMaskable.fiq | inputs.nonMaskable.irq | inputs.nonMaskable.virtualFiq | inputs.nonMaskable.virtualIrq;
     if (anyWaits || hcr.applied.low & fromHypervisor)
         evaluateWaitingInterrupts();
@@ -185,9 +215,12 @@ void CoreStateRuvel::evaluateWaitingInterrupts()
         const ExceptionRoute route = routeAsynchronous(scrFlags.irq, imo);
         ready.irq = evaluatePhysical(route, isMasked(urgent.irq, route.level, irqMasked), nonSecure && imo, EventSource::ExternalIrq);
     }
-    ready.abort = inputs.abort
-                  && evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked,
-                                      nonSecure && (amo || (scrFlags.ea && !hasBit(scr, abortMaskable))), EventSource::ExternalAbort);
+    if (inputs.abort || inputs.systemError) {
+        constexpr unsigned isNeverMasked = 20; // SCR_EL3.NMEA
+        const bool isForced = features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
+        ready.abort = evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked && !isForced,
+                                       nonSecure && (amo || (scrFlags.ea && !hasBit(scr, abortMaskable))), EventSource::ExternalAbort);
+    }
 
     if (!debugStateByte) {
         const VirtualInterrupts waiting = pendingVirtualInterrupts();
