@@ -255,6 +255,21 @@ TEST(Exceptions, ErrorsSayWhatIsKnownOfThem)
         }
 }
 
+// Whether firmware lets hypervisors use their second configuration register decides.
+TEST(Exceptions, HypervisorsCanMakeUpInterruptsThatGuestsCantMask)
+{
+    constexpr SysRegEncoding hcrxEL2{3, 4, 1, 2, 2};
+    constexpr std::uint64_t virtualIrq = 1 << 7 | 1 << 4, isNonMaskable = 1 << 7, hasCommonMask = 1ull << 61, allowsSecondRegister = 1ull << 38;
+    for (const bool isAllowed : {false, true}) {
+        LeveledProgram program({{hcrEL2, 1ull << 31 | virtualIrq}, {hcrxEL2, isNonMaskable}, {sctlrEL1, 0x30D00800 | hasCommonMask},
+                                {scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | (isAllowed ? allowsSecondRegister : 0)}});
+        program.exitWith(vectorsEL1 + fromSameLevel + 0x80, spsrEL1, 7, 1); // masked all the same
+        program.mov(5, 2);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-7", "1"}, {"has_nmi", "2"}}), isAllowed ? "1" : "2");
+    }
+}
+
 TEST(Exceptions, FirmwareCanHaveErrorsThatItCantMask)
 {
     constexpr std::uint64_t takesErrors = 1 << 3, neverMasked = 1 << 20, vector = vectorsEL3 + fromSameLevel + 0x180;

@@ -187,7 +187,8 @@ public:
     // The rules that access lists of AArch64 system registers are made of.
     RuvelAccessControls &accessControls() { return *controls; }
 
-    std::uint64_t getHcrxEl2() const { return hcrx; }
+    std::uint64_t getHcrxEl2() const { return hcrxWritten; }
+    std::uint64_t getHcrxInEffect() const { return hcrx; }
     void writeHcrxEl2(std::uint64_t value);
     // With the permissions that the operation needs where the core is.
     CacheOperation withWriteChecks(CacheOperation operation) const;
@@ -372,6 +373,7 @@ private:
     bool evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source);
     // The same for one that a hypervisor has for its guest.
     bool evaluateVirtual(bool masked, EventSource source);
+    decltype(Inputs::nonMaskable) nonMaskableInterrupts() const; // with those that a hypervisor makes up
     std::uint32_t takeError() override;
     std::uint32_t takeVirtualError() override;
     FaultInfo &describeError(FaultStatus status);
@@ -408,7 +410,8 @@ private:
     std::uint64_t rvbar = 0;
     std::uint64_t mdcrEL3 = 0;
     std::uint32_t sder = 0; // SDER32_EL3, SDER: would let Secure User mode be debugged
-    std::uint64_t hcrx = 0;
+    std::uint64_t hcrx = 0, hcrxWritten = 0; // the first one is 0 while firmware keeps EL2 from using the register
+    void applyHCRX();
     std::uint64_t vncr = 0;
     std::uint64_t accData = 0;
     std::uint64_t disr = 0, vdisr = 0, vsesr = 0;

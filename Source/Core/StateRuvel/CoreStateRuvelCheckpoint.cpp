@@ -127,7 +127,7 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     }
     if (features.hasEL2) {
         wide("hcr_el2", hcr.written);
-        serializer.field("hcrx_el2", &hcrx);
+        serializer.field("hcrx_el2", &hcrxWritten);
         if (features.hasVncrEL2)
             serializer.field("vncr_el2", &vncr);
         halves("sctlr_el2", "sctlr_el2_high", sctlr[HypBank]);

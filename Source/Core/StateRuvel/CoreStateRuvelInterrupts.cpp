@@ -67,6 +67,15 @@ bool CoreStateRuvel::isMasked(bool isNonMaskable, std::uint32_t level, bool ordi
     return ordinaryMask && !isNonMaskable;
 }
 
+decltype(CoreStateRuvel::Inputs::nonMaskable) CoreStateRuvel::nonMaskableInterrupts() const
+{
+    constexpr unsigned irq = 7, fiq = 8; // HCRX_EL2.VINMI and VFNMI
+    auto urgent = inputs.nonMaskable;
+    urgent.virtualIrq |= features.hasNmi && hasBit(hcr.applied, Hcr::VI) && hasBit(hcrx, irq);
+    urgent.virtualFiq |= features.hasNmi && hasBit(hcr.applied, Hcr::VF) && hasBit(hcrx, fiq);
+    return urgent;
+}
+
 bool CoreStateRuvel::evaluateVirtual(bool masked, EventSource source)
 {
     signalWfiWakeup(static_cast<std::uint32_t>(source));
@@ -181,7 +190,7 @@ std::uint32_t CoreStateRuvel::readIsr() const
 {
     const bool isGuest = isBelowEnabledEL2() && !isTgeSet();
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
-    const auto &[urgentFiq, urgentIrq, urgentVirtualFiq, urgentVirtualIrq] = inputs.nonMaskable;
+    const auto [urgentFiq, urgentIrq, urgentVirtualFiq, urgentVirtualIrq] = nonMaskableInterrupts();
     const bool fiqIsUrgent = isGuest && fmo ? urgentVirtualFiq : urgentFiq, irqIsUrgent = isGuest && imo ? urgentVirtualIrq : urgentIrq;
     const bool fiq = isGuest && fmo ? forGuest.fiq : inputs.fiq || urgentFiq;
     const bool irq = isGuest && imo ? forGuest.irq : inputs.irq || urgentIrq;
@@ -205,7 +214,7 @@ void CoreStateRuvel::evaluateWaitingInterrupts()
     const bool irqMasked = hasBit(cpsrWord, maskIrq) || inputs.interruptMask;
     const bool abortMasked = hasBit(cpsrWord, maskAborts);
 
-    const auto &urgent = inputs.nonMaskable;
+    const auto urgent = nonMaskableInterrupts();
     if (inputs.fiq || urgent.fiq) {
         const ExceptionRoute route = routeAsynchronous(scrFlags.fiq, fmo);
         ready.fiq = evaluatePhysical(route, isMasked(urgent.fiq, route.level, fiqMasked),

@@ -118,7 +118,15 @@ void CoreStateRuvel::writeHpfarEl2(std::uint64_t value)
 
 void CoreStateRuvel::writeHcrxEl2(std::uint64_t value)
 {
-    hcrx = mergeBits(hcrx, value, features.controlRegisters.hcrx.writable);
+    hcrxWritten = mergeBits(hcrxWritten, value, features.controlRegisters.hcrx.writable);
+    applyHCRX();
+    evaluateInterrupts();
+}
+
+void CoreStateRuvel::applyHCRX()
+{
+    constexpr unsigned isEnabled = 38; // SCR_EL3.HXEn
+    hcrx = features.hasEL3 && !hasBit(scr, isEnabled) ? 0 : hcrxWritten;
 }
 
 CacheOperation CoreStateRuvel::withWriteChecks(CacheOperation operation) const
@@ -128,7 +136,7 @@ CacheOperation CoreStateRuvel::withWriteChecks(CacheOperation operation) const
                                                                                : operation.hasAddress() && operation.function == CacheOperation::CleanInvalidate;
     if (features.checksMaintenance && isConcerned) {
         operation.checksStage1 = currentLevelByte == 0 && hasBit(currentSctlr, byKernel);
-        operation.checksStage2 = isBelowEnabledEL2() && hasBit(hcrx, byHypervisor);
+        operation.checksStage2 = isBelowEnabledEL2() && hasBit(hcrxWritten, byHypervisor);
     }
     const bool discards = operation.side == CacheOperation::Data && operation.hasAddress() && operation.function == CacheOperation::Invalidate;
     operation.isWatched = discards && (isAArch64State() || features.debug.watchesMaintenanceInAArch32);
@@ -182,6 +190,7 @@ std::uint64_t CoreStateRuvel::readReseededRandomNumber()
 
 void CoreStateRuvel::applySCR()
 {
+    applyHCRX();
     CoreStateAR::applySCR();
     if (memory) {
         memory->setLevelWidth(2, isEL2AArch64());

@@ -74,7 +74,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     mdcrEL3 = mergeBits(registers.mdcrEL3.value, mdcrEL3, kept);
     hdcr.written = mergeBits(registers.mdcrEL2.value, hdcr.written, kept);
 
-    hcrx = registers.hcrx.value;
+    hcrxWritten = registers.hcrx.value;
     vncr = 0;
     accData = registers.accdata.value;
     if (fineGrainedTraps)

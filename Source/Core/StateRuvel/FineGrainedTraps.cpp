@@ -47,7 +47,7 @@ private:
     AccessOutcome check(Register reg) const
     {
         constexpr unsigned exemptsWithoutSlowAccesses = 4; // HCRX_EL2.FGTnXS
-        const bool isFree = reg == None || (isExempt && hasBit(traps.core.getHcrxEl2(), exemptsWithoutSlowAccesses));
+        const bool isFree = reg == None || (isExempt && hasBit(traps.core.getHcrxInEffect(), exemptsWithoutSlowAccesses));
         return !isFree && traps.isTrapped(reg, bit) ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed;
     }
 
