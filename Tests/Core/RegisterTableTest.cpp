@@ -152,7 +152,7 @@ TEST(RegisterTable, ABarrierNotesTheErrorThatIsMasked)
     EXPECT_EQ(core.read(disrEL1), 0u);
     core.state.signalAsserted(CoreSignal::SystemError);
     core.state.deferErrors();
-    EXPECT_EQ(core.read(disrEL1), 1u << 31);
+    EXPECT_EQ(core.read(disrEL1), 0x81400000) << "noted, with a syndrome of its own";
     core.write(disrEL1, 0);
     core.state.deferErrors();
     EXPECT_EQ(core.read(disrEL1), 0u) << "the error has been noted";
