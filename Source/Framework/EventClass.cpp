@@ -13,6 +13,7 @@ KQEventFieldType::KQEventFieldType(EventSourceBase &source, std::uint32_t index,
     : source(source), index(index), name(field.name), description(field.description), kind(field.kind), size(field.size),
       maxSize(field.maxSize ? field.maxSize : field.size)
 {
+    enumValues.reserve(field.names.size());
     for (const auto &[value, valueName] : field.names)
         addEnumValue(value, valueName);
 }
@@ -26,13 +27,27 @@ bool KQEventFieldType::addEnumValue(std::uint32_t value, const char *valueName)
     return true;
 }
 
+void KQEventFieldType::completeEnumValues() const
+{
+    if (addMissing)
+        std::exchange(addMissing, nullptr)();
+}
+
+std::uint32_t KQEventFieldType::GetNumEnumValues() const
+{
+    completeEnumValues();
+    return enumValues.size();
+}
+
 EnumName KQEventFieldType::GetEnumValue(std::uint32_t position) const
 {
+    completeEnumValues();
     return {enumValues[position].first, enumValues[position].second.c_str()};
 }
 
 const char *KQEventFieldType::FindEnumName(std::uint32_t value) const
 {
+    completeEnumValues();
     auto place = std::lower_bound(enumValues.begin(), enumValues.end(), value, [](const auto &entry, std::uint32_t wanted) { return entry.first < wanted; });
     return place != enumValues.end() && place->first == value ? place->second.c_str() : nullptr;
 }

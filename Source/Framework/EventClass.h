@@ -2,6 +2,9 @@
 
 #include "Framework/EventSource.h"
 
+#include <functional>
+#include <utility>
+
 namespace kq {
 
 class KQEventFieldType final : public Vrex::v1::EventFieldType {
@@ -10,29 +13,34 @@ public:
 
     Vrex::v1::TraceSource *GetSource() const override { return &source; }
     std::uint32_t GetIndex() const override { return index; }
-    const char *GetName() const override { return name.c_str(); }
-    const char *GetDescription() const override { return description.c_str(); }
+    const char *GetName() const override { return name; }
+    const char *GetDescription() const override { return description; }
     FieldKind GetKind() const override { return kind; }
     std::uint16_t GetSize() const override { return size; }
     std::uint16_t GetMaxSize() const override { return maxSize; }
-    std::uint32_t GetNumEnumValues() const override { return enumValues.size(); }
+    std::uint32_t GetNumEnumValues() const override;
     EnumName GetEnumValue(std::uint32_t position) const override;
     const char *FindEnumName(std::uint32_t value) const override;
 
     // False when the value has a name.
     bool addEnumValue(std::uint32_t value, const char *valueName);
+    // Called when somebody first asks for names, to add them.
+    void addEnumValuesLater(std::function<void()> add) { addMissing = std::move(add); }
 
     // What a record needs for the field.
     std::uint32_t valueCount() const { return size == 16 ? 2 : 1; }
     std::uint32_t recordSize() const { return size ? size : sizeof(std::uint16_t) + maxSize; }
 
 private:
+    void completeEnumValues() const;
+
     EventSourceBase &source;
     const std::uint32_t index;
-    const std::string name, description;
+    const char *const name, *const description; // constants of the table that the field's row is in
     const FieldKind kind;
     const std::uint16_t size, maxSize;
     std::vector<std::pair<std::uint32_t, std::string>> enumValues; // by value
+    mutable std::function<void()> addMissing;
 };
 
 // A subscription to some fields of a source.

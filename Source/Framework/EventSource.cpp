@@ -32,6 +32,11 @@ bool EventSourceBase::addFieldEnumValue(std::uint32_t field, std::uint32_t value
     return field < fields.size() && fields[field]->addEnumValue(value, valueName);
 }
 
+void EventSourceBase::addFieldEnumValuesLater(std::uint32_t field, std::function<void()> add)
+{
+    fields[field]->addEnumValuesLater(std::move(add));
+}
+
 std::uint32_t EventSourceBase::GetNumFields() const
 {
     return fields.size();

@@ -2,6 +2,7 @@
 
 #include "Framework/TraceInterface.h"
 
+#include <functional>
 #include <initializer_list>
 #include <memory>
 #include <span>
@@ -83,6 +84,8 @@ public:
     }
     // False when the field doesn't exist or the value has a name.
     bool addFieldEnumValue(std::uint32_t field, std::uint32_t value, const char *valueName);
+    // For many names: the function is called when somebody first asks for them, and adds them then. The field must exist.
+    void addFieldEnumValuesLater(std::uint32_t field, std::function<void()> add);
 
     void setName(std::string newName) { name = std::move(newName); }
     void setDescription(std::string newDescription) { description = std::move(newDescription); }

@@ -437,6 +437,13 @@ TEST(Exceptions, TraceToolsSeeAccessesToTheProcessorState)
     const std::vector<Access> expected{{daif.key(), 0x3C0}, {daif.key(), 0x3C0}, {nzcv.key(), 5ull << 28}};
     ASSERT_GE(accesses.size(), expected.size());
     EXPECT_EQ(std::vector(accesses.end() - static_cast<std::ptrdiff_t>(expected.size()), accesses.end()), expected);
+    // Numbers have names: of registers in the table, and of those that the core keeps itself.
+    for (const char *const field : {"REGNUM", "REGNUM_PHYS"}) {
+        const auto &numbers = *registry.FindTraceSource("SYSREG_READ64")->FindField(field);
+        EXPECT_STREQ(numbers.FindEnumName(nzcv.key()), "NZCV");
+        EXPECT_STREQ(numbers.FindEnumName(vbarEL1.key()), "VBAR_EL1");
+        EXPECT_GT(numbers.GetNumEnumValues(), 300u);
+    }
 }
 
 TEST(Exceptions, SoftwareWaitsForTheResetThatItAsksFor)

@@ -67,11 +67,13 @@ void RegisterAccessTraces::publish(kq::ComponentTrace &registry, bool hasRealms)
         registry.addTraceSource(source);
 }
 
-void RegisterAccessTraces::nameRegister(std::uint32_t key, const std::string &name)
+void RegisterAccessTraces::setRegisterNames(const std::function<void(const NameRegister &)> &nameAll)
 {
     for (kq::EventSourceBase *source : {&sysregWrite64, &sysregRead64}) {
-        for (std::uint32_t field : {0, 1})
-            source->addFieldEnumValue(field, key, name.c_str());
+        for (const std::uint32_t field : {0, 1})
+            source->addFieldEnumValuesLater(field, [=] {
+                nameAll([=](std::uint32_t key, const std::string &name) { source->addFieldEnumValue(field, key, name.c_str()); });
+            });
     }
 }
 

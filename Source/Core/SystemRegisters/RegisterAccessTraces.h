@@ -10,8 +10,9 @@ public:
     RegisterAccessTraces();
 
     void publish(kq::ComponentTrace &registry, bool hasRealms);
-    // Registers are traced by number; this gives the number a name.
-    void nameRegister(std::uint32_t key, const std::string &name);
+    // Registers are traced by number. Once somebody asks for the names, the function is called to give each number its own.
+    using NameRegister = std::function<void(std::uint32_t key, const std::string &name)>;
+    void setRegisterNames(const std::function<void(const NameRegister &)> &nameAll);
 
     // What all sources report of an access: the bank, the security state and the core.
     struct Access {

@@ -86,10 +86,12 @@ static constexpr std::pair<SysRegEncoding, const char *> savedState[] = {
 
 void SysCoproc::publishTraceSources(kq::ComponentTrace &registry)
 {
-    for (const auto &[encoding, name] : savedState)
-        traces.nameRegister(encoding.key(), name);
-    for (auto &[key, reg] : registers)
-        traces.nameRegister(key, reg->getName());
+    traces.setRegisterNames([this](const RegisterAccessTraces::NameRegister &nameRegister) {
+        for (const auto &[encoding, name] : savedState)
+            nameRegister(encoding.key(), name);
+        for (const auto &[key, reg] : registers)
+            nameRegister(key, reg->getName());
+    });
     traces.publish(registry, core->features.hasRealmManagement);
     traces.sysregRead64.addActiveFlag(&areReadsTraced);
     traces.sysregWrite64.addActiveFlag(&areWritesTraced);
