@@ -25,10 +25,16 @@ void dumpNames(const std::vector<T *> &connectors, const char *what)
         std::cout << "    " << connector->getHierarchicalName() << '\n';
 }
 
+const std::string *firstName()
+{
+    static const std::string name = "(unused connector)";
+    return &name;
+}
+
 } // namespace
 
 ConnectorBase::ConnectorBase(Dispatcher *dispatcher)
-    : Connectable("(unused connector)"), target{this, dispatcher(Dispatch::RefreshAndCall)}, dispatcher(dispatcher)
+    : Connectable(firstName()), target{this, dispatcher(Dispatch::RefreshAndCall)}, dispatcher(dispatcher)
 {
 }
 
@@ -138,6 +144,8 @@ void PeerConnectorBase::disconnectAll()
 
 const std::vector<Callable> &PeerConnectorBase::activeBehaviours()
 {
+    if (peers.empty())
+        return bindings;
     if (!group) {
         auto *made = new Group;
         join(*made);

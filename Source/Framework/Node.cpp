@@ -17,7 +17,7 @@ std::string Node::getTypeName() const
 
 std::string Node::getHierarchicalName() const
 {
-    return parent ? parent->getHierarchicalName() + "." + name : name;
+    return parent ? parent->getHierarchicalName() + "." + *name : *name;
 }
 
 std::string indexedName(const std::string &name, std::uint32_t index)

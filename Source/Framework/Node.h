@@ -8,13 +8,19 @@ namespace kq {
 // Whatever has a name and a place in the component tree: components, ports and connectors.
 class Node {
 public:
-    explicit Node(std::string name) : name(std::move(name)) {}
+    explicit Node(std::string name) : ownName(std::move(name)) {}
+    // Ports and connectors are made by the thousand, and named later if at all: until then they share a text, which must live longer.
+    explicit Node(const std::string *sharedName) : name(sharedName) {}
     virtual ~Node() = default;
     Node(const Node &) = delete;
     Node &operator=(const Node &) = delete;
 
-    const std::string &getName() const { return name; }
-    void setName(const std::string &newName) { name = newName; }
+    const std::string &getName() const { return *name; }
+    void setName(const std::string &newName)
+    {
+        ownName = newName;
+        name = &ownName;
+    }
     // The run-time class of the object.
     std::string getTypeName() const;
 
@@ -26,7 +32,8 @@ public:
 
 private:
     Node *parent = nullptr;
-    std::string name;
+    std::string ownName;
+    const std::string *name = &ownName;
 };
 
 // "irq" and 3 give "irq[3]".

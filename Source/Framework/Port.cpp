@@ -31,13 +31,20 @@ void callIfBound(PeerConnector<void()> &notifier)
     std::exit(1);
 }
 
+const std::string *firstName()
+{
+    static const std::string name = "(unpublished port)";
+    return &name;
+}
+
 } // namespace
 
-Port::Port() : Connectable("(unpublished port)")
+Port::Port() : Connectable(firstName())
 {
-    portConnectionChanging.setName("portConnectionChanging");
+    static const std::string changing = "portConnectionChanging", changed = "portConnectionChanged";
+    portConnectionChanging.setName(changing);
     portConnectionChanging.setParent(this);
-    portConnectionChanged.setName("portConnectionChanged");
+    portConnectionChanged.setName(changed);
     portConnectionChanged.setParent(this);
 }
 

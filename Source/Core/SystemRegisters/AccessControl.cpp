@@ -8,8 +8,12 @@ SystemRegisterAccessList::SystemRegisterAccessList(std::initializer_list<SystemR
 
 void SystemRegisterAccessList::add(SystemRegisterAccessControl *rule)
 {
-    if (rule)
-        controls.push_back(rule);
+    if (!rule)
+        return;
+    constexpr std::size_t common = 4; // most registers have no more
+    if (controls.empty())
+        controls.reserve(common);
+    controls.push_back(rule);
 }
 
 template <class Check>
