@@ -11,6 +11,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <typeinfo>
 #include <utility>
 #include <vector>
 
@@ -89,6 +90,9 @@ public:
     template <class Unit>
     Unit *find() const
     {
+        for (const auto &unit : units) // mostly enough, and much faster than to try casts
+            if (typeid(*unit) == typeid(Unit))
+                return dynamic_cast<Unit *>(unit.get());
         for (const auto &unit : units)
             if (const auto found = dynamic_cast<Unit *>(unit.get()))
                 return found;
