@@ -541,7 +541,7 @@ void VMSA::setPartitions(const qx::PartitionSource &source)
 
 // --- Translation
 
-MappingRequest VMSA::currentRequest()
+inline MappingRequest VMSA::currentRequest()
 {
     return {.exceptionLevel = static_cast<std::uint8_t>(currentExceptionLevel()),
             .securityState = static_cast<std::uint8_t>(currentSecurityState()),
