@@ -6,23 +6,12 @@
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
 
-#include <array>
 #include <utility>
 #include <xmmintrin.h>
 
 using namespace x64;
 
 namespace {
-
-// The host register's number by that of the guest's
-constexpr std::uint8_t notPinned = 0xff;
-constexpr auto pinnedHosts = [] {
-    std::array<std::uint8_t, 31> hosts;
-    hosts.fill(notPinned);
-    for (const PinnedRegister &pinned : pinnedRegisters)
-        hosts[pinned.number] = pinned.host.number;
-    return hosts;
-}();
 
 // Translated code has floating-point modes and flags of its own; the host program finds its own again.
 class HostFloatingPoint {
@@ -187,28 +176,6 @@ void Compiler::unsupportedOperation(const char *)
 
 // --- Guest registers
 
-std::optional<HostRegister> Compiler::pinnedHost(Reg reg) const
-{
-    const std::size_t number = reg.id - (isA64() ? guest::x0 : guest::r0);
-    if (number >= pinnedHosts.size() || pinnedHosts[number] == notPinned)
-        return {};
-    return HostRegister{pinnedHosts[number], 8};
-}
-
-HostRegister Compiler::source(Reg from, HostRegister scratch)
-{
-    if (const auto host = pinnedHost(from))
-        return host->as(scratch.size);
-    load(scratch, from);
-    return scratch;
-}
-
-HostRegister Compiler::destination(Reg to, HostRegister scratch) const
-{
-    const auto host = pinnedHost(to);
-    return host ? host->as(scratch.size) : scratch;
-}
-
 void Compiler::load(HostRegister to, Reg from)
 {
     if (const auto host = pinnedHost(from))
@@ -226,7 +193,7 @@ void Compiler::load(HostRegister to, Reg from)
     state.emitLoadRegisterExtended(code, to, from.id, to.size == 8 ? Extend::None : Extend::ZeroWord);
 }
 
-void Compiler::store(Reg to, HostRegister from)
+void Compiler::move(Reg to, HostRegister from)
 {
     if (guest::isStackPointer(to.id))
         known.isStackAligned = false;
@@ -401,8 +368,12 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     isConditional = looksAtTime = isAccessTraced = false;
     // Only the targets of branches can be entered; who comes to another place gets a translation that begins there.
     const bool isEntered = singleInstruction || holder->isBranchTarget(address);
-    if (mode == InstCompileMode::EntryPoint && !isEntered)
-        return;
+    if (isEntered || mode != InstCompileMode::EntryPoint)
+        enterInstruction(mode, validity, isEntered);
+}
+
+void Compiler::enterInstruction(InstCompileMode mode, BranchTargetValidity validity, bool isEntered)
+{
     if (isEntered || validity != BranchTargetValidity::NotChecked)
         forget();
     const std::uint8_t *entry = nullptr;
@@ -417,10 +388,10 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     }
     if (singleInstruction)
         return;
-    holder->recordInstruction(address, mode == InstCompileMode::EntryPoint ? entry : nullptr);
+    holder->recordInstruction(currentPc, mode == InstCompileMode::EntryPoint ? entry : nullptr);
     // What can't be fetched is executed by the run loop, which raises the fault.
     if (mode == InstCompileMode::StraddlesLine || mode == InstCompileMode::FetchFailed)
-        exitToAddress(address);
+        exitToAddress(currentPc);
 }
 
 // Code from elsewhere brings other host flags.

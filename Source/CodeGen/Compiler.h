@@ -448,12 +448,34 @@ private:
     //
     // Some have a host register of their own: operations read it in place, and leave their results there at once. The scratch
     // register, which the two return otherwise, is loaded with a source; a result in a destination still goes to store().
-    HostRegister source(Reg from, HostRegister scratch);
-    HostRegister destination(Reg to, HostRegister scratch) const;
-    std::optional<HostRegister> pinnedHost(Reg) const;
+    HostRegister source(Reg from, HostRegister scratch)
+    {
+        if (const auto host = pinnedHost(from))
+            return host->as(scratch.size);
+        load(scratch, from);
+        return scratch;
+    }
+    HostRegister destination(Reg to, HostRegister scratch) const
+    {
+        const auto host = pinnedHost(to);
+        return host ? host->as(scratch.size) : scratch;
+    }
+    std::optional<HostRegister> pinnedHost(Reg reg) const
+    {
+        const std::size_t number = reg.id - (isA64() ? guest::x0 : guest::r0);
+        if (number >= pinnedHosts.size() || pinnedHosts[number] == notPinned)
+            return {};
+        return HostRegister{pinnedHosts[number], 8};
+    }
     void load(HostRegister to, Reg from);
     // In AArch32, a calculation that writes the PC branches.
-    void store(Reg to, HostRegister from);
+    void store(Reg to, HostRegister from)
+    {
+        const auto host = pinnedHost(to);
+        if (!host || host->number != from.number || tracesRegisters)
+            move(to, from);
+    }
+    void move(Reg to, HostRegister from); // unless the result is there already
     void storeMoved(Reg, HostRegister sum, std::int32_t distance); // from where the register was
     bool isA64() const { return instructionSet == InstructionSet::A64; }
     bool isT32() const { return instructionSet == InstructionSet::T32 || instructionSet == InstructionSet::Kestrix; }
@@ -793,6 +815,7 @@ private:
     // Where code from elsewhere enters the instruction; null for a single one, which looks itself.
     const std::uint8_t *checkBranchTarget(BranchTargetValidity);
     const std::uint8_t *enterWithHostFlags();
+    void enterInstruction(InstCompileMode mode, BranchTargetValidity validity, bool isEntered);
 
     const InstructionSet instructionSet;
     CoreState &state;

@@ -5,14 +5,6 @@ StreamAllocator::~StreamAllocator()
     releaseAll();
 }
 
-StreamAllocator::Room StreamAllocator::currentChunk(Stream stream)
-{
-    const Chunks &chunks = streams[stream];
-    if (!chunks.position)
-        return {};
-    return {chunks.position, chunks.blocks.back() + BlockAllocator::blockSize};
-}
-
 StreamAllocator::Room StreamAllocator::newChunk(Stream stream)
 {
     std::uint8_t *block = blocks->allocate();
@@ -37,7 +29,8 @@ void StreamAllocator::releaseStream(Stream stream)
     Chunks &chunks = streams[stream];
     for (std::uint8_t *block : chunks.blocks)
         blocks->release(block);
-    chunks = {};
+    chunks.blocks.clear();
+    chunks.position = nullptr;
 }
 
 void StreamAllocator::releaseAll()

@@ -30,7 +30,13 @@ public:
     void setBlockAllocator(BlockAllocator *allocator) { blocks = allocator; }
 
     // Asked when a translation starts to write.
-    virtual Room currentChunk(Stream stream);
+    Room currentChunk(Stream stream) const
+    {
+        const Chunks &chunks = streams[stream];
+        if (!chunks.position)
+            return {};
+        return {chunks.position, chunks.blocks.back() + BlockAllocator::blockSize};
+    }
     Room newChunk(Stream stream);
     // The code written so far ends here.
     void commit(Stream stream, std::uint8_t *end);

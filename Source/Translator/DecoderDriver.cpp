@@ -36,6 +36,7 @@ bool isLoadExclusive(InstructionSet set, std::uint64_t opcode)
 DecoderDriver::DecoderDriver(CoreState &coreState, Decoder &decoder, DecodeContext &pages,
                              std::unique_ptr<OpTranslator> translator)
     : coreState(coreState)
+    , ruvel(coreState.asCoreStateRuvel())
     , decoder(decoder)
     , pages(pages)
     , translator(std::move(translator))
@@ -111,6 +112,9 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     coreState.traces->fire(CoreTrace::StartCompile, start);
     if (holder.guestCode)
         holder.branchTargets = findBranchTargets(decoder.getInstructionSet(), holder.guestCode->bytes.data());
+    const bool hasWords = holder.guestCode && decoder.fetchGranule() == sizeof(std::uint32_t) && !holder.guestCode->latency;
+    words = hasWords && !(ruvel && ruvel->hasBigEndianCode) ? holder.guestCode : nullptr;
+    instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
     decoder.beginTranslation(*translator, *this, captureState(false));
     translator->beginTranslation(holder, false);
     pendingBlocks.assign(1, start);
@@ -124,6 +128,7 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     decoder.finishTranslation();
     holder.isBeingWritten = false;
     current = nullptr;
+    words = nullptr;
     coreState.traces->fire(CoreTrace::EndCompile, statistics.instructions, statistics.fetchFailures, statistics.pageEnds, statistics.straddles,
                            statistics.ends);
 }
@@ -191,7 +196,6 @@ void DecoderDriver::noteContinuation(TranslationHolder &holder)
 // The same both ways
 std::uint64_t DecoderDriver::inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const
 {
-    const CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
     return ruvel && ruvel->hasBigEndianCode ? __builtin_bswap64(value) >> (64 - 8 * bytes) : value;
 }
 
@@ -209,25 +213,34 @@ bool DecoderDriver::read(FetchRequest &request)
 
 bool DecoderDriver::fetch(std::uint64_t address)
 {
+    instruction.address = address;
+    if (words && current->contains(address))
+        instruction.opcode = words->fetchWord(address);
+    else if (!fetchParts())
+        return false;
+    measureInstruction();
+    return true;
+}
+
+bool DecoderDriver::fetchParts()
+{
     const std::uint32_t granule = decoder.fetchGranule();
-    FetchRequest first{.address = address, .size = granule};
+    FetchRequest first{.address = instruction.address, .size = granule};
     if (!read(first))
         return false;
-    instruction.address = address;
     instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(static_cast<std::uint32_t>(first.value)));
     if (isJoinedWithNext(first.value))
         instruction.size = 2 * granule;
     instruction.opcode = first.value;
+    instruction.firstPartNonSecure = first.nonSecure;
     std::uint64_t time = first.time;
     if (instruction.size > granule) {
-        FetchRequest second{.address = address + granule, .size = instruction.size - granule};
+        FetchRequest second{.address = instruction.address + granule, .size = instruction.size - granule};
         if (!read(second))
             return false;
         instruction.opcode |= second.value << 8 * granule;
         time += second.time;
     }
-    measureInstruction();
-    instruction.firstPartNonSecure = first.nonSecure;
     if (time)
         coreState.memory->getMemorySystem()->coreCallback()->consumeTicks(time);
     return true;
@@ -236,7 +249,6 @@ bool DecoderDriver::fetch(std::uint64_t address)
 bool DecoderDriver::isJoinedWithNext(std::uint64_t unit) const
 {
     constexpr std::uint64_t ifThen = 0xBF08, anyCondition = 0xF0;
-    const CoreStateRuvel *const ruvel = coreState.asCoreStateRuvel();
     return decoder.fetchGranule() == 2 && (unit & ~anyCondition) == ifThen && ruvel && ruvel->isItDisabled() && coreState.unpredictablePolicy && coreState.unpredictablePolicy->joinsIfThenWithNext();
 }
 

@@ -10,6 +10,7 @@
 
 class CompileContext;
 class CoreState;
+class CoreStateRuvel;
 class DecodeContext;
 class InstructionPatches;
 class OpTranslator;
@@ -45,6 +46,7 @@ private:
     void runAlone(const TranslationHolder &code);
     TranslationHolder &findKept(bool isGuarded);
     bool fetch(std::uint64_t address);
+    bool fetchParts(); // of the instruction, as the instruction set has them
     bool isJoinedWithNext(std::uint64_t unit) const; // an IT instruction
     std::uint64_t inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const;
     bool read(FetchRequest &request); // mostly from the page that is being translated
@@ -63,6 +65,7 @@ private:
     void noteCases(std::span<const DecodeCaseReport> cases) override;
 
     CoreState &coreState;
+    const CoreStateRuvel *const ruvel; // the same, or null
     Decoder &decoder;
     DecodeContext &pages;
     std::unique_ptr<OpTranslator> translator;
@@ -85,6 +88,7 @@ private:
     TranslationHolder singleCode;
     std::array<std::unique_ptr<KeptInstruction>, 64> kept; // in places that their addresses choose
     TranslationHolder *current = nullptr;     // gets the code that is being translated
+    TranslationHolder::GuestCode *words = nullptr; // of that page, if each is an instruction just as it stands there
     std::vector<std::uint64_t> pendingBlocks; // begin in the same page
     DecodedInst &instruction;                 // the decoder's
     InstructionPatches *const patches;        // null for most products

@@ -1,27 +1,22 @@
 #include "Translator/DelayedOpEmitter.h"
 
-void DelayedOpEmitter::reset()
+void *DecoderArena::allocateElsewhere(std::size_t size)
 {
-    check.reset();
-    condition.reset();
-    main.reset();
-    skip.reset();
-    epilogue.reset();
-    checksBeforeCondition = conditionBeforeChecks = false;
-    arena.clear();
+    return overflow.emplace_back(std::make_unique<std::byte[]>(size)).get();
 }
 
-void DelayedOpEmitter::emitInstruction(OpEmitter &emitter, std::uint32_t order)
+void DecoderArena::releaseOverflow()
 {
-    if (condition.empty()) {
-        check.emit(emitter);
-        main.emit(emitter);
-        skip.clearOperations(); // but branches may lead there
-        skip.emit(emitter);
-        epilogue.emit(emitter);
-        return;
-    }
+    overflow.clear();
+}
 
+void OpGroup::emitOperations(OpEmitter &emitter)
+{
+    forEach([&](DelayedOpEmission &emission) { emission.emit(emitter); });
+}
+
+void DelayedOpEmitter::emitConditionalInstruction(OpEmitter &emitter, std::uint32_t order)
+{
     // The two orders without and the two with traps on the failed path differ in the lowest bit.
     if (checksBeforeCondition)
         order |= 1;

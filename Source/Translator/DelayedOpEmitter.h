@@ -62,7 +62,7 @@ public:
     {
         used = 0;
         if (!overflow.empty())
-            overflow.clear();
+            releaseOverflow();
     }
 
     CGLabel &makeLabel() { return labels.emplace_back(); }
@@ -73,9 +73,11 @@ private:
     void *allocate(std::size_t size)
     {
         if (size > sizeof buffer - used)
-            return overflow.emplace_back(std::make_unique<std::byte[]>(size)).get();
+            return allocateElsewhere(size);
         return buffer + std::exchange(used, used + size);
     }
+    void *allocateElsewhere(std::size_t size);
+    void releaseOverflow();
 
     static constexpr std::size_t alignment = alignof(std::max_align_t);
     alignas(alignment) std::byte buffer[8192];
@@ -95,7 +97,7 @@ public:
     }
     bool empty() const { return !head; }
     DelayedOpEmission *first() const { return head; }
-    void clearOperations() { head = last = nullptr; }
+    void clearOperations() { head = nullptr; }
 
     // Marks where the group's code begins.
     CGLabel &entryLabel() { return *(label ? label : label = &arena.makeLabel()); }
@@ -111,20 +113,23 @@ private:
 
     void append(DelayedOpEmission *emission)
     {
-        (last ? last->next : head) = emission;
+        (head ? last->next : head) = emission;
         last = emission;
     }
     void emit(OpEmitter &emitter)
     {
         if (label && !label->isBound())
             emitter.placeLabel(*label);
-        forEach([&](DelayedOpEmission &emission) { emission.emit(emitter); });
+        if (head)
+            emitOperations(emitter);
     }
-    void reset() { head = last = nullptr, label = nullptr; }
+    void emitOperations(OpEmitter &emitter);
+    void reset() { head = nullptr, label = nullptr; }
 
     DecoderArena &arena;
-    DelayedOpEmission *head = nullptr, *last = nullptr;
+    DelayedOpEmission *head = nullptr;
     CGLabel *label = nullptr;
+    DelayedOpEmission *last = nullptr; // while there is a first one
 };
 
 // The operations of the instruction that is being decoded, in groups that cores put in different orders.
@@ -138,8 +143,26 @@ public:
         ChecksFirstTrapsTaken,       // ... or taken
     };
 
-    void reset();
-    void emitInstruction(OpEmitter &emitter, std::uint32_t order);
+    void reset()
+    {
+        check.reset();
+        condition.reset();
+        main.reset();
+        skip.reset();
+        epilogue.reset();
+        checksBeforeCondition = conditionBeforeChecks = false;
+        arena.clear();
+    }
+    void emitInstruction(OpEmitter &emitter, std::uint32_t order)
+    {
+        if (!condition.empty())
+            return emitConditionalInstruction(emitter, order);
+        check.emit(emitter);
+        main.emit(emitter);
+        skip.clearOperations(); // but branches may lead there
+        skip.emit(emitter);
+        epilogue.emit(emitter);
+    }
 
     // In the order in which modifiers see them.
     template <class Visit> void forEach(Visit &&visit)
@@ -158,4 +181,7 @@ public:
     // Set by modifiers, for this instruction only.
     bool checksBeforeCondition = false;
     bool conditionBeforeChecks = false;
+
+private:
+    void emitConditionalInstruction(OpEmitter &emitter, std::uint32_t order);
 };

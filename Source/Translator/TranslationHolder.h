@@ -84,16 +84,24 @@ public:
         void fetch(FetchRequest &request)
         {
             const std::size_t unit = unitOf(request.address);
-            std::uint16_t halfwords[2] = {};
-            std::memcpy(&halfwords[0], &bytes[unit * unitSize], unitSize);
-            fetched[unit] = true;
             if (request.size > unitSize) {
-                std::memcpy(&halfwords[1], &bytes[(unit + 1) * unitSize], unitSize);
-                fetched[unit + 1] = true;
+                request.value = fetchWord(request.address);
+            } else {
+                std::uint16_t halfword;
+                std::memcpy(&halfword, &bytes[unit * unitSize], sizeof halfword);
+                fetched[unit] = true;
+                request.value = halfword;
             }
-            request.value = halfwords[0] | std::uint32_t{halfwords[1]} << 16;
             request.nonSecure = isNonSecure;
             request.time = latency * request.size;
+        }
+        std::uint32_t fetchWord(std::uint64_t address)
+        {
+            const std::size_t unit = unitOf(address);
+            fetched[unit] = fetched[unit + 1] = true;
+            std::uint32_t word;
+            std::memcpy(&word, &bytes[unit * unitSize], sizeof word);
+            return word;
         }
     };
     GuestCode *guestCode = nullptr; // while it is at hand

@@ -2,6 +2,8 @@
 
 #include "HostCode/HostOperands.h"
 
+#include <array>
+
 // General registers of the guest that translated code keeps in host registers, the same in all blocks: those that programs
 // use most. The core state has their values only while translated code calls C++ through CoreStateEmitters, or isn't running.
 struct PinnedRegister {
@@ -12,3 +14,13 @@ struct PinnedRegister {
 inline constexpr PinnedRegister pinnedRegisters[] = {
     {0, x64::r15}, {1, x64::rdi}, {2, x64::r14}, {3, x64::r13}, {4, x64::rsi},
 };
+
+// The number of the host register by that of the guest's
+inline constexpr std::uint8_t notPinned = 0xff;
+inline constexpr auto pinnedHosts = [] {
+    std::array<std::uint8_t, 31> hosts;
+    hosts.fill(notPinned);
+    for (const PinnedRegister &pinned : pinnedRegisters)
+        hosts[pinned.number] = pinned.host.number;
+    return hosts;
+}();
