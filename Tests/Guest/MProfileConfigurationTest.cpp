@@ -73,6 +73,31 @@ TEST(MProfileConfiguration, LocksRegisters)
     }
 }
 
+TEST(MProfileConfiguration, SlowsInstructions)
+{
+    setenv("KORVEX_DISABLE_TA", "0", 1); // cores have a time of their own
+    constexpr std::uint32_t control = space + 0x10, reload = space + 0x14, current = space + 0x18, start = 0xFFFFFF;
+    const auto timeOf = [&](const char *model, const host::Settings &settings) {
+        MProfileProgram program;
+        program.write(reload, start);
+        program.write(current, 0);
+        program.write(control, 5);
+        program.mov(1, 1000);
+        program.code({0x3901, 0xD1FD}); // subs r1, #1; bne
+        program.read(0, current);
+        program.mov(1, start);
+        program.code({0x1A08, 0x0A00}); // subs r0, r1, r0; lsrs r0, #8
+        program.exit(0);
+        return std::stoul(program.run(model, settings));
+    };
+    for (const char *model : {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko"}) {
+        EXPECT_EQ(timeOf(model, {}), 2000 >> 8) << model;
+        EXPECT_EQ(timeOf(model, {{"cpi_mul", "9"}}), 18000 >> 8) << model;
+        EXPECT_EQ(timeOf(model, {{"cpi_mul", "9"}, {"cpi_div", "2"}}), 9000 >> 8) << model;
+    }
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 TEST(MProfileConfiguration, BeginsWithBigEndianData)
 {
     constexpr std::pair<const char *, const char *> models[] = {

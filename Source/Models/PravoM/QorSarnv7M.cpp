@@ -105,6 +105,8 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     policy->getDecodeModifier()->vectorChoices = description.vectorChoices;
     processor.setUnpredictablePolicy(policy.get());
     processor.createUnits(nullptr);
+    for (const char *timing : {"cpi_mul", "cpi_div", "min_sync_level"})
+        processor.setRuntimeParameter(timing, parameters.getUint64(timing));
     setPace(processor, parameters);
     memory = std::make_unique<ZQ3_PMSA_PravoM>(getHierarchicalName(), getCoreFeatures(0), getCoreCaches(0));
     memory->busErrors = description.busErrors;
