@@ -906,6 +906,48 @@ TEST(Pravo32, LocksTranslations)
     }
 }
 
+// Software that forgets to invalidate a translation meets the old one until others have taken all places.
+TEST(Pravo32, HasAsManyTranslationsAsTheCore)
+{
+    constexpr std::uint32_t table = 0x4000, sectionOfAll = 2 | 3 << 10, old = 1, other = 255;
+    const auto keepsOneOf = [&](std::uint32_t sections, const char *model, bool isAccurate) {
+        Kernel kernel;
+        for (std::uint32_t section = 0; section < 256; ++section)
+            kernel.data(table + 4 * section, section << 20 | sectionOfAll);
+        for (const auto &[section, value] : {std::pair(old, 5), {other, 7}}) {
+            kernel.mov(1, section << 20);
+            kernel.mov(2, value);
+            kernel.store(2, 1);
+        }
+        kernel.set(Kernel::ttbr0, table);
+        kernel.set(Kernel::dacr, 1);
+        kernel.mrc(0, Kernel::sctlr);
+        kernel.add(0, 1);
+        kernel.mcr(Kernel::sctlr, 0);
+        for (std::uint32_t section = old; section <= sections; ++section) {
+            kernel.mov(1, section << 20);
+            kernel.load(2, 1);
+        }
+        kernel.mov(2, other << 20 | sectionOfAll);
+        kernel.mov(3, table + 4 * old);
+        kernel.store(2, 3);
+        kernel.mov(1, old << 20);
+        kernel.load(4, 1);
+        kernel.exit(4);
+        return kernel.outcomeOn(model, {{"device-accurate-tlb", isAccurate ? "1" : "0"}}) == "5";
+    };
+    constexpr struct {
+        const char *model;
+        bool isAccurate;
+        std::uint32_t places;
+    } cases[] = {{"QOR_Pravo-Bluvo", true, 32}, {"QOR_Pravo-Bluvo", false, 64}, {"QOR_Qualdo", true, 64}, {"QOR_Pravo-DabroMPx1", true, 64}, {"QOR_Pravo-DabroUP", true, 64}};
+    for (const auto &[model, isAccurate, places] : cases) {
+        EXPECT_TRUE(keepsOneOf(places - 3, model, isAccurate)) << model;
+        EXPECT_FALSE(keepsOneOf(places + 1, model, isAccurate)) << model;
+    }
+    EXPECT_TRUE(keepsOneOf(250, "QOR_Qualdo", false));
+}
+
 // Nothing has to be loaded, so a channel has ended as soon as it is started.
 TEST(Pravo32, PreloadsMemoryAtOnce)
 {

@@ -115,7 +115,7 @@ std::uint32_t VMSATLB::takeSlot()
         freeSlots.pop_back();
         return index;
     }
-    if (slots.size() < capacity + lock.places) {
+    if (slots.size() < capacity + lockedEntries) {
         slots.emplace_back();
         return static_cast<std::uint32_t>(slots.size() - 1);
     }
@@ -147,6 +147,7 @@ void VMSATLB::takeLockedPlace(Slot &slot)
     if (const auto old = std::ranges::find(slots, place, &Slot::lockedPlace); old != slots.end())
         old->entry->release();
     slot.lockedPlace = place;
+    ++lockedEntries;
     lock.next = place % lock.places;
 }
 
@@ -178,6 +179,7 @@ void VMSATLB::remove(TLBEntry &entry)
     while (*link != entry.slot)
         link = &slots[*link].nextInBucket;
     *link = slots[entry.slot].nextInBucket;
+    lockedEntries -= slots[entry.slot].lockedPlace != 0;
     slots[entry.slot] = {};
     if (!hasSets)
         freeSlots.push_back(entry.slot);

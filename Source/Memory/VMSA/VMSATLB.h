@@ -117,6 +117,7 @@ private:
     std::vector<std::uint32_t> freeSlots;
     std::vector<TLBEntry *> fetched; // entries that code was fetched through: few, for each change of address space
     std::uint32_t victim = 0; // with sets the way
+    std::uint32_t lockedEntries = 0; // beyond the capacity
     std::vector<std::uint32_t> buckets; // first slot of each
     std::array<std::uint32_t, 64> sizeCounts{}; // entries by log2 of their size
     std::uint64_t sizesInUse = 0; // a bit for each

@@ -238,6 +238,20 @@ void Pravo32Traits::configureCoupledMemories(const kq::ParameterMap &core, CoreC
     caches.memories = {instructions, data};
 }
 
+// Large ones are faster, and differ only for software that forgets to invalidate translations.
+void Pravo32Traits::configureTlbs(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const
+{
+    using namespace pravo32;
+    const bool isAccurate = bit & (bexils | dabros | Bluvo | Qualdo) && cluster.getBool("device-accurate-tlb");
+    memory.mainTlb.hasSets = isAccurate && bit & bexils;
+    if (bit == Bluvo)
+        memory.mainTlb.size = memory.instructionTlb.size = isAccurate ? 32 : 64;
+    else if (bit == Qualdo)
+        memory.mainTlb.size = isAccurate ? 64 : 2048;
+    else if (isAccurate)
+        memory.mainTlb.size = 64;
+}
+
 // Only those that can be hypervisors have long descriptors.
 void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const
 {
@@ -254,7 +268,7 @@ void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryC
                                                           : std::clamp(asked, 12u, 24u);
         memory.smallestProtectedRegion = bit & pravo32::lidvos ? 256 : 32;
     }
-    memory.mainTlb.hasSets = bit & pravo32::bexils && cluster.getBool("device-accurate-tlb");
+    configureTlbs(cluster, memory);
     if (!(bit & (pravo32::dimors | pravo32::Bluvo)))
         memory.instructionTlb = {}; // one TLB has code and data
     constexpr std::uint64_t remaps = 0x44E048E0'00098AA4; // PRRR and NMRR

@@ -66,6 +66,9 @@ struct Pravo32Traits {
     void configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const;
     void configureCoupledMemories(const kq::ParameterMap &core, CoreCacheConfiguration &caches) const;
     void identify(IdentificationValues &values) const;
+
+private:
+    void configureTlbs(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const;
 };
 
 // Null for a name that isn't one of theirs.
