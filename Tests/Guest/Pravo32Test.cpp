@@ -1064,6 +1064,21 @@ TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
     EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + Kernel::start + 1));
 }
 
+TEST(Pravo32, TellTheBusWhoTheyAre)
+{
+    for (const char *model : {"QOR_Pravo-Bluvo", "QOR_Pravo-Lambro"}) {
+        Kernel kernel;
+        kernel.exit(4);
+        host::Machine machine(model, {{"master_id", "5"}});
+        kernel.loadInto(machine);
+        std::uint64_t master = 0;
+        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        const kq::TraceListener reads(*traces.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) { master = event.number("MASTER_ID"); });
+        machine.run(10);
+        EXPECT_EQ(master, 5u) << model;
+    }
+}
+
 TEST(Pravo32, EitherSwitchBringsDataCachesOfAllLevels)
 {
     for (const char *model : {"QOR_Pravo-Dimorx1", "QOR_Pravo-Delsox1", "QOR_Pravo-Dovrax1", "QOR_Pravo-Bofrax1", "QOR_Pravo-Bluvo"})

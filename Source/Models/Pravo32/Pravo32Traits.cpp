@@ -155,9 +155,11 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
         if (!core.getUint32("dcache-size"))
             caches.dataCaches[0].sets = caches.instructionCaches[0].sets;
     }
-    if (bit == pravo32::Bluvo) {
+    if (bit & (pravo32::Bluvo | pravo32::Lambro)) {
         features.busMasterIdOverride = true;
         features.busMasterIdOverrideValue = core.getUint32("master_id");
+    }
+    if (bit == pravo32::Bluvo) {
         caches.dataCaches[0].writeAllocate = false;
         caches.dataCaches[0].writeThrough = caches.dataCaches[1].writeThrough = true;
     }
