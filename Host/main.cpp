@@ -163,7 +163,7 @@ try {
     Options options;
     if (!parse(count, arguments, options))
         return 0;
-    platform::prepareHeap(std::size_t{16} << 20);
+    platform::prepareHeap(std::size_t{128} << 20); // some 1 KB for each page of the guest
     OutputToError preparation;
     host::Machine machine(options.model, options.settings);
     for (const std::string &plugin : options.plugins)

@@ -70,13 +70,17 @@ bool releasePages(void *address, std::size_t size)
 
 void prepareHeap(std::size_t size)
 {
-    // A block of this size comes from the end of the heap, and stays there when it is freed.
-    const int sizes = static_cast<int>(2 * size);
-    mallopt(M_MMAP_THRESHOLD, sizes);
-    mallopt(M_TRIM_THRESHOLD, sizes);
-    void *const block = std::malloc(size);
+    // The heap grows by this much for a block that it has no place for, and keeps it when that is freed.
+    constexpr int largestBlock = 32 << 20, usualGrowth = 128 << 10;
+    mallopt(M_MMAP_THRESHOLD, largestBlock);
+    mallopt(M_TRIM_THRESHOLD, static_cast<int>(2 * size));
+    mallopt(M_TOP_PAD, static_cast<int>(size));
+    void *const block = std::malloc(largestBlock / 2);
+    mallopt(M_TOP_PAD, usualGrowth);
+    if (!block)
+        return;
     const std::uintptr_t begin = (reinterpret_cast<std::uintptr_t>(block) + pageSize() - 1) & ~(pageSize() - 1);
-    madvise(reinterpret_cast<void *>(begin), size - pageSize(), MADV_HUGEPAGE);
+    madvise(reinterpret_cast<void *>(begin), size, MADV_HUGEPAGE);
 #ifdef MADV_POPULATE_WRITE // what lies before the first huge page
     madvise(reinterpret_cast<void *>(begin), -begin % hugePage, MADV_POPULATE_WRITE);
 #endif
