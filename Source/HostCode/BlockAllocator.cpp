@@ -47,8 +47,12 @@ std::uint8_t *BlockAllocator::allocate()
     }
     if (failed)
         return emergencyBlock;
-    if (free.empty())
+    if (free.empty()) {
+        constexpr std::size_t shortProgram = 64 * blockSize;
+        if (fresh == region + shortProgram)
+            platform::useHugePages(region, size);
         return std::exchange(fresh, fresh + blockSize);
+    }
     std::uint8_t *block = free.back();
     free.pop_back();
     return block;

@@ -11,6 +11,8 @@ std::size_t pageSize();
 
 // Fresh, zeroed memory at an address of the system's choice, backed when first touched; null when there is none.
 void *allocatePages(std::size_t size, Access access);
+// A large region for code gets huge pages only when its owner asks: to clear one takes longer than a short program runs.
+void useHugePages(void *region, std::size_t size);
 bool protectPages(void *address, std::size_t size, Access access);
 bool releasePages(void *address, std::size_t size);
 

@@ -52,8 +52,18 @@ void *allocatePages(std::size_t size, Access access)
         munmap(first, before);
     if (before != spare)
         munmap(first + before + size, spare - before);
-    madvise(first + before, size, MADV_HUGEPAGE);
+    if (access != Access::All)
+        madvise(first + before, size, MADV_HUGEPAGE);
     return first + before;
+}
+
+void useHugePages(void *region, std::size_t size)
+{
+    madvise(region, size, MADV_HUGEPAGE);
+    // What is filled already lies at the beginning. Older kernels refuse, and may do it later by themselves.
+    constexpr int collapse = 25; // MADV_COLLAPSE, which older headers lack
+    if (size >= hugePage)
+        madvise(region, hugePage, collapse);
 }
 
 bool protectPages(void *address, std::size_t size, Access access)
