@@ -84,11 +84,12 @@ CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettin
     , lostWriteWarning("ArchMsg.Warning.RAS_UnpredictableStateWrite", "DISPLAY %{REG_NAME} write ignored due to unpredictable ERRSELR state.",
                        {{"REG_NAME", "Name of register being written."}})
 {
-    for (std::size_t number = 0; number < own.size(); ++number) {
+    for (std::uint32_t number = 0; number < own.size(); ++number) {
         const bool isShared = this->settings.records[number].isOfCluster;
         if (isShared && shared.size() <= number)
             shared.resize(number + 1);
-        entries.push_back({&this->settings.records[number], isShared ? &shared[number] : &own[number]});
+        const std::uint32_t node = number == 0 || this->settings.records[number].startsNode ? number : entries.back().node;
+        entries.push_back({&this->settings.records[number], isShared ? &shared[number] : &own[number], node});
     }
     for (std::uint32_t number = 0; number < std::size(registersOfRecord); ++number)
         (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + number, registersOfRecord[number]);
@@ -191,9 +192,7 @@ const CoreErrorRecords::Entry *CoreErrorRecords::chosenNode() const
 
 const CoreErrorRecords::Entry &CoreErrorRecords::nodeOf(std::uint32_t number) const
 {
-    while (number > 0 && !entries[number].settings->startsNode)
-        --number;
-    return entries[number];
+    return entries[entries[number].node];
 }
 
 // --- Registers

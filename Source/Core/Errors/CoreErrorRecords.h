@@ -76,6 +76,7 @@ private:
     struct Entry {
         const ras::ErrorRecordSettings::Record *settings;
         ras::Record *record;
+        std::uint32_t node; // the node's first record
     };
     // Runs on a clock of its own.
     struct Countdown {
