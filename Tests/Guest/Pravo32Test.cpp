@@ -907,7 +907,7 @@ TEST(Pravo32, LocksTranslations)
 }
 
 // Software that forgets to invalidate a translation meets the old one until others have taken all places.
-TEST(Pravo32, HasAsManyTranslationsAsTheCore)
+TEST(Pravo32, AnAccurateTlbHoldsNoMoreThanTheCores)
 {
     constexpr std::uint32_t table = 0x4000, sectionOfAll = 2 | 3 << 10, old = 1, other = 255;
     const auto keepsOneOf = [&](std::uint32_t sections, const char *model, bool isAccurate) {
@@ -936,16 +936,11 @@ TEST(Pravo32, HasAsManyTranslationsAsTheCore)
         kernel.exit(4);
         return kernel.outcomeOn(model, {{"device-accurate-tlb", isAccurate ? "1" : "0"}}) == "5";
     };
-    constexpr struct {
-        const char *model;
-        bool isAccurate;
-        std::uint32_t places;
-    } cases[] = {{"QOR_Pravo-Bluvo", true, 32}, {"QOR_Pravo-Bluvo", false, 64}, {"QOR_Qualdo", true, 64}, {"QOR_Pravo-DabroMPx1", true, 64}, {"QOR_Pravo-DabroUP", true, 64}};
-    for (const auto &[model, isAccurate, places] : cases) {
-        EXPECT_TRUE(keepsOneOf(places - 3, model, isAccurate)) << model;
-        EXPECT_FALSE(keepsOneOf(places + 1, model, isAccurate)) << model;
+    for (const auto &[model, places] : {std::pair("QOR_Pravo-Bluvo", 32u), {"QOR_Qualdo", 64}, {"QOR_Pravo-DabroMPx1", 64}, {"QOR_Pravo-DabroUP", 64}}) {
+        EXPECT_TRUE(keepsOneOf(places - 3, model, true)) << model;
+        EXPECT_FALSE(keepsOneOf(places + 1, model, true)) << model;
+        EXPECT_TRUE(keepsOneOf(250, model, false)) << model;
     }
-    EXPECT_TRUE(keepsOneOf(250, "QOR_Qualdo", false));
 }
 
 // Nothing has to be loaded, so a channel has ended as soon as it is started.

@@ -246,12 +246,12 @@ void Pravo32Traits::configureTlbs(const kq::ParameterMap &cluster, CoreMemoryCon
     using namespace pravo32;
     const bool isAccurate = bit & (bexils | dabros | Bluvo | Qualdo) && cluster.getBool("device-accurate-tlb");
     memory.mainTlb.hasSets = isAccurate && bit & bexils;
-    if (bit == Bluvo)
-        memory.mainTlb.size = memory.instructionTlb.size = isAccurate ? 32 : 64;
+    if (isAccurate)
+        memory.mainTlb.size = bit == Bluvo ? 32 : 64;
     else if (bit == Qualdo)
-        memory.mainTlb.size = isAccurate ? 64 : 2048;
-    else if (isAccurate)
-        memory.mainTlb.size = 64;
+        memory.mainTlb.size = 2048;
+    if (bit == Bluvo)
+        memory.instructionTlb.size = memory.mainTlb.size;
 }
 
 // Only those that can be hypervisors have long descriptors.
