@@ -600,7 +600,10 @@ CoreDebugMemoryInterface &CoreMemory::currentDebugInterface()
     using Space = CoreDebugMemoryInterface;
     const std::uint32_t level = exceptionLevel ? exceptionLevel : controls.hostedEl0 ? 2 : 1;
     const Space::SpaceId wanted = level == 3 ? Space::El3Virtual : level == 2 ? Space::El2Virtual : Space::El1Virtual;
-    return **std::ranges::find_if(spaces, [=](const auto &space) { return space->getId() == wanted; });
+    const auto find = [this](Space::SpaceId id) { return std::ranges::find(spaces, id, [](const auto &space) { return space->getId(); }); };
+    // A debugger can put a core into a mode of a level that it lacks.
+    const auto found = find(wanted);
+    return **(found != spaces.end() ? found : find(Space::El1Virtual));
 }
 
 std::vector<CoreDebugMemoryInterface *> CoreMemory::memorySpaces()

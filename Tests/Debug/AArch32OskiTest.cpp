@@ -80,3 +80,13 @@ TEST(AArch32Oski, ModesHaveRegistersOfTheirOwn)
     debugger.letGo();
     EXPECT_EQ(debugger.finish().exitCode, 7);
 }
+
+TEST(AArch32Oski, ADebuggerMayChooseAModeThatTheCoreLacks)
+{
+    host::Machine machine("QOR_Pravo-Lidvo", {});
+    AttachedDebugger debugger(machine);
+    for (const std::uint64_t mode : {0x16, 0x1A}) {
+        debugger.write("CPSR", 0x1C0 | mode);
+        EXPECT_EQ(debugger.read("PC_MEMSPACE"), 0u) << "the only virtual one";
+    }
+}
