@@ -767,6 +767,12 @@ private:
     void accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned elementBytes, bool isSigned, Reg rd, const Address &, CGLabel &fails);
     void addElements(std::uint32_t size, bool isUnsigned, std::optional<Reg> rn, Reg rm, Reg sum, bool accumulates);
     void addUnsignedHalfwords(std::optional<Reg> factors);
+    void keepBits(HostVector v, std::uint64_t kept);
+    void widenHalves(HostVector v, std::uint32_t size, bool isSigned, bool isUpper);
+    void multiplyHalves(std::uint32_t size, bool isSigned, bool areUpper, Reg rd, Reg rn, Reg rm);
+    void multiplyDoubling(std::uint32_t size, bool rounds, Reg rd, Reg rn, Reg second, CGLabel &saturates);
+    void chooseByComparison(std::uint32_t condition, std::uint32_t size, Reg rn, Reg second);
+    void chooseElement(VectorTwoSource operation, const VectorForm &form, Reg rm, Reg chosen);
     void addLongProducts(std::uint32_t size, bool isUnsigned, Reg rn, Reg rm, Reg low, Reg high, bool accumulates);
     void raiseIfStopped();
     void endLoopWithTail(std::int32_t offset);

@@ -60,6 +60,30 @@ constexpr SameCalculation floatCalculations[] = {
     {OvalinEncoding::VFMA_af_T1, MultiplyAdd},
     {OvalinEncoding::VFMA_sf_T1, MultiplyAdd, Second::General},
     {OvalinEncoding::VFMA_af_T2, MultiplySubtract},
+    {OvalinEncoding::VMAXNM_fv_T1, MaximumNumber},
+    {OvalinEncoding::VMINNM_fv_T1, MinimumNumber},
+};
+
+// The same of one vector
+constexpr struct OneSource {
+    OvalinEncoding encoding;
+    VectorOneSource operation;
+    bool isFloat = false;
+} oneSources[] = {
+    {OvalinEncoding::VMVN_r_T1, VectorOneSource::Not},
+    {OvalinEncoding::VNEG_T1, VectorOneSource::Negate},
+    {OvalinEncoding::VABS_T1, VectorOneSource::Absolute},
+    {OvalinEncoding::VNEG_af_T1, VectorOneSource::Negate, true},
+    {OvalinEncoding::VABS_af_T1, VectorOneSource::Absolute, true},
+};
+
+// Comparisons of integers, by the condition that the instruction has: the opposite of another one
+constexpr struct {
+    VectorTwoSource operation;
+    bool isOpposite, hasSign;
+} conditions[] = {
+    {Equal, false, false}, {Equal, true, false}, {GreaterOrEqual, false, false}, {Greater, false, false},
+    {GreaterOrEqual, false, true}, {GreaterOrEqual, true, true}, {Greater, false, true}, {Greater, true, true},
 };
 
 // Loads and stores of elements that lie one behind the other: the bytes of each in memory, and in the vector unless the
@@ -196,6 +220,14 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
         return [=, this](CGLabel &fails) { accessVectorBlock(access->isStore, access->memoryBytes, elementBytes, !isUnsigned, rd, address, fails); };
     }
 
+    constexpr std::uint32_t noSize = 3;
+    if (const OneSource *const same = findRow(oneSources, encoding)) {
+        const std::uint32_t size = same->operation == VectorOneSource::Not ? 0 : bits(word, 19, 18);
+        if (same->isFloat ? size != 2 : size == noSize)
+            return nullptr;
+        return [=, this](CGLabel &) { vectorOneSource(same->operation, formOf(same->isFloat ? Float : Sign, size), rd, rm, false); };
+    }
+
     const std::uint32_t number = bits(word, 21, 16), shiftedSize = number >= 32 ? 2 : number >= 16 ? 1 : 0;
     const int left = static_cast<int>(number) - (8 << shiftedSize), right = static_cast<int>(number) - (16 << shiftedSize);
     const auto shift = [&](VectorTwoSource operation, int amount, bool hasSign) {
@@ -222,6 +254,82 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
             broadcast(xmm0, rcx, bits(word, 22, 22) ? 0 : bits(word, 5, 5) ? 1 : 2);
             storeVector(rn, xmm0, 16);
         };
+    case VCMP_i_T1: case VCMP_i_T2: case VCMP_i_T3:
+        if (bits(word, 21, 20) == noSize)
+            return nullptr;
+        return [=, this](CGLabel &) { chooseByComparison(bits(word, 12, 12) << 2 | bits(word, 0, 0) << 1 | bits(word, 7, 7), bits(word, 21, 20), rn, rm); };
+    case VCMP_i_T4: case VCMP_i_T5: case VCMP_i_T6:
+        if (bits(word, 21, 20) == noSize)
+            return nullptr;
+        return [=, this](CGLabel &) { chooseByComparison(bits(word, 12, 12) << 2 | bits(word, 5, 5) << 1 | bits(word, 7, 7), bits(word, 21, 20), rn, general); };
+    case VPSEL_T1:
+        return [=, this](CGLabel &) {
+            // Each chosen byte finds its bit.
+            alignas(16) static constexpr std::uint8_t halves[16] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1};
+            code.mov(eax, variable(&static_cast<CoreStateM &>(state).vectors->predicates));
+            code.movq(xmm0, rax);
+            code.vector(pshufb, xmm0, variable(&halves));
+            loadConstant(xmm1, 0x8040201008040201);
+            code.vector(pand, xmm0, xmm1);
+            code.vector(pcmpeqb, xmm0, xmm1);
+            loadVector(xmm1, rn);
+            loadVector(xmm2, rm);
+            code.vector(pxor, xmm1, xmm2);
+            code.vector(pand, xmm0, xmm1);
+            code.vector(pxor, xmm0, xmm2);
+            storeVector(rd, xmm0, 16);
+        };
+    case VMOVL_T1: case VSHLL_T1: {
+        const std::uint32_t size = bits(word, 20, 20) ? 1 : 0;
+        const int amount = static_cast<int>(bits(word, 20, 16)) - (8 << size);
+        return [=, this](CGLabel &) {
+            loadVector(xmm0, rm);
+            widenHalves(xmm0, size, !isUnsigned, bits(word, 12, 12));
+            shiftElements(xmm0, size + 1, false, amount);
+            storeVector(rd, xmm0, 16);
+        };
+    }
+    case VMOVN_T1:
+        if (bits(word, 19, 18) > 1)
+            return nullptr;
+        return [=, this](CGLabel &) {
+            const std::uint32_t size = bits(word, 19, 18);
+            const std::uint64_t lower = inEachElement((1u << (8u << size)) - 1, size + 1);
+            loadVector(xmm0, rm);
+            if (bits(word, 12, 12))
+                shiftElements(xmm0, size + 1, false, 8 << size);
+            else
+                keepBits(xmm0, lower);
+            loadVector(xmm1, rd);
+            keepBits(xmm1, bits(word, 12, 12) ? lower : ~lower);
+            code.vector(por, xmm0, xmm1);
+            storeVector(rd, xmm0, 16);
+        };
+    case VMULL_T1:
+        if (bits(word, 21, 20) == noSize || (bits(word, 21, 20) == 2 && (rd == rn || rd == rm))) // Later beats find what earlier ones have written.
+            return nullptr;
+        return [=, this](CGLabel &) { multiplyHalves(bits(word, 21, 20), !isUnsigned, bits(word, 12, 12), rd, rn, rm); };
+    case VQDMULH_T1: case VQDMULH_T2: case VQDMULH_T3: case VQDMULH_T4: {
+        const std::uint32_t size = bits(word, 21, 20);
+        if (size == 0 || size == noSize)
+            return nullptr;
+        const bool isGeneral = encoding == VQDMULH_T3 || encoding == VQDMULH_T4;
+        return [=, this](CGLabel &saturates) { multiplyDoubling(size, encoding == VQDMULH_T2 || encoding == VQDMULH_T4, rd, rn, isGeneral ? general : rm, saturates); };
+    }
+    case VMAXV_T1: case VMINV_T1:
+        if (bits(word, 19, 18) == noSize)
+            return nullptr;
+        return [=, this](CGLabel &) { chooseElement(encoding == VMAXV_T1 ? Maximum : Minimum, formOf(isUnsigned ? Any : Sign, bits(word, 19, 18)), rm, generalOf(bits(word, 15, 12))); };
+    case VREV16_T1: case VREV32_T1: case VREV64_T1:
+        if ((encoding == VREV64_T1 && rd == rm) || bits(word, 19, 18) >= (encoding == VREV16_T1 ? 1u : encoding == VREV32_T1 ? 2u : 3u))
+            return nullptr;
+        return [=, this](CGLabel &) { vectorReverseElements(formOf(Any, bits(word, 19, 18)), rd, rm, encoding == VREV16_T1 ? 2 : encoding == VREV32_T1 ? 4 : 8); };
+    case VCVT_fi_T1:
+        if (bits(word, 19, 18) != 2)
+            return nullptr;
+        if (bits(word, 8, 8))
+            return [=, this](CGLabel &) { vectorFpToFixed(formOf(Float, 2), rd, rm, bits(word, 7, 7), towardsZero, 0, false); };
+        return [=, this](CGLabel &) { vectorFixedToFp(formOf(Float, 2), rd, rm, bits(word, 7, 7), 0, false); };
     case VADDV_T1:
     case VMLADAV_T1:
     case VMLADAV_T2: {
@@ -281,6 +389,122 @@ void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned el
     dataSide.emitInPlace(!isStore, memoryBytes, operands, code, fails, qx::AccessFlags::multiple);
     countEvent(isStore ? CountedEvent::Store : CountedEvent::Load);
     moveBase(operands, address);
+}
+
+// Changes rax. Of 64 bits of each half.
+void Compiler::keepBits(HostVector v, std::uint64_t kept)
+{
+    loadConstant(xmm2, kept);
+    code.vector(pand, v, xmm2);
+}
+
+// The lower or the upper half of each two elements becomes one of twice the size.
+void Compiler::widenHalves(HostVector v, std::uint32_t size, bool isSigned, bool isUpper)
+{
+    const int width = 8 << size;
+    if (!isUpper)
+        shiftElements(v, size + 1, false, width);
+    shiftElements(v, size + 1, isSigned, -width);
+}
+
+void Compiler::multiplyHalves(std::uint32_t size, bool isSigned, bool areUpper, Reg rd, Reg rn, Reg rm)
+{
+    loadVector(xmm0, rn);
+    loadVector(xmm1, rm);
+    for (const HostVector v : {xmm0, xmm1}) {
+        if (size < 2)
+            widenHalves(v, size, isSigned, areUpper);
+        else if (areUpper)
+            code.shift(VectorShift::psrlq, v, 32);
+    }
+    code.vector(size == 0 ? pmullw : size == 1 ? pmulld : isSigned ? pmuldq : pmuludq, xmm0, xmm1);
+    storeVector(rd, xmm0, 16);
+}
+
+// The upper halves of twice the products. Only the square of the least number is too large.
+void Compiler::multiplyDoubling(std::uint32_t size, bool rounds, Reg rd, Reg rn, Reg second, CGLabel &saturates)
+{
+    const unsigned width = 8u << size;
+    const std::uint64_t lower = inEachElement((std::uint64_t{1} << width) - 1, size + 1);
+    const VectorInstruction add = size == 1 ? paddd : paddq;
+    const auto loadSecond = [&](HostVector to) {
+        if (guest::isVector(second.id))
+            return loadVector(to, second);
+        load(rcx, second);
+        broadcast(to, rcx, size);
+    };
+    const auto multiply = [&](HostVector to, HostVector with, bool areUpper) {
+        if (size == 1) {
+            keepBits(with, areUpper ? ~lower : lower);
+            code.vector(pmaddwd, to, with);
+        } else {
+            for (const HostVector v : {to, with})
+                if (areUpper)
+                    code.shift(VectorShift::psrlq, v, 32);
+            code.vector(pmuldq, to, with);
+        }
+        if (rounds) {
+            loadConstant(xmm2, inEachElement(std::uint64_t{1} << (width - 2), size + 1));
+            code.vector(add, to, xmm2);
+        }
+    };
+    loadVector(xmm0, rn);
+    loadSecond(xmm1);
+    multiply(xmm0, xmm1, false);
+    shiftElements(xmm0, size + 1, false, 1 - static_cast<int>(width));
+    keepBits(xmm0, lower);
+    loadVector(xmm1, rn);
+    loadSecond(xmm3);
+    multiply(xmm1, xmm3, true);
+    shiftElements(xmm1, size + 1, false, 1);
+    keepBits(xmm1, ~lower);
+    code.vector(por, xmm0, xmm1);
+    loadConstant(xmm1, inEachElement(std::uint64_t{1} << (width - 1), size));
+    code.vector(size == 1 ? pcmpeqw : pcmpeqd, xmm1, xmm0);
+    code.pmovmskb(eax, xmm1);
+    code.test(eax, eax);
+    code.jump(HostCondition::NotZero, saturates);
+    storeVector(rd, xmm0, 16);
+}
+
+// What a comparison finds is a bit for each byte. No block is open, or the unit would do this.
+void Compiler::chooseByComparison(std::uint32_t condition, std::uint32_t size, Reg rn, Reg second)
+{
+    const auto &[operation, isOpposite, hasSign] = conditions[condition];
+    const VectorForm form{hasSign ? Sign : Any, size, 16u >> size};
+    if (guest::isVector(second.id)) {
+        loadVector(xmm1, second);
+    } else {
+        load(rcx, second);
+        broadcast(xmm1, rcx, size);
+    }
+    loadVector(xmm0, rn);
+    calculateOnHost(*findHostCalculation(operation, form), form, {});
+    code.pmovmskb(eax, xmm0);
+    if (isOpposite)
+        code.xor_(eax, 0xFFFF);
+    code.mov(variable(&static_cast<CoreStateM &>(state).vectors->predicates), eax);
+}
+
+// The greatest or the least of all elements and a general register, which gets it
+void Compiler::chooseElement(VectorTwoSource operation, const VectorForm &form, Reg rm, Reg chosen)
+{
+    const HostCalculation &row = *findHostCalculation(operation, form);
+    loadVector(xmm0, rm);
+    for (unsigned half = 8; half >= 1u << form.size; half /= 2) {
+        code.movdqa(xmm1, xmm0);
+        code.shift(VectorShift::psrldq, xmm1, half);
+        calculateOnHost(row, form, {});
+    }
+    load(rcx, chosen);
+    code.movq(xmm1, rcx);
+    calculateOnHost(row, form, {});
+    code.movq(rcx, xmm0);
+    if (form.size < 2 && form.element == Sign)
+        code.movsx(ecx, rcx.as(1u << form.size));
+    else if (form.size < 2)
+        code.movzx(ecx, rcx.as(1u << form.size));
+    store(chosen, ecx);
 }
 
 // Adds products of elements, or the elements of one vector, to a general register.

@@ -107,12 +107,9 @@ std::uint32_t chooseFirst(VectorExecution &execution)
 
 std::uint32_t select(VectorExecution &execution)
 {
-    const auto chosen = execution.read<std::uint8_t>(execution.n());
-    auto result = execution.read<std::uint8_t>(execution.m());
-    for (std::size_t i = 0; i < result.size(); ++i)
-        if (execution.unit.predicates >> i & 1)
-            result[i] = chosen[i];
-    execution.write(execution.d(), result);
+    const auto chosen = execution.read<std::uint8_t>(execution.n()), others = execution.read<std::uint8_t>(execution.m());
+    execution.write(execution.d(), others);
+    execution.writeBytes(execution.d(), chosen.data(), execution.active & execution.unit.predicates);
     return VectorUnit::Finished;
 }
 
