@@ -1074,6 +1074,17 @@ TEST(Pravo32, TellTheBusWhoTheyAre)
     }
 }
 
+TEST(Pravo32, LocksNoWaysWithoutALevel2)
+{
+    constexpr Cp15Encoding lockedWays{9, 1, 0, 0};
+    Kernel kernel;
+    kernel.set(lockedWays, 5);
+    kernel.mrc(4, lockedWays);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Bluvo"), "5");
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Bluvo", {{"l2_cache-size", "0"}}), "0");
+}
+
 TEST(Pravo32, EitherSwitchBringsDataCachesOfAllLevels)
 {
     for (const char *model : {"QOR_Pravo-Dimorx1", "QOR_Pravo-Delsox1", "QOR_Pravo-Dovrax1", "QOR_Pravo-Bofrax1", "QOR_Pravo-Bluvo"})

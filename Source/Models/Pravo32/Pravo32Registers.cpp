@@ -75,6 +75,11 @@ std::uint32_t level2Control(const Registers::Context &context)
         | context.parameters.getBool("internal_vgic") << 23;
 }
 
+std::uint32_t waysOfLevel2(const Registers::Context &context)
+{
+    return context.parameters.getUint32("l2cache-size") ? ~0u : 0;
+}
+
 // Four bits for each core, two of which say that it isn't there
 std::uint32_t snoopControl(const Registers::Context &context)
 {
