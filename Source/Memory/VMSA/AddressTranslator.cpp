@@ -92,7 +92,7 @@ void AddressTranslator::deriveAll()
     stage2.context.derive();
 }
 
-TLBEntry *AddressTranslator::translate(TranslationRequest request)
+TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
 {
     TranslationRegisters &registers = registersOf(request.regime);
     if (!registers.is64Bit)

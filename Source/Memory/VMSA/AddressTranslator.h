@@ -44,7 +44,7 @@ public:
                       std::unique_ptr<VMSAWalkTransactionGenerator> generator, const CoreFeatures &features);
 
     // A fault is an entry too. An entry without an owner belongs to the caller.
-    TLBEntry *translate(TranslationRequest request);
+    TLBEntry *translate(TranslationRequest &&request);
     // Ticks that the translations for guests took since the last call
     std::uint64_t takeTime() { return std::exchange(time, 0); }
 

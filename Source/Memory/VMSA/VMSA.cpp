@@ -692,7 +692,7 @@ bool VMSA::updateDirtyState(std::uint64_t address, MappingRequest request, std::
 {
     vmsa::TranslationRequest walk = makeRequest(address, request);
     walk.access = kind == qx::WriteAccess ? vmsa::TranslationAccess::Write : vmsa::TranslationAccess::ReadWrite;
-    TLBEntry *entry = translator.translate(walk);
+    TLBEntry *entry = translator.translate(std::move(walk));
     if (entry->accessFault.status == NO_FAULT)
         return true;
     reportFault(request.isData, address, entry->accessFault, !(entry->accessFault.s1ptw && features.reports.updatesOfTablesAreReads));
@@ -1115,7 +1115,7 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
     const MappingRequest current = currentRequest();
     vmsa::TranslationRequest request = makeRequest(address, current);
     request.access = vmsa::TranslationAccess::Instruction;
-    TLBEntry *entry = translator.translate(request);
+    TLBEntry *entry = translator.translate(std::move(request));
     FaultInfo fault = entry->accessFault;
     if (fault.status == NO_FAULT) {
         const bool discards = operation.side == CacheOperation::Data && operation.function == CacheOperation::Invalidate;
@@ -1203,7 +1203,7 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
     if (operation.obeysPan && panIsSet())
         request.pan = panModeOf(registers);
 
-    TLBEntry *entry = translator.translate(request);
+    TLBEntry *entry = translator.translate(vmsa::TranslationRequest(request));
     // Whether the memory itself could be accessed isn't asked.
     FaultInfo fault = entry->accessFault.isGranuleFault() && !entry->accessFault.gpcOnWalk ? FaultInfo() : entry->accessFault;
     // What the guest's own tables forbid comes before what its hypervisor has to mend.
