@@ -65,15 +65,18 @@ std::uint32_t wordAt(const std::uint8_t *place)
     return word;
 }
 
-// Few words belong to the class of encodings in which all branches are: four are looked at together.
+// Few words belong to the class of encodings in which all branches are: sixteen are looked at together.
 Targets scanWords(const std::uint8_t *page, std::uint32_t classMask, std::uint32_t branches, std::int64_t (*distanceOf)(std::uint32_t))
 {
     const __m128i mask = _mm_set1_epi32(static_cast<int>(classMask)), wanted = _mm_set1_epi32(static_cast<int>(branches));
+    const auto findInFour = [&](const std::uint8_t *words) {
+        return _mm_cmpeq_epi32(_mm_and_si128(_mm_loadu_si128(reinterpret_cast<const __m128i *>(words)), mask), wanted);
+    };
+    const auto findInEight = [&](const std::uint8_t *words) { return _mm_packs_epi32(findInFour(words), findInFour(words + 16)); };
     Targets targets;
-    for (std::int64_t first = 0; first < static_cast<std::int64_t>(TranslationHolder::pageSize); first += sizeof mask) {
-        const __m128i words = _mm_loadu_si128(reinterpret_cast<const __m128i *>(page + first));
-        const __m128i found = _mm_cmpeq_epi32(_mm_and_si128(words, mask), wanted);
-        for (auto bits = static_cast<unsigned>(_mm_movemask_ps(_mm_castsi128_ps(found))); bits; bits &= bits - 1) {
+    for (std::int64_t first = 0; first < static_cast<std::int64_t>(TranslationHolder::pageSize); first += 64) {
+        const __m128i found = _mm_packs_epi16(findInEight(page + first), findInEight(page + first + 32)); // a byte for each word
+        for (auto bits = static_cast<unsigned>(_mm_movemask_epi8(found)); bits; bits &= bits - 1) {
             const std::int64_t at = first + 4 * std::countr_zero(bits);
             note(targets, at, distanceOf(wordAt(page + at)));
         }
