@@ -385,8 +385,10 @@ void QorRuvelCluster::connectMonitor(std::uint32_t core, QorRuvelPMU &monitor)
 
 void QorRuvelCluster::connectPowerChannel(std::uint32_t core)
 {
-    stateOf(core).find<PowerChannel>()->onSwitched = [this, core](bool isOn) { onCoreSwitched(core, isOn); };
-    kq::PChannel &own = stateOf(core).find<PowerChannel>()->port;
+    PowerChannel &power = *stateOf(core).find<PowerChannel>();
+    powerOfCores[core] = &power;
+    power.onSwitched = [this, core](bool isOn) { onCoreSwitched(core, isOn); };
+    kq::PChannel &own = power.port;
     const CoreFeatures &features = getCoreFeatures(core);
     if (!getClusterConfiguration().threadsSharePhysicalCore)
         return (void)kq::connectPorts(powerChannels[core], own);
@@ -1080,7 +1082,7 @@ void QorRuvelCluster::flushLevel2()
 
 void QorRuvelCluster::onStandbyWfi(std::uint32_t core, kq::Signal::State level)
 {
-    setResting(core, level == kq::Signal::Set || stateOf(core).find<PowerChannel>()->isOff(), idleCores);
+    setResting(core, level == kq::Signal::Set || powerOfCores[core]->isOff(), idleCores);
 }
 
 void QorRuvelCluster::onCoreSwitched(std::uint32_t core, bool isOn)

@@ -38,6 +38,7 @@ class PartitionRegisters;
 class PeripheralPort;
 class AcceleratorPort;
 class CacheFlushUnit;
+class PowerChannel;
 class PowerChannelSplitter;
 class ProductRegisters;
 class RealTimeInterrupts;
@@ -205,4 +206,5 @@ private:
     kq::Signal clearMonitorsRequest, clearMonitorsAcknowledge; // "clrexmonreq", "clrexmonack"
     kq::Signal standbyWfiL2;                // asserted while all cores wait for interrupts or are switched off, or 32-bit ones held in reset
     std::uint32_t idleCores = 0, coresInReset = 0;
+    std::array<const PowerChannel *, ClusterConfiguration::maxCores> powerOfCores{};
 };

@@ -18,6 +18,8 @@ public:
     virtual void setMethodOfEntry(DebugEvent) {}
     // Software runs single instructions of the present level.
     virtual bool isSoftwareStepEnabled() { return false; }
+    // Software has enabled steps, but not synchronized that.
+    virtual bool areStepsPostponed() const { return false; }
 
     // --- An external debugger
     // Whether the core is to stop behind each instruction for it.

@@ -115,8 +115,7 @@ public:
     bool isSelfHostedTraceEnabled() const;
 
     // --- Registers
-    // Software has enabled them, but not synchronized that.
-    bool areStepsPostponed() const { return ~monitorControl & getMDSCR() & 1; }
+    bool areStepsPostponed() const override { return ~monitorControl & getMDSCR() & 1; }
     std::uint32_t getMDSCR() const { return softwareControl.shownIn(monitorControl); }
     void setMDSCR(std::uint64_t value);
     // As AArch32 sees them: the first for applications, which can't write it.

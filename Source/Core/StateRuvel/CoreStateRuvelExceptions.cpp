@@ -3,7 +3,6 @@
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
-#include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/State/CoreWarnings.h"
@@ -533,7 +532,7 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
         return;
     }
     const ExceptionTrace trace(*this);
-    if (features.debug.delayedMonitorControl && find<V8DebugBackend>()->areStepsPostponed())
+    if (features.debug.delayedMonitorControl && debugBackend && debugBackend->areStepsPostponed())
         warn(*this, UnpredictableWarning::ReturnBeforeStep);
     runPostponedCalls();
     if (memory)
