@@ -307,6 +307,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (pravo32) {
         Pravo32Registers *const first = pravo32Registers.empty() ? nullptr : pravo32Registers.front().get();
         pravo32Registers.push_back(std::make_unique<Pravo32Registers>(*pravo32, parameters, own, group.count, first));
+        pravo32Registers.back()->findLevel2 = [this] { return processorMemory.getSharedCache(); };
         pravo32Registers.back()->defineRegisters(units, own);
         processor.addSavedState(*pravo32Registers.back());
     }

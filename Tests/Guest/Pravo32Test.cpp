@@ -1085,6 +1085,39 @@ TEST(Pravo32, LocksNoWaysWithoutALevel2)
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Bluvo", {{"l2_cache-size", "0"}}), "0");
 }
 
+TEST(Pravo32, LocksWaysOfTheLevel2)
+{
+    constexpr std::uint32_t table = 0x4000, cachedMemory = 0x1C0E, lines = 4, first = 0x20000, bytesOfWay = 0x8000, setOfLines = 0;
+    constexpr Cp15Encoding lockedWays{9, 1, 0, 0};
+    for (const auto &[locked, valid] : {std::pair(0u, lines), {0xFEu, 1u}}) {
+        Kernel kernel;
+        kernel.data(table, cachedMemory);
+        kernel.set(Kernel::ttbr0, table);
+        kernel.set(Kernel::dacr, 1);
+        kernel.set(lockedWays, locked);
+        kernel.mrc(0, Kernel::sctlr);
+        kernel.add(0, 5); // translation and data caches
+        kernel.mcr(Kernel::sctlr, 0);
+        kernel.isb();
+        for (std::uint32_t line = 0; line < lines; ++line) {
+            kernel.mov(1, first + line * bytesOfWay);
+            kernel.load(2, 1);
+        }
+        const std::uint32_t end = kernel.here();
+        kernel.branch(end);
+        host::Machine machine("QOR_Pravo-Bluvo", {{"l2_cache-state_modelled", "1"}});
+        kernel.loadInto(machine);
+        machine.run(1000);
+        AttachedDebugger level2(machine, "cluster.l2_cache");
+        std::uint32_t found = 0;
+        for (std::uint64_t way = 0; way < 8; ++way) {
+            level2.write("CACHE_SEL", std::uint64_t{1} << 60 | way << 32 | setOfLines);
+            found += level2.read("CACHE_RET_VALID") == 1 && level2.read("CACHE_RET_PADDR") >= first;
+        }
+        EXPECT_EQ(found, valid) << locked;
+    }
+}
+
 TEST(Pravo32, EitherSwitchBringsDataCachesOfAllLevels)
 {
     for (const char *model : {"QOR_Pravo-Dimorx1", "QOR_Pravo-Delsox1", "QOR_Pravo-Dovrax1", "QOR_Pravo-Bofrax1", "QOR_Pravo-Bluvo"})

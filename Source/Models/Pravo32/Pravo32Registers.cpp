@@ -1,5 +1,6 @@
 #include "Models/Pravo32/Pravo32Registers.h"
 
+#include "Cache/Cache.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/DovoriaUnit.h"
@@ -48,6 +49,7 @@ struct Pravo32Registers::Row {
         std::uint8_t holdsEvent = 0;  // the bit that keeps the event line set, if any
         enum Tlb : std::uint8_t { None, OfData, OfInstructions };
         Tlb lockedTlb = None; // by bit 0; other bits have the next place that is filled
+        bool locksWays = false; // of the level-2 cache
         std::uint32_t (Pravo32Registers::*ownRead)(std::uint32_t bank) const = nullptr;
         void (Pravo32Registers::*ownWrite)(std::uint32_t value, std::uint32_t bank) = nullptr;
     } value = {};
@@ -412,7 +414,7 @@ bool Pravo32Registers::isOpen(const Row &row) const
     return (row.value.neededAccess & ~nonSecureAccess) == 0;
 }
 
-// --- Locked entries of TLBs
+// --- Locked entries of TLBs, and locked ways of caches
 
 struct LockFields {
     unsigned shift; // of the next place
@@ -426,7 +428,7 @@ static constexpr LockFields lockFieldsOf(Pravo32Models model)
 void Pravo32Registers::applyLocks()
 {
     for (const Cell &cell : cells)
-        if (cell.row->models & traits.bit && cell.row->value.lockedTlb)
+        if (cell.row->models & traits.bit)
             applyLock(*cell.row);
 }
 
@@ -435,6 +437,10 @@ void Pravo32Registers::applyLock(const Row &row)
     constexpr unsigned opensToNonSecure = 17; // of NSACR
     const auto [shift, places] = lockFieldsOf(traits.bit);
     const std::uint32_t value = cellOf(row).values[0];
+    if (cache::Cache *const level2 = row.value.locksWays ? findLevel2() : nullptr)
+        level2->getLines().lockWays(value);
+    if (!row.value.lockedTlb)
+        return;
     memory->getVMSAInterface()->tlbLock(row.value.lockedTlb == Row::Value::OfData)
         = {.places = places, .next = (value >> shift) % places, .isOn = (value & 1) != 0, .ofNonSecure = (nonSecureAccess >> opensToNonSecure & 1) != 0};
 }
@@ -473,8 +479,7 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
         std::uint32_t &other = cell.values[1 - bank];
         other = (other & own) | (stored & ~own);
     }
-    if (row.value.lockedTlb)
-        applyLock(row);
+    applyLock(row);
     if (row.value.drivesCoherency && onCoherency)
         onCoherency(stored >> 6 & 1);
     if (row.value.holdsEvent)

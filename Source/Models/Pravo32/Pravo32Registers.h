@@ -12,6 +12,9 @@
 #include <span>
 #include <vector>
 
+namespace cache {
+class Cache;
+}
 class AddressFilter;
 class CoreStateRuvel;
 class MemoryInterface;
@@ -40,6 +43,8 @@ public:
     void setLongLines(bool areLong) { hasLongLines = areLong; }
 
     const Pravo32Traits &getTraits() const { return traits; }
+    // Software can keep new lines out of some of its ways. Null until it is modelled.
+    std::function<cache::Cache *()> findLevel2 = [] { return nullptr; };
     // For products that have one, before the first access.
     void setFilter(AddressFilter &newFilter) { filter = &newFilter; }
 
