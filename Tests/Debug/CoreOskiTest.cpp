@@ -609,6 +609,25 @@ TEST(CoreOski, TellsWhatTheDecoderMakesOfTheNextInstruction)
     EXPECT_TRUE(log.entries.empty()) << "nothing has been executed";
 }
 
+// Preloads never abort; maintenance by address can.
+TEST(CoreOski, KnowsWhichInstructionsCanAbort)
+{
+    constexpr std::pair<std::uint32_t, bool> cases[] = {{0xF9400001, true}, {0xF9800000, false}, {0xD50B7421, true}, {0xD50B7A21, true}, {0xD5087641, false}, {0x8B010000, false}};
+    GuestProgram program; // ldr; prfm; dc zva; dc cvac; dc isw; add
+    for (const auto &[word, canAbort] : cases)
+        program.word(word);
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    program.loadInto(machine);
+    CoreState &state = machine.getCore().getState();
+    state.addUnit<PreDecoder>(state);
+    AttachedDebugger debugger{machine};
+    debugger.startStopped();
+    for (const auto &test : cases) {
+        debugger.write("PC", 4 * (&test - cases));
+        EXPECT_EQ(debugger.read("PRE_DECODE_CAN_DABORT"), test.second) << std::hex << test.first;
+    }
+}
+
 TEST(CoreOski, ShowsThePreDecoderToThoseWhoAskForIt)
 {
     for (const bool isWanted : {false, true}) {

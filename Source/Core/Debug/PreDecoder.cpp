@@ -1,6 +1,7 @@
 #include "Core/Debug/PreDecoder.h"
 
 #include "Core/State/CoreState.h"
+#include "Core/SystemRegisters/SystemRegister.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/DecoderDriver.h"
@@ -10,11 +11,19 @@
 namespace {
 
 // Of all that the instruction does, only this counts.
-class UndefinedFinder final : public OpEmitter {
+class Observer final : public OpEmitter {
 public:
-    bool isUndefined = false;
+    bool isUndefined = false, isHint = false, maintainsCaches = false; // by address
 
 private:
+    void prefetchImmediate(std::uint32_t, Reg, std::int32_t) override { isHint = true; }
+    void prefetchRegisterOffset(std::uint32_t, Reg, Reg, ShiftType, std::uint32_t) override { isHint = true; }
+    void systemRegisterWrite(Reg, std::uint32_t key) override
+    {
+        constexpr unsigned instructions = 1, caches = 7, zeroing = 4, toCoherency = 6;
+        const auto [op0, op1, crn, crm, op2] = SysRegEncoding::fromKey(key);
+        maintainsCaches = op0 == instructions && crn == caches && (op1 == 3 ? crm >= zeroing : op1 == 0 && crm == toCoherency && op2 == 1);
+    }
     void undefinedInstruction() override { isUndefined = true; }
     void undefinedInstructionNotified() override { isUndefined = true; }
     void unsupportedOperation(const char *) override {}
@@ -46,16 +55,16 @@ PreDecoder::Verdict PreDecoder::decode()
     decoder->setUnpredictablePolicy(state.unpredictablePolicy);
     if (!isOn || !fetch(decoder->record(), *decoder))
         return {};
-    UndefinedFinder finder;
+    Observer observer;
     TranslationState context = DecoderDriver::contextOf(state);
     context.singleInstruction = true;
-    decoder->beginTranslation(finder, *this, context);
+    decoder->beginTranslation(observer, *this, context);
     decoder->decode();
     verdict.size = decoder->record().size;
     verdict.isUnpredictable &= tellsUnpredictable;
     verdict.hasWrongFixedBits &= tellsFixedBits;
-    verdict.isUndefined = finder.isUndefined && tellsUndefined;
-    verdict.accessesMemory = decoder->accessesMemory() && tellsAccesses;
+    verdict.isUndefined = observer.isUndefined && tellsUndefined;
+    verdict.accessesMemory = ((decoder->accessesMemory() && !observer.isHint) || observer.maintainsCaches) && tellsAccesses;
     return verdict;
 }
 
