@@ -1,6 +1,7 @@
 #include "Translator/InstructionPatches.h"
 
 #include <algorithm>
+#include <string>
 #include <utility>
 
 namespace {
@@ -59,17 +60,24 @@ InstructionPatches::Action InstructionPatches::match(std::uint64_t opcode, unsig
         if (!isFor(step, exceptionLevel, nonSecure))
             continue;
         report("Current instruction will be patched!\n", false);
-        const auto add = [&](bool Action::*what, std::uint64_t bit, const char *text) {
+        const auto tell = [&](const std::string &what) { report(("Patching to add " + what + '\n').c_str(), false); };
+        const auto add = [&](bool Action::*what, std::uint64_t bit, const std::string &name) {
             if (!(step.control & bit))
                 return;
             action.*what = true;
-            report(text, false);
+            if (hasBit(step, Before))
+                tell(name + " (pre insertion)");
+            if (hasBit(step, Behind))
+                tell(name + " (post insertion)");
         };
         action.isBefore |= hasBit(step, Before);
         action.isBehind |= hasBit(step, Behind);
-        add(&Action::synchronizesContext, actions.synchronizesContext, "Patching to add ISB\n");
-        add(&Action::clearsExclusive, actions.clearsExclusive, hasBit(step, Before) ? "Patching to add CLREX (pre insertion)\n" : "Patching to add CLREX (post insertion)\n");
-        add(&Action::synchronizesData, actions.synchronizesData, hasBit(step, Before) ? "Patching to add DSB (pre insertion)\n" : "Patching to add DSB (post insertion)\n");
+        if (step.control & actions.synchronizesContext) {
+            action.synchronizesContext = true;
+            tell("ISB");
+        }
+        add(&Action::clearsExclusive, actions.clearsExclusive, "CLREX");
+        add(&Action::synchronizesData, actions.synchronizesData, "DSB");
     }
     return action;
 }
