@@ -230,7 +230,10 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     std::memset(responses.data(), 0, transaction.count);
     transaction.allowDMI = !owner.mustRebuildPage();
     const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
-    const auto sendAs = mapping.isExclusive() ? &PageState::sendExclusively : &PageState::send;
+    const bool isExclusive = mapping.isExclusive(), isForMonitors = mapping.getTransactionAttributes(accessKind<Access>)->attributes & MemoryAttributes::Exclusive;
+    if (isExclusive && !isForMonitors)
+        bus.noteMonitor(record.busAddress, record.attributes, ChannelBusMaster::Monitor::Absent);
+    const auto sendAs = isExclusive ? &PageState::sendExclusively : &PageState::send;
     Tx_Result result = (this->*sendAs)(record, busAddress, transaction);
     if (result == Tx_Result::ResetOccurred)
         result = (this->*sendAs)(record, busAddress, transaction);

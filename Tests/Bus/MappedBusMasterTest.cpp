@@ -85,6 +85,7 @@ TEST_F(MappedBusMasterTest, ExclusiveAccessesNeverGoToHostMemory)
 TEST_F(MappedBusMasterTest, KnowsWhereExclusiveAccessesNeedNotPassTheBus)
 {
     mappingOf(0x1000).exclusive = true;
+    mappingOf(0x1000).attributes.attributes |= MemoryAttributes::Exclusive;
     write32(0x1000, 1);
     EXPECT_EQ(read32(0x1000), 1u) << "though memory refuses what is marked as exclusive";
     for (const std::uint64_t page : {0x1000, 0x2000}) {

@@ -5,6 +5,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/Signal.h"
 #include "Guest/AddingCoprocessor.h"
+#include "Guest/BusWatcher.h"
 #include "Guest/Pravo32Kernel.h"
 #include "Host/TraceListener.h"
 
@@ -1304,4 +1305,30 @@ TEST(Pravo32, TellsTraceToolsWhatAResetChanges)
     });
     machine.getCore().getState().restart(false);
     EXPECT_NE(log.find("TPIDRPRW_S=0 VBAR_S=0 "), std::string::npos) << log;
+}
+
+TEST(Pravo32, TellsThePlatformOfExclusivesToSharedRegions)
+{
+    constexpr Cp15Encoding number{6, 0, 2, 0}, base{6, 0, 1, 0}, size{6, 0, 1, 2}, access{6, 0, 1, 4};
+    constexpr std::uint32_t allMemory = 31 << 1 | 1, forAll = 3 << 8, writeBack = 1 << 3 | 3;
+    for (const bool isShared : {false, true}) {
+        Kernel kernel;
+        kernel.set(number, 0);
+        kernel.set(base, 0);
+        kernel.set(size, allMemory);
+        kernel.set(access, forAll | writeBack | isShared << 2);
+        kernel.set(Kernel::sctlr, std::stoul(Kernel::valueOf("QOR_Pravo-Lambro", Kernel::sctlr)) | 5); // with caches, without which all memory is shared
+        kernel.mov(3, 0x3000);
+        kernel.word(0xE1935F9F); // ldrex r5, [r3]
+        kernel.word(0xE1834F95); // strex r4, r5, [r3]
+        kernel.exit(4);
+        host::Machine machine("QOR_Pravo-Lambro", {});
+        kernel.loadInto(machine);
+        bool isTold = false;
+        const BusWatcher watcher(*machine.getCore().getState().memory, [&](const BusWatcher::Read &read) {
+            isTold |= (read.channel->attributes.attributes & qx::MemoryAttributes::Exclusive) != 0;
+        });
+        EXPECT_EQ(machine.run(1000).exitCode, 0);
+        EXPECT_EQ(isTold, isShared);
+    }
 }

@@ -36,7 +36,7 @@ qx::MemoryAttributes PMSAMemoryMapping::makeAttributes(bool isRead) const
         result.attributes |= Bus::Instruction;
     if (request.debug)
         result.attributes |= Bus::Debug;
-    if (request.exclusive)
+    if (request.exclusive && area.attributes.shareability != MemoryAttributes::NonShareable) // what nobody shares needs no monitor outside
         result.attributes |= Bus::Exclusive;
     return result;
 }

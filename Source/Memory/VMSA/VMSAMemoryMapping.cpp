@@ -69,7 +69,7 @@ qx::MemoryAttributes VMSAMemoryMapping::makeAttributes(std::uint32_t kind) const
         word |= Bus::Instruction;
     if (request.debug)
         word |= Bus::Debug;
-    if (request.exclusive)
+    if (request.exclusive && (!memorySystem.getProtectionUnit() || attributes.shareability != MemoryAttributes::NonShareable))
         word |= Bus::Exclusive;
     if (memorySystem.features.isVersion8R) {
         const std::uint64_t virtualMachine = memorySystem.configuration.tellsContext ? memorySystem.getVSCTLR() >> 48 : 0;
