@@ -220,7 +220,9 @@ TEST(Checkpoint, TimerInterruptsOfAnApplicationComeAtTheSameInstructions)
     program.load(7, 9);
     program.subtract(6, 7, 5);
     program.branch(codeEL0);
-    expectNoDifference(loaderOf(program), {10'000, 12'345, 1, 40'000});
+    // The second one has timers for a Secure hypervisor, too.
+    for (const char *each : {model, "QOR_Pravo-Jentik"})
+        expectNoDifference(loaderOf(program), {10'000, 12'345, 1, 40'000}, {}, each);
 }
 
 // More code than a small cache holds is translated again and again, also after interrupts in the middle of it.

@@ -363,6 +363,7 @@ private:
     void resetControlRegisters(bool powerOn);
     // After their values were stored without the effects of writes.
     void applyControlRegisters();
+    void followSCR(); // without its effect on timers: those of a restored core are as they were
     void serializeControlRegisters(cp::SerializationInterface &serializer);
     void serializeAArch32Registers(cp::SerializationInterface &serializer);
     void serializeFloatingPoint(cp::SerializationInterface &serializer);

@@ -190,6 +190,13 @@ std::uint64_t CoreStateRuvel::readReseededRandomNumber()
 
 void CoreStateRuvel::applySCR()
 {
+    followSCR();
+    if (timer && features.hasSecureEL2)
+        timer->updateTimers();
+}
+
+void CoreStateRuvel::followSCR()
+{
     applyHCRX();
     CoreStateAR::applySCR();
     if (memory) {
@@ -197,8 +204,6 @@ void CoreStateRuvel::applySCR()
         memory->setLevelWidth(1, isEL1AArch64());
         memory->setSecureEl2Enabled(isSecureEL2Enabled());
     }
-    if (timer && features.hasSecureEL2)
-        timer->updateTimers();
     updateHostRegime();
 }
 

@@ -109,7 +109,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
 
 void CoreStateRuvel::applyControlRegisters()
 {
-    applySCR();
+    followSCR();
     applyHDCR();
     applyHCR();
     updateCurrentSCTLR();
