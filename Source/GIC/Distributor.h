@@ -8,6 +8,7 @@
 #include "GIC/UnitMonitor.h"
 #include "GIC/RegisterBlock.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -38,6 +39,8 @@ public:
     // Returns whether anybody records what software does wrong.
     bool report(SoftwareError error, std::optional<std::uint64_t> information = {}) const;
     void reportCommand(bool isExtra, std::uint32_t error) const override;
+    // Tells the user what software does wrong.
+    std::function<void(const char *text)> warn = [](const char *) {};
 
     // Before anything else, in the order of their frames.
     Redistributor &addRedistributor(std::uint32_t affinity, std::uint32_t number);

@@ -73,6 +73,7 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
             } catch (const std::runtime_error &error) {
                 message(error.what(), Error);
             }
+    distributor.warn = [this](const char *text) { message(text, Warning); };
     addConsolidators();
     checkGroups();
     if (parameters.getBool("enabled"))

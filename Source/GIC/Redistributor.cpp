@@ -91,8 +91,10 @@ void Redistributor::receive(std::uint8_t length, const std::uint8_t *bytes)
         const unsigned kind = length ? bytes[0] & 15 : 0;
         return monitor.fire(UnitEvent::WrongMessageOfCore, 0, kind, Command::shortestLength(false, kind), length, kq::TraceBytes{bytes, length});
     }
-    if (power == Asleep)
+    if (power == Asleep) {
         monitor.fire(UnitEvent::HeardWhileAsleep);
+        distributor.warn("CPU command arrived at redistributor when GICR_WAKER indicates that core is asleep, which is UNPREDICTABLE.");
+    }
     switch (command->kind()) {
     case Command::Activate:
         handleActivate(*command);

@@ -28,6 +28,20 @@ TEST(GICv3, TimersInterruptEL1Once)
     EXPECT_EQ(outcomeOf(program), std::to_string(30 % 8));
 }
 
+// What the core says then is lost, and its software waits in vain.
+TEST(GICv3, UsersHearOfSoftwareThatForgetsToWakeTheRedistributor)
+{
+    GuestProgram program;
+    program.set(iccSreEL3, 1);
+    program.isb();
+    program.set(iccIgrpen1, 1);
+    program.mov(5, 0);
+    program.exit(5);
+    testing::internal::CaptureStderr();
+    program.run({{"GICDISABLE", "0"}});
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("GICR_WAKER indicates that core is asleep"), std::string::npos);
+}
+
 TEST(GICv3, PrioritiesDecideWhatComesFirstAndWhatWaits)
 {
     constexpr unsigned low = 33, high = 34, masked = 35;
