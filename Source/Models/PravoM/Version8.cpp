@@ -527,10 +527,15 @@ void readErrorRecords(const kq::ParameterMap &parameters, MProfileDescription &c
             throw std::runtime_error("Parameter 'ras_ERRFR" + std::to_string(record) + "': an object that names fields of ERRFR is needed");
         records.features.push_back(ras::ErrorRecordSettings::featuresOf(*features));
     }
-    constexpr const char *interrupts[] = {"ras_fhi", "ras_eri", "ras_cei"};
-    for (std::size_t i = 0; i < std::size(interrupts); ++i)
-        if (parameters.getBool(std::string(interrupts[i]) + "_support"))
-            records.interrupts[i] = parameters.getUint32(std::string(interrupts[i]) + "_pin");
+    constexpr std::pair<const char *, const char *> interrupts[] = {{"ras_fhi", "fault handling"}, {"ras_eri", "error recovery"}, {"ras_cei", "critical"}};
+    for (std::size_t i = 0; i < std::size(interrupts); ++i) {
+        const auto &[name, purpose] = interrupts[i];
+        if (!parameters.getBool(std::string(name) + "_support"))
+            continue;
+        records.interrupts[i] = parameters.getUint32(std::string(name) + "_pin");
+        if (records.interrupts[i] >= core.features.interruptCount)
+            throw std::runtime_error("RAS " + std::string(purpose) + " interrupt number is higher than the total number of interrupts");
+    }
     core.errorRecords = std::move(records);
     core.features.featureRegisters[0] |= errorExtension;
     core.settings.canChangeErrorBarrier = parameters.getBool("aircr_iesb_is_writable");
