@@ -1310,14 +1310,15 @@ TEST(Pravo32, TellsTraceToolsWhatAResetChanges)
 TEST(Pravo32, TellsThePlatformOfExclusivesToSharedRegions)
 {
     constexpr Cp15Encoding number{6, 0, 2, 0}, base{6, 0, 1, 0}, size{6, 0, 1, 2}, access{6, 0, 1, 4};
-    constexpr std::uint32_t allMemory = 31 << 1 | 1, forAll = 3 << 8, writeBack = 1 << 3 | 3;
-    for (const bool isShared : {false, true}) {
+    constexpr std::uint32_t allMemory = 31 << 1 | 1, forAll = 3 << 8, writeBack = 1 << 3 | 3, shared = 1 << 2, uncached = 1 << 3, privateDevice = 2 << 3;
+    const std::pair<std::uint32_t, bool> types[] = {{writeBack, false}, {writeBack | shared, true}, {uncached, false}, {uncached | shared, true}, {privateDevice | shared, false}};
+    for (const auto &[type, isShared] : types) {
         Kernel kernel;
         kernel.set(number, 0);
         kernel.set(base, 0);
         kernel.set(size, allMemory);
-        kernel.set(access, forAll | writeBack | isShared << 2);
-        kernel.set(Kernel::sctlr, std::stoul(Kernel::valueOf("QOR_Pravo-Lambro", Kernel::sctlr)) | 5); // with caches, without which all memory is shared
+        kernel.set(access, forAll | type);
+        kernel.set(Kernel::sctlr, std::stoul(Kernel::valueOf("QOR_Pravo-Lambro", Kernel::sctlr)) | 5);
         kernel.mov(3, 0x3000);
         kernel.word(0xE1935F9F); // ldrex r5, [r3]
         kernel.word(0xE1834F95); // strex r4, r5, [r3]
@@ -1329,6 +1330,6 @@ TEST(Pravo32, TellsThePlatformOfExclusivesToSharedRegions)
             isTold |= (read.channel->attributes.attributes & qx::MemoryAttributes::Exclusive) != 0;
         });
         EXPECT_EQ(machine.run(1000).exitCode, 0);
-        EXPECT_EQ(isTold, isShared);
+        EXPECT_EQ(isTold, isShared) << type;
     }
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Memory/VMSA/MemoryAttributes.h"
+
 #include <cstdint>
 
 // A region of the protection units before version 8, as software writes it: its size is a power of two, it lies at a multiple
@@ -28,6 +30,16 @@ struct PowerOfTwoRegion {
         return {begin, begin + size, size >= 256 ? attributes >> 8 & 0xFF : 0};
     }
 
+    MemoryAttributes getMemoryAttributes() const
+    {
+        constexpr std::uint32_t writeBack = 3, privateDevice = 8;
+        MemoryAttributes result = decodeShortDescriptorType(getType(), isShareable(), false, 0, nullptr);
+        if (getType() == writeBack)
+            result.inner = MemoryAttributes::WriteBackBothAllocate;
+        if (getType() == privateDevice)
+            result.shareability = MemoryAttributes::NonShareable;
+        return result;
+    }
     // TEX, C and B, as short descriptors have them
     std::uint32_t getType() const { return (attributes >> 19 & 7) << 2 | (attributes >> 17 & 1) << 1 | (attributes >> 16 & 1); }
     bool isShareable() const { return attributes >> 18 & 1; }

@@ -139,7 +139,7 @@ ProtectionUnitM::Area ProtectionUnitM::describe(std::uint32_t region, std::uint3
 {
     const Region &fields = regions[region];
     const Extent extent = extentOf(fields);
-    return {decodeShortDescriptorType(fields.getType(), fields.isShareable(), false, 0, nullptr),
+    return {fields.getMemoryAttributes(),
             withExecution(accessPermissions[fields.getAccess()], address, fields.isNeverExecuted()), true, region,
             static_cast<std::uint32_t>(std::countr_zero(extent.missingParts ? extent.partSize() : extent.end - extent.begin))};
 }

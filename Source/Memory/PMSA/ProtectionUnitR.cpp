@@ -92,8 +92,9 @@ ProtectionUnitR::Area ProtectionUnitR::areaAt(std::uint64_t address, bool isData
             continue;
         const std::uint8_t data = accessPermissions[region.getAccess()];
         const auto execution = static_cast<std::uint8_t>(region.isNeverExecuted() ? 0 : (data & allReads) << 2);
-        area = {decodeShortDescriptorType(region.getType(), region.isShareable(), false, 0, nullptr), static_cast<std::uint8_t>(data | execution)};
+        area = {region.getMemoryAttributes(), static_cast<std::uint8_t>(data | execution)};
         area.region = static_cast<std::uint8_t>(index);
+        area.keepsShareability = true;
     }
     area.sizeLog2 = block.getSizeLog2();
     return area;

@@ -187,6 +187,7 @@ TLBEntry *AddressTranslator::makeRegionEntry(const TranslationRequest &request, 
     entry->level = area.level;
     entry->vmid = hasStage2(request.regime) ? request.vmid : 0;
     entry->isOfRegion = true;
+    entry->keepsShareability = area.keepsShareability;
     entry->regionPermissions = area.permissions;
     entry->regionFault = area.fault;
     entry->setStage1Attributes(area.attributes);

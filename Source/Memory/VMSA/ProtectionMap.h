@@ -19,6 +19,7 @@ public:
         FaultStatus fault = ABT_PERM;  // of accesses that these refuse
         unsigned sizeLog2 = 12;        // of the block around the address that is alike
         int level = 1;                 // as faults report it
+        bool keepsShareability = false; // where nothing is cached, too
         bool isBackground = false;     // no region, but a default for privileged software
         std::uint8_t region = Default; // its number; with none, the unit is off, or one of the reasons above
     };

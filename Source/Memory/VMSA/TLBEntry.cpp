@@ -21,13 +21,6 @@ constexpr std::uint8_t both(std::uint8_t permission)
     return permission | permission << 4;
 }
 
-// Device memory, and Normal memory that nothing caches, count as outer shareable.
-void widenUncached(MemoryAttributes &attributes)
-{
-    if (!attributes.isCacheable())
-        attributes.shareability = MemoryAttributes::OuterShareable;
-}
-
 } // namespace
 
 TLBEntry::TLBEntry(std::uint64_t address, unsigned sizeLog2, std::uint64_t output, PhysicalSpace space,
@@ -103,6 +96,13 @@ MemoryAttributes TLBEntry::stage2Attributes() const
 bool TLBEntry::stage2ForcesWriteBack() const
 {
     return hasStage2 && stage2Context->forcedWriteBack && (s2MemAttr & 7) == 6;
+}
+
+// Device memory, and Normal memory that nothing caches, count as outer shareable.
+void TLBEntry::widenUncached(MemoryAttributes &uncached) const
+{
+    if (!uncached.isCacheable() && !keepsShareability)
+        uncached.shareability = MemoryAttributes::OuterShareable;
 }
 
 void TLBEntry::setStage1Attributes(const MemoryAttributes &newStage1)

@@ -105,6 +105,7 @@ public:
 
     // Where a protection unit takes the place of tables: what it permits, and the fault of what it doesn't.
     bool isOfRegion = false;
+    bool keepsShareability = false; // of memory that nothing caches
     std::uint8_t regionPermissions = 0;
     FaultStatus regionFault = ABT_PERM;
 
@@ -172,6 +173,7 @@ private:
     std::uint8_t stage1Permissions(PanMode pan, bool dirtyWrite) const;
     std::uint8_t stage2Permissions(bool dirtyWrite) const;
     bool stage1Cacheable(bool enable) const;
+    void widenUncached(MemoryAttributes &uncached) const;
     void applyCacheControls(MemoryAttributes &view, bool cacheable, bool stage1Cacheable) const;
 
     MemoryAttributes stage1;
