@@ -36,7 +36,7 @@ Kind kindOf(Kind kind, const Attributes &attributes, bool isNormal, bool isRead)
 Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Turn &turn, const Configuration &configuration)
     : Component(instanceName, context)
     , configuration(configuration)
-    , policy(this->configuration.policy)
+    , policy(configuration.policy)
     , latencies(configuration.latencies)
     , turn(turn)
     , registry("QXCache", quorinVersion)
@@ -326,6 +326,14 @@ void Cache::setLatency(std::uint64_t Latencies::*latency, std::uint64_t value)
 {
     latencies.*latency = value;
     revokeAllGrants(); // they say what direct accesses cost
+}
+
+void Cache::heedInnerTypes(bool areHeeded)
+{
+    if (policy.isInner == areHeeded)
+        return;
+    policy.isInner = areHeeded;
+    revokeAllGrants();
 }
 
 // --- Lines

@@ -98,6 +98,8 @@ public:
     const Configuration &getConfiguration() const { return configuration; }
     const Latencies &getLatencies() const { return latencies; }
     void setLatency(std::uint64_t Latencies::*latency, std::uint64_t value);
+    // Which memory types count from now on. Lines stay, and what isn't cacheable any more passes them by.
+    void heedInnerTypes(bool areHeeded);
 
     // For software that counts them. What masters do with a line that they use directly is one hit.
     std::uint64_t hits = 0, misses = 0;
@@ -216,7 +218,7 @@ private:
     void traceWrite(Line &line, qx::TransactionKind kind, SpaceAddress address);
 
     const Configuration configuration;
-    const AllocationPolicy &policy;
+    AllocationPolicy policy;
     Latencies latencies;
     Turn &turn;
     std::uint32_t watchers = 0; // of every access: none may be direct

@@ -1119,6 +1119,38 @@ TEST(Pravo32, LocksWaysOfTheLevel2)
     }
 }
 
+TEST(Pravo32, ChoosesMemoryTypesForTheLevel2)
+{
+    constexpr std::uint32_t table = 0x4000, onlyInnerCached = 0x4C0E, address = 0x20000, stored = 5, ways = 4;
+    constexpr Cp15Encoding level2Control{9, 1, 0, 2}, cleanSetWay{7, 0, 10, 2};
+    for (const bool heedsInner : {false, true}) {
+        Kernel kernel;
+        kernel.data(table, onlyInnerCached);
+        kernel.set(Kernel::ttbr0, table);
+        kernel.set(Kernel::dacr, 1);
+        if (heedsInner)
+            kernel.set(level2Control, 1 << 16);
+        kernel.mrc(0, Kernel::sctlr);
+        kernel.add(0, 5); // translation and data caches
+        kernel.mcr(Kernel::sctlr, 0);
+        kernel.isb();
+        kernel.mov(1, address);
+        kernel.load(2, 1);
+        kernel.mov(2, stored);
+        kernel.store(2, 1);
+        for (std::uint32_t way = 0; way < ways; ++way)
+            kernel.set(cleanSetWay, way << 30); // of level 1
+        const std::uint32_t end = kernel.here();
+        kernel.branch(end);
+        host::Machine machine("QOR_Pravo-Bluvo", {{"l2_cache-state_modelled", "1"}});
+        kernel.loadInto(machine);
+        machine.run(1000);
+        std::uint32_t inMemory = 0;
+        machine.read(address, &inMemory, sizeof inMemory);
+        EXPECT_EQ(inMemory, heedsInner ? 0 : stored);
+    }
+}
+
 TEST(Pravo32, EitherSwitchBringsDataCachesOfAllLevels)
 {
     for (const char *model : {"QOR_Pravo-Dimorx1", "QOR_Pravo-Delsox1", "QOR_Pravo-Dovrax1", "QOR_Pravo-Bofrax1", "QOR_Pravo-Bluvo"})

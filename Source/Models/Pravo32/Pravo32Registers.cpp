@@ -50,6 +50,7 @@ struct Pravo32Registers::Row {
         enum Tlb : std::uint8_t { None, OfData, OfInstructions };
         Tlb lockedTlb = None; // by bit 0; other bits have the next place that is filled
         bool locksWays = false; // of the level-2 cache
+        bool choosesTypes = false; // that the level-2 cache heeds, by bit 16: the inner ones, else the outer ones
         std::uint32_t (Pravo32Registers::*ownRead)(std::uint32_t bank) const = nullptr;
         void (Pravo32Registers::*ownWrite)(std::uint32_t value, std::uint32_t bank) = nullptr;
     } value = {};
@@ -401,7 +402,7 @@ void Pravo32Registers::reset()
     for (Cell &cell : cells)
         if (cell.row->value.keep == Row::Reset)
             cell.values[0] = cell.values[1] = cell.reset;
-    applyLocks();
+    applyToMemory();
 }
 
 Pravo32Registers::Cell &Pravo32Registers::cellOf(const Row &row)
@@ -414,7 +415,7 @@ bool Pravo32Registers::isOpen(const Row &row) const
     return (row.value.neededAccess & ~nonSecureAccess) == 0;
 }
 
-// --- Locked entries of TLBs, and locked ways of caches
+// --- What registers decide for TLBs and caches
 
 struct LockFields {
     unsigned shift; // of the next place
@@ -425,20 +426,24 @@ static constexpr LockFields lockFieldsOf(Pravo32Models model)
     return model & dabros ? LockFields{28, 4} : model == Qualdo ? LockFields{26, 8} : LockFields{22, 32};
 }
 
-void Pravo32Registers::applyLocks()
+void Pravo32Registers::applyToMemory()
 {
     for (const Cell &cell : cells)
         if (cell.row->models & traits.bit)
-            applyLock(*cell.row);
+            applyToMemory(*cell.row);
 }
 
-void Pravo32Registers::applyLock(const Row &row)
+void Pravo32Registers::applyToMemory(const Row &row)
 {
     constexpr unsigned opensToNonSecure = 17; // of NSACR
     const auto [shift, places] = lockFieldsOf(traits.bit);
     const std::uint32_t value = cellOf(row).values[0];
-    if (cache::Cache *const level2 = row.value.locksWays ? findLevel2() : nullptr)
-        level2->getLines().lockWays(value);
+    if (cache::Cache *const level2 = row.value.locksWays || row.value.choosesTypes ? findLevel2() : nullptr) {
+        if (row.value.locksWays)
+            level2->getLines().lockWays(value);
+        else
+            level2->heedInnerTypes(value >> 16 & 1);
+    }
     if (!row.value.lockedTlb)
         return;
     memory->getVMSAInterface()->tlbLock(row.value.lockedTlb == Row::Value::OfData)
@@ -479,7 +484,7 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
         std::uint32_t &other = cell.values[1 - bank];
         other = (other & own) | (stored & ~own);
     }
-    applyLock(row);
+    applyToMemory(row);
     if (row.value.drivesCoherency && onCoherency)
         onCoherency(stored >> 6 & 1);
     if (row.value.holdsEvent)
@@ -521,7 +526,7 @@ void Pravo32Registers::writeNonSecureAccess(std::uint32_t value, std::uint32_t)
     if (traits.bit & delsos && coprocessor->cp15sDisable)
         value = (value & ~locked) | (nonSecureAccess & locked);
     nonSecureAccess = value;
-    applyLocks();
+    applyToMemory();
     state->writeNsacr(value);
 }
 
@@ -661,7 +666,7 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
     serializer->field("peripheral_base", &peripheralBase);
     serializer->field("has_long_lines", &hasLongLines);
     if (!serializer->is_saving())
-        applyLocks();
+        applyToMemory();
     if (overflowOutputs)
         overflowOutputs->serialize(*serializer);
     if (preloadEngine)

@@ -43,7 +43,7 @@ public:
     void setLongLines(bool areLong) { hasLongLines = areLong; }
 
     const Pravo32Traits &getTraits() const { return traits; }
-    // Software can keep new lines out of some of its ways. Null until it is modelled.
+    // Software can keep new lines out of some of its ways, and choose the memory types that count. Null until it is modelled.
     std::function<cache::Cache *()> findLevel2 = [] { return nullptr; };
     // For products that have one, before the first access.
     void setFilter(AddressFilter &newFilter) { filter = &newFilter; }
@@ -126,8 +126,8 @@ private:
         std::uint32_t writable, reset, values[2]; // of Secure and of Non-secure state
     };
     Cell &cellOf(const Row &row);
-    void applyLocks();
-    void applyLock(const Row &row);
+    void applyToMemory();
+    void applyToMemory(const Row &row);
     std::uint32_t readLock(const Row &row);
     void defineEmptyEncodings(SysCoproc &registers);
     static void removeVirtualization(SysCoproc &registers);
