@@ -1,4 +1,5 @@
 #include "Guest/LeveledProgram.h"
+#include "Guest/RegisterUpdateLog.h"
 
 #include <gtest/gtest.h>
 
@@ -179,6 +180,19 @@ TEST(BranchRecords, PauseWhenACounterOverflows)
         program.exitWithField(test.reg, test.lsb, test.width);
         EXPECT_EQ(run(program), std::to_string(test.expected)) << test.what;
     }
+
+    RecordedProgram program;
+    prepare(program, 5);
+    loop(program, 10, true);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarn-A_MP", version9);
+    program.loadInto(machine);
+    RegisterUpdateLog log(machine);
+    machine.run(10'000);
+    EXPECT_EQ(log.values["BRBFCR_EL1"], refuses | 1 << paused) << "trace tools see it";
+    EXPECT_TRUE(log.values.contains("BRBTS_EL1"));
+    EXPECT_EQ(log.values["BRBINF0_EL1"] >> 8 & 0x3F, conditional) << "and the records";
+    EXPECT_FALSE(log.values.contains("BRBINF7_EL1")) << "there are only four";
 }
 
 TEST(BranchRecords, TellOfTransactions)

@@ -3,6 +3,7 @@
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/RegisterUpdateLog.h"
 #include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
@@ -80,15 +81,17 @@ struct ProfiledProgram : LeveledProgram {
     struct Outcome {
         int needsService;
         std::vector<Packets> records;
+        std::map<std::string, std::uint64_t> updates;
     };
     Outcome profile()
     {
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}});
         loadInto(machine);
+        const RegisterUpdateLog log(machine);
         const auto result = machine.run(10'000'000);
         EXPECT_EQ(result.end, host::Machine::Result::Exited) << result.message;
         CoreStateRuvel &core = *machine.getCore().getState().asCoreStateRuvel();
-        return {result.exitCode, recordsOf(machine, core.find<StatisticalProfilerUnit>()->read(StatisticalProfilerUnit::PMBPTR))};
+        return {result.exitCode, recordsOf(machine, core.find<StatisticalProfilerUnit>()->read(StatisticalProfilerUnit::PMBPTR)), log.values};
     }
 };
 
@@ -99,7 +102,7 @@ TEST(StatisticalProfiling, FindsTheInstructionsThatTakeTheTime)
     ProfiledProgram program(0x1000, 0);
     const std::uint64_t first = program.loop(50'000, 1), second = program.loop(50'000, 6);
     program.finish();
-    const auto [needsService, records] = program.profile();
+    const auto [needsService, records, updates] = program.profile();
     EXPECT_EQ(needsService, 0);
     EXPECT_EQ(records.size(), 50'000 * (4 + 9) / 0x1000);
     std::map<std::uint64_t, unsigned> samples;
@@ -157,9 +160,11 @@ TEST(StatisticalProfiling, StopsWhenTheBufferIsFull)
     ProfiledProgram program(0x100, 0, buffer + 0x1000);
     program.loop(50'000, 1);
     program.finish();
-    const auto [needsService, records] = program.profile();
+    const auto [needsService, records, updates] = program.profile();
     EXPECT_EQ(needsService, 1);
     EXPECT_GT(records.size(), 0x1000u / 64);
+    EXPECT_EQ(updates.at("PMBSR_EL1"), 1u << 17 | 1) << "trace tools see it";
+    EXPECT_GT(updates.at("PMBPTR_EL1"), buffer);
 }
 
 TEST(SamplingInterval, IsWhatSoftwareAsksForAndARandomNumber)
@@ -213,9 +218,12 @@ TEST(TraceBuffer, TakesWhatATraceUnitRecords)
         ASSERT_EQ(unit->getRegistry()->getUnit(0), unit);
         std::vector<std::uint8_t> data(test.size), seen(test.size);
         std::iota(data.begin(), data.end(), std::uint8_t{1});
+        RegisterUpdateLog log(machine);
         EXPECT_EQ(unit->writeTraceData(data.data(), data.size()), data.size()) << test.what;
         EXPECT_EQ(unit->read(TraceBufferUnit::TRBPTR), test.pointer) << test.what;
         EXPECT_EQ(unit->read(TraceBufferUnit::TRBSR), test.status) << test.what;
+        EXPECT_EQ(log.values["TRBPTR_EL1"], test.pointer) << test.what;
+        EXPECT_EQ(log.values["TRBSR_EL1"], test.status) << test.what;
         const std::size_t inOrder = std::min<std::size_t>(test.size, 0x3100);
         machine.read(start, seen.data(), inOrder);
         EXPECT_TRUE(std::equal(seen.begin(), seen.begin() + inOrder, data.begin())) << test.what;

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <string>
 #include <utility>
 
 namespace {
@@ -27,6 +28,14 @@ constexpr unsigned inTransaction = 16, behindFailure = 17;
 constexpr std::uint64_t informationBits = 0x7FFF00003FE3;
 constexpr std::uint64_t cyclesAreUnknown = std::uint64_t{1} << 46;
 constexpr std::uint32_t bankSize = 32;
+
+// What trace tools learn of: the newest record of the bank, and the oldest.
+enum Update : std::uint32_t { Function, Timestamp, Newest, Oldest = Newest + 3 };
+
+std::string nameOfOldest(const char *prefix, std::uint32_t size)
+{
+    return prefix + std::to_string(std::min(size, bankSize) - 1) + "_EL1";
+}
 
 class MonitorsPermission final : public SystemRegisterAccessControl {
 public:
@@ -54,6 +63,8 @@ BranchRecords::BranchRecords(CoreStateRuvel &core)
     : access(std::make_unique<MonitorsPermission>(core))
     , core(core)
     , size(core.features.branchRecordCount)
+    , updates(core, 0x130, {"BRBFCR_EL1", "BRBTS_EL1", "BRBINF0_EL1", "BRBSRC0_EL1", "BRBTGT0_EL1",
+                             nameOfOldest("BRBINF", size), nameOfOldest("BRBSRC", size), nameOfOldest("BRBTGT", size)})
 {
 }
 
@@ -238,12 +249,30 @@ void BranchRecords::add(Type type, Valid valid, std::uint64_t from, std::uint64_
 {
     const std::uint64_t level = valid & TargetOnly ? core.currentLevelByte : 0, isTransactional = valid & SourceOnly && core.transactionDepth;
     const std::uint64_t followsFailure = hasBit(function, lastFailed);
-    function &= ~bit(lastFailed);
-    records[next] = {takeCycleCount() | followsFailure << behindFailure | isTransactional << inTransaction | std::uint64_t{type} << 8 | level << 6 | valid,
-                     valid & SourceOnly ? from : 0, valid & TargetOnly ? to : 0};
-    next = (next + 1) % size;
+    if (followsFailure) {
+        function &= ~bit(lastFailed);
+        updates.report(Function, function);
+    }
+    insert({takeCycleCount() | followsFailure << behindFailure | isTransactional << inTransaction | std::uint64_t{type} << 8 | level << 6 | valid,
+            valid & SourceOnly ? from : 0, valid & TargetOnly ? to : 0});
     core.events.add(CountedEvent::BranchRecorded);
     core.traces->fire(CoreTrace::BrbFiltrate);
+}
+
+void BranchRecords::insert(const Record &record)
+{
+    records[next] = record;
+    next = (next + 1) % size;
+    if (!updates.isWatched())
+        return;
+    for (const auto &[first, index] : {std::pair{Newest, 0u}, std::pair{Oldest, std::min(size, bankSize) - 1}}) {
+        const Record *const shown = find(index);
+        if (!shown || !(shown->information & Both))
+            continue;
+        updates.report(first, shown->information);
+        updates.report(first + 1, shown->source);
+        updates.report(first + 2, shown->target);
+    }
 }
 
 bool BranchRecords::stopsAtOverflow(bool isHypervisor) const
@@ -258,12 +287,16 @@ void BranchRecords::pause()
     const std::uint64_t chosen = core.features.hasEL2 && (controls[2] >> source & 3) ? controls[2] >> source & 3 : controls[1] >> source & 3;
     TimerComponent &timer = *core.timer;
     timestamp = timer.getSystemCount() - (chosen == 1 ? timer.getCNTVOFF() : chosen == 2 ? timer.physicalOffset : 0);
+    updates.report(Function, function);
+    updates.report(Timestamp, timestamp);
 }
 
 void BranchRecords::transactionFailed()
 {
-    if (!isProhibited)
-        function |= bit(lastFailed);
+    if (isProhibited)
+        return;
+    function |= bit(lastFailed);
+    updates.report(Function, function);
 }
 
 // --- Registers
@@ -316,6 +349,5 @@ void BranchRecords::inject()
     const std::uint64_t valid = injectedInformation & Both;
     if (valid == 0)
         return invalidate();
-    records[next] = {injectedInformation, valid & SourceOnly ? injectedSource : 0, valid & TargetOnly ? injectedTarget : 0};
-    next = (next + 1) % size;
+    insert({injectedInformation, valid & SourceOnly ? injectedSource : 0, valid & TargetOnly ? injectedTarget : 0});
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/CoreUnit.h"
+#include "Core/Performance/RegisterUpdates.h"
 #include "Core/SystemRegisters/AccessControl.h"
 
 #include <array>
@@ -71,6 +72,7 @@ private:
     bool isRecordable(Type type) const;
     bool isExceptionRecordable(Type type) const;
     void add(Type type, Valid valid, std::uint64_t source, std::uint64_t target);
+    void insert(const Record &record);
     std::uint64_t takeCycleCount();
     const Record *find(std::uint32_t index) const;
     void pause();
@@ -78,6 +80,7 @@ private:
     CoreStateRuvel &core;
     QorRuvelPMU *monitor = nullptr;
     const std::uint32_t size;
+    const RegisterUpdates updates;
     std::array<Record, 64> records;
     std::uint32_t next = 0; // to be written
     std::array<std::uint64_t, 3> controls{}; // BRBCR_EL1 and BRBCR_EL2, by level

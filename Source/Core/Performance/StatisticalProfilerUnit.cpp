@@ -60,6 +60,8 @@ StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateRuvel &core)
     , ownership(core, {.isUsable = 12, .isOfRealm = 11, .isGuests = 12})
     , largestRecord(std::uint64_t{1} << core.features.profiling.log2LargestRecord)
     , limitMask(~std::uint64_t{0} << core.features.log2SmallestGranule)
+    , updates(core, 0x140, {"PMSCR_EL1", "PMSCR_EL2", "PMSICR_EL1", "PMSIRR_EL1", "PMSFCR_EL1", "PMSEVFR_EL1",
+                             core.features.statisticalProfilingLevel >= 3 ? "PMSNEVFR_EL1" : "", "PMSLATFR_EL1", "PMBLIMITR_EL1", "PMBPTR_EL1", "PMBSR_EL1", "PMBIDR_EL1"})
     , sampler(core, *this, core.features.profiling.hasSeparateRandomInterval)
     , population("SBP_SAMPLE_POP", "DISPLAY Operation which might be sampled by statistical profiling")
     , started("SBP_SAMPLE_START", "DISPLAY Statistical profiling of an operation started")
@@ -94,10 +96,12 @@ void StatisticalProfilerUnit::reset(bool powerOn)
     sampler.stop();
     isProfiling = isSampling = false;
     pointer = limit = 0;
-    if (powerOn)
-        registers = {};
-    registers[PMSEVFR] |= SampleRecord::Retired;
-    registers[PMBLIMITR] &= ~bit(bufferEnabled);
+    if (powerOn) {
+        for (unsigned index = 0; index < RegisterCount; ++index)
+            update(static_cast<Register>(index), 0);
+    }
+    update(PMSEVFR, registers[PMSEVFR] | SampleRecord::Retired);
+    update(PMBLIMITR, registers[PMBLIMITR] & ~bit(bufferEnabled));
     contextChanged();
 }
 
@@ -146,6 +150,8 @@ bool StatisticalProfilerUnit::maySample(const Owner &owner) const
 void StatisticalProfilerUnit::contextChanged()
 {
     interrupt.drive(hasBit(registers[PMBSR], needsService));
+    if (updates.isWatched())
+        updates.reportComputed(RegisterCount, readBufferIdentification());
     if (!isProfiling && !hasBit(registers[PMBLIMITR], bufferEnabled))
         return;
     const Owner owner = ownership.getOwner();
@@ -173,7 +179,7 @@ void StatisticalProfilerUnit::stopProfiling()
     if (isSampling)
         stopSampling();
     isProfiling = false;
-    registers[PMBPTR] = pointer;
+    update(PMBPTR, pointer);
 }
 
 void StatisticalProfilerUnit::startSampling()
@@ -194,7 +200,7 @@ void StatisticalProfilerUnit::stopSampling()
     constexpr unsigned randomCount = 56;
     isSampling = false;
     sampler.stop();
-    registers[PMSICR] = sampler.interval.getCount() | std::uint64_t{sampler.interval.getRandomCount()} << randomCount;
+    update(PMSICR, sampler.interval.getCount() | std::uint64_t{sampler.interval.getRandomCount()} << randomCount);
 }
 
 void StatisticalProfilerUnit::chooseOperations()
@@ -310,7 +316,7 @@ void StatisticalProfilerUnit::stopForService(std::uint64_t status)
     if (discards() || losesSamples)
         return;
     stopProfiling();
-    registers[PMBSR] = (registers[PMBSR] & ~statusOfFault) | bit(needsService) | status;
+    update(PMBSR, (registers[PMBSR] & ~statusOfFault) | bit(needsService) | status);
     interrupt.drive(true);
     if (monitor)
         monitor->contextChanged();
@@ -319,15 +325,23 @@ void StatisticalProfilerUnit::stopForService(std::uint64_t status)
 void StatisticalProfilerUnit::synchronize()
 {
     if (isProfiling)
-        registers[PMBPTR] = pointer;
+        update(PMBPTR, pointer);
 }
 
 // --- Registers
 
+void StatisticalProfilerUnit::update(Register index, std::uint64_t value)
+{
+    registers[index] = value;
+    updates.report(index, value);
+}
+
 void StatisticalProfilerUnit::write(std::uint64_t value, Register index)
 {
     registers[index] = mergeBits(registers[index], value, writableBits(index, core.features, limitMask));
+    updates.softwareWrote(index);
     core.postpone(syncuniq::Key::Profiling, [this] {
+        updates.reportWritten(registers);
         contextChanged();
         if (monitor)
             monitor->contextChanged();

@@ -2,6 +2,7 @@
 
 #include "Core/CoreUnit.h"
 #include "Core/Performance/BufferOwnership.h"
+#include "Core/Performance/RegisterUpdates.h"
 #include "Core/Performance/SBPSampler.h"
 #include "Core/SystemRegisters/AccessControl.h"
 #include "Framework/Signal.h"
@@ -54,6 +55,8 @@ public:
     kq::Signal recordWritten; // "pmbwrite", a pulse
 
 private:
+    void update(Register index, std::uint64_t value); // by the unit itself
+
     using Owner = BufferOwnership::Owner;
     bool mayProfile(const Owner &owner) const;
     bool maySample(const Owner &owner) const;
@@ -80,6 +83,7 @@ private:
     const BufferOwnership ownership;
     const std::uint64_t largestRecord, limitMask;
     std::array<std::uint64_t, RegisterCount> registers{};
+    RegisterUpdates updates;
     struct {
         std::uint64_t control = 0, events = 0, excludedEvents = 0, leastLatency = 0;
     } filters; // since sampling began

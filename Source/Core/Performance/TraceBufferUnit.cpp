@@ -58,6 +58,7 @@ TraceBufferUnit::TraceBufferUnit(CoreStateRuvel &core, kq::SimulationContext *co
               {{"BUFFER_ADDRESS", "Virtual Address of start of buffer write"}, {"SIZE", "Size of sample written to buffer, in bytes"}, {"DATA", "Data written to the buffer"}})
     , wrapped("TRBU_BUFFER_WRAP", "DISPLAY Trace buffer current write pointer wrapped.")
     , triggered("TRBU_TRIGGER_EVENT", "DISPLAY Trace buffer Trigger Event.")
+    , updates(core, 0x150, {"TRBLIMITR_EL1", "TRBPTR_EL1", "TRBBASER_EL1", "TRBSR_EL1", "TRBMAR_EL1", "TRBTRG_EL1", "TRBIDR_EL1"})
 {
     access = ownership.makeRule(24, false);
     trigger.setValue.addBehaviour<&TraceBufferUnit::onTrigger>(this);
@@ -92,9 +93,11 @@ void TraceBufferUnit::publishTraceSources(kq::ComponentTrace &traceRegistry)
 
 void TraceBufferUnit::reset(bool powerOn)
 {
-    if (powerOn)
-        registers = {};
-    registers[TRBLIMITR] &= ~bit(isEnabled);
+    if (powerOn) {
+        for (unsigned index = 0; index < RegisterCount; ++index)
+            update(static_cast<Register>(index), 0);
+    }
+    update(TRBLIMITR, registers[TRBLIMITR] & ~bit(isEnabled));
     contextChanged();
 }
 
@@ -123,6 +126,8 @@ void TraceBufferUnit::serialize(cp::SerializationInterface &serializer)
 void TraceBufferUnit::contextChanged()
 {
     interrupt.drive(hasBit(registers[TRBSR], needsService));
+    if (updates.isWatched())
+        updates.reportComputed(RegisterCount, readIdentification());
     if (state == Disabled && !hasBit(registers[TRBLIMITR], isEnabled))
         return;
     waitsForAcknowledgement = false;
@@ -179,8 +184,8 @@ std::size_t TraceBufferUnit::writeTraceData(const std::uint8_t *data, std::size_
         done += chunk;
         advance(chunk);
     }
-    registers[TRBPTR] = pointer;
-    registers[TRBTRG] = triggerCount;
+    update(TRBPTR, pointer);
+    update(TRBTRG, triggerCount);
     if (triggerState == Triggered && !wasTriggered)
         triggerDue();
     return size;
@@ -193,7 +198,7 @@ void TraceBufferUnit::advance(std::uint64_t bytes)
         return countToTrigger(bytes);
     }
     const std::uint64_t room = limit - pointer, excess = bytes - room;
-    registers[TRBSR] |= bit(hasWrapped);
+    update(TRBSR, registers[TRBSR] | bit(hasWrapped));
     core.events.add(CountedEvent::TraceBufferWrapped);
     if (fillMode == Fill) {
         pointer = base;
@@ -220,7 +225,7 @@ void TraceBufferUnit::reportFault(const FaultInfo &fault)
 void TraceBufferUnit::raiseEvent(std::uint64_t reason, bool stops, std::uint64_t status)
 {
     constexpr std::uint64_t classBits = std::uint64_t{0x3F} << exceptionClass;
-    registers[TRBSR] = (registers[TRBSR] & ~(classBits | bit(isStopped) | statusBits)) | reason << exceptionClass | std::uint64_t{stops} << isStopped | bit(needsService) | status;
+    update(TRBSR, (registers[TRBSR] & ~(classBits | bit(isStopped) | statusBits)) | reason << exceptionClass | std::uint64_t{stops} << isStopped | bit(needsService) | status);
     if (stops)
         state = Stopped;
     interrupt.drive(true);
@@ -251,7 +256,7 @@ void TraceBufferUnit::onTrigger(kq::Signal::State level)
 {
     if (level != kq::Signal::Set || state == Disabled || triggerState != NoTrigger)
         return;
-    registers[TRBSR] |= bit(hasTrigger);
+    update(TRBSR, registers[TRBSR] | bit(hasTrigger));
     triggerState = state == Collecting && triggerCount ? CountingDown : Triggered;
     if (triggerState == Triggered)
         triggerDue();
@@ -264,7 +269,7 @@ void TraceBufferUnit::onAcknowledge(kq::Signal::State level)
     if (triggerMode == StopOnTrigger) {
         raiseEvent(0, true, stoppedByTrigger);
     } else if (triggerMode == InterruptOnTrigger) {
-        registers[TRBSR] |= bit(needsService);
+        update(TRBSR, registers[TRBSR] | bit(needsService));
         interrupt.drive(true);
     }
 }
@@ -277,11 +282,21 @@ void TraceBufferUnit::synchronize()
 
 // --- Registers
 
+void TraceBufferUnit::update(Register index, std::uint64_t value)
+{
+    registers[index] = value;
+    updates.report(index, value);
+}
+
 void TraceBufferUnit::write(std::uint64_t value, Register index)
 {
     const std::uint64_t writable[RegisterCount] = {limitMask | 0x3F, ~std::uint64_t{0}, limitMask, 0xFC76FFFF, 0x3FF, 0xFFFFFFFF};
     registers[index] = mergeBits(registers[index], value, writable[index]);
-    core.postpone(syncuniq::Key::TraceBuffer, [this] { contextChanged(); });
+    updates.softwareWrote(index);
+    core.postpone(syncuniq::Key::TraceBuffer, [this] {
+        updates.reportWritten(registers);
+        contextChanged();
+    });
 }
 
 std::uint64_t TraceBufferUnit::readIdentification() const

@@ -2,6 +2,7 @@
 
 #include "Core/CoreUnit.h"
 #include "Core/Performance/BufferOwnership.h"
+#include "Core/Performance/RegisterUpdates.h"
 #include "Core/Performance/TraceBufferInterface.h"
 #include "Framework/SharedInterfaceRegistry.h"
 #include "Framework/Signal.h"
@@ -51,6 +52,8 @@ public:
     kq::Signal &getTriggerPort() override { return trigger; }
 
 private:
+    void update(Register index, std::uint64_t value); // by the unit itself
+
     enum State : std::uint32_t { Disabled, Stopped, Collecting };
     enum TriggerState : std::uint32_t { NoTrigger, CountingDown, Triggered };
     enum FillMode : std::uint32_t { Fill, Wrap, Circular = 3 };
@@ -77,6 +80,7 @@ private:
     trace_source_t<> wrapped, triggered;
 
     std::array<std::uint64_t, RegisterCount> registers{};
+    RegisterUpdates updates;
     std::uint32_t state = Disabled;
     std::uint32_t triggerState = NoTrigger, fillMode = Fill, triggerMode = StopOnTrigger;
     std::uint64_t base = 0, limit = 0, pointer = 0, triggerCount = 0;
