@@ -1,11 +1,11 @@
 #include "Loader/ElfLoader.h"
 
+#include "Loader/Commentary.h"
 #include "Loader/DebugInfo/DebugInfoRoot.h"
 #include "Loader/FileInterface.h"
 #include "Loader/ObjectLoaderError.h"
 
 #include <algorithm>
-#include <cstdarg>
 #include <cstdlib>
 #include <cstring>
 #include <map>
@@ -95,7 +95,7 @@ public:
         : loader(loader)
         , file(file)
         , sink(sink)
-        , verbose(verbose)
+        , say{verbose}
         , debugInfo(loader.owner ? loader.owner->debugInfo : nullptr)
     {
         if (debugInfo)
@@ -115,16 +115,6 @@ public:
     }
 
 private:
-    __attribute__((format(printf, 2, 3))) void say(const char *format, ...) const
-    {
-        if (!verbose)
-            return;
-        std::va_list arguments;
-        va_start(arguments, format);
-        std::vprintf(format, arguments);
-        va_end(arguments);
-    }
-
     // A field of 1 to 8 bytes in the file's byte order.
     std::uint64_t decode(const std::uint8_t *bytes, unsigned size) const
     {
@@ -558,7 +548,7 @@ private:
         const auto symbols = section("dbg_syms"), strings = section("dbg_strs");
         coffSymbols.isPresent |= !symbols.empty() || !strings.empty() || !section("dbg_line").empty();
         if (!symbols.empty() && !strings.empty())
-            coffSymbols.Load(symbols, strings, bigEndian, (debugInfo ? debugInfo : &onlyForLines)->dwarfInfo, verbose);
+            coffSymbols.Load(symbols, strings, bigEndian, (debugInfo ? debugInfo : &onlyForLines)->dwarfInfo, say.isWanted);
 
         if (static_cast<std::int32_t>(extendedLineShift) == loader.tryToLoadExtLineInfo
             && !section(".debug_line_ext").empty()) {
@@ -608,7 +598,7 @@ private:
     const ObjectLoaderFormatSpecificLoaderELFType &loader;
     FileInterface &file;
     ObjectLoaderRawInterface &sink;
-    const bool verbose;
+    const Commentary say;
 
     std::uint64_t fileSize = 0, loaded = 0;
     bool bigEndian = false;

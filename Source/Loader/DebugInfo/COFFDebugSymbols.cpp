@@ -1,11 +1,10 @@
 #include "Loader/DebugInfo/COFFDebugSymbols.h"
 
+#include "Loader/Commentary.h"
 #include "Loader/DebugInfo/DWARFInfoDB.h"
 #include "Loader/DebugInfo/DwarfReader.h"
 
 #include <algorithm>
-#include <cstdarg>
-#include <cstdio>
 #include <iterator>
 
 using namespace DebugInfoDB;
@@ -78,23 +77,15 @@ std::string unpackName(std::span<const std::uint8_t> bytes, std::size_t length)
 class COFFDebugSymbols::Reader {
 public:
     Reader(COFFDebugSymbols &owner, std::span<const std::uint8_t> symbols, std::span<const std::uint8_t> strings, bool bigEndian, bool verbose)
-        : owner(owner)
+        : say{verbose}
+        , owner(owner)
         , symbols(symbols)
         , strings(strings)
         , bigEndian(bigEndian)
-        , verbose(verbose)
     {
     }
 
-    __attribute__((format(printf, 2, 3))) void say(const char *format, ...) const
-    {
-        if (!verbose)
-            return;
-        std::va_list arguments;
-        va_start(arguments, format);
-        std::vprintf(format, arguments);
-        va_end(arguments);
-    }
+    const Commentary say;
 
     void readAll()
     {
@@ -284,7 +275,7 @@ private:
 
     COFFDebugSymbols &owner;
     const std::span<const std::uint8_t> symbols, strings;
-    const bool bigEndian, verbose;
+    const bool bigEndian;
     std::uint32_t position = 0;
     std::string name; // of the last external symbol: that of the function that begins
     std::vector<Scope> functions, openFunctions, openBlocks;
