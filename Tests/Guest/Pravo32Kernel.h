@@ -51,6 +51,17 @@ struct Pravo32Kernel : AArch32Kernel {
         return outcome == "1";
     }
 
+    // Switches to a table of short descriptors, whose domain 0 obeys permissions.
+    static constexpr std::uint32_t withDataCaches = 1 << 2;
+    void translate(std::uint32_t table, std::uint32_t controls = 0)
+    {
+        set(ttbr0, table);
+        set(dacr, 1);
+        mrc(0, sctlr);
+        add(0, 1 | controls);
+        mcr(sctlr, 0);
+    }
+
     // --- Units of the cluster, which lie at CBAR. R8 keeps that address; the offset of a core's interface to interrupts differs.
 
     static constexpr std::uint32_t distributor = 0x1000;

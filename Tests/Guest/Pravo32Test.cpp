@@ -542,11 +542,7 @@ TEST(Pravo32, KeepsTwoTranslationsInEachSetOfAnAccurateTlb)
     kernel.data(table, sectionOfAll);
     for (std::uint32_t page = 0; page < 3; ++page)
         kernel.data(table + 4 * (set + page * sections), page << 20 | sectionOfAll);
-    kernel.set(Kernel::ttbr0, table);
-    kernel.set(Kernel::dacr, 1);
-    kernel.mrc(0, Kernel::sctlr);
-    kernel.add(0, 1);
-    kernel.mcr(Kernel::sctlr, 0);
+    kernel.translate(table);
     for (std::uint32_t page = 0; page < 3; ++page) {
         kernel.mov(1, (set + page * sections) << 20);
         kernel.load(2, 1);
@@ -602,11 +598,7 @@ TEST(Pravo32, CountsWhatBecomesOfLines)
     constexpr std::uint32_t table = 0x4000, cachedMemory = 0x1C0E, line = 0x2000;
     Kernel kernel;
     kernel.data(table, cachedMemory);
-    kernel.set(Kernel::ttbr0, table);
-    kernel.set(Kernel::dacr, 1);
-    kernel.mrc(0, Kernel::sctlr);
-    kernel.add(0, 5); // translation and data caches
-    kernel.mcr(Kernel::sctlr, 0);
+    kernel.translate(table, Kernel::withDataCaches);
     kernel.isb();
     for (std::uint32_t counter = 0; counter < 2; ++counter) {
         kernel.set(pmselr, counter);
@@ -672,11 +664,7 @@ TEST(Pravo32, RunsASmallKernelOnTwoCores)
         // Both: tables, and the core's own interface
         kernel.data(table, sharedMemory);
         kernel.data(table + 0x130 * 4, 0x13000000 | device);
-        kernel.set(Kernel::ttbr0, table);
-        kernel.set(Kernel::dacr, 1);
-        kernel.mrc(0, Kernel::sctlr);
-        kernel.add(0, 1);
-        kernel.mcr(Kernel::sctlr, 0);
+        kernel.translate(table);
         kernel.isb();
         kernel.enableInterrupts(interface, 1 << timer | 0xFFFF);
         kernel.mov(7, 0);
@@ -834,11 +822,7 @@ TEST(Pravo32, DebuggersSeeWhatATlbHolds)
     Kernel kernel;
     kernel.data(table, section | fullAccess);
     kernel.data(table + 4, second | section | fullAccess | neverExecute);
-    kernel.set(Kernel::ttbr0, table);
-    kernel.set(Kernel::dacr, 1);
-    kernel.mrc(0, Kernel::sctlr);
-    kernel.add(0, 1);
-    kernel.mcr(Kernel::sctlr, 0);
+    kernel.translate(table);
     kernel.isb();
     kernel.mov(1, second + 0x100);
     kernel.load(4, 1);
@@ -885,11 +869,7 @@ TEST(Pravo32, LocksTranslations)
             kernel.mov(2, value);
             kernel.store(2, 1);
         }
-        kernel.set(Kernel::ttbr0, table);
-        kernel.set(Kernel::dacr, 1);
-        kernel.mrc(0, Kernel::sctlr);
-        kernel.add(0, 1);
-        kernel.mcr(Kernel::sctlr, 0);
+        kernel.translate(table);
         kernel.mov(1, first);
         kernel.set(lock, 1);
         kernel.load(4, 1);
@@ -920,11 +900,7 @@ TEST(Pravo32, AnAccurateTlbHoldsNoMoreThanTheCores)
             kernel.mov(2, value);
             kernel.store(2, 1);
         }
-        kernel.set(Kernel::ttbr0, table);
-        kernel.set(Kernel::dacr, 1);
-        kernel.mrc(0, Kernel::sctlr);
-        kernel.add(0, 1);
-        kernel.mcr(Kernel::sctlr, 0);
+        kernel.translate(table);
         for (std::uint32_t section = old; section <= sections; ++section) {
             kernel.mov(1, section << 20);
             kernel.load(2, 1);
