@@ -567,6 +567,7 @@ void Compiler::fpMoveUpperHalf(Reg rd, Reg rn)
     if (guest::isVector(rd.id)) {
         load(rcx, rn);
         state.emitStoreQRegisterHigh(code, rd.id, rcx);
+        dropCopy(rd);
     } else {
         state.emitLoadVectorHalf64(code, rcx, rn.id, 1);
         store(rd, rcx);
