@@ -550,8 +550,6 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     // Where steps are possible already, the return itself was one.
     const bool beginsStep = !softwareStepActive && value & softwareStep;
     const bool legal = restorePstateFromSpsr(value, ~0u);
-    if (beginsStep && debugBackend && debugBackend->isSoftwareStepEnabled())
-        cpsrWord |= softwareStep;
     if (value & aarch32Mode) {
         if (!aarch64 || (!legal && features.truncatePcOnIllegalReturn))
             pc &= 0xFFFFFFFF;
@@ -567,6 +565,8 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     if (debugger)
         debugger->exceptionReturned(getCurrentMode());
     contextSynchronization();
+    if (beginsStep && debugBackend && debugBackend->isSoftwareStepEnabled())
+        cpsrWord |= softwareStep;
     if (debugBackend && debugBackend->catchesExceptions)
         debugBackend->levelEntered(true);
     if (branchRecords)
