@@ -31,13 +31,14 @@ public:
     std::map<std::uint32_t, Route> readList(const char *name, const char *what, bool allowsAny) const
     {
         std::map<std::uint32_t, Route> routes;
-        TextScanner scanner(textOf(name));
+        const std::string text = textOf(name);
+        TextScanner scanner(text);
         while (!scanner.atEnd()) {
             const std::size_t start = scanner.position();
             const auto item = scanner.parseKeyValue(",");
             const auto id = TextScanner(item.key).parseNumberToken();
             if (!id || !isShared(static_cast<std::uint32_t>(*id)) || (*id >= endOfShared && !configuration.extendedSharedInterrupts))
-                throw std::runtime_error("The interrupt id specified in parameter is not a SPI at character " + std::to_string(start) + " in " + textOf(name));
+                throw std::runtime_error("The interrupt id specified in parameter is not a SPI at character " + std::to_string(start) + " in " + text);
             const auto route = parse(std::string(item.value), allowsAny);
             if (!route)
                 throw std::runtime_error("The cpu affinity value " + std::string(item.value) + " is not valid");

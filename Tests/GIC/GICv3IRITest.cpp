@@ -61,6 +61,23 @@ TEST_F(GICv3IRITest, CoresTakeTurnsWithInterruptsForAnyOfThem)
     }
 }
 
+struct RoutedByPlatformTest : GICv3IRITest {
+    RoutedByPlatformTest() : GICv3IRITest({{"fixed-routed-spis", "80=0.0.0.1"}, {"irouter-reset-values", "81=0.0.1.0, 82=*"}, {"irouter-mask-values", "83=0.0.0.255"}}) {}
+};
+
+TEST_F(RoutedByPlatformTest, InterruptsGoWhereParametersSay)
+{
+    const struct {
+        unsigned id;
+        std::uint32_t atReset, written;
+    } cases[] = {{80, 1, 1}, {81, 0x100, 0x101}, {82, anyCore, 0x101}, {83, 0, 1}};
+    for (const auto &[id, atReset, written] : cases) {
+        EXPECT_EQ(read(distributor + routers + 8 * id), atReset) << id;
+        write(distributor + routers + 8 * id, 0x101);
+        EXPECT_EQ(read(distributor + routers + 8 * id), written) << id;
+    }
+}
+
 TEST_F(GICv3IRITest, TheBestInterruptIsOfferedAndOthersWait)
 {
     constexpr unsigned low = 100, high = 101;
