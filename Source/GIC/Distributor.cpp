@@ -134,7 +134,7 @@ void Distributor::offerInterrupt(std::uint32_t id)
     }
     if (destination.offeredTo)
         destination.offeredTo->offer(destination.isAsked ? Redistributor::Type::Ask : Redistributor::Type::Set,
-                                     {id, group, {interrupt.priority, interrupt.isNonMaskable}});
+                                     {id, group, interrupt.priorityIn(group)});
 }
 
 void Distributor::withdrawInterrupt(std::uint32_t id)

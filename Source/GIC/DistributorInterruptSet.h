@@ -50,6 +50,8 @@ struct DistributorInterrupt {
     bool isPending() const { return isLatched || (!isEdgeTriggered && (line || isHeldByMessage)); }
     bool isReady() const { return isPending() && isEnabled && !isActive; } // for a core
     Group group(bool hasSecureGroup1) const { return isGroup1 ? Group::NonSecureOne : isSecureGroup1 && hasSecureGroup1 ? Group::SecureOne : Group::Zero; }
+    // Those of group 0 can always be masked, whatever software has asked for before.
+    Priority priorityIn(Group group) const { return {priority, isNonMaskable && group != Group::Zero}; }
 };
 
 // What registers have for each interrupt, some bits of a word.

@@ -344,7 +344,7 @@ void Redistributor::interruptChanged(std::uint32_t id)
     else if (isReady && interrupt.isGroup1 && interrupt.isSecureGroup1)
         monitor.fire(UnitEvent::ReservedGroup, id);
     if (interrupt.isImplemented && isReady && isOn)
-        offer(Type::Set, {offered, group, {interrupt.priority, interrupt.isNonMaskable}});
+        offer(Type::Set, {offered, group, interrupt.priorityIn(group)});
     else
         waiting.remove(offered);
 }

@@ -78,6 +78,37 @@ TEST_F(RoutedByPlatformTest, InterruptsGoWhereParametersSay)
     }
 }
 
+struct NonMaskablesTest : GICv3IRITest {
+    NonMaskablesTest() : GICv3IRITest({{"has_nmi", "1"}}) {}
+};
+
+TEST_F(NonMaskablesTest, AreOrdinaryInGroup0)
+{
+    constexpr std::uint64_t nonMaskables = 0xF80;
+    constexpr unsigned shared = 80, better = 40, own = 20;
+    const struct {
+        std::uint64_t frame;
+        unsigned id;
+    } cases[] = {{distributor, shared}, {firstCore + privateFrame, own}};
+    for (const auto &[frame, id] : cases) {
+        const std::uint64_t word = id / 32 * 4;
+        const std::uint32_t bit = 1u << id % 32;
+        write(frame + groups + word, bit);
+        write(frame + enables + word, bit);
+        write(frame + nonMaskables + word, bit);
+        write(frame + priorities + id, 0x80, false, 0);
+        write(frame + groups + word, 0);
+        EXPECT_EQ(read(frame + nonMaskables + word), 0u);
+        write(frame + pending + word, bit);
+        makePending(better);
+        EXPECT_EQ(cores[0].take(), better) << "of a higher priority than " << id;
+        EXPECT_EQ(cores[0].take(), id);
+        Command end(Command::Deactivate, better, 0);
+        end.set(10, 8, 7);
+        cores[0].comms.send(end);
+    }
+}
+
 TEST_F(GICv3IRITest, TheBestInterruptIsOfferedAndOthersWait)
 {
     constexpr unsigned low = 100, high = 101;
