@@ -543,7 +543,7 @@ void Distributor::sendLegacySGI(std::uint32_t value, const qx::RegisterAccess &a
     const bool reachesAll = filter == AllOthers && access.security == secure && control & routesNonSecure;
     for (const auto &core : redistributors) {
         const std::uint8_t bit = legacyBitOf(core.get());
-        const bool isTarget = core.get() == source ? filter == Itself : bit & targets || reachesAll;
+        const bool isTarget = bit & targets || (reachesAll && core.get() != source);
         if (isTarget && !core->receiveLegacySGI(id, sender, forGroup1, access.security == nonSecure, filter == AllOthers) && filter != AllOthers)
             monitor.fire(UnitEvent::SGIForOtherGroup, value, id, std::countr_zero(sender), std::countr_zero(bit), !forGroup1, "GICD_SGIR");
     }

@@ -318,6 +318,10 @@ TEST_F(LegacySoftwareTest, LearnsWhoHasSentAnInterrupt)
     end.set(10, 8, 7);
     cores[1].comms.send(end);
     EXPECT_EQ(cores[1].take(), id | 2 << 10);
+    write(distributor + send, toSecond | group1 | id, false, 2, 1);
+    EXPECT_EQ(cores[1].offered, none) << "it is active";
+    cores[1].comms.send(end);
+    EXPECT_EQ(cores[1].take(), id | 1 << 10) << "of itself";
     EXPECT_EQ(read(distributor + active), 0u) << "each core sees its own";
 }
 
