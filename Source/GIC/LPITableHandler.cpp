@@ -56,7 +56,10 @@ void LPITableHandler::setEnabled(bool on)
 void LPITableHandler::readPendingTable()
 {
     pending.clear();
-    if (pendingTable & tableIsEmpty || !isInRange(firstMessage))
+    // Software has promised that once: by the next time, messages may have been left there.
+    const bool isEmpty = pendingTable & tableIsEmpty;
+    pendingTable &= ~tableIsEmpty;
+    if (isEmpty || !isInRange(firstMessage))
         return;
     const std::uint64_t base = pendingTable & pendingAddress;
     for (std::uint32_t id = firstMessage; isInRange(id); id += 64) {

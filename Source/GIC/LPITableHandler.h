@@ -46,6 +46,7 @@ public:
     void setPending(std::uint32_t id, bool value);
     bool isPending(std::uint32_t id) const;
     std::vector<std::uint32_t> allPending() const;
+    void readPendingTable();
     void writeBack();
 
     struct Properties {
@@ -59,7 +60,6 @@ public:
 
 private:
     unsigned idBits() const;
-    void readPendingTable();
     std::uint8_t loadProperties(std::uint32_t id);
 
     QXBusMaster &memory;

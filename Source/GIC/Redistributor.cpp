@@ -585,10 +585,8 @@ void Redistributor::setSleep(bool sleep)
         return;
     sleeps = sleep;
     // Meanwhile somebody else may have the table.
-    if (messages.isEnabled()) {
-        messages.setEnabled(false);
-        messages.setEnabled(true);
-    }
+    if (messages.isEnabled())
+        sleep ? messages.writeBack() : messages.readPendingTable();
     allMessagesChanged();
 }
 

@@ -64,6 +64,29 @@ TEST_F(TranslationTest, SleepingRedistributorsLoseMessages)
     EXPECT_EQ(cores[0].offered, interrupt);
 }
 
+// The table was empty when software said so, not for ever.
+TEST_F(TranslationTest, MessagesOutliveTheSleepOfTheirRedistributor)
+{
+    constexpr std::uint64_t table = 0xB0000, isEmpty = 1ull << 62;
+    memory[table + (interrupt + 1) / 8] = 1 << (interrupt + 1) % 8;
+    write64(farCore + 0x70, properties | 15);
+    write64(farCore + 0x78, table | isEmpty);
+    write(farCore, 1);
+    command({0x09, 0, valid | farCore | Near, 0});
+    write(farCore + waker, 2);
+    write(translater, own);
+    write(farCore + waker, 3);
+    EXPECT_EQ(memory[table + interrupt / 8], 1 << interrupt % 8);
+    memory[table + interrupt / 8] = 0;
+    memory[table + interrupt / 8 + 1] = 1;
+    memory[properties + interrupt / 8 * 8 + 8 - firstMessage] = isOn;
+    for (const std::uint32_t awake : {2, 0})
+        write(farCore + waker, awake);
+    cores[2].enableGroups();
+    EXPECT_EQ(cores[2].take(), interrupt / 8 * 8 + 8) << "as memory says by now";
+    EXPECT_EQ(cores[2].offered, none);
+}
+
 // What the registers say of messages that nobody wants
 struct LostMessagesTest : TranslationTest {
     LostMessagesTest() : TranslationTest({{"report-MSI-error-via-statusr", "1"}}) {}
