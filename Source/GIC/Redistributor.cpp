@@ -565,6 +565,8 @@ void Redistributor::writePower(std::uint32_t value, const qx::RegisterAccess &ac
     if (wantsDown && power != Asleep)
         distributor.report(SoftwareError::PowerDownWhileAwake, accessInformation(access.requester));
     isPoweredDown = wantsDown && power == Asleep;
+    if (!wantsDown)
+        setSleep(false);
 }
 
 void Redistributor::noteAccess(std::uint32_t offset, const qx::RegisterAccess &access) const

@@ -158,6 +158,18 @@ TEST_F(GICv3IRITest, RedistributorsFallAsleepAfterTheirCores)
     EXPECT_EQ(read(firstCore + waker), 0u);
 }
 
+TEST_F(GICv3IRITest, RedistributorsOfSomeProductsWakeWithTheirPower)
+{
+    constexpr std::uint64_t power = firstCore + 0x24;
+    constexpr std::uint32_t isOff = 1, sleep = 1, coreSleeps = 2;
+    gic = make("OrbCinder", {{"CPU-affinities", "0.0.0.0"}, {"reg-base", "0x10000"}, {"reg-base-per-redistributor", "0.0.0.0=0x100000"}});
+    port.connectTo(gic->findPort("qxbus_s"));
+    write(firstCore + waker, coreSleeps | sleep);
+    write(power, isOff);
+    write(power, 0);
+    EXPECT_EQ(read(firstCore + waker) & (coreSleeps | sleep), coreSleeps);
+}
+
 TEST(GICv3Affinities, CoresOfAClusterFollowEachOther)
 {
     EXPECT_EQ(groupByCluster({0, 0x100, 1, 0x101, 0x1000000, 0x10000, 2, 1}), (std::vector<std::uint32_t>{0, 1, 2, 0x100, 0x101, 0x10000, 0x1000000}));
