@@ -85,20 +85,28 @@ void PendingInterruptTrackingSystem::released(std::uint32_t id)
     // Offering the same at once would go on for ever.
     const std::uint32_t outer = std::exchange(releasing, id);
     answered(id);
+    returnIfAsked(id);
+    update();
+    releasing = outer;
+}
+
+void PendingInterruptTrackingSystem::returnIfAsked(std::uint32_t id)
+{
     if (const auto old = waiting.find(id); old != waiting.end() && old->second.type == Type::Ask) {
         erase(id);
         owner.returnToDistributor(id);
     }
-    update();
-    releasing = outer;
 }
 
 void PendingInterruptTrackingSystem::cleared()
 {
     if (clearing == none)
         return monitor.fire(UnitEvent::UnexpectedClearAnswer);
-    if (std::exchange(clearing, none) == lastSet.interrupt.id)
-        answered(lastSet.interrupt.id);
+    const std::uint32_t id = std::exchange(clearing, none);
+    if (id == lastSet.interrupt.id) {
+        answered(id);
+        returnIfAsked(id);
+    }
     update();
 }
 
@@ -117,16 +125,22 @@ void PendingInterruptTrackingSystem::returnAsked(GroupFlags groups)
     });
     for (const std::uint32_t id : returned)
         owner.returnToDistributor(id);
+    if (lastSet.type == Type::Ask && lastSet.interrupt.id != none && groups[lastSet.interrupt.group])
+        withdraw();
+}
+
+void PendingInterruptTrackingSystem::withdraw()
+{
+    if (clearing != none || owner.isLinkBusy())
+        return;
+    clearing = lastSet.interrupt.id;
+    owner.sendClear(clearing);
 }
 
 void PendingInterruptTrackingSystem::update()
 {
     if (clearing != none || owner.isLinkBusy())
         return;
-    const auto withdraw = [this] {
-        clearing = lastSet.interrupt.id;
-        owner.sendClear(clearing);
-    };
     const GroupFlags enabled = owner.enabledGroups();
     const QueuedInterrupt *best = nullptr;
     for (const Group group : {Group::Zero, Group::NonSecureOne, Group::SecureOne}) {

@@ -86,6 +86,10 @@ private:
     template <class Matches>
     std::vector<std::uint32_t> eraseIf(Matches matches);
     void answered(std::uint32_t id);
+    // The CPU interface doesn't have it any more: another core may take it.
+    void returnIfAsked(std::uint32_t id);
+    // Takes back what was offered last.
+    void withdraw();
 
     // The CPU interface gives an interrupt back that a better one replaces.
     static constexpr unsigned maxOffers = 2;

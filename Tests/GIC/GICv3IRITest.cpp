@@ -61,6 +61,29 @@ TEST_F(GICv3IRITest, CoresTakeTurnsWithInterruptsForAnyOfThem)
     }
 }
 
+struct ChoosyCoresTest : GICv3IRITest {
+    ChoosyCoresTest() : GICv3IRITest({{"DPG-bits-implemented", "1"}}) {}
+};
+
+// Even if it has been offered the interrupt.
+TEST_F(ChoosyCoresTest, LeaveToOthersWhatTheyDeclineOrSwitchOff)
+{
+    constexpr unsigned id = 90;
+    constexpr std::uint32_t declinesGroup1 = 1 << 25;
+    write(farCore + waker, 2);
+    write(distributor + routers + 8 * id, anyCore);
+    makePending(id);
+    const unsigned first = cores[1].offered == id, other = 1 - first;
+    ASSERT_EQ(cores[first].offered, id);
+    write(frames[first], declinesGroup1);
+    EXPECT_EQ(cores[first].offered, none);
+    EXPECT_EQ(cores[other].offered, id);
+    write(frames[first], 0);
+    cores[other].enableGroups(0);
+    EXPECT_EQ(cores[other].offered, none);
+    EXPECT_EQ(cores[first].take(), id);
+}
+
 struct RoutedByPlatformTest : GICv3IRITest {
     RoutedByPlatformTest() : GICv3IRITest({{"fixed-routed-spis", "80=0.0.0.1"}, {"irouter-reset-values", "81=0.0.1.0, 82=*"}, {"irouter-mask-values", "83=0.0.0.255"}}) {}
 };

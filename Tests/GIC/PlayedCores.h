@@ -30,10 +30,10 @@ class CPU {
 public:
     CPU() { comms.sendTowardsCPU.addBehaviour<&CPU::receive>(this); }
 
-    void enableGroups()
+    void enableGroups(unsigned which = 7)
     {
         Command enable(Command::UpstreamWrite);
-        enable.set(18, 16, 7);
+        enable.set(18, 16, which);
         comms.send(enable);
     }
     void enableGroupsOfGuest()
