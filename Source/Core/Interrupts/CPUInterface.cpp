@@ -157,10 +157,12 @@ void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
         send(Command(Command::ClearAcknowledge));
         break;
     case Command::VirtualSet:
-        if (injectsVirtual)
-            guest.receiveInterrupt(command->interruptId(), command->get(4), static_cast<std::uint8_t>(command->get(15, 8)));
-        else
+        if (injectsVirtual) {
+            const bool isGroup1 = command->get(4), isNonMaskable = isGroup1 && command->get(15, 8) == 0xFF;
+            guest.receiveInterrupt(command->interruptId(), isGroup1, isNonMaskable ? std::uint8_t{0} : static_cast<std::uint8_t>(command->get(15, 8)));
+        } else {
             traces.fire(GuestCommandRefused, "VSet");
+        }
         break;
     case Command::VirtualClear:
         if (injectsVirtual) {
