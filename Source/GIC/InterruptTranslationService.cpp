@@ -177,9 +177,9 @@ std::span<const qx::FrameRow<InterruptTranslationService>> InterruptTranslationS
     constexpr auto hasTable = [](const S &s, unsigned index) { return index < s.settings.shownTables; };
     constexpr auto nothing = qx::constant<0>;
     constexpr auto ignore = [](S &, std::uint64_t, const Access &) {};
-    constexpr auto translateWide = [](S &s, std::uint64_t value, const Access &access) {
-        const auto device = static_cast<std::uint32_t>(value >> 32);
-        s.translate(device ? device : access.requester, static_cast<std::uint32_t>(value));
+    constexpr auto translateWide = [](S &s, std::uint64_t value, const Access &) { s.translate(static_cast<std::uint32_t>(value >> 32), static_cast<std::uint32_t>(value)); };
+    constexpr auto translateEither = [](S &s, std::uint64_t value, const Access &access) {
+        s.translate(access.bytes == 8 ? static_cast<std::uint32_t>(value >> 32) : access.requester, static_cast<std::uint32_t>(value));
     };
 
     static constexpr qx::FrameRow<S> rows[] = {
@@ -206,7 +206,7 @@ std::span<const qx::FrameRow<InterruptTranslationService>> InterruptTranslationS
         componentRegisters<S>(0xFFF0, "GITS_CIDR#"),
         // A device is known by its number on the bus, or says it itself.
         {0x10040, "GITS_TRANSLATER", nullptr, [](S &s, std::uint64_t event, const Access &access) { s.translate(access.requester, static_cast<std::uint32_t>(event)); }, {.merging = Zero, .exists = earlier}},
-        {0x10040, "GITS_TRANSLATE64R", nullptr, translateWide, {.bytes = 8, .merging = Zero, .exists = later}},
+        {0x10040, "GITS_TRANSLATE64R", nullptr, translateEither, {.bytes = 8, .merging = Zero, .exists = later}},
         {0x10048, "GITS_TRANSLATE64R", nullptr, translateWide, {.bytes = 8, .merging = Zero, .exists = wide}},
         {0x20020, "GITS_SGIR", nullptr, [](S &s, std::uint64_t value, const Access &) { s.sendToGuest(static_cast<std::uint16_t>(value >> 32), value & 15); },
          {.bytes = 8, .merging = Zero, .exists = guestTable}},

@@ -87,6 +87,19 @@ TEST_F(TranslationTest, MessagesOutliveTheSleepOfTheirRedistributor)
     EXPECT_EQ(cores[2].offered, none);
 }
 
+struct NamedDevicesTest : TranslationTest {
+    NamedDevicesTest() : TranslationTest({{"ITS-TRANSLATE64R", "1"}}) {}
+};
+
+TEST_F(NamedDevicesTest, AreNotWhoWritesTheirMessages)
+{
+    qx::MemoryAttributes bridge = attributes(false);
+    bridge.masterId = 7;
+    std::uint64_t event = own; // of device 0
+    EXPECT_EQ(generator.write(bridge, service + 0x10048, {&event, 3}), qx::Tx_Result::Ok);
+    EXPECT_EQ(cores[0].offered, interrupt);
+}
+
 // What the registers say of messages that nobody wants
 struct LostMessagesTest : TranslationTest {
     LostMessagesTest() : TranslationTest({{"report-MSI-error-via-statusr", "1"}}) {}
