@@ -371,8 +371,11 @@ void GICv3IRI::publishPorts()
         publishPeerPort("qxbus_filtermiss_m", filter->findPort("qxbus_m", 0));
     publishPeerPort("reset", resetInput);
     publishPeerPort("po_reset", powerOnResetInput);
-    if (translationSettings.errorReport == InterruptTranslationService::Settings::WithInterrupt && !translationServices.empty())
-        publishPeerPort("msi_error_interrupt", translationServices.front()->errorInterrupt);
+    if (translationSettings.errorReport == InterruptTranslationService::Settings::WithInterrupt) {
+        publishPeerPort("msi_error_interrupt", errorInterrupt);
+        for (const auto &service : translationServices)
+            service->errorsChanged = [this] { errorInterrupt.drive(std::ranges::any_of(translationServices, [](const auto &one) { return one->hasError(); })); };
+    }
     publishProductPorts(parameters.getString("device"));
 }
 

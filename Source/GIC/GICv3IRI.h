@@ -119,6 +119,7 @@ private:
     qx::Device device;
     std::vector<std::unique_ptr<kq::Signal>> sharedInputs;
     kq::Signal resetInput, powerOnResetInput, lockInput;
+    kq::Signal errorInterrupt; // of all translation services
     kq::ValuePort chipId;
     FaultManagementUnit *faultManagement = nullptr; // a child of OrbDaro
     std::map<const Redistributor *, ProtocolChecker *> checkers; // children

@@ -139,6 +139,7 @@ void InterruptTranslationService::reset()
     }
     errors = 0;
     wrongMessage = 0;
+    errorsChanged();
     partition = {};
     monitor.fire(UnitEvent::RegisterUpdated, control | 1u << 31, "GITS_CTLR");
     for (const char *const reg : {"GITS_CBASER", "GITS_CWRITER", "GITS_CREADR"})
@@ -324,25 +325,23 @@ void InterruptTranslationService::writeTable(unsigned index, std::uint64_t value
 
 void InterruptTranslationService::recordError(std::uint32_t device, std::uint32_t event, Reason reason)
 {
-    constexpr std::uint32_t recorded = 1 << 4, more = 1 << 5;
     if (settings.errorReport == Settings::None)
         return;
-    if (errors & recorded) {
-        errors |= more;
+    if (hasError()) {
+        errors |= moreErrors;
         return;
     }
-    errors = recorded | reason << 6;
+    errors = recordedError | reason << 6;
     wrongMessage = std::uint64_t{device} << 32 | event;
-    if (settings.errorReport == Settings::WithInterrupt)
-        errorInterrupt.drive(true);
+    errorsChanged();
 }
 
 void InterruptTranslationService::writeErrors(std::uint32_t ones)
 {
-    constexpr std::uint32_t recorded = 1 << 4, more = 1 << 5;
-    if (settings.errorReport == Settings::WithInterrupt && errors & ones & recorded)
-        errorInterrupt.drive(false);
-    errors &= ~(ones & (recorded | more));
+    const bool hadError = hasError();
+    errors &= ~(ones & (recordedError | moreErrors));
+    if (hadError && !hasError())
+        errorsChanged();
 }
 
 // --- What commands and messages name

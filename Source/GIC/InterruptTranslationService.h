@@ -83,10 +83,13 @@ public:
     void translate(std::uint32_t device, std::uint32_t event);
     // Another chip orders something from this one. Only trace tools hear of it here.
     void receivedOrder(const MessageOrder &order, std::uint8_t chip) const;
-    kq::Signal errorInterrupt; // set while software hasn't seen to a message that nobody wanted
+    // Software hasn't seen to a message yet that nobody wanted.
+    bool hasError() const { return errors & recordedError; }
+    std::function<void()> errorsChanged = [] {};
 
 private:
     using Words = std::array<std::uint64_t, 4>;
+    static constexpr std::uint32_t recordedError = 1 << 4, moreErrors = 1 << 5; // GITS_STATUSR
     static std::span<const qx::FrameRow<InterruptTranslationService>> registerRows();
     std::uint32_t readGuestTableOwner() const;
 

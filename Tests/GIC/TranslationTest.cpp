@@ -102,8 +102,27 @@ TEST_F(NamedDevicesTest, AreNotWhoWritesTheirMessages)
 
 // What the registers say of messages that nobody wants
 struct LostMessagesTest : TranslationTest {
-    LostMessagesTest() : TranslationTest({{"report-MSI-error-via-statusr", "1"}}) {}
+    LostMessagesTest() : TranslationTest({{"report-MSI-error-via-statusr", "2"}, {"ITS-count", "2"}, {"ITS1-base", "0x500000"}}) {}
 };
+
+TEST_F(LostMessagesTest, OfAllServicesCauseOneInterrupt)
+{
+    struct Listener {
+        bool isSet = false;
+        void hear(kq::Signal::State level) { isSet = level == kq::Signal::Set; }
+    } listener;
+    kq::Signal line;
+    line.setValue.addBehaviour<&Listener::hear>(&listener);
+    kq::connectPorts(gic->findPort("msi_error_interrupt"), line);
+    constexpr std::uint64_t services[] = {service, 0x500000};
+    for (const std::uint64_t base : services)
+        write(base + 0x10040, 99);
+    for (const std::uint64_t base : services) {
+        EXPECT_TRUE(listener.isSet);
+        write(base + 0x40, 1 << 4);
+    }
+    EXPECT_FALSE(listener.isSet);
+}
 
 TEST_F(LostMessagesTest, SayWhatWasWrong)
 {
