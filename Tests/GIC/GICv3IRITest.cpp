@@ -320,7 +320,10 @@ TEST_F(LegacySoftwareTest, NamesCoresByABitForEach)
     write(distributor + targets + id, 1 << 1, false, 0);
     makePending(id);
     EXPECT_EQ(cores[0].offered, none);
-    EXPECT_EQ(cores[1].take(), id);
+    EXPECT_EQ(cores[1].offered, id);
+    write(distributor + targets + id, 1 << 0, false, 0);
+    EXPECT_EQ(cores[1].offered, none);
+    EXPECT_EQ(cores[0].take(), id);
     EXPECT_EQ(access<std::uint64_t>(distributor + routers + 8 * id, false), 0u) << "there are no routes";
     write(distributor + control, 0x30);
     EXPECT_EQ(read(distributor + targets + id), 0u) << "there are routes";
