@@ -307,3 +307,28 @@ TEST(Timers, TimerInterruptsComeInTime)
         unsetenv("KORVEX_DISABLE_TA");
     }
 }
+
+// What doesn't expire while the core waits is left out of what ends its wait.
+TEST(Timers, SomeNeverExpire)
+{
+    constexpr std::uint32_t wfe = 0xD503205F, everySixteenThousand = 1 << 2 | 13 << 4;
+    constexpr std::uint64_t secureHypervisor = 1 << 18;
+    constexpr SysRegEncoding cnthpsCtl{3, 4, 14, 5, 1}, cnthvsCtl{3, 4, 14, 4, 1}, cntvCtl{3, 3, 14, 3, 1}, cntvCval{3, 3, 14, 3, 2};
+    const struct {
+        const char *reason;
+        std::vector<LeveledProgram::Setting> settings;
+    } cases[] = {
+        {"its hypervisor is off", {{scrEL3, secureHypervisor}, {cnthpsCtl, 1}, {cnthvsCtl, 1}, {scrEL3, nonSecure | lowerIsAArch64}}},
+        {"its time lies behind the highest count", {{cntvoff, 4}, {cntvCval, ~0ull}, {cntvCtl, 1}}},
+    };
+    for (const auto &[reason, settings] : cases) {
+        LeveledProgram program(settings);
+        program.set(cntkctl, everySixteenThousand);
+        for (int wait = 0; wait < 3; ++wait) // the first has the event of the return from EL3
+            program.word(wfe);
+        program.mrs(5, cntpct);
+        program.extract(5, 5, 13, 8);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}, {"has_secure_el2", "1"}}), "3") << reason;
+    }
+}

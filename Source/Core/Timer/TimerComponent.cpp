@@ -124,10 +124,10 @@ void TimerComponent::serialize(cp::SerializationInterface &serializer)
 
 // --- Timers
 
-bool TimerComponent::isExpired(std::uint32_t timer, std::uint64_t count) const
+// Those of a Secure hypervisor never do without it.
+bool TimerComponent::canExpire(std::uint32_t timer) const
 {
-    const bool exists = timer < SecureHypPhysical || core.isSecureEL2Enabled();
-    return exists && count - offsetOf(timer) >= timers[timer].compare;
+    return timer < SecureHypPhysical || core.isSecureEL2Enabled();
 }
 
 // Realm firmware keeps the interrupts of a realm's timers to itself.
@@ -155,8 +155,8 @@ void TimerComponent::updateTimersAt(std::uint64_t count)
             continue;
         }
         const std::uint32_t before = std::exchange(timer.control, timer.control & ~condition);
-        if (timer.control & enable) {
-            if (isExpired(index, count))
+        if (timer.control & enable && canExpire(index)) {
+            if (count - offsetOf(index) >= timer.compare)
                 timer.control |= condition;
             else if (!(timer.control & mask))
                 ticksToNext = std::min(ticksToNext, timer.compare + offsetOf(index) - count);
@@ -169,8 +169,8 @@ void TimerComponent::updateTimersAt(std::uint64_t count)
             interrupts[index].drive(interrupt);
         }
     }
-    // The interrupt is to come in time.
-    nextChange = ticksToNext == never ? never : count + ticksToNext;
+    // The interrupt is to come in time, unless the count would have to begin anew before.
+    nextChange = ticksToNext < never - count ? count + ticksToNext : never;
     scheduler.endSliceAfter(counter.timeFor(ticksToNext));
     if (!scheduler.servesTimer() || !counter.isForeseeable())
         coreWaits();

@@ -91,7 +91,7 @@ private:
     std::uint64_t offsetOf(std::uint32_t timer) const { return timer == Virtual ? virtualOffset : 0; }
     bool isPhysicalOffsetInForce() const;
     std::uint64_t visiblePhysicalOffset() const; // in the count as the core reads it
-    bool isExpired(std::uint32_t timer, std::uint64_t count) const;
+    bool canExpire(std::uint32_t timer) const;
     bool isHeldBack(std::uint32_t timer) const;
     void timeHasCome() override;
     void coreWaits() override;
