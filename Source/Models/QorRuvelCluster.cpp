@@ -246,11 +246,13 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
         publishPeerPort("cfgsdisable", controllerLock);
         publishPeerPort(profile ? profile->findPortAlias("l2reset") : "l2reset", level2Reset);
         level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
-        publishPeerPort("wfi_wfe_override", waitOverride);
-        waitOverride.setValue.addBehaviour<&QorRuvelCluster::onWaitOverride>(this);
         unusedPorts = std::make_unique<UnusedPorts>(*this, profile);
         publishAll("legacy_irq", legacyIrqs);
         publishAll("legacy_fiq", legacyFiqs);
+    }
+    if (!pravo32 || pravo32->hasVirtualization()) {
+        publishPeerPort("wfi_wfe_override", waitOverride);
+        waitOverride.setValue.addBehaviour<&QorRuvelCluster::onWaitOverride>(this);
     }
     publishAll("halt", halt);
     publishAll("ticks", ticks);
@@ -962,8 +964,10 @@ void QorRuvelCluster::holdCaches(std::uint32_t core, std::uint8_t pin, bool isHe
 
 void QorRuvelCluster::onResetInput(std::uint32_t inputAndCore, kq::Signal::State state)
 {
-    getCore(inputAndCore % ClusterConfiguration::maxCores)
-        .setResetInput(resetInputs[inputAndCore / ClusterConfiguration::maxCores].input, state == kq::Signal::Set);
+    const std::uint32_t core = inputAndCore % ClusterConfiguration::maxCores;
+    getCore(core).setResetInput(resetInputs[inputAndCore / ClusterConfiguration::maxCores].input, state == kq::Signal::Set);
+    if (pravo32Ports)
+        pravo32Ports->resetInputChanged(core);
 }
 
 void QorRuvelCluster::onRvbar(std::uint32_t core, std::uint64_t address)

@@ -1,13 +1,16 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/AttachedDebugger.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
 #include "Guest/AddingCoprocessor.h"
 #include "Guest/BusWatcher.h"
 #include "Guest/Pravo32Kernel.h"
 #include "Host/TraceListener.h"
+#include "Registry/ProcessorComponent.h"
 
 #include <gtest/gtest.h>
 
@@ -208,7 +211,7 @@ TEST(Pravo32, DescribesCachesThatItLacks)
 TEST(Pravo32, TellsThePlatformWhoIsCoherent)
 {
     constexpr Cp15Encoding actlr{1, 0, 0, 1};
-    for (const char *const model : {"QOR_Pravo-DabroMPx1", "QOR_Pravo-BexilMPx1"}) {
+    for (const auto &[model, leavesAtReset] : {std::pair("QOR_Pravo-DabroMPx1", false), {"QOR_Pravo-BexilMPx1", true}, {"QOR_Pravo-Lidvox1", true}}) {
         Kernel kernel;
         kernel.set(actlr, 1 << 6);
         kernel.mov(4, 0);
@@ -221,6 +224,8 @@ TEST(Pravo32, TellsThePlatformWhoIsCoherent)
         kq::connectPorts(machine.getModel().findPort("smpnamp", 0), output);
         machine.run(1000);
         EXPECT_TRUE(isCoherent) << model;
+        machine.getCore().getState().restart(false);
+        EXPECT_EQ(isCoherent, !leavesAtReset) << model;
     }
 }
 
@@ -762,8 +767,10 @@ TEST(Pravo32, ServesTheTimersOfASnoopControlUnit)
     kernel.beginHandler(interface);
     kernel.addRegister(6, 6, 10);
     kernel.add(7, 1);
+    kernel.writeUnit(globalTimer + 12, 1); // which some products hold the interrupt for
     kernel.endHandler();
-    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(3 * globalInterrupt + watchdogInterrupt));
+    for (const char *const model : {"QOR_Pravo-DabroMPx1", "QOR_Pravo-BexilMPx1", "QOR_Pravo-Lidvox1", "QOR_Pravo-Lonkax1"})
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(3 * globalInterrupt + watchdogInterrupt)) << model;
 }
 
 TEST(Pravo32, HidesPeripheralsOfTheRProfileIfAsked)
@@ -1340,4 +1347,76 @@ TEST(Pravo32, TellsThePlatformOfExclusivesToSharedRegions)
         EXPECT_EQ(machine.run(1000).exitCode, 0);
         EXPECT_EQ(isTold, isShared) << type;
     }
+}
+
+// Each core's next reset looks at what the platform has driven, in a restored system, too.
+TEST(Pravo32, ResetsFollowInputs)
+{
+    constexpr std::uint32_t notNumbered = ~0u;
+    struct Input {
+        const char *port;
+        std::uint32_t number, value;
+    };
+    const auto drive = [](host::Machine &machine, const Input &input) {
+        kq::Component &model = machine.getModel();
+        kq::Port &port = input.number == notNumbered ? model.findPort(input.port) : model.findPort(input.port, input.number);
+        if (dynamic_cast<kq::Signal *>(&port)) {
+            kq::Signal signal;
+            kq::connectPorts(signal, port);
+            signal.drive(input.value != 0);
+        } else {
+            kq::ValuePort64 address;
+            kq::connectPorts(address, port);
+            address.drive(input.value);
+        }
+    };
+    constexpr Cp15Encoding baseAddress{15, 4, 0, 0}, codeMemory{9, 0, 1, 1}, dataMemory{9, 0, 1, 0}, buildOptions{15, 0, 2, 1};
+    const struct {
+        const char *rule, *model;
+        std::vector<Input> inputs;
+        Cp15Encoding reg;
+        std::uint32_t value;
+        host::Settings settings = {};
+    } cases[] = {
+        {"a base for peripherals", "QOR_Pravo-Lidvo", {{"periphbase", notNumbered, 0xB0000123}}, baseAddress, 0xB0000000},
+        {"a memory at high vectors", "QOR_Pravo-Lonka", {{"initram", 0, 1}, {"vinithi", 0, 1}}, codeMemory, 0xFFFF0011},
+        {"a memory that is there", "QOR_Pravo-Lambro", {{"initramd", notNumbered, 1}}, dataMemory, 0x00800011},
+        {"the memory that begins at 0", "QOR_Pravo-Lefto", {{"initrama", 0, 1}, {"loczrama", 0, 1}}, codeMemory, 0x39, {{"cpu0.atcm_base", "0x40000000"}}},
+        {"the byte order of code", "QOR_Pravo-Lambro", {{"cfgie", notNumbered, 1}}, Kernel::sctlr, 0x80E50878},
+        {"cores that work for themselves", "QOR_Pravo-Leftox2", {{"slreset", notNumbered, 1}, {"slsplit", notNumbered, 1}}, buildOptions, 0x80244015, {{"LOCK_STEP", "3"}}},
+    };
+    const auto checkpoint = std::filesystem::temp_directory_path() / ("quorin-inputs-" + std::to_string(::getpid()));
+    for (const auto &[rule, model, inputs, reg, value, settings] : cases) {
+        host::Machine machine(model, settings), restored(model, settings);
+        for (const Input &input : inputs)
+            drive(machine, input);
+        machine.run(100);
+        machine.save(checkpoint.string());
+        restored.restore(checkpoint.string());
+        std::filesystem::remove_all(checkpoint);
+        for (host::Machine *const each : {&machine, &restored}) {
+            const std::uint32_t number = std::string_view(model) == "QOR_Pravo-Lambro" ? notNumbered : 0;
+            drive(*each, {"reset", number, 1});
+            drive(*each, {"reset", number, 0});
+            each->run(100);
+            EXPECT_EQ(each->getCore().getSystemRegisters().findRegister32(reg)->peekValue(0), value) << rule << (each == &restored ? ", restored" : "");
+        }
+    }
+}
+
+TEST(Pravo32, TellsHowThePlatformBuiltIt)
+{
+    constexpr Cp15Encoding first{15, 0, 2, 0}, second{15, 0, 2, 1};
+    host::Machine machine("QOR_Pravo-Lefto", {});
+    kq::FeaturePort platform;
+    kq::connectPorts(platform, machine.getModel().findPort("feature"));
+    const auto read = [&](Cp15Encoding reg) { return machine.getCore().getSystemRegisters().findRegister32(reg)->peekValue(0); };
+    const std::uint32_t before = read(second);
+    EXPECT_TRUE(platform.setFeature("ICACHE_ERR", "0x3"));
+    EXPECT_TRUE(platform.setFeature("AXI_SLAVE", "0"));
+    EXPECT_TRUE(platform.setFeature("PP_BUS_ECC", "1"));
+    EXPECT_FALSE(platform.setFeature("DCACHE_ERR", "3"));
+    EXPECT_FALSE(platform.setFeature("icache_err", "1"));
+    EXPECT_EQ(read(second) ^ before, 3 << 7 | 1 << 9);
+    EXPECT_EQ(read(first) & 1, 1);
 }

@@ -303,6 +303,10 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     fieldAs<std::uint8_t>(*serializer, "cryptodisable", resetInputs.cryptodisable);
     fieldAs<std::uint8_t>(*serializer, "cfgnmfi", resetInputs.cfgnmfi);
     fieldAs<std::uint8_t>(*serializer, "cfgie", resetInputs.cfgie);
+    fieldAs<std::uint8_t>(*serializer, "cp15sdisable", resetInputs.cp15sdisable);
+    fieldAs<std::uint8_t>(*serializer, "cp15sdisable2", resetInputs.cp15sdisable2);
+    if (isRestoring)
+        sampleResetInputs();
     // Before the state, which looks at the interrupts that they offer.
     for (const auto &unit : state->units)
         unit->serialize(*serializer);

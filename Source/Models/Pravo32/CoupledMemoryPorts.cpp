@@ -105,16 +105,32 @@ void CoupledMemoryPorts::publishInputs(kq::Component &cluster)
 // The next reset looks at it.
 void CoupledMemoryPorts::onEnable(std::uint32_t coreAndMemory, kq::Signal::State level)
 {
-    const Core &core = cores[coreAndMemory / 2];
-    CoreCacheConfiguration::CoupledMemory &memory = core.configuration.memories[coreAndMemory % 2];
-    memory.isEnabledAtReset = level == kq::Signal::Set;
-    if (core.registers.getTraits().bit & lidvos)
-        memory.base = memory.isEnabledAtReset && core.state.resetInputs.highVectors ? 0xFFFF0000 : 0;
+    cores[coreAndMemory / 2].configuration.memories[coreAndMemory % 2].isEnabledAtReset = level == kq::Signal::Set;
+    placeByVectors(coreAndMemory / 2);
+}
+
+void CoupledMemoryPorts::placeByVectors(std::uint32_t core)
+{
+    const auto &[registers, state, configuration, coprocessor, dataPath, controls] = cores[core];
+    CoreCacheConfiguration::CoupledMemory &memory = configuration.memories[0];
+    if (registers.getTraits().bit & lidvos)
+        memory.base = memory.isEnabledAtReset && state.resetInputs.highVectors ? 0xFFFF0000 : 0;
 }
 
 void CoupledMemoryPorts::onSize(std::uint32_t coreAndMemory, std::uint32_t code)
 {
     memoriesOf(cores[coreAndMemory / 2]).setSize(coreAndMemory % 2, code && code < 23 ? 512u << code : 0);
+}
+
+void CoupledMemoryPorts::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_array("coupled_memories_at_reset", nullptr);
+    for (const Core &core : cores)
+        for (CoreCacheConfiguration::CoupledMemory &memory : core.configuration.memories) {
+            serializer.field(nullptr, &memory.base);
+            serializer.field(nullptr, &memory.isEnabledAtReset);
+        }
+    serializer.end_array("coupled_memories_at_reset");
 }
 
 // One of the two begins at 0, which resets from now on see to.

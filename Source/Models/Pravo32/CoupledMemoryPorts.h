@@ -23,6 +23,10 @@ public:
     CoupledMemoryPorts(kq::Component &cluster, std::vector<Core> cores);
     ~CoupledMemoryPorts();
 
+    // Of products where a memory for instructions that is there after a reset lies where the vectors do
+    void placeByVectors(std::uint32_t core);
+    void serialize(cp::SerializationInterface &serializer);
+
 private:
     // A way for other masters. The lowest of their user flags choose a memory; their addresses begin with it.
     class SlavePort {

@@ -189,4 +189,7 @@ void DebugPorts::serialize(cp::SerializationInterface &serializer)
         serializer.end_object(nullptr);
     }
     serializer.end_array("debug_units");
+    serializer.field("is_debugged_from_outside", &isFromOutside);
+    serializer.field("is_debugged_by_software", &isOpenToSoftware);
+    serializer.field("trigger_value", &triggerValue);
 }

@@ -26,10 +26,11 @@ static constexpr qx::FrameRow<G> rows[] = {
     {0x18, "GT_AUTOINC", get<&G::readIncrement>, set<&G::writeIncrement>, whole("Global Timer Auto Increment Register")},
 };
 
-GlobalTimer::GlobalTimer(PeripheralClock &clock, unsigned cores)
+GlobalTimer::GlobalTimer(PeripheralClock &clock, unsigned cores, bool holdsInterrupts)
     : isOpenToNonSecure(cores)
     , registers(*this, rows)
     , clock(clock)
+    , holdsInterrupts(holdsInterrupts)
     , comparators(cores)
 {
 }
@@ -40,6 +41,8 @@ void GlobalTimer::reset()
     isEnabled = false;
     prescaler = 0;
     countAtStart = 0;
+    for (unsigned core = 0; core < comparators.size(); ++core)
+        onInterrupt(core, false);
 }
 
 std::uint64_t GlobalTimer::countNow(unsigned core)
@@ -80,8 +83,11 @@ void GlobalTimer::update()
         if (own.control & AutoIncrement && own.increment)
             own.value += ((countNow(core) - own.value) / own.increment + 1) * own.increment;
         schedule(core);
-        if (own.control & InterruptEnable)
-            onInterrupt(core);
+        if (!(own.control & InterruptEnable))
+            continue;
+        onInterrupt(core, true);
+        if (!holdsInterrupts)
+            onInterrupt(core, false);
     }
 }
 
@@ -110,8 +116,10 @@ std::uint64_t GlobalTimer::readStatus(const qx::RegisterAccess &access)
 void GlobalTimer::writeStatus(std::uint64_t value, const qx::RegisterAccess &access)
 {
     update();
-    if (value & 1)
-        comparators[access.requester].hasMatched = false;
+    if (!(value & 1))
+        return;
+    comparators[access.requester].hasMatched = false;
+    onInterrupt(access.requester, false);
 }
 
 void GlobalTimer::setComparator(unsigned core, std::uint64_t value)

@@ -12,14 +12,14 @@ class PeripheralClock;
 // Counts up for all cores of a cluster, and compares the count with a value that each of them chooses.
 class GlobalTimer {
 public:
-    GlobalTimer(PeripheralClock &clock, unsigned cores);
+    // Interrupts last until software clears the status, or else are edges.
+    GlobalTimer(PeripheralClock &clock, unsigned cores, bool holdsInterrupts);
 
     void reset();
     void update();
     void serialize(cp::SerializationInterface &serializer);
 
-    // An edge for the core
-    std::function<void(unsigned core)> onInterrupt;
+    std::function<void(unsigned core, bool level)> onInterrupt;
     std::vector<bool> isOpenToNonSecure; // by core
 
     qx::RegisterFrame<GlobalTimer> registers;
@@ -58,6 +58,7 @@ private:
     void schedule(unsigned core);
 
     PeripheralClock &clock;
+    const bool holdsInterrupts;
     std::vector<Comparator> comparators;
     bool isEnabled = false;
     std::uint32_t prescaler = 0;

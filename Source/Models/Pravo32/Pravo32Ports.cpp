@@ -3,6 +3,7 @@
 #include "Core/Component/CoreExtensions.h"
 #include "Core/StateAR/CoprocessorsAR.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
@@ -16,6 +17,7 @@
 #include "Models/Pravo32/ValidationCounters.h"
 #include "VGIC/VGIC_Component.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 using namespace pravo32;
@@ -29,7 +31,7 @@ struct UnusedPort {
 };
 constexpr UnusedPort unusedSignalPorts[] = {
     {Bluvo | Qualdo, "initram"}, {Qualdo, "dmairq"}, {Qualdo, "dmasirq"}, {Bluvo | Qualdo, "dmaexterrirq"},
-    {dimors, "set_exc", 4}, {dimors, "trickbox_step", 4}, {dimors, "wfi_wfe_override"},
+    {dimors, "set_exc", 4}, {dimors, "trickbox_step", 4},
     // What the single cores lack of the cluster around the others
     {DabroUP | BexilUP, "wdresetreq", 1}, {DabroUP | BexilUP, "wdreset", 1}, {DabroUP | BexilUP, "periphreset"}, {DabroUP | BexilUP, "filteren"}, {DabroUP | BexilUP, "scureset"},
 };
@@ -207,18 +209,20 @@ void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::Parameter
             return model == DabroMP ? 0x79 : 1;
         const kq::ParameterMap core = parameters.subset("cpu0");
         const bool hasCaches = core.getUint32("dcache-size") || core.getUint32("icache-size");
-        return 0x68 | hasCaches | (!parameters.getBool("ecc_on") ? 0 : model == Lidvo ? 4 : 0x1F0004);
+        return 0x68 | hasCaches;
     };
-    const SnoopControlUnit::Kind kind{.isOfRProfile = (model & lidvos) != 0, .switches = findSwitches(), .fastPorts = model == Lonka ? maxCores : 0};
+    const std::uint32_t errorSwitches = !(model & lidvos) || !parameters.getBool("ecc_on") ? 0 : model == Lidvo ? 4 : 0x1F0004;
+    const SnoopControlUnit::Kind kind{.isOfRProfile = (model & lidvos) != 0, .switches = findSwitches(), .errorSwitches = errorSwitches, .fastPorts = model == Lonka ? maxCores : 0};
     std::vector<CoreStateRuvel *> states;
     for (const Core &core : cores)
         states.push_back(&core.state);
-    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, kind, busMaster, std::move(states), *controller);
+    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, model, kind, busMaster, std::move(states), *controller);
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
         const kq::ParameterMap own = parameters.subset("cpu" + std::to_string(core));
         SnoopControlUnit &snoopControl = peripherals->getSnoopControl();
         snoopControl.setCoherent(core, own.getBool("SMPnAMP"));
-        snoopControl.setCacheSize(core, own.getUint32("dcache-size"));
+        const CacheDescriptor &cache = cores[core].configuration.dataCaches[0];
+        snoopControl.setCacheSize(core, cache.present() ? cache.sets * cache.ways * (4u << cache.lineLengthCode) : 0);
         snoopControl.masters.push_back(cores[core].state.features.busMasterId());
         snoopControl.setPowerStatusAtReset(core, own.getUint32("POWERCTLI"));
         kq::connectPorts(coherency[core], cluster.findPort("smpnamp", core));
@@ -252,9 +256,17 @@ void Pravo32Ports::interconnect(kq::ClockSignal &coreClock)
 void Pravo32Ports::moveTo(std::uint64_t peripheralBase)
 {
     if (peripherals)
-        return peripherals->moveTo(peripheralBase); // CBAR is software's to change
+        peripherals->moveTo(peripheralBase);
+    if (cores.front().registers.getTraits().bit & withSnoopControl)
+        return; // CBAR is software's to change
     for (const Core &core : cores)
         core.registers.setPeripheralBase(peripheralBase);
+}
+
+void Pravo32Ports::resetInputChanged(std::uint32_t core)
+{
+    if (coupledMemories)
+        coupledMemories->placeByVectors(core);
 }
 
 void Pravo32Ports::reset()
@@ -281,7 +293,12 @@ void Pravo32Ports::coreResetChanged(bool isAsserted)
 
 bool Pravo32Ports::setOption(std::string_view name, const std::string &value)
 {
-    if (!(cores.front().registers.getTraits().bit & lidvos))
+    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    if (model & lambros) {
+        const auto number = static_cast<std::uint32_t>(std::strtoll(value.c_str(), nullptr, 0));
+        return std::ranges::all_of(cores, [&](const Core &core) { return core.registers.setBuildOption(name, number); });
+    }
+    if (!(model & lidvos))
         return false;
     const bool isOn = value != "0";
     if (name == "ETM_CTI_READ_VALUE") {
@@ -289,6 +306,11 @@ bool Pravo32Ports::setOption(std::string_view name, const std::string &value)
     } else if (name == "enable_mutation") {
         for (const Core &core : cores)
             core.registers.showMutations(isOn);
+    } else if (name == "MRP_PRESENT") {
+        for (const Core &core : cores)
+            core.registers.setMrp(isOn);
+    } else if (name == "ACP_PRESENT") { // Without others there is nothing to keep coherent.
+        peripherals->getSnoopControl().correctsErrors = isOn || cores.size() > 1;
     } else if (name == "INV_STREX") { // The next store-exclusive fails.
         if (isOn < cores.size())
             cores[isOn].state.exclusiveAccessFlag = 0;
@@ -310,6 +332,10 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
         filter->serialize("address_filter", &serializer);
     if (peripherals)
         peripherals->serialize(serializer);
+    if (coupledMemories)
+        coupledMemories->serialize(serializer);
+    if (splitLock)
+        splitLock->serialize(serializer);
     if (debug)
         debug->serialize(serializer);
     if (counters)
@@ -335,6 +361,8 @@ void Pravo32Ports::onLevel2Reset(kq::Signal::State level)
 {
     if (controller)
         controller->setResetInput(level == kq::Signal::Set);
+    if (level == kq::Signal::Set)
+        cores.front().registers.resetLevel2();
 }
 
 void Pravo32Ports::onLock(kq::Signal::State level)

@@ -60,6 +60,8 @@ public:
     void moveTo(std::uint64_t peripheralBase);
     void reset();
     void coreResetChanged(bool isAsserted);
+    // One of the inputs that say how the core is after a reset
+    void resetInputChanged(std::uint32_t core);
     // What can be changed while the cluster runs, and only the R profile has; false for other names.
     bool setOption(std::string_view name, const std::string &value);
     // On the bus for devices

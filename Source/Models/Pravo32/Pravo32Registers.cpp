@@ -36,6 +36,7 @@ struct Pravo32Registers::Row {
         std::uint32_t (*resetValue)(const Context &) = nullptr; // in place of "reset"
         std::uint32_t (*writableBits)(const Context &) = nullptr; // in place of "writable"
         Keep keep = Reset;
+        bool resetsWithLevel2 = false;
         bool isBanked = false;
         bool isSecure = false; // writes from Non-secure state change nothing,
         struct Opened {
@@ -47,6 +48,7 @@ struct Pravo32Registers::Row {
         std::uint32_t neededAccess = 0; // bits of NSACR without which the register is undefined for Non-secure software
         bool drivesCoherency = false; // bit 6: the core takes part in it
         std::uint8_t holdsEvent = 0;  // the bit that keeps the event line set, if any
+        std::uint8_t endsWaits = 0;   // the bit with which WFI doesn't wait, if any
         enum Tlb : std::uint8_t { None, OfData, OfInstructions };
         Tlb lockedTlb = None; // by bit 0; other bits have the next place that is filled
         bool locksWays = false; // of the level-2 cache
@@ -100,6 +102,18 @@ std::uint32_t coherencyOfCores(const Registers::Context &context)
     return bits;
 }
 
+// What is told about how an R-profile product was built, without being so here: where its registers show it
+struct BuildOptionField {
+    std::string_view name;
+    std::uint32_t highest, word, shift;
+    bool isInverted = false;
+};
+constexpr BuildOptionField buildOptionFields[] = {
+    {"ICACHE_ERR", 3, 1, 7},        {"DCACHE_ERR", 2, 1, 5},        {"TCM_BUS_PARITY", 1, 1, 10},  {"A_TCM_PORT", 1, 1, 13, true}, {"B0_TCM_PORT", 1, 1, 12, true},
+    {"B1_TCM_PORT", 1, 1, 11, true}, {"ATCM_ES", 3, 1, 26},          {"BTCM_ES", 3, 1, 24},         {"HARD_ERR_CACHE", 1, 1, 4, true}, {"AXI_SLAVE", 1, 1, 9, true},
+    {"AXI_BUS_ECC", 1, 1, 3},       {"AHB_PP", 1, 1, 1},            {"PP_BUS_ECC", 1, 0, 0},
+};
+
 // What a single core doesn't broadcast can't be switched on.
 std::uint32_t auxiliaryControlOfDabro(const Registers::Context &context)
 {
@@ -146,11 +160,21 @@ std::uint32_t coupledMemoryType(const Registers::Context &context)
     return context.core.getBool("tcm-present") ? 0x80010001 : 0;
 }
 
+bool isOnTestBench(const Registers::Context &context)
+{
+    return context.parameters.contains("IS_VALIDATION") && context.parameters.getBool("IS_VALIDATION");
+}
+
 std::uint32_t auxiliaryControlOfLidvo(const Registers::Context &context)
 {
     const bool hasMemories = context.core.getBool("tcm-present"), hasCaches = context.core.getUint32("dcache-size") || context.core.getUint32("icache-size");
     const std::uint32_t ofErrors = !context.parameters.getBool("ecc_on") ? 0 : (hasMemories || hasCaches ? 0x200 : 0) | (hasMemories ? 0x400 : 0);
-    return 0x948 | ofErrors | (context.cores > 1);
+    return (isOnTestBench(context) ? 0x940 : 0x948) | ofErrors | (context.cores > 1);
+}
+
+std::uint32_t powerControlOfLidvo(const Registers::Context &context)
+{
+    return isOnTestBench(context) ? 1 : ~0u;
 }
 
 // Four bits for the lowest level that can read, counted down from 4, and four for writes. Another one stands for writes that an
@@ -257,6 +281,7 @@ Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::Parame
     : traits(traits)
     , first(first ? *first : *this)
     , hasLongLines(parameters.getBool("IMINLN"))
+    , isOnTestBench(::isOnTestBench(Context{parameters, core, cores, traits.bit}))
 {
     const Context context{parameters, core, cores, traits.bit};
     for (const Row &row : rows) {
@@ -269,8 +294,10 @@ Pravo32Registers::Pravo32Registers(const Pravo32Traits &traits, const kq::Parame
     setPeripheralBase(parameters.getUint64("PERIPHBASE"));
     losesDataAtReset = traits.bit == Bofra && modelsDataCaches(parameters);
     showsTlb = traits.bit & bexils && parameters.getBool("device-accurate-tlb");
+    if (traits.bit & lambros)
+        buildOptions[0] = buildOptions1(context);
     if (traits.bit == Lefto) {
-        buildOptions = buildOptionsOfLefto(context);
+        buildOptions[1] = buildOptionsOfLefto(context);
         isSplit = parameters.getBool("SLSPLIT");
     }
 }
@@ -293,6 +320,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     coprocessor = &units.registers;
     memory = &units.memory;
     monitor = state->find<QorRuvelPMU>();
+    neverWaits = state->treatsWfiAsNop;
     if (traits.bit & (Bluvo | Lambro | Lefto))
         overflowOutputs = std::make_unique<OverflowOutputs>(*monitor);
     static constexpr std::uint32_t ticksOfLambro[] = {0x0B, 0x7F, 0xFF};
@@ -399,10 +427,20 @@ void Pravo32Registers::reset()
     if (preloadEngine)
         preloadEngine->reset();
     writeSlavePortControl(0, 0);
+    if (traits.bit & lidvos)
+        peripheralBase = peripheralBaseAtReset;
     for (Cell &cell : cells)
         if (cell.row->value.keep == Row::Reset)
             cell.values[0] = cell.values[1] = cell.reset;
-    applyToMemory();
+    apply();
+    tellOfCoherency();
+}
+
+void Pravo32Registers::resetLevel2()
+{
+    for (Cell &cell : first.cells)
+        if (cell.row->value.resetsWithLevel2)
+            cell.values[0] = cell.reset;
 }
 
 Pravo32Registers::Cell &Pravo32Registers::cellOf(const Row &row)
@@ -415,7 +453,7 @@ bool Pravo32Registers::isOpen(const Row &row) const
     return (row.value.neededAccess & ~nonSecureAccess) == 0;
 }
 
-// --- What registers decide for TLBs and caches
+// --- What registers decide for TLBs, caches and waits
 
 struct LockFields {
     unsigned shift; // of the next place
@@ -426,14 +464,14 @@ static constexpr LockFields lockFieldsOf(Pravo32Models model)
     return model & dabros ? LockFields{28, 4} : model == Qualdo ? LockFields{26, 8} : LockFields{22, 32};
 }
 
-void Pravo32Registers::applyToMemory()
+void Pravo32Registers::apply()
 {
     for (const Cell &cell : cells)
         if (cell.row->models & traits.bit)
-            applyToMemory(*cell.row);
+            apply(*cell.row);
 }
 
-void Pravo32Registers::applyToMemory(const Row &row)
+void Pravo32Registers::apply(const Row &row)
 {
     constexpr unsigned opensToNonSecure = 17; // of NSACR
     const auto [shift, places] = lockFieldsOf(traits.bit);
@@ -444,6 +482,8 @@ void Pravo32Registers::applyToMemory(const Row &row)
         else
             level2->heedInnerTypes(value >> 16 & 1);
     }
+    if (row.value.endsWaits)
+        state->treatsWfiAsNop = neverWaits || value >> row.value.endsWaits & 1;
     if (!row.value.lockedTlb)
         return;
     memory->getVMSAInterface()->tlbLock(row.value.lockedTlb == Row::Value::OfData)
@@ -484,18 +524,36 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
         std::uint32_t &other = cell.values[1 - bank];
         other = (other & own) | (stored & ~own);
     }
-    applyToMemory(row);
+    apply(row);
     if (row.value.drivesCoherency && onCoherency)
         onCoherency(stored >> 6 & 1);
     if (row.value.holdsEvent)
         state->ports.event.drive((stored >> row.value.holdsEvent & 1) != 0);
 }
 
-void Pravo32Registers::reportLostData() const
+// Of products where it says whether the core takes part in coherency
+Pravo32Registers::Cell &Pravo32Registers::auxiliaryControlCell()
 {
-    constexpr std::uint32_t isCoherent = 1 << 6;
-    const auto cell = std::ranges::find_if(cells, [this](const Cell &cell) { return cell.row->models & traits.bit && cell.row->value.drivesCoherency; });
-    if (!losesDataAtReset || !(cell->values[0] & isCoherent))
+    return *std::ranges::find_if(cells, [this](const Cell &cell) { return cell.row->models & traits.bit && cell.row->value.drivesCoherency; });
+}
+
+void Pravo32Registers::setMrp(bool exists)
+{
+    constexpr std::uint32_t itsBit = 8;
+    std::uint32_t &writable = auxiliaryControlCell().writable;
+    writable = exists || !isOnTestBench ? writable | itsBit : writable & ~itsBit;
+}
+
+// On other products only software changes what the unit that joins the cores knows.
+void Pravo32Registers::tellOfCoherency()
+{
+    if (traits.bit & (BexilMP | lidvos))
+        onCoherency(isCoherent());
+}
+
+void Pravo32Registers::reportLostData()
+{
+    if (!losesDataAtReset || !isCoherent())
         return;
     const std::string core = state->getInstanceName();
     std::fprintf(stderr, "*** ERROR: %s.l1_dcache[%u] has observed a reset but is currently enabled to receive snoop requests and DVM messages. "
@@ -512,7 +570,9 @@ std::uint32_t Pravo32Registers::readCacheType(std::uint32_t) const
 void Pravo32Registers::setPeripheralBase(std::uint64_t address)
 {
     const std::uint32_t window = traits.hasVirtualization() ? 0x8000 : 0x2000;
-    peripheralBase = (address & ~std::uint64_t{window - 1} & 0xFFFFFFFF) | (address >> 32 & 0xFF);
+    peripheralBaseAtReset = (address & ~std::uint64_t{window - 1} & 0xFFFFFFFF) | (address >> 32 & 0xFF);
+    if (!(traits.bit & lidvos))
+        peripheralBase = peripheralBaseAtReset;
 }
 
 std::uint32_t Pravo32Registers::readNonSecureAccess(std::uint32_t) const
@@ -526,7 +586,7 @@ void Pravo32Registers::writeNonSecureAccess(std::uint32_t value, std::uint32_t)
     if (traits.bit & delsos && coprocessor->cp15sDisable)
         value = (value & ~locked) | (nonSecureAccess & locked);
     nonSecureAccess = value;
-    applyToMemory();
+    apply();
     state->writeNsacr(value);
 }
 
@@ -625,10 +685,21 @@ void Pravo32Registers::writeWindow(std::uint32_t value, std::uint32_t)
     memory->getCoupledMemories()->setWindow(coupledMemory, {value & 0xFFFFF000, (value & 1) != 0});
 }
 
-std::uint32_t Pravo32Registers::readBuildOptions(std::uint32_t) const
+std::uint32_t Pravo32Registers::readBuildOptions2(std::uint32_t) const
 {
     constexpr std::uint32_t canSwitch = 1 << 2;
-    return buildOptions & canSwitch ? buildOptions | (isSplit ? 1u << 31 : 1u << 30) : buildOptions;
+    return buildOptions[1] & canSwitch ? buildOptions[1] | (isSplit ? 1u << 31 : 1u << 30) : buildOptions[1];
+}
+
+bool Pravo32Registers::setBuildOption(std::string_view name, std::uint32_t value)
+{
+    const auto option = std::ranges::find(buildOptionFields, name, &BuildOptionField::name);
+    if (option == std::end(buildOptionFields) || (option->highest > 1 && value > option->highest))
+        return false;
+    const std::uint32_t mask = std::bit_ceil(option->highest + 1) - 1, shown = option->highest > 1 ? value : (value != 0) != option->isInverted;
+    std::uint32_t &word = buildOptions[option->word];
+    word = (word & ~(mask << option->shift)) | shown << option->shift;
+    return true;
 }
 
 // How branches are predicted, in bits 5 to 3: not all that can be written exists.
@@ -665,13 +736,18 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
     serializer->field("non_secure_access", &nonSecureAccess);
     serializer->field("peripheral_base", &peripheralBase);
     serializer->field("has_long_lines", &hasLongLines);
-    if (!serializer->is_saving())
-        applyToMemory();
+    if (!serializer->is_saving()) {
+        apply();
+        tellOfCoherency();
+    }
     if (overflowOutputs)
         overflowOutputs->serialize(*serializer);
     if (preloadEngine)
         preloadEngine->serialize(*serializer);
+    if (traits.bit & bexils)
+        arrayField(*serializer, "tlb_words", tlbWords);
     if (traits.isRProfile()) {
+        arrayField(*serializer, "build_options", buildOptions);
         serializer->field("auxiliary_control", &auxiliaryControl);
         serializer->field("slave_port_control", &slavePortControl);
         serializer->field("mutation", &mutation);

@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <string_view>
 #include <vector>
 
 namespace cache {
@@ -33,11 +34,12 @@ public:
     // After the architecture's, some of which they replace. The parameters are those of the core.
     void defineRegisters(const RegisterUnits &units, const kq::ParameterMap &core);
     void reset();
+    void resetLevel2();
     // Says so when a reset comes while other cores rely on this one's data cache.
-    void reportLostData() const;
+    void reportLostData();
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
-    // What CBAR shows from now on.
+    // What CBAR shows from now on, or from the next reset on.
     void setPeripheralBase(std::uint64_t address);
     // The shortest line of an instruction cache has 64 bytes, not 32.
     void setLongLines(bool areLong) { hasLongLines = areLong; }
@@ -99,7 +101,12 @@ public:
     void writeAuxiliaryControl(std::uint32_t value, std::uint32_t);
     std::uint32_t readSlavePortControl(std::uint32_t) const { return slavePortControl; }
     void writeSlavePortControl(std::uint32_t value, std::uint32_t);
-    std::uint32_t readBuildOptions(std::uint32_t) const;
+    std::uint32_t readBuildOptions1(std::uint32_t) const { return buildOptions[0]; }
+    std::uint32_t readBuildOptions2(std::uint32_t) const;
+    // What the platform says of how the product was built; false for other names and values.
+    bool setBuildOption(std::string_view name, std::uint32_t value);
+    // On test benches, software can only set a bit of ACTLR where this port exists.
+    void setMrp(bool exists);
     std::uint32_t readMutation(std::uint32_t) const { return showsMutation ? mutation : 0; }
     void writeMutation(std::uint32_t value, std::uint32_t) { mutation = value; }
     void showMutations(bool areShown) { showsMutation = areShown; }
@@ -126,8 +133,11 @@ private:
         std::uint32_t writable, reset, values[2]; // of Secure and of Non-secure state
     };
     Cell &cellOf(const Row &row);
-    void applyToMemory();
-    void applyToMemory(const Row &row);
+    Cell &auxiliaryControlCell();
+    bool isCoherent() { return auxiliaryControlCell().values[0] >> 6 & 1; }
+    void tellOfCoherency();
+    void apply();
+    void apply(const Row &row);
     std::uint32_t readLock(const Row &row);
     void defineEmptyEncodings(SysCoproc &registers);
     static void removeVirtualization(SysCoproc &registers);
@@ -145,11 +155,13 @@ private:
     std::vector<Cell> cells;
     std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> keepers; // others that keep what is written, and do nothing
     std::uint32_t nonSecureAccess = 0; // what NSACR opens besides coprocessors
-    std::uint32_t peripheralBase = 0;
+    std::uint32_t peripheralBase = 0, peripheralBaseAtReset = 0;
     bool hasLongLines;
+    bool neverWaits = false; // whatever registers say
+    const bool isOnTestBench;
     bool losesDataAtReset = false;
     std::uint32_t auxiliaryControl = 0x20, slavePortControl = 0; // of the R profile
-    std::uint32_t buildOptions = 0; // of Lefto
+    std::uint32_t buildOptions[2] = {}; // of Lambro and Lefto
     bool isSplit = false;
     bool showsTlb = false;
     std::uint32_t tlbWords[2] = {};

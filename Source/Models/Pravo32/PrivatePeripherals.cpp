@@ -23,13 +23,14 @@ qx::RegisterAccess accessBy(std::uint32_t core, const qx::MemoryAttributes *attr
 
 }
 
-PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
+PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, Pravo32Models model, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
                                        std::vector<CoreStateRuvel *> cores, VGIC_Component &controller)
-    : controller(controller)
+    : model(model)
+    , controller(controller)
     , clock(cluster.colonQualifiedName("periph_clock"), cluster.getSimulationContext(), cores)
     , snoopControl(cluster, static_cast<unsigned>(cores.size()), kind,
                    std::array{&mainBus, &filteredBus, &peripheralBus, &fastBuses[0], &fastBuses[1], &fastBuses[2], &fastBuses[3]})
-    , globalTimer(clock, static_cast<unsigned>(cores.size()))
+    , globalTimer(clock, static_cast<unsigned>(cores.size()), kind.isOfRProfile)
     , base(parameters.getUint64("PERIPHBASE") & ~std::uint64_t{size - 1})
     , areReachable(!kind.isOfRProfile || !QVEnvironmentVariables::is_env_present("KORVEX_DISABLE_INTERNAL_PERIPHS"))
     , failsBetweenUnits(kind.isOfRProfile && kind.fastPorts == 0)
@@ -64,10 +65,7 @@ PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::Paramet
 void PrivatePeripherals::connectTimers()
 {
     clock.onWake = [this] { update(); };
-    globalTimer.onInterrupt = [this](unsigned core) {
-        controller.setPrivateInput(core, OfGlobalTimer, true);
-        controller.setPrivateInput(core, OfGlobalTimer, false);
-    };
+    globalTimer.onInterrupt = [this](unsigned core, bool level) { controller.setPrivateInput(core, OfGlobalTimer, level); };
     for (std::uint32_t core = 0; core < privateTimers.size(); ++core) {
         privateTimers[core]->onInterrupt = [this, core](PrivateTimer::Unit unit, bool level) {
             controller.setPrivateInput(core, unit == PrivateTimer::Timer ? OfPrivateTimer : OfWatchdog, level);
@@ -162,6 +160,12 @@ std::uint32_t PrivatePeripherals::route(qx::RemapRequest &request)
     return qx::CoreWindow::registers;
 }
 
+// Its registers are words, with ways to their bytes.
+static bool isRefusedBySnoopControl(std::uint32_t offset, unsigned bytes)
+{
+    return offset < unitSize && bytes != 1 && bytes != 4;
+}
+
 template <class Act>
 bool PrivatePeripherals::withFrame(std::uint32_t core, std::uint32_t offset, const Act &act)
 {
@@ -182,6 +186,8 @@ qx::Tx_Result PrivatePeripherals::read(std::uint32_t core, const qx::ReadTransac
         return controller.read(isInterface ? GIC::Frame::Interface : GIC::Frame::Distributor, core, moved, isDebugger);
     }
     const auto bytes = static_cast<unsigned>(transaction.record->beatSize());
+    if (isRefusedBySnoopControl(offset, bytes))
+        return qx::Tx_Result::SlaveError;
     std::uint64_t value = 0;
     if (!withFrame(core, offset, [&](auto &frame, std::uint32_t place) { return frame.read(place, bytes, value, accessBy(core, transaction.attributes, isDebugger)); }))
         return qx::Tx_Result::SlaveError;
@@ -198,6 +204,8 @@ qx::Tx_Result PrivatePeripherals::write(std::uint32_t core, qx::WriteTransaction
         return controller.write(isInterface ? GIC::Frame::Interface : GIC::Frame::Distributor, core, transaction);
     }
     const auto bytes = static_cast<unsigned>(transaction.record->beatSize());
+    if (isRefusedBySnoopControl(offset, bytes))
+        return qx::Tx_Result::SlaveError;
     std::uint64_t value = 0;
     std::memcpy(&value, transaction.record->data, bytes);
     const bool isAccepted
@@ -207,11 +215,18 @@ qx::Tx_Result PrivatePeripherals::write(std::uint32_t core, qx::WriteTransaction
 
 // --- Inputs
 
+// Each product has other units behind this input.
 void PrivatePeripherals::onPeripheralReset(kq::Signal::State level)
 {
-    controller.setResetInput(level == kq::Signal::Set);
-    if (level == kq::Signal::Set)
-        globalTimer.reset();
+    const bool isSet = level == kq::Signal::Set;
+    if (model != pravo32::BexilMP) {
+        controller.setResetInput(isSet);
+        if (isSet)
+            globalTimer.reset();
+    }
+    if (model != pravo32::DabroMP && isSet)
+        for (const auto &timer : privateTimers)
+            timer->reset();
 }
 
 void PrivatePeripherals::onSnoopControlReset(kq::Signal::State level)

@@ -6,6 +6,7 @@
 #include "Framework/ValuePort.h"
 #include "Models/Pravo32/GlobalTimer.h"
 #include "Models/Pravo32/PeripheralClock.h"
+#include "Models/Pravo32/Pravo32Traits.h"
 #include "Models/Pravo32/PrivateTimer.h"
 #include "Models/Pravo32/SnoopControlUnit.h"
 
@@ -21,7 +22,7 @@ class PrivatePeripherals {
 public:
     static constexpr std::uint32_t maxCores = 4;
 
-    PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
+    PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, Pravo32Models model, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
                        std::vector<CoreStateRuvel *> cores, VGIC_Component &controller);
 
     qx::CoreWindow &window(unsigned core) { return *windows[core]; }
@@ -55,6 +56,7 @@ private:
     void onPowerStatus(std::uint32_t core, std::uint32_t status) { snoopControl.setPowerStatusAtReset(core, status); }
 
     qx::Bus filteredBus, peripheralBus, fastBuses[maxCores]; // "qxbus_m1", "qxbus_mp", "qxbus_mfp0" and so on
+    const Pravo32Models model;
     VGIC_Component &controller;
     PeripheralClock clock;
     SnoopControlUnit snoopControl;

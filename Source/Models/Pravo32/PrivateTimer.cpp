@@ -38,10 +38,18 @@ PrivateTimer::PrivateTimer(PeripheralClock &clock, unsigned core)
 
 void PrivateTimer::reset()
 {
-    for (Counter &counter : counters)
-        counter = {};
-    hasRequestedReset = false;
-    lastDisableWord = 0;
+    reset(Timer);
+    reset(Watchdog);
+}
+
+void PrivateTimer::reset(Unit unit)
+{
+    counters[unit] = {};
+    if (unit == Watchdog) {
+        hasRequestedReset = false;
+        lastDisableWord = 0;
+    }
+    onInterrupt(unit, false);
 }
 
 // --- Counting
@@ -78,7 +86,7 @@ void PrivateTimer::expire(Unit unit, std::uint64_t now)
     counter.held = 0;
     counter.isCounting = false;
     if (counter.isWatchdog) {
-        if (!std::exchange(hasRequestedReset, true) && onResetRequest)
+        if (unit == Watchdog && !std::exchange(hasRequestedReset, true))
             onResetRequest();
         return;
     }
@@ -163,5 +171,4 @@ void PrivateTimer::serialize(cp::SerializationInterface &serializer)
     }
     serializer.field("has_requested_reset", &hasRequestedReset);
     serializer.field("last_disable_word", &lastDisableWord);
-    serializer.field("is_open_to_non_secure", &isOpenToNonSecure);
 }

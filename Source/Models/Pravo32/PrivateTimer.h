@@ -16,7 +16,7 @@ public:
     PrivateTimer(PeripheralClock &clock, unsigned core);
 
     void reset();
-    void reset(Unit unit) { counters[unit] = {}; }
+    void reset(Unit unit);
     // Whatever has happened by now
     void update();
     void serialize(cp::SerializationInterface &serializer);

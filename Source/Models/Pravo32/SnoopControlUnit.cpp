@@ -62,7 +62,6 @@ SnoopControlUnit::SnoopControlUnit(kq::Component &cluster, unsigned cores, const
     , configuration(cores - 1)
     , kind(kind)
     , cores(cores)
-    , writableControl(kind.switches | (kind.isOfRProfile ? 0u : std::uint32_t{FilterEnable}))
     , mapper(new qx::QXBusMapper(cluster.colonQualifiedName("mapper"), cluster.getSimulationContext(), static_cast<std::uint32_t>(outputs.size()), {}))
 {
     constexpr std::uint32_t off = 3;
@@ -89,12 +88,14 @@ std::uint32_t SnoopControlUnit::route(qx::RemapRequest &request)
     if (control & FilterEnable || !kind.fastPorts)
         return control & FilterEnable && windows[mainWindow].contains(block) ? filteredOutput : mainOutput;
     // Without a filter, two cores use the second bus for what needn't be exclusive.
-    const auto core = std::ranges::find(masters, attributes.masterId) - masters.begin();
-    return attributes.attributes & qx::MemoryAttributes::Exclusive || core % 2 == 0 ? mainOutput : filteredOutput;
+    const auto core = static_cast<std::size_t>(std::ranges::find(masters, attributes.masterId) - masters.begin());
+    const bool usesMain = attributes.attributes & qx::MemoryAttributes::Exclusive || (core < masters.size() && core % 2 == 0);
+    return usesMain ? mainOutput : filteredOutput;
 }
 
 void SnoopControlUnit::reset()
 {
+    writableControl = kind.switches | (correctsErrors ? kind.errorSwitches : 0) | (kind.isOfRProfile ? 0 : std::uint32_t{FilterEnable});
     control = (control & ~std::uint32_t{FilterEnable}) | (filtersAtReset ? std::uint32_t{FilterEnable} : 0);
     if (kind.isOfRProfile) {
         constexpr std::uint32_t coherentCores = 0xF0;
@@ -118,7 +119,7 @@ void SnoopControlUnit::setCoherent(unsigned core, bool isCoherent)
 void SnoopControlUnit::setCacheSize(unsigned core, std::uint32_t bytes)
 {
     const unsigned bits = kind.isOfRProfile ? 4 : 2, place = 8 + bits * core;
-    const std::uint32_t code = !kind.isOfRProfile ? (bytes == 0x4000 ? 0 : bytes == 0x10000 ? 3 : 1) : bytes ? std::countr_zero(bytes) - 11 : 0;
+    const std::uint32_t code = !kind.isOfRProfile ? (bytes == 0x8000 ? 1 : bytes == 0x10000 ? 3 : 0) : bytes ? std::countr_zero(bytes) - 11 : 0;
     configuration = (configuration & ~(((1u << bits) - 1) << place)) | code << place;
 }
 
@@ -162,6 +163,8 @@ void SnoopControlUnit::writeSecureAccess(std::uint64_t value)
 void SnoopControlUnit::serialize(cp::SerializationInterface &serializer)
 {
     serializer.field("control", &control);
+    serializer.field("writable_control", &writableControl);
+    serializer.field("corrects_errors", &correctsErrors);
     serializer.field("configuration", &configuration);
     serializer.field("power_status", &powerStatus);
     serializer.field("access", &access);
@@ -176,5 +179,7 @@ void SnoopControlUnit::serialize(cp::SerializationInterface &serializer)
         }
         serializer.end_array(name);
     }
+    if (!serializer.is_saving())
+        writeSecureAccess(secureAccess);
     mapperControl.allBusMapChanging();
 }

@@ -20,6 +20,7 @@ public:
     struct Kind {
         bool isOfRProfile = false;  // software can't move the windows, and one is for peripherals
         std::uint32_t switches = 0; // that software can set, the first of them to switch the unit on
+        std::uint32_t errorSwitches = 0; // more of them, where the unit corrects errors
         unsigned fastPorts = 0;     // each for the peripherals of one core
     };
     // Output 0 takes what is in no window.
@@ -33,6 +34,7 @@ public:
     };
     std::array<Window, windowCount> windowsAtReset;
     bool filtersAtReset = false;
+    bool correctsErrors = true; // from the next reset on
     std::vector<std::uint32_t> masters; // the numbers of the cores on the bus
 
     void reset();
@@ -41,7 +43,7 @@ public:
     kq::Port &getInput() const { return mapper->findPort("qxbus_s"); }
 
     void setCoherent(unsigned core, bool isCoherent);
-    void setCacheSize(unsigned core, std::uint32_t bytes);
+    void setCacheSize(unsigned core, std::uint32_t bytes); // 0 without a cache
     void setPowerStatusAtReset(unsigned core, std::uint32_t status);
 
     // Non-secure software may use a core's private timer, and the global one.
@@ -69,7 +71,7 @@ public:
 
 private:
     const unsigned cores;
-    const std::uint32_t writableControl;
+    std::uint32_t writableControl = 0;
     std::array<Window, windowCount> windows;
     std::uint32_t powerStatusAtReset = 0;
     qx::QXBusMapper *const mapper; // a child of the cluster

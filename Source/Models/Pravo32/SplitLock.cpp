@@ -3,6 +3,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
+#include "Framework/SerializationInterface.h"
 
 SplitLock::SplitLock(kq::Component &cluster, const kq::ParameterMap &parameters, CoreStateRuvel &second)
     : mode(parameters.getUint32("LOCK_STEP"))
@@ -38,4 +39,15 @@ void SplitLock::resetReleased()
     else
         second.signalAsserted(CoreSignal::SystemPowerOnReset);
     onChange(split);
+}
+
+void SplitLock::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("split_lock");
+    serializer.field("is_requested", &isRequested);
+    serializer.field("is_split", &split);
+    serializer.field("is_reset_asserted", &isResetAsserted);
+    serializer.end_object("split_lock");
+    if (!serializer.is_saving())
+        onChange(split);
 }

@@ -8,6 +8,9 @@ namespace kq {
 class Component;
 class ParameterMap;
 }
+namespace cp {
+class SerializationInterface;
+}
 class CoreStateRuvel;
 
 // Two cores that can work as one: the second is held in reset then, as the first does the work of both. Where software of the
@@ -18,7 +21,7 @@ public:
 
     void reset();
     void resetReleased();
-    bool isSplit() const { return split; }
+    void serialize(cp::SerializationInterface &serializer);
     std::function<void(bool isSplit)> onChange;
 
 private:
