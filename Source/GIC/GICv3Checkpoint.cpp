@@ -357,6 +357,25 @@ void ActivePriorities::serialize(const char *name, SerializationInterface &seria
     serializer.end_array(name);
 }
 
+void InterfaceSettings::serialize(SerializationInterface &serializer)
+{
+    serializeGroups(serializer, "enabled", enabled);
+    serializer.field("binary_point0", &binaryPoint0);
+    objectsField(serializer, "banks", banks, [&](Bank &bank) {
+        fieldAs<std::uint32_t>(serializer, "eoi_mode", bank.endMode);
+        serializer.field("common_binary_point", &bank.commonBinaryPoint);
+        serializer.field("binary_point1", &bank.binaryPoint1);
+        serializer.field("sre", &bank.usesSystemRegisters);
+    });
+    fieldAs<std::uint32_t>(serializer, "eoi_mode_el3", endModeEL3);
+    const std::pair<const char *, bool *> flags[] = {
+        {"routing_modifier", &routingModifier}, {"sre_el3", &systemRegistersEL3}, {"sre_el2", &systemRegistersEL2},
+        {"traps_to_el3", &trapsToEL3}, {"traps_to_el2", &trapsToEL2}, {"pmhe", &priorityHint},
+    };
+    for (const auto &[flag, value] : flags)
+        serializer.field(flag, value);
+}
+
 void CPUInterface::serialize(SerializationInterface &serializer)
 {
     serializer.start_object("gic_cpu_interface");
@@ -373,19 +392,10 @@ void CPUInterface::serialize(SerializationInterface &serializer)
         interrupt = {whole.id, whole.group, whole.priority.value};
     });
     traces.restore(std::move(handled));
-    serializeGroups(serializer, "enabled", enabled);
+    InterfaceSettings::serialize(serializer);
     serializer.field("priority_mask", &priorityMask);
-    serializer.field("binary_point0", &binaryPoint0);
-    objectsField(serializer, "banks", banks, [&](Bank &bank) {
-        fieldAs<std::uint32_t>(serializer, "eoi_mode", bank.endMode);
-        serializer.field("common_binary_point", &bank.commonBinaryPoint);
-        serializer.field("binary_point1", &bank.binaryPoint1);
-        serializer.field("sre", &bank.usesSystemRegisters);
-    });
-    fieldAs<std::uint32_t>(serializer, "eoi_mode_el3", endModeEL3);
     const std::pair<const char *, bool *> flags[] = {
-        {"routing_modifier", &routingModifier}, {"sre_el3", &systemRegistersEL3}, {"sre_el2", &systemRegistersEL2},
-        {"traps_to_el3", &trapsToEL3}, {"traps_to_el2", &trapsToEL2}, {"pmhe", &priorityHint}, {"fiq_enable", &fiqEnabled}, {"ack_ctl", &acknowledgesAll},
+        {"fiq_enable", &fiqEnabled}, {"ack_ctl", &acknowledgesAll},
         {"irq_out", &irq}, {"fiq_out", &fiq}, {"irq_nmi_out", &nonMaskableIrq}, {"fiq_nmi_out", &nonMaskableFiq},
         {"disable_security", &distributorHasNoSecurity}, {"range_selector", &redistributorHasRange},
     };
@@ -399,6 +409,19 @@ void CPUInterface::serialize(SerializationInterface &serializer)
         arrayField(serializer, "disabled_for_group", bypass->isDisabledFor);
     });
     serializer.field("delayed_effects", &waitingEffects);
+    bool isWaiting = written.has_value();
+    serializer.field("has_delayed_settings", &isWaiting);
+    if (!isWaiting)
+        written.reset();
+    else if (!written)
+        written.emplace();
+    if (written) {
+        serializer.start_object("delayed_settings");
+        written->own.serialize(serializer);
+        serializer.field("ICH_HCR", &written->ofGuest.control);
+        serializer.field("ICH_VMCR", &written->ofGuest.guestControl);
+        serializer.end_object("delayed_settings");
+    }
     elementsField<std::uint64_t>(serializer, "delayed_interrupts", waitingInterrupts, [&](std::uint64_t &command) { serializer.field(nullptr, &command); });
     serializer.field("id_length", &idLength);
     serializer.field("virtual_id_length", &virtualIdLength);
@@ -411,6 +434,12 @@ void VirtualCPUInterface::serialize(const char *name, SerializationInterface &se
 {
     serializer.start_object(name);
     arrayField(serializer, "ICH_LR", lists);
+    elementsField<std::pair<unsigned, std::uint64_t>>(serializer, "delayed_ICH_LR", writtenLists, [&](auto &list) {
+        serializer.start_object(nullptr);
+        serializer.field("index", &list.first);
+        serializer.field("value", &list.second);
+        serializer.end_object(nullptr);
+    });
     serializer.field("ICH_VIR", &injected);
     serializer.field("ICH_HCR", &control);
     serializer.field("ICH_VMCR", &guestControl);

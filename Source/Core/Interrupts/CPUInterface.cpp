@@ -38,6 +38,7 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     , isVersion2(parameters.getBool("gicv2-only"))
     , isHiddenWithoutSecureDebug(parameters.getBool("el3_trap_priority_when_secure_debug_disabled"))
     , injectsVirtual(!isVersion2 && parameters.getBool("virtual-lpi-support"))
+    , delaysEffects(parameters.getBool("has_delayed_sysreg"))
     , guest(parameters, core, *this)
     , access(core, *this)
     , core(core)
@@ -62,7 +63,6 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     , deactivatesAny(parameters.getBool("EOI-deactivate-any-interrupt"))
     , checksNumber(parameters.getBool("EOI-check-ID"))
     , checksSender(parameters.getBool("EOI-check-CPUID"))
-    , delaysEffects(parameters.getBool("has_delayed_sysreg"))
     , tellsGuestEnables(injectsVirtual || !parameters.getBool("suppress-virtual-enables-comms"))
     , priorityBits(std::clamp(parameters.getUint32("priority-bits"), 4u, 8u))
     , lowestBinaryPoint(lowestFittingBinaryPoint(parameters, priorityBits))
@@ -340,6 +340,10 @@ void CPUInterface::causeEffects(unsigned effects)
 void CPUInterface::applyEffects()
 {
     const unsigned effects = std::exchange(waitingEffects, 0);
+    if (written) {
+        exchangeWritten();
+        written.reset();
+    }
     for (const std::uint64_t word : std::exchange(waitingInterrupts, {}))
         submit(softwareInterrupts, Command::fromWord(Command::GenerateSGI, word));
     if (effects & Signals)
@@ -349,9 +353,15 @@ void CPUInterface::applyEffects()
     if (!enabled[pending.group])
         release();
     if (effects & GuestSignals)
-        guest.update();
+        guest.applySettings();
     if (effects & GuestEnables)
         sendGuestEnables();
+}
+
+void CPUInterface::exchangeWritten()
+{
+    std::swap(static_cast<InterfaceSettings &>(*this), written->own);
+    guest.exchangeSettings(written->ofGuest);
 }
 
 // --- Security

@@ -28,10 +28,34 @@ class SerializationInterface;
 
 namespace GICv3 {
 
+// What control registers say, but for those that also hold states.
+struct InterfaceSettings {
+    enum EOIMode : std::uint8_t { DeactivatesToo, DropsPriorityOnly };
+    // What Secure and Non-secure software each have for themselves.
+    struct Bank {
+        EOIMode endMode = DeactivatesToo;
+        bool commonBinaryPoint = false;
+        std::uint32_t binaryPoint1 = 0;
+        bool usesSystemRegisters = false; // ICC_SRE_EL1
+    };
+
+    void serialize(cp::SerializationInterface &serializer);
+
+    GroupFlags enabled;
+    std::uint32_t binaryPoint0 = 0;
+    std::array<Bank, 2> banks; // Secure and Non-secure
+    EOIMode endModeEL3 = DeactivatesToo;
+    bool routingModifier = false; // EL3 leaves interrupts to the others
+    bool priorityHint = false;    // the redistributor is told the priority mask
+    // ICC_SRE_EL3 and ICC_SRE_EL2
+    bool systemRegistersEL3 = false, systemRegistersEL2 = false;
+    bool trapsToEL3 = false, trapsToEL2 = false;
+};
+
 // Stands between a core and its redistributor: it holds the interrupt that the redistributor offers, tells the core when
 // that may interrupt what it does, and serves the registers through which the core takes and ends interrupts and sends them
 // to others: system registers (ICC), or for software of version 2 some pages in memory (GICC).
-class CPUInterface final : public CoreUnit {
+class CPUInterface final : public CoreUnit, private InterfaceSettings {
 public:
     // The parameters are those of the cluster that begin with "gicv3" and "gicv4".
     CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &core);
@@ -103,6 +127,38 @@ public:
     // None where software must use system registers instead
     void forEachRegister(Page page, const std::function<void(const qx::FrameRegister &)> &visit) const;
 
+    // --- Writes that wait for a barrier (has_delayed_sysreg): until then, software finds what it has written, and nothing else changes.
+    template <class Read>
+    auto readWritten(Read read)
+    {
+        if (!written)
+            return read();
+        exchangeWritten();
+        const auto value = read();
+        exchangeWritten();
+        return value;
+    }
+    template <class Write>
+    void writeLate(Write write)
+    {
+        if (!delaysEffects)
+            return write();
+        if (!written)
+            written = Written{*this, guest.getSettings()};
+        exchangeWritten();
+        write();
+        exchangeWritten();
+        causeEffects(Signals);
+    }
+    // What takes effect at once does so for what has been written, too.
+    template <class Write>
+    void writeBoth(Write write)
+    {
+        write();
+        if (written)
+            writeLate(write);
+    }
+
     // --- What decides about accesses
     // At EL1 the register is the guest's, not the core's own.
     bool isVirtualGroup0Access() const;
@@ -144,6 +200,7 @@ public:
     const bool isVersion2;                      // there is nothing but the pages in memory
     const bool isHiddenWithoutSecureDebug; // in Debug state
     const bool injectsVirtual;                  // the redistributor gives interrupts to guests
+    const bool delaysEffects;
     VirtualCPUInterface guest;
     const CPUInterfaceAccessControls access;
 
@@ -153,13 +210,9 @@ private:
         std::deque<Command> waiting;
         bool isBusy = false;
     };
-    enum EOIMode : std::uint8_t { DeactivatesToo, DropsPriorityOnly };
-    // What Secure and Non-secure software each have for themselves.
-    struct Bank {
-        EOIMode endMode = DeactivatesToo;
-        bool commonBinaryPoint = false;
-        std::uint32_t binaryPoint1 = 0;
-        bool usesSystemRegisters = false; // ICC_SRE_EL1
+    struct Written {
+        InterfaceSettings own;
+        VirtualCPUInterface::Settings ofGuest;
     };
     struct Bypass {
         bool line = false, nonMaskableLine = false;
@@ -184,6 +237,7 @@ private:
     void sendEnables();
     void release();
     void applyEffects();
+    void exchangeWritten();
 
     bool isNonSecure() const { return !isAtEL3() && isNonSecureBank(); }
     bool hasSecurity() const;
@@ -252,29 +306,20 @@ private:
     const bool hasFixedPriorityHint, fixedPriorityHint, tellsChangesOnly, returnsMasked;
     const bool ignoresUnexpectedDeactivation, deactivatesAny;
     const bool checksNumber, checksSender; // of interrupts that software ends
-    const bool delaysEffects;
     const bool tellsGuestEnables;
     const unsigned priorityBits, lowestBinaryPoint;
     const std::uint8_t implementedPriority;
 
     Interrupt pending;       // what the redistributor offers
     ActivePriorities active;
-    GroupFlags enabled;
     std::uint8_t priorityMask = 0;
-    std::uint32_t binaryPoint0 = 0;
-    std::array<Bank, 2> banks; // Secure and Non-secure
-    EOIMode endModeEL3 = DeactivatesToo;
-    bool routingModifier = false; // EL3 leaves interrupts to the others
-    bool priorityHint = false;    // the redistributor is told the priority mask
     bool fiqEnabled = false;      // GICC_CTLR.FIQEn
     bool acknowledgesAll = false; // GICC_CTLR.AckCtl
-    // ICC_SRE_EL3 and ICC_SRE_EL2
-    bool systemRegistersEL3 = false, systemRegistersEL2 = false;
-    bool trapsToEL3 = false, trapsToEL2 = false;
 
     Bypass irqBypass, fiqBypass;
     bool irq = false, fiq = false, nonMaskableIrq = false, nonMaskableFiq = false;
 
+    std::optional<Written> written;
     unsigned waitingEffects = 0;
     std::vector<std::uint64_t> waitingInterrupts; // commands that send them
 

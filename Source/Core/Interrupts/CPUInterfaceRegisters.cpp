@@ -78,6 +78,8 @@ bool CPUInterface::accessPage(Page page, PageAccess &pageAccess, const qx::Regis
             pageAccess.value = 0;
         return true;
     }
+    if (pageAccess.isWrite)
+        contextChanged();
     const auto access = [&](auto &frame) {
         return pageAccess.isWrite ? frame.write(pageAccess.offset, pageAccess.bytes, pageAccess.value, accessor)
                                   : frame.read(pageAccess.offset, pageAccess.bytes, pageAccess.value, accessor);

@@ -197,14 +197,16 @@ void VirtualCPUInterface::writeICH_HCR(std::uint32_t value)
                  | (countsSGIs ? 0 : countsNoSGIs));
     if ((old ^ control) & 1 << Enable) // the redistributor may try again
         physical.causeEffects(CPUInterface::GuestEnables);
-    controlChanged();
+    physical.causeEffects(CPUInterface::GuestSignals);
 }
 
-void VirtualCPUInterface::controlChanged()
+void VirtualCPUInterface::applySettings()
 {
+    for (const auto &[index, list] : std::exchange(writtenLists, {}))
+        lists[index] = list;
     if (injected && !canReceive())
         returnInterrupt();
-    physical.causeEffects(CPUInterface::GuestSignals);
+    update();
 }
 
 std::uint32_t VirtualCPUInterface::readICH_VTR() const
@@ -237,7 +239,8 @@ void VirtualCPUInterface::writeICH_LR(std::uint64_t value, unsigned index)
     const std::uint64_t implementedId = longIds ? 0xFFFFFF : 0xFFFF, implementedPriority = 0xFF << (8 - priorityBits) & 0xFF;
     const std::uint64_t physicalId = physical.extendedRange ? 0x1FFF : 0x3FF;
     const std::uint64_t state = 0xFull << 60 | (physical.hasNonMaskable ? nonMaskableBit : 0);
-    const std::uint64_t list = lists[index] = value & (state | implementedPriority << 48 | physicalId << 32 | implementedId);
+    const std::uint64_t list = value & (state | implementedPriority << 48 | physicalId << 32 | implementedId);
+    (physical.delaysEffects ? writtenLists[index] : lists[index]) = list;
     const std::uint32_t id = physicalIdOf(list);
     if (physical.isVersion2 && list & hardware && !isFree(list) && (id < firstPrivate || isSpecial(id)))
         physical.traces.fire(InterfaceEvent::PrivateInterruptListed, index, id, true, list);
@@ -270,7 +273,7 @@ void VirtualCPUInterface::writeICH_VMCR(std::uint32_t value)
     setGuestControl(value);
     if ((old ^ guestControl) & 3)
         physical.causeEffects(CPUInterface::GuestEnables);
-    controlChanged();
+    physical.causeEffects(CPUInterface::GuestSignals);
 }
 
 // --- The guest's registers
@@ -419,7 +422,8 @@ void VirtualCPUInterface::writeICV_BPR(std::uint32_t value, unsigned group)
 
 void VirtualCPUInterface::writeICV_PMR(std::uint32_t value)
 {
-    writeICH_VMCR((guestControl & ~(0xFFu << priorityMask)) | value << priorityMask);
+    physical.writeBoth([&] { writeICH_VMCR((guestControl & ~(0xFFu << priorityMask)) | value << priorityMask); });
+    update();
 }
 
 void VirtualCPUInterface::writeICV_IGRPEN(std::uint32_t value, unsigned group)
@@ -503,7 +507,7 @@ std::span<const qx::FrameRow<VirtualCPUInterface>> VirtualCPUInterface::hypervis
         {0x000, "GICH_HCR", [](V &v, const Access &) -> std::uint64_t { return v.control & inMemory; },
          [](V &v, std::uint64_t value, const Access &) {
              v.control = (v.control & ~inMemory) | (static_cast<std::uint32_t>(value) & inMemory);
-             v.controlChanged();
+             v.physical.causeEffects(CPUInterface::GuestSignals);
          }},
         {0x004, "GICH_VTR", [](V &v, const Access &) -> std::uint64_t { return v.readICH_VTR() & 0xFC00003F; }, nullptr},
         {0x008, "GICH_VMCR", qx::get<&V::guestControl>, qx::set<&V::writeICH_VMCR>},

@@ -6,7 +6,9 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <span>
+#include <utility>
 
 class CoreStateRuvel;
 namespace kq {
@@ -42,7 +44,11 @@ public:
     std::uint32_t readICH_ELRSR() const;
     std::uint32_t readICH_APR(unsigned group, unsigned index) const;
     void writeICH_APR(std::uint32_t value, unsigned group, unsigned index);
-    std::uint64_t readICH_LR(unsigned index) const { return lists[index]; }
+    std::uint64_t readICH_LR(unsigned index) const
+    {
+        const auto late = writtenLists.find(index);
+        return late == writtenLists.end() ? lists[index] : late->second;
+    }
     void writeICH_LR(std::uint64_t value, unsigned index);
 
     // Which accesses of the guest the hypervisor handles itself
@@ -81,6 +87,18 @@ public:
     void update();
     void systemRegistersChanged() { setGuestControl(guestControl); }
 
+    // --- Writes that wait for a barrier
+    struct Settings {
+        std::uint32_t control, guestControl;
+    };
+    Settings getSettings() const { return {control, guestControl}; }
+    void exchangeSettings(Settings &others)
+    {
+        std::swap(control, others.control);
+        std::swap(guestControl, others.guestControl);
+    }
+    void applySettings();
+
 private:
     static constexpr unsigned maxLists = 64;
     static std::span<const qx::FrameRow<VirtualCPUInterface>> hypervisorRows();
@@ -105,7 +123,6 @@ private:
     template <class Matches>
     std::uint32_t listsThat(Matches matches) const;
     void setGuestControl(std::uint32_t value);
-    void controlChanged();
 
     // --- In memory
     std::uint32_t readListPage(unsigned index) const;
@@ -120,6 +137,7 @@ private:
     const bool longIds, hasDeactivationTrap, canMaskInjected, reportsErrors, countsSGIs, hasFixedFiqEnable;
 
     std::array<std::uint64_t, maxLists> lists{};
+    std::map<unsigned, std::uint64_t> writtenLists; // that wait for a barrier
     std::uint64_t injected = 0;     // by the redistributor, as a list register
     std::uint32_t control = 0;      // ICH_HCR_EL2
     std::uint32_t guestControl = 0; // ICH_VMCR_EL2
