@@ -121,6 +121,7 @@ private:
     vmsa::MMUTraceSources *trace = nullptr;
     TLBCrossCheck *const crossCheck; // null unless the user looks for forgotten maintenance
     std::vector<Slot> slots;
+    std::vector<std::int32_t> asids; // of the slots: an address space is looked for in all of them
     std::vector<std::uint32_t> freeSlots;
     std::vector<TLBEntry *> fetched; // entries that code was fetched through: few, for each change of address space
     std::uint32_t victim = 0; // with sets the way
