@@ -2,18 +2,20 @@
 
 #include "Framework/WorkerThread.h"
 
+#include <climits>
 #include <cstdio>
 #include <cstring>
+#include <poll.h>
+#include <span>
 #include <vector>
 
-// One transfer, done on the worker thread. The flags of the SemiHostIO are the worker's while the transfer runs.
+// One transfer, on the worker thread if it may have to wait.
 class SemiHostIO::Action : public WorkerAction {
 public:
     enum Operation { Read, WriteOutput, WriteError };
 
-    Action(SemiHostIO &owner, Operation operation, std::vector<char> bytes)
-        : owner(owner)
-        , operation(operation)
+    Action(Operation operation, std::vector<char> bytes)
+        : operation(operation)
         , bytes(std::move(bytes))
     {
     }
@@ -26,7 +28,6 @@ public:
             write();
     }
 
-    SemiHostIO &owner;
     const Operation operation;
     std::vector<char> bytes; // to write, or room for what is read and then that alone
 
@@ -48,23 +49,24 @@ private:
     void write()
     {
         std::FILE *const stream = operation == WriteError ? stderr : stdout;
-        if (owner.prefix.empty()) {
-            std::fwrite(bytes.data(), 1, bytes.size(), stream);
-        } else {
-            bool &lineStart = owner.atLineStart[operation == WriteError];
-            for (const char character : bytes) {
-                if (lineStart)
-                    std::fprintf(stream, "%s>", owner.prefix.c_str());
-                std::fputc(character, stream);
-                lineStart = character == '\n';
-            }
-        }
+        std::fwrite(bytes.data(), 1, bytes.size(), stream);
         std::fflush(stream);
     }
 };
 
-SemiHostIO::SemiHostIO(std::string prefix, std::chrono::milliseconds idleInterval, std::function<bool()> mayWait)
-    : prefix(std::move(prefix))
+namespace {
+
+// Whether the host takes so much without waiting for somebody to read it.
+bool takesAtOnce(std::FILE *stream, std::size_t size)
+{
+    pollfd file{fileno(stream), POLLOUT, 0};
+    return size <= PIPE_BUF && poll(&file, 1, 0) == 1 && file.revents == POLLOUT;
+}
+
+}
+
+SemiHostIO::SemiHostIO(const std::string &prefix, std::chrono::milliseconds idleInterval, std::function<bool()> mayWait)
+    : prefix(prefix.empty() ? prefix : prefix + '>')
     , idleInterval(idleInterval)
     , mayWait(std::move(mayWait))
 {
@@ -87,7 +89,7 @@ std::int64_t SemiHostIO::read(void *buffer, std::size_t size)
     std::size_t count;
     if (console && console->readInput(buffer, size, count))
         return count == 0 && !mayWait() ? -1 : static_cast<std::int64_t>(count);
-    const auto action = std::make_shared<Action>(*this, Action::Read, std::vector<char>(size));
+    const auto action = std::make_shared<Action>(Action::Read, std::vector<char>(size));
     worker().post(action);
     if (worker().waitFor(*action) || !action->isDone())
         return -1;
@@ -99,9 +101,17 @@ void SemiHostIO::write(const void *data, std::size_t size, bool toStandardError)
 {
     if (console && console->writeOutput(data, size, toStandardError))
         return;
-    const char *const bytes = static_cast<const char *>(data);
-    const auto action = std::make_shared<Action>(*this, toStandardError ? Action::WriteError : Action::WriteOutput,
-                                                 std::vector<char>(bytes, bytes + size));
+    std::vector<char> text;
+    for (const char character : std::span(static_cast<const char *>(data), size)) {
+        if (atLineStart[toStandardError])
+            text.insert(text.end(), prefix.begin(), prefix.end());
+        text.push_back(character);
+        atLineStart[toStandardError] = character == '\n';
+    }
+    const bool isQuick = takesAtOnce(toStandardError ? stderr : stdout, text.size());
+    const auto action = std::make_shared<Action>(toStandardError ? Action::WriteError : Action::WriteOutput, std::move(text));
+    if (isQuick)
+        return action->Execute();
     worker().post(action);
     worker().waitFor(*action);
 }

@@ -19,11 +19,11 @@ public:
     virtual bool writeOutput(const void *data, std::size_t size, bool toStandardError) = 0;
 };
 
-// The console of semihosting. It works on a host thread of its own, so that waiting for input can be given up.
+// The console of semihosting. What has to wait does so on a host thread of its own, so that it can be given up.
 class SemiHostIO {
 public:
     // A prefix, when there is one, starts every line of output. While something is waited for, mayWait is asked at the interval.
-    SemiHostIO(std::string prefix, std::chrono::milliseconds idleInterval, std::function<bool()> mayWait);
+    SemiHostIO(const std::string &prefix, std::chrono::milliseconds idleInterval, std::function<bool()> mayWait);
     ~SemiHostIO();
 
     void setConsole(SemiHostConsole *newConsole) { console = newConsole; }
