@@ -45,6 +45,7 @@ public:
     void setBlockAllocator(std::shared_ptr<BlockAllocator> allocator) { blocks = std::move(allocator); }
 
     DecodeContext &createDecodeContext();
+    void selectAddressSpace(std::uint64_t id);
 
     void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
                     bool nonSecure = false);
@@ -78,6 +79,7 @@ private:
     const bool seesOwnStores;
     bool isBehindCaches;
     bool hostArithmetic = false, stopsAnywhere = false;
+    std::uint64_t addressSpace = 0;
     ObsolescenceTest obsolescence;
     std::unique_ptr<qx::ChannelBusMaster> busMaster;
     std::shared_ptr<BlockAllocator> blocks;

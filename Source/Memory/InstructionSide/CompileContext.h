@@ -33,14 +33,20 @@ public:
         const TranslationHolder::Entries *entries = nullptr;
     };
     using RecentPages = std::array<RecentPage, 2048>;
-    const RecentPages &getRecentPages() const { return recent; }
+    const RecentPages &getRecentPages() const { return *spaces.front().recentPages; }
+    // Each address space has recent pages of its own, which wait for it while others run.
+    void selectAddressSpace(std::uint64_t id);
     JumpTargets jumpTargets;
     bool isRecent(std::uint64_t address) const { return place(address).number == numberOf(address); }
 
     // The page must be looked at before its code runs again.
     void forget(const ISidePage &page);
-    template <class Visit> void forEachPage(Visit &&visit);
-    ISidePage *pageAt(std::uint64_t address);
+    template <class Visit> void forEachPageAt(std::uint64_t address, Visit &&visit)
+    {
+        if (const auto found = pages.find(numberOf(address)); found != pages.end())
+            for (const auto &page : found->second)
+                visit(*page);
+    }
     // Gives up pages, all but the one that is being translated.
     void evict(bool keepRecent);
 
@@ -48,15 +54,20 @@ public:
 
 private:
     static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
-    const RecentPage &place(std::uint64_t address) const { return recent[numberOf(address) % recent.size()]; }
-    RecentPage &place(std::uint64_t address) { return recent[numberOf(address) % recent.size()]; }
+    static RecentPage &place(RecentPages &recent, std::uint64_t address) { return recent[numberOf(address) % recent.size()]; }
+    RecentPage &place(std::uint64_t address) const { return place(*spaces.front().recentPages, address); }
     ISidePage *findPage(std::uint64_t address);
     ISidePage *upToDatePage(std::uint64_t address);
     // Whether the next page still holds what code of this one counts on.
     bool continuesUnchanged(const ISidePage &page);
     ISidePage *mapPage(std::uint64_t address);
 
-    RecentPages recent;
-    // By number. A page that was mapped to other memory in between has several; the present one comes first.
+    struct AddressSpace {
+        std::uint64_t id;
+        std::unique_ptr<RecentPages> recentPages;
+    };
+    static constexpr std::size_t maxSpaces = 32;
+    std::vector<AddressSpace> spaces; // the last used comes first
+    // By number. A page that is mapped to different memory has several; the one that was mapped last comes first.
     std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages;
 };

@@ -18,6 +18,8 @@ void DecodeContext::select(std::uint64_t contextKey)
 {
     const auto found = compileContexts.find(contextKey);
     selected = found == compileContexts.end() ? nullptr : found->second.get();
+    if (selected)
+        selected->selectAddressSpace(cache.addressSpace);
     recentPages = selected ? &selected->getRecentPages() : &noPages;
     jumpTargets = selected ? &selected->jumpTargets : nullptr;
 }

@@ -6,6 +6,7 @@
 #include "Translator/TranslationHolder.h"
 
 #include <cstdint>
+#include <vector>
 
 class CompilationCache;
 class CompileContext;
@@ -22,14 +23,14 @@ public:
     ISidePage(CompileContext &context, std::uint64_t address, std::uint64_t physicalAddress, bool nonSecure);
     ~ISidePage() override;
 
-    bool isMapped() const { return mapping != nullptr; }
+    bool isMapped() const; // in the present address space
     bool isAt(std::uint64_t physicalAddress, bool fromNonSecure) const
     {
         return pageOf(physicalAddress) == physicalBase && memory.isNonSecure == fromNonSecure;
     }
     bool isNonSecure() const { return memory.isNonSecure; }
     bool isWatched() const;
-    // A translation of the page's addresses, which leads to where it lies.
+    // The present address space's translation of the page's addresses, which leads to where it lies.
     void attach(qx::MemoryMapping &newMapping);
 
     // Makes copy and code fit memory, before the page is used. False when the address may not be fetched from, or memory can't be read directly.
@@ -42,7 +43,7 @@ public:
     void giveUpCode(); // before the page is next used
 
 private:
-    void mappingInvalidated(qx::MemoryMapping *) override;
+    void mappingInvalidated(qx::MemoryMapping *old) override;
     void acquireDirectAccess(std::uint64_t address); // that is fetched
     bool readInPieces();
     bool takeOver(const std::uint8_t *present);
@@ -52,7 +53,9 @@ private:
     CompileContext &context;
     CompilationCache &cache;
     const std::uint64_t physicalBase;
-    qx::MemoryMapping *mapping = nullptr;
+    std::vector<qx::MemoryMapping *> mappings; // of all address spaces
+    qx::MemoryMapping *mapping = nullptr; // the last one that was attached
+    std::uint64_t addressSpace = 0; // ... and its space
     qx::MemoryAttributes attributes;
     const std::uint8_t *host = nullptr; // where memory can be read directly, for as long as that isn't withdrawn
     unsigned withdrawals = 0;

@@ -482,11 +482,4 @@ void AddressTranslator::contentsInvalidated(const TLBInvalidateRequest &request)
     }
 }
 
-void AddressTranslator::revokeFetchMappings(std::int32_t asid)
-{
-    dataTlb.revokeFetchMappings(asid);
-    if (instructionTlb)
-        instructionTlb->revokeFetchMappings(asid);
-}
-
 } // namespace vmsa

@@ -77,14 +77,6 @@ void TLBEntry::dropMappings(std::uint32_t view)
     });
 }
 
-void TLBEntry::dropFetchMappings()
-{
-    mappings.forEach([](VMSAMemoryMapping *mapping) {
-        if (!mapping->getRequest().isData)
-            mapping->release();
-    });
-}
-
 // --- Memory attributes
 
 MemoryAttributes TLBEntry::stage2Attributes() const

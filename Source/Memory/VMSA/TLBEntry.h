@@ -163,13 +163,11 @@ public:
     void removeMapping(VMSAMemoryMapping *mapping) { mappings.remove(mapping); }
     void dropMappings();
     void dropMappings(std::uint32_t view);
-    void dropFetchMappings();
     template <typename Test> VMSAMemoryMapping *findMapping(Test &&test) const { return mappings.find(test); }
 
     // The TLB that holds the entry, with its place there.
     VMSATLB *owner = nullptr;
     unsigned slot = 0;
-    std::uint32_t placeAmongFetched = 0; // from 1 on, if code was fetched through it
 
 private:
     ~TLBEntry() = default;

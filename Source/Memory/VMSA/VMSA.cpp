@@ -805,11 +805,9 @@ void VMSA::registersWritten(vmsa::TranslationRegisters &registers)
         const std::uint32_t oldAsid = registers.getAsid();
         registers.derive();
         forgetStates();
-        if (registers.getAsid() != oldAsid) {
-            translator.revokeFetchMappings(static_cast<std::int32_t>(oldAsid));
+        if (registers.getAsid() != oldAsid)
             selectAddressSpace(translator.el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16
                                | std::uint64_t{translator.el3.getAsid()} << 32);
-        }
         if (&registers == &currentRegisters() && viewChanged())
             contextChanged();
     });

@@ -45,8 +45,6 @@ VMSAMemoryMapping::VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const 
     , writeAttributes(makeAttributes(qx::WriteAccess))
 {
     entry.addMapping(this);
-    if (!request.isData && entry.owner)
-        entry.owner->noteFetch(entry);
 }
 
 VMSAMemoryMapping::~VMSAMemoryMapping()
