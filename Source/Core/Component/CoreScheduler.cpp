@@ -695,6 +695,8 @@ void CoreScheduler::runOnce()
             acknowledgeBreak();
     };
     takeBreak();
+    if (exitRequested) // meanwhile
+        return;
     if (core.getPendingStepCount() == 0) {
         core.clearRunFlags();
         core.runUntilStopped();

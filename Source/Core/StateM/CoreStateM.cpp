@@ -92,6 +92,7 @@ CoreStateContext *CoreStateM::getTranslationContext()
 
 void CoreStateM::reset(bool enableFp, bool clearCount)
 {
+    const bool isFull = std::exchange(resetPending, NoReset) == PowerOnReset || clearCount;
     protection = memory->getPMSAInterfaceM();
     memory->setBigEndian(settings.isBigEndian);
     exceptions.onNegativePriority = [this] {
@@ -105,7 +106,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
             sendEvent(EventSource::PendingException);
     };
     delayedUpdates.clear();
-    registers = {.debugControl = registers.debugControl}; // of which the debug unit decides
+    registers = {.debugFaultStatus = isFull ? 0 : registers.debugFaultStatus, .debugControl = registers.debugControl}; // of which the debug unit decides
     std::uint32_t configuration = AlignStack | features.mProfile.configuration;
     if (!isMainline())
         configuration |= TrapUnaligned;
@@ -130,15 +131,16 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     if (features.hasSecurityExtension && features.hasFloatingPoint())
         floatingPoint[msecurity::Secure].control |= OwnedBySecure;
     floatingPointActive = secureFloatingPoint = false;
-    requestSystemReset(false);
     if (controlSpace)
         controlSpace->reset();
     exceptions.reset();
     if (features.hasSecurityExtension && settings.nonSecureHandlesFaults)
         exceptions.letNonSecureHandleFaults(true);
-    counters->reset();
-    debug->reset();
-    instrumentation->reset();
+    if (isFull) {
+        counters->reset();
+        instrumentation->reset();
+    }
+    debug->reset(isFull);
     if (monitors)
         monitors->reset();
     memoryPorts->reset();
@@ -165,6 +167,9 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
     updatePrivilege();
     if (lockedUp)
         leaveLockup();
+    if (!power->isOff())
+        setRunState(isInReset() ? CoreRunState::InReset : CoreRunState::Running);
+    portsM.sleepDeep.drive(false);
     CoreState::reset(enableFp, clearCount);
     if (branches)
         branches->reset();
@@ -208,14 +213,12 @@ void CoreStateM::fetchResetVectors()
     debug->resetTaken();
 }
 
-void CoreStateM::setResetInput(bool asserted)
+void CoreStateM::setResetInput(ResetKind kind, bool asserted)
 {
-    resetHeld = asserted;
-    resetPending |= asserted;
+    (kind == PowerOnReset ? powerOnResetHeld : systemResetHeld) = asserted;
     if (asserted && debugger)
         debugger->exceptionTaken(DebugUnitM::ResetRequest);
-    runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
-    wakeScheduler();
+    requestReset(asserted ? kind : NoReset);
 }
 
 void CoreStateM::setWaiting(bool waits)
@@ -224,10 +227,11 @@ void CoreStateM::setWaiting(bool waits)
     wakeScheduler();
 }
 
-void CoreStateM::requestLocalReset()
+void CoreStateM::requestReset(ResetKind kind)
 {
-    resetPending = true;
+    resetPending = std::max(resetPending, kind);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    wakeScheduler();
 }
 
 void CoreStateM::requestSystemReset(bool request)
@@ -659,6 +663,7 @@ bool CoreStateM::hasWakingException() const
 
 void CoreStateM::updatePendingException()
 {
+    debug->lookAtRequest();
     const std::uint32_t number = exceptions.highestPending();
     if (!number)
         return;
@@ -687,22 +692,23 @@ bool CoreStateM::takePendingEvent()
 
 bool CoreStateM::runUntilStop()
 {
-    if (resetPending) {
-        resetPending = false;
-        memory->reset(false);
-        reset(false, false);
-    }
     if (power->isOff()) {
         scheduler->sleepUntilWoken();
         return false;
     }
-    if (resetHeld) {
-        setRunState(CoreRunState::InReset);
+    if (resetPending) {
+        memory->reset(false);
+        reset(false, false);
+    }
+    if (isInReset()) {
         scheduler->sleepUntilWoken();
         return false;
     }
-    if (getRunState() == CoreRunState::InReset)
+    if (getRunState() == CoreRunState::InReset) {
+        for (const msecurity::State state : msecurity::states) // the platform may have moved them meanwhile
+            banked[state].vectorTable = vectorTableAfterReset[state];
         setRunState(CoreRunState::Running);
+    }
     if (vectorsPending && waitsAfterReset) {
         scheduler->sleepUntilWoken();
         return false;
@@ -740,10 +746,7 @@ bool CoreStateM::runUntilStop()
     default:
         return true;
     }
-    setRunState(CoreRunState::Running);
-    portsM.sleepDeep.drive(false);
-    counters->sleepEnds();
-    power->sleepEnds();
+    endSleep();
     if (const std::uint32_t returnCode = std::exchange(sleepingReturn, 0))
         completeReturn(returnCode);
     return getRunState() == CoreRunState::Running;
@@ -758,6 +761,36 @@ void CoreStateM::sleep(CoreRunState state)
         power->deepSleepBegins(state == CoreRunState::StandbyWfe);
     }
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+}
+
+void CoreStateM::enterDebugState()
+{
+    if (getRunState() == CoreRunState::StandbyWfi || getRunState() == CoreRunState::StandbyWfe)
+        endSleep();
+    if (const std::uint32_t returnCode = std::exchange(sleepingReturn, 0))
+        returnTo(returnCode);
+    if (lockedUp)
+        leaveLockup();
+    setRunState(CoreRunState::Halted);
+    runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    if (controlSpace)
+        controlSpace->pauseTimers(true);
+}
+
+void CoreStateM::leaveDebugState()
+{
+    setRunState(CoreRunState::Running);
+    if (controlSpace)
+        controlSpace->pauseTimers(false);
+    wakeScheduler();
+}
+
+void CoreStateM::endSleep()
+{
+    setRunState(CoreRunState::Running);
+    portsM.sleepDeep.drive(false);
+    counters->sleepEnds();
+    power->sleepEnds();
 }
 
 std::uint32_t CoreStateM::executeWFI()

@@ -219,11 +219,15 @@ public:
     void requestSystemReset(bool request);
     // With the next instruction too.
     void clearActiveExceptions();
-    // Software asks for a reset of the core alone.
-    void requestLocalReset();
+    // A power-on reset ends what debuggers have set, too.
+    enum ResetKind : std::uint32_t { NoReset, SystemReset, PowerOnReset };
+    // One of the core alone, before its next instruction
+    void requestReset(ResetKind kind);
     std::uint32_t getExceptionNumber() const { return exceptionNumber; }
     msecurity::State getSecurityState() const { return securityState; }
     void setSecurityState(msecurity::State state);
+    // That in which a core goes on that sleeps now
+    msecurity::State getAwakeState() const { return sleepingReturn ? returnState(sleepingReturn) : securityState; }
     bool isSecure() const { return features.hasSecurityExtension && securityState == msecurity::Secure; }
     bool isLockedUp() const { return lockedUp; }
     bool isFloatingPointActive() const { return floatingPointActive; }
@@ -234,7 +238,7 @@ public:
 
     // --- Input signals
     void setExceptionInput(std::uint32_t number, bool asserted);
-    void setResetInput(bool asserted);
+    void setResetInput(ResetKind kind, bool asserted);
     void signalAsyncAbort() override;
     // The next instruction finds out that an access has failed.
     void signalBusFault(std::uint32_t address);
@@ -247,6 +251,9 @@ public:
     void updatePendingException();
 
     // --- Debug
+    // Nobody finds a core in Debug state that sleeps or is locked up: the program goes on from there as if it had been woken.
+    void enterDebugState();
+    void leaveDebugState();
     void breakpointHook(std::uint32_t answer) override;
     void endSoftwareStep() override;
 
@@ -359,7 +366,9 @@ private:
     bool readVector(std::uint32_t exception, std::uint32_t &value);
     void returnFromException(std::uint32_t returnCode);
     std::uint32_t checkReturnCode(std::uint32_t &returnCode);
-    void completeReturn(std::uint32_t returnCode);
+    void completeReturn(std::uint32_t returnCode); // unless another handler is due, or the core sleeps first
+    void returnTo(std::uint32_t returnCode);
+    msecurity::State returnState(std::uint32_t returnCode) const;
     void popFrame(std::uint32_t returnCode);
     std::uint32_t popHiddenRegisters(std::uint32_t frame, std::uint32_t returnCode);
     void failReturn(std::uint32_t fault, std::uint32_t returnCode);
@@ -371,6 +380,8 @@ private:
     void leaveLockup();
     void fetchResetVectors();
     void sleep(CoreRunState state);
+    void endSleep();
+    bool isInReset() const { return systemResetHeld || powerOnResetHeld; }
 
     // --- Floating point. Frames are written and read above the general registers; the answers are exceptions.
     std::uint32_t prepareForUndefined(std::uint32_t word);
@@ -452,8 +463,8 @@ private:
     bool awaitsTarget = false;           // EPSR.B: a branch to guarded code comes before the next instruction
     void checkTarget();
     bool lockedUp = false;
-    bool resetHeld = false;
-    bool resetPending = false;
+    bool systemResetHeld = false, powerOnResetHeld = false;
+    ResetKind resetPending = NoReset;
     bool waitsAfterReset = false;
     bool vectorsPending = false; // the core starts with what the vector table says, but for what a debugger has written
     bool stackPointerGiven = false, pcGiven = false;

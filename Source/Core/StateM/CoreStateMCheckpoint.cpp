@@ -91,8 +91,9 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     serializer.field("wfi_wakeup", &wfiWakePending);
     serializer.field("deferred_return", &sleepingReturn);
     serializer.field("locked_up", &lockedUp);
-    serializer.field("reset_held", &resetHeld);
-    serializer.field("reset_pending", &resetPending);
+    serializer.field("sysreset", &systemResetHeld);
+    serializer.field("poreset", &powerOnResetHeld);
+    fieldAs<std::uint32_t>(serializer, "reset_pending", resetPending);
     serializer.field("vectors_pending", &vectorsPending);
     serializer.field("sp_given", &stackPointerGiven);
     serializer.field("pc_given", &pcGiven);
@@ -201,5 +202,6 @@ void SysTickTimer::serialize(SerializationInterface &serializer)
     serializer.field("calib", &calibration);
     serializer.field("held", &held);
     serializer.field("running", &running);
+    serializer.field("paused", &paused);
     serializer.field("zero_count", &zeroCount);
 }

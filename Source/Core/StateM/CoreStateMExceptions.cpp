@@ -514,6 +514,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), returnCode, pc, exceptionNumber, getInstructionSetState(), coreNumber);
     noteException(exceptionNumber, target, InstrumentationTraceM::Entered);
     debug->exceptionTaken(exceptionNumber, target);
+    debug->handlerBegins();
     registerTrace->lookForChanges();
     updatePendingException();
 }
@@ -643,6 +644,11 @@ std::uint32_t CoreStateM::checkReturnCode(std::uint32_t &returnCode)
     return isForged ? noteSecureFault(InvalidReturn) : std::uint32_t{None};
 }
 
+msecurity::State CoreStateM::returnState(std::uint32_t returnCode) const
+{
+    return features.hasSecurityExtension && !(returnCode & toSecure) ? NonSecure : Secure;
+}
+
 void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
 {
     if (const std::uint32_t exception = escalate(fault))
@@ -654,14 +660,19 @@ void CoreStateM::completeReturn(std::uint32_t returnCode)
     if (const std::uint32_t next = takableException(); next && settings.chainsHandlers)
         return takeHandler(next, returnCode, true);
 
-    const bool returnsToThread = returnCode & toThread, nested = exceptions.getActiveCount() != 0;
-    const msecurity::State state = features.hasSecurityExtension && !(returnCode & toSecure) ? NonSecure : Secure;
-    const bool sleeps = banked[state].systemControl & SleepOnExit && features.mProfile.sleepsOnExit;
-    if (returnsToThread && !nested && sleeps && !hasWakingException()) {
+    const bool sleeps = banked[returnState(returnCode)].systemControl & SleepOnExit && features.mProfile.sleepsOnExit;
+    if (returnCode & toThread && !exceptions.getActiveCount() && sleeps && !hasWakingException()) {
         sleepingReturn = returnCode;
         wfiWakePending = false;
         return sleep(CoreRunState::StandbyWfi);
     }
+    returnTo(returnCode);
+}
+
+void CoreStateM::returnTo(std::uint32_t returnCode)
+{
+    const bool returnsToThread = returnCode & toThread, nested = exceptions.getActiveCount() != 0;
+    const msecurity::State state = returnState(returnCode);
     setSecurityState(state);
     const bool isKnown = !(returnCode & neverSet) && (features.isV8MProfile() || (returnCode & fromSecure && (returnsToThread || !(returnCode & withProcessStack))));
     const bool isAllowed = returnsToThread ? !nested || current().configuration & NonBaseThreadEnable : nested;

@@ -89,16 +89,17 @@ void DebugUnitM::configure(const Configuration &newConfiguration)
     breaks.resize(configuration.breakComparators + configuration.literalComparators);
 }
 
-void DebugUnitM::reset()
+void DebugUnitM::reset(bool isPowerOn)
 {
     if (halted)
-        resume();
-    control &= HaltingEnabled;
+        leaveHalt();
+    control &= ~+HaltRequested;
     wasReset = true;
     hasExecuted = wentOn = false;
     setRestarted(true);
     transferred = bankSelection = 0;
-    if (std::exchange(isPowerNew, false)) {
+    if (isPowerOn) {
+        control = authentication = nonSecureAuthentication = 0;
         core.registers.debugControl = 0;
         breaksEnabled = false;
         for (Watch &watch : watches) {
@@ -140,6 +141,12 @@ bool DebugUnitM::isRestricted(msecurity::State state) const
     return !isAllowed(state) && isUnprivilegedOpen(state) && !core.isPrivilegedIn(state);
 }
 
+// It stays as it was when the core halted.
+bool DebugUnitM::maySeeSecure() const
+{
+    return halted ? seesSecure : isAllowed(Secure) || isRestricted(Secure);
+}
+
 bool DebugUnitM::canHalt(msecurity::State state) const
 {
     return configuration.hasHalting && control & HaltingEnabled && !halted && (isAllowed(state) || isRestricted(state));
@@ -166,7 +173,7 @@ bool DebugUnitM::mayLook() const
 // Whether the core halts as a debugger has asked, whether it executes one instruction at a time, and what is counted
 void DebugUnitM::permissionsChanged()
 {
-    if (control & HaltRequested && canHalt(core.getSecurityState()))
+    if (control & HaltRequested && canHalt(core.getAwakeState()))
         respondTo(HaltRequest);
     updateStepping();
     updateInterruptMask();
@@ -297,7 +304,12 @@ void DebugUnitM::onRequest(kq::Signal::State level)
     core.eventTrace.signalChanged(EventTraceM::DebugRequest, level == kq::Signal::Set);
     requested = level == kq::Signal::Set;
     core.eventTrace.debugEvent(EventTraceM::DebugRequested, requested);
-    if (requested && !halted)
+    lookAtRequest();
+}
+
+void DebugUnitM::reportRequest()
+{
+    if (!halted && !core.exceptions.isPending(DebugMonitor))
         report(ExternalRequest);
 }
 
@@ -305,7 +317,7 @@ void DebugUnitM::onRequest(kq::Signal::State level)
 
 DebugUnitM::Response DebugUnitM::respondTo(Cause cause)
 {
-    const bool halts = canHalt(core.getSecurityState());
+    const bool halts = canHalt(core.getAwakeState());
     if (!halts && !canMonitor())
         return Response::None;
     core.registers.debugFaultStatus |= cause;
@@ -339,10 +351,19 @@ void DebugUnitM::exceptionTaken(std::uint32_t number, msecurity::State state)
         respondTo(VectorCatch);
 }
 
+// A step ends before the first instruction of a handler.
+void DebugUnitM::handlerBegins()
+{
+    updateStepping();
+    if (core.softwareStepActive)
+        report(HaltRequest);
+}
+
 void DebugUnitM::resetTaken()
 {
     if (core.registers.debugControl & CatchReset && canHalt(Secure))
         respondTo(VectorCatch);
+    lookAtRequest();
 }
 
 // Halting has to be asked for. The DebugMonitor follows when its priority allows it.
@@ -364,8 +385,8 @@ void DebugUnitM::halt()
 {
     halted = true;
     control |= HaltRequested;
-    core.setRunState(CoreRunState::Halted);
-    core.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
+    core.enterDebugState();
+    seesSecure = isAllowed(Secure) || isRestricted(Secure);
     core.eventTrace.debugEvent(EventTraceM::HaltingDebugState, true);
     ports.halted.drive(true);
     updateAdmission();
@@ -373,11 +394,16 @@ void DebugUnitM::halt()
 
 void DebugUnitM::resume()
 {
+    leaveHalt();
+    lookAtRequest();
+}
+
+void DebugUnitM::leaveHalt()
+{
     halted = false;
     passedPc = core.getCurrentPC();
     passedCount = core.instructionCount;
-    core.setRunState(CoreRunState::Running);
-    core.wakeScheduler();
+    core.leaveDebugState();
     core.eventTrace.debugEvent(EventTraceM::HaltingDebugState, false);
     ports.halted.drive(false);
     updateAdmission();
@@ -413,7 +439,7 @@ std::uint64_t DebugUnitM::readHaltingControl(const Access &access)
         {halted, IsHalted},
         {core.getRunState() == CoreRunState::StandbyWfi || core.getRunState() == CoreRunState::StandbyWfe, IsSleeping},
         {core.isLockedUp(), IsLockedUp},
-        {core.features.hasSecurityExtension && (isAllowed(Secure) || isRestricted(Secure)), SecureAllowed},
+        {core.features.hasSecurityExtension && maySeeSecure(), SecureAllowed},
         {isRestricted(core.features.hasSecurityExtension ? NonSecure : Secure), NonSecureRestricted},
         {core.features.hasSecurityExtension && isRestricted(Secure), SecureRestricted},
         {configuration.hasUnprivileged && !mayTransferFloatingPoint(), FloatingPointHidden},
@@ -442,7 +468,7 @@ void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
     const bool wantsHalt = control & HaltingEnabled && control & HaltRequested;
     if (halted && !wantsHalt)
         resume();
-    else if (!halted && wantsHalt && canHalt(core.getSecurityState()))
+    else if (!halted && wantsHalt && canHalt(core.getAwakeState()))
         respondTo(HaltRequest);
     updateStepping();
     updateInterruptMask();
@@ -453,13 +479,14 @@ void DebugUnitM::writeHaltingControl(std::uint64_t value, const Access &access)
 void DebugUnitM::transferRegister(std::uint64_t selector)
 {
     constexpr std::uint64_t isWrite = 1 << 16;
-    constexpr std::uint32_t masksAndControl = 20, firstBanked = 0x18, floatingPointStatus = 0x21, masksOfSecure = 0x22, masksOfNonSecure = 0x23, firstFloatingPoint = 0x40;
+    constexpr std::uint32_t masksAndControl = 20, firstBanked = 0x18, firstSecure = 0x1A, lastSecure = 0x1D, floatingPointStatus = 0x21, masksOfSecure = 0x22, masksOfNonSecure = 0x23, firstFloatingPoint = 0x40;
     const auto number = static_cast<std::uint32_t>(selector & 0x7F);
     if (!halted)
         return;
     const std::uint32_t offset = core.getSecurityState() == NonSecure ? +CoreStateM::IndexOfNonSecure : 0;
     const bool isCore = number <= CoreStateM::IndexXpsr, isFloatingPoint = number == floatingPointStatus || number >= firstFloatingPoint;
-    if (isFloatingPoint ? !mayTransferFloatingPoint() : !isCore && isRestricted(core.getSecurityState()))
+    const bool isSecureOnly = core.features.hasSecurityExtension && (number == masksOfSecure || (number >= firstSecure && number <= lastSecure));
+    if (isFloatingPoint ? !mayTransferFloatingPoint() : (!isCore && isRestricted(core.getSecurityState())) || (isSecureOnly && !maySeeSecure()))
         return;
     const auto transfer = [&](std::uint32_t index, std::uint32_t shift, std::uint32_t bits) {
         const std::uint32_t mask = bits == 32 ? ~0u : (1u << bits) - 1;
@@ -921,7 +948,7 @@ void DebugUnitM::serialize(cp::SerializationInterface &serializer)
     serializer.field("went_on", &wentOn);
     serializer.field("edbgrq", &requested);
     serializer.field("was_reset", &wasReset);
-    serializer.field("power_is_new", &isPowerNew);
+    serializer.field("s_sde", &seesSecure);
     serializer.field("has_executed", &hasExecuted);
     serializer.field("fp_enabled", &breaksEnabled);
     serializer.field("fp_remap", &replacements);

@@ -43,13 +43,8 @@ public:
     void configure(const Configuration &newConfiguration);
     const Configuration &getConfiguration() const { return configuration; }
 
-    void reset();
-    // No debugger is there then. What one has set holds until the next time.
-    void powerComes()
-    {
-        control = 0;
-        isPowerNew = true;
-    }
+    // What a debugger has set outlives a reset unless the power has been off.
+    void reset(bool isPowerOn);
     void serialize(cp::SerializationInterface &serializer);
 
     struct {
@@ -67,8 +62,15 @@ public:
     Response respondTo(Cause cause);
     // The same for events that don't belong to an instruction: the DebugMonitor becomes pending.
     void report(Cause cause);
+    // The input counts as long as it is set.
+    void lookAtRequest()
+    {
+        if (requested)
+            reportRequest();
+    }
     // An exception has been taken.
     void exceptionTaken(std::uint32_t number, msecurity::State state);
+    void handlerBegins();
     void resetTaken();
     // Of performance monitors, where software wants to hear of it
     void countersOverflowed();
@@ -154,10 +156,13 @@ private:
     bool isRestricted(msecurity::State state) const;
     bool mayTransferFloatingPoint() const;
     bool canHalt(msecurity::State state) const;
+    bool maySeeSecure() const; // S_SDE
     // At the priority of what the core executes, or some time
     bool canMonitor(bool isNow = true) const;
+    void reportRequest();
     void halt();
     void resume();
+    void leaveHalt();
     void updateMonitorTarget();
     void onEnable(kq::Signal::State level);
     void onSecureEnable(kq::Signal::State level);
@@ -190,9 +195,8 @@ private:
     bool nonInvasiveEnabled = true, secureNonInvasiveEnabled = true;
     bool requested = false;
     bool hasRestarted = true;
-    bool halted = false;
+    bool halted = false, seesSecure = false; // the latter as of the halt
     std::uint32_t control = 0;                  // DHCSR: what debuggers write
-    bool isPowerNew = true;
     bool wasReset = true, hasExecuted = false, wentOn = false; // since they last looked
     std::uint32_t authentication = 0, nonSecureAuthentication = 0; // DAUTHCTRL
     std::uint32_t bankSelection = 0;            // DSCSR

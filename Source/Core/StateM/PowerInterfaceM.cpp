@@ -77,8 +77,7 @@ kq::PChannel::presp_t PowerInterfaceM::onRequest(std::uint32_t request)
         return kq::PChannel::Accept;
     if (wanted == On) {
         off = false;
-        core.setRunState(CoreRunState::Running);
-        core.requestLocalReset();
+        core.requestReset(CoreStateM::PowerOnReset);
     } else if (wanted == Off && sleepsForInterrupt && core.getRunState() == CoreRunState::StandbyWfi && lowestStates[0] & mayBeOff) {
         off = true;
         core.setRunState(CoreRunState::Shutdown);

@@ -42,7 +42,7 @@ std::uint64_t SysTickTimer::now(CounterComponent &counter)
 
 void SysTickTimer::start()
 {
-    if (!(control & Enable) || running || (!reload && !held))
+    if (!(control & Enable) || running || paused || (!reload && !held))
         return;
     running = true;
     zeroCount = now(source()) + (held ? held : reload + 1);
@@ -53,6 +53,14 @@ void SysTickTimer::stop()
 {
     held = readCurrent();
     running = false;
+}
+
+void SysTickTimer::pause(bool on)
+{
+    paused = on;
+    if (on && running)
+        stop();
+    start();
 }
 
 void SysTickTimer::update()

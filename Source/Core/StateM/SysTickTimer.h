@@ -15,6 +15,8 @@ public:
 
     void connectClocks(kq::ClockSignal &core, kq::ClockSignal &reference);
     void reset();
+    // While a debugger has halted the core
+    void pause(bool on);
 
     // Catches up with the clock. The core calls it when the timer's exception isn't pending any more.
     void update();
@@ -46,6 +48,6 @@ private:
     std::uint32_t reload = 0;
     std::uint32_t calibration = 0;
     std::uint32_t held = 0;      // the current value while it doesn't count
-    bool running = false;
+    bool running = false, paused = false;
     std::uint64_t zeroCount = 0; // of the clock, when the current value gets to 0
 };

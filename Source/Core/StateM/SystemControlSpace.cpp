@@ -70,7 +70,9 @@ SystemControlSpace::SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &p
 
 void SystemControlSpace::reset()
 {
-    resetRequested = resetIsSecure = false;
+    if (std::exchange(resetRequested, false)) // else somebody else may ask on the same line
+        core.requestSystemReset(false);
+    resetIsSecure = false;
     informationSelector = 0;
     softwareLocks = core.settings.softwareLocks;
     securityFeatures = core.settings.enablesTamperFeatures ? core.settings.securityFeatures : 0;
@@ -78,6 +80,13 @@ void SystemControlSpace::reset()
     for (SysTickTimer *timer : timers)
         if (timer)
             timer->reset();
+}
+
+void SystemControlSpace::pauseTimers(bool paused)
+{
+    for (SysTickTimer *timer : timers)
+        if (timer)
+            timer->pause(paused);
 }
 
 void SystemControlSpace::maintainCaches(const CacheOperation &operation, std::uint64_t operand, const qx::RegisterAccess &access)
@@ -453,7 +462,7 @@ void SystemControlSpace::writeResetControl(std::uint64_t value, const Access &ac
     if (value & clearActive && !core.features.isV8MProfile())
         core.clearActiveExceptions();
     if (value & resetCore && core.isMainline() && !core.features.hasSecurityExtension)
-        core.requestLocalReset();
+        core.requestReset(CoreStateM::SystemReset);
     const bool request = value & resetSystem;
     if (!(access.security == NonSecure && resetIsSecure) && std::exchange(resetRequested, request) != request)
         core.requestSystemReset(request);

@@ -28,6 +28,7 @@ public:
     SystemControlSpace(CoreStateM &core, MemoryPMSAInterfaceM &protection, SysTickTimer *timer, SysTickTimer *nonSecureTimer);
 
     void reset();
+    void pauseTimers(bool paused);
     // Whether software can change some registers
     void setLock(MProfileSettings::Lock lock, bool isSet);
 

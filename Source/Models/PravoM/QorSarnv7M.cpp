@@ -573,9 +573,7 @@ void QorSarnv7M::onNmi(kq::Signal::State level)
 void QorSarnv7M::onReset(std::uint32_t signal, kq::Signal::State level)
 {
     core->eventTrace.signalChanged(static_cast<EventTraceM::Signal>(signal), level == kq::Signal::Set);
-    if (signal == EventTraceM::PowerOnReset)
-        core->debug->powerComes();
-    core->setResetInput(level == kq::Signal::Set);
+    core->setResetInput(signal == EventTraceM::PowerOnReset ? CoreStateM::PowerOnReset : CoreStateM::SystemReset, level == kq::Signal::Set);
 }
 
 void QorSarnv7M::onTraceReset(kq::Signal::State level)

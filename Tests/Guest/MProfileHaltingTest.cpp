@@ -1,0 +1,284 @@
+#include "Core/Component/Core.h"
+#include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/SystemControlSpace.h"
+#include "Guest/MProfileProgram.h"
+
+#include <gtest/gtest.h>
+
+// What debuggers and resets do to a core, seen from both sides.
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl;
+constexpr std::uint32_t haltingControl = 0xEDF0, registerSelector = 0xEDF4, registerData = 0xEDF8, monitorControl = 0xEDFC;
+constexpr std::uint32_t key = 0xA05F0000, enable = 1, halt = 2, step = 4, isHalted = 1 << 17, isSleeping = 1 << 18, isLockedUp = 1 << 19, isWrite = 1 << 16;
+constexpr std::uint32_t variable = 0x9000;
+constexpr const char *models[] = {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko"};
+
+// A machine with a program, and a debugger at the core's registers.
+struct DebuggedMachine {
+    DebuggedMachine(const MProfileProgram &program, const char *model, const host::Settings &settings = {})
+        : machine(model, settings)
+    {
+        program.loadInto(machine);
+        machine.run(1000);
+    }
+    std::uint32_t read(std::uint32_t offset)
+    {
+        std::uint32_t value = 0;
+        registers().read(offset, 4, value, SystemControlSpace::Source::Debugger, msecurity::Secure);
+        return value;
+    }
+    void write(std::uint32_t offset, std::uint32_t value) { registers().write(offset, 4, value, SystemControlSpace::Source::Debugger, msecurity::Secure); }
+    void control(std::uint32_t bits)
+    {
+        write(haltingControl, key | enable | bits);
+        machine.run(1000);
+    }
+    std::uint32_t readRegister(std::uint32_t number)
+    {
+        write(registerSelector, number);
+        return read(registerData);
+    }
+    void writeRegister(std::uint32_t number, std::uint32_t value)
+    {
+        write(registerData, value);
+        write(registerSelector, isWrite | number);
+    }
+    std::uint32_t counted()
+    {
+        std::uint32_t value = 0;
+        machine.read(variable, &value, sizeof value);
+        return value;
+    }
+    CoreStateM &core() { return dynamic_cast<CoreStateM &>(machine.getCore().getState()); }
+    SystemControlSpace &registers() { return *core().controlSpace; }
+    kq::Signal &connect(kq::Signal &signal, const char *port)
+    {
+        kq::connectPorts(signal, machine.getModel().findPort(port));
+        return signal;
+    }
+
+    host::Machine machine;
+};
+
+}
+
+TEST(MProfileHalting, ResetsWakeTheCore)
+{
+    for (const char *const port : {"sysreset", "poreset"}) {
+        MProfileProgram program;
+        program.count(variable);
+        program.wfi();
+        DebuggedMachine debugged(program, models[0]);
+        EXPECT_EQ(debugged.counted(), 1u);
+        kq::Signal reset, other;
+        debugged.connect(reset, port).drive(true);
+        reset.drive(false);
+        debugged.machine.run(1000);
+        EXPECT_EQ(debugged.counted(), 2u) << port;
+        debugged.connect(other, *port == 's' ? "poreset" : "sysreset").drive(true);
+        reset.drive(true);
+        debugged.machine.run(1000);
+        reset.drive(false);
+        debugged.machine.run(1000);
+        EXPECT_EQ(debugged.counted(), 2u) << port << ": the other input holds it";
+        other.drive(false);
+        debugged.machine.run(1000);
+        EXPECT_EQ(debugged.counted(), 3u) << port;
+    }
+}
+
+TEST(MProfileHalting, GoesOnWithTheProgramOfACoreThatSlept)
+{
+    constexpr unsigned supervisorCall = 11;
+    for (const char *const model : models) {
+        MProfileProgram program;
+        program.handler(supervisorCall, 0x600, [&] { program.returnToCaller(); });
+        program.write(space + 0xD10, 2); // SLEEPONEXIT
+        program.svc();
+        program.count(variable);
+        program.wfi();
+        DebuggedMachine debugged(program, model);
+        EXPECT_EQ(debugged.counted(), 0u) << model;
+        EXPECT_TRUE(debugged.read(haltingControl) & isSleeping) << model;
+        debugged.control(halt);
+        EXPECT_EQ(debugged.read(haltingControl) & (isHalted | isSleeping), isHalted) << model;
+        EXPECT_EQ(debugged.readRegister(13), MProfileProgram::stackTop) << model;
+        debugged.control(0);
+        EXPECT_EQ(debugged.counted(), 1u) << model;
+    }
+}
+
+TEST(MProfileHalting, LeadsACoreOutOfLockup)
+{
+    for (const char *const model : models) {
+        MProfileProgram program;
+        program.vector(3, 0x600);
+        program.at(0x600);
+        program.code({0xDE00, 0xDE00}); // udf, in a HardFault
+        program.at(0x700);
+        program.count(variable);
+        program.wfi();
+        DebuggedMachine debugged(program, model);
+        EXPECT_TRUE(debugged.read(haltingControl) & isLockedUp) << model;
+        debugged.control(halt);
+        EXPECT_EQ(debugged.read(haltingControl) & (isHalted | isLockedUp), isHalted) << model;
+        debugged.writeRegister(15, 0x700);
+        debugged.control(0);
+        EXPECT_EQ(debugged.counted(), 1u) << model;
+    }
+}
+
+TEST(MProfileHalting, HidesSecureRegisters)
+{
+    constexpr std::uint32_t mspOfOthers = 0x18, mspOfSecure = 0x1A, pspLimitOfSecure = 0x1D, masksOfSecure = 0x22, nothing = 0x12345678, stack = MProfileProgram::stackTop - 8;
+    for (const bool isOpen : {false, true}) {
+        MProfileProgram program;
+        program.write(space + 0xDDC, 0x10000); // a region for the Non-secure state
+        program.write(space + 0xDE0, 0x1FFE1);
+        program.write(space + 0xDD0, 1);
+        program.mov(0, 0x18000);
+        program.msr(0x88, 0); // MSP_NS
+        program.mov(0, 1);
+        program.msr(16, 0); // PRIMASK
+        program.mov(0, 0x10000);
+        program.code({0x4784}); // blxns r0
+        program.at(0x10000);
+        program.code({0xE7FE}); // b to itself
+        DebuggedMachine debugged(program, "QOR_Pravo-Pelko");
+        kq::Signal secureEnable;
+        debugged.connect(secureEnable, "spiden").drive(isOpen);
+        debugged.control(halt);
+        ASSERT_TRUE(debugged.read(haltingControl) & isHalted);
+        EXPECT_EQ(debugged.readRegister(mspOfOthers), 0x18000u);
+        for (const auto &[number, value] : {std::pair(mspOfSecure, stack), std::pair(pspLimitOfSecure, 0u), std::pair(masksOfSecure, 1u)}) {
+            debugged.write(registerData, nothing);
+            EXPECT_EQ(debugged.readRegister(number), isOpen ? value : nothing) << number;
+        }
+        debugged.writeRegister(mspOfSecure, 0x100);
+        secureEnable.drive(true);
+        EXPECT_EQ(debugged.core().readRegisterByIndex(CoreStateM::IndexMsp), isOpen ? 0x100u : stack);
+    }
+}
+
+TEST(MProfileHalting, HoldsTheTimer)
+{
+    constexpr std::uint32_t controlAndStatus = 0xE010, reload = 0xE014, current = 0xE018, enableWithCoreClock = 7;
+    for (const char *const model : models) {
+        MProfileProgram program;
+        program.handler(15, 0x600, [&] {
+            program.count(variable);
+            program.returnToCaller();
+        });
+        program.code({0xE7FE});
+        DebuggedMachine debugged(program, model);
+        debugged.control(halt);
+        debugged.write(reload, 500);
+        debugged.write(current, 0);
+        debugged.write(controlAndStatus, enableWithCoreClock);
+        debugged.machine.run(10000);
+        EXPECT_EQ(debugged.read(current), 0u) << model;
+        debugged.write(haltingControl, key | enable);
+        debugged.machine.run(400);
+        EXPECT_EQ(debugged.counted(), 0u) << model;
+        EXPECT_NE(debugged.read(current), 0u) << model;
+        debugged.machine.run(400);
+        EXPECT_EQ(debugged.counted(), 1u) << model;
+    }
+}
+
+TEST(MProfileHalting, HeedsARequestAsLongAsItIsThere)
+{
+    constexpr std::uint32_t causes = 0xED30, external = 16;
+    for (const char *const model : models) {
+        MProfileProgram program;
+        program.handler(12, 0x600, [&] { // DebugMonitor
+            program.count(variable);
+            program.write(space + 0xDFC, 0);
+            program.returnToCaller();
+        });
+        program.write(space + 0xDFC, 1 << 16);
+        program.code({0xB672, 0x3501, 0x2D64, 0xD1FC, 0xB662, 0xE7FE}); // cpsid i; adds r5, #1; cmp r5, #100; bne; cpsie i; b to itself
+        DebuggedMachine debugged(MProfileProgram{}, model);
+        kq::Signal request;
+        debugged.connect(request, "edbgrq").drive(true);
+        program.loadInto(debugged.machine);
+        kq::Signal reset;
+        debugged.connect(reset, "sysreset").drive(true);
+        reset.drive(false);
+        debugged.machine.run(1000);
+        EXPECT_EQ(debugged.counted(), 1u) << model;
+        debugged.control(0);
+        EXPECT_TRUE(debugged.read(haltingControl) & isHalted) << model;
+        EXPECT_TRUE(debugged.read(causes) & external) << model;
+        debugged.control(0);
+        EXPECT_TRUE(debugged.read(haltingControl) & isHalted) << model << ": it is still there";
+        request.drive(false);
+        debugged.control(0);
+        EXPECT_FALSE(debugged.read(haltingControl) & isHalted) << model;
+    }
+}
+
+TEST(MProfileHalting, StepsIntoAHandler)
+{
+    for (const char *const model : models) {
+        MProfileProgram program;
+        program.handler(14, 0x600, [&] { program.returnToCaller(); });
+        program.code({0xE7FE});
+        DebuggedMachine debugged(program, model);
+        debugged.control(halt);
+        debugged.write(0xED04, 1 << 28); // PendSV
+        debugged.control(step);
+        EXPECT_TRUE(debugged.read(haltingControl) & isHalted) << model;
+        EXPECT_EQ(debugged.readRegister(15), 0x600u) << model;
+    }
+}
+
+// A system reset leaves the debugger what it has set, also the first one behind a power-on reset, and trace with it.
+TEST(MProfileHalting, KeepsTheDebuggersRegisters)
+{
+    constexpr std::uint32_t traceEnable = 1 << 24, catches = 1 << 10, causes = 0xED30, wasHalted = 1;
+    const struct {
+        std::uint32_t offset, value;
+    } rows[] = {{monitorControl, traceEnable | catches}, {0xE00, 5}, {0xE40, 1}, {0x1000, 1}, {0x1028, 0}, {0x2008, 0x501}};
+    for (const char *const model : models) {
+        MProfileProgram program;
+        program.code({0xE7FE});
+        DebuggedMachine debugged(program, model);
+        kq::Signal power, system;
+        debugged.connect(power, "poreset");
+        debugged.connect(system, "sysreset");
+        power.drive(true);
+        debugged.machine.run(100);
+        power.drive(false);
+        debugged.machine.run(100);
+        debugged.control(halt);
+        for (const auto &[offset, value] : rows)
+            debugged.write(offset, value);
+        for (kq::Signal *const reset : {&system, &power}) {
+            reset->drive(true);
+            reset->drive(false);
+            debugged.machine.run(100);
+            const bool isKept = reset == &system;
+            for (const auto &[offset, value] : rows)
+                EXPECT_EQ(debugged.read(offset) & 0xFFFFFF & value, isKept ? value & 0xFFFFFF : 0) << model << std::hex << " " << offset;
+            EXPECT_EQ(debugged.read(haltingControl) & enable, isKept ? enable : 0) << model;
+            EXPECT_EQ(debugged.read(causes) & wasHalted, isKept ? wasHalted : 0) << model;
+        }
+    }
+}
+
+// A debugger that may not halt it goes away.
+TEST(MProfileHalting, EndsWithALockedUpCore)
+{
+    MProfileProgram program;
+    program.vector(3, 0x600);
+    program.at(0x600);
+    program.code({0xDE00}); // udf
+    DebuggedMachine debugged(program, "QOR_Pravo-Pelko");
+    kq::Signal secureEnable;
+    debugged.connect(secureEnable, "spiden").drive(false);
+    debugged.control(halt);
+    EXPECT_EQ(debugged.read(haltingControl) & (isHalted | isLockedUp), isLockedUp);
+}
