@@ -182,7 +182,7 @@ void PPUv1::onReset(kq::Signal::State level)
 // What the device reports as active stays: it says so only once.
 void PPUv1::reset()
 {
-    const bool isOn = parameters.getBool("default_power_state_on");
+    const bool isOn = parameters.getBool("default_power_state_on"), wasOn = status.power == PowerMode::On;
     isPowerDynamic = parameters.getBool("default_pwr_dyn_en");
     isOperatingDynamic = parameters.getBool("default_op_dyn_en");
     isPending = isLockEngaged = wasLocked = isWakeDelayed = false;
@@ -200,8 +200,12 @@ void PPUv1::reset()
     reportedStatus = PowerMode::OffEmulated;
 
     powerDownOutput.drive(!isOn);
-    if (isOn)
+    if (isOn && wasOn) // Nobody has switched the device off.
+        status.power = PowerMode::On;
+    if (isOn) {
         evaluatePolicy();
+        updateLater();
+    }
 }
 
 void PPUv1::serialize(const char *, cp::SerializationInterface *serializer)
@@ -355,7 +359,10 @@ bool PPUv1::request(Modes wanted)
     if (wanted == status)
         return true;
     activityTrace.fire(Activity::Sent, wanted.word());
-    return channel.prequest(wanted.word()) == kq::PChannel::Accept;
+    isRequesting = true;
+    const kq::PChannel::presp_t answer = channel.prequest(wanted.word());
+    isRequesting = false;
+    return answer == kq::PChannel::Accept;
 }
 
 void PPUv1::reportAccepted(Modes from, Modes to)
@@ -450,9 +457,14 @@ std::uint32_t PPUv1::wakeBits() const
     return bitOf(isWoken.value_or(false) ? PowerMode::On : PowerMode::Off);
 }
 
+// What it says before it has answered a request can only be judged by the mode that follows.
 void PPUv1::onDeviceActive(std::uint32_t word)
 {
-    deviceActive = word;
+    const std::uint32_t before = std::exchange(deviceActive, word);
+    if (isRequesting) {
+        hasReportedMeanwhile |= word != before;
+        return;
+    }
     handleActivity(word | (isForCore && !isOff() ? 0 : wakeBits()));
 }
 
@@ -510,6 +522,8 @@ void PPUv1::reportEdges(std::uint32_t before, std::uint32_t after)
 // woken then.
 void PPUv1::updateLater()
 {
+    if (std::exchange(hasReportedMeanwhile, false))
+        return onDeviceActive(deviceActive);
     statusUpdate.signal();
     if (isForCore && isWoken.value_or(false) && !isWakeDelayed && isOff()) {
         isWakeDelayed = true;
@@ -519,6 +533,7 @@ void PPUv1::updateLater()
 
 void PPUv1::onDelayedWake()
 {
+    isWakeDelayed = true; // again, if a reset has come between
     if (isForCore && isOff()) {
         handleActivity(deviceActive | wakeBits());
         if (isOff())

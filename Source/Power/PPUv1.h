@@ -140,6 +140,7 @@ private:
 
     std::uint32_t deviceActive = 1; // as the device says; power modes from bit 0, operating inputs from bit 16
     std::uint32_t active = 1;       // the same, with wake requests
+    bool isRequesting = false, hasReportedMeanwhile = false;
     std::optional<bool> isWoken;
     bool isWakeDelayed = false;
     PowerMode reportedStatus = PowerMode::OffEmulated; // not reported yet

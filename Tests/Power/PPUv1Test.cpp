@@ -34,6 +34,8 @@ struct Platform {
     kq::PChannel::presp_t answer(std::uint32_t modes)
     {
         requests.push_back(modes);
+        if (reportsFirst)
+            device.pactive(1 << (modes & 15));
         return accepts ? kq::PChannel::Accept : kq::PChannel::Deny;
     }
     std::uint32_t read(std::uint32_t offset) { return registers.read32(offset); }
@@ -46,7 +48,7 @@ struct Platform {
     kq::PChannel device;
     kq::Signal irq, powerDown, wake;
     kq::ValuePort statusWire;
-    bool accepts = true, hasInterrupt = false, isDown = false;
+    bool accepts = true, reportsFirst = false, hasInterrupt = false, isDown = false;
     std::uint32_t shownModes = 0;
     std::vector<std::uint32_t> requests;
 };
@@ -153,6 +155,28 @@ TEST(PPUv1, WakesACoreThatHasGoneOffMeanwhile)
     EXPECT_EQ(platform.mode(), off);
     platform.simulation.pass(1e-6);
     EXPECT_EQ(platform.mode(), on);
+}
+
+TEST(PPUv1, TriesOnceToWakeACoreThatRefuses)
+{
+    Platform platform({{"is_core_ppu", "true"}, {"dynamic_on", "true"}, {"default_pwr_dyn_en", "true"}});
+    platform.accepts = false;
+    platform.wake.drive(true);
+    platform.unit->control.reset(0);
+    platform.requests.clear();
+    platform.simulation.pass(1e-6);
+    EXPECT_EQ(platform.requests.size(), 1u);
+}
+
+TEST(PPUv1, HearsWhatTheDeviceReportsBeforeItAnswers)
+{
+    Platform platform({{"is_core_ppu", "true"}, {"dynamic_off", "true"}, {"dynamic_on", "true"}});
+    platform.reportsFirst = true;
+    platform.write(PWPR, off | dynamic);
+    platform.wake.drive(true);
+    EXPECT_EQ(platform.requests, (std::vector<std::uint32_t>{on}));
+    EXPECT_EQ(platform.mode(), on);
+    EXPECT_EQ(platform.read(DISR), 1u << on);
 }
 
 TEST(PPUv1, AnswersWholeRegistersOnly)
