@@ -181,6 +181,8 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
     if (isThread && !isThreadWanted)
         return kq::PChannel::Accept;
     holdInReset(false);
+    if (!state.sliceRunning) // so that debuggers find its registers, and can change them
+        state.leaveReset();
     report(On);
     onSwitched(true);
     return kq::PChannel::Accept;

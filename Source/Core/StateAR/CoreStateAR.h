@@ -202,6 +202,8 @@ public:
     // --- Running and waiting
     bool treatsWfiAsNop = false, treatsWfeAsNop = false;
     bool runUntilStop() override;
+    // Gives registers their first values, unless a reset is still asserted. Otherwise a core does so when it next runs.
+    void leaveReset();
     bool takePendingEvent() override;
     std::uint32_t executeWFI() override;
     std::uint32_t executeWFE() override;

@@ -110,6 +110,15 @@ void CoreStateAR::endSlice()
         scheduler->endSlice();
 }
 
+void CoreStateAR::leaveReset()
+{
+    if (!inReset || resetPending)
+        return;
+    inReset = false;
+    restart(std::exchange(isPowerOnReset, false));
+    setRunState(CoreRunState::Running);
+}
+
 bool CoreStateAR::runUntilStop()
 {
     if (inReset) {
@@ -118,9 +127,7 @@ bool CoreStateAR::runUntilStop()
             idle();
         if (resetPending)
             return false;
-        inReset = false;
-        restart(std::exchange(isPowerOnReset, false));
-        setRunState(CoreRunState::Running);
+        leaveReset();
         return false;
     }
     if (debugBackend && debugBackend->serveDebugger())

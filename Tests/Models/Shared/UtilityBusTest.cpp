@@ -1,6 +1,6 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
-#include "Core/Component/ProcessorCore.h"
+#include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/KQControlProtocol.h"
 #include "Framework/MasterClock.h"
@@ -99,6 +99,25 @@ TEST(UtilityBus, LetsASystemControllerSwitchCoresOn)
     EXPECT_EQ(controller.read32(core1 + status) & 15, on);
     EXPECT_TRUE(platform.isInReset(0));
     EXPECT_FALSE(platform.isInReset(1));
+}
+
+TEST(UtilityBus, KnowsThatACoreIsOnBehindAReset)
+{
+    host::Machine machine("QOR_Pravo-Kaldo", {{"has_internal_ppu_support", "1"}, {"core_power_on_by_default", "1"}});
+    qx::TestMaster controller(machine.getModel().findPort("utility_bus_s"));
+    kq::Signal unitReset;
+    kq::connectPorts(unitReset, machine.getModel().findPort("cluster_nReset"));
+    constexpr std::uint64_t core0 = core1 - 0x100000;
+    constexpr std::uint32_t loop = 0x14000000; // a jump to itself
+    constexpr std::uint64_t place = 0x1000;
+    machine.write(place, &loop, sizeof loop);
+    machine.getCore().getState().setPC(place);
+    machine.run(1000);
+    EXPECT_EQ(machine.getCore().getState().pc, place) << "as a loader has chosen";
+    EXPECT_EQ(controller.read32(core0 + status) & 15, on);
+    unitReset.drive(true);
+    unitReset.drive(false);
+    EXPECT_EQ(controller.read32(core0 + status) & 15, on);
 }
 
 TEST(UtilityBus, TellsTraceToolsWhatIsAccessedAndWhyNobodyAnswers)
