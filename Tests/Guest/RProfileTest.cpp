@@ -589,6 +589,66 @@ TEST(RProfile8, GivesAGuestTablesBehindTheHypervisorsUnit)
     }
 }
 
+// Which address space a guest reaches, as AT S12E1R tells it, and whether its code may run there
+TEST(RProfile8, SaysOfRegionsWhereTheyLeadAndWhoExecutesThem)
+{
+    constexpr SysRegEncoding vbarEL2{3, 4, 12, 0, 0}, mairEL2{3, 4, 10, 2, 0}, prselr{3, 4, 6, 2, 1}, prbar{3, 4, 6, 8, 0}, prlar{3, 4, 6, 8, 1}, sctlrEL2{3, 4, 1, 0, 0}, hcr{3, 4, 1, 1, 0},
+        vtcr{3, 4, 2, 1, 2}, vstcr{3, 4, 2, 6, 2}, spsr{3, 4, 4, 0, 0}, elr{3, 4, 4, 0, 1}, par{3, 0, 7, 4, 0};
+    constexpr std::uint64_t handlers = 0x1000, guest = 0x3000, readWrite = 4, fromGuest = 0x400, nonSecure = 1 << 4, leaves = 1 << 30, mustAgree = 1 << 20;
+    constexpr int runs = 2, isNonSecure = 4, faults = 5; // the last one: the translation, in stage 2
+    const struct {
+        const char *name;
+        std::uint64_t limit, executeNever;
+        int result;
+        std::uint64_t secureControl = 0, control = 0;
+    } cases[] = {
+        {"a Secure region", 0, 0, runs},
+        {"a Non-secure one", nonSecure, 0, runs | isNonSecure, 0, leaves},
+        {"one whose accesses stay", nonSecure, 0, runs},
+        {"a Secure one whose accesses leave", 0, 0, runs | isNonSecure, leaves},
+        {"stages that must agree", nonSecure, 0, faults, mustAgree},
+        {"code for EL0 only", 0, 1, 0},
+        {"no code", 0, 2, 0},
+        {"code for EL1 only", 0, 3, runs},
+    };
+    for (const auto &[name, limit, executeNever, result, secureControl, control] : cases) {
+        GuestProgram program;
+        program.set(vbarEL2, handlers);
+        program.set(mairEL2, 0xFF);
+        program.set(prbar, readWrite);
+        program.set(prlar, (guest - 64) | 1);
+        program.set(prselr, 1);
+        program.isb();
+        program.set(prbar, guest | readWrite | executeNever);
+        program.set(prlar, 0xFFFC0 | limit | 1);
+        program.set(vtcr, control);
+        program.set(vstcr, secureControl);
+        program.set(hcr, 1u << 31 | 1);
+        program.set(sctlrEL2, 0x30C50831 | 1 << 17);
+        program.isb();
+        program.mov(4, guest);
+        program.word(0xD50C7884); // at s12e1r, x4
+        program.isb();
+        program.mrs(4, par);
+        program.extract(5, 4, 9, 1);
+        program.extract(4, 4, 0, 1);
+        program.add(5, 5, 5);
+        program.add(5, 5, 5);
+        program.add(4, 4, 5);
+        program.set(spsr, 0x3C5);
+        program.set(elr, guest);
+        program.isb();
+        program.eret();
+        program.at(guest);
+        program.word(0x91000884); // add x4, x4, #2
+        program.exit(4);
+        program.at(handlers + fromGuest);
+        program.exit(4);
+        const auto outcome = program.run({}, "QOR_Pravo-Obrin");
+        EXPECT_EQ(outcome.exitCode & 0xFF, result) << name << ": " << outcome.message;
+    }
+}
+
 // Tables or regions: each has registers that EL1 can only use while it is chosen.
 TEST(RProfile8, ClosesTheRegistersOfTheUnitThatIsNotInUse)
 {

@@ -43,8 +43,9 @@ bool readAttributes(const std::string &text, DefaultMemoryMap::Entry &entry)
     for (std::string word; words >> word;) {
         if (word == "XN" || word == "xn")
             entry.isExecutable = false;
-        else if (word != "S" && word != "NS" // there is one address space
-                 && !take(innerCaching, word, attributes.inner) && !take(shareabilities, word, attributes.shareability) && !take(outerCaching, word, attributes.outer)
+        else if (word == "S" || word == "NS")
+            entry.isNonSecure = word == "NS";
+        else if (!take(innerCaching, word, attributes.inner) && !take(shareabilities, word, attributes.shareability) && !take(outerCaching, word, attributes.outer)
                  && !take(types, word, attributes.type))
             return false;
     }

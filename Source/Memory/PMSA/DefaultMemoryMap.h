@@ -22,6 +22,7 @@ public:
         std::uint64_t first = 0, last = ~std::uint64_t{0};
         MemoryAttributes attributes;
         bool isExecutable = true;
+        bool isNonSecure = false;
     };
 
     // What is wrong with the text, or nothing. Entries before that hold.

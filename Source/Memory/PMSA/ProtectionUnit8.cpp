@@ -20,10 +20,10 @@ constexpr std::uint8_t accessPermissions[] = {forLevel(Read | Write, true), forA
 
 }
 
-ProtectionUnit8::ProtectionUnit8(std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map)
+ProtectionUnit8::ProtectionUnit8(bool decidesForGuests, std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map)
     : regionCount(std::min(regionCount, maxRegions))
-    , baseBits(bits(addressBits - 1, 0))
-    , limitBits(baseBits & ~std::uint64_t{0x20})
+    , baseBits(bits(addressBits - 1, decidesForGuests ? 0 : 1))
+    , limitBits(bits(addressBits - 1, 0) & ~std::uint64_t{0x20})
     , registers(registers)
     , map(std::move(map))
 {
@@ -140,12 +140,13 @@ ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData
 
 ProtectionUnit8::Area ProtectionUnit8::describe(const Region &region) const
 {
-    constexpr std::uint64_t executeNever = 2;
+    constexpr std::uint64_t executeNever = 2, isNonSecure = 1 << 4;
     const auto attributes = static_cast<std::uint8_t>(registers.mair >> 8 * (region.limit >> 1 & 7));
     const std::uint8_t data = accessPermissions[region.base >> 2 & 3];
     // AArch32 can only execute what it can read.
     const auto execution = static_cast<std::uint8_t>(region.base & executeNever ? 0 : registers.is64Bit ? forAll(Execute) : (data & forAll(Read)) << 2);
-    return {.attributes = decodeAttributeByte(attributes, region.base >> 4 & 3, false, nullptr), .permissions = static_cast<std::uint8_t>(data | execution), .level = 0};
+    return {.attributes = decodeAttributeByte(attributes, region.base >> 4 & 3, false, nullptr), .permissions = static_cast<std::uint8_t>(data | execution), .level = 0,
+            .isNonSecure = (region.limit & isNonSecure) != 0, .executeNever = static_cast<std::uint8_t>(region.base & 3)};
 }
 
 // What it says of caches counts while SCTLR_ELx has them on.
@@ -157,7 +158,7 @@ ProtectionUnit8::Area ProtectionUnit8::defaultAreaAt(std::uint64_t address, bool
     if (registers.is64Bit) {
         if (map && hasBit(registers.getSctlr(), defaultMapForPrivileged)) {
             const DefaultMemoryMap::Entry &entry = map->at(address, block);
-            return {.attributes = entry.attributes, .permissions = entry.isExecutable ? All : forAll(Read | Write)};
+            return {.attributes = entry.attributes, .permissions = entry.isExecutable ? All : forAll(Read | Write), .isNonSecure = entry.isNonSecure};
         }
         return isData ? Area{.attributes = Attributes::device(DeviceNGnRnE), .permissions = forAll(Read | Write)}
                       : normal(Attributes::WriteThroughReadAllocate, Attributes::OuterShareable);

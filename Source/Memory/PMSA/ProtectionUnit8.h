@@ -23,7 +23,7 @@ public:
 
     // The registers are those of the unit's exception level. AArch64 needs a map of what lies where without regions: EL1 asks it
     // when SCTLR_EL1.BR says so, EL2 always.
-    ProtectionUnit8(std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map);
+    ProtectionUnit8(bool decidesForGuests, std::uint32_t regionCount, unsigned addressBits, const vmsa::TranslationRegisters &registers, std::shared_ptr<const DefaultMemoryMap> map);
 
     Area areaAt(std::uint64_t address, bool isData) const override;
     void reset();

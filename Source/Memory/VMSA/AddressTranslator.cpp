@@ -181,7 +181,8 @@ TLBEntry *AddressTranslator::protectedEntry(const TranslationRequest &request, T
 TLBEntry *AddressTranslator::makeRegionEntry(const TranslationRequest &request, TranslationRegisters &registers)
 {
     const ProtectionMap::Area area = registers.protection->areaAt(request.address, request.isData);
-    auto *entry = new TLBEntry(request.address, area.sizeLog2, request.address, spaceOf(request.regime), request.regime);
+    const PhysicalSpace space = area.isNonSecure ? PhysicalSpace::NonSecure : spaceOf(request.regime);
+    auto *entry = new TLBEntry(request.address, area.sizeLog2, request.address, space, request.regime);
     entry->asid = TLBEntry::flatAsid;
     entry->registers = &registers;
     entry->level = area.level;

@@ -21,6 +21,8 @@ public:
         int level = 1;                 // as faults report it
         bool keepsShareability = false; // where nothing is cached, too
         bool isBackground = false;     // no region, but a default for privileged software
+        bool isNonSecure = false;      // accesses of a core in the Secure state leave it
+        std::uint8_t executeNever = 0; // what stage 2 finds in a region: two bits, as in the entries of its tables
         std::uint8_t region = Default; // its number; with none, the unit is off, or one of the reasons above
     };
 

@@ -49,11 +49,16 @@ TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace spac
     using namespace Permission;
     const ProtectionMap::Area area = protection->areaAt(ipa, request.isData);
     const bool isWalk = request.access == TranslationAccess::TableWalk;
-    const bool isWithoutUnit = area.region == ProtectionMap::Area::Default && !area.isBackground;
-    if (isWithoutUnit ? needsProtection : area.fault == ABT_TRANS && (!area.isBackground || isWalk)) {
+    const bool isWithoutUnit = area.region == ProtectionMap::Area::Default && !area.isBackground, isRegion = area.region < ProtectionMap::Area::Overlap;
+    const bool isSecure = space == PhysicalSpace::Secure, disagrees = context.is64Bit && isRegion && context.spaces.mustAgree && area.isNonSecure == isSecure;
+    if (disagrees || (isWithoutUnit ? needsProtection : area.fault == ABT_TRANS && (!area.isBackground || isWalk))) {
         auto *entry = new TLBEntry(FaultInfo(ABT_TRANS, 2, 0));
         entry->accessFault.ipa = {ipa, space != PhysicalSpace::Secure};
         return entry;
+    }
+    if (context.is64Bit && isRegion) {
+        const bool leaves = isSecure && !area.isNonSecure ? context.spaces.secureLeaves : !context.spaces.nonSecureStays;
+        space = leaves ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
     }
     auto *entry = new TLBEntry(ipa, area.sizeLog2, ipa, space, request.regime);
     const std::uint8_t permissions = area.isBackground ? std::uint8_t{All} : area.permissions;
@@ -63,11 +68,13 @@ TLBEntry *Stage2Translator::protectedEntry(std::uint64_t ipa, PhysicalSpace spac
     constexpr std::uint32_t codes[] = {0, 3, 2}; // of shareability
     entry->asid = 0;
     entry->vmid = context.getVmid();
-    entry->ipaNonSecure = space != PhysicalSpace::Secure;
+    entry->ipaNonSecure = !isSecure;
     entry->stage2Context = &context;
     entry->hasStage2 = true;
     entry->s2Access = permissions & (Read | Write);
     entry->s2UnprivilegedXn = entry->s2PrivilegedXn = !(permissions & Execute);
+    if (isRegion && context.configuration.stage2Xnx)
+        entry->s2PrivilegedXn = area.executeNever == 1 || area.executeNever == 2;
     entry->s2MemAttr = attributes.isNormal() ? ((attributes.outer & 3) + 1) << 2 | ((attributes.inner & 3) + 1) : static_cast<unsigned>(attributes.type);
     entry->s2Shareability = codes[attributes.shareability];
     entry->setStage1Attributes(MemoryAttributes::normal(MemoryAttributes::WriteBackBothAllocate, MemoryAttributes::NonShareable));

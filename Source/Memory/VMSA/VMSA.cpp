@@ -74,7 +74,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     if (features.isVersion8R) {
         vmsa::TranslationRegisters *const registers[] = {&translator.el1, &translator.el2};
         for (unsigned index = 0; index < 2; ++index) {
-            unitsOfLevels[index] = std::make_unique<ProtectionUnit8>(configuration.regionsOfLevels[index], caches.physicalAddressBits, *registers[index], configuration.defaultMemoryMap);
+            unitsOfLevels[index] = std::make_unique<ProtectionUnit8>(index == 1, configuration.regionsOfLevels[index], caches.physicalAddressBits, *registers[index], configuration.defaultMemoryMap);
             unitsOfLevels[index]->onChange = [this] { protectionChanged(); };
             unitsOfLevels[index]->onEmptyRegion = [this, stage = index + 1](std::uint32_t region, std::uint64_t first, std::uint64_t last) {
                 protectionTrace->emptyRegion.fire(stage, region, first, last);
@@ -245,6 +245,7 @@ void VMSA::reset(bool cold)
         for (const auto &unit : unitsOfLevels)
             unit->reset();
         vsctlr = 0;
+        translator.stage2.context.spaces = {};
         chooseTranslation();
     }
     if (coupledMemories)
@@ -312,6 +313,7 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
         protectionUnit->serialize(serializer);
     if (features.isVersion8R) {
         serializer.field("vsctlr", &vsctlr);
+        translator.stage2.context.spaces.serialize(serializer);
         for (const char *const name : {"el1_mpu", "el2_mpu"}) {
             serializer.start_object(name);
             unitsOfLevels[name[2] - '1']->serialize(serializer);
@@ -978,8 +980,10 @@ void VMSA::setVTTBR(std::uint64_t value)
 void VMSA::setVTCR(std::uint64_t value)
 {
     translator.stage2.context.vtcr = write(translator.stage2.context.vtcr, value, configuration.vtcrEl2);
-    if (features.isVersion8R)
+    if (features.isVersion8R) {
+        translator.stage2.context.spaces.vtcrWritten(translator.stage2.context.vtcr);
         chooseTranslation();
+    }
     stage2RegistersWritten();
 }
 
@@ -992,7 +996,9 @@ void VMSA::setVSTTBR(std::uint64_t value)
 void VMSA::setVSTCR(std::uint64_t value)
 {
     constexpr std::uint64_t implemented = 0x2'6000'C0FF; // T0SZ, SL0, the granule, SW, SA and SL2
-    translator.stage2.context.vstcr = (value & implemented) | vstcrFixed;
+    constexpr std::uint64_t checksSpace = 1 << 20;
+    translator.stage2.context.vstcr = (value & (implemented | (features.isVersion8R ? checksSpace : 0))) | vstcrFixed;
+    translator.stage2.context.spaces.vstcrWritten(value);
     stage2RegistersWritten();
 }
 

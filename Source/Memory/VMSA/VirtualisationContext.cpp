@@ -4,6 +4,7 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/Bits.h"
+#include "Framework/SerializationInterface.h"
 
 #include <algorithm>
 
@@ -37,6 +38,13 @@ int startLevel(const WalkRangeParameters &range, std::uint64_t control, const Co
 }
 
 } // namespace
+
+void GuestSpaces::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("secure_guests_leave", &secureLeaves);
+    serializer.field("non_secure_guests_stay", &nonSecureStays);
+    serializer.field("spaces_agree", &mustAgree);
+}
 
 void VirtualisationContext::derive()
 {

@@ -5,7 +5,29 @@
 
 #include <cstdint>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace vmsa {
+
+// Where accesses of guests go behind the protection unit of EL2, by the address space that EL1 means
+struct GuestSpaces {
+    bool secureLeaves = false, nonSecureStays = false;
+    bool mustAgree = false; // EL1 and the region of EL2: else it is a fault
+
+    void vtcrWritten(std::uint64_t value) { nonSecureStays = !secureLeaves && !(value & leaves); }
+    void vstcrWritten(std::uint64_t value)
+    {
+        secureLeaves = value & leaves;
+        nonSecureStays &= !secureLeaves;
+        mustAgree = value & 1 << 20;
+    }
+    void serialize(cp::SerializationInterface &serializer);
+
+private:
+    static constexpr std::uint64_t leaves = 1 << 30;
+};
 
 // The registers and controls of stage 2 and what follows from them. A change counts once derive() has run.
 struct VirtualisationContext {
@@ -19,6 +41,7 @@ struct VirtualisationContext {
     std::uint64_t vtcr = 0;
     std::uint64_t vsttbr = 0;
     std::uint64_t vstcr = 0;
+    GuestSpaces spaces;
 
     bool enabled = false; // HCR_EL2.VM or DC
     bool defaultCacheable = false; // DC
