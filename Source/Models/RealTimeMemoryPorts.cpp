@@ -1,5 +1,6 @@
 #include "Models/RealTimeMemoryPorts.h"
 
+#include "Core/CoreUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
@@ -9,6 +10,16 @@
 #include "Models/Products/ProductRegisters.h"
 #include "Models/RealTimeInterrupts.h"
 #include "Registry/CpuProfile.h"
+
+// What a reset of a core does to its ports
+class PortReset final : public CoreUnit {
+public:
+    explicit PortReset(RealTimePorts &ports) : ports(ports) {}
+    void reset(bool) override { ports.resetDevicePorts(); }
+
+private:
+    RealTimePorts &ports;
+};
 
 // Software that can't switch a port, for lack of registers, finds it switched on.
 static RealTimePorts::Places placePorts(const kq::ParameterMap &cluster, const kq::ParameterMap &core, bool hasRegisters)
@@ -82,6 +93,7 @@ void RealTimeMemoryPorts::connectCore(kq::Component &cluster, const kq::Paramete
     kq::connectPorts(own.ports[RealTimePorts::FastMemory], fastMemory);
     kq::connectPorts(own.ports[RealTimePorts::Flash], flashes[core]);
     own.onError = onError;
+    cores[core]->addUnit<PortReset>(own);
     TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories();
     if (!memories)
         return;

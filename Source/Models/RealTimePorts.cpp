@@ -138,6 +138,12 @@ void RealTimePorts::reset()
         setEnables(static_cast<Window>(window), {places[window].isEnabledAtReset, places[window].isEnabledAtReset});
 }
 
+void RealTimePorts::resetDevicePorts()
+{
+    for (const Window window : {LowLatencyPort, SharedPort})
+        setEnables(window, {places[window].isEnabledAtReset, places[window].isEnabledAtReset});
+}
+
 void RealTimePorts::serialize(cp::SerializationInterface &serializer)
 {
     serializer.start_array(nullptr, nullptr);

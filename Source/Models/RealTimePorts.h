@@ -52,6 +52,8 @@ public:
     std::function<void(bool isFatal)> onError;
 
     void reset();
+    // Of the core alone: its ports to devices are as they were.
+    void resetDevicePorts();
     void serialize(cp::SerializationInterface &serializer);
 
 private:

@@ -959,6 +959,31 @@ TEST(RProfile8, HasErrorRecordsOfProtectedMemories)
     }
 }
 
+TEST(RProfile8, SwitchesItsPortOffWithAReset)
+{
+    constexpr SysRegEncoding port{3, 0, 15, 0, 3};
+    constexpr std::uint32_t found = 0x9000;
+    host::Machine machine("QOR_Pravo-Obrin", {{"has_llpp", "1"}, {"cpu0.llpp.base", "0x20000000"}});
+    GuestProgram program;
+    program.mrs(4, port);
+    program.mov(5, found);
+    program.store(4, 5);
+    program.set(port, 3);
+    program.branch(program.here());
+    program.loadInto(machine);
+    kq::Signal reset;
+    kq::connectPorts(reset, machine.getModel().findPort("cpuporeset", 0));
+    for (int begins = 0; begins < 2; ++begins) {
+        std::uint64_t value = 3;
+        machine.write(found, &value, sizeof value);
+        machine.run(1000);
+        machine.read(found, &value, sizeof value);
+        EXPECT_EQ(value & 3, 0u) << begins;
+        reset.drive(true);
+        reset.drive(false);
+    }
+}
+
 TEST(RProfile8, KeepsWhatSoftwareCannotChange)
 {
     constexpr std::uint32_t base = 0x100000, size64K = 7 << 2, found = 0x9000;

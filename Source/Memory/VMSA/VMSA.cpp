@@ -896,6 +896,9 @@ void VMSA::setTTBR1_64(std::uint64_t value, std::uint32_t bank)
 void VMSA::setTCR(std::uint64_t value, std::uint32_t bank)
 {
     vmsa::TranslationRegisters &registers = registersOfBank(bank);
+    constexpr std::uint64_t ofRegions = 1ull << 51 | 1ull << 37 | 1ull << 36; // all that matters without tables
+    if (registers.protection && features.isVersion8R && translator.el2.is64Bit)
+        value = (registers.tcr & ~ofRegions) | (value & ofRegions);
     registers.tcr = write(registers.tcr, value, bank ? configuration.tcrEl1 : configuration.tcrEl3);
     registersWritten(registers);
 }
