@@ -58,6 +58,33 @@ TEST(MProfileMonitors, CountEvents)
     }
 }
 
+TEST(MProfileMonitors, CountAccessesToCoupledMemory)
+{
+    CountingProgram program{0x4008};
+    program.mov(4, 0x20000000);
+    program.code({0x6825, 0x6025, 0x6825}); // ldr, str, ldr r5, [r4]
+    program.mov(4, 0x9000);
+    program.code({0x6825});
+    program.exitWithCount(0);
+    EXPECT_EQ(program.run("QOR_Pravo-Plovo"), "3");
+}
+
+TEST(MProfileMonitors, CountFromTheirStartAcrossACheckpoint)
+{
+    const auto wait = [](MProfileProgram &program, std::uint32_t repetitions) {
+        program.mov(3, repetitions);
+        program.code({0x3B01, 0xD1FD}); // subs r3, #1; bne
+    };
+    CountingProgram program({}, 0);
+    wait(program, 20000);
+    program.write(monitors + 0xE04, 1);
+    wait(program, 4000);
+    program.read(0, monitors + 0x7C); // PMU_CCNTR
+    program.code({0x0A00});           // lsrs r0, #8
+    program.exit(0);
+    EXPECT_EQ(program.runAcrossCheckpoint("QOR_Lobrin", 41'000), "31");
+}
+
 TEST(MProfileMonitors, TellOfOverflows)
 {
     CountingProgram program{0x08};

@@ -296,6 +296,17 @@ TEST(MProfilePlatform, RecordsWhatItReports)
     EXPECT_EQ(records.readFaultStatus(), isValid | 1);
     EXPECT_EQ(records.readAddress({}), 0x9000u);
     EXPECT_FALSE(records.record({1, ras::ErrorType::Unrecoverable, 0}, true).failsAccess) << "there is no such record";
+    const std::uint64_t status = records.readStatus({});
+    records.reset(true);
+    EXPECT_EQ(records.readStatus({}), status) << "it survives";
+    EXPECT_EQ(records.readAddress({}), 0x9000u);
+    EXPECT_EQ(records.readFaultStatus(), 0u);
+
+    constexpr std::uint64_t countsCorrected = 2 << 12;
+    ErrorRecordsM counting({.features = {detects | countsCorrected}, .implemented = 1});
+    counting.record({0, ras::ErrorType::Corrected, 0}, true);
+    EXPECT_TRUE(counting.readStatus({}) & ras::MiscValid);
+    EXPECT_EQ(counting.readMisc<0>({}), 1u);
 }
 
 // Software gives the Non-secure state blocks of a coupled memory; the Secure one finds nothing there.

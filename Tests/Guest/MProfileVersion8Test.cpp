@@ -42,6 +42,36 @@ TEST(MProfileVersion8, ProtectsMemory)
     }
 }
 
+// From version 8.1 on, a region can be closed to privileged code alone.
+TEST(MProfileVersion8, KeepsPrivilegedCodeOutOfARegion)
+{
+    constexpr std::uint32_t forAll = 1 << 1, privilegedExecuteNever = 1 << 4, code = 0x2000;
+    for (const auto &[model, result] : {std::pair("QOR_Pravo-Plovo", "1"), {"QOR_Pravo-Pelko", "9"}}) {
+        for (const bool isPrivileged : {true, false}) {
+            MProfileProgram program;
+            program.handler(4, handlerCode, [&] { program.exitWithCause(0); });
+            program.write(MProfileProgram::handlerControl, 7 << 16);
+            program.write(mpuAttributes, 0xFF);
+            program.write(mpuRegionBase, code | forAll);
+            program.write(mpuRegionLimit, 0x2FE0 | privilegedExecuteNever | 1);
+            program.write(mpuRegionNumber, 1);
+            program.write(mpuRegionBase, forAll);
+            program.write(mpuRegionLimit, 0x1FE1);
+            program.write(mpuRegionNumber, 2);
+            program.write(mpuRegionBase, 0x8000 | forAll);
+            program.write(mpuRegionLimit, 0x1FFE1);
+            program.write(mpuControl, 1);
+            program.mov(0, !isPrivileged);
+            program.msr(control, 0);
+            program.branchTo(code | 1);
+            program.at(code);
+            program.mov(0, 9);
+            program.exit(0);
+            EXPECT_EQ(program.run(model, withoutSecurity), isPrivileged ? result : "9") << model;
+        }
+    }
+}
+
 // Whatever would put the stack pointer below the limit faults, and doesn't write there.
 TEST(MProfileVersion8, LimitsTheStack)
 {

@@ -78,8 +78,6 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     counters->serialize(serializer);
     debug->serialize(serializer);
     instrumentation->serialize(serializer);
-    if (monitors)
-        monitors->serialize(serializer);
     memoryPorts->serialize(serializer);
     power->serialize(serializer);
     if (errorRecords)
@@ -87,6 +85,8 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     if (branches)
         branches->serialize(serializer);
     serializeBaseState(serializer);
+    if (monitors) // they look at what the core has counted
+        monitors->serialize(serializer);
     serializer.field("sev_state", &eventRegister);
     serializer.field("wfi_wakeup", &wfiWakePending);
     serializer.field("deferred_return", &sleepingReturn);

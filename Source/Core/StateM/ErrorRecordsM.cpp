@@ -4,10 +4,17 @@
 
 #include <algorithm>
 
-void ErrorRecordsM::reset()
+void ErrorRecordsM::reset(bool isPowerOn)
 {
-    std::ranges::fill(records, ras::Record{});
     faultStatus = 0;
+    for (std::uint32_t index = 0; index < getCount(); ++index) {
+        ras::Record &record = records[index];
+        if (isPowerOn)
+            record.control = 0;
+        writeStatus(0, {.index = index});
+        writeAddress(0, {.index = index});
+        std::ranges::fill(record.misc, 0);
+    }
 }
 
 void ErrorRecordsM::serialize(cp::SerializationInterface &serializer)
@@ -57,9 +64,11 @@ ErrorRecordsM::Consequences ErrorRecordsM::record(const Error &error, bool canFa
         if (status & Uncorrected && respondsInBand(features, record.control))
             status |= InBand;
     }
-    record.status = status;
-    if (error.type == ErrorType::Corrected && counts)
+    if (error.type == ErrorType::Corrected && counts) {
+        status |= MiscValid;
         record.misc[0] = (record.misc[0] & ~std::uint64_t{0xFFFFFFFF}) | ((record.misc[0] + 1) & 0xFFFFFFFF);
+    }
+    record.status = status;
 
     Consequences consequences;
     const Interrupts pending = interruptsOf(status, features, record.control);

@@ -31,7 +31,8 @@ public:
     {
     }
 
-    void reset();
+    // Errors survive: software is to find them after the reset that they led to.
+    void reset(bool isPowerOn);
     void serialize(cp::SerializationInterface &serializer);
 
     struct Error {

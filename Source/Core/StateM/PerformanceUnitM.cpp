@@ -5,8 +5,10 @@
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/InstrumentationTraceM.h"
+#include "Core/StateM/MemoryPortsM.h"
 #include "Framework/Bits.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Translator/OvalinInstructions.h"
 
 #include <algorithm>
@@ -20,7 +22,7 @@ using E = CountedEvent;
 constexpr EventSet only(E event) { return EventSet{0} | event; }
 constexpr EventSet vectorAccesses = E::VectorLoad | E::VectorStore, structureAccesses = E::VectorLoadOfStructures | E::VectorStoreOfStructures;
 
-constexpr std::uint32_t softwareIncrement = 0, cpuCycles = 0x11, chain = 0x1E, firstMatch = 0x118;
+constexpr std::uint32_t softwareIncrement = 0, cpuCycles = 0x11, chain = 0x1E, firstMatch = 0x118, firstAccess = 0x4007;
 
 // In order of their numbers. Of most there is a second number, of what was executed but may not have been needed.
 constexpr PerformanceEvent events[] = {
@@ -71,6 +73,8 @@ constexpr PerformanceEvent events[] = {
     {0x2A4, "MVE_VREDUCE_FP_RETIRED", only(E::FloatVectorReduction)},
     {0x2A8, "MVE_VREDUCE_INT_RETIRED", only(E::VectorReduction), only(E::FloatVectorReduction)},
     {0x2B8, "MVE_PRED", only(E::PredicatedVectorInstruction)},
+    {firstAccess, "ITCM_ACCESS", 0}, // the memories count them
+    {firstAccess + 1, "DTCM_ACCESS", 0},
 };
 static_assert(std::ranges::is_sorted(events, {}, &PerformanceEvent::number));
 
@@ -150,6 +154,16 @@ void PerformanceUnitM::chooseEvent(std::uint32_t index)
     counter.event = findEvent(counter.type);
     if (counter.event)
         askFor(*counter.event, core);
+    if (CoupledMemoryGate *const memory = counter.event ? memoryOf(*counter.event) : nullptr)
+        memory->countAccesses();
+}
+
+// Whose accesses the event is; null for others, and where it isn't there.
+CoupledMemoryGate *PerformanceUnitM::memoryOf(const PerformanceEvent &event) const
+{
+    const std::uint32_t index = event.number - firstAccess;
+    TightlyCoupledMemories *const memories = core.memoryPorts->memories;
+    return index < 2 && memories ? memories->getGate(index) : nullptr;
 }
 
 EventSet PerformanceUnitM::eventsOf(OvalinEncoding encoding, std::uint32_t word)
@@ -190,6 +204,8 @@ std::uint64_t PerformanceUnitM::happened(const Counter &counter) const
 {
     if (!counter.event)
         return 0;
+    if (const CoupledMemoryGate *const memory = memoryOf(*counter.event))
+        return memory->getAccessCount();
     return isMatch(*counter.event) ? core.debug->getMatchCount(counter.event->number - firstMatch) : countOf(*counter.event, core);
 }
 

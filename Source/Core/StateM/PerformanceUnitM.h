@@ -10,6 +10,7 @@
 
 class CoreStateM;
 enum class OvalinEncoding : std::uint8_t;
+class CoupledMemoryGate;
 struct PerformanceEvent;
 
 // The performance monitors of an M-profile core: 16-bit counters of events that a program chooses, and one of cycles. They look
@@ -69,6 +70,7 @@ private:
     void changeSet(std::uint32_t &set, std::uint64_t value);
     void chooseEvent(std::uint32_t index);
     bool isAllowed(std::uint32_t index) const;
+    CoupledMemoryGate *memoryOf(const PerformanceEvent &event) const;
     std::uint64_t happened(const Counter &counter) const;
     std::uint32_t valueOf(std::uint32_t index);
     void setValue(std::uint32_t index, std::uint64_t value);

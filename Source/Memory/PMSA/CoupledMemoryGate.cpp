@@ -80,8 +80,10 @@ qx::Tx_Result CoupledMemoryGate::intercept(std::uint64_t offset, qx::Transaction
             std::memset(record.data, 0, record.length());
         return qx::Tx_Result::Ok;
     }
-    if (record.count != 0)
+    if (record.count != 0) {
+        ++accessCount;
         accesses.fire();
+    }
     constexpr std::uint32_t pageSize = 4096;
     return next.forward(offset, record, !isTraced() && blockBytes >= pageSize);
 }

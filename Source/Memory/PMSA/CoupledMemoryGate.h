@@ -30,6 +30,14 @@ public:
     qx::Tx_Result interceptRead(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;
     qx::Tx_Result interceptWrite(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next) override;
 
+    // From now on
+    void countAccesses()
+    {
+        if (!std::exchange(isCounted, true))
+            onChange();
+    }
+    std::uint64_t getAccessCount() const { return accessCount; }
+
     // The last access that it kept from the memory failed.
     bool hasRefused() const { return refused; }
 
@@ -49,14 +57,15 @@ private:
     enum Control : std::uint32_t { FailsAccesses = 1, controlBits = 3 };
     enum class Verdict { Passes, IsIgnored, Fails };
 
-    bool isTraced() { return accesses.isActive() || ignoredAccesses.isActive(); }
+    bool isTraced() { return isCounted || accesses.isActive() || ignoredAccesses.isActive(); }
     Verdict judge(std::uint64_t offset, const qx::MemoryAttributes &attributes) const;
     template <bool isRead>
     qx::Tx_Result intercept(std::uint64_t offset, qx::TransactionRecord &record, Continuation &next);
 
     const std::uint32_t blockBytes, blockCount;
     std::uint32_t control = controlBits;
-    bool refused = false;
+    bool refused = false, isCounted = false;
+    std::uint64_t accessCount = 0;
     std::vector<std::uint32_t> owners; // a bit for each block of the Non-secure state
     struct Source : kq::EventSourceBase {
         Source(CoupledMemoryGate &gate, const char *name, std::span<const kq::TraceField> fields);

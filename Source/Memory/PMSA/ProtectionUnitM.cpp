@@ -149,8 +149,10 @@ ProtectionUnitM::Area ProtectionUnitM::describeVersion8(std::uint32_t region, st
     const std::uint32_t base = regions[region].base, limit = regions[region].attributes;
     const std::uint32_t index = limit >> 1 & 7;
     const auto attributes = static_cast<std::uint8_t>(attributeBytes[index / 4] >> index % 4 * 8);
-    return {decodeAttributeByte(attributes, base >> 3 & 3, false, nullptr), withExecution(accessPermissions8[base >> 1 & 3], address, base & 1), true,
-            region};
+    constexpr std::uint32_t privilegedExecuteNever = 1 << 4;
+    const std::uint8_t permissions = withExecution(accessPermissions8[base >> 1 & 3], address, base & 1);
+    return {decodeAttributeByte(attributes, base >> 3 & 3, false, nullptr),
+            limit & privilegedExecuteNever ? static_cast<std::uint8_t>(permissions & ~forLevel(Execute, true)) : permissions, true, region};
 }
 
 // --- Registers
@@ -203,12 +205,12 @@ std::uint32_t ProtectionUnitM::readMpuRasrOrRlar(std::uint32_t alias) const
 
 void ProtectionUnitM::writeMpuRasrOrRlar(std::uint32_t value, std::uint32_t alias)
 {
-    constexpr std::uint32_t type = 7 << 19, implemented = 0x173FFF3F, implemented8 = 0xFFFFFFEF;
+    constexpr std::uint32_t type = 7 << 19, implemented = 0x173FFF3F, withoutPrivilegedExecuteNever = ~(1u << 4);
     const bool hasType = features.architectureVersion > 60;
     const std::uint32_t region = select(alias);
     if (region >= regions.size())
         return;
-    regions[region].attributes = value & (hasLimits ? implemented8 & (features.mProfile.regionAddressMask | (granule - 1)) : hasType ? implemented : implemented & ~type);
+    regions[region].attributes = value & (hasLimits ? (features.mProfile.hasVersion8_1 ? ~0u : withoutPrivilegedExecuteNever) & (features.mProfile.regionAddressMask | (granule - 1)) : hasType ? implemented : implemented & ~type);
     ++generation;
 }
 
