@@ -288,8 +288,8 @@ void QorRuvel::buildCore(std::uint32_t core)
         static_cast<RegisterAccessTraces::PhysicalNames>(parameters.getUint32("trace_physical_registers_when_host_virtualisation_enabled")));
     const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
     if (product) {
-        ProductRegisters *const first = productRegisters.empty() ? nullptr : productRegisters.front().get();
-        productRegisters.push_back(std::make_unique<ProductRegisters>(*product, parameters, group.count, first));
+        const SharedCells shared{cluster.getSharedRegisters(), level2Registers, static_cast<std::uint32_t>(cluster.getCores().size()), group.count, index == 0, core == 0};
+        productRegisters.push_back(std::make_unique<ProductRegisters>(*product, parameters, shared));
         productRegisters.back()->report = [this](const char *text, bool isWarning) { cluster.message(text, isWarning ? kq::Component::Warning : kq::Component::Info); };
         productRegisters.back()->defineRegisters(units);
         processor.addSavedState(*productRegisters.back());

@@ -7,6 +7,7 @@
 #include "Models/Configuration/ArchitectureOptions.h"
 #include "Models/Configuration/UnknownBits.h"
 #include "Models/CoreGroup.h"
+#include "Models/Products/RegisterCells.h"
 #include "Models/SharedCryptoManager.h"
 
 #include <memory>
@@ -61,6 +62,7 @@ private:
     CoreMemoryConfiguration memoryConfiguration;
     SharedCryptoManager cryptoManager;
     std::vector<std::unique_ptr<AuxiliaryRegisters>> auxiliaryRegisters; // of each core
+    RegisterCells level2Registers;
     std::vector<std::unique_ptr<ProductRegisters>> productRegisters; // of each core; none for the architecture's own model
     std::vector<std::unique_ptr<Pravo32Registers>> pravo32Registers; // the same for 32-bit products
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;

@@ -517,6 +517,7 @@ void QorRuvelCluster::createMonitor()
     if (!registers || !(registers->getTraits().bit & (product::lirras | product::meskos | product::kiplos)))
         return;
     monitor = std::make_unique<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache());
+    sharedRegisters.onReset = [this] { monitor->reset(); };
     publishPeerPort("clusterpmuirq", monitor->interrupt);
     publishPeerPort("pmuirq_cluster", monitor->interrupt);
 }
@@ -538,6 +539,7 @@ void QorRuvelCluster::createClusterPower()
         connectLevel3(registers);
     power = std::make_unique<ClusterPower>(*sharedUnit, parameters, sharedUnit->getCache(), std::move(cores));
     power->publishTraceSources(sharedUnit->getTraces());
+    power->onReset = [this] { sharedRegisters.reset(); };
     for (ProductRegisters *const ofCore : registers)
         if (ofCore)
             ofCore->onClusterControl = [this] {

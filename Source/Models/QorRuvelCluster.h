@@ -15,6 +15,7 @@
 #include "Framework/ValuePort.h"
 #include "Core/Interrupts/InterfacePages.h"
 #include "Memory/Processor/InnerShareableDomain.h"
+#include "Models/Products/RegisterCells.h"
 #include "Models/QorRuvelMPClusterOski.h"
 #include "Registry/ProcessorComponent.h"
 
@@ -73,6 +74,8 @@ public:
     CounterComponent &getCounter() { return counter; }
     CoreErrorRecords::Shared &getSharedErrorRecords() { return errorRecords; }
     InnerShareableDomain &getDomain() { return domain; }
+    // Those of the unit that the cores share
+    RegisterCells &getSharedRegisters() { return sharedRegisters; }
     // Null for cores whose debug logic is older.
     ClusterDebug *getDebug() { return debug.get(); }
 
@@ -145,6 +148,7 @@ private:
     CounterComponent counter; // its port is "cntvalueb"
     CoreErrorRecords::Shared errorRecords;
     InnerShareableDomain domain;
+    RegisterCells sharedRegisters;
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
     std::unique_ptr<ClusterDebug> debug;
     dxm::PYXModule *sharedUnit = nullptr;     // a child, as is "ext_bus"

@@ -72,6 +72,40 @@ TEST(ProductRegisters, KeepWhatCanBeWrittenUntilAReset)
     }
 }
 
+TEST(ProductRegisters, OfAClusterAreTheSameForAllItsCores)
+{
+    constexpr SysRegEncoding clusterConfiguration{3, 0, 15, 3, 0}, busQuality{3, 0, 15, 4, 4}, monitorControl{3, 0, 15, 5, 0}, countEnables{3, 0, 15, 5, 1};
+    const struct {
+        const char *model;
+        host::Settings settings;
+        std::uint32_t cores;
+    } cases[] = {
+        {"QOR_Pravo-Furno", {{"NUM_CORES", "9"}}, 9},
+        {"QOR_Kavlo-Kelbin", {{"NUM_CORES", "8"}}, 16},
+        {"QOR_Pravo-Furnox4_Pravo-Halvox4", {}, 8},
+        {"QOR_Pravo-Kaldo", {{"NUM_CORES", "8"}}, 8},
+        {"QORPravoJarlox4JX_Vindarx4JX_Torvikx2JX", {}, 10},
+    };
+    for (const auto &[model, settings, cores] : cases) {
+        SCOPED_TRACE(model);
+        host::Machine machine(model, settings);
+        Registers first(machine), last(machine.getCore(cores - 1).getSystemRegisters());
+        EXPECT_EQ(first.read(clusterConfiguration) & 7, (cores - 1) & 7);
+        first.write(busQuality, 0x3);
+        first.write(countEnables, 1);
+        last.write(monitorControl, 1);
+        EXPECT_EQ(last.read(busQuality), 3u);
+        EXPECT_EQ(last.read(countEnables), 1u);
+        machine.getCore(cores - 1).getState().restart(true);
+        EXPECT_EQ(first.read(monitorControl) & 1, 1u) << "only one core has been reset";
+        kq::Signal reset;
+        kq::connectPorts(reset, machine.getModel().findPort("sporeset"));
+        reset.drive(true);
+        reset.drive(false);
+        EXPECT_EQ(last.read(monitorControl) & 1, 0u) << "the cluster has been reset";
+    }
+}
+
 // A write from EL1 or EL2 needs the permission of the levels above.
 TEST(ProductRegisters, AreOpenedToLowerLevelsByTheAuxiliaryControlRegisters)
 {

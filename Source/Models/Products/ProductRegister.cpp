@@ -43,7 +43,7 @@ constexpr ProductRegister classic(Products products, const char *name, Access ac
 
 constexpr std::uint32_t revisionOf(const Context &core) { return core.midr & 15; }
 constexpr bool isRevised(const Context &core) { return core.midr >> 20 & 15 || revisionOf(core) >= 2; }
-constexpr std::uint64_t coreCount(const Context &core) { return static_cast<std::uint64_t>((core.cores - 1) & 3) << 24; }
+constexpr std::uint64_t coreCount(const Context &core) { return static_cast<std::uint64_t>((core.coresAtLevel2 - 1) & 3) << 24; }
 bool hasTranslationControl(const Context &core) { return core.isSet("has_atcr_regs"); }
 bool hasMutations(const Context &core) { return core.isSet("VAL_implement_mutation_registers"); }
 // A core alone and without a level 3 cache has no unit that it shares.
@@ -68,7 +68,7 @@ std::uint64_t identifiedMonitorOfCluster(const Context &core) { return monitorOf
 
 std::uint64_t configurationOfMesko(const Context &core)
 {
-    return ((core.cores - 1) & 7) | (core.number("l3cache-size") ? 1 << 4 : 0) | (core.isSet("has_acp") ? 1 << 11 : 0)
+    return ((core.coresOfCluster - 1) & 7) | (core.number("l3cache-size") ? 1 << 4 : 0) | (core.isSet("has_acp") ? 1 << 11 : 0)
          | (core.isSet("has_peripheral_port") ? 1 << 12 : 0);
 }
 
@@ -92,7 +92,7 @@ std::uint64_t configurationOfLirra(const Context &core)
     // Cores that are connected directly have no such port.
     const std::uint64_t acceleratorPort = nodes ? encoded("acp_width_in_bits", 0, {{0, absent}, {128, 0}, {256, 1}}) : absent;
     const std::uint64_t masters = core.parameters.contains("num_master") ? core.number("num_master") : 1;
-    const std::uint64_t cores = core.cores - 1;
+    const std::uint64_t cores = core.coresOfCluster - 1;
     std::uint64_t value = nodes << 61 | encoded("num_sf_ways", 4, {{6, 1}, {8, 2}, {12, 3}}) << 59 | plain("log2-num_sf_index", 1, 4) << 55
                         | encoded("num_l3_slices", 1, {{1, 1}, {2, 2}, {4, 4}}) << 51;
     value |= plain("num_trans_reg_slices_vert", 0, 2) << 27 | plain("num_trans_reg_slices_horiz", 0, 2) << 25;

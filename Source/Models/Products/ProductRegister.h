@@ -32,13 +32,14 @@ struct ProductRegister {
     enum Keep : std::uint8_t {
         Reset,         // gets its value back
         SurvivesReset,
-        OfCluster,     // all cores of the group use the first one's
+        OfCluster,     // of the unit that joins all cores
+        OfLevel2,      // of the level 2 cache that some of them share
     };
     // What the registers of one core depend on.
     struct Context {
         const kq::ParameterMap &parameters; // of the cluster
         std::uint32_t midr;
-        std::uint32_t cores; // of the group
+        std::uint32_t coresOfCluster, coresAtLevel2;
         bool isSet(const char *parameter) const;
         std::uint64_t number(const char *parameter) const;
     };
@@ -76,6 +77,7 @@ struct ProductRegister {
     constexpr ProductRegister merging() const { return with(&ProductRegister::write, Merge); }
     constexpr ProductRegister surviving() const { return with(&ProductRegister::keep, SurvivesReset); }
     constexpr ProductRegister ofCluster() const { return with(&ProductRegister::keep, OfCluster); }
+    constexpr ProductRegister ofLevel2() const { return with(&ProductRegister::keep, OfLevel2); }
     constexpr ProductRegister short32() const { return with(&ProductRegister::width, 32u); }
     constexpr ProductRegister coherent() const { return with(&ProductRegister::drivesCoherency, true); }
     constexpr ProductRegister controllingCluster() const { return with(&ProductRegister::controlsCluster, true); }

@@ -104,21 +104,21 @@ private:
 
 class StoredRegister final : public RuvelSystemRegister {
 public:
-    StoredRegister(SystemRegisterAccessList access, const ProductRegisters &ofCore, ProductRegisters &owner, const ProductRegister &row, ProductRegisters::Cell &cell)
-        : RuvelSystemRegister(std::move(access)), ofCore(ofCore), owner(owner), row(row), cell(cell), isOfUnit(std::string_view(row.name).starts_with("IMP_CLUSTER"))
+    StoredRegister(SystemRegisterAccessList access, ProductRegisters &ofCore, const ProductRegister &row, ProductRegisters::Cell &cell)
+        : RuvelSystemRegister(std::move(access)), ofCore(ofCore), row(row), cell(cell), isOfUnit(std::string_view(row.name).starts_with("IMP_CLUSTER"))
     {
     }
 
     AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
     {
-        value = owner.read(cell);
+        value = ofCore.read(cell);
         if (isOfUnit && ofCore.onUnitAccess)
             ofCore.onUnitAccess({row.name, false, false, value});
         return AccessOutcome::Allowed;
     }
     AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override
     {
-        owner.write(row, cell, value);
+        ofCore.write(row, cell, value);
         if (isOfUnit && ofCore.onUnitAccess)
             ofCore.onUnitAccess({row.name, true, cell.mask == 0, value});
         return AccessOutcome::Allowed;
@@ -126,8 +126,7 @@ public:
     unsigned getWidth() const override { return row.width; }
 
 private:
-    const ProductRegisters &ofCore;
-    ProductRegisters &owner;
+    ProductRegisters &ofCore;
     const ProductRegister &row;
     ProductRegisters::Cell &cell;
     const bool isOfUnit;
@@ -136,55 +135,50 @@ private:
 template <class Value>
 class ClassicRegister final : public SystemRegister<Value> {
 public:
-    ClassicRegister(SystemRegisterAccessList secure, SystemRegisterAccessList nonSecure, ProductRegisters &owner, const ProductRegister &row,
+    ClassicRegister(SystemRegisterAccessList secure, SystemRegisterAccessList nonSecure, ProductRegisters &ofCore, const ProductRegister &row,
                     ProductRegisters::Cell &cell)
-        : SystemRegister<Value>(std::move(secure), std::move(nonSecure)), owner(owner), row(row), cell(cell)
+        : SystemRegister<Value>(std::move(secure), std::move(nonSecure)), ofCore(ofCore), row(row), cell(cell)
     {
     }
 
     Value getValue(std::uint32_t bank) override
     {
-        const std::uint64_t value = owner.read(cellOf(bank));
+        const std::uint64_t value = ofCore.read(cellOf(bank));
         return static_cast<Value>(row.isAddress ? (value & 0xFFFC0000) | value >> 32 : value);
     }
     AccessOutcome setValue(Value value, std::uint32_t bank) override
     {
-        owner.write(row, cellOf(bank), value);
+        ofCore.write(row, cellOf(bank), value);
         return AccessOutcome::Allowed;
     }
     bool isBanked() const override { return row.classic.secureCopy && *row.classic.secureCopy; }
 
 private:
-    ProductRegisters::Cell &cellOf(std::uint32_t bank) { return bank == 0 && isBanked() ? *owner.findCell(row.classic.secureCopy) : cell; }
+    ProductRegisters::Cell &cellOf(std::uint32_t bank) { return bank == 0 && isBanked() ? *ofCore.findCell(row.classic.secureCopy) : cell; }
 
-    ProductRegisters &owner;
+    ProductRegisters &ofCore;
     const ProductRegister &row;
     ProductRegisters::Cell &cell;
 };
 
 }
 
-ProductRegisters::ProductRegisters(const ProductTraits &traits, const kq::ParameterMap &parameters, std::uint32_t cores, ProductRegisters *first)
+ProductRegisters::ProductRegisters(const ProductTraits &traits, const kq::ParameterMap &parameters, const SharedCells &shared)
     : traits(traits)
     , parameters(parameters)
-    , cores(cores)
-    , first(first ? *first : *this)
+    , shared(shared)
     , monitorUserRule(std::make_unique<MonitorUser>(*this))
 {
 }
 
 ProductRegisters::~ProductRegisters() = default;
 
-ProductRegisters::Cell &ProductRegisters::addCell(const char *name, std::uint64_t mask, std::uint64_t reset, ProductRegister::Keep keep,
-                                                  std::uint8_t slots)
-{
-    return cells.emplace_back(Cell{name, mask, reset, std::vector<std::uint64_t>(std::max<std::size_t>(slots, 1), reset), keep});
-}
-
 ProductRegisters::Cell *ProductRegisters::findCell(std::string_view name)
 {
-    const auto found = std::ranges::find(cells, name, &Cell::name);
-    return found == cells.end() ? nullptr : &*found;
+    for (RegisterCells *const place : {&cells, &shared.ofCluster, &shared.ofLevel2})
+        if (Cell *const cell = place->find(name))
+            return cell;
+    return nullptr;
 }
 
 std::size_t ProductRegisters::selected(const Cell &cell) const
@@ -255,18 +249,13 @@ void ProductRegisters::writeByName(std::string_view name, std::uint64_t value)
 
 void ProductRegisters::reset()
 {
-    for (Cell &cell : cells)
-        if (cell.keep != ProductRegister::SurvivesReset)
-            std::ranges::fill(cell.values, cell.reset);
+    cells.reset();
+    if (shared.isFirstAtLevel2)
+        shared.ofLevel2.reset();
+    if (shared.isFirstOfCluster)
+        shared.ofCluster.reset();
     selectedPatch = 0;
     coherency.drive(traits.startsCoherent || (coherencyControl && coherencyControl->values[0] & coherencyBit));
-}
-
-void ProductRegisters::setPeripheralBase(std::uint64_t address)
-{
-    for (Cell &cell : cells)
-        if (cell.name.starts_with("CBAR"))
-            cell.reset = address;
 }
 
 // They close the gates after each reset.
@@ -280,12 +269,12 @@ void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
                                      ofEL3 = row("ACTLR_EL3", "Auxiliary Control EL3", {3, 6, 1, 0, 1}, {el3});
     const auto define = [&](const ProductRegister &row, Cell &cell) {
         units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(),
-                                         std::make_shared<StoredRegister>(accessList(units, row.access), *this, *this, row, cell));
+                                         std::make_shared<StoredRegister>(accessList(units, row.access), *this, row, cell));
     };
-    define(ofEL1, addCell("ACTLR_EL1", 0, 0, ProductRegister::Reset));
-    gatesOfEL2 = &addCell("ACTLR_EL2", traits.gates, 0, ProductRegister::Reset);
+    define(ofEL1, cells.add("ACTLR_EL1", 0, 0, ProductRegister::Reset));
+    gatesOfEL2 = &cells.add("ACTLR_EL2", traits.gates, 0, ProductRegister::Reset);
     define(ofEL2, *gatesOfEL2);
-    gatesOfEL3 = &addCell("ACTLR_EL3", traits.gates, 0, ProductRegister::Reset);
+    gatesOfEL3 = &cells.add("ACTLR_EL3", traits.gates, 0, ProductRegister::Reset);
     define(ofEL3, *gatesOfEL3);
 }
 
@@ -303,11 +292,11 @@ SystemRegisterAccessControl *ProductRegisters::addMonitorGate(unsigned bit)
 
 void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context)
 {
-    ProductRegisters &owner = row.keep == ProductRegister::OfCluster ? first : *this;
+    RegisterCells &owner = row.keep == ProductRegister::OfCluster ? shared.ofCluster : row.keep == ProductRegister::OfLevel2 ? shared.ofLevel2 : cells;
     const char *const cellName = row.valueOf ? row.valueOf : row.name;
-    Cell *cell = owner.findCell(cellName);
+    Cell *cell = owner.find(cellName);
     if (!cell)
-        cell = &owner.addCell(cellName, row.mask, row.resetValue ? row.resetValue(context) : row.reset, row.keep, row.slots);
+        cell = &owner.add(cellName, row.mask, row.resetValue ? row.resetValue(context) : row.reset, row.keep, row.slots);
     if (row.drivesCoherency)
         coherencyControl = cell;
 
@@ -323,7 +312,7 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
         return list;
     };
     if (row.encoding.op0)
-        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), *this, owner, row, *cell));
+        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<StoredRegister>(rules(true), *this, row, *cell));
 
     const ProductRegister::Classic &classic = row.classic;
     if (!hasAArch32(units.features))
@@ -334,10 +323,10 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
     };
     if (classic.mcrr)
         units.registers.addRegister64(name, *classic.mcrr,
-                                      std::make_shared<ClassicRegister<std::uint64_t>>(secureRules(), rules(classic.isTrapped), owner, row, *cell));
+                                      std::make_shared<ClassicRegister<std::uint64_t>>(secureRules(), rules(classic.isTrapped), *this, row, *cell));
     if (classic.mcr)
         units.registers.addRegister32(name, *classic.mcr,
-                                      std::make_shared<ClassicRegister<std::uint32_t>>(secureRules(), rules(classic.isTrapped), owner, row, *cell));
+                                      std::make_shared<ClassicRegister<std::uint32_t>>(secureRules(), rules(classic.isTrapped), *this, row, *cell));
 }
 
 // A hypervisor has bits to itself; and one measurement leaves no room for the selection of others.
@@ -385,7 +374,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     units.state.addUnit<ResetWithCore>(*this, units.state);
     powerChannel = units.state.find<PowerChannel>();
     defineAuxiliaryControl(units);
-    const ProductRegister::Context context{parameters, units.features.midr, cores};
+    const ProductRegister::Context context{parameters, units.features.midr, shared.coresOfCluster, shared.coresAtLevel2};
     for (const ProductRegister &row : productRegisters)
         if (row.products & traits.bit && (!row.exists || row.exists(context)))
             define(row, units, context);
@@ -404,7 +393,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     if (traits.bit & product::realTimes)
         limitRealTimeRegisters(units.state);
     // Shows what a core has asked for last.
-    if (Cell *const status = traits.bit & product::meskos ? first.findCell("CLUSTERPWRSTAT_EL1") : nullptr)
+    if (Cell *const status = traits.bit & product::meskos ? findCell("CLUSTERPWRSTAT_EL1") : nullptr)
         serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted) { status->values[0] = wanted & 3; }});
 }
 
@@ -521,16 +510,11 @@ void ProductRegisters::connectRandomNumbers(const RegisterUnits &units)
 void ProductRegisters::serialize(const char *, cp::SerializationInterface *serializer)
 {
     serializer->start_object("product_registers");
-    for (Cell &cell : cells) {
-        if (cell.values.size() == 1) {
-            serializer->field(cell.name.c_str(), cell.place ? cell.place : &cell.values[0]);
-            continue;
-        }
-        serializer->start_array(cell.name.c_str(), nullptr);
-        for (std::uint64_t &value : cell.values)
-            serializer->field(nullptr, &value);
-        serializer->end_array(cell.name.c_str());
-    }
+    cells.serialize(*serializer);
+    if (shared.isFirstAtLevel2)
+        shared.ofLevel2.serialize(*serializer);
+    if (shared.isFirstOfCluster)
+        shared.ofCluster.serialize(*serializer);
     serializer->end_object("product_registers");
     if (serializer->is_saving())
         return;

@@ -2,9 +2,8 @@
 
 #include "Framework/SerializationInterface.h"
 #include "Framework/Signal.h"
-#include "Models/Products/ProductRegister.h"
+#include "Models/Products/RegisterCells.h"
 
-#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -17,8 +16,7 @@ class PowerChannel;
 // IMPLEMENTATION DEFINED ones.
 class ProductRegisters final : public cp::Serializable {
 public:
-    // Some registers of a group of cores are those of the first.
-    ProductRegisters(const ProductTraits &traits, const kq::ParameterMap &parameters, std::uint32_t cores, ProductRegisters *first);
+    ProductRegisters(const ProductTraits &traits, const kq::ParameterMap &parameters, const SharedCells &shared);
     ~ProductRegisters() override;
 
     void reset();
@@ -26,7 +24,7 @@ public:
     void defineRegisters(const RegisterUnits &units);
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
-    // For what isn't the core. A register that the product lacks reads as zero.
+    // For what isn't the core, which finds the registers of shared units by any core. A register that the product lacks reads as zero.
     std::uint64_t readByName(std::string_view name) const;
     void writeByName(std::string_view name, std::uint64_t value);
 
@@ -42,32 +40,20 @@ public:
     std::function<void()> onClusterControl = [] {};
     // The register, if there is one, shows and changes this value from now on.
     void show(std::string_view name, std::uint64_t &value);
-    // A unit that stands behind a register answers reads, unless it leaves them to what was written last, and is told of
-    // writes. Nothing happens for a register that the product lacks.
-    struct Service {
-        std::function<std::uint64_t()> read;
-        std::function<void(std::uint64_t value)> written;
-    };
+    // Nothing happens for a register that the product lacks.
+    using Service = RegisterCells::Service;
     void serve(std::string_view name, Service service);
 
     // What is said about instructions that firmware patches.
     std::function<void(const char *text, bool isWarning)> report = [](const char *, bool) {};
 
     // What CBAR shows after the next reset.
-    void setPeripheralBase(std::uint64_t address);
+    void setPeripheralBase(std::uint64_t address) { cells.setPeripheralBase(address); }
 
     // The core takes part in coherency.
     kq::Signal coherency;
 
-    struct Cell {
-        std::string name;
-        std::uint64_t mask, reset;
-        std::vector<std::uint64_t> values; // one, or one for each patch
-        ProductRegister::Keep keep;
-        std::uint64_t replaced = 0;     // by the last write
-        std::uint64_t *place = nullptr; // of a value that others count
-        Service service = {};
-    };
+    using Cell = RegisterCells::Cell;
     // Null for a register that the product lacks.
     Cell *findCell(std::string_view name);
     const Cell *findCell(std::string_view name) const { return const_cast<ProductRegisters *>(this)->findCell(name); }
@@ -80,7 +66,6 @@ public:
     bool allowsMonitoring() const { return monitorPermission && monitorPermission->values[0] & 1; }
 
 private:
-    Cell &addCell(const char *name, std::uint64_t mask, std::uint64_t reset, ProductRegister::Keep keep, std::uint8_t slots = 0);
     void defineAuxiliaryControl(const RegisterUnits &units);
     void define(const ProductRegister &row, const RegisterUnits &units, const ProductRegister::Context &context);
     // Where in the values the selected patch is; behind the last when there is no such patch.
@@ -97,9 +82,8 @@ private:
 
     const ProductTraits &traits;
     const kq::ParameterMap &parameters;
-    const std::uint32_t cores;
-    ProductRegisters &first;
-    std::deque<Cell> cells; // registers refer to them
+    const SharedCells shared;
+    RegisterCells cells;
     Cell *gatesOfEL2 = nullptr, *gatesOfEL3 = nullptr, *patchSelector = nullptr, *coherencyControl = nullptr, *monitorPermission = nullptr;
     std::size_t selectedPatch = 0; // what the selector says can count later than it is read
     std::vector<std::unique_ptr<SystemRegisterAccessControl>> gateRules;

@@ -3,6 +3,7 @@
 #include "Cache/Cache.h"
 #include "Models/Products/ProductRegisters.h"
 
+#include <algorithm>
 #include <utility>
 
 ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache)
@@ -46,6 +47,14 @@ void ClusterMonitor::connect(kq::ClockSignal &newClock)
 {
     clock = &newClock;
     kq::connectPorts(newClock, timer.findPort("clk_in"));
+}
+
+void ClusterMonitor::reset()
+{
+    enabled = 0;
+    cycles = 0;
+    std::ranges::fill(counters, Counter{});
+    enablesWritten(0);
 }
 
 // --- Registers

@@ -13,13 +13,15 @@ class Cache;
 class ProductRegisters;
 
 // The performance monitor of the unit that the cores of a cluster share. It counts the unit's cycles and what its cache does.
-// The registers are those of the cluster's first core, which keep what is enabled and which counters have overflowed.
+// The cluster's registers keep what is enabled and which counters have overflowed.
 class ClusterMonitor {
 public:
     // The cache may be null.
     ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache);
 
     void connect(kq::ClockSignal &clock);
+    // Behind the registers.
+    void reset();
     void serialize(cp::SerializationInterface &serializer);
 
     kq::Signal interrupt;

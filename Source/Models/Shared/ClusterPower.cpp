@@ -125,6 +125,7 @@ ClusterPower::Answer ClusterPower::switchOff()
 ClusterPower::Answer ClusterPower::switchOn(std::uint32_t mode)
 {
     powerChanged.fire(powerMode, On, active);
+    onReset();
     followSoftware();
     tell(SystemCoherency::Action::Join);
     powerMode = On;
@@ -256,6 +257,7 @@ void ClusterPower::onResetInput(kq::Signal::State level)
         return;
     operatingMode = defaultMode;
     if (isInReset) {
+        onReset();
         followSoftware();
         if (powerMode == On)
             tell(SystemCoherency::Action::Leave);

@@ -6,6 +6,7 @@
 #include "Models/Shared/SystemCoherency.h"
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -33,6 +34,9 @@ public:
 
     kq::PChannel port;                            // "pchannel_cluster"
     qx::SystemCoherencyInterfacePort coherency;   // "sci_m"
+
+    // The cluster begins anew: its registers, too.
+    std::function<void()> onReset = [] {};
 
     void publishTraceSources(kq::ComponentTrace &registry);
     void reset();

@@ -1,0 +1,41 @@
+#include "Models/Products/RegisterCells.h"
+
+#include "Framework/SerializationInterface.h"
+
+#include <algorithm>
+
+RegisterCells::Cell &RegisterCells::add(std::string name, std::uint64_t mask, std::uint64_t reset, ProductRegister::Keep keep, std::uint8_t slots)
+{
+    return cells.emplace_back(Cell{std::move(name), mask, reset, std::vector<std::uint64_t>(std::max<std::size_t>(slots, 1), reset), keep});
+}
+
+RegisterCells::Cell *RegisterCells::find(std::string_view name)
+{
+    const auto found = std::ranges::find(cells, name, &Cell::name);
+    return found == cells.end() ? nullptr : &*found;
+}
+
+void RegisterCells::reset()
+{
+    for (Cell &cell : cells)
+        if (cell.keep != ProductRegister::SurvivesReset)
+            std::ranges::fill(cell.values, cell.reset);
+    onReset();
+}
+
+void RegisterCells::setPeripheralBase(std::uint64_t address)
+{
+    for (Cell &cell : cells)
+        if (cell.name.starts_with("CBAR"))
+            cell.reset = address;
+}
+
+void RegisterCells::serialize(cp::SerializationInterface &serializer)
+{
+    for (Cell &cell : cells) {
+        if (cell.values.size() == 1)
+            serializer.field(cell.name.c_str(), cell.place ? cell.place : &cell.values[0]);
+        else
+            cp::arrayField(serializer, cell.name.c_str(), cell.values);
+    }
+}
