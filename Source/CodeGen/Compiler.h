@@ -596,10 +596,13 @@ private:
     }
 
     // --- Calculations
-    template <class Operand>
-    void calculate(Calculation, HostRegister to, const Operand &operand);
+    template <class Place, class Operand>
+    void calculate(Calculation, const Place &to, const Operand &operand);
     template <class Operand>
     HostRegister calculateWith(Calculation, bool setFlags, Reg rd, Reg rn, HostRegister scratch, const Operand &);
+    template <class Operand>
+    bool calculateInPlace(Calculation, bool setFlags, Reg rd, Reg rn, const Operand &); // false if that can't be
+    std::optional<HostMemory> placeInState(Reg) const;
     void storeResult(Calculation, bool setFlags, Reg rd, HostRegister result);
     void storeFlags(Calculation);
     // Tests a condition, on the host's flags where they are still those of the calculation before.

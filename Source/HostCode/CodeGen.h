@@ -97,10 +97,14 @@ public:
     void or_(const HostMemory &to, HostImmediate value) { arithmetic(1, to, value); }
     void adc(HostRegister to, HostRegister from) { arithmetic(2, to, from); }
     void adc(HostRegister to, const HostMemory &from) { arithmetic(2, to, from); }
+    void adc(const HostMemory &to, HostRegister from) { arithmetic(2, to, from); }
     void adc(HostRegister to, HostImmediate value) { arithmetic(2, to, value); }
+    void adc(const HostMemory &to, HostImmediate value) { arithmetic(2, to, value); }
     void sbb(HostRegister to, HostRegister from) { arithmetic(3, to, from); }
     void sbb(HostRegister to, const HostMemory &from) { arithmetic(3, to, from); }
+    void sbb(const HostMemory &to, HostRegister from) { arithmetic(3, to, from); }
     void sbb(HostRegister to, HostImmediate value) { arithmetic(3, to, value); }
+    void sbb(const HostMemory &to, HostImmediate value) { arithmetic(3, to, value); }
     void and_(HostRegister to, HostRegister from) { arithmetic(4, to, from); }
     void and_(HostRegister to, const HostMemory &from) { arithmetic(4, to, from); }
     void and_(const HostMemory &to, HostRegister from) { arithmetic(4, to, from); }
