@@ -233,7 +233,7 @@ TEST(MProfileRegisters, OfExceptionsCanWaitForABarrier)
 TEST(MProfileRegisters, OfPrioritiesChooseTheFirstHandler)
 {
     constexpr std::uint32_t resetControl = space + 0xD0C, onlySubpriorities = 0x05FA0700;
-    for (const auto &[model, first] : {std::pair("QOR_Lobrin", "17"), std::pair("QOR_Pravo-Plovo", "16")}) {
+    for (const char *const model : {"QOR_Lobrin", "QOR_Pravo-Plovo"}) {
         MProfileProgram program;
         for (const unsigned exception : {16u, 17u})
             program.handler(exception, exception * 0x100, [&] {
@@ -247,7 +247,7 @@ TEST(MProfileRegisters, OfPrioritiesChooseTheFirstHandler)
         program.write(space + 0x200, 3);      // NVIC_ISPR0
         program.code({0xB662, 0xBF00});       // cpsie i; nop
         program.exit(0);
-        EXPECT_EQ(program.run(model), first);
+        EXPECT_EQ(program.run(model), "17") << model;
     }
 }
 

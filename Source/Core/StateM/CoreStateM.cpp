@@ -446,8 +446,12 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
             writeSecureFloatingPoint(value); // which is all that such code may change
             updateCoprocessorAccessSummary();
         }
-    } else if (answer == Trace::Done && changeSpecialRegister(number, state, value) == BelowStackLimit) {
-        return BelowStackLimit;
+    } else if (answer == Trace::Done) {
+        const bool wasPrivileged = isPrivileged();
+        if (changeSpecialRegister(number, state, value) == BelowStackLimit)
+            return BelowStackLimit;
+        if (wasPrivileged && !isPrivileged())
+            privilegesEnd = instructionCount + 2;
     }
     const std::uint32_t written = number == BasepriMax ? +Basepri : number;
     registerTrace->specialWritten(written | (state == msecurity::NonSecure ? +OfNonSecure : 0), value, readBankedRegister(written, state), answer);
@@ -509,6 +513,7 @@ void CoreStateM::changeInterruptMasks(bool disable, std::uint32_t masks)
 
 void CoreStateM::applyDelayedUpdates()
 {
+    privilegesEnd = 0;
     for (const auto &update : std::exchange(delayedUpdates, {}))
         update();
 }
@@ -542,13 +547,16 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
         break;
     case IndexXpsr:
         setNZCV(value & flagBits);
-        cpsrWord = (cpsrWord & ~(saturation | greaterOrEqualBits)) | (value & (saturation | greaterOrEqualBits));
-        itWord = value & ifThenActive ? value & itBits : 0; // else it is the progress of a vector instruction
+        if (isMainline()) {
+            const std::uint32_t others = saturation | (features.mProfile.hasSignalProcessing ? greaterOrEqualBits : 0);
+            cpsrWord = (cpsrWord & ~others) | (value & others);
+            itWord = value & ifThenActive ? value & itBits : 0; // else it is the progress of a vector instruction
+        }
         if (vectors)
             vectors->setProgress(static_cast<std::uint32_t>(pc), static_cast<std::uint32_t>(value));
         setT32State(value & t32InStatus);
         awaitsTarget = features.mProfile.signsReturnAddresses && value & targetAwaited;
-        changeExceptionNumber(value & numberInStatus);
+        changeExceptionNumber(value & (features.architectureVersion > 60 ? numberInStatus : 0x3F));
         break;
     case IndexFpscr:
         writeFpscr(value);
@@ -588,7 +596,10 @@ void CoreStateM::updateProtection()
 void CoreStateM::clearActiveExceptions()
 {
     deferredWrites.clearsActive = true;
-    updateProtection();
+    if (debug->isHalted())
+        deferredWrites.run();
+    else
+        updateProtection();
 }
 
 void CoreStateM::DeferredWrites::run()
@@ -608,7 +619,23 @@ void CoreStateM::DeferredWrites::run()
 
 void CoreStateM::endSoftwareStep()
 {
-    debug->stepDone();
+    if (std::exchange(retriesWithPrivileges, false)) {
+        updatePrivilege();
+        softwareStepActive = false;
+        debug->updateStepping();
+    } else {
+        debug->stepDone();
+    }
+}
+
+bool CoreStateM::retryWithPrivileges()
+{
+    if (isPrivileged() || instructionCount >= privilegesEnd || retriesWithPrivileges)
+        return false;
+    retriesWithPrivileges = softwareStepActive = true;
+    memory->setTranslationContext(securityState == msecurity::NonSecure, true, false);
+    runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::LookOnce;
+    return true;
 }
 
 std::uint32_t CoreStateM::peek(std::uint32_t address, std::uint32_t bytes)

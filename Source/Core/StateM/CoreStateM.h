@@ -379,6 +379,11 @@ private:
     void lockUp(EventTraceM::LockupCause cause);
     void leaveLockup();
     void fetchResetVectors();
+    // The instruction behind the one that gives up privileges still accesses memory with them: whether the one that has failed may
+    // try again.
+    bool retryWithPrivileges();
+    std::uint64_t privilegesEnd = 0; // by the count of instructions
+    bool retriesWithPrivileges = false;
     void sleep(CoreRunState state);
     void endSleep();
     bool isInReset() const { return systemResetHeld || powerOnResetHeld; }
@@ -462,7 +467,7 @@ private:
     std::uint32_t sleepingReturn = 0;    // the core sleeps before it completes this return from an exception
     bool awaitsTarget = false;           // EPSR.B: a branch to guarded code comes before the next instruction
     void checkTarget();
-    bool lockedUp = false;
+    bool lockedUp = false, locksUpInHandler = false;
     bool systemResetHeld = false, powerOnResetHeld = false;
     ResetKind resetPending = NoReset;
     bool waitsAfterReset = false;

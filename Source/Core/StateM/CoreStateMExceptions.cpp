@@ -196,7 +196,7 @@ std::uint32_t CoreStateM::classifyFault(const FaultCauses &causes)
 
 void CoreStateM::raiseDataAbort(std::uint32_t size, std::uint32_t)
 {
-    if (debugger && debugger->hasInterruptedAccess())
+    if ((debugger && debugger->hasInterruptedAccess()) || retryWithPrivileges())
         return;
     traceFailedAccess();
     const std::uint32_t fault = classifyFault({DataAccess, PreciseBus});
@@ -227,6 +227,8 @@ void CoreStateM::raiseCoprocessorTrap(std::uint32_t size, std::uint32_t)
 
 void CoreStateM::raisePrefetchAbort()
 {
+    if (retryWithPrivileges())
+        return;
     raise(classifyFault({InstructionAccess, InstructionBus}), static_cast<std::uint32_t>(pc));
 }
 
@@ -323,7 +325,10 @@ std::uint32_t CoreStateM::chooseDerived(std::uint32_t exception, std::uint32_t f
     if (derived == exception)
         return exception;
     const bool isFirst = exceptions.precedes(derived, exception);
-    exceptions.setPending(isFirst ? exception : derived, true);
+    if (isFirst || exceptions.canPreempt(derived))
+        exceptions.setPending(isFirst ? exception : derived, true);
+    else
+        locksUpInHandler = true; // which nothing could leave
     return isFirst ? derived : exception;
 }
 
@@ -513,6 +518,8 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     counters->exceptionTaken();
     traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), returnCode, pc, exceptionNumber, getInstructionSetState(), coreNumber);
     noteException(exceptionNumber, target, InstrumentationTraceM::Entered);
+    if (std::exchange(locksUpInHandler, false))
+        return lockUp(EventTraceM::DerivedException);
     debug->exceptionTaken(exceptionNumber, target);
     debug->handlerBegins();
     registerTrace->lookForChanges();
@@ -607,8 +614,10 @@ void CoreStateM::returnFromException(std::uint32_t returnCode)
     }
     if (unmasksFaults)
         exceptions.setFaultmask(state, false);
-    exceptions.setActive(exception, false);
-    eventTrace.exceptionChanged(EventTraceM::Deactivated, exception);
+    if (!unmasksFaults || exceptions.getTarget(exception) == state) { // else it belongs to the other one
+        exceptions.setActive(exception, false);
+        eventTrace.exceptionChanged(EventTraceM::Deactivated, exception);
+    }
     noteException(exceptionNumber, state, InstrumentationTraceM::Exited);
     if (!fault && floatingPointActive && floatingPoint[securityState].control & ClearOnReturn) {
         if (features.hasSecurityExtension && floatingPoint[Secure].control & ContextReserved)
@@ -651,8 +660,14 @@ msecurity::State CoreStateM::returnState(std::uint32_t returnCode) const
 
 void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
 {
-    if (const std::uint32_t exception = escalate(fault))
-        takeHandler(exception, returnCode, true);
+    const std::uint32_t exception = escalate(fault);
+    if (!exception)
+        return;
+    const std::uint32_t other = features.isV8MProfile() && settings.chainsHandlers ? takableException() : +None;
+    const bool isLater = other && exceptions.precedes(other, exception);
+    if (isLater)
+        exceptions.setPending(exception, true);
+    takeHandler(isLater ? other : exception, returnCode, true);
 }
 
 void CoreStateM::completeReturn(std::uint32_t returnCode)
@@ -675,7 +690,7 @@ void CoreStateM::returnTo(std::uint32_t returnCode)
     const msecurity::State state = returnState(returnCode);
     setSecurityState(state);
     const bool isKnown = !(returnCode & neverSet) && (features.isV8MProfile() || (returnCode & fromSecure && (returnsToThread || !(returnCode & withProcessStack))));
-    const bool isAllowed = returnsToThread ? !nested || current().configuration & NonBaseThreadEnable : nested;
+    const bool isAllowed = !returnsToThread || !nested || current().configuration & NonBaseThreadEnable;
     if (features.isV8MProfile() && !isAllowed)
         warn(*this, UnpredictableWarning::ReturnStateInconsistent);
     if (!returnsToThread && returnCode & withProcessStack)
@@ -723,6 +738,8 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
             return failReturn(fault, returnCode);
         frame += hiddenWords * 4;
     }
+    if (hasFloatingPoint && features.hasSecurityExtension && !isSecure() && floatingPoint[Secure].control & ContextReserved)
+        return failReturn(noteSecureFault(LazyStateError), returnCode);
     std::array<std::uint32_t, FrameWords> words;
     const std::vector<std::uint8_t> &order = settings.popOrder.general;
     for (const std::uint32_t word : order.empty() ? frameOrders[features.mProfile.popOrder] : std::span<const std::uint8_t>(order))
@@ -737,8 +754,6 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     };
     if (settings.popsBeforeCheck)
         popGeneral();
-    if (hasFloatingPoint && features.hasSecurityExtension && !isSecure() && floatingPoint[Secure].control & ContextReserved)
-        return failReturn(noteSecureFault(LazyStateError), returnCode);
     if (hasFloatingPoint)
         if (const std::uint32_t fault = popFloatingPoint(frame + FrameWords * 4, isPrivileged, savesAll, {MemManageUnstacking, BusUnstacking}))
             return failReturn(fault, returnCode);

@@ -329,6 +329,9 @@ void CoreStateM::reserveFloatingPoint(std::uint32_t address, bool checkLimit)
     }
     floatingPoint[securityState].address = address & ~7u;
     changeFloatingPointControl(securityState, mask, control);
+    const msecurity::State other = securityState == Secure ? NonSecure : Secure;
+    if (features.hasSecurityExtension)
+        changeFloatingPointControl(other, UsageFaultReady, bitsIf(canTake(exceptions.identify(UsageFault, other)), UsageFaultReady));
     if (features.hasSecurityExtension)
         changeFloatingPointControl(Secure, OwnedBySecure | SecureFaultReady,
                                    bitsIf(isSecure(), OwnedBySecure) | bitsIf(canTake(SecureFault), SecureFaultReady));
@@ -347,6 +350,8 @@ std::uint32_t CoreStateM::pushFloatingPoint(std::uint32_t address, bool savesAll
     }
     if (denial)
         return noteUsageFault(NoCoprocessor, securityState);
+    if (address < getStackLimit(activeStack))
+        return noteUsageFault(StackOverflow, securityState);
     if (!writeFloatingPointFrame(address, savesAll))
         return classifyFault({MemManageStacking, BusStacking});
     if (features.isV8MProfile())

@@ -36,7 +36,7 @@ public:
     void floatingPointChanged(ContextChange change) { contexts.fire(std::uint8_t{change}); }
 
     // --- Lock-up
-    enum LockupCause : std::uint8_t { NotLockedUp, SynchronousFault, VectorRefused, Unstacking, SupervisorCall = 6, BreakpointInstruction };
+    enum LockupCause : std::uint8_t { NotLockedUp, SynchronousFault, VectorRefused, Unstacking, SupervisorCall = 6, BreakpointInstruction, DerivedException = 10 };
     void lockupEntered(LockupCause cause);
     void lockupLeft();
 

@@ -198,8 +198,8 @@ bool ExceptionStateM::precedes(std::uint32_t first, std::uint32_t second) const
 std::uint32_t ExceptionStateM::highestPending() const
 {
     const auto comesFirst = [this](std::uint32_t first, std::uint32_t second) {
-        const std::int32_t difference = ignoresSubpriorities ? getGroupPriority(first) - getGroupPriority(second) : 0;
-        return difference ? difference < 0 : ignoresSubpriorities ? std::pair(numberOf(first), first) < std::pair(numberOf(second), second) : precedes(first, second);
+        const std::int32_t difference = comparesGroupsFirst ? getGroupPriority(first) - getGroupPriority(second) : 0;
+        return difference ? difference < 0 : precedes(first, second);
     };
     std::uint32_t best = None;
     for (const std::uint32_t exception : pending)

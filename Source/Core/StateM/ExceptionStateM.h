@@ -61,8 +61,8 @@ public:
     void setTarget(std::uint32_t number, msecurity::State state);
     // For good
     void fixTarget(std::uint32_t number, msecurity::State state);
-    // Subpriorities don't matter between exceptions that are pending.
-    bool ignoresSubpriorities = false;
+    // Of exceptions that are pending, the one with the more urgent group comes first, then the more urgent one.
+    bool comparesGroupsFirst = false;
 
     // --- One exception. What doesn't exist ignores writes and reads as inactive.
     bool isEnabled(std::uint32_t exception) const { return at(exception).enabled && !isHeldBack(exception); }

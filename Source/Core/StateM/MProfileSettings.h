@@ -35,7 +35,7 @@ struct MProfileSettings {
     bool popsBeforeCheck = false;       // R0 to R3, R12 and LR, before a return may find that floating point is denied
     bool clearsForgedSource = true;     // of a return code with which the Non-secure state pretends to end a Secure exception
     bool forcesVectorFaults = false;    // HFSR tells of a vector that the bus refuses as if another fault had become a HardFault
-    bool ignoresSubpriorities = false;  // between exceptions that are pending
+    bool comparesGroupsFirst = false;   // of exceptions that are pending
     bool fetchesVectors = true;         // as it does instructions
     bool refusesUnalignedDeviceAccess = true;
     bool checksExclusivesFirst = false; // A store-exclusive without a reservation fails where it would fault.

@@ -336,8 +336,11 @@ void SystemControlSpace::writePriorities(std::uint32_t firstException, std::uint
         const std::uint32_t exception = visible(firstException + byte, access);
         const std::uint8_t before = core.exceptions.getPriority(exception);
         core.exceptions.setPriority(exception, static_cast<std::uint8_t>(value >> byte * 8));
-        if (core.exceptions.isActive(exception) && core.exceptions.getPriority(exception) != before)
-            warn(core, UnpredictableWarning::PriorityOfActive);
+        if (!core.exceptions.isActive(exception) || core.exceptions.getPriority(exception) == before)
+            continue;
+        warn(core, UnpredictableWarning::PriorityOfActive);
+        if (core.features.architectureVersion == 60)
+            core.exceptions.setPriority(exception, before);
     }
 }
 
@@ -363,8 +366,13 @@ void SystemControlSpace::writeVectorTable(std::uint64_t value, const Access &acc
 
 void SystemControlSpace::writeConfiguration(std::uint64_t value, const Access &access)
 {
-    const std::uint32_t mask = core.features.mProfile.configurationMask & ~(access.security == NonSecure ? +CoreStateM::NoThreadReentry : 0);
-    core.writeConfiguration(stateOf(access), (core.banked[access.security].configuration & ~mask) | (value & mask));
+    constexpr std::uint32_t common = CoreStateM::IgnoreBusFaults;
+    const bool isSecure = access.security == Secure, changesCommon = isSecure || core.exceptions.isNonSecureHandlingFaults();
+    const std::uint32_t mask = core.features.mProfile.configurationMask & ~((isSecure ? 0 : +CoreStateM::NoThreadReentry) | (changesCommon ? 0 : common));
+    for (const msecurity::State state : msecurity::states) {
+        const std::uint32_t changed = state == stateOf(access) ? mask : mask & common;
+        core.writeConfiguration(state, (core.banked[state].configuration & ~changed) | (value & changed));
+    }
     core.updateProtection();
 }
 
@@ -459,7 +467,7 @@ void SystemControlSpace::writeResetControl(std::uint64_t value, const Access &ac
         core.banked[access.security].hasFixedTiming = value >> 4 & 1;
     if (core.settings.canChangeErrorBarrier && seesFaults(access))
         hasErrorBarrier = value >> 5 & 1;
-    if (value & clearActive && !core.features.isV8MProfile())
+    if (value & clearActive && (core.debug->isHalted() || !core.features.isV8MProfile()))
         core.clearActiveExceptions();
     if (value & resetCore && core.isMainline() && !core.features.hasSecurityExtension)
         core.requestReset(CoreStateM::SystemReset);

@@ -96,7 +96,7 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
         core->monitors = std::make_unique<PerformanceUnitM>(*core, description.monitorCounters, getHierarchicalName(), context);
     core->settings = description.settings;
     core->settings.isCompared = getPace(parameters) == comparison;
-    core->exceptions.ignoresSubpriorities = description.settings.ignoresSubpriorities;
+    core->exceptions.comparesGroupsFirst = description.settings.comparesGroupsFirst;
     for (std::uint32_t interrupt = 0; interrupt < features.interruptCount; ++interrupt)
         for (const auto &[interrupts, state] : {std::pair(&MProfileSettings::secureInterrupts, msecurity::Secure), std::pair(&MProfileSettings::nonSecureInterrupts, msecurity::NonSecure)})
             if ((description.settings.*interrupts)[interrupt / 32] >> interrupt % 32 & 1)

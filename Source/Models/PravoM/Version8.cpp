@@ -719,7 +719,7 @@ MProfileDescription plovo(const kq::ParameterMap &parameters)
 {
     static constexpr Comparators byLevel[] = {{0, 0}, {4, 2}, {8, 4}, {8, 8}};
     MProfileDescription core = mainline8_1(parameters, 0x411FD220, 0, byLevel, HasListOfPlovo);
-    core.settings.keepsStackingFault = core.settings.ignoresSubpriorities = true;
+    core.settings.keepsStackingFault = core.settings.comparesGroupsFirst = true;
     // Each unit has a revision of its own.
     const std::uint64_t revisions = parameters.getUint64("ECOREVNUM");
     const auto identify = [revisions](unsigned shift) { return 0xBBD22 | static_cast<std::uint32_t>(revisions >> shift & 15) << 28; };
@@ -766,7 +766,7 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     settings.keepsStackingFault = parameters.getBool("pend_overriden_exception_on_stack_push");
     settings.popsBeforeCheck = parameters.getBool("unstack_R_regs_before_fp_cp_check");
     settings.clearsForgedSource = parameters.getBool("clear_non_secure_EXC_RETURN.ES_on_tailchain");
-    settings.ignoresSubpriorities = parameters.getBool("apply_prigroup_to_pending_tree");
+    settings.comparesGroupsFirst = parameters.getBool("apply_prigroup_to_pending_tree");
     settings.fetchesVectors = parameters.getBool("vector_fetch_on_iside");
     settings.refusesUnalignedDeviceAccess = parameters.getBool("abort_unaligned_nonNormal");
     settings.cleansForNonSecure = parameters.getBool("dcache-invalidate-ns-cleans-s");

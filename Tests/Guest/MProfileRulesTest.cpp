@@ -1,0 +1,110 @@
+#include "Guest/MProfileProgram.h"
+
+#include <gtest/gtest.h>
+
+// Rules of exceptions and privileges that programs notice rarely, and then at once.
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl, interruptControl = space + 0xD04, setPendSv = 1 << 28;
+constexpr unsigned control = 20, mspLimit = 10, msp = 8, hardFault = 3, usageFault = 6, supervisorCall = 11, pendSv = 14;
+constexpr const char *mainlines[] = {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko"};
+
+}
+
+// Where software may go on: a routine that drops privileges lies in code that only privileged software can execute.
+TEST(MProfileRules, PrivilegesLastForOneMoreInstruction)
+{
+    constexpr std::uint16_t load = 0x6822, nop = 0xBF00; // ldr r2, [r4]
+    for (const char *const model : mainlines)
+        for (const bool isNext : {true, false}) {
+            MProfileProgram program;
+            program.handler(hardFault, 0x600, [&] {
+                program.mov(0, 3);
+                program.exit(0);
+            });
+            program.mov(4, space + 0xD00);
+            program.mov(0, 1);
+            program.msr(control, 0);
+            program.code({isNext ? load : nop, isNext ? nop : load});
+            program.mov(0, 7);
+            program.exit(0);
+            EXPECT_EQ(program.run(model), isNext ? "7" : "3") << model;
+        }
+}
+
+TEST(MProfileRules, AHandlerCanReturnToOneThatHasEndedItself)
+{
+    for (const char *const model : mainlines) {
+        MProfileProgram program;
+        program.handler(hardFault, 0x600, [&] {
+            program.mov(0, 3);
+            program.exit(0);
+        });
+        program.handler(pendSv, 0x700, [&] { program.returnToCaller(); });
+        program.handler(supervisorCall, 0x800, [&] {
+            program.write(MProfileProgram::handlerControl, 0);
+            program.write(interruptControl, setPendSv);
+            program.code({0xF3BF, 0x8F6F}); // isb
+            program.mov(0, 7);
+            program.exit(0);
+        });
+        program.svc();
+        EXPECT_EQ(program.run(model), "7") << model;
+    }
+}
+
+// Also where registers of floating point aren't saved lazily
+TEST(MProfileRules, NothingIsSavedBelowTheLimitOfTheStack)
+{
+    constexpr std::uint32_t limit = 0x1FFE0, below = limit - 40, found = 0x77, lazily = 1 << 30, automatically = 1u << 31;
+    for (const std::uint32_t laziness : {0u, lazily}) {
+        MProfileProgram program;
+        program.handler(usageFault, 0x600, [&] {
+            program.read(0, below);
+            program.exit(0);
+        });
+        program.write(MProfileProgram::handlerControl, 1 << 18);
+        program.write(space + 0xD88, 0xF << 20);
+        program.write(space + 0xF34, automatically | laziness);
+        program.write(below, found);
+        program.code({0xEEB7, 0x0A00}); // vmov.f32 s0, #1.0
+        program.mov(0, limit);
+        program.msr(mspLimit, 0);
+        program.svc();
+        EXPECT_EQ(program.run("QOR_Pravo-Pelko"), std::to_string(found)) << laziness;
+    }
+}
+
+// There is no IT instruction, whatever software puts into a frame.
+TEST(MProfileRules, AReturnTakesOverWhatTheCoreHas)
+{
+    MProfileProgram program;
+    program.handler(supervisorCall, 0x600, [&] {
+        program.code({0x9807, 0x2103, 0x0649});         // ldr r0, [sp, #28]; movs r1, #3; lsls r1, #25
+        program.code({0x4308, 0x9007, 0x4770});         // orrs r0, r1; str r0, [sp, #28]; bx lr
+    });
+    program.code({0x2001, 0xDF00, 0x3001, 0x3001}); // movs r0, #1; svc; adds r0, #1, twice
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Pravo-Padwin"), "3");
+}
+
+// A HardFault's stack is out of reach for the NMI that interrupts it.
+TEST(MProfileRules, ACoreLocksUpWhereNoHandlerCouldReturn)
+{
+    for (const char *const model : mainlines) {
+        MProfileProgram program;
+        program.handler(2, 0x600, [&] {
+            program.mov(0, 2);
+            program.exit(0);
+        });
+        program.handler(hardFault, 0x700, [&] {
+            program.mov(0, 0x30001000);
+            program.msr(msp, 0);
+            program.write(interruptControl, 1u << 31);
+            program.code({0xF3BF, 0x8F6F, 0xE7FE}); // isb; b to itself
+        });
+        program.code({0xDE00}); // udf
+        EXPECT_NE(program.run(model).find("locked up"), std::string::npos) << model;
+    }
+}
