@@ -87,8 +87,14 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
     const auto nameOf = [profile](const std::string &port) { return profile ? profile->findPortAlias(port) : port; };
     cluster.publishPeerPort(nameOf("romaddr"), romAddress);
     cluster.publishPeerPort(nameOf("romaddrv"), romAddressValid);
-    romAddress.setValue.addBehaviour<&ClusterDebug::onRomAddress>(this);
-    romAddressValid.setValue.addBehaviour<&ClusterDebug::onRomAddressValid>(this);
+    heldInputs.add("romaddr", romAddress, 0, [this](std::uint64_t address) {
+        presentRomAddress = address;
+        romAddressChanged();
+    });
+    heldInputs.add("romaddrv", romAddressValid, false, [this](bool isValid) {
+        isRomAddressValid = isValid;
+        romAddressChanged();
+    });
     publish(nameOf("presetdbg"), debugReset);
     publish("dbgnopwrdwn", noPowerDown);
     publish("dbgpwrupreq", powerUpRequest);
@@ -368,6 +374,7 @@ void ClusterDebug::reset()
 
 void ClusterDebug::serialize(cp::SerializationInterface &serializer)
 {
+    heldInputs.serialize("debug_inputs", serializer);
     serializer.start_array("cross_triggers", nullptr);
     for (const Core &core : cores) {
         serializer.start_object(nullptr);
@@ -424,18 +431,6 @@ void ClusterDebug::onCommonReset(kq::Signal::State level)
 {
     for (std::uint32_t core = 0; core < cores.size(); ++core)
         onDebugReset(core, level);
-}
-
-void ClusterDebug::onRomAddress(std::uint64_t address)
-{
-    presentRomAddress = address;
-    romAddressChanged();
-}
-
-void ClusterDebug::onRomAddressValid(kq::Signal::State level)
-{
-    isRomAddressValid = level == kq::Signal::Set;
-    romAddressChanged();
 }
 
 void ClusterDebug::romAddressChanged()

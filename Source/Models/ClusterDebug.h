@@ -7,6 +7,7 @@
 #include "Debug/External/DebugRomTable.h"
 #include "Debug/External/MonitorRegisterBlock.h"
 #include "Debug/External/TraceWindow.h"
+#include "Framework/HeldInputs.h"
 #include "Framework/JSONValue.h"
 #include "Framework/ValuePort.h"
 #include "Models/DebugPower.h"
@@ -77,8 +78,6 @@ private:
     void onInputOfAll(std::uint32_t kind, kq::Signal::State level);
     void onDebugReset(std::uint32_t core, kq::Signal::State level);
     void onCommonReset(kq::Signal::State level);
-    void onRomAddress(std::uint64_t address);
-    void onRomAddressValid(kq::Signal::State level);
     void romAddressChanged();
     void onHalted(std::uint32_t core, kq::Signal::State level);
     void onMonitorInterrupt(std::uint32_t core, kq::Signal::State level);
@@ -97,6 +96,7 @@ private:
 
     kq::ValuePort64 romAddress; // where software finds the first table
     kq::Signal romAddressValid;
+    kq::HeldInputs heldInputs;
     std::uint64_t presentRomAddress = 0;
     bool isRomAddressValid = false;
 

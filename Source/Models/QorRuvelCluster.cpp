@@ -252,14 +252,14 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     }
     if (!pravo32 || pravo32->hasVirtualization()) {
         publishPeerPort("wfi_wfe_override", waitOverride);
-        waitOverride.setValue.addBehaviour<&QorRuvelCluster::onWaitOverride>(this);
+        heldInputs.add("wfi_wfe_override", waitOverride, false, [this](bool isSet) { overrideWaiting(isSet); });
     }
     publishAll("halt", halt);
     publishAll("ticks", ticks);
     publishPeerPort("clrexmonreq", clearMonitorsRequest);
     publishPeerPort("clrexmonack", clearMonitorsAcknowledge);
 
-    clusterId.setValue.addBehaviour<&QorRuvelCluster::onClusterId>(this);
+    heldInputs.add("clusterid", clusterId, getCoreFeatures(0).clusterNumber, [this](std::uint64_t number) { setClusterNumber(static_cast<std::uint32_t>(number)); });
     peripheralBase.setValue.addBehaviour<&QorRuvelCluster::onPeripheralBase>(this);
     clearMonitorsRequest.setValue.addBehaviour<&QorRuvelCluster::onClearExclusiveMonitors>(this);
 }
@@ -290,14 +290,14 @@ void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::Pa
             continue;
         publish(inputs[input].port, broadcasts[input]);
         const std::string ofCore = std::string("cpu0.") + inputs[input].parameter; // which one product has in place of the cluster's
-        const bool isOn = parameters.getBool(inputs[input].parameter) && (!parameters.contains(ofCore) || parameters.getBool(ofCore));
-        broadcasts[input].setValue.addOwnedBehaviour<&QorRuvelCluster::onBroadcast>(this, input);
-        onBroadcast(input, isOn && (input != Persistence || isHub) ? kq::Signal::Set : kq::Signal::Clear);
+        const bool isOn = parameters.getBool(inputs[input].parameter) && (!parameters.contains(ofCore) || parameters.getBool(ofCore)) && (input != Persistence || isHub);
+        heldInputs.add(inputs[input].port, broadcasts[input], isOn, [this, input](bool isSet) { setBroadcast(input, isSet); });
+        setBroadcast(input, isOn);
     }
 
     const auto publishInput = [&](const char *name, kq::Signal &port, bool &input) {
         publish(name, port);
-        port.setValue.addBehaviour<[](bool *input, kq::Signal::State level) { *input = level == kq::Signal::Set; }>(&input);
+        heldInputs.add(name, port, false, [&input](bool isSet) { input = isSet; });
     };
     publishInput("l1reset_disable", level1ResetDisable, keepsLevel1);
     publishInput("l2reset_disable", level2ResetDisable, keepsLevel2);
@@ -334,9 +334,7 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
         configuration[input][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onResetInput>(this, input * ClusterConfiguration::maxCores + core);
     rvbar[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onRvbar>(this, core);
     config64[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onConfig64>(this, core);
-    halt[core].setValue.addBehaviour<[](CoreStateRuvel *state, kq::Signal::State level) {
-        state->scheduler->setClockStopped(level == kq::Signal::Set);
-    }>(&stateOf(core));
+    heldInputs.add("halt" + std::to_string(core), halt[core], false, [&state = stateOf(core)](bool isSet) { state.scheduler->setClockStopped(isSet); });
 
     ticks[core].attach(stateOf(core));
     CoreStatePorts &outputs = stateOf(core).ports;
@@ -693,6 +691,7 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
 {
     counter.serialize("counter", serializer);
     domain.serialize("global_monitor", serializer);
+    heldInputs.serialize("inputs", *serializer);
     fieldBy(*serializer, "periphbase", peripherals, [this](std::uint64_t address) { onPeripheralBase(address); });
     if (pravo32Ports)
         pravo32Ports->serialize(*serializer);
@@ -722,6 +721,8 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         power->serialize(*serializer);
     if (partitionRegisters)
         partitionRegisters->serialize(*serializer);
+    if (peripheralPort)
+        peripheralPort->serialize(*serializer);
 }
 
 void QorRuvelCluster::listCaches()
@@ -982,7 +983,7 @@ void QorRuvelCluster::onConfig64(std::uint32_t core, kq::Signal::State level)
     stateOf(core).setResetRegisterWidth(level == kq::Signal::Set);
 }
 
-void QorRuvelCluster::onClusterId(std::uint32_t value)
+void QorRuvelCluster::setClusterNumber(std::uint32_t value)
 {
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
@@ -1060,16 +1061,16 @@ void QorRuvelCluster::onClearExclusiveMonitors(kq::Signal::State level)
     clearMonitorsAcknowledge.drive(level);
 }
 
-void QorRuvelCluster::onWaitOverride(kq::Signal::State level)
+void QorRuvelCluster::overrideWaiting(bool isOverridden)
 {
-    const bool overrides = level == kq::Signal::Set || subclusters.front()->getParameters().getBool("treat_wfi_wfe_as_nop");
+    const bool overrides = isOverridden || subclusters.front()->getParameters().getBool("treat_wfi_wfe_as_nop");
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         stateOf(core).treatsWfiAsNop = stateOf(core).treatsWfeAsNop = overrides;
 }
 
-void QorRuvelCluster::onBroadcast(std::uint32_t input, kq::Signal::State level)
+void QorRuvelCluster::setBroadcast(std::uint32_t input, bool isOn)
 {
-    isBroadcast[input] = level == kq::Signal::Set;
+    isBroadcast[input] = isOn;
     const bool inner = isBroadcast[innerIsOuter ? Outer : Inner];
     domain.reachOthers(inner);
     domain.allowFarAtomics(isBroadcast[Atomics]);

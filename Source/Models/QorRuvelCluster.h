@@ -9,6 +9,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/Checkpoint/SavedParameters.h"
+#include "Framework/HeldInputs.h"
 #include "Framework/PChannel.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
@@ -126,13 +127,13 @@ private:
     void onLevel2Reset(kq::Signal::State level);
     void onRvbar(std::uint32_t core, std::uint64_t address);
     void onConfig64(std::uint32_t core, kq::Signal::State level);
-    void onClusterId(std::uint32_t value);
+    void setClusterNumber(std::uint32_t value);
     bool knowsLowestBaseBits() const;
     void onPeripheralBase(std::uint64_t address);
     std::uint64_t findInterruptRegisters(std::uint64_t peripherals);
     void onClearExclusiveMonitors(kq::Signal::State level);
-    void onBroadcast(std::uint32_t input, kq::Signal::State level);
-    void onWaitOverride(kq::Signal::State level);
+    void setBroadcast(std::uint32_t input, bool isOn);
+    void overrideWaiting(bool isOverridden);
     void flushLevel2();
     void onStandbyWfi(std::uint32_t core, kq::Signal::State level);
     void onCoreSwitched(std::uint32_t core, bool isOn);
@@ -149,6 +150,7 @@ private:
     CoreErrorRecords::Shared errorRecords;
     InnerShareableDomain domain;
     RegisterCells sharedRegisters;
+    kq::HeldInputs heldInputs;
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
     std::unique_ptr<ClusterDebug> debug;
     dxm::PYXModule *sharedUnit = nullptr;     // a child, as is "ext_bus"

@@ -187,6 +187,27 @@ void expectLateInterruptsToArrive(GuestProgram &program, const host::Settings &s
 
 }
 
+// Nobody drives them again.
+TEST(Checkpoint, HoldsTheLevelsOfInputs)
+{
+    constexpr const char *names[] = {"broadcastinner", "broadcastcachemaint", "l1reset_disable", "l2reset_disable", "wfi_wfe_override", "halt[1]", "niden", "defaultMP"};
+    const host::Settings settings{{"NUM_CORES", "2"}, {"has_peripheral_port", "1"}};
+    for (const bool level : {true, false}) {
+        Machine whole("QOR_Pravo-Kaldo", settings), restored("QOR_Pravo-Kaldo", settings);
+        const Files untouched = stateOf(whole);
+        for (const char *const name : names) {
+            kq::Signal input;
+            kq::connectPorts(input, whole.getModel().findPort(name));
+            input.drive(level);
+        }
+        EXPECT_NE(differenceBetween(untouched, stateOf(whole)), "");
+        const Directory directory;
+        whole.save(directory.name());
+        restored.restore(directory.name());
+        EXPECT_EQ(differenceBetween(stateOf(whole), stateOf(restored)), "");
+    }
+}
+
 TEST(Checkpoint, GuestProgramsEndAsIfTheyHadNeverStopped)
 {
     for (const char *program : {"hello", "integer", "float", "many", "speed"}) {

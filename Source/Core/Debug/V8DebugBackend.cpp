@@ -137,6 +137,9 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     fieldAs<std::uint32_t>(serializer, "dbgen", authentication.invasive);
     fieldAs<std::uint32_t>(serializer, "spiden", authentication.secureInvasive);
     fieldAs<std::uint32_t>(serializer, "hiden", authentication.hypInvasive);
+    for (const auto &[name, input] : {std::pair{"niden", &authentication.nonInvasive}, {"spniden", &authentication.secureNonInvasive}, {"rlpiden", &authentication.realm},
+                                      {"rtpiden", &authentication.root}, {"hniden", &authentication.hypNonInvasive}})
+        serializer.field(name, input);
     fieldBy(serializer, "dbgvcr32_el2", vectorCatch, [&](std::uint32_t value) { setDBGVCR(value); });
     const auto points = [&](const char *name, std::array<Point, maxBreakpoints> &all, auto setValue, auto setControl) {
         serializer.start_array(name, nullptr);

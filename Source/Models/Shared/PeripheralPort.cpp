@@ -1,10 +1,12 @@
 #include "Models/Shared/PeripheralPort.h"
 
 #include "Framework/ParameterMap.h"
+#include "Framework/SerializationInterface.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/Shared/UnitTraces.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -80,4 +82,21 @@ std::uint32_t PeripheralPort::route(qx::RemapRequest &request)
     const bool isDevice = (attributes.attributes & qx::MemoryAttributes::OuterMask) <= qx::MemoryAttributes::OuterDevice;
     const bool isRefused = !isDevice || attributes.isDeviceGRE() || attributes.attributes & qx::MemoryAttributes::Exclusive;
     return !registers && isRefused ? qx::QXBusMapperControl::refuse : peripherals;
+}
+
+void PeripheralPort::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.start_object("peripheral_port");
+    for (const auto &[name, list] : {std::pair{"inputs", &inputs}, std::pair{"ranges", &ranges}}) {
+        serializer.start_array(name, nullptr);
+        for (Range &range : *list)
+            for (std::uint64_t *const address : {&range.start, &range.end})
+                serializer.field(nullptr, address);
+        serializer.end_array(name);
+    }
+    serializer.field("is_inversion_wanted", &isInversionWanted);
+    serializer.field("is_inverted", &isInverted);
+    serializer.end_object("peripheral_port");
+    if (!serializer.is_saving())
+        rangesChanged();
 }

@@ -8,6 +8,9 @@
 #include <cstdint>
 #include <string>
 
+namespace cp {
+class SerializationInterface;
+}
 class ProductRegisters;
 class UnitTraces;
 
@@ -26,6 +29,7 @@ public:
     void takeInputs();
     // Software may have changed the first range.
     void rangesChanged() { control.allBusMapChanging(); }
+    void serialize(cp::SerializationInterface &serializer);
 
     kq::Port &clusterSide() { return mapper.findPort("qxbus_s"); }
     kq::Port &busSide() { return mapper.findPort("qxbus_m", bus); }
