@@ -156,6 +156,31 @@ TEST_F(Library, RunsOnAPlatformOfSomebodyElse)
     control.terminate();
 }
 
+// While its clock goes on
+TEST_F(Library, LetsAPlatformDeleteAModelAtOnce)
+{
+    host::Simulation simulation;
+    kq::MasterClock master("master", &simulation);
+    kq::ClockDivider clock("clock", &simulation, 100'000'000, 1);
+    kq::connectPorts(master.findPort("clk_out"), clock.findPort("clk_in"));
+    for (const char *const model : {"QOR_Pravo-Orvik", "QOR_Pravo-Plovo", "QOR_Sarnv8-A_MP"}) {
+        InternalCpuFactory *made = nullptr;
+        std::string error;
+        ASSERT_EQ(find<decltype(makeCpuFactory)>("makeCpuFactory")(model, &made, &error), InternalCpuFactory::Success);
+        const std::unique_ptr<InternalCpuFactory> factory(made);
+        kq::Component *component = nullptr;
+        ASSERT_EQ(factory->instantiate(&component, &simulation, "cpu", {}, &error), InternalCpuFactory::Success) << error;
+        const std::unique_ptr<kq::Component> cpu(component);
+        kq::connectPorts(clock.findPort("clk_out"), cpu->findPort("clk_in"));
+        kq::KQControlProtocol control;
+        kq::connectPorts(control, cpu->findPort("$control"));
+        control.init();
+        control.interconnect();
+        control.reset(0);
+        control.terminate();
+    }
+}
+
 TEST_F(Library, SaysWhatAPlatformHasForgotten)
 {
     host::Simulation simulation;

@@ -121,6 +121,7 @@ Core::~Core()
     executionSteps.reset();   // and so do these
     scheduler.setTimingModels(nullptr);
     timingModels.reset();
+    disconnect(); // parts that leave the clock later would tell the others of it
     terminate();
     if (state)
         state->units.clear(); // they refer to the whole state
