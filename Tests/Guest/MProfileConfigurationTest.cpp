@@ -1,6 +1,8 @@
 #include "Guest/MProfileProgram.h"
 
 #include "Core/Component/Core.h"
+#include "Core/StateM/CoreStateM.h"
+#include "Core/StateM/SystemControlSpace.h"
 #include "Framework/Component.h"
 #include "Framework/ValuePort.h"
 #include "Host/TraceListener.h"
@@ -282,4 +284,36 @@ TEST(MProfileConfiguration, GoesOnWhereErrorsOfTheBusAreIgnored)
 TEST(MProfileConfiguration, TakesWhatMakesNoDifference)
 {
     EXPECT_NO_THROW(host::Machine("QOR_Sarnv8M", {{"FP_REMAP.RMPSPT", "0"}}));
+}
+
+TEST(MProfileConfiguration, ShowsInItsRegisters)
+{
+    constexpr std::uint32_t auxiliaryControl = 0x008, debugFeatures = 0xD48, auxiliaryFeatures = 0xD4C, memoryModel = 0xD50, floatingPoint = 0xF40, vectors = 0xF44;
+    constexpr const char *plovo = "QOR_Pravo-Plovo", *lobrin = "QOR_Lobrin", *pelko = "QOR_Pravo-Pelko";
+    const struct {
+        const char *model;
+        host::Settings settings;
+        std::uint32_t offset, value; // of a write of ones, where that is possible
+    } cases[] = {
+        {plovo, {}, auxiliaryControl, 0x08039CDC},
+        {lobrin, {}, auxiliaryControl, 0xE8F8FC5E},
+        {"QOR_Sarnv8M", {{"baseline", "0"}}, auxiliaryControl, 0x20000E05},
+        {pelko, {}, debugFeatures, 0x00200000},
+        {pelko, {{"DBGLVL", "0"}}, debugFeatures, 0},
+        {"QOR_Pravo-Orvik", {}, debugFeatures, 0x00100000},
+        {"QOR_Pravo-Orvik", {{"DBGLVL", "0"}}, debugFeatures, 0},
+        {pelko, {{"has_cde", "1"}, {"CDEMAPPEDONCP", "3"}}, auxiliaryFeatures, 0xFC00},
+        {plovo, {}, memoryModel, 0x00111040},
+        {"QOR_Pravo-Ovrat", {}, memoryModel, 0x00110030},
+        {plovo, {{"FPU", "0"}}, floatingPoint, 0},
+        {plovo, {{"FPU", "0"}}, vectors, 0x00000111},
+    };
+    for (const auto &[model, settings, offset, value] : cases) {
+        host::Machine machine(model, settings);
+        SystemControlSpace &registers = *dynamic_cast<CoreStateM &>(machine.getCore().getState()).controlSpace;
+        std::uint32_t found = 0;
+        registers.write(0xE000 + offset, 4, ~0u, SystemControlSpace::Source::Debugger, msecurity::Secure);
+        registers.read(0xE000 + offset, 4, found, SystemControlSpace::Source::Debugger, msecurity::Secure);
+        EXPECT_EQ(found, value) << model << std::hex << " " << offset;
+    }
 }

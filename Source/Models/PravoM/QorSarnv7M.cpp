@@ -211,6 +211,11 @@ void QorSarnv7M::configureFloatingPoint(const MProfileDescription &description)
         features.mvfr1 |= features.mProfile.vectorLevel << 8;
     }
     features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = isVersion5;
+    if (!features.mProfile.floatingPointVersion) { // Vectors of integers need no such calculations.
+        constexpr std::uint32_t ofScalars = 0xFFF00000;
+        features.mvfr0 = 0;
+        features.mvfr1 &= ~ofScalars;
+    }
 }
 
 // --- The way from the core to the bus and to its own registers
@@ -511,6 +516,10 @@ void QorSarnv7M::serialize(const char *, cp::SerializationInterface *serializer)
 {
     controlSpace->serialize(*serializer);
     accessPort.serialize(*serializer);
+    serializer->start_array("coupled_memories_after_reset", nullptr);
+    for (CoreCacheConfiguration::CoupledMemory &record : getCoreCaches(0).memories)
+        serializer->field(nullptr, &record.isEnabledAtReset);
+    serializer->end_array("coupled_memories_after_reset");
     if (timers[msecurity::Secure])
         timers[msecurity::Secure]->serialize(*serializer);
     if (timers[msecurity::NonSecure]) {

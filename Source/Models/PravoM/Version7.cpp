@@ -50,6 +50,9 @@ MProfileDescription version7(const kq::ParameterMap &parameters, std::uint32_t c
     features.peripheralId = 0xBB000;
     features.popOrder = MProfileFeatures::AddressFirst;
     features.featureRegisters = {0x30, 0x200, 1 << 20, 0, 0x00100030, 0, 0x01000000, 0, 0x01101110, 0x02111000, 0x21112231, 0x01111110, 0x01310132, 0};
+    constexpr std::uint32_t none = 0, withoutComparators = 4;
+    if (const std::uint32_t level = parameters.getUint32("DBGLVL"); level == none || level == withoutComparators)
+        features.featureRegisters[2] = 0;
     return core;
 }
 

@@ -433,6 +433,7 @@ void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, 
     const std::uint32_t possible = coprocessorInstructions ? ~ofFloatingPoint : custom;
     core.coprocessors = {.present = parameters.getUint32("CPSPRESENT") & possible, .nonSecure = parameters.getUint32("CPNSPRESENT"),
                          .custom = custom, .datapath = isCustomized ? parameters.getString("cde_impl_name") : "", .registerTransfers = coprocessorInstructions};
+    features.featureRegisters[3] = isCustomized ? (~custom & customizable) << 8 : 0;
     features.featureRegisters[8] |= coprocessorInstructions << 16;
     features.cacheType = 0x8000C000;
     features.priorityBits = priorityBits;
@@ -632,6 +633,7 @@ MProfileDescription mainline(const kq::ParameterMap &parameters, std::uint32_t c
     core.debug.watchIdentifiers = identifyComparators(comparators[level].watches);
     core.debug.hasInstrumentation = level && parameters.getBool("ITM");
     core.debug.hasCycleCounter = core.debug.hasProfileCounters = core.debug.hasTracePort = true;
+    core.features.featureRegisters[2] = std::uint32_t{level != 0} << 21;
     core.features.romTableId |= 0x4C9;
     core.settings.completesReturnCodes = core.settings.popsBeforeCheck = true;
     return core;
@@ -693,6 +695,7 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
     core.coprocessors.preparesUnknown = false;
     core.settings.straightEntry = MProfileSettings::Never;
     core.settings.hidesUpwards = true;
+    core.features.featureRegisters[4] = 0x00111040;
     core.features.featureRegisters[7] = 1;
     core.features.hasDoublePrecision = core.features.floatingPointVersion;
     core.monitorCounters = core.debug.hasHalting ? 9 : 0;
@@ -720,6 +723,7 @@ MProfileDescription plovo(const kq::ParameterMap &parameters)
     static constexpr Comparators byLevel[] = {{0, 0}, {4, 2}, {8, 4}, {8, 8}};
     MProfileDescription core = mainline8_1(parameters, 0x411FD220, 0, byLevel, HasListOfPlovo);
     core.settings.keepsStackingFault = core.settings.comparesGroupsFirst = true;
+    core.features.auxiliaryControlMask = 0x08039CDC;
     // Each unit has a revision of its own.
     const std::uint64_t revisions = parameters.getUint64("ECOREVNUM");
     const auto identify = [revisions](unsigned shift) { return 0xBBD22 | static_cast<std::uint32_t>(revisions >> shift & 15) << 28; };
@@ -734,6 +738,7 @@ MProfileDescription lobrin(const kq::ParameterMap &parameters)
     static constexpr Comparators byLevel[] = {{0, 0}, {4, 4}, {8, 8}};
     MProfileDescription core = mainline8_1(parameters, 0x410FD220, parameters.getUint32("ID_ISAR5.PACBTI"), byLevel, HasListOfLobrin | IgnoresItBlock);
     core.features.configurationMask |= branchPrediction;
+    core.features.auxiliaryControlMask = 0xE8F8FC5E;
     core.features.unitIds.fill(core.features.peripheralId);
     core.settings.fillsPastBuffers = true;
     core.settings.limitedLoads = MProfileSettings::Exclusive | MProfileSettings::Acquiring;
@@ -808,6 +813,7 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     limitField(10, 8, "ID_ISAR2.MultiAccessInt");
     limitField(11, 4, "ID_ISAR3.SIMD_instrs");
     limitField(11, 0, "ID_ISAR3.saturate_instrs");
+    features.auxiliaryControlMask = 0x20000C05 | std::uint32_t{features.floatingPointVersion != 0} << 9;
     setField(4, 20, "ID_MMFR0.Auxiliary_registers");
     setField(4, 12, "ID_MMFR0.ShareLvl");
     setField(4, 8, "ID_MMFR0.Outermost_shareability");
@@ -875,6 +881,8 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     }
 
     core.debug.hasHalting = parameters.getBool("ID_DFR0.Debug_Model_M_profile");
+    if (!core.debug.hasHalting)
+        features.featureRegisters[2] &= ~(15u << 20);
     core.debug.hasInstrumentation = !core.isBaseline && parameters.getBool("ITM");
     core.debug.hasWatchTrace = parameters.getBool("DWT_TRACE");
     core.debug.hasTracePort = true;
