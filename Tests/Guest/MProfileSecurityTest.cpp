@@ -612,3 +612,31 @@ TEST(MProfileSecurity, GuardsTheTargetsOfBranches)
         EXPECT_EQ(program.run("QOR_Lobrin", {{"ID_ISAR5.PACBTI", "1"}}), result) << rule;
     }
 }
+
+TEST(MProfileSecurity, TraceToolsSeeWhoseHandlerAndStackItIs)
+{
+    SecureProgram program;
+    program.otherHandlerOf(svCall, [&] { program.returnToCaller(); });
+    program.handler(svCall, 0x800, [&] { program.returnToCaller(); });
+    program.svc();
+    program.routine(SecureProgram::otherCode, [&] {
+        program.svc();
+        program.code({0xE7FE}); // b to itself
+    });
+    program.callOther(SecureProgram::otherCode);
+    host::Machine machine(models[0], {});
+    program.loadInto(machine);
+    kq::ComponentTrace &traces = machine.getCore().getTraceRegistry();
+    std::vector<std::uint64_t> handlers, stacks;
+    const host::TraceListener exceptions(*traces.FindTraceSource("EXCEPTION"), [&](const host::TraceEvent &event) {
+        if (event.number("VECTOR") == svCall)
+            handlers.push_back(event.number("NS"));
+    });
+    const host::TraceListener registers(*traces.FindTraceSource("CORE_REGS"), [&](const host::TraceEvent &event) {
+        if (event.number("ID") == 13 && (stacks.empty() || stacks.back() != event.number("PHYS_ID")))
+            stacks.push_back(event.number("PHYS_ID"));
+    });
+    machine.run(1000);
+    EXPECT_EQ(handlers, (std::vector<std::uint64_t>{0, 1}));
+    EXPECT_EQ(stacks, (std::vector<std::uint64_t>{13, 16})) << "R13_MAIN_S, R13_MAIN_NS";
+}

@@ -128,8 +128,11 @@ constexpr EnumName bankedRegisters[] = {
 };
 constexpr EnumName registersOfMProfile[] = {
     {0, "R0"}, {1, "R1"}, {2, "R2"}, {3, "R3"}, {4, "R4"}, {5, "R5"}, {6, "R6"}, {7, "R7"}, {8, "R8"}, {9, "R9"}, {10, "R10"},
-    {11, "R11"}, {12, "R12"}, {14, "R14"},
-    {16, "R13_MAIN"}, {17, "R13_PROCESS"}, {18, "R13_MAIN_NS"}, {19, "R13_PROCESS_NS"},
+    {11, "R11"}, {12, "R12"}, {13, "R13_MAIN"}, {14, "R14"}, {15, "R13_PROCESS"},
+};
+constexpr EnumName registersOfBothStates[] = {
+    {0, "R0"}, {1, "R1"}, {2, "R2"}, {3, "R3"}, {4, "R4"}, {5, "R5"}, {6, "R6"}, {7, "R7"}, {8, "R8"}, {9, "R9"}, {10, "R10"},
+    {11, "R11"}, {12, "R12"}, {13, "R13_MAIN_S"}, {14, "R14"}, {15, "R13_PROCESS_S"}, {16, "R13_MAIN_NS"}, {17, "R13_PROCESS_NS"},
 };
 constexpr EnumName securityStates[] = {{0, "SECURE"}, {1, "NON_SECURE"}, {2, "ROOT"}, {3, "REALM"}};
 constexpr EnumName signalNames[] = {
@@ -250,9 +253,9 @@ std::vector<TraceField> updateFields(std::uint16_t size)
             number("UNKNOWN", size, "Bits within the register that have unknown value."), boolean("NS", "Non-secure.")};
 }
 
-std::vector<TraceField> statusFields(const char *description, const char *oldDescription)
+std::vector<TraceField> statusFields(const char *description, const char *oldDescription, std::uint16_t size = 8)
 {
-    return {number("VALUE", 8, description), number("OLD_VALUE", 8, oldDescription), coreNumber,
+    return {number("VALUE", size, description), number("OLD_VALUE", size, oldDescription), coreNumber,
             number("UNKNOWN", 4, "Bits within the register that have unknown value.")};
 }
 
@@ -449,7 +452,7 @@ const std::vector<Row> &rows()
           number("VECTOR_OFFSET", 2, "The offset of an exception vector from the base address.")},
          HostCode, Listed, ExceptionLevels},
         {Cpsr, "CPSR", "CPSR change.", statusFields("The new CPSR value", "The old CPSR value"), TranslatedCode, Listed, ExceptionLevels},
-        {Cpsr, "XPSR", "XPSR change.", statusFields("The new XPSR value", "The old XPSR value"), TranslatedCode, Listed, OnlyMProfile},
+        {Cpsr, "XPSR", "XPSR change.", statusFields("The new XPSR value", "The old XPSR value", 4), TranslatedCode, Listed, OnlyMProfile},
         {Spsr, "SPSR", "SPSR change.",
          {number("VALUE", 4, "The new SPSR value"), number("OLD_VALUE", 4, "The old SPSR value"),
           choice("MODE", 1, "Which of the banked SPSR registers is written.", processorModes), coreNumber},
@@ -537,12 +540,16 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
             if (field.size == addressSize)
                 field.size = features.profile == CoreFeatures::SixtyFourBitProfile ? 8 : 4;
             const bool isMProfile = features.profile == CoreFeatures::MProfile;
+            if (features.hasMProfileSecurity() && field.names.data() == registersOfMProfile)
+                field.names = registersOfBothStates;
             if (isMProfile && field.names.data() == processorModes)
                 field.names = handlerModes;
             if (features.profile != CoreFeatures::SixtyFourBitProfile && field.names.data() == instructionSets)
                 field.names = isMProfile ? std::span<const EnumName>(instructionSetsOfMProfile) : instructionSetsOfAArch32;
             source->addField(field);
         }
+        if (row.id == CoreTrace::Exception && features.hasMProfileSecurity())
+            source->addField(choice("NS", 1, "The core's non-secure bit.", std::span(securityStates).first(2)));
         source->addActiveFlag(&subscribed[static_cast<unsigned>(row.id)]);
     }
 }

@@ -209,7 +209,7 @@ void CoreStateM::fetchResetVectors()
         setT32State(start & 1);
     }
     traces->fire(CoreTrace::ExceptionEntry, oldPc, mexception::Reset);
-    traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), r[14], pc, mexception::Reset, getInstructionSetState(), coreNumber);
+    traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), r[14], pc, mexception::Reset, getInstructionSetState(), coreNumber, securityState == msecurity::NonSecure);
     debug->resetTaken();
 }
 

@@ -516,7 +516,7 @@ void CoreStateM::takeHandler(std::uint32_t exception, std::uint32_t returnCode, 
     sendEvent(EventSource::ExceptionTaken);
     events.addIfAsked(CountedEvent::ExceptionTaken);
     counters->exceptionTaken();
-    traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), returnCode, pc, exceptionNumber, getInstructionSetState(), coreNumber);
+    traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), returnCode, pc, exceptionNumber, getInstructionSetState(), coreNumber, target == NonSecure);
     noteException(exceptionNumber, target, InstrumentationTraceM::Entered);
     if (std::exchange(locksUpInHandler, false))
         return lockUp(EventTraceM::DerivedException);
@@ -807,8 +807,8 @@ void CoreStateM::reportChangedRegisters()
 
 void CoreStateM::reportRegister(unsigned number, std::uint32_t before)
 {
-    constexpr unsigned stackPointer = 13, firstStackPointer = 16; // the latter as the trace numbers them
-    traces->fire(CoreTrace::CoreRegs, number, number == stackPointer ? firstStackPointer + activeStack : number, r[number], before, coreNumber);
+    constexpr unsigned stackPointer = 13, physicalNumbers[] = {13, 15, 16, 17}; // the latter as the trace numbers them
+    traces->fire(CoreTrace::CoreRegs, number, number == stackPointer ? physicalNumbers[activeStack] : number, r[number], before, coreNumber);
 }
 
 void CoreStateM::reportStackAccess(std::uint32_t address, std::uint32_t word, bool isStore, bool succeeds)

@@ -71,6 +71,8 @@ void SysTickTimer::update()
     if (count >= zeroCount) {
         control |= CountFlag;
         if (control & TickInterrupt) {
+            if (!core.exceptions.isPending(exception))
+                core.eventTrace.exceptionChanged(EventTraceM::Raised, exception);
             core.exceptions.setPending(exception, true);
             core.updatePendingException();
         }

@@ -145,7 +145,7 @@ std::string nameOfMProfile(const std::string &name)
         return "LR";
     for (const auto &[physical, stackPointer] : {std::pair{"R13_MAIN", "MSP"}, std::pair{"R13_PROCESS", "PSP"}})
         if (name.starts_with(physical))
-            return stackPointer + name.substr(std::strlen(physical));
+            return stackPointer + std::string(name.ends_with("_NS") ? "_NS" : "");
     return name;
 }
 
