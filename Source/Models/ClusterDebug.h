@@ -10,6 +10,7 @@
 #include "Framework/HeldInputs.h"
 #include "Framework/JSONValue.h"
 #include "Framework/ValuePort.h"
+#include "Models/ClusterUnit.h"
 #include "Models/DebugPower.h"
 #include "Registry/ProcessorComponent.h"
 
@@ -23,7 +24,7 @@ class CpuProfile;
 
 // How debuggers reach the cores of a cluster: by signals, by registers on a debug bus with tables of what lies there, and by triggers
 // that halt and restart several cores at once.
-class ClusterDebug {
+class ClusterDebug final : public ClusterUnit {
 public:
     // Publishes the ports at the cluster. Throws for places that no unit can have.
     ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, const CpuProfile *profile);
@@ -35,8 +36,8 @@ public:
     void connectPower(std::uint32_t core, PowerChannel &channel);
     // Triggers that the platform has connected share its channels.
     void interconnect();
-    void reset();
-    void serialize(cp::SerializationInterface &serializer);
+    void reset() override;
+    void serialize(cp::SerializationInterface &serializer) override;
 
     // Of each core, null where others don't see them
     std::vector<DebugWindow *> getActivityMonitors() const;

@@ -114,7 +114,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     if (const char *const name = pravo32 ? pravo32->findClusterName() : nullptr)
         debugInterface.setTargetName(name);
     if (!pravo32)
-        debug = std::make_unique<ClusterDebug>(*this, shared, clusterNumCores, profile);
+        debug = add<ClusterDebug>(*this, shared, clusterNumCores, profile);
     for (const auto &subcluster : subclusters)
         subcluster->createCoreModels();
     listCaches();
@@ -131,7 +131,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
         std::vector<CoreStateRuvel *> states;
         for (std::uint32_t core = 0; core < clusterNumCores; ++core)
             states.push_back(&stateOf(core));
-        realTimePorts = std::make_unique<RealTimeMemoryPorts>(*this, shared, std::move(states), profile);
+        realTimePorts = add<RealTimeMemoryPorts>(*this, shared, std::move(states), profile);
         if (debug)
             debug->publishRealTimePorts(*this);
     }
@@ -156,6 +156,15 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
     registerOskiInterface("cluster", &debugInterface);
+}
+
+template <class Unit, class... Arguments>
+Unit *QorRuvelCluster::add(Arguments &&...arguments)
+{
+    auto unit = std::make_unique<Unit>(std::forward<Arguments>(arguments)...);
+    Unit *const added = unit.get();
+    units.push_back(std::move(unit));
+    return added;
 }
 
 QorRuvelCluster::~QorRuvelCluster()
@@ -318,7 +327,7 @@ void QorRuvelCluster::publishPravo32Ports()
         for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
             cores.push_back({*model->getPravo32Registers(core), stateOf(model->getGroup().first + core), getCoreCaches(model->getGroup().first + core),
                              getCore(model->getGroup().first + core).getSystemRegisters(), model->getMemory().getDataPath(core), getCoreFeatures(model->getGroup().first + core).controlRegisters});
-    pravo32Ports = std::make_unique<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(cores), interruptController);
+    pravo32Ports = add<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(cores), interruptController);
 }
 
 CoreStateRuvel &QorRuvelCluster::stateOf(std::uint32_t core) const
@@ -457,21 +466,21 @@ void QorRuvelCluster::connectBuses()
                 "Direct Connect configuration. Hence no peripheral port will be available. Please set num_nodes > 0 or has_peripheral_port = false to "
                 "remove this warning.", Warning);
     } else if (isSet("has_peripheral_port")) {
-        peripheralPort = std::make_unique<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared, findLirraRegisters(), unitTraces.get());
+        peripheralPort = add<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared, findLirraRegisters(), unitTraces.get());
         kq::connectPorts(peripheralPort->busSide(), *way);
         way = &peripheralPort->clusterSide();
         kq::connectPorts(peripheralPort->peripheralSide(), peripheralMaster);
         for (std::uint32_t range = 0; range < PeripheralPort::maxRanges; ++range) {
-            peripheralStarts[range].setValue.addOwnedBehaviour<&PeripheralPort::setStart>(peripheralPort.get(), range);
-            peripheralEnds[range].setValue.addOwnedBehaviour<&PeripheralPort::setEnd>(peripheralPort.get(), range);
+            peripheralStarts[range].setValue.addOwnedBehaviour<&PeripheralPort::setStart>(peripheralPort, range);
+            peripheralEnds[range].setValue.addOwnedBehaviour<&PeripheralPort::setEnd>(peripheralPort, range);
         }
-        invertPeripherals.setValue.addBehaviour<&PeripheralPort::setInverted>(peripheralPort.get());
+        invertPeripherals.setValue.addBehaviour<&PeripheralPort::setInverted>(peripheralPort);
     }
     if (isSet("l3cache-has_mpam") && shared.getUint32("l3cache-size") == 0) {
         message("l3cache-size is set as zero but l3cache-has_mpam is true. L3's memory mapped MPAM registers will not be available. "
                 "Please set l3cache-size > 0 or l3cache-has_mpam = false to remove this warning.", Warning);
     } else if (isSet("l3cache-has_mpam")) {
-        partitionRegisters = std::make_unique<PartitionRegisters>(sharedUnit->colonQualifiedName("mpam"), getSimulationContext(), shared, sharedUnit->getCache());
+        partitionRegisters = add<PartitionRegisters>(sharedUnit->colonQualifiedName("mpam"), getSimulationContext(), shared, sharedUnit->getCache());
         partitionRegisters->publishTraceSources(sharedUnit->getTraces());
         sharedUnit->publishPeerPort("mpam_err_irq_s", partitionRegisters->errorInterrupts[0]);
         sharedUnit->publishPeerPort("mpam_err_irq_ns", partitionRegisters->errorInterrupts[1]);
@@ -514,7 +523,7 @@ void QorRuvelCluster::createMonitor()
     ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
     if (!registers || !(registers->getTraits().bit & (product::lirras | product::meskos | product::kiplos)))
         return;
-    monitor = std::make_unique<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache());
+    monitor = add<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache());
     sharedRegisters.onReset = [this] { monitor->reset(); };
     publishPeerPort("clusterpmuirq", monitor->interrupt);
     publishPeerPort("pmuirq_cluster", monitor->interrupt);
@@ -535,7 +544,7 @@ void QorRuvelCluster::createClusterPower()
             }
     if (registers.front())
         connectLevel3(registers);
-    power = std::make_unique<ClusterPower>(*sharedUnit, parameters, sharedUnit->getCache(), std::move(cores));
+    power = add<ClusterPower>(*sharedUnit, parameters, sharedUnit->getCache(), std::move(cores));
     power->publishTraceSources(sharedUnit->getTraces());
     power->onReset = [this] { sharedRegisters.reset(); };
     for (ProductRegisters *const ofCore : registers)
@@ -648,18 +657,8 @@ void QorRuvelCluster::reset(int level)
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         if (startsCoherent[core])
             coherency[core].drive(*startsCoherent[core]);
-    if (debug)
-        debug->reset();
-    if (power)
-        power->reset();
-    if (partitionRegisters)
-        partitionRegisters->reset();
-    if (peripheralPort)
-        peripheralPort->reset();
-    if (pravo32Ports)
-        pravo32Ports->reset();
-    if (realTimePorts)
-        realTimePorts->reset();
+    for (const auto &unit : units)
+        unit->reset();
 }
 
 // 32-bit products have more.
@@ -693,10 +692,6 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     domain.serialize("global_monitor", serializer);
     heldInputs.serialize("inputs", *serializer);
     fieldBy(*serializer, "periphbase", peripherals, [this](std::uint64_t address) { onPeripheralBase(address); });
-    if (pravo32Ports)
-        pravo32Ports->serialize(*serializer);
-    if (realTimePorts)
-        realTimePorts->serialize(*serializer);
     const CoreCacheConfiguration &modelled = getCoreCaches(0);
     bool data = modelled.modelsDataCaches, instructions = modelled.modelsInstructionCaches;
     serializer->field("models_data_caches", &data);
@@ -713,16 +708,8 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     flushUnit->serialize(*serializer);
     serializer->field("idle_cores", &idleCores);
     serializer->field("cores_in_reset", &coresInReset);
-    if (monitor)
-        monitor->serialize(*serializer);
-    if (debug)
-        debug->serialize(*serializer);
-    if (power)
-        power->serialize(*serializer);
-    if (partitionRegisters)
-        partitionRegisters->serialize(*serializer);
-    if (peripheralPort)
-        peripheralPort->serialize(*serializer);
+    for (const auto &unit : units)
+        unit->serialize(*serializer);
 }
 
 void QorRuvelCluster::listCaches()

@@ -27,6 +27,7 @@
 #include <vector>
 
 class CacheView;
+class ClusterUnit;
 class ClusterDebug;
 class CoreMasterPorts;
 class ClusterPower;
@@ -78,7 +79,7 @@ public:
     // Those of the unit that the cores share
     RegisterCells &getSharedRegisters() { return sharedRegisters; }
     // Null for cores whose debug logic is older.
-    ClusterDebug *getDebug() { return debug.get(); }
+    ClusterDebug *getDebug() { return debug; }
 
     // What the cores share. Their own state is in checkpoints of their own.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
@@ -91,6 +92,7 @@ protected:
     bool setFeature(const char *name, const char *value) override;
 
 private:
+    template <class Unit, class... Arguments> Unit *add(Arguments &&...arguments);
     void createSubclusters(const kq::ParameterMap &parameters);
     void createCores(CoreFactory makeCore);
     void publishPorts(const CpuProfile *profile);
@@ -152,9 +154,10 @@ private:
     RegisterCells sharedRegisters;
     kq::HeldInputs heldInputs;
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
-    std::unique_ptr<ClusterDebug> debug;
+    std::vector<std::unique_ptr<ClusterUnit>> units; // all that follow as pointers, but for children
+    ClusterDebug *debug = nullptr;
     dxm::PYXModule *sharedUnit = nullptr;     // a child, as is "ext_bus"
-    std::unique_ptr<ClusterPower> power;    // null without a unit that can be switched off
+    ClusterPower *power = nullptr; // null without a unit that can be switched off
     std::vector<std::unique_ptr<TLBView>> tlbs; // of 32-bit products
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
 
@@ -162,10 +165,10 @@ private:
     std::unique_ptr<GICWindows> interruptControllerPages;
     std::unique_ptr<GICv3::InterfacePages> interfacePages; // null: software only has system registers
     const Pravo32Traits *const pravo32;                    // null unless the cores are 32-bit products
-    std::unique_ptr<Pravo32Ports> pravo32Ports;            // the same
+    Pravo32Ports *pravo32Ports = nullptr; // the same
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
-    std::unique_ptr<RealTimeMemoryPorts> realTimePorts;    // null unless the cores are real-time ones of version 8
+    RealTimeMemoryPorts *realTimePorts = nullptr; // null unless the cores are real-time ones of version 8
     std::unique_ptr<RealTimeInterrupts> realTimeInterrupts; // null unless these bring an interrupt controller
     std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
@@ -174,10 +177,10 @@ private:
     std::unique_ptr<UnitTraces> unitTraces; // null for most products, as is what follows
     std::unique_ptr<UtilityBus> utilityBus;
     kq::Signal powerUnitReset;              // "cluster_nReset"
-    std::unique_ptr<PartitionRegisters> partitionRegisters; // null unless the level 3 cache can be partitioned
-    std::unique_ptr<ClusterMonitor> monitor; // the same
+    PartitionRegisters *partitionRegisters = nullptr; // null unless the level 3 cache can be partitioned
+    ClusterMonitor *monitor = nullptr; // the same
     std::unique_ptr<AcceleratorPort> accelerators;
-    std::unique_ptr<PeripheralPort> peripheralPort; // null when the cluster has none
+    PeripheralPort *peripheralPort = nullptr; // null when the cluster has none
     qx::Bus peripheralMaster;               // "qxbus_periph_m"
     std::array<kq::ValuePort64, 4> peripheralStarts, peripheralEnds; // "ASTARTMP", "AENDMP", or "ASTART0MP" and so on
     kq::Signal invertPeripherals;           // "defaultMP"

@@ -5,6 +5,7 @@
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
 #include "Framework/Signal.h"
+#include "Models/ClusterUnit.h"
 #include "Models/CoupledMemoryView.h"
 #include "Models/RealTimePorts.h"
 #include "Models/RealTimeRegions.h"
@@ -20,7 +21,7 @@ class RealTimeInterrupts;
 
 // What the platform has to do with the memories of real-time cores of version 8: where their ports lead to, how other masters
 // reach the coupled memories, and errors that it wants to happen.
-class RealTimeMemoryPorts {
+class RealTimeMemoryPorts final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxCores = 8;
 
@@ -34,8 +35,8 @@ public:
     // All cores find its registers there.
     void connectController(RealTimeInterrupts &controller);
     void placeController(std::uint64_t peripherals);
-    void reset();
-    void serialize(cp::SerializationInterface &serializer);
+    void reset() override;
+    void serialize(cp::SerializationInterface &serializer) override;
 
     // While it is in reset, nobody else reaches a core's memories.
     void resetChanged(std::uint32_t core, bool isAsserted);

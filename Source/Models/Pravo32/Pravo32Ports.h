@@ -5,6 +5,7 @@
 #include "Framework/ClockSignal.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
+#include "Models/ClusterUnit.h"
 
 #include <array>
 #include <cstdint>
@@ -36,7 +37,7 @@ class ValidationCounters;
 class VGIC_Component;
 
 // The ports that only clusters of 32-bit products have.
-class Pravo32Ports {
+class Pravo32Ports final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxCores = 4;
 
@@ -50,7 +51,7 @@ public:
     };
     // The interrupt controller can be missing.
     Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Core> cores, VGIC_Component *controller);
-    ~Pravo32Ports();
+    ~Pravo32Ports() override;
 
     // What leaves the cluster on its way to the main bus.
     void connectBus(kq::Port &upstream);
@@ -58,7 +59,7 @@ public:
     qx::CoreWindow *findWindow(std::uint32_t core);
     void interconnect(kq::ClockSignal &coreClock);
     void moveTo(std::uint64_t peripheralBase);
-    void reset();
+    void reset() override;
     void coreResetChanged(bool isAsserted);
     // One of the inputs that say how the core is after a reset
     void resetInputChanged(std::uint32_t core);
@@ -66,7 +67,7 @@ public:
     bool setOption(std::string_view name, const std::string &value);
     // On the bus for devices
     void ignoreNormalMemory(bool isIgnored);
-    void serialize(cp::SerializationInterface &serializer);
+    void serialize(cp::SerializationInterface &serializer) override;
 
     // What the interrupt controller tells a core.
     void driveInterrupts(std::uint32_t core, bool irq, bool fiq);

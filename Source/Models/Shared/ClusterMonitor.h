@@ -2,6 +2,7 @@
 
 #include "Framework/ClockTimer.h"
 #include "Framework/Signal.h"
+#include "Models/ClusterUnit.h"
 
 #include <cstdint>
 #include <string>
@@ -14,15 +15,15 @@ class ProductRegisters;
 
 // The performance monitor of the unit that the cores of a cluster share. It counts the unit's cycles and what its cache does.
 // The cluster's registers keep what is enabled and which counters have overflowed.
-class ClusterMonitor {
+class ClusterMonitor final : public ClusterUnit {
 public:
     // The cache may be null.
     ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache);
 
     void connect(kq::ClockSignal &clock);
     // Behind the registers.
-    void reset();
-    void serialize(cp::SerializationInterface &serializer);
+    void reset() override;
+    void serialize(cp::SerializationInterface &serializer) override;
 
     kq::Signal interrupt;
 

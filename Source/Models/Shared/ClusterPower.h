@@ -3,6 +3,7 @@
 #include "Core/Component/PowerChannel.h"
 #include "Framework/PChannel.h"
 #include "Framework/Signal.h"
+#include "Models/ClusterUnit.h"
 #include "Models/Shared/SystemCoherency.h"
 
 #include <cstdint>
@@ -23,7 +24,7 @@ class ParameterMap;
 
 // Lets a power controller switch a cluster off and on, and the ways of its level 3 cache in portions. The cluster says on
 // the channel when it may go off: its cores are, software doesn't object, and the cache has been written back.
-class ClusterPower final {
+class ClusterPower final : public ClusterUnit {
 public:
     struct Core {
         CoreStateRuvel &state;
@@ -39,12 +40,12 @@ public:
     std::function<void()> onReset = [] {};
 
     void publishTraceSources(kq::ComponentTrace &registry);
-    void reset();
+    void reset() override;
     // CLUSTERPWRCTLR has been written.
     void heedSoftware();
     void onResetInput(kq::Signal::State level);
     void onCoreSwitched(bool isOn);
-    void serialize(cp::SerializationInterface &serializer);
+    void serialize(cp::SerializationInterface &serializer) override;
 
 private:
     enum PowerMode : std::uint32_t { Off = 0, On = 8 };

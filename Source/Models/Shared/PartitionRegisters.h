@@ -7,6 +7,7 @@
 #include "Framework/SerializationInterface.h"
 #include "Framework/Signal.h"
 #include "Framework/TraceSource.h"
+#include "Models/ClusterUnit.h"
 
 #include <array>
 #include <map>
@@ -23,7 +24,7 @@ class ComponentTrace;
 
 // Where software finds the partitioning of the level 3 cache (MPAM): 64 KB of registers on the cluster's way to its bus, with a
 // bank for each security state. Capacities and bandwidths are only kept.
-class PartitionRegisters final : private qx::FrameObserver {
+class PartitionRegisters final : public ClusterUnit, private qx::FrameObserver {
 public:
     // The parameters are the cluster's.
     PartitionRegisters(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &cluster, cache::Cache *level3);
@@ -35,8 +36,8 @@ public:
     std::array<kq::Signal, 2> errorInterrupts; // "mpam_err_irq_s", "mpam_err_irq_ns"
 
     void publishTraceSources(kq::ComponentTrace &registry);
-    void reset();
-    void serialize(cp::SerializationInterface &serializer);
+    void reset() override;
+    void serialize(cp::SerializationInterface &serializer) override;
 
     // What the table of registers asks for
     enum Feature : std::uint32_t {

@@ -3,6 +3,7 @@
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
 #include "Framework/Signal.h"
+#include "Models/ClusterUnit.h"
 
 #include <array>
 #include <cstdint>
@@ -17,19 +18,19 @@ class UnitTraces;
 // A bus of its own beside the cluster's, for some ranges of addresses. The first generation of the shared unit has one range,
 // for Device memory alone: parameters say where it is, or inputs, which a reset looks at. The second has four, the first of
 // them in registers, and an input that lets the ranges be what isn't for peripherals.
-class PeripheralPort {
+class PeripheralPort final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxRanges = 4;
 
     // The registers and traces are those of a unit of the second generation, else null.
     PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, ProductRegisters *registers, UnitTraces *traces);
 
-    void reset();
+    void reset() override;
     // The cluster comes out of its reset.
     void takeInputs();
     // Software may have changed the first range.
     void rangesChanged() { control.allBusMapChanging(); }
-    void serialize(cp::SerializationInterface &serializer);
+    void serialize(cp::SerializationInterface &serializer) override;
 
     kq::Port &clusterSide() { return mapper.findPort("qxbus_s"); }
     kq::Port &busSide() { return mapper.findPort("qxbus_m", bus); }
