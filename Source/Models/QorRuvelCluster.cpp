@@ -637,11 +637,11 @@ void QorRuvelCluster::createUtilityBus()
         kq::connectPorts(powerUnitReset, unit->findPort("reset_in"));
     kq::connectPorts(units[0]->findPort("devpactive"), power->port);
     kq::connectPorts(units[0]->findPort("powerdown"), level2Reset);
-    const auto powerOnReset = std::ranges::find(coreInputs, CoreSignal::PowerOnReset, [](const auto &row) { return row.signal; }) - coreInputs;
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
         kq::Component &unit = *units[1 + core];
         kq::connectPorts(unit.findPort("devpactive"), powerChannels[core]);
-        kq::connectPorts(unit.findPort("powerdown"), inputs[powerOnReset][core]);
+        kq::connectPorts(unit.findPort("powerdown"), powerDowns[core]);
+        powerDowns[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onPowerDown>(this, core);
     }
 }
 
@@ -708,6 +708,7 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     flushUnit->serialize(*serializer);
     serializer->field("idle_cores", &idleCores);
     serializer->field("cores_in_reset", &coresInReset);
+    cp::arrayField(*serializer, "power_on_resets", powerOnResets);
     for (const auto &unit : units)
         unit->serialize(*serializer);
 }
@@ -920,8 +921,10 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
     const std::uint32_t core = inputAndCore % ClusterConfiguration::maxCores;
     const CoreSignal signal = coreInputs[inputAndCore / ClusterConfiguration::maxCores].signal;
     const bool level = state == kq::Signal::Set;
-    if (signal == CoreSignal::Reset || signal == CoreSignal::PowerOnReset)
-        holdCaches(core, signal == CoreSignal::Reset ? 1 : 2, level);
+    if (signal == CoreSignal::PowerOnReset)
+        return holdInPowerOnReset(core, Platform, level);
+    if (signal == CoreSignal::Reset)
+        holdCaches(core, 1, level);
     if (pravo32Ports && signal == CoreSignal::Reset)
         pravo32Ports->coreResetChanged(level);
     if (realTimePorts && signal == CoreSignal::Reset)
@@ -937,6 +940,15 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
         interface->setBypass(signal, level);
     else if ((!interface && !interruptController) || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which they drive
         driveSignal(core, signal, level);
+}
+
+// A core starts when the last one lets it go.
+void QorRuvelCluster::holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld)
+{
+    std::uint8_t &sources = powerOnResets[core];
+    sources = isHeld ? sources | source : sources & ~source;
+    holdCaches(core, 2, sources != 0);
+    driveSignal(core, CoreSignal::PowerOnReset, sources != 0);
 }
 
 void QorRuvelCluster::holdCaches(std::uint32_t core, std::uint8_t pin, bool isHeld)

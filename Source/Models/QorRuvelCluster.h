@@ -120,6 +120,9 @@ private:
     void onInput(std::uint32_t inputAndCore, kq::Signal::State level);
     void modelCaches(bool data, bool instructions) override;
     void listCache(cache::Cache &cache);
+    enum ResetSource : std::uint8_t { Platform = 1, PowerUnit = 2 };
+    void holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld);
+    void onPowerDown(std::uint32_t core, kq::Signal::State level) { holdInPowerOnReset(core, PowerUnit, level == kq::Signal::Set); }
     void holdCaches(std::uint32_t core, std::uint8_t pin, bool isHeld);
     void onResetInput(std::uint32_t inputAndCore, kq::Signal::State state);
     void onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level);
@@ -176,6 +179,8 @@ private:
     std::unique_ptr<CoreMasterPorts> coreMasters; // null unless cores have ports of their own
     std::unique_ptr<UnitTraces> unitTraces; // null for most products, as is what follows
     std::unique_ptr<UtilityBus> utilityBus;
+    CoreSignals powerDowns;                 // of the cores' power units
+    std::array<std::uint8_t, ClusterConfiguration::maxCores> powerOnResets{}; // who holds each core
     kq::Signal powerUnitReset;              // "cluster_nReset"
     PartitionRegisters *partitionRegisters = nullptr; // null unless the level 3 cache can be partitioned
     ClusterMonitor *monitor = nullptr; // the same

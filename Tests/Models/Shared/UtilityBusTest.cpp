@@ -99,6 +99,14 @@ TEST(UtilityBus, LetsASystemControllerSwitchCoresOn)
     EXPECT_EQ(controller.read32(core1 + status) & 15, on);
     EXPECT_TRUE(platform.isInReset(0));
     EXPECT_FALSE(platform.isInReset(1));
+
+    kq::Signal reset;
+    kq::connectPorts(reset, platform.cluster->findPort("cpuporeset", 0));
+    reset.drive(true);
+    controller.write32(core1 - 0x100000 + policy, on);
+    EXPECT_TRUE(platform.isInReset(0)) << "the platform still holds it";
+    reset.drive(false);
+    EXPECT_FALSE(platform.isInReset(0));
 }
 
 TEST(UtilityBus, KnowsThatACoreIsOnBehindAReset)
