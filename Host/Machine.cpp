@@ -244,11 +244,11 @@ Machine::Place Machine::memoryAt(std::uint64_t address)
     std::uint64_t limit = ramEnd - address;
     for (std::size_t index = 0; coupled && index < coupled->count(); ++index) {
         const TightlyCoupledMemories::Window &window = coupled->getWindow(index);
-        const std::uint64_t size = coupled->getSize(index), offset = address - window.base;
+        const std::uint64_t size = coupled->getSize(index), base = size ? window.base / size * size : 0, offset = address - base;
         if (window.isEnabled && offset < size)
             return {&coupled->contents(index), offset, size - offset};
-        if (window.isEnabled && size && window.base > address)
-            limit = std::min(limit, window.base - address);
+        if (window.isEnabled && size && base > address)
+            limit = std::min(limit, base - address);
     }
     return {&ramControl, address, limit};
 }

@@ -36,7 +36,8 @@ std::uint64_t MemoryPortsM::readMemoryControl(const Access &access) const
 {
     const std::uint32_t size = memories->getSize(access.index);
     const std::uint32_t sizeCode = size ? static_cast<std::uint32_t>(std::countr_zero(size)) - 9 : 0;
-    return sizeCode << 3 | accessModes[access.index] | memories->getWindow(access.index).isEnabled;
+    const TightlyCoupledMemories::Window &window = memories->getWindow(access.index);
+    return window.base | sizeCode << 3 | accessModes[access.index] | window.isEnabled;
 }
 
 void MemoryPortsM::writeMemoryControl(std::uint64_t value, const Access &access)

@@ -660,7 +660,7 @@ MProfileDescription mainline8_0(const kq::ParameterMap &parameters)
     core.settings.forcesVectorFaults = cpuid != pindroId;
     core.settings.hasAuxiliaryFaults = false;
     core.features.pushOrder = MProfileFeatures::AddressFirst;
-    core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock | EmptyMasksDoNothing | (core.features.hasSignalProcessing ? 0 : +UnknownMasksDoNothing), "");
+    core.unpredictable = chooseDecoding(StatusBitsMatter | SomeFixedBitsMatter | EmptyListsDoNothing | IgnoresItBlock | EmptyMasksDoNothing | (cpuid == pindroId ? +InvalidItIsUndefined : 0) | (core.features.hasSignalProcessing ? 0 : +UnknownMasksDoNothing), "");
     readWakeUpController(parameters, "WIC", core);
     return core;
 }
@@ -696,6 +696,7 @@ MProfileDescription mainline8_1(const kq::ParameterMap &parameters, std::uint32_
     core.settings.straightEntry = MProfileSettings::Never;
     core.settings.hidesUpwards = true;
     core.features.featureRegisters[4] = 0x00111040;
+    core.features.romTableId ^= static_cast<std::uint32_t>(parameters.getUint64("ECOREVNUM") << 8) & 0xF0000000;
     core.features.featureRegisters[7] = 1;
     core.features.hasDoublePrecision = core.features.floatingPointVersion;
     core.monitorCounters = core.debug.hasHalting ? 9 : 0;
@@ -729,7 +730,6 @@ MProfileDescription plovo(const kq::ParameterMap &parameters)
     const auto identify = [revisions](unsigned shift) { return 0xBBD22 | static_cast<std::uint32_t>(revisions >> shift & 15) << 28; };
     core.features.peripheralId = identify(12);
     core.features.unitIds = {identify(16), identify(8), identify(4)};
-    core.features.romTableId ^= static_cast<std::uint32_t>(revisions << 8) & 0xF0000000;
     return core;
 }
 
