@@ -329,6 +329,17 @@ TEST_F(LegacySoftwareTest, NamesCoresByABitForEach)
     EXPECT_EQ(read(distributor + targets + id), 0u) << "there are routes";
 }
 
+// Firmware chooses groups of private interrupts before it switches routing on.
+TEST_F(LegacySoftwareTest, FindsGroupsWithTheRedistributorsToo)
+{
+    constexpr std::uint64_t own = firstCore + privateFrame;
+    write(own + groups, 1 << 20);
+    write(own + enables, 1 << 20);
+    write(distributor + control, 0x37);
+    EXPECT_EQ(read(own + groups), 1u << 20);
+    EXPECT_EQ(read(own + enables), 0u) << "nothing else";
+}
+
 struct VeryOldSoftwareTest : LegacySoftwareTest {
     VeryOldSoftwareTest() : LegacySoftwareTest({{"legacy-sgi-enable-rao", "1"}}) {}
 };
