@@ -18,7 +18,7 @@ Distributor::Distributor(const Configuration &configuration, QXBusMaster &memory
     , destinations(configuration.sharedInterrupts + configuration.extendedSharedInterrupts)
     , control(resetControl())
     , identification(configuration.distributorId, 0x492, configuration.architecture())
-    , monitor(configuration.hasStatus)
+    , monitor("GICD", configuration.hasStatus)
     , frame(*this, registerRows(), &monitor)
 {
     if (configuration.hasOtherChips)
@@ -64,7 +64,8 @@ void Distributor::reset()
     });
     interrupts.reset(configuration.sharedKinds.reset);
     extendedInterrupts.reset(configuration.sharedKinds.reset);
-    monitor.status.reset();
+    tellOfReset();
+    monitor.resetStatus();
     for (const auto &redistributor : redistributors)
         redistributor->reset();
 }

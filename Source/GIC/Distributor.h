@@ -154,6 +154,7 @@ private:
     InterruptView viewOfShared(InterruptField, bool isNonSecure) const;
     void tellOfRouting(const qx::RegisterAccess &access, bool isRead, const std::string &reg) const;
     void tellOfUpdate(InterruptField field, std::uint32_t id) const;
+    void tellOfReset();
     void tellOfNoChange(InterruptField field, std::uint32_t firstId, std::uint32_t value);
     bool mayUseChips(const qx::RegisterAccess &access, bool isRead, const char *reg) const;
     bool mayRoute(std::uint32_t id, const qx::RegisterAccess &access, bool isRead);

@@ -235,8 +235,32 @@ void Distributor::tellOfUpdate(InterruptField field, std::uint32_t id) const
 {
     if (!monitor.isWanted(UnitEvent::RegisterUpdated))
         return;
-    const DistributorInterruptSet &set = id < firstExtendedPrivate ? interrupts : extendedInterrupts;
-    monitor.fire(UnitEvent::RegisterUpdated, set.read(field, id & ~31u, {}), std::string("GICD_") + nameOf(field) + std::to_string(id / 32));
+    const bool isExtended = id >= firstExtendedShared;
+    const std::uint32_t base = isExtended ? +firstExtendedShared : 0, perRegister = 32 / bitsOf(field), number = (id - base) / perRegister;
+    const DistributorInterruptSet &set = isExtended ? extendedInterrupts : interrupts;
+    monitor.fire(UnitEvent::RegisterUpdated, set.read(field, base + number * perRegister, {}), std::string("GICD_") + nameOf(field) + std::to_string(number) + (isExtended ? "E" : ""));
+}
+
+void Distributor::tellOfReset()
+{
+    using enum InterruptField;
+    if (monitor.isWanted(UnitEvent::RegisterUpdated)) {
+        monitor.fire(UnitEvent::RegisterUpdated, control, "GICD_CTLR");
+        const auto tell = [this](std::initializer_list<InterruptField> fields) {
+            const std::uint32_t perRegister = 32 / bitsOf(*fields.begin());
+            for (std::uint32_t id = firstShared; id < endOfShared; id += perRegister)
+                for (const InterruptField field : fields)
+                    tellOfUpdate(field, id);
+        };
+        tell({Group1, Enable, SetPending, SetActive, SecureGroup1});
+        tell({Kind, NonSecureAccess});
+        if (configuration.isLaterProduct)
+            tell({Classes});
+        tell({Priority, Targets});
+    }
+    if (monitor.isWanted(UnitEvent::WideRegisterUpdated))
+        for (std::uint32_t id = firstShared; interrupts.contains(id); ++id)
+            monitor.fire(UnitEvent::WideRegisterUpdated, readRoute(id, {.isDebugger = true}), "GICD_IROUTER" + std::to_string(id));
 }
 
 // Software changes what isn't there, or makes something pending that is so already.

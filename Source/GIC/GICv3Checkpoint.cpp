@@ -425,7 +425,7 @@ void CPUInterface::serialize(SerializationInterface &serializer)
     elementsField<std::uint64_t>(serializer, "delayed_interrupts", waitingInterrupts, [&](std::uint64_t &command) { serializer.field(nullptr, &command); });
     serializer.field("id_length", &idLength);
     serializer.field("virtual_id_length", &virtualIdLength);
-    status.serialize(serializer);
+    accesses.status.serialize(serializer);
     guest.serialize("guest", serializer);
     serializer.end_object("gic_cpu_interface");
 }
@@ -447,7 +447,7 @@ void VirtualCPUInterface::serialize(const char *name, SerializationInterface &se
     serializer.field("virq_out", &irq);
     serializer.field("vfiq_out", &fiq);
     serializer.field("signal_vcpumntirq", &maintenance);
-    status.serialize(serializer);
+    accesses.status.serialize(serializer);
     serializer.end_object(name);
 }
 

@@ -34,7 +34,8 @@ constexpr EventRange eventsOfBoth{UnitEvent{}, UnitEvent::SharedInputChanged}, u
     eventsOfLaterRedistributor{eventsOfRedistributor.second, UnitEvent::CommandInt}, eventsOfService{eventsOfLaterRedistributor.second, UnitEvent::CommandVSGI},
     eventsOfLaterService{eventsOfService.second, UnitEvent::RouterVMOVPSynchronization}, eventsOfRouter{eventsOfLaterService.second, UnitEvent::RouterVSGIInterruptForwarding},
     eventsOfLaterRouter{eventsOfRouter.second, UnitEvent::ConsolidatorInputChanged}, eventsOfConsolidator{eventsOfLaterRouter.second, UnitEvent::MessageOutOfRange},
-    eventsOfMessageFrame{eventsOfConsolidator.second, UnitEvent::Count};
+    eventsOfMessageFrame{eventsOfConsolidator.second, UnitEvent::Count},
+    lockEvents{UnitEvent::LockChanged, UnitEvent::SecureChipRegister}, longUpdates{UnitEvent::WideRegisterUpdated, UnitEvent::CommandComplete}; // within others
 
 }
 
@@ -139,7 +140,7 @@ void GICv3IRI::showToTools()
             owners.push_back({core->getMasterId(), affinityText(core->getAffinity())});
         return owners;
     });
-    kq::ComponentTrace &shared = addUnit("rd_tl", "GICv3Distributor", distributor.getMonitor(), {eventsOfBoth, eventsOfDistributor, onlyIf(configuration.hasOtherChips, eventsOfChips)});
+    kq::ComponentTrace &shared = addUnit("rd_tl", "GICv3Distributor", distributor.getMonitor(), {eventsOfBoth, longUpdates, eventsOfDistributor, onlyIf(configuration.hasOtherChips, eventsOfChips)});
     distributor.getMonitor().publish(shared, "GICv3_Distributor", [&cores](std::uint32_t requester) {
         const auto core = std::ranges::find(cores, requester, &Redistributor::getMasterId);
         return core == cores.end() ? 0 : (*core)->getAffinity();
@@ -150,13 +151,13 @@ void GICv3IRI::showToTools()
         std::string name = "rd_" + affinity;
         std::ranges::replace(name, '.', '_');
         UnitMonitor &monitor = core->getMonitor();
-        monitor.publish(addUnit(name, "GICv3Redistributor", monitor, {eventsOfBoth, eventsOfRedistributor, onlyIf(isLater, eventsOfLaterRedistributor)}), "GICv3_Redistributor");
+        monitor.publish(addUnit(name, "GICv3Redistributor", monitor, {eventsOfBoth, longUpdates, lockEvents, eventsOfRedistributor, onlyIf(isLater, eventsOfLaterRedistributor)}), "GICv3_Redistributor");
     }
     for (std::size_t i = 0; i < translationServices.size(); ++i) {
         const std::string name = "ITS" + std::to_string(i);
         view.addUnit("GITS Registers (" + name + ")", translationServices[i]->getRegisters());
         UnitMonitor &monitor = translationServices[i]->getMonitor();
-        monitor.publish(addUnit(name, "GICv3InterruptTranslationService", monitor, {updatesOfService, eventsOfService, onlyIf(isLater, eventsOfLaterService)}), "GICv3_ITS");
+        monitor.publish(addUnit(name, "GICv3InterruptTranslationService", monitor, {updatesOfService, lockEvents, eventsOfService, onlyIf(isLater, eventsOfLaterService)}), "GICv3_ITS");
     }
     addUnit("router", "GICv4Router", router, {eventsOfRouter, onlyIf(isLater, eventsOfLaterRouter)});
     for (std::size_t i = 0; i < consolidators.size(); ++i) {

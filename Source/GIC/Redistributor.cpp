@@ -28,7 +28,7 @@ Redistributor::Redistributor(Distributor &distributor, std::uint32_t affinity, s
     , waiting(*this, configuration.offersOneAtATime, monitor)
     , guests(*this, distributor.getMemory(), configuration)
     , identification(configuration.redistributorId, 0x493, configuration.architecture())
-    , monitor(configuration.hasStatus)
+    , monitor("GICR", configuration.hasStatus)
     , frame(*this, registerRows(), &monitor)
 {
     for (std::uint32_t id = firstPrivate; id < firstShared; ++id)
@@ -69,7 +69,7 @@ void Redistributor::reset()
     guests.reset();
     messages.reset();
     messages.setProperties(configuration.propertiesReset, QXBusMaster::usual);
-    monitor.status.reset();
+    monitor.resetStatus();
     control = 0;
     enabledByCPU = {};
     sleeps = wakeAsked = false;
@@ -80,6 +80,7 @@ void Redistributor::reset()
     if (configuration.startsAwake)
         sendSettings();
     updateWakeRequest();
+    tellOfReset();
 }
 
 // --- The link
@@ -149,6 +150,9 @@ void Redistributor::handleActivate(const Command &activate)
             interrupt.setSenders(interrupt.senders & ~(1u << (id >> senderShift)));
         else
             interrupt.isLatched = false;
+        tellOfUpdate(InterruptField::SetActive, plain);
+        if (!interrupt.isPending())
+            tellOfUpdate(InterruptField::SetPending, plain);
     } else if (id >= firstMessage) {
         messages.setPending(id, false); // they are never active
     } else {
@@ -369,6 +373,27 @@ void Redistributor::tellOfUpdate(InterruptField field, std::uint32_t id) const
     const std::uint32_t first = id & ~31u, number = isExtended ? (id - firstExtendedPrivate) / 32 + 1 : 0;
     const DistributorInterruptSet &set = isExtended ? extendedInterrupts : interrupts;
     monitor.fire(UnitEvent::RegisterUpdated, set.read(field, first, {}), std::string("GICR_") + nameOf(field) + std::to_string(number) + (isExtended ? "E" : ""));
+}
+
+// Tools know some registers by other names here. They hear of interrupts that are routed by affinity, then of all others.
+void Redistributor::tellOfReset() const
+{
+    if (!monitor.isWanted(UnitEvent::RegisterUpdated))
+        return;
+    using enum InterruptField;
+    monitor.fire(UnitEvent::RegisterUpdated, control, "GICR_CTLR");
+    monitor.fire(UnitEvent::RegisterUpdated, readWaker(), "GICR_WAKER");
+    const auto tell = [this](const std::string &name, InterruptField field, std::uint32_t firstId) {
+        for (const bool areRouted : {true, false})
+            monitor.fire(UnitEvent::RegisterUpdated, interrupts.read(field, firstId, {false, distributor.isRouted(true) == areRouted, distributor.isRouted(false) == areRouted}), "GICR_" + name);
+    };
+    for (const InterruptField field : {Group1, SecureGroup1, SetPending, Enable, SetActive})
+        tell(std::string(nameOf(field)) + '0', field, 0);
+    for (std::uint32_t word = 0; word < 8; ++word)
+        tell("IPRIORITYR" + std::to_string(word), Priority, 4 * word);
+    tell("NSACR0", NonSecureAccess, 0);
+    tell("ICFR0", Kind, 0);
+    tell("ICFR1", Kind, 16);
 }
 
 void Redistributor::setActivity(kq::Signal::State level)

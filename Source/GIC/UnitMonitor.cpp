@@ -2,15 +2,9 @@
 
 #include "Framework/ComponentTrace.h"
 
-#include <algorithm>
 #include <vector>
 
 namespace GICv3 {
-
-struct UnitMonitor::Row {
-    const char *name, *description;
-    std::vector<kq::TraceField> fields;
-};
 
 namespace {
 
@@ -98,14 +92,6 @@ const TraceField tableIndex = number("BASER_INDEX", 4, "Index of the BASER regis
                  storedId = number("ID", 4, "ID being used to store information."),
                  tableUser = text("NAME", "Command or register name that caused device to be used.");
 
-constexpr TraceField offset = number("OFFSET", 8, "Offset of address within the GICv3 module"), nonSecureAccess = boolean("NS", "Access is non-secure"),
-                     banked = boolean("BANKED", "Whether the access is to a banked register"),
-                     affinity3 = number("A3", 1, "Affinity level 3 (for banked registers)"), affinity2 = number("A2", 1, "Affinity level 2 (for banked registers)"),
-                     affinity1 = number("A1", 1, "Affinity level 1 (for banked registers)"), affinity0 = number("A0", 1, "Affinity level 0 (for banked registers)"),
-                     readName = text("REG_NAME", "Name of the register being read"), writtenName = text("REG_NAME", "Name of the register being written");
-constexpr TraceField written = number("VALUE", 8, "Value written");
-constexpr const char *newValue = "New value read back from the register; for write-only registers this will be equal to VALUE.";
-
 struct EventRow {
     const char *name, *description;
     std::vector<kq::TraceField> fields;
@@ -118,36 +104,6 @@ const EventRow eventRows[] = {
 
 }
 
-const std::array<UnitMonitor::Row, UnitMonitor::sourceCount> UnitMonitor::rows{{
-    {"Read", "Trace read from a GICv3 memory-mapped register.",
-     {offset, number("VALUE", 4, "Value returned"), nonSecureAccess, banked, affinity3, affinity2, affinity1, affinity0, readName}},
-    {"Write", "Trace write to a GICv3 memory-mapped register.",
-     {offset, number("VALUE", 4, "Value written"), number("UPDATED_VALUE", 4, newValue), nonSecureAccess, banked, affinity3, affinity2, affinity1, affinity0, writtenName}},
-    {"Read64", "Trace read from a GICv3 memory-mapped register.",
-     {offset, number("VALUE", 8, "Value returned"), nonSecureAccess, banked, affinity3, affinity2, affinity1, affinity0, readName}},
-    {"Write64", "Trace write to a GICv3 memory-mapped register.",
-     {offset, written, number("UPDATED_VALUE", 8, newValue), nonSecureAccess, banked, affinity3, affinity2, affinity1, affinity0, writtenName}},
-    {"WritePort", "Trace write to a GICv3 memory-mapped register acting as imp def port.",
-     {offset, number("FIRST_BYTE_IN_BURST", 1, "First byte written in the burst"), nonSecureAccess, writtenName}},
-    {"ReadWriteOnlyReg", "DISPLAY GICv3 write-only register %{REG_NAME} attempting to be read.", {offset, readName}},
-    {"WriteReadOnlyReg", "DISPLAY GICv3 read-only register %{REG_NAME} attempting to be written with value %{VALUE}.", {offset, written, writtenName}},
-    {"ReadReserved", "DISPLAY GICv3 reserved location attempting to be read.", {offset}},
-    {"WriteReserved", "DISPLAY GICv3 reserved location attempting to be written with value %{VALUE}.", {offset, written}},
-    // Tools look for these, but no register ignores accesses that way.
-    {"ReadIgnored", "DISPLAY GICv3 attempting to read location but ignored and RAZ.", {offset}},
-    {"WriteIgnored", "DISPLAY GICv3 location attempting to be written with value %{VALUE} but ignored.", {offset, written}},
-}};
-
-void UnitMonitor::publish(kq::ComponentTrace &registry, const std::string &prefix, AffinityOf askAffinity)
-{
-    affinityOf = std::move(askAffinity);
-    for (unsigned i = 0; i < sourceCount; ++i) {
-        const bool isWarning = i >= ReadWriteOnly;
-        sources[i] = new kq::EventSourceBase((isWarning ? "ArchMsg.Warning." : "") + prefix + ".MemoryMapped_" + rows[i].name, rows[i].description, rows[i].fields);
-        registry.addOwnedTraceSource(sources[i]);
-    }
-}
-
 void UnitMonitor::publishEvents(kq::ComponentTrace &registry, UnitEvent first, UnitEvent end)
 {
     for (auto event = static_cast<unsigned>(first); event < static_cast<unsigned>(end); ++event) {
@@ -157,75 +113,18 @@ void UnitMonitor::publishEvents(kq::ComponentTrace &registry, UnitEvent first, U
     }
 }
 
-bool UnitMonitor::comparesValues() const
-{
-    return (sources[Write] && (sources[Write]->isActive() || sources[Write64]->isActive())) || (next && next->comparesValues());
-}
-
 void UnitMonitor::onAccess(const qx::FrameEvent &event)
 {
-    status.onAccess(event);
+    AccessMonitor::onAccess(event);
     if (next)
         next->onAccess(event);
-    if (sources[Read])
-        traceAccess(event);
+    if (event.refusal == qx::FrameRefusal::NotOpen && event.isWrite && isWanted(UnitEvent::RegisterNotOpen))
+        fire(UnitEvent::RegisterNotOpen, event.value, event.reg->name());
 }
 
-void UnitMonitor::onPortWrite(std::uint32_t offset, std::uint8_t firstByte, bool isNonSecure, const char *reg) const
+bool UnitMonitor::comparesValues() const
 {
-    if (sources[WritePort])
-        sources[WritePort]->fire(offset, firstByte, isNonSecure, reg);
-}
-
-void UnitMonitor::traceAccess(const qx::FrameEvent &event)
-{
-    const bool isNonSecure = event.access.security == nonSecure;
-    const std::uint64_t place = event.offset & ~3u;
-    switch (event.refusal) {
-    case qx::FrameRefusal::NoRegister:
-        if (event.isWrite)
-            sources[WriteReserved]->fire(place, event.value);
-        else
-            sources[ReadReserved]->fire(place);
-        return;
-    case qx::FrameRefusal::WriteOnly:
-        if (sources[ReadWriteOnly]->isActive())
-            sources[ReadWriteOnly]->fire(place, event.reg->name());
-        return;
-    case qx::FrameRefusal::ReadOnly:
-        if (sources[WriteReadOnly]->isActive())
-            sources[WriteReadOnly]->fire(place, event.value, event.reg->name());
-        return;
-    case qx::FrameRefusal::NotOpen:
-        if (event.isWrite && isWanted(UnitEvent::RegisterNotOpen))
-            fire(UnitEvent::RegisterNotOpen, event.value, event.reg->name());
-        break;
-    default:
-        break;
-    }
-    // Who listens to words alone hears of both halves of longer accesses.
-    kq::EventSourceBase &wordSource = *sources[event.isWrite ? Write : Read], &longSource = *sources[event.isWrite ? Write64 : Read64];
-    const bool isLong = event.bytes == 8 && longSource.isActive();
-    kq::EventSourceBase &source = isLong ? longSource : wordSource;
-    if (!source.isActive())
-        return;
-    const bool isBanked = event.reg->isBanked && affinityOf;
-    const std::uint32_t affinity = isBanked ? affinityOf(event.access.requester) : 0;
-    const auto level = [affinity](unsigned number) { return affinity >> 8 * number & 0xFF; };
-    const std::string name = event.reg->name();
-    const auto fire = [&](std::uint64_t where, std::uint64_t value, std::uint64_t after, const std::string &reg) {
-        if (event.isWrite)
-            source.fire(where, value, event.reg->canRead ? after : value, isNonSecure, isBanked, level(3), level(2), level(1), level(0), reg);
-        else
-            source.fire(where, value, isNonSecure, isBanked, level(3), level(2), level(1), level(0), reg);
-    };
-    if (isLong || event.reg->bytes < 8)
-        return fire(place, event.value, event.after, name);
-    const auto wordOf = [](std::uint64_t value, bool isUpper) { return isUpper ? value >> 32 : value & 0xFFFFFFFF; };
-    for (std::uint64_t where = place; where < place + std::max(event.bytes, 4u); where += 4) {
-        const bool isUpper = where & 4;
-        fire(where, event.bytes == 8 ? wordOf(event.value, isUpper) : event.value, wordOf(event.after, isUpper), name + (isUpper ? " (hi)" : " (lo)"));
-    }
+    return AccessMonitor::comparesValues() || (next && next->comparesValues());
 }
 
 }

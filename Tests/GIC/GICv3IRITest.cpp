@@ -4,6 +4,7 @@
 #include "Debug/Oski.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/EventSource.h"
+#include "Framework/TraceListener.h"
 
 #include <algorithm>
 
@@ -302,6 +303,33 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
     cores[0].enableGroups();
     for (std::size_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
+}
+
+TEST_F(GICv3IRITest, TraceToolsLearnTheValuesAfterAReset)
+{
+    constexpr unsigned id = 80;
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::map<std::string, std::vector<std::uint64_t>> updates;
+    std::vector<std::unique_ptr<kq::TraceListener>> listeners;
+    for (const char *const unit : {"gic.rd_tl", "gic.rd_0_0_0_0"})
+        for (const char *const source : {"GICv3_RegUpdated32", "GICv3_RegUpdated64"})
+            listeners.push_back(std::make_unique<kq::TraceListener>(
+                *dynamic_cast<kq::ComponentTrace &>(*interfaces.at(unit)->ObtainInterface("kq.ComponentTrace", 0, nullptr)).FindTraceSource(source),
+                [&](const kq::TraceEvent &event) { updates[event.text("REG_NAME")].push_back(event.number("VALUE")); }));
+    read(distributor + 0xFF00, true);
+    EXPECT_EQ(updates["GICD_STATUSR_ns"], std::vector<std::uint64_t>{1});
+    updates.clear();
+    write(distributor + priorities + id, 0xA0);
+    kq::Signal reset;
+    kq::connectPorts(reset, gic->findPort("reset"));
+    reset.drive(true);
+    const std::pair<const char *, std::vector<std::uint64_t>> expected[] = {
+        {"GICD_CTLR", {0}}, {"GICD_IGROUPR2", {0}}, {"GICD_IPRIORITYR20", {0}}, {"GICD_IROUTER80", {0}}, {"GICD_STATUSR", {0}}, {"GICD_STATUSR_ns", {0}},
+        {"GICR_CTLR", {0}}, {"GICR_WAKER", {6}}, {"GICR_ICFR0", {0, 0xAAAAAAAA}},
+    };
+    for (const auto &[name, values] : expected)
+        EXPECT_EQ(updates[name], values) << name;
 }
 
 // Without routing by affinity, software names cores by a bit for each and finds its private interrupts in the distributor.

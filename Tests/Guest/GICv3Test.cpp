@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 namespace {
 
 constexpr SysRegEncoding
@@ -215,6 +217,36 @@ TEST(GICv3, MissingBarriersShow)
             const bool isActive = !isLate || hasBarrier;
             EXPECT_EQ(::outcomeOf(program, {{"GICDISABLE", "0"}, {"has_delayed_sysreg", isLate ? "1" : "0"}}), std::to_string(2 + isActive)) << isLate << hasBarrier;
         }
+}
+
+TEST(GICv3, TraceToolsHearWhichRegistersAnInterruptChanges)
+{
+    constexpr unsigned id = 5;
+    InterruptedProgram program;
+    program.isb();
+    program.writeOwn(privateFrame + pending, 1 << id);
+    program.mrs(6, iccIar1);
+    program.msr(iccEoir1, 6);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}});
+    program.loadInto(machine);
+    std::map<std::string, std::vector<std::uint64_t>> updates;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("GICv3_RegUpdated32"),
+                                       [&](const host::TraceEvent &event) { updates[event.text("REG_NAME")].push_back(event.number("VALUE")); });
+    machine.run(10000);
+    const std::pair<const char *, std::vector<std::uint64_t>> expected[] = {
+        {"GICC_AHPPIR", {id, 1023}}, {"ICC_HPPIR1_EL1", {id, 1023}}, {"GICC_RPR", {0, 0xFF}}, {"ICC_AP1R0_EL1_NS", {1, 0}}, {"ICC_AP1R0_EL1_S", {}},
+    };
+    for (const auto &[name, values] : expected)
+        EXPECT_EQ(updates[name], values) << name;
+    updates.clear();
+    kq::Signal reset;
+    kq::connectPorts(reset, machine.getModel().findPort("cpuporeset", 0));
+    reset.drive(true);
+    reset.drive(false);
+    machine.run(100);
+    EXPECT_EQ(updates["ICC_CTLR_EL1"].size(), 1u);
+    EXPECT_EQ(updates["GICH_HCR"], std::vector<std::uint64_t>{0});
 }
 
 // Core 0 routes a shared interrupt to core 1, which answers with one that software generates.

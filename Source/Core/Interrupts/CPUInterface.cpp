@@ -68,13 +68,23 @@ CPUInterface::CPUInterface(const kq::ParameterMap &parameters, CoreStateRuvel &c
     , lowestBinaryPoint(lowestFittingBinaryPoint(parameters, priorityBits))
     , implementedPriority(static_cast<std::uint8_t>(0xFF << (8 - priorityBits)))
     , active(lowestBinaryPoint + 1)
-    , status(!isVersion2 && parameters.getBool("STATUSR-implemented"), true)
-    , registers(*this, registerRows(), &status)
+    , accesses("GICC", StatusRecorder(!isVersion2 && parameters.getBool("STATUSR-implemented"), true))
+    , registers(*this, registerRows(), &accesses)
 {
     redistributor.sendTowardsCPU.addBehaviour<&CPUInterface::receive>(this);
     redistributor.portConnectionChanged.addBehaviour<&CPUInterface::introduce>(this);
+    for (AccessMonitor *const monitor : {&accesses, &guest.accesses})
+        monitor->registerChanged = [this](std::uint32_t value, const std::string &name) { tellOfUpdate({name, value}); };
     core.interruptInterface = this;
     reset(true);
+}
+
+void CPUInterface::publishTraceSources(kq::ComponentTrace &registry)
+{
+    traces.publish(registry);
+    accesses.publish(registry, "GICv3_CPUInterface.GICC");
+    guest.hypervisorAccesses.publish(registry, "GICv3_CPUInterface.GICH");
+    guest.accesses.publish(registry, "GICv3_CPUInterface.GICV");
 }
 
 void CPUInterface::reset(bool isPowerOn)
@@ -113,9 +123,12 @@ void CPUInterface::reset(bool isPowerOn)
     expectedAcknowledgements = 0;
     redistributorHasRange = false;
     traces.forget();
-    status.reset();
+    accesses.resetStatus();
     guest.reset();
     update();
+    if (traces.hears(InterfaceEvent::RegisterUpdated) || traces.hears(InterfaceEvent::LongRegisterUpdated))
+        for (const RegisterValue &value : registerValues(true))
+            tellOfUpdate(value);
 }
 
 // --- The link
@@ -130,6 +143,7 @@ void CPUInterface::introduce()
 void CPUInterface::receive(std::uint8_t length, const std::uint8_t *bytes)
 {
     using enum InterfaceEvent;
+    const UpdateWatch watch(*this);
     const auto command = Command::receive(true, length, bytes);
     if (!command) {
         const unsigned kind = length ? bytes[0] & 15 : 0;
@@ -339,6 +353,7 @@ void CPUInterface::causeEffects(unsigned effects)
 
 void CPUInterface::applyEffects()
 {
+    const UpdateWatch watch(*this);
     const unsigned effects = std::exchange(waitingEffects, 0);
     if (written) {
         exchangeWritten();

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "Core/CoreUnit.h"
+#include "Core/Interrupts/AccessMonitor.h"
 #include "Core/Interrupts/ActivePriorities.h"
 #include "Core/Interrupts/CPUInterfaceAccessControls.h"
 #include "Core/Interrupts/Comms.h"
 #include "Core/Interrupts/InterfaceTraces.h"
-#include "Core/Interrupts/StatusRecorder.h"
 #include "Core/Interrupts/VirtualCPUInterface.h"
 #include "Framework/Signal.h"
 
@@ -14,6 +14,8 @@
 #include <deque>
 #include <functional>
 #include <optional>
+#include <string>
+#include <utility>
 #include <vector>
 
 class CoreStateRuvel;
@@ -69,7 +71,7 @@ public:
             applyEffects();
     }
     void defineRegisters(const RegisterUnits &units) override;
-    void publishTraceSources(kq::ComponentTrace &registry) override { traces.publish(registry); }
+    void publishTraceSources(kq::ComponentTrace &registry) override;
     void serialize(cp::SerializationInterface &serializer) override;
     // The core's exception level or security state is another one, or where it takes interrupts.
     void coreChanged() { update(); }
@@ -182,6 +184,24 @@ public:
     // Of an interrupt that a guest has handled.
     void deactivateForGuest(std::uint32_t id) { deactivate(id, deactivationRights(true), {isNonSecureBank()}); }
     InterfaceTraces traces;
+    struct RegisterValue {
+        std::string name;
+        std::uint64_t value;
+        bool isLong = false;
+    };
+    // Trace tools hear of the registers that have another value when it is gone. One within another does nothing.
+    class UpdateWatch {
+    public:
+        explicit UpdateWatch(CPUInterface &interface);
+        ~UpdateWatch();
+        UpdateWatch(const UpdateWatch &) = delete;
+        UpdateWatch &operator=(const UpdateWatch &) = delete;
+
+    private:
+        CPUInterface &interface;
+        const bool watches;
+        std::vector<RegisterValue> before;
+    };
     // Drives an input of the core if the line has changed.
     void drive(CoreSignal signal, bool &line, bool level);
     // What a register write has changed there, for the core or for the redistributor
@@ -226,6 +246,9 @@ private:
     static std::span<const qx::FrameRow<CPUInterface>> registerRows();
 
     void introduce();
+    // For trace tools; after a reset, they know banked registers by their usual names.
+    std::vector<RegisterValue> registerValues(bool isAfterReset);
+    void tellOfUpdate(const RegisterValue &value) const;
     void tellOfLegacy(Bypass &bypass, bool level, bool isFiq);
     void receive(std::uint8_t length, const std::uint8_t *bytes);
     void offer(const Command &set);
@@ -323,8 +346,9 @@ private:
     unsigned waitingEffects = 0;
     std::vector<std::uint64_t> waitingInterrupts; // commands that send them
 
-    StatusRecorder status;
+    AccessMonitor accesses;
     qx::RegisterFrame<CPUInterface> registers;
+    bool isWatched = false;
 
     // --- Of the link
     bool distributorHasNoSecurity = false, redistributorHasRange = false;

@@ -53,8 +53,8 @@ std::span<const qx::FrameRow<CPUInterface>> CPUInterface::registerRows()
         {0x0024, "GICC_AEOIR", nullptr, [](I &i, std::uint64_t id, const Access &access) { i.endFromPage(static_cast<std::uint32_t>(id), access, true); },
          {.merging = Zero, .isOpen = isAliasOpen}},
         {0x0028, "GICC_AHPPIR", [](I &i, const Access &) -> std::uint64_t { return i.viewOfPage(true); }, nullptr, {.isOpen = isAliasOpen}},
-        {0x002C, "GICC_STATUSR", [](I &i, const Access &access) -> std::uint64_t { return i.status.read(access); },
-         [](I &i, std::uint64_t ones, const Access &access) { i.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = version3}},
+        {0x002C, "GICC_STATUSR", [](I &i, const Access &access) -> std::uint64_t { return i.accesses.status.read(access); },
+         [](I &i, std::uint64_t ones, const Access &access) { i.accesses.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = version3}},
         {0x00D0, "GICC_APR#", [](I &i, const Access &access) -> std::uint64_t { return i.active.read(group(i, access), access.index, i.seesHalf(access)); },
          [](I &i, std::uint64_t value, const Access &access) { i.writePriorities(static_cast<std::uint32_t>(value), group(i, access), access.index, i.seesHalf(access), false); }, {.count = 4}},
         {0x00E0, "GICC_NSAPR#", [](I &i, const Access &access) -> std::uint64_t { return i.active.read(Group::NonSecureOne, access.index); },
@@ -78,6 +78,7 @@ bool CPUInterface::accessPage(Page page, PageAccess &pageAccess, const qx::Regis
             pageAccess.value = 0;
         return true;
     }
+    const UpdateWatch watch(*this);
     if (pageAccess.isWrite)
         contextChanged();
     const auto access = [&](auto &frame) {

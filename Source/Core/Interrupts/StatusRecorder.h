@@ -22,6 +22,7 @@ public:
     {
     }
 
+    bool exists() const { return isImplemented; }
     void reset() { errors = {}; }
     void serialize(cp::SerializationInterface &serializer);
     void onAccess(const qx::FrameEvent &event) override;

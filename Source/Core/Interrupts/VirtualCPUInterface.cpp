@@ -51,9 +51,10 @@ VirtualCPUInterface::VirtualCPUInterface(const kq::ParameterMap &parameters, Cor
     , countsSGIs(!parameters.getBool("supports_vsgi_injection"))
     , hasFixedFiqEnable(parameters.getBool("VFIQEn-RAO"))
     , active(lowestBinaryPoint + 1)
-    , status(!physical.isVersion2 && parameters.getBool("STATUSR-implemented"))
-    , hypervisorPage(*this, hypervisorRows())
-    , page(*this, guestRows(), &status)
+    , hypervisorAccesses("GICH", StatusRecorder(false))
+    , accesses("GICV", StatusRecorder(!physical.isVersion2 && parameters.getBool("STATUSR-implemented")))
+    , hypervisorPage(*this, hypervisorRows(), &hypervisorAccesses)
+    , page(*this, guestRows(), &accesses)
 {
 }
 
@@ -64,7 +65,7 @@ void VirtualCPUInterface::reset()
     control &= countsNoSGIs;
     setGuestControl(0);
     active.reset();
-    status.reset();
+    accesses.resetStatus();
     update();
 }
 
@@ -230,12 +231,14 @@ void VirtualCPUInterface::writeICH_APR(std::uint32_t value, unsigned group, unsi
 {
     if (group == 0 && priorityGroup(group) != Group::Zero)
         return;
+    const CPUInterface::UpdateWatch watch(physical);
     active.write(value, priorityGroup(group), index);
     physical.causeEffects(CPUInterface::GuestSignals);
 }
 
 void VirtualCPUInterface::writeICH_LR(std::uint64_t value, unsigned index)
 {
+    const CPUInterface::UpdateWatch watch(physical);
     const std::uint64_t implementedId = longIds ? 0xFFFFFF : 0xFFFF, implementedPriority = 0xFF << (8 - priorityBits) & 0xFF;
     const std::uint64_t physicalId = physical.extendedRange ? 0x1FFF : 0x3FF;
     const std::uint64_t state = 0xFull << 60 | (physical.hasNonMaskable ? nonMaskableBit : 0);
@@ -545,8 +548,8 @@ std::span<const qx::FrameRow<VirtualCPUInterface>> VirtualCPUInterface::guestRow
         {0x0020, "GICV_AIAR", [](V &v, const Access &access) -> std::uint64_t { return v.acknowledgePage(true, !access.isDebugger); }, nullptr},
         {0x0024, "GICV_AEOIR", nullptr, [](V &v, std::uint64_t id, const Access &) { v.end(id & numbers, 2, true); }, {.merging = Zero}},
         {0x0028, "GICV_AHPPIR", [](V &v, const Access &) -> std::uint64_t { return v.pendingPage(true); }, nullptr},
-        {0x002C, "GICV_STATUSR", [](V &v, const Access &access) -> std::uint64_t { return v.status.read(access); },
-         [](V &v, std::uint64_t ones, const Access &access) { v.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = version3}},
+        {0x002C, "GICV_STATUSR", [](V &v, const Access &access) -> std::uint64_t { return v.accesses.status.read(access); },
+         [](V &v, std::uint64_t ones, const Access &access) { v.accesses.status.clear(static_cast<std::uint32_t>(ones), access); }, {.merging = Zero, .exists = version3}},
         {0x00D0, "GICV_APR#", [](V &v, const Access &access) -> std::uint64_t { return access.index ? 0 : v.readICH_APR(0, 0) | v.readICH_APR(1, 0); },
          [](V &v, std::uint64_t value, const Access &access) {
              if (access.index == 0)

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Bus/RegisterFrame.h"
+#include "Core/Interrupts/AccessMonitor.h"
 #include "Core/Interrupts/ActivePriorities.h"
-#include "Core/Interrupts/StatusRecorder.h"
 
 #include <array>
 #include <cstdint>
@@ -77,6 +77,7 @@ public:
     unsigned listRegisters() const { return listCount; }
     unsigned activePriorityRegisters() const { return active.registers(); }
     bool hasLongIds() const { return longIds; }
+    std::uint64_t readInjected() const { return injected; }
 
     // --- The redistributor's part: an interrupt that it has for the guest
     void receiveInterrupt(std::uint32_t id, bool isGroup1, std::uint8_t priority);
@@ -144,9 +145,9 @@ private:
     ActivePriorities active;
     bool irq = false, fiq = false, maintenance = false;
     std::uint32_t tracedReasons = 0; // for the maintenance interrupt
-    StatusRecorder status;
 
 public:
+    AccessMonitor hypervisorAccesses, accesses;
     qx::RegisterFrame<VirtualCPUInterface> hypervisorPage, page; // GICH, GICV
 };
 

@@ -49,6 +49,7 @@ public:
     // How the highest exception level comes out of power-on resets. Returns false where it must be AArch32, true where
     // it must be AArch64.
     bool setResetRegisterWidth(bool aarch64);
+    bool isConfiguredForAArch64() const { return resetWidthAArch64; }
     void writeRvbar(std::uint64_t value);
     // RMR: how the highest level comes out of the next warm reset, which software can ask for.
     std::uint32_t readRmr() const { return nextResetAArch64 | warmReset.isRequested << 1; }

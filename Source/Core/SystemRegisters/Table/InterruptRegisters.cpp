@@ -36,6 +36,7 @@ auto readFrom(Interface &interface, auto read)
 template <bool isSetting>
 void writeTo(Interface &interface, auto write)
 {
+    const Interface::UpdateWatch watch(interface);
     if constexpr (isSetting)
         interface.writeLate(write);
     else
@@ -81,11 +82,11 @@ std::shared_ptr<RuvelSystemRegister> settings(SystemRegisterAccessList access, c
         std::move(access), 32, units.state.interruptInterface,
         [](void *unit) -> std::uint64_t {
             auto &interface = *static_cast<Interface *>(unit);
-            return interface.readWritten([&] { return (owner(interface).*get)(); });
+            return readFrom<true>(interface, [&] { return (owner(interface).*get)(); });
         },
         [](void *unit, std::uint64_t value) {
             auto &interface = *static_cast<Interface *>(unit);
-            interface.writeLate([&] { (owner(interface).*set)(static_cast<std::uint32_t>(value)); });
+            writeTo<true>(interface, [&] { (owner(interface).*set)(static_cast<std::uint32_t>(value)); });
         });
 }
 
@@ -116,6 +117,7 @@ public:
 private:
     std::uint32_t acknowledge(bool takes)
     {
+        const Interface::UpdateWatch watch(interface);
         const bool isGuests = kind == Group0 ? interface.isVirtualGroup0Access() : interface.isVirtualGroup1Access();
         if constexpr (kind == NonMaskables)
             return isGuests ? interface.guest.readICV_NMIAR1(takes) : interface.readICC_NMIAR1(takes);
