@@ -77,17 +77,16 @@ TEST(Semihosting, HandlesAreTheGuestsOwn)
     ::close(ours);
 }
 
-TEST(Semihosting, TellsCLibrariesOfTheExtendedExit)
+TEST(Semihosting, TellsCLibrariesOfTheExtendedExitAndTheStreamForErrors)
 {
     SemihostingProgram program;
     program.open(":semihosting-features", 0, 20);
     program.callWith(SemihostingProgram::Read, 20, {SemihostingProgram::buffer, 5});
     program.mov(2, SemihostingProgram::buffer);
     program.load(21, 2);
-    program.mov(3, 0x01'42'46'48'53); // "SHFB", and the first feature
-    program.subtract(21, 21, 3);
+    program.word(0xD360FEB5); // lsr x21, x21, #32: behind "SHFB"
     program.add(21, 21, 19); // nothing is left unread
-    EXPECT_EQ(program.outcome(21), "0");
+    EXPECT_EQ(program.outcome(21), "3");
 }
 
 TEST(Semihosting, EveryCallEnds)

@@ -63,7 +63,7 @@ enum ExitReason : std::uint64_t { RunTimeError = 0x20023, ApplicationExit = 0x20
 enum Handle : std::uint64_t { StandardInput = 1, StandardOutput = 2, StandardError = 3, FirstFile = 4 };
 
 // The host's descriptor, or -1.
-int openHostFile(const std::string &path, int access, bool hasStandardError)
+int openHostFile(const std::string &path, int access)
 {
     if (path != featuresFile)
         return ::open(path.c_str(), access | O_CLOEXEC, 0600);
@@ -72,7 +72,7 @@ int openHostFile(const std::string &path, int access, bool hasStandardError)
         return -1;
     }
     enum : char { ExtendedExit = 1, SeparateStandardError = 2 };
-    const char contents[] = {'S', 'H', 'F', 'B', static_cast<char>(ExtendedExit | (hasStandardError ? SeparateStandardError : 0))};
+    const char contents[] = {'S', 'H', 'F', 'B', ExtendedExit | SeparateStandardError};
     const int file = ::memfd_create("semihosting-features", MFD_CLOEXEC);
     if (file >= 0 && ::pwrite(file, contents, sizeof contents, 0) != sizeof contents) {
         ::close(file);
@@ -344,7 +344,7 @@ std::uint64_t SemiHost::open()
     if (mode > 15)
         return failure;
     const std::string path = name == featuresFile ? name : resolveHostPath(name);
-    const int descriptor = openHostFile(path, access[mode / 2], config.useStandardError);
+    const int descriptor = openHostFile(path, access[mode / 2]);
     saveError(descriptor);
     if (descriptor < 0)
         return failure;
@@ -410,7 +410,7 @@ void SemiHost::serializeFiles(cp::SerializationInterface &serializer)
         serializer.end_object(nullptr);
         if (serializer.is_saving())
             continue;
-        file.descriptor = openHostFile(file.path, file.access & (O_ACCMODE | O_APPEND), config.useStandardError);
+        file.descriptor = openHostFile(file.path, file.access & (O_ACCMODE | O_APPEND));
         if (file.descriptor < 0)
             throw std::runtime_error("the program's file '" + file.path + "' can't be opened again");
         ::lseek(file.descriptor, position, SEEK_SET);
