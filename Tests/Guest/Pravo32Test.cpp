@@ -267,6 +267,28 @@ TEST(Pravo32, ChoosesWhatUnpredictableInstructionsComeTo)
         {"ldm r3!, {r3}", "QOR_Pravo-DabroUP", baseInList, false},
         {"msr cpsr_, r3", "QOR_Pravo-DabroMP", toNoField, true},
         {"msr cpsr_, r3", "QOR_Pravo-Bofra", toNoField, false},
+        {"cmp r0, r1 in its longer form", "QOR_Pravo-Bofra", 0x4508, true},
+    };
+    for (const auto &[name, model, word, exists] : cases)
+        EXPECT_EQ(Kernel::has(model, word), exists) << model << ": " << name;
+}
+
+// Before the multiprocessing extensions nobody can switch a swap off, and all hints do something.
+TEST(Pravo32, HasTheInstructionsOfItsTime)
+{
+    constexpr std::uint32_t swap = 0xE1012093, clrex = 0xF57FF01F, barrier = 0xF57FF05F, unallocatedHint = 0xF411F000;
+    constexpr struct {
+        const char *name, *model;
+        std::uint32_t word;
+        bool exists;
+    } cases[] = {
+        {"swp r2, r3, [r1]", "QOR_Qualdo", swap, true},
+        {"swp r2, r3, [r1]", "QOR_Pravo-Bluvo", swap, true},
+        {"swp r2, r3, [r1]", "QOR_Pravo-DabroMP", swap, false},
+        {"clrex", "QOR_Qualdo", clrex, true},
+        {"dmb", "QOR_Qualdo", barrier, false},
+        {"hint", "QOR_Pravo-Bluvo", unallocatedHint, false},
+        {"hint", "QOR_Pravo-DabroMP", unallocatedHint, true},
     };
     for (const auto &[name, model, word, exists] : cases)
         EXPECT_EQ(Kernel::has(model, word), exists) << model << ": " << name;

@@ -169,6 +169,7 @@ constexpr struct {
     {Bofra | dabros | lidvos, {A32, 0x0E1000D0, 0x000000D0, Case::InvalidValue, Case::Rt, any, Undefined}},      // LDRD and STRD from an odd register
     {refusing, {AArch32, 0, 0, Case::InvalidValue, any, any, Undefined}},
     {likeDabro | delsos, {AArch32, 0, 0, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
+    {refusing, {T32, 0xFFFFFF00, 0x00004500, Case::InvalidFields, any, any, AsDecoded}},                         // CMP
     {refusing, {AArch32, 0, 0, Case::InvalidFields, any, any, Undefined}},
     {strict, {A32, 0x0E1000D0, 0x000000D0, Case::FixedBits, any, any, Undefined}},
     {strict, {A32, 0x0FE000F0, 0x01A00090, Case::FixedBits, any, any, Undefined}},                               // LDREXD and STREXD

@@ -73,6 +73,7 @@ constexpr struct {
 
     // --- Fields
     {lurvos, {A32, 0x0E1000D0, 0x000000D0, Case::InvalidValue, Case::Rt, any, Undefined}},          // LDRD and STRD from an odd register
+    {Jarlo, {T32, 0xFFFFFF00, 0x00004500, Case::InvalidFields, any, any, AsDecoded}},               // CMP
     {Jarlo, {AArch32, 0, 0, Case::InvalidFields, any, any, Undefined}},
     {Jarlo, {AArch32, 0, 0, Case::InvalidValue, any, any, Undefined}},
     {Jarlo, {A32, 0, 0, Case::ConditionNotAlways, any, any, Undefined}},
