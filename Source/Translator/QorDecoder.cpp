@@ -17,7 +17,7 @@ bool QorDecoder::cameWithVersion7() const
 {
     const auto matches = [this](std::uint32_t mask, std::uint32_t value) { return (word & mask) == value; };
     if (bits(31, 28) == 15)
-        return matches(0x0FFFFF00, 0x057FF000) || matches(0x0D70F000, 0x0450F000); // barriers, PLI
+        return matches(0x0FF000C0, 0x05700040) || matches(0x0D70F000, 0x0450F000); // barriers, PLI
     return matches(0x0FB00000, 0x03000000)                                         // MOVW, MOVT
         || matches(0x0FE00070, 0x07C00010) || matches(0x0FA00070, 0x07A00050)      // BFC, BFI, SBFX, UBFX
         || matches(0x0FF000F0, 0x00600090) || matches(0x0FFF0FF0, 0x06FF0F30)      // MLS, RBIT

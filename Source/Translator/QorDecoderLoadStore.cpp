@@ -93,13 +93,13 @@ void QorDecoder::decodeSynchronization()
         queueStoreExclusive(size, field(15, 12), rt, rt2, 0, order == OrderedExclusive);
 }
 
-// Version 7 lets software choose whether there still is a swap; version 8 has none.
+// With the multiprocessing extensions software chooses whether there still is a swap; version 8 has none.
 void QorDecoder::decodeSwap()
 {
     const Reg rn = baseField(19, 16), rt = field(15, 12), rt2 = field(3, 0);
     if (features.architectureVersion >= 80 || bits(21, 20) != 0 || isPc(rn) || isPc(rt) || isPc(rt2))
         return replaceWithUndefined();
-    if (features.architectureVersion >= 70)
+    if (features.hasMultiprocessing)
         emitCheck<&Op::checkSwapAllowed>();
     checkFixedBits(0x00000F00, 0);
     checkDifferent(Unpredictable::Rn, rn, Unpredictable::Rt, rt);

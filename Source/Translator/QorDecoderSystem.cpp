@@ -86,8 +86,10 @@ void QorDecoder::decodeMemoryHintsAndBarriers()
     const bool hasRegister = bit(25), isHint = bits(21, 20) == 1;
     if (!isHint || (hasRegister && bit(4)))
         return replaceWithUndefined();
-    if (bit(24) || bit(22)) // others do nothing
-        decodePreload();
+    if (bit(24) || bit(22))
+        return decodePreload();
+    if (!features.hasMultiprocessing) // or it does nothing
+        replaceWithUndefined();
 }
 
 void QorDecoder::decodeReturnState()

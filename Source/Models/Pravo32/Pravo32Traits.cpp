@@ -133,6 +133,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     constexpr std::size_t isar0 = 7;
     features.divisionLevel = identification[isar0] >> 24 & 15;
     features.isBeforeVersion7 = bit == pravo32::Qualdo;
+    features.hasMultiprocessing = !(bit & (pravo32::Qualdo | pravo32::Bluvo | pravo32::Lambro));
     features.hasHalt = features.hasSevl = false;
     features.debug.isClassic = true;
     features.debug.isLockedAtReset = hasVirtualization();
