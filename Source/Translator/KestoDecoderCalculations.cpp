@@ -80,8 +80,12 @@ void KestoDecoder::decodeDataProcessingPlainImmediate()
     // ADDW and SUBW, which compute addresses relative to the PC too
     if (bits(21, 20) != (isUpper ? 2 : 0))
         return replaceWithUndefined();
-    checkOperands(rd, {}, {});
-    emit<&Op::dataProcessing>(isUpper ? DataOperation::Sub : DataOperation::Add, false, rd, baseField(19, 16), ShifterOperand::constant(immediate));
+    const Reg rn = baseField(19, 16);
+    if (rn == sp && rd == sp)
+        result.instructionClass = DecodeResult::Integer;
+    else
+        checkOperands(rd, {}, {});
+    emit<&Op::dataProcessing>(isUpper ? DataOperation::Sub : DataOperation::Add, false, rd, rn, ShifterOperand::constant(immediate));
 }
 
 void KestoDecoder::decodeSaturateAndBitfield()

@@ -368,6 +368,15 @@ TEST(MProfile, RunsCodeThatItHasJustWritten)
     EXPECT_EQ(program.run(), std::to_string(times * (times + 1) / 2));
 }
 
+TEST(MProfile, MovesTheStackPointerFar)
+{
+    MProfileProgram program;
+    program.code({0xF2AD, 0x4D14, 0xF20D, 0x4D1B, 0x4668, 0xF5A0, 0x3000}); // subw sp, sp, #1044; addw sp, sp, #1051; mov r0, sp; sub.w r0, r0, #131072
+    program.exit(0);
+    for (const char *const model : {"QOR_Pravo-Orvik", "QOR_Pravo-Ovrat", "QOR_Pravo-Pindro", "QOR_Lobrin"})
+        EXPECT_EQ(program.run(model), "4") << model;
+}
+
 // Words of the bit band set and read single bits of SRAM; the stack lies there for once.
 TEST(MProfile, ReachesBitsAsWords)
 {
