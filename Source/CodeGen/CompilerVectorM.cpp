@@ -109,7 +109,8 @@ constexpr BlockAccess blockAccesses[] = {
 constexpr Reg vectorOf(std::uint32_t number) { return {static_cast<RegisterId>(guest::d0 + number * 2)}; }
 // No core of the profile has this one.
 constexpr Reg scratch = vectorOf(15);
-constexpr Reg generalOf(std::uint32_t number) { return {static_cast<RegisterId>(guest::r0 + number)}; }
+// Vectors are calculated with zero in place of the PC.
+constexpr Reg generalOf(std::uint32_t number) { return {number == 15 ? guest::zero : static_cast<RegisterId>(guest::r0 + number)}; }
 
 constexpr std::uint32_t bits(std::uint32_t word, unsigned high, unsigned low) { return word >> low & ((2u << (high - low)) - 1); }
 

@@ -337,6 +337,13 @@ TEST(MProfileVectors, ReduceToGeneralRegisters)
     }
 }
 
+TEST(MProfileVectors, CompareWithZero)
+{
+    constexpr std::uint32_t equal = 0xFE210F4F, notEqual = 0xFE210FCF; // vcmp.i32 q0, zr
+    for (const auto &[instruction, chosen] : {std::pair(equal, 0x0F0Fu), {notEqual, 0xF0F0}})
+        EXPECT_EQ(execute({instruction}, {.n = {0, 1, 0, 2}}).chosen, chosen);
+}
+
 // Each of up to four instructions is for the bytes that a comparison has chosen, or for the others.
 TEST(MProfileVectors, ObeyBlocks)
 {
