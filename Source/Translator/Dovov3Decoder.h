@@ -144,6 +144,8 @@ protected:
     // as A32 has them.
     // False when the instruction isn't one of them, and nothing has been done.
     bool decodeExtension();
+    // VMOV, which needs no unit that calculates with the format
+    bool copiesFpRegister() const { return (word & 0xFFBF0ED0) == 0xEEB00A40; }
 
 private:
     static constexpr std::uint32_t bankedRegister = 1 << 5; // of a selector

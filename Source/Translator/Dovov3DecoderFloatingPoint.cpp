@@ -103,7 +103,7 @@ Reg Dovov3Decoder::fpRegister(RuvelFpFormat format, unsigned extension, unsigned
 void Dovov3Decoder::decodeFloatingPointDataProcessing()
 {
     const auto format = static_cast<RuvelFpFormat>(bits(9, 8));
-    if (!hasFormat(format))
+    if (!hasFormat(format) && !(features.mProfile.vectorLevel && copiesFpRegister()))
         return replaceWithUndefined();
     if (format == RuvelFpFormat::Half)
         checkNotInItBlock();

@@ -41,8 +41,10 @@ private:
     // --- Version 8.1 of the M profile
     bool isSecureM() const { return features.hasSecurityExtension && !state.nonSecure; }
     bool decodeOvalin(); // false for what isn't only there
-    // With vectors but without a floating-point unit its registers can be moved, loaded and stored.
+    // With vectors but without a floating-point unit its registers can be copied, moved, loaded and stored.
     bool lacksCalculation() const;
+    // The coprocessor is 10 or 11, or 9 for half precision.
+    bool namesFloatingPoint() const { return bits(11, 9) == 5 || (features.hasFp16 && bits(11, 8) == 9); }
     bool hasGroup(const OvalinInstruction &instruction) const;
     OvalinChoice checkOvalin(const OvalinInstruction &instruction) const;
     bool decodeSignature();

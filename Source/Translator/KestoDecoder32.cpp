@@ -4,7 +4,7 @@
 
 void KestoDecoder::decode32()
 {
-    constexpr std::uint32_t coprocessorBits = 3 << 26, floatingPoint = 5; // coprocessors 10 and 11
+    constexpr std::uint32_t coprocessorBits = 3 << 26;
     if (features.isV8MProfile() && decodeVersion8M())
         return;
     if (features.mProfile.hasVersion8_1 && decodeOvalin())
@@ -13,7 +13,7 @@ void KestoDecoder::decode32()
         return replaceWithUndefined();
     if (lacksCalculation())
         return replaceWithUndefined();
-    if (isMProfile() && (word & coprocessorBits) == coprocessorBits && !(features.hasFloatingPoint() && bits(11, 9) == floatingPoint))
+    if (isMProfile() && (word & coprocessorBits) == coprocessorBits && !(features.hasFloatingPoint() && namesFloatingPoint()))
         return emit<&Op::absentCoprocessor>();
     switch (bits(28, 27)) {
     case 0b01:

@@ -18,8 +18,9 @@ constexpr std::uint32_t flagsAndSaturation = 2, predicates = 12, chosenBytes = 1
 
 bool KestoDecoder::lacksCalculation() const
 {
-    constexpr std::uint32_t calculationMask = 0xEF000E10, calculation = 0xEE000A00;
-    return features.mProfile.vectorLevel && !features.mProfile.floatingPointVersion && (word & calculationMask) == calculation;
+    constexpr std::uint32_t calculationMask = 0xEF000010, calculation = 0xEE000000;
+    return features.mProfile.vectorLevel && !features.mProfile.floatingPointVersion && (word & calculationMask) == calculation && namesFloatingPoint()
+           && !copiesFpRegister();
 }
 
 bool KestoDecoder::hasGroup(const OvalinInstruction &instruction) const

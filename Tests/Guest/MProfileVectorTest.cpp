@@ -584,7 +584,7 @@ TEST(MProfileVectors, MoveTheStackPointerWithoutAContext)
 // Whatever isn't there is undefined, but only who may use the unit is told that.
 TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
 {
-    constexpr std::uint32_t add = 0xEF004842, addFloat = 0xEF004D42, addScalar = 0xEE300A00, loop = 0xF042E001;
+    constexpr std::uint32_t add = 0xEF004842, addFloat = 0xEF004D42, addScalar = 0xEE300A00, addHalf = 0xEE300900, copyScalar = 0xEEB00A60, copyDouble = 0xEEB00B41, loop = 0xF042E001;
     const struct {
         host::Settings settings;
         std::uint32_t instruction, coprocessors;
@@ -597,6 +597,10 @@ TEST(MProfileVectors, AreUndefinedWithoutTheirExtension)
         {{{"MVE", "0"}}, add, 15, "1"},
         {{{"FPU", "0"}}, add, 15, "7"},
         {{{"FPU", "0"}}, addScalar, 15, "1"},
+        {{{"FPU", "0"}}, copyScalar, 15, "7"},
+        {{{"FPU", "0"}}, copyDouble, 15, "7"},
+        {{}, addHalf, 15, "7"},
+        {{{"FPU", "0"}}, addHalf, 15, "1"},
         {{}, addScalar, 15, "7"},
         {{}, loop, 0, "7"},
         {{{"ID_ISAR0.CmpBranch", "1"}}, loop, 0, "1"},
