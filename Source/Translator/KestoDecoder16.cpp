@@ -102,8 +102,7 @@ void KestoDecoder::decodeHighRegisters16()
 
 void KestoDecoder::decodeBranchExchange16()
 {
-    constexpr std::uint32_t toState = 4; // in the lowest bits
-    if (features.hasMProfileSecurity() && bits(2, 0) == toState)
+    if (features.isV8MProfile() && bit(2))
         return decodeBranchToState16();
     const bool link = bit(7);
     const Reg rm = field(6, 3);

@@ -20,6 +20,7 @@ constexpr Encoding ofVersion6[] = {
 // What the baseline of version 8 has besides.
 constexpr Encoding ofBaseline[] = {
     {0xF800D000, 0xF0009000},                           // B
+    {0xFFFFFFF0, 0xF3BF8F20},                           // CLREX
     {0xFB708000, 0xF2400000},                           // MOVW and MOVT
     {0xFFD0F0F0, 0xFB90F0F0},                           // SDIV and UDIV
     {0xFFF00000, 0xE8400000}, {0xFFF00F00, 0xE8500F00}, // STREX and LDREX
@@ -108,10 +109,11 @@ bool KestoDecoder::decodeVersion8M()
 // BXNS and BLXNS
 void KestoDecoder::decodeBranchToState16()
 {
-    if (state.nonSecure)
+    if (!features.hasSecurityExtension || state.nonSecure)
         return replaceWithUndefined();
     setBranchClass();
     endBlock();
+    checkFixedBits(3, 0);
     lastInItBlock();
     emit<&Op::branchToState>(bit(7), field(6, 3));
 }

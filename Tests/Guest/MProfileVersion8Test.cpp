@@ -205,7 +205,9 @@ TEST(MProfileVersion8, DecodesTheBaseline)
         {"ldrex r0, [r4]; strex r3, r1, [r4]; ldr r0, [r4]", {0xE854, 0x0F00, 0xE844, 0x1300, 0x6820, 0x18C0}, "100"},
         {"ldaexb r0, [r4]; stlexb r3, r1, [r4]", {0xE8D4, 0x0FCF, 0xE8C4, 0x1FC3, 0x6820, 0x18C0}, "100"},
         {"stl r1, [r4]; lda r0, [r4]", {0xE8C4, 0x1FAF, 0xE8D4, 0x0FAF}, "100"},
+        {"ldrex r0, [r4]; clrex; strex r0, r1, [r4]", {0xE854, 0x0F00, 0xF3BF, 0x8F2F, 0xE844, 0x1000}, "1"},
         {"add.w r0, r1, r2", {0xEB01, 0x0002}, "fault"},
+        {"bxns r1", {0x470C}, "fault"},
         {"it eq", {0xBF08}, "fault"},
         {"tbb [r1, r2]", {0xE8D1, 0xF002}, "fault"},
     };
