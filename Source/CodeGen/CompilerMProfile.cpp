@@ -18,8 +18,8 @@ static void QUORIN_HOST_CALL branchToGuardedCode(CoreStateTran *core, std::uint3
 void Compiler::branchToRegisterM()
 {
     constexpr std::int32_t firstReturnCode = -0x10000000;
-    constexpr std::uint32_t branchMask = 0xFF00, branch = 0x4700, registerMask = 0x78, linkRegister = 14 << 3;
-    const bool isReturn = (currentOpcode & registerMask) == linkRegister;
+    constexpr std::uint32_t branchMask = 0xFF00, branch = 0x4700, returnMask = 0xF8, returnWord = 14 << 3;
+    const bool isReturn = (currentOpcode & returnMask) == returnWord;
     if (state.features.mProfile.signsReturnAddresses && currentSize == 2 && (currentOpcode & branchMask) == branch && !isReturn) {
         CGLabel isGuarded;
         code.cmp(variable(&static_cast<CoreStateM &>(state).guardsCode), 0);
@@ -187,7 +187,8 @@ void Compiler::branchToState(bool link, Reg target)
 {
     endItBlock();
     load(r12d, target);
-    raise(code, hostRoutine<&CoreStateTran::branchToState>, r12d, link ? static_cast<std::uint32_t>(nextPc()) | 1 : 0u);
+    const bool isReturn = !link && target.id == guest::r14;
+    raise(code, hostRoutine<&CoreStateTran::branchToState>, r12d, link ? static_cast<std::uint32_t>(nextPc()) | 1 : 0u, isReturn);
 }
 
 void Compiler::testTarget(Reg rd, Reg rn, std::uint32_t options)

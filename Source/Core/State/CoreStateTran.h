@@ -127,7 +127,7 @@ public:
     virtual void secureGateway() {}
     virtual void raiseInvalidEntry() {}
     // BXNS and BLXNS: to the Non-secure state when bit 0 of the target is clear. Only a call has a return address.
-    virtual void branchToState(std::uint32_t, std::uint32_t) {}
+    virtual void branchToState(std::uint32_t, std::uint32_t, bool) {}
     // What may be done with data at an address; the options are bits 7 and 6 of TT.
     virtual std::uint32_t testTarget(std::uint32_t, std::uint32_t) { return 0; }
 

@@ -271,7 +271,7 @@ public:
     std::uint32_t straightEnd = 0;
     // A load is about to put the stack pointer below its limit: whether that is a fault.
     std::uint32_t isLoadLimited(std::uint32_t word);
-    void branchToState(std::uint32_t target, std::uint32_t returnAddress) override;
+    void branchToState(std::uint32_t target, std::uint32_t returnAddress, bool isReturn) override;
     std::uint32_t testTarget(std::uint32_t address, std::uint32_t options) override;
     void raiseInvalidEntry() override { raiseSecureFault(InvalidEntry); }
     void raiseStackOverflow() override { raiseUsageFault(StackOverflow); }
@@ -466,6 +466,7 @@ private:
     std::uint32_t exceptionNumber = 0;   // IPSR
     std::uint32_t sleepingReturn = 0;    // the core sleeps before it completes this return from an exception
     bool awaitsTarget = false;           // EPSR.B: a branch to guarded code comes before the next instruction
+    void expectTarget();
     void checkTarget();
     bool lockedUp = false, locksUpInHandler = false;
     bool systemResetHeld = false, powerOnResetHeld = false;

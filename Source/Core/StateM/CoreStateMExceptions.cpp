@@ -571,17 +571,21 @@ void CoreStateM::changeExceptionNumber(std::uint32_t number)
 void CoreStateM::branchToGuardedCode(std::uint32_t target)
 {
     branchSpecially(target);
-    if (!(target & 1) || target >= firstReturnCode || (target | 1) == functionReturn)
-        return;
+    if (target & 1 && target < firstReturnCode && (target | 1) != functionReturn)
+        expectTarget();
+}
+
+void CoreStateM::expectTarget()
+{
     awaitsTarget = true;
     checkTarget();
 }
 
 void CoreStateM::checkTarget()
 {
-    constexpr std::uint32_t targets[] = {0xF3AF800F, 0xF3AF800D, 0xE97FE97F}; // BTI, PACBTI, SG
-    const auto address = static_cast<std::uint32_t>(pc);
-    if (std::ranges::find(targets, peek(address, 2) << 16 | peek(address + 2, 2)) == std::end(targets))
+    constexpr std::uint32_t targets[] = {0xF3AF800F, 0xF3AF800D, 0xE97FE97F}, breakpoint = 0xBE; // BTI, PACBTI, SG; BKPT
+    const auto address = static_cast<std::uint32_t>(pc), first = peek(address, 2);
+    if (first >> 8 != breakpoint && std::ranges::find(targets, first << 16 | peek(address + 2, 2)) == std::end(targets))
         return raiseUsageFault(InvalidState);
     awaitsTarget = false;
 }

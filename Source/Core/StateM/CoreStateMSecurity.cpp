@@ -73,12 +73,12 @@ std::uint32_t CoreStateM::checkReentry()
     return banked[Secure].configuration & NoThreadReentry && isLeft ? noteSecureFault(InvalidEntry) : 0;
 }
 
-void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress)
+void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress, bool isReturn)
 {
     if (target & 1 || target >= firstReturnCode) {
         if (returnAddress)
             r[14] = returnAddress;
-        return branchSpecially(target);
+        return guardsCode && !isReturn ? branchToGuardedCode(target) : branchSpecially(target);
     }
     if (returnAddress) {
         const std::array<std::uint32_t, 2> words{returnAddress, exceptionNumber | (secureFloatingPoint ? secureFloatingPointInUse : 0)};
@@ -97,6 +97,8 @@ void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress
     setPC(target);
     setSecurityState(NonSecure);
     events.addIfAsked(CountedEvent::NonSecureCall);
+    if (guardsCode && !isReturn)
+        expectTarget();
 }
 
 void CoreStateM::returnFromFunction()
