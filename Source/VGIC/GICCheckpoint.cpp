@@ -111,11 +111,11 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
     serializer.end_array("PPIs");
 }
 
-// A line that is latched may still be high when the latch is cleared.
+// An edge doesn't show the level behind it, which counts when the latch is cleared or software makes the line a level.
 void GIC::serializeLine(Interrupt &interrupt, SerializationInterface &serializer)
 {
     fieldAs<std::uint32_t>(serializer, nullptr, interrupt.line);
-    interrupt.level |= interrupt.line && interrupt.latched;
+    interrupt.level |= interrupt.line && (interrupt.latched || interrupt.isEdge);
 }
 
 void GIC::serializeStarted(std::vector<Started> &started, SerializationInterface &serializer)

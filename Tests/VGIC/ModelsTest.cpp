@@ -179,6 +179,22 @@ TEST(VGICModels, TraceToolsSeeLinesAccessesAndMistakes)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].source;
 }
 
+TEST(VGICModels, CheckpointsHoldTheLevelBehindAnEdge)
+{
+    constexpr unsigned id = 34;
+    constexpr std::uint64_t kinds = distributor + 0xC08, pending = distributor + 0x204;
+    ControllerOnBus first("v7_VGIC", {}), second("v7_VGIC", {});
+    first.switchOn({0});
+    first.drive("spi", id - 32, true);
+    first.write(kinds, 2u << (id - 32) * 2);
+    restoreCheckpoint(*second.controller, saveCheckpoint(*first.controller));
+    for (ControllerOnBus *const bus : {&first, &second}) {
+        EXPECT_EQ(bus->read(pending), 0u);
+        bus->write(kinds, 0);
+        EXPECT_EQ(bus->read(pending), 1u << (id - 32));
+    }
+}
+
 // An interrupt of each kind in each state, before and behind the move to another machine.
 TEST(VGICModels, CheckpointsHoldInterruptsInEveryState)
 {
