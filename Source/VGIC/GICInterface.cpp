@@ -140,6 +140,8 @@ void GIC::endFirstVersion(std::uint32_t value, const Access &access)
 
 void GIC::deactivate(unsigned id, unsigned core)
 {
+    if (id < softwareInterrupts && !interruptOf(core, id).active)
+        messages.log(GICSeverity::Error, "unexpected call to finished_soft_int(cpu %u, int_id %u)", core, id);
     interruptOf(core, id).end();
     noteWaiting(id / 32);
     updateAll();
@@ -306,8 +308,11 @@ void GIC::writeInterface(unsigned offset, Written written, const Access &access)
         break;
     }
     case 0xE0:
-        if (!nonSecure)
-            interface.activePriorities[1] = value & allLevels();
+        if (nonSecure)
+            break;
+        if (hasBit(enabledGroups, 1) && !passesIrq(interface) && !passesFiq(interface))
+            messages.log(warning, "cpu%u: NSAPR altered whilst the GIC interfaces are enabled for this core, this might lead to strange behaviour.  You should not be doing this.", access.core);
+        interface.activePriorities[1] = value & allLevels();
         break;
     case 0x1000:
         if (isWhole())
