@@ -190,6 +190,22 @@ TEST(GICv3, SystemRegistersCanTakeEffectLate)
     }
 }
 
+// Even if firmware wants the interrupts themselves.
+TEST(GICv3, HypervisorsComeFirstWithFineGrainedTraps)
+{
+    constexpr SysRegEncoding hfgrtr{3, 4, 1, 1, 4};
+    constexpr std::uint64_t fineTraps = 1 << 27, interruptsToEL3 = 6, systemAccess = 0x18;
+    for (const SysRegEncoding reg : {SysRegEncoding{3, 0, 12, 12, 6}, iccIgrpen1}) {
+        LeveledProgram program({{scrEL3, nonSecure | hypervisorCalls | lowerIsAArch64 | fineTraps | interruptsToEL3}, {iccSreEL3, 0xF}, {iccSreEL2, 0xF}, {iccSreEL1, 1}, {hfgrtr, 1ull << 39}});
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.mrs(5, reg);
+        program.at(vectorsEL3 + fromLowerLevel);
+        program.mov(5, 3);
+        program.exit(5);
+        EXPECT_EQ(program.run({{"GICDISABLE", "0"}, {"has_qor_v8-8", "1"}}).exitCode, systemAccess);
+    }
+}
+
 // Software that forgets the barrier ends the interrupt in the old way, though the register already reads as it was written.
 TEST(GICv3, MissingBarriersShow)
 {
