@@ -30,7 +30,7 @@ std::string hexadecimal(std::uint64_t value)
 // Which units tell which events: from the first one up to the one behind the last
 using EventRange = std::pair<UnitEvent, UnitEvent>;
 constexpr EventRange eventsOfBoth{UnitEvent{}, UnitEvent::SharedInputChanged}, updatesOfService{UnitEvent::RegisterUpdated, UnitEvent::SharedInputChanged}, eventsOfDistributor{eventsOfBoth.second, UnitEvent::SecureChipRegister},
-    eventsOfChips{eventsOfDistributor.second, UnitEvent::PrivateInputChanged}, eventsOfRedistributor{eventsOfChips.second, UnitEvent::GuestEntered},
+    eventsOfChips{eventsOfDistributor.second, UnitEvent::WakeRequestChanged}, eventsOfRedistributor{eventsOfChips.second, UnitEvent::GuestEntered},
     eventsOfLaterRedistributor{eventsOfRedistributor.second, UnitEvent::CommandInt}, eventsOfService{eventsOfLaterRedistributor.second, UnitEvent::CommandVSGI},
     eventsOfLaterService{eventsOfService.second, UnitEvent::RouterVMOVPSynchronization}, eventsOfRouter{eventsOfLaterService.second, UnitEvent::RouterVSGIInterruptForwarding},
     eventsOfLaterRouter{eventsOfRouter.second, UnitEvent::ConsolidatorInputChanged}, eventsOfConsolidator{eventsOfLaterRouter.second, UnitEvent::MessageOutOfRange},

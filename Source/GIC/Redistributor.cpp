@@ -642,8 +642,10 @@ void Redistributor::wake()
 void Redistributor::updateWakeRequest()
 {
     const bool needed = power == Asleep && (wakeAsked || !waiting.isEmpty());
-    if (needed != wakeRequested)
-        wakeRequest.drive(wakeRequested = needed);
+    if (needed == wakeRequested)
+        return;
+    wakeRequest.drive(wakeRequested = needed);
+    monitor.fire(UnitEvent::WakeRequestChanged, 0, needed);
 }
 
 }
