@@ -184,6 +184,7 @@ void Redistributor::serialize(SerializationInterface &serializer)
     arrayField(serializer, "OfferedSGIs", offeredAs);
     monitor.status.serialize(serializer);
     serializer.field("GICR_CTLR", &control);
+    serializer.field("GICR_FCTLR", &functions);
     serializer.field("GICR_CLASSR", &coreClass);
     serializer.field("CPUActive", &isCoreActive);
     serializer.field("RDPD", &isPoweredDown);

@@ -70,7 +70,7 @@ void Redistributor::reset()
     messages.reset();
     messages.setProperties(configuration.propertiesReset, QXBusMaster::usual);
     monitor.resetStatus();
-    control = 0;
+    control = functions = 0;
     enabledByCPU = {};
     sleeps = wakeAsked = false;
     settingsSent = settingsNeeded = false;

@@ -177,6 +177,7 @@ private:
     ResidentProcessor guests;
     GroupFlags enabledByCPU;
     std::uint32_t control = 0; // GICR_CTLR
+    std::uint32_t functions = 0; // GICR_FCTLR, which only keeps what is written
     std::uint8_t coreClass = 0;
     bool isCoreActive = true;
 

@@ -54,7 +54,7 @@ std::span<const qx::FrameRow<Redistributor>> Redistributor::registerRows()
         {0x0018, "GICR_MPAMIDR", [](R &r, const Access &) -> std::uint64_t { return r.configuration.partitionLimits(); }, nullptr, {.exists = partitions}},
         {0x001C, "GICR_PARTIDR", [](R &r, const Access &) -> std::uint64_t { return r.partition.toRegister(); },
          [](R &r, std::uint64_t value, const Access &) { r.partition = r.configuration.partitionOf(static_cast<std::uint32_t>(value)); }, {.exists = partitions}},
-        {0x0020, "GICR_FCTLR", nothing, ignore, {.exists = laterProducts}},
+        {0x0020, "GICR_FCTLR", qx::get<&R::functions>, qx::set<&R::functions>, {.writable = 0x80000071, .exists = laterProducts}},
         {0x0024, "GICR_PWRR", [](R &r, const Access &) -> std::uint64_t { return r.isPoweredDown; }, qx::set<&R::writePower>, {.exists = laterProducts}},
         {0x0028, "GICR_CLASSR", qx::get<&R::coreClass>,
          [](R &r, std::uint64_t value, const Access &) {

@@ -192,6 +192,8 @@ TEST_F(GICv3IRITest, RedistributorsOfSomeProductsWakeWithTheirPower)
     write(power, isOff);
     write(power, 0);
     EXPECT_EQ(read(firstCore + waker) & (coreSleeps | sleep), coreSleeps);
+    write(firstCore + 0x20, ~0u);
+    EXPECT_EQ(read(firstCore + 0x20), 0x80000071u);
 }
 
 TEST(GICv3Affinities, CoresOfAClusterFollowEachOther)
