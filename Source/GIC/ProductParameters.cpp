@@ -25,7 +25,7 @@ public:
     std::ostringstream addresses;
 };
 
-constexpr std::uint32_t defaultImplementation = 0x02 << 24 | 1 << 16 | 7 << 12; // the latest one
+constexpr std::uint32_t defaultImplementation = 0x02 << 24 | 1 << 16 | 7 << 12 | 0x43B; // the latest one
 
 }
 
