@@ -895,7 +895,7 @@ std::uint32_t CPUInterface::readICC_SRE_EL1() const
 
 void CPUInterface::writeICC_SRE_EL1(std::uint32_t value)
 {
-    if (!core.features.hasEL3 && !core.features.hasEL2)
+    if (!core.features.hasEL2 && (!core.features.hasEL3 || distributorHasNoSecurity))
         setBypassSwitches(value);
     const bool isFixed = isNonSecureBank() ? hasFixedGuestSwitch : hasFixedSwitches;
     if (!isFixed && usesSystemRegisters(isNonSecureBank() ? 2 : 3, isNonSecureBank()))
@@ -911,7 +911,7 @@ std::uint32_t CPUInterface::readICC_SRE_EL2() const
 void CPUInterface::writeICC_SRE_EL2(std::uint32_t value)
 {
     trapsToEL2 = !(value >> 3 & 1) && !neverTrapsToEL2;
-    if (!core.features.hasEL3)
+    if (!core.features.hasEL3 || distributorHasNoSecurity)
         setBypassSwitches(value);
     if (!hasFixedSwitches && systemRegistersEL3)
         systemRegistersEL2 = value & 1;
