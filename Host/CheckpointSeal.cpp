@@ -39,10 +39,13 @@ std::uint64_t sumOf(const std::string &path)
     return sum;
 }
 
+constexpr const char *endOfList = "end";
+
 }
 
-CheckpointSeal::CheckpointSeal(std::string directory, std::vector<std::string> names)
+CheckpointSeal::CheckpointSeal(std::string directory, std::string model, std::vector<std::string> names)
     : directory(std::move(directory))
+    , model(std::move(model))
     , names(std::move(names))
 {
 }
@@ -52,14 +55,24 @@ std::string CheckpointSeal::file() const
     return directory + "/seal";
 }
 
-void CheckpointSeal::write() const
+std::set<std::string> CheckpointSeal::listFiles() const
 {
-    std::ofstream seal(file());
+    std::set<std::string> files;
     for (const auto &entry : std::filesystem::directory_iterator(directory)) {
         const std::string name = entry.path().filename();
         if (std::ranges::any_of(names, [&](const std::string &part) { return name.starts_with(part + '-'); }))
-            seal << sumOf(entry.path()) << ' ' << name << '\n';
+            files.insert(name);
     }
+    return files;
+}
+
+void CheckpointSeal::write() const
+{
+    std::ofstream seal(file());
+    seal << model << '\n';
+    for (const std::string &name : listFiles())
+        seal << sumOf(directory + '/' + name) << ' ' << name << '\n';
+    seal << endOfList << '\n';
     if (!seal.flush())
         throw std::runtime_error("can't write '" + file() + "'");
 }
@@ -69,11 +82,20 @@ void CheckpointSeal::check() const
     std::ifstream seal(file());
     if (!seal)
         throw std::runtime_error("the checkpoint in '" + directory + "' isn't complete");
-    std::uint64_t sum;
-    for (std::string name; seal >> sum && seal.get() && std::getline(seal, name);)
-        if (sumOf(directory + '/' + name) != sum)
+    std::string line;
+    std::getline(seal, line);
+    if (line != model)
+        throw std::runtime_error("the checkpoint in '" + directory + "' is of the model '" + line + "', not of '" + model + "'");
+    std::set<std::string> files = listFiles();
+    while (std::getline(seal, line) && line != endOfList) {
+        const std::size_t space = line.find(' ');
+        const std::string name = space < line.size() ? line.substr(space + 1) : "";
+        if (!files.erase(name))
+            throw std::runtime_error("the checkpoint lacks the file '" + name + "' that its seal names");
+        if (std::to_string(sumOf(directory + '/' + name)) != line.substr(0, space))
             throw std::runtime_error("the checkpoint's file '" + directory + '/' + name + "' has changed since it was saved");
-    if (!seal.eof())
+    }
+    if (line != endOfList || seal.eof() || !files.empty())
         throw std::runtime_error("the checkpoint's file '" + file() + "' is damaged");
 }
 

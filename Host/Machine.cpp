@@ -117,7 +117,8 @@ std::string parametersOf(const std::string &modelName)
 }
 
 Machine::Machine(const std::string &modelName, const Settings &settings, const std::map<std::string, zorvane::CAInterface *> &services)
-    : execution(simulation)
+    : modelName(modelName)
+    , execution(simulation)
     , masterClock("master_clock", &simulation)
     , clock("clock", &simulation, clockHz, 1)
     , ram("ram", &simulation, 0, 3)
@@ -300,7 +301,7 @@ void Machine::transferState(const std::string &directory, bool isSaving)
     std::vector<std::string> names{"platform", "ram"};
     for (const auto &[name, interface] : debugInterfaces())
         names.push_back(name);
-    const CheckpointSeal seal(directory, names);
+    const CheckpointSeal seal(directory, modelName, names);
     if (!isSaving)
         seal.check();
     kq::ComponentTrace traces("RAM", "1.0");

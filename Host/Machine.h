@@ -99,6 +99,7 @@ private:
     void lockedUp(Core &core);
     std::string describeException();
 
+    const std::string modelName;
     Simulation simulation;
     ExecutionControl execution;
     kq::MasterClock masterClock;

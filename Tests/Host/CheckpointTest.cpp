@@ -5,6 +5,7 @@
 #include "Guest/AArch32Kernel.h"
 #include "Guest/AArch32Program.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/CheckpointSeal.h"
 #include "Host/Machine.h"
 
 #include <gtest/gtest.h>
@@ -725,6 +726,33 @@ TEST(Checkpoint, IsRefusedByAnotherPlatform)
     }
 }
 
+TEST(Checkpoint, ItsSealNamesAllFilesOfOneModelToTheEnd)
+{
+    const Directory directory;
+    const std::string files = directory.name();
+    const host::CheckpointSeal seal(files, "QOR_One", {"ram", "core"});
+    const auto problem = [](const host::CheckpointSeal &checked) {
+        try {
+            checked.check();
+        } catch (const std::runtime_error &error) {
+            return std::string(error.what());
+        }
+        return std::string();
+    };
+    std::ofstream(files + "/ram-data") << "data";
+    std::ofstream(files + "/core-root") << "root";
+    seal.write();
+    EXPECT_EQ(problem(seal), "");
+    EXPECT_NE(problem({files, "QOR_Two", {"ram", "core"}}).find("of the model 'QOR_One', not of 'QOR_Two'"), std::string::npos);
+    std::ofstream(files + "/core-more") << "more";
+    EXPECT_NE(problem(seal), "") << "a file that it doesn't name";
+    std::filesystem::remove(files + "/core-more");
+    for (auto size = std::filesystem::file_size(files + "/seal"); size-- > 0;) {
+        std::filesystem::resize_file(files + "/seal", size);
+        EXPECT_NE(problem(seal), "") << "cut to " << size;
+    }
+}
+
 TEST(Checkpoint, UsersSaveARunAndGoOnLater)
 {
     const Directory directory;
@@ -734,6 +762,7 @@ TEST(Checkpoint, UsersSaveARunAndGoOnLater)
     };
     run("--limit 20 --save " + files + "/state " QUORIN_ROOT "/Guests/hello.elf");
     run("--restore " + files + "/state");
+    EXPECT_NE(std::system((program + QUORIN_ROOT "/Guests/hello.elf 2>/dev/null >&-").c_str()), 0) << "its output can't be written";
     std::ostringstream output, expected;
     output << std::ifstream(files + "/output").rdbuf() << "exit 0\n";
     expected << std::ifstream(QUORIN_ROOT "/Guests/hello.txt").rdbuf();
