@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <exception>
+#include <fcntl.h>
 #include <iostream>
 #include <stdexcept>
 #include <unistd.h>
@@ -128,6 +129,14 @@ void printStatistics(std::uint64_t instructions, double seconds)
                  seconds > 0 ? static_cast<double>(instructions) / seconds / 1e6 : 0);
 }
 
+// A standard file that whoever started us has closed stays closed: else the next file that is opened would get its number.
+void keepClosedFilesApart()
+{
+    for (const int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(file, F_GETFD) < 0)
+            (void)open("/dev/null", file == STDIN_FILENO ? O_WRONLY : O_RDONLY);
+}
+
 // Standard output is the guest's alone: what a model or a loader says before the guest runs goes to standard error.
 class OutputToError {
 public:
@@ -160,6 +169,7 @@ private:
 
 int main(int count, char **arguments)
 try {
+    keepClosedFilesApart();
     Options options;
     if (!parse(count, arguments, options))
         return 0;
