@@ -401,12 +401,13 @@ void Scheduler::setRate(double wished)
     rateSeconds = hostSeconds();
 }
 
-// Sleeps while the platform is ahead of the wished rate.
+// Sleeps while the platform is ahead of the wished rate, and nobody wants anything.
 void Scheduler::holdBack()
 {
-    const double ahead = static_cast<double>(now - rateTicks) * tickLength / rate - (hostSeconds() - rateSeconds);
-    if (ahead > 0.001)
-        std::this_thread::sleep_for(std::chrono::duration<double>(ahead));
+    constexpr double longest = 0.02;
+    const double until = rateSeconds + static_cast<double>(now - rateTicks) * tickLength / rate;
+    for (double ahead; !attention && (ahead = until - hostSeconds()) > 0.001;)
+        std::this_thread::sleep_for(std::chrono::duration<double>(std::min(ahead, longest)));
 }
 
 } // namespace host

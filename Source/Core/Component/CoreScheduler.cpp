@@ -194,6 +194,8 @@ std::uint64_t CoreScheduler::getTicksPerCall() const
 
 void CoreScheduler::setTicksPerCall(std::uint64_t count)
 {
+    constexpr std::uint64_t longestSlice = 10'000'000; // whoever wants to stop the simulation waits for its end
+    count = std::min(count, longestSlice);
     if (timingAnnotationDisabled) {
         shared->budget = shared->remaining = shared->sliceLength = capped(count);
         shared->deferredTicks = 0;
