@@ -322,12 +322,11 @@ void Compiler::jumpToLoadedPc(std::optional<std::uint64_t> address)
     const JumpTargets::Target &first = known->targets.front();
     HostMemory place = variable(&first.address), entry = variable(&first.code);
     if (address) {
-        const std::int64_t distance = (*address & JumpTargets::indexMask) * JumpTargets::indexScale;
+        const std::int64_t distance = JumpTargets::indexOf(*address) * JumpTargets::indexScale;
         place.displacement += distance;
         entry.displacement += distance;
     } else {
-        code.mov(eax, guestPc.as(4));
-        code.and_(eax, JumpTargets::indexMask);
+        JumpTargets::emitIndex(code);
         place = variableAt(&first.address, rax, JumpTargets::indexScale);
         entry = variableAt(&first.code, rax, JumpTargets::indexScale);
     }

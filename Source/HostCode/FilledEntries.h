@@ -8,10 +8,10 @@
 #include <cstdint>
 
 // Which entries of a table translated code has filled, so that mostly a few are cleared in place of all.
-template <class Entry>
+template <class Entry, std::size_t most = 64>
 struct FilledEntries {
     std::uint32_t count = 0; // of more than the list holds, nobody knows which
-    std::array<Entry *, 64> entries;
+    std::array<Entry *, most> entries;
 
     template <class Table>
     void clear(Table &table)

@@ -69,10 +69,9 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound)
 
     // The next jump to it finds it without us.
     code.mov(rdx, variable(&jumpTargets));
-    code.mov(eax, guestPc.as(4));
-    code.and_(eax, JumpTargets::indexMask);
+    JumpTargets::emitIndex(code);
     code.lea(r8, memory(rdx, rax, 4));
     code.mov(memory(r8, offsetof(JumpTargets::Target, address)), guestPc);
     code.mov(memory(r8, offsetof(JumpTargets::Target, code)), rcx);
-    FilledEntries<JumpTargets::Target>::emitNote(code, rdx, offsetof(JumpTargets, filled), r8);
+    decltype(JumpTargets::filled)::emitNote(code, rdx, offsetof(JumpTargets, filled), r8);
 }
