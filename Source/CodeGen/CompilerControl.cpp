@@ -583,7 +583,19 @@ void Compiler::systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end)
 
 void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
 {
-    CGLabel ignored;
+    CGLabel ignored, heard, read;
+    const std::int32_t debt = code.debt();
+    if (ruvel().emitQuietRegisterRead(code, key, heard)) {
+        code.bindOwing(read);
+        store(rt, r12);
+        cold.bind(heard);
+        cold.owe(debt);
+        storePosition(cold, currentPc);
+        ruvel().emitSpecialRegisterRead(cold, key);
+        state.emitLoadSchedulerWords(cold, isA64());
+        cold.owe(-debt);
+        return cold.jump(read);
+    }
     storePosition(code, currentPc);
     const std::uint32_t outcomes = ruvel().emitSpecialRegisterRead(code, key);
     state.emitLoadSchedulerWords(code, isA64());

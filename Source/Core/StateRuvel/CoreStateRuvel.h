@@ -288,6 +288,9 @@ public:
     static constexpr std::uint32_t floatingPointReasons = 0x1FFE1;
     std::uint32_t emitSpecialRegisterReadCheck(CodeGen &, std::uint32_t key);
     std::uint32_t emitSpecialRegisterRead(CodeGen &, std::uint32_t key);
+    // Reads into r12 what is only a field of the core state; jumps away if somebody listens. False, with nothing written, for
+    // other registers.
+    bool emitQuietRegisterRead(CodeGen &, std::uint32_t key, CGLabel &heard);
     std::uint32_t emitSpecialRegisterWriteCheck(CodeGen &, std::uint32_t key);
     std::uint32_t emitSpecialRegisterWrite(CodeGen &, std::uint32_t key);
 
@@ -387,6 +390,7 @@ private:
     std::uint64_t *specialRegisterStorage(std::uint32_t key);
     std::uint32_t *aarch32SpsrStorage(std::uint32_t key);
     void emitSpecialRegisterAddress(CodeGen &, std::uint32_t key);
+    void emitSpecialRegisterValue(CodeGen &, std::uint32_t key);
     void emitReportSpecialRegister(CodeGen &, std::uint32_t key, bool isRead);
     AccessOutcome accessVncrPage(std::uint32_t offset, std::uint64_t &value, bool isRead);
     std::uint32_t emitHypervisorRegisterCheck(CodeGen &, std::uint32_t key);

@@ -312,6 +312,28 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32
     const bool maybeInMemory = mayLieInMemory(key);
     if (maybeInMemory)
         emitVncrAccess(code, key, true, done);
+    emitSpecialRegisterValue(code, key);
+    emitReportSpecialRegister(code, key, true);
+    code.mov(ecx, 0);
+    code.bind(done);
+    return maybeInMemory ? maybeMemoryFault : onlyAllowed;
+}
+
+bool CoreStateRuvel::emitQuietRegisterRead(CodeGen &code, std::uint32_t key, CGLabel &heard)
+{
+    if (!hasSpecialRegister(key) || mayLieInMemory(key) || key == special::fpsr)
+        return false;
+    if (sysCoproc) {
+        code.cmp(variable(&sysCoproc->areReadsTraced), 0);
+        code.jumpOwing(HostCondition::NotEqual, heard);
+    }
+    emitSpecialRegisterValue(code, key);
+    return true;
+}
+
+// Into r12.
+void CoreStateRuvel::emitSpecialRegisterValue(CodeGen &code, std::uint32_t key)
+{
     const auto loadField = [&](const std::uint8_t &field, unsigned bit) {
         code.movzx(r12d, variable(&field));
         code.shl(r12, bit);
@@ -375,10 +397,6 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32
         code.mov(r12, ::memory(rax));
         break;
     }
-    emitReportSpecialRegister(code, key, true);
-    code.mov(ecx, 0);
-    code.bind(done);
-    return maybeInMemory ? maybeMemoryFault : onlyAllowed;
 }
 
 std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint32_t key)
