@@ -35,7 +35,7 @@ struct JumpTargets {
     void forget()
     {
         filled.clear(targets);
-        targets[indexOf(~std::uint64_t{0}) / 4].address = 0; // a guest may jump there
+        targets[indexOf(~std::uint64_t{0}) / 4].address = 4; // a guest may jump to ~0, and 4 has another place
     }
 
     std::array<Target, places> targets;
