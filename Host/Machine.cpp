@@ -287,15 +287,6 @@ bool Machine::read(std::uint64_t address, void *data, std::uint64_t size)
     });
 }
 
-void Machine::clearMemory()
-{
-    constexpr std::uint64_t pageSize = 0x1000; // no region is larger
-    static constexpr std::uint8_t zeroes[pageSize] = {};
-    const std::uint32_t list = ramControl.getRegionIterHandle();
-    for (qx::QXBusSlaveRegionInfo region; ramControl.getNextRegionInfo(list, &region);)
-        write(region.start, zeroes, region.end - region.start);
-}
-
 void Machine::transferState(const std::string &directory, bool isSaving)
 {
     std::vector<std::string> names{"platform", "ram"};
@@ -307,7 +298,7 @@ void Machine::transferState(const std::string &directory, bool isSaving)
     kq::ComponentTrace traces("RAM", "1.0");
     QXBusSlaveMemoryCP memory(traces, ramControl);
     MachineCheckpoint checkpoint(directory, {simulation.components, simulation.scheduler, memory,
-                                             [this] { clearMemory(); }, debugInterfaces()});
+                                             debugInterfaces()});
     wenx::WenxStreamInterface streams(directory, "platform");
     if (!(isSaving ? checkpoint.save(&streams) : checkpoint.restore(&streams)))
         throw std::runtime_error(checkpoint.getMessages());

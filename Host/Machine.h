@@ -92,7 +92,6 @@ private:
     Scheduler::End runInstructions(std::uint64_t limit, std::uint64_t slice);
     bool hasProgramEnded() const;
     void transferState(const std::string &directory, bool isSaving);
-    void clearMemory();
     void printMessage(const std::string &text, int severity);
     void strayExceptionTaken(Core &core, const StrayException &exception);
     bool hasVectorsOfAArch32(std::uint64_t vector);

@@ -21,8 +21,6 @@ void MachineCheckpoint::doCheckpoint(cp::StreamInterface &, bool isSaving)
     cp::SerializationInterface &root = *openStream("root");
     // Components count from the present time on.
     parts.scheduler.serializeTime(root);
-    if (!isSaving)
-        parts.clearMemory();
     for (const auto &[name, interface] : parts.components)
         if (auto *const component = dynamic_cast<cp::CheckpointInterface *>(interface->ObtainInterface("CheckpointInterface0", 0, nullptr)))
             transfer(*component, name, isSaving);

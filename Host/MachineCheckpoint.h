@@ -3,7 +3,6 @@
 #include "Debug/Checkpoint/BaseCheckpoint.h"
 #include "Framework/KQControlProtocol.h"
 
-#include <functional>
 #include <string>
 
 namespace host {
@@ -17,7 +16,6 @@ public:
         zorvane::CAInterface &registry;
         Scheduler &scheduler;
         cp::CheckpointInterface &memory;
-        std::function<void()> clearMemory;
         kq::OskiMap components;
     };
 

@@ -77,6 +77,7 @@ BusSlave::BusSlave(const std::string &instanceName, kq::SimulationContext *conte
     c.getReadStorage.addBehaviour<&BusSlave::getReadStorage>(this);
     c.getWriteStorage.addBehaviour<&BusSlave::getWriteStorage>(this);
     c.getTagStorage.addBehaviour<&BusSlave::getTagStorage>(this);
+    c.forgetContents.addBehaviour<&BusSlave::forgetContents>(this);
     c.getRegionIterHandle.addBehaviour<&BusSlave::getRegionIterHandle>(this);
     c.getNextRegionInfo.addBehaviour<&BusSlave::getNextRegionInfo>(this);
     c.closeRegionIterHandle.addBehaviour<&BusSlave::closeRegionIterHandle>(this);
@@ -209,6 +210,17 @@ const std::uint8_t *BusSlave::getReadStorage(std::uint64_t address, std::uint64_
 std::uint8_t *BusSlave::getWriteStorage(std::uint64_t address, std::uint64_t *limit)
 {
     return pageAt(address).writeStorage(address, limit);
+}
+
+void BusSlave::forgetContents()
+{
+    for (const auto &[base, page] : pages) {
+        for (std::uint64_t address = base, limit; address - base < sizeof fillPattern; address = limit) {
+            const std::uint8_t *const pattern = fillPattern + (address - base);
+            if (page->readStorage(address, &limit) != pattern)
+                std::memcpy(page->writeStorage(address, nullptr), pattern, limit - address);
+        }
+    }
 }
 
 std::uint8_t *BusSlave::getTagStorage(std::uint64_t address, bool isWritten)

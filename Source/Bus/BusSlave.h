@@ -47,6 +47,7 @@ private:
     void setAccess(std::uint64_t start, std::uint64_t end, accessType type, accessMode mode);
     const std::uint8_t *getReadStorage(std::uint64_t address, std::uint64_t *limit);
     std::uint8_t *getWriteStorage(std::uint64_t address, std::uint64_t *limit);
+    void forgetContents();
     std::uint8_t *getTagStorage(std::uint64_t address, bool isWritten);
     std::uint32_t getRegionIterHandle();
     bool getNextRegionInfo(std::uint32_t handle, QXBusSlaveRegionInfo *info);

@@ -8,6 +8,7 @@ BusSlaveControl::BusSlaveControl()
     registerBehaviour("setAccess", setAccess);
     registerBehaviour("getReadStorage", getReadStorage);
     registerBehaviour("getWriteStorage", getWriteStorage);
+    registerBehaviour("forgetContents", forgetContents);
     registerBehaviour("getTagStorage", getTagStorage);
     registerBehaviour("getRegionIterHandle", getRegionIterHandle);
     registerBehaviour("getNextRegionInfo", getNextRegionInfo);

@@ -46,6 +46,9 @@ public:
     kq::SlaveConnector<const std::uint8_t *(std::uint64_t, std::uint64_t *)> getReadStorage;
     kq::SlaveConnector<std::uint8_t *(std::uint64_t, std::uint64_t *)> getWriteStorage;
 
+    // Everything reads as if nobody had written it.
+    kq::SlaveConnector<void()> forgetContents;
+
     // The allocation tags of the 4 KiB page of an offset, a byte for each 16 bytes; null as long as nobody has used them,
     // unless they are to be written.
     kq::SlaveConnector<std::uint8_t *(std::uint64_t, bool)> getTagStorage;

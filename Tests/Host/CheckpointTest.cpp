@@ -4,6 +4,7 @@
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/AArch32Program.h"
+#include "Guest/MProfileProgram.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/CheckpointSeal.h"
 #include "Host/Machine.h"
@@ -681,6 +682,51 @@ TEST(Checkpoint, AMachineGoesBackToAnEarlierState)
     machine.restore(directory.name());
     EXPECT_EQ(finish(machine), output);
     EXPECT_EQ(differenceBetween(end, stateOf(machine)), "");
+}
+
+TEST(Checkpoint, CoupledMemoriesForgetWhatCameLater)
+{
+    for (const char *const core : {"QOR_Lobrin", "QOR_Pravo-Plovo"}) {
+        MProfileProgram program;
+        program.mov(4, 0x20000100);
+        program.load(5, 4);
+        program.mov(6, 7);
+        program.store(6, 4);
+        program.exit(5);
+        const Directory directory;
+        Machine machine(core, {});
+        program.loadInto(machine);
+        machine.save(directory.name());
+        const int untouched = machine.run(1000).exitCode;
+        machine.restore(directory.name());
+        EXPECT_EQ(machine.run(1000).exitCode, untouched) << core;
+        EXPECT_NE(untouched, 7);
+    }
+}
+
+// A program reads a page that the tables no longer have.
+TEST(Checkpoint, TranslationsStayUntilSoftwareEndsThem)
+{
+    constexpr std::uint64_t address = TranslatedProgram::gigabyte, page = 0x200000;
+    TranslatedProgram program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+    program.data(TranslatedProgram::level2, page | TranslatedProgram::memory);
+    program.data(page, 7);
+    program.mov(9, address);
+    program.load(5, 9);
+    program.mov(6, TranslatedProgram::level2);
+    program.store(31, 6);
+    for (int i = 0; i < 200; ++i)
+        program.isb();
+    program.load(5, 9);
+    program.exit(5);
+    const Directory directory;
+    Machine machine(model, {}), restored(model, {});
+    program.loadInto(machine);
+    machine.run(200);
+    machine.save(directory.name());
+    restored.restore(directory.name());
+    EXPECT_EQ(restored.run(10'000).exitCode, 7);
 }
 
 TEST(Checkpoint, IsRefusedByAnotherPlatform)

@@ -103,6 +103,8 @@ void QXBusSlaveMemoryCP::doCheckpoint(StreamInterface &streams, bool isSaving)
             }
         }
     }
+    if (!isSaving)
+        slave.forgetContents();
     for (std::uint64_t base = 0; !isSaving && count > 0; --count) {
         std::uint32_t size = 0;
         serializeRegion(root, base, size);

@@ -7,7 +7,7 @@ class BusSlaveControl;
 }
 
 // The checkpoint of the memory behind a bus slave: its regions in the stream "root", their bytes one after the other in
-// "data". What memory has outside these regions stays. Allocation tags are in "tags", for each page that has some.
+// "data". All else is as if nobody had written it. Allocation tags are in "tags", for each page that has some.
 class QXBusSlaveMemoryCP final : public cp::BaseCheckpoint {
 public:
     QXBusSlaveMemoryCP(zorvane::CAInterface &owner, qx::BusSlaveControl &slave)
