@@ -1,10 +1,12 @@
 #include "Memory/VMSA/VMSA.h"
 
+#include "Debug/Checkpoint/JSONSerialization.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Memory/TableMemory.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
+#include "Memory/VMSA/VMSATLB.h"
 
 #include <gtest/gtest.h>
 
@@ -397,6 +399,41 @@ TEST_F(VMSATest, Stage2StartsWithAdjoiningTables)
     words = {{table + 8 * 5, 7 * gigabyte | block}, {table + 8 * 600, 9 * gigabyte | block}};
     EXPECT_EQ(data(5 * gigabyte + 0x123).getOutputAddress(5 * gigabyte + 0x123), 7 * gigabyte + 0x123);
     EXPECT_EQ(data(600 * gigabyte + 0x456).getOutputAddress(600 * gigabyte + 0x456), 9 * gigabyte + 0x456);
+}
+
+// Of a checkpoint that somebody has changed: each number in turn is too large.
+TEST(VMSATLB, RefusesEntriesThatCannotBe)
+{
+    using kq::JSONValue;
+    constexpr std::uint64_t page = 0x5000;
+    VMSATLB tlb(4, VMSATLB::Stage1);
+    tlb.insert(*new TLBEntry(page, 12, page, PhysicalSpace::NonSecure, TranslationRegime::El1NonSecure));
+    cp::JSONSerialization<cp::SerializationMode::Write> saved(nullptr);
+    tlb.serialize("tlb", saved, {});
+    const JSONValue &contents = saved.getDocument().get("tlb"), &entry = contents.get("entries").at(0);
+    const std::size_t fields = entry.elements().size();
+    unsigned refused = 0;
+    for (std::size_t changed = 0; changed <= fields; ++changed) {
+        JSONValue entries = JSONValue::makeArray(), document = JSONValue::makeObject(), &fieldsOfEntry = entries.pushBack(JSONValue::makeArray());
+        for (std::size_t field = 0; field < fields; ++field)
+            fieldsOfEntry.pushBack(field == changed ? JSONValue(std::uint64_t{0xFFFFFFF0}) : entry.at(field));
+        JSONValue &whole = document["tlb"] = JSONValue::makeObject();
+        whole.insert("next_victim", contents.get("next_victim"));
+        whole.insert("free", contents.get("free"));
+        whole.insert("entries", entries);
+        cp::JSONSerialization<cp::SerializationMode::Read> serializer(nullptr, document);
+        VMSATLB restored(4, VMSATLB::Stage1);
+        try {
+            restored.serialize("tlb", serializer, [](TLBEntry &) {});
+        } catch (const std::runtime_error &) {
+            ++refused;
+            EXPECT_EQ(restored.entryAt(0), nullptr);
+        }
+        const bool isFound = restored.lookup({page + 8, TranslationRegime::El1NonSecure, 3}) != nullptr;
+        EXPECT_TRUE(isFound || changed != fields) << "as it was saved";
+    }
+    EXPECT_GT(refused, 20u);
+    EXPECT_LT(refused, fields);
 }
 
 TEST(V8LORegion, SelectsADescriptorAtTheNextSynchronisation)

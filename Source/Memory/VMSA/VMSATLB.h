@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <vector>
 
 class TLBCrossCheck;
@@ -99,6 +100,22 @@ private:
         std::uint64_t vaBase = 0, vaMask = 0; // of the entry, for quick searches
     };
     static constexpr std::uint32_t end = ~std::uint32_t{0};
+
+    // As a checkpoint has them
+    struct Contents {
+        struct Release {
+            void operator()(TLBEntry *entry) const;
+        };
+        using Held = std::unique_ptr<TLBEntry, Release>;
+        struct Place {
+            Held entry;
+            std::uint32_t lockedPlace = 0;
+        };
+        std::uint32_t victim;
+        std::vector<std::uint32_t> freeSlots;
+        std::vector<Place> places;
+    };
+    bool fits(const Contents &contents) const;
 
     std::uint32_t &bucketOf(std::uint64_t page, unsigned sizeLog2, std::int32_t asid, std::uint32_t vmid,
                             TranslationRegime regime);

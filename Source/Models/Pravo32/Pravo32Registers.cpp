@@ -722,6 +722,8 @@ void Pravo32Registers::serialize(const char *, cp::SerializationInterface *seria
     for (Cell &cell : cells) {
         if (!(cell.row->models & traits.bit) || cell.writable == 0)
             continue;
+        if (cell.row->value.lockedTlb && serializer->is_saving())
+            cell.values[0] = readLock(*cell.row);
         serializer->start_array(cell.row->name, nullptr);
         for (std::uint32_t &value : cell.values)
             serializer->field(nullptr, &value);
