@@ -134,6 +134,8 @@ void Cache::serialize(cp::SerializationInterface &serializer)
         serializer.field("attributes", &line.attributes.attributes);
         serializer.field("master_id", &line.attributes.masterId);
         serializer.field("extended_id", &line.attributes.extendedId);
+        if (serializer.is_saving() || serializer.has("user_word"))
+            serializer.field("user_word", &line.attributes.userWord);
         serializer.field("unique", &line.isUnique);
         serializer.field("dirty", &line.isDirty);
         line.isValid = true;

@@ -688,6 +688,9 @@ bool QorRuvelCluster::setFeature(const char *name, const char *value)
 
 void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serializer)
 {
+    // Stores that wait belong in the caches.
+    for (std::uint32_t core = 0; core < clusterNumCores && serializer->is_saving(); ++core)
+        stateOf(core).memory->completeMaintenance();
     counter.serialize("counter", serializer);
     domain.serialize("global_monitor", serializer);
     heldInputs.serialize("inputs", *serializer);
