@@ -70,7 +70,8 @@ PageAccessStatus MappedBusMaster<A>::access(A address, void *data, std::uint32_t
     const std::uint32_t inPage = (pageSize - (address & (pageSize - 1))) >> log2Size;
     if (count <= inPage) {
         const auto &entry = lookup<Access>(address);
-        if (entry.hostPage && AccessFlags::mayGoDirectly(flags)) {
+        const bool isRightMemory = entry.allowsUnaligned || !(flags & AccessFlags::needsNormalMemory);
+        if (entry.hostPage && isRightMemory && AccessFlags::mayGoDirectly(flags)) {
             copyDirectly(entry, address, data, count << log2Size);
             return PageAccessOk;
         }

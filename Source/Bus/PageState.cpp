@@ -156,7 +156,7 @@ template <class A, class Access>
 PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     const MemoryMapping *const mapping = recordOf(address).mapping;
-    const bool checked = !AccessFlags::mayGoDirectly(flags) || (mapping && mapping->checksTags());
+    const bool checked = !AccessFlags::mayGoDirectly(flags) || flags & AccessFlags::needsNormalMemory || (mapping && mapping->checksTags());
     if (!checked && copyDirectly(address, data, count << log2Size))
         return PageAccessOk;
     return accessPieces(address, data, log2Size, count, flags);

@@ -131,15 +131,27 @@ TEST(GuestMemory, AbortsOfTableWalksCanComeLater)
 
 TEST(GuestMemory, DevicesCantBeZeroedInBlocks)
 {
-    TranslatedProgram program;
-    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
-    program.set(sctlrEL1, 0x30D00800); // without translation all is Device memory
-    program.isb();
-    program.mov(9, 0x20000);
-    program.word(0xD50B7429); // dc zva, x9
-    program.mov(5, 99);
-    program.exit(5);
-    EXPECT_EQ(outcomeOf(program), "33") << "an alignment fault";
+    constexpr std::uint32_t zeroBlock = 0xD50B7429; // dc zva, x9
+    TranslatedProgram ofMemory;
+    ofMemory.mov(9, 0x20000);
+    ofMemory.store(9, 9);
+    ofMemory.word(zeroBlock);
+    ofMemory.load(5, 9);
+    ofMemory.exit(5);
+    EXPECT_EQ(outcomeOf(ofMemory), "0");
+    for (const bool isInUse : {false, true}) {
+        TranslatedProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+        program.set(sctlrEL1, 0x30D00800); // without translation all is Device memory
+        program.isb();
+        program.mov(9, 0x20000);
+        if (isInUse)
+            program.store(9, 9);
+        program.word(zeroBlock);
+        program.mov(5, 99);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), "33") << "an alignment fault";
+    }
 }
 
 TEST(GuestMemory, MaintenanceReachesCoresOfOtherKinds)
