@@ -217,11 +217,18 @@ bool isLockedWhileHalted(SysRegEncoding encoding, bool isRead)
     return isOneOf(encoding, {spsel, nzcv, daif, ssbs, tco}) || (isRead && isOneOf(encoding, {currentEL, uao}));
 }
 
+// Maintenance of caches, TLBs and branch records, and translations of addresses; but data may be zeroed.
+bool isMaintenance(SysRegEncoding encoding)
+{
+    const bool isOfApplications = encoding.op1 == 3 && encoding.crm <= 4;
+    return encoding.op0 == 1 && (encoding.crn == 8 || encoding.crn == 9 || (encoding.crn == 7 && encoding.crm != 7 && !isOfApplications));
+}
+
 bool isWriteRefusedInTransactions(SysRegEncoding encoding)
 {
     constexpr SysRegEncoding fpcr{3, 3, 4, 4, 0}, fpsr{3, 3, 4, 4, 1}, nzcv{3, 3, 4, 2, 0}, daif{3, 3, 4, 2, 1}, pmr{3, 0, 4, 6, 0}, pmswinc{3, 3, 9, 12, 4};
     const bool isProductsOwn = encoding.op0 == 3 && (encoding.crn == 11 || encoding.crn == 15);
-    return encoding.op0 >= 2 && !isProductsOwn && !isOneOf(encoding, {fpcr, fpsr, nzcv, daif, pmr, pmswinc});
+    return isMaintenance(encoding) || (encoding.op0 >= 2 && !isProductsOwn && !isOneOf(encoding, {fpcr, fpsr, nzcv, daif, pmr, pmswinc}));
 }
 
 }

@@ -95,6 +95,9 @@ TEST(Transactions, LeaveNothingBehindWhenTheyFail)
         {"a breakpoint instruction", [](TransactionalProgram &program) { program.word(0xD4200000); }, 22},
         {"an abort", [](TransactionalProgram &program) { program.load(5, 31); program.mov(7, 1ull << 50); program.load(7, 7); }, 19},
         {"a register that may not be written", [](TransactionalProgram &program) { program.msr(contextId, 3); }, 19},
+        {"maintenance of a cache", [](TransactionalProgram &program) { program.msr({1, 3, 7, 10, 1}, 4); }, 19},
+        {"maintenance of the TLB", [](TransactionalProgram &program) { program.msr(tlbiVmalle1, 31); }, 19},
+        {"the translation of an address", [](TransactionalProgram &program) { program.msr({1, 0, 7, 8, 0}, 4); }, 19},
         {"the end of the core's turn", [](TransactionalProgram &program) { program.branch(program.here()); }, 18},
         {"too many stores", [](TransactionalProgram &program) { program.addConstant(7, 4, 256); program.store(3, 7); }, 20, {{"tme_write-set-size", "64"}}},
     };
@@ -146,7 +149,8 @@ TEST(Transactions, KeepTwoCoresFromSharingACounter)
     program.mov(7, 2 * rounds);
     program.subtract(6, 6, 7);
     program.exit(6);
-    EXPECT_EQ(outcome(program, {{"NUM_CORES", "2"}}), "0");
+    for (const char *const hasBuffer : {"0", "1"})
+        EXPECT_EQ(outcome(program, {{"NUM_CORES", "2"}, {"has_writebuffer", hasBuffer}}), "0");
 }
 
 TEST(Transactions, NeedPermission)

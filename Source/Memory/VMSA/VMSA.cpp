@@ -133,6 +133,7 @@ void VMSA::completeStores()
 
 void VMSA::beginTransaction()
 {
+    completeStores();
     CoreMemory::beginTransaction();
     if (waitingStores)
         waitingStores->noteTransaction(true);
@@ -141,6 +142,8 @@ void VMSA::beginTransaction()
 void VMSA::endTransaction(bool isCommitted)
 {
     CoreMemory::endTransaction(isCommitted);
+    // Others see all of it at once, or behind a failure nothing.
+    completeStores();
     if (waitingStores)
         waitingStores->noteTransaction(false);
 }
