@@ -137,7 +137,7 @@ protected:
     struct ViewConditions {
         std::uint32_t regime = ~0u; // the address space
         std::uint32_t vmid = 0;
-        std::uint64_t controls = 0; // bits of SCTLR_ELx
+        std::uint64_t controls = 0; // bits of SCTLR_ELx, and on top whether fetches are confined
         std::uint64_t hypervisorControls = 0; // bits of HCR_EL2
         bool inTransaction = false;
         std::uint32_t domains = 0; // what short descriptors' domains allow, two bits each

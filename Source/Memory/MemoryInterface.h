@@ -113,6 +113,8 @@ public:
     virtual void writeHcr(std::uint64_t value) = 0;
     virtual void setHostExtensionEnabled(bool on) = 0;
     virtual void setSecureEl2Enabled(bool on) = 0;
+    // Secure software executes nothing that lies in Non-secure memory.
+    virtual void confineSecureFetches(bool) {}
     // The execution state of an exception level, 1 to 3: true for AArch64.
     virtual void setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit) = 0;
 

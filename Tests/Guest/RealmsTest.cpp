@@ -108,3 +108,40 @@ TEST(Realms, AddressesAreTranslatedForTheChosenWorld)
         EXPECT_EQ(machine.run(100'000).exitCode, int(test.outcome)) << test.world;
     }
 }
+
+TEST(Realms, TheMonitorExecutesNothingOfOthers)
+{
+    constexpr SysRegEncoding ttbr0{3, 6, 2, 0, 0}, tcr{3, 6, 2, 0, 2}, mair{3, 6, 10, 2, 0}, sctlr{3, 6, 1, 0, 0};
+    constexpr std::uint64_t table = 0x10000, gigabyte = 1 << 30, block = 0x701, nonSecure = 1 << 5, upperBit = 1 << 11;
+    constexpr int runs = 7, permissionFault = 0x0D;
+    const struct {
+        const char *whose;
+        std::uint64_t space;
+        int outcome;
+    } cases[] = {{"its own", upperBit, runs}, {"Secure", 0, permissionFault}, {"Non-secure", nonSecure, permissionFault}, {"a realm's", upperBit | nonSecure, permissionFault}};
+    for (const auto &test : cases) {
+        GuestProgram program;
+        program.data(table, block | upperBit);
+        program.data(table + 8, block | test.space);
+        program.set(vbarEl3, 0x1000);
+        program.set(mair, 0xFF);
+        program.set(tcr, 1u << 31 | 1 << 23 | 2 << 16 | 25);
+        program.set(ttbr0, table);
+        program.isb();
+        program.set(sctlr, 0x30C51835);
+        program.isb();
+        program.mov(9, gigabyte + 0x800);
+        program.load(5, 9);
+        program.word(0xD61F0120); // br x9
+        program.at(0x800);
+        program.mov(5, runs);
+        program.exit(5);
+        program.at(0x1200);
+        program.mrs(5, esrEl3);
+        program.extract(5, 5, 0, 6);
+        program.exit(5);
+        host::Machine machine("QOR_Sarn-A_MP", {{"has_rme", "1"}, {"max_32bit_el", "-1"}, {"has_rndr", "1"}, {"has_v8_7_pmu_extension", "2"}});
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(100'000).exitCode, test.outcome) << test.whose;
+    }
+}

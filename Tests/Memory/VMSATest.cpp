@@ -148,6 +148,22 @@ TEST_F(VMSATest, PermissionsComeFromDescriptors)
     EXPECT_EQ(vmsa->faultInfo().getSyndrome(0), 0x4fu); // permission fault, level 3, write
 }
 
+TEST_F(VMSATest, SecureSoftwareCanBeKeptFromNonSecureCode)
+{
+    constexpr std::uint64_t nonSecure = 1 << 5;
+    startEl1();
+    vmsa->setTranslationContext(false, 1, false);
+    mapPage(0, 0x40000000 | af);
+    mapPage(1, 0x40000000 | af | nonSecure);
+    const auto fetch = [&](std::uint64_t address) { return access(*vmsa->translateFetch(address, false), address, qx::ReadAccess); };
+    for (const bool isConfined : {false, true, false}) {
+        vmsa->confineSecureFetches(isConfined);
+        EXPECT_EQ(fetch(0), NO_FAULT);
+        EXPECT_EQ(fetch(0x1000), isConfined ? ABT_PERM : NO_FAULT);
+        EXPECT_EQ(access(data(0x1000), 0x1000, qx::ReadAccess), NO_FAULT);
+    }
+}
+
 TEST_F(VMSATest, WalkFaultsSayWhere)
 {
     startEl1();

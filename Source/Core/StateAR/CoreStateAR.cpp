@@ -229,6 +229,8 @@ void CoreStateAR::applySCR()
     // Secure privileged modes other than Monitor mode follow the bit at once when EL3 is an AArch32 level.
     if (!el3IsAArch64 && getCurrentMode() != MonitorMode && scrFlags.ns && !nonSecure)
         setSecurityState(true, 1);
+    if (memory)
+        memory->confineSecureFetches(hasBit(scr, Scr::SIF));
     // EL3 maintains translations of the world that it has chosen.
     if (memory && features.hasRealmManagement)
         memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());

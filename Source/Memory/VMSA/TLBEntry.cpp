@@ -246,7 +246,7 @@ std::uint8_t TLBEntry::stage1Permissions(PanMode pan, bool dirtyWrite) const
         result &= registers->is64Bit && hasUnprivileged ? ~Execute : ~both(Execute);
     if (pxn && hasUnprivileged)
         result &= ~(Execute << 4);
-    if (registers->secureNoExecFromNs && !isNonSecure(regime) && ipaPas == PhysicalSpace::NonSecure)
+    if (isForeignCode())
         result &= ~both(Execute);
 
     // A page that waits for its dirty state to be updated counts as writable.
@@ -266,6 +266,19 @@ std::uint8_t TLBEntry::stage1Permissions(PanMode pan, bool dirtyWrite) const
     return result;
 }
 
+// The monitor and realms' hypervisors execute nothing that others can write, nor does Secure software where it is told so.
+bool TLBEntry::isForeignCode() const
+{
+    switch (regime) {
+    case TranslationRegime::El3Root:
+        return pas != PhysicalSpace::Root;
+    case TranslationRegime::El2Realm:
+        return pas == PhysicalSpace::NonSecure;
+    default:
+        return registers->secureNoExecFromNs && !isNonSecure(regime) && ipaPas == PhysicalSpace::NonSecure;
+    }
+}
+
 std::uint8_t TLBEntry::stage2Permissions(bool dirtyWrite) const
 {
     using namespace Permission;
@@ -280,6 +293,8 @@ std::uint8_t TLBEntry::stage2Permissions(bool dirtyWrite) const
         result &= ~Execute;
     if (s2PrivilegedXn)
         result &= ~(Execute << 4);
+    if (regime == TranslationRegime::El1Realm && pas == PhysicalSpace::NonSecure)
+        result &= ~both(Execute);
     return result;
 }
 

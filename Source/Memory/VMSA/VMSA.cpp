@@ -478,6 +478,14 @@ void VMSA::setSecureEl2Enabled(bool on)
     contextChanged();
 }
 
+void VMSA::confineSecureFetches(bool on)
+{
+    if (std::exchange(translator.el1.secureNoExecFromNs, on) == on)
+        return;
+    translator.el2.secureNoExecFromNs = translator.el3.secureNoExecFromNs = on;
+    contextChanged();
+}
+
 void VMSA::setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit)
 {
     vmsa::TranslationRegisters &registers = translator.registersOfLevel(exceptionLevel);
@@ -504,9 +512,10 @@ CoreMemory::ViewConditions VMSA::viewConditions()
     const TranslationRegime regime = currentRegime();
     const bool isEl1 = exceptionLevelOf(regime) == 1;
     const vmsa::TranslationRegisters &registers = translator.registersOf(regime);
+    const std::uint64_t confinedFetches = std::uint64_t{registers.secureNoExecFromNs && !::isNonSecure(regime)} << 63;
     return {.regime = static_cast<std::uint32_t>(regime),
             .vmid = isEl1 ? translator.stage2.context.getVmid() : 0,
-            .controls = registers.getSctlr() & controlBits,
+            .controls = (registers.getSctlr() & controlBits) | confinedFetches,
             .hypervisorControls = isEl1 ? hcr & hypervisorBits : 0,
             .domains = registers.usesShortDescriptors() ? registers.dacr : 0,
             .processId = registers.processId,

@@ -64,6 +64,7 @@ public:
     void writeHcr(std::uint64_t value) override;
     void setHostExtensionEnabled(bool on) override;
     void setSecureEl2Enabled(bool on) override;
+    void confineSecureFetches(bool on) override;
     void setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit) override;
     void writeContextId(std::uint32_t value, std::uint32_t bank) override;
     std::uint32_t readContextId(std::uint32_t bank) override { return registersOfBank(bank).contextId; }
