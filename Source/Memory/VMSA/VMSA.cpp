@@ -349,6 +349,12 @@ bool VMSA::isEl2Enabled(std::uint32_t securityState) const
     return features.hasEL2 && (securityState != Secure || translator.stage2.context.secureEl2Enabled);
 }
 
+// There is nothing for applications in them.
+bool VMSA::usesHypervisorTables()
+{
+    return translator.el1.hypervisorTables && isEl2Enabled(currentSecurityState());
+}
+
 TranslationRegime VMSA::regimeOf(std::uint32_t level, std::uint32_t securityState) const
 {
     // An AArch32 EL3 has all of Secure state.
@@ -371,7 +377,7 @@ CoreMemory::RegimeControls VMSA::regimeControls()
     const vmsa::TranslationRegisters &registers = currentRegisters();
     return {.alignmentCheck = hasBit(registers.getSctlr(), Sctlr::A),
             .is64Bit = registers.is64Bit,
-            .separateUnprivileged = currentRegime() == regimeOf(0, currentSecurityState()),
+            .separateUnprivileged = currentRegime() == regimeOf(0, currentSecurityState()) && !(currentExceptionLevel() == 1 && usesHypervisorTables()),
             .hostedEl0 = exceptionLevelOf(regimeOf(0, currentSecurityState())) == 2};
 }
 
@@ -619,7 +625,7 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
         VMSAInvalidMemoryMapping *mapping = invalidMapping(request);
         // Stage 1 has the say where it refuses an access that stage 2 can't translate.
         const bool onlyStage2 = entry->registers && entry->accessFault.stage == 2;
-        mapping->set(address, entry->accessFault, onlyStage2 ? entry->permissions(request.pan).stage1 : Permission::All,
+        mapping->set(address, entry->accessFault, onlyStage2 ? entry->permissions(request.pan, true).stage1 : Permission::All,
                      entry->level);
         entry->release();
         return mapping;
@@ -680,9 +686,10 @@ qx::MemoryMapping *VMSA::translateData(std::uint64_t address, bool unprivileged,
     return getMapping(address, request);
 }
 
-PanMode VMSA::panModeOf(const vmsa::TranslationRegisters &registers) const
+PanMode VMSA::panModeOf(const vmsa::TranslationRegisters &registers)
 {
-    return features.hasEnhancedPan && registers.is64Bit && registers.epan ? PanMode::Enhanced : PanMode::On;
+    const bool isOfHypervisor = &registers == &translator.el1 && usesHypervisorTables();
+    return features.hasEnhancedPan && registers.is64Bit && registers.epan && !isOfHypervisor ? PanMode::Enhanced : PanMode::On;
 }
 
 qx::MemoryMapping *VMSA::translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel, bool intermediate)

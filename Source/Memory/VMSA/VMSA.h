@@ -193,13 +193,14 @@ private:
         return bank == 0 ? translator.el3 : bank == 1 ? translator.el1 : translator.el2;
     }
     bool isEl2Enabled(std::uint32_t securityState) const;
+    bool usesHypervisorTables(); // of a guest, at EL1
     bool isLineWatched(std::uint64_t address, bool isPrivileged) const;
     bool locate(std::uint64_t address, const CacheOperation &operation, CacheLevels::Location &location) override;
     void maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location) override;
 
     MappingRequest currentRequest();
     // What a set PSTATE.PAN means to a regime.
-    PanMode panModeOf(const vmsa::TranslationRegisters &registers) const;
+    PanMode panModeOf(const vmsa::TranslationRegisters &registers);
     vmsa::TranslationRequest makeRequest(std::uint64_t address, const MappingRequest &request);
     VMSAInvalidMemoryMapping *invalidMapping(const MappingRequest &request);
 
