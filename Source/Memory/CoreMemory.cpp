@@ -656,9 +656,9 @@ void CoreMemory::setCsselr(std::uint32_t value, std::uint32_t bank)
     csselr[bank & 1] = selection;
 }
 
-std::uint64_t CoreMemory::readCcsidr()
+std::uint64_t CoreMemory::readCcsidr(std::uint32_t bank)
 {
-    std::uint32_t selection = resolveSelection(caches, csselr[nonSecure || features.profile == CoreFeatures::SixtyFourBitProfile]);
+    std::uint32_t selection = resolveSelection(caches, csselr[bank & 1]);
     if (!hasCache(caches, selection) && unpredictablePolicy) {
         unpredictablePolicy->warnings.note(UnpredictableWarning::CacheLevelUnimplemented, selection);
         unpredictablePolicy->replaceAbsentCache(selection);

@@ -76,7 +76,7 @@ public:
     bool watchReservation() override;
     CoreDebugMemoryInterface &currentDebugInterface() override;
     std::vector<CoreDebugMemoryInterface *> memorySpaces() override;
-    std::uint64_t readCcsidr() override;
+    std::uint64_t readCcsidr(std::uint32_t bank) override;
     std::uint32_t readCsselr(std::uint32_t bank) override { return csselr[bank & 1]; }
     void setCsselr(std::uint32_t value, std::uint32_t bank) override;
 

@@ -186,7 +186,7 @@ public:
     // --- Cache identification registers -------------------------------------------------------------------
 
     // The high half is CCSIDR2.
-    virtual std::uint64_t readCcsidr() = 0;
+    virtual std::uint64_t readCcsidr(std::uint32_t bank) = 0;
     virtual std::uint32_t readCsselr(std::uint32_t bank) = 0;
     virtual void setCsselr(std::uint32_t value, std::uint32_t bank) = 0;
 };

@@ -223,6 +223,15 @@ TEST(AArch32Kernel, RunsBelowFirmwareOfAArch64)
         kernel.word(0xE7F000F0); // udf #0
         kernel.mov(5, 0x300000);
         kernel.load(6, 5);
+        // A page that goes
+        kernel.mov(5, TranslatedKernel::megabyte);
+        kernel.load(6, 5);
+        kernel.mov(7, TranslatedKernel::table + 4);
+        kernel.mov(6, 0);
+        kernel.store(6, 7);
+        kernel.mcr({8, 0, 7, 0}, 6); // TLBIALL
+        kernel.isb();
+        kernel.load(6, 5);
         kernel.enter(Kernel::User, entry);
         kernel.at(entry);
         kernel.svc();
@@ -239,7 +248,7 @@ TEST(AArch32Kernel, RunsBelowFirmwareOfAArch64)
         kernel.loadInto(machine);
         firmware.loadInto(machine);
         const auto result = machine.run(10'000);
-        EXPECT_EQ(result.exitCode, 1 + 2 + 4 + 1 + 16) << configuration << result.message;
+        EXPECT_EQ(result.exitCode, 1 + 2 + 4 + 4 + 1 + 16) << configuration << result.message;
     }
 }
 

@@ -270,9 +270,9 @@ TEST_F(VMSATest, AddressTranslationInstructionsReport)
 {
     startEl1();
     mapPage(0, 0x40000000 | af | innerShareable | readOnly);
-    EXPECT_TRUE(vmsa->translateAddress(at("S1E1R"), 0x123, true, false));
+    EXPECT_TRUE(vmsa->translateAddress(at("S1E1R"), 0x123, true, std::nullopt));
     EXPECT_EQ(vmsa->getPAR64(1), 0xff00000040000b80u);
-    EXPECT_TRUE(vmsa->translateAddress(at("S1E1W"), 0x123, true, false));
+    EXPECT_TRUE(vmsa->translateAddress(at("S1E1W"), 0x123, true, std::nullopt));
     EXPECT_EQ(vmsa->getPAR64(1), 0x81fu); // permission fault, level 3
 }
 

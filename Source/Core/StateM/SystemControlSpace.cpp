@@ -565,9 +565,9 @@ std::uint64_t SystemControlSpace::readComponentId(const Access &access) const
     return core.features.mProfile.componentId >> access.index * 8 & 0xFF;
 }
 
-std::uint64_t SystemControlSpace::readCacheSize() const
+std::uint64_t SystemControlSpace::readCacheSize(const Access &access) const
 {
-    return core.memory->readCcsidr();
+    return core.memory->readCcsidr(access.security);
 }
 
 std::uint64_t SystemControlSpace::readCacheSelection(const Access &access) const

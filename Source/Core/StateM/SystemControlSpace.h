@@ -121,7 +121,7 @@ private:
     // --- Identification: a byte in each register
     std::uint64_t readPeripheralId(const Access &access) const;
     std::uint64_t readComponentId(const Access &access) const;
-    std::uint64_t readCacheSize() const;
+    std::uint64_t readCacheSize(const Access &access) const;
     std::uint64_t readCacheSelection(const Access &access) const;
     void selectCache(std::uint64_t value, const Access &access);
 

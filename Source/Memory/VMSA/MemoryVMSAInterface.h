@@ -87,9 +87,9 @@ public:
     virtual void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) = 0;
     // False leaves the fault of an address that maintenance may not reach.
     virtual bool maintainCaches(const CacheOperation &operation, std::uint64_t operand) = 0;
-    // The result is in PAR_EL1, for AArch32 perhaps in its short format. False: an abort on the way is to be taken as an
-    // exception instead.
-    virtual bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32) = 0;
+    // The result is in PAR_EL1, for AArch32 in the PAR of a bank, perhaps in its short format. False: an abort on the way is to
+    // be taken as an exception instead.
+    virtual bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, std::optional<std::uint32_t> bank32) = 0;
 
     // --- For debuggers. The first holds code too where there is no second one. ---------------------------
 

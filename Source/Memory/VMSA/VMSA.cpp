@@ -1060,12 +1060,12 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
         const bool isVirtual = data.stage1;
         request.ipaNonSecure = !isVirtual && (securityState != Secure || hasBit(operand, 63));
         const std::uint32_t granule = operand >> 46 & 3;
+        const vmsa::TranslationRegisters &registers = translator.registersOf(request.regime);
+        const bool isWide = isVirtual ? registers.getRange(0).ds52 || registers.getRange(1).ds52
+                                      : translator.stage2.context.selectRange(0, request.ipaNonSecure).ds52;
         if (operation.isRange) {
             constexpr unsigned granuleShifts[] = {12, 12, 14, 16};
             // Bases of 52-bit addresses count in units of 64 KB whatever the granule is.
-            const vmsa::TranslationRegisters &registers = translator.registersOf(request.regime);
-            const bool isWide = isVirtual ? registers.getRange(0).ds52 || registers.getRange(1).ds52
-                                          : translator.stage2.context.selectRange(0, request.ipaNonSecure).ds52;
             const unsigned baseShift = isWide ? 16 : granuleShifts[granule];
             const std::uint64_t base = operand & ones(37);
             const std::uint64_t signedBase = isVirtual && hasBit(base, 36) ? base | ~ones(37) : base;
@@ -1078,8 +1078,11 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
             const std::uint64_t page = operand & ones(isVirtual ? 44 : 40);
             request.first = request.last = (isVirtual && hasBit(page, 43) ? page | ~ones(44) : page) << 12;
         }
-        if (configuration.ttlHint && granule)
-            request.levelHint = static_cast<int>(operand >> (operation.isRange ? 37 : 44) & 3);
+        if (configuration.ttlHint && granule) {
+            // 16 KB pages have larger blocks only with 52-bit addresses: the hint says nothing then.
+            const int level = static_cast<int>(operand >> (operation.isRange ? 37 : 44) & 3);
+            request.levelHint = granule == 2 && level == 1 && !isWide ? 0 : level;
+        }
     }
 
     // A hypervisor can make every operation of its guest reach the other cores, which may run it too.
@@ -1214,14 +1217,14 @@ void VMSA::prefetch(std::uint64_t address, const qx::MemoryAttributes &location,
     accessPhysical<qx::AccessRead>(address, record, attributes);
 }
 
-bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, bool fromAArch32)
+bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, std::optional<std::uint32_t> bank32)
 {
     const std::uint32_t securityState = operation.exceptionLevel == 3 ? (configuration.hasRealms ? Root : Secure)
         : isRealm() && configuration.hasRealms                                 ? Realm
-        : nonSecure || (fromAArch32 && operation.withStage2)                   ? NonSecure
+        : nonSecure                                                            ? NonSecure
                                                                                : Secure;
     // What EL1 is to a guest, EL2 is to a host's own software.
-    const bool isHosted = operation.exceptionLevel == 1 && !operation.withStage2 && hostExtension && hasBit(hcr, TGE) && isEl2Enabled(securityState);
+    const bool isHosted = operation.exceptionLevel == 1 && hostExtension && hasBit(hcr, TGE) && isEl2Enabled(securityState);
     vmsa::TranslationRequest request
         = makeRequest(address, {.exceptionLevel = isHosted ? std::uint8_t{2} : operation.exceptionLevel,
                                 .securityState = static_cast<std::uint8_t>(securityState)});
@@ -1247,10 +1250,10 @@ bool VMSA::translateAddress(const AtOperation &operation, std::uint64_t address,
     }
 
     // AArch32 gets its own format where nothing but short descriptors is involved.
-    const bool isShort = fromAArch32 && registers.usesShortDescriptors() && currentExceptionLevel() != 2
+    const bool isShort = bank32 && registers.usesShortDescriptors() && currentExceptionLevel() != 2
                          && !(operation.withStage2 && isEl2Enabled(securityState) && translator.stage2.context.enabled);
     // Monitor mode finds it where it is itself, also when it has asked for the other state.
-    std::uint64_t &result = par[nonSecure || !fromAArch32];
+    std::uint64_t &result = par[bank32.value_or(1) & 1];
     bool isPerformed = true;
     if (fault.status != NO_FAULT) {
         // What a hypervisor would have to mend is its own business where it runs the instruction itself.

@@ -621,7 +621,7 @@ void defineInterruptRegisters(const RegisterUnits &units)
 
 class Instruction32 final : public SystemRegister<std::uint32_t> {
 public:
-    using Operation = std::function<AccessOutcome(std::uint32_t operand, bool nonSecure)>;
+    using Operation = std::function<AccessOutcome(std::uint32_t operand, std::uint32_t bank)>;
 
     Instruction32(const SystemRegisterAccessList &access, Operation operation)
         : SystemRegister(access, access)
@@ -629,7 +629,7 @@ public:
     {
     }
     std::uint32_t getValue(std::uint32_t) override { return 0; }
-    AccessOutcome setValue(std::uint32_t value, std::uint32_t bank) override { return operation(value, bank != 0); }
+    AccessOutcome setValue(std::uint32_t value, std::uint32_t bank) override { return operation(value, bank); }
 
 private:
     Operation operation;
@@ -655,6 +655,12 @@ std::string nameOf(const TlbiOperation &row, const char *tlb)
            + (row.scope == TlbiOperation::InnerShareable ? "IS" : "");
 }
 
+// Monitor mode maintains and looks up addresses of the state that it has chosen; Hyp mode's own are always Non-secure.
+bool isForNonSecure(const State &state, unsigned opc1, std::uint32_t bank)
+{
+    return opc1 != 0 || (state.currentLevelByte == 3 ? bank != 0 : state.nonSecure != 0);
+}
+
 // The instructions of AArch64 have the same numbers here, and name a page by its number, with the ASID on top.
 void defineTlbMaintenance(const RegisterUnits &units)
 {
@@ -662,9 +668,9 @@ void defineTlbMaintenance(const RegisterUnits &units)
         if (row.isRange || row.scope == TlbiOperation::OuterShareable || row.op1 == 6 || row.target == TlbiOperation::El1WithStage2)
             continue;
         const bool ofEL1 = row.op1 == 0, byPage = row.byAddress && row.target != TlbiOperation::Stage2;
-        const auto maintain = [&mmu = units.mmu, &row, byPage](std::uint32_t operand, bool nonSecure) {
+        const auto maintain = [&mmu = units.mmu, &state = units.state, &row, byPage](std::uint32_t operand, std::uint32_t bank) {
             const std::uint64_t asid = row.byAsid ? std::uint64_t{operand & 0xFF} << 48 : 0;
-            mmu.maintainTlb(row, byPage ? operand >> 12 | asid : row.byAddress ? operand : asid, nonSecure, false);
+            mmu.maintainTlb(row, byPage ? operand >> 12 | asid : row.byAddress ? operand : asid, isForNonSecure(state, row.op1, bank), false);
             return AccessOutcome::Allowed;
         };
         Rule *const trap = ofEL1 ? ttlb : row.target == TlbiOperation::El2 ? hypTranslation : translationOfGuests;
@@ -686,9 +692,9 @@ void defineAddressTranslation(const RegisterUnits &units)
     for (const AtOperation &row : atOperations) {
         if (row.op1 == 6 || (row.obeysPan && !units.features.translatesWithPan))
             continue;
-        const auto translate = [&mmu = units.mmu, &state = units.state, &row](std::uint32_t address, bool nonSecure) {
+        const auto translate = [&mmu = units.mmu, &state = units.state, &row](std::uint32_t address, std::uint32_t bank) {
             state.rememberRegisters();
-            const bool isDone = mmu.translateAddress(row, address, nonSecure, true);
+            const bool isDone = mmu.translateAddress(row, address, isForNonSecure(state, row.op1, bank), bank);
             state.reportChangedRegisters();
             return isDone ? AccessOutcome::Allowed : AccessOutcome::Refused;
         };

@@ -64,7 +64,7 @@ std::shared_ptr<RuvelSystemRegister> debugFeatures0(SystemRegisterAccessList acc
 std::shared_ptr<RuvelSystemRegister> cacheSets(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     return std::make_shared<RuvelSystemRegisterSimple>(
-        std::move(access), 32, &units.memory, [](void *memory) { return static_cast<MemoryInterface *>(memory)->readCcsidr() >> 32; }, nullptr);
+        std::move(access), 32, &units.memory, [](void *memory) { return static_cast<MemoryInterface *>(memory)->readCcsidr(1) >> 32; }, nullptr);
 }
 
 constexpr Row rows[] = {
@@ -85,7 +85,7 @@ constexpr Row rows[] = {
     {"ID_AA64MMFR1_EL1", "AARCH64 Memory Features 1", {3, 0, 0, 7, 1}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr1>, nullptr, mmfr1Fields},
     {"ID_AA64MMFR2_EL1", "AARCH64 Memory Features 2", {3, 0, 0, 7, 2}, {idTrap, el1Read, tid3}, identification<&Id::aa64mmfr2>, nullptr, mmfr2Fields},
 
-    {"CCSIDR_EL1", "Cache Size ID", {3, 1, 0, 0, 0}, {idTrap, el1Read, tid2, tid4, fineReadTrap<9>}, unit<&MemoryInterface::readCcsidr, nullptr>, nullptr, ccsidrFields},
+    {"CCSIDR_EL1", "Cache Size ID", {3, 1, 0, 0, 0}, {idTrap, el1Read, tid2, tid4, fineReadTrap<9>}, unit<&MemoryInterface::readCcsidr, nullptr, 1u>, nullptr, ccsidrFields},
     {"CCSIDR2_EL1", "Cache Size ID Register 2", {3, 1, 0, 0, 2}, {idTrap, el1Read, tid2, tid4}, cacheSets, has<&CoreFeatures::hasSecondCacheSize>, ccsidr2Fields},
     {"CLIDR_EL1", "Cache Level ID", {3, 1, 0, 0, 1}, {idTrap, el1Read, tid2, tid4, fineReadTrap<10>}, identification<&Id::clidr>, nullptr, clidrFields},
     {"GMID_EL1", "Tag Granule ID Register", {3, 1, 0, 0, 4}, {idTrap, el1Read, tid5}, tagBlockSize, hasTags, gmidFields},

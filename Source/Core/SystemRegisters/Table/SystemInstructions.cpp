@@ -152,7 +152,7 @@ void defineAddressTranslation(const RegisterUnits &units)
                 if (row.exceptionLevel < 3 && !state.isWorldChosen())
                     return AccessOutcome::Undefined;
                 state.rememberRegisters();
-                const bool isDone = mmu.translateAddress(row, address, nonSecure, false);
+                const bool isDone = mmu.translateAddress(row, address, nonSecure, std::nullopt);
                 state.reportChangedRegisters();
                 return isDone ? AccessOutcome::Allowed : AccessOutcome::Refused;
             });
