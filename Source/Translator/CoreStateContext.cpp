@@ -43,6 +43,8 @@ void CoreStateContext::run()
     do {
         if (takeException())
             coreState.countInstructionAndTick();
+        else if (coreState.runFlags & RunFlag::ContextChanged)
+            break; // software has asked for a reset, which led into another instruction set
         // Translated code is never entered between an IT instruction and the last one that it concerns.
         else if (coreState.softwareStepActive || coreState.itWord || coreState.isSampleDue() || !getDriver().runAtCurrentPc())
             stepWithoutException();
@@ -59,7 +61,7 @@ void CoreStateContext::stepInstruction()
 {
     if (takeException())
         coreState.countInstructionAndTick();
-    else
+    else if (!(coreState.runFlags & RunFlag::ContextChanged))
         stepWithoutException();
     completeWatchedInstruction();
     if (coreState.quantum.remaining <= 0)

@@ -519,7 +519,16 @@ TEST(AArch32Kernel, InterruptsProgramsWithoutTheirNotice)
 TEST(AArch32Kernel, ChoosesTheStateOfTheNextReset)
 {
     constexpr Cp15Encoding rmr{12, 0, 0, 2};
+    constexpr std::uint32_t start = 0x100;
     Kernel kernel;
+    kernel.branch(start);
+    kernel.at(start);
+    kernel.mov(1, 0);
+    kernel.mov(0, 0xD28009A9); // mov x9, #77
+    kernel.store(0, 1);
+    kernel.mov(1, 4);
+    kernel.mov(0, 0x14000000); // b .
+    kernel.store(0, 1);
     kernel.mov(0, 3);
     kernel.mcr(rmr, 0);
     kernel.isb();
@@ -527,9 +536,10 @@ TEST(AArch32Kernel, ChoosesTheStateOfTheNextReset)
     kernel.loadInto(machine);
     CoreState &state = machine.getCore().getState();
     EXPECT_FALSE(state.isAArch64State());
-    machine.run(10);
+    machine.run(100);
     EXPECT_TRUE(state.isAArch64State());
     EXPECT_EQ(state.currentLevelByte, 3);
+    EXPECT_EQ(state.readRegisterByIndex(9), 77u);
 }
 
 TEST(AArch32Kernel, ReturnsFromExceptionsAreBranchesToo)
