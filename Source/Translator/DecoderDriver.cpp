@@ -265,8 +265,10 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     if (!fetch(pc))
         return false;
     instruction.itState = coreState.getItState();
-    if (coreState.softwareStepActive) // who steps is told: the store that belongs to it will fail
+    if (coreState.softwareStepActive) { // who steps is told: the store that belongs to it will fail
+        coreState.instructionStepped = true;
         coreState.exclusiveAccessFlag = isLoadExclusive(decoder.getInstructionSet(), instruction.opcode);
+    }
 
     const std::uint64_t last = pc + instruction.size - 1;
     const bool endIsKept = pages.current().findHolder(last);

@@ -15,7 +15,7 @@ TEST(Observation, SoftwareStepsEndAfterOneInstruction)
     // Each step adds one to X10, until the program has a five in X5.
     program.at(vectorsEL1 + fromLowerLevel);
     program.mrs(6, esrEL1);
-    program.extract(6, 6, 26, 6);
+    program.extract(6, 6, 24, 8); // the class, and that an instruction was executed
     program.addConstant(10, 10, 1);
     program.mrs(7, elrEL1);
     program.mov(8, codeEL0 + 5 * 4);
@@ -39,7 +39,23 @@ TEST(Observation, SoftwareStepsEndAfterOneInstruction)
     program.set(elrEL1, codeEL0);
     program.set(spsrEL1, el0 | fromStep);
     program.eret();
-    EXPECT_EQ(outcomeOf(program), std::to_string(0x32 + 4 * 5));
+    for (const char *const model : {"QOR_Sarnv8-A_MP", "QOR_Vindar"}) // the latter allows steps behind the return at first
+        EXPECT_EQ(outcomeOf(program, {}, model), std::to_string((0x32 << 2 | 3) + 4 * 5)) << model;
+}
+
+TEST(Observation, StepsOfAArch32GoOnBehindAnException)
+{
+    constexpr std::uint64_t kernelDebug = 1 << 13, step = 1, fromStep = 1 << 21, userOfAArch32 = 0x1D0, fromAArch32 = 0x600;
+    LeveledProgram program;
+    program.exitWith(vectorsEL1 + fromAArch32, spsrEL1, 21, 1);
+    program.set(oslarEL1, 0);
+    program.set(mdscrEL1, kernelDebug | step);
+    program.set(elrEL1, codeEL0);
+    program.set(spsrEL1, userOfAArch32 | fromStep);
+    program.eret();
+    program.at(codeEL0);
+    program.word(0xE7F000F0); // udf
+    EXPECT_EQ(outcomeOf(program), "1");
 }
 
 TEST(Observation, BreakpointsAndWatchpointsRaiseExceptions)

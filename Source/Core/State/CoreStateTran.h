@@ -36,7 +36,8 @@ public:
     bool mayRecordBranches = false;
     std::uint64_t countBase = 0;         // while translated code runs: instructions executed and ticks left
     std::uint64_t loadedValue = 0;       // what an instruction has loaded and still needs after an access or a call
-    std::uint32_t exclusiveAccessFlag = 0;
+    std::uint32_t exclusiveAccessFlag = 0; // the last instruction of a software step was a load-exclusive
+    bool instructionStepped = false;       // there is such an instruction, and no exception since
     std::uint32_t stackLimit = 0;        // M profile: below it no instruction may put the stack pointer
     std::uint8_t currentLevelByte = 3;   // exception level
     std::uint8_t debugStateByte = 0;     // halted in debug state

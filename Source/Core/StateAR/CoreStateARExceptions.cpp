@@ -371,6 +371,7 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     const ExceptionTrace trace(*this);
     runPostponedCalls();
     events.add(CountedEvent::ExceptionTaken);
+    instructionStepped = false;
 
     std::uint32_t masked = maskIrq;
     switch (mode) {

@@ -86,6 +86,7 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
     serializer.field("software_step_pending", &isStepPending);
     serializer.field("software_step_active", &stepActive);
     serializer.field("exclusive_access", &exclusiveAccessFlag);
+    serializer.field("instruction_stepped", &instructionStepped);
     serializer.field("vector_catch_pending", &vectorCatchPending);
     serializer.end_object("internal_state");
 

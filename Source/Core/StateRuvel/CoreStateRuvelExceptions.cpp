@@ -302,6 +302,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     const ExceptionTrace trace(*this);
     runPostponedCalls();
     events.add(CountedEvent::ExceptionTaken);
+    instructionStepped = false;
     if (branchRecords)
         branchRecords->exceptionBegins();
 
@@ -495,12 +496,12 @@ bool CoreStateRuvel::takeSoftwareStep()
         return true;
     if (cpsrWord & softwareStep || !debugBackend->isSoftwareStepEnabled())
         return false;
-    constexpr std::uint32_t steppedLoadExclusive = 1u << 24 | 1u << 6;
+    constexpr std::uint32_t isKnown = 1u << 24, loadExclusive = 1u << 6;
     memory->recordDebugEvent(pc);
     const FaultInfo &fault = memory->faultInfo();
     const ExceptionRoute route = routeAbort(fault);
     pendingSyndrome = exceptionClass(route.level == currentLevelByte ? 0x33 : 0x32) | longInstruction | fault.getSyndrome(0)
-                      | (exclusiveAccessFlag ? steppedLoadExclusive : 0);
+                      | (instructionStepped ? isKnown | (exclusiveAccessFlag ? loadExclusive : 0) : 0);
     takeUndefined(route);
     return true;
 }

@@ -33,7 +33,7 @@ std::uint32_t CoreStateRuvel::getPstateAsSpsr() const
         // Saved by AArch64, DIT lies where the AArch32 status has J.
         constexpr std::uint32_t timingBit = 1u << 21;
         const std::uint32_t status = getCPSR();
-        return (status & ~timingBit) | (status & timingBit) << 3;
+        return (status & ~timingBit) | (status & timingBit) << 3 | (cpsrWord & stepBit);
     }
     return (cpsrWord & heldInAArch64) | getNZCV() | tagCheckOverride << 25 | dataIndependentTiming << 24 | userAccessOverride << 23
            | privilegedAccessNever << 22 | illegalState << 20 | allInterruptMask << 13 | speculativeStoreBypassSafe << 12
