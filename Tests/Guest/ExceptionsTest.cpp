@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 static constexpr SysRegEncoding
     esrEL3{3, 6, 5, 2, 0};
 
@@ -118,6 +120,29 @@ TEST(Exceptions, AbortsDescribeTheAccess)
         test.prepare(program);
         EXPECT_EQ(outcomeOf(program), std::to_string(test.expected)) << test.rule;
     }
+}
+
+// The same abort again and again gives each register the value that it had.
+TEST(Exceptions, TraceToolsHearOfAllRegistersThatAnAbortWrites)
+{
+    TranslatedProgram program;
+    program.mov(9, 0x80001238);
+    program.load(5, 9);
+    program.at(vectorsEL1 + fromSameLevel);
+    program.eret();
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE64");
+    std::map<std::string, unsigned> updates;
+    const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
+        ++updates[source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))];
+        if (event.number("REG") == 9) { // FAR_EL1
+            EXPECT_EQ(event.number("VALUE"), 0x80001238u);
+        }
+    });
+    machine.run(200);
+    EXPECT_GT(updates["FAR_EL1"], 20u);
+    EXPECT_EQ(updates["ELR_EL1"], updates["FAR_EL1"]);
 }
 
 TEST(Exceptions, TheAddressOfAnExternalAbortCanBeUnknown)

@@ -330,7 +330,7 @@ protected:
     enum class ExceptionKind : std::uint32_t { Synchronous, Irq, Fiq, SError }; // in the order of their vectors
     // A transaction fails instead of an exception being taken.
     bool failsTransaction(ExceptionKind kind);
-    void takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn);
+    void takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, bool hasFaultAddress = false);
 
 private:
     // The register that stands for a level's regime; applications of a host hypervisor have that of EL2.
@@ -340,6 +340,7 @@ private:
     bool isPanSetOnEntry(std::uint32_t level) const;
     std::uint32_t completeSyndrome() const;
     void recordFaultAddress(std::uint32_t level);
+    void recordFaultAddress(std::uint64_t address, std::uint32_t level);
     struct Block {
         std::uint64_t destination, source;
         std::int64_t size;
@@ -409,6 +410,10 @@ private:
 
     // --- Registers of the exception levels
     std::uint64_t spEL[4] = {};    // but for the stack pointer in use, which lives in sp
+    // Trace tools hear of all registers that an exception writes, also of those that get the values that they had.
+    enum TracedRegister : std::uint32_t { TracedEsr = 0, TracedSpsr = 3, TracedElr = 6, TracedFar = 9, TracedHpfar = 12 };
+    void tellWritten(TracedRegister registersOfLevels, std::uint32_t level) { writtenByException |= 1u << (registersOfLevels + level - 1); }
+    std::uint32_t writtenByException = 0;
     std::vector<std::uint64_t> systemRegistersBefore; // an exception, for trace tools
     std::uint64_t elr[4] = {};
     std::uint64_t spsr[4] = {};

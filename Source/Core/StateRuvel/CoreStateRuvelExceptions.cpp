@@ -21,6 +21,8 @@ constexpr std::uint32_t longInstruction = 1u << 25; // the syndrome's IL bit
 
 constexpr std::uint32_t softwareStep = 1u << 21; // PSTATE.SS: the instruction of a step is still to come
 
+constexpr std::uint32_t misalignedPc = 0x22; // an exception class
+
 constexpr std::uint32_t exceptionClass(std::uint32_t code)
 {
     return code << 26;
@@ -34,7 +36,7 @@ constexpr bool leavesBranchType(std::uint32_t reason)
     case 0x0E: // illegal state
     case 0x20:
     case 0x21: // its fetch
-    case 0x22: // the PC's alignment
+    case misalignedPc:
     case 0x30:
     case 0x31: // breakpoints
     case 0x32:
@@ -80,14 +82,12 @@ void CoreStateRuvel::raisePCAlignmentFault(bool)
         memory->faultInfo().status = ABT_ALIGN;
         return raisePrefetchAbort();
     }
-    const std::uint64_t address = pc;
     if (!registerWidthOfLevel(routeUndefined().level)) {
-        memory->recordDebugEvent(address);
+        memory->recordDebugEvent(pc);
         memory->faultInfo().status = ABT_ALIGN;
         return raisePrefetchAbort();
     }
-    raiseUndefined(exceptionClass(0x22) | longInstruction);
-    writeFar(address, currentLevelByte);
+    raiseUndefined(exceptionClass(misalignedPc) | longInstruction);
 }
 
 void CoreStateRuvel::raiseBreakpoint(std::uint32_t, std::uint32_t comment)
@@ -251,9 +251,7 @@ void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind)
     // EL3 can have external aborts delivered as if they were asynchronous.
     const bool asError = kind == AbortKind::SError
                          || (route.level == 3 && features.hasRasDoubleFault && scrFlags.ease && fault.isExternalAbort());
-    takeExceptionAArch64(route.level, asError ? ExceptionKind::SError : ExceptionKind::Synchronous, pc);
-    if (kind != AbortKind::SError)
-        recordFaultAddress(route.level);
+    takeExceptionAArch64(route.level, asError ? ExceptionKind::SError : ExceptionKind::Synchronous, pc, kind != AbortKind::SError);
 }
 
 void CoreStateRuvel::takeInterrupt(ExceptionRoute route, bool isFiq)
@@ -288,7 +286,7 @@ bool CoreStateRuvel::isPanSetOnEntry(std::uint32_t level) const
     return features.hasPstatePan && concerned && !hasBit(sctlr[level == 1 ? NonSecureBank : HypBank], keepPan);
 }
 
-void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn)
+void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, bool hasFaultAddress)
 {
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
     constexpr std::uint32_t alwaysWritten = 0x3003FF; // the mode, D, A, I, F, IL and SS
@@ -373,9 +371,17 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     } else {
         spsr[level] = saved;
         elr[level] = preferredReturn;
+        tellWritten(TracedSpsr, level);
+        tellWritten(TracedElr, level);
     }
-    if (kind == ExceptionKind::Synchronous || kind == ExceptionKind::SError)
+    if (kind == ExceptionKind::Synchronous || kind == ExceptionKind::SError) {
         writeEsr(syndrome | accessSyndrome, level);
+        tellWritten(TracedEsr, level);
+    }
+    if (hasFaultAddress)
+        recordFaultAddress(level);
+    else if (kind == ExceptionKind::Synchronous && syndrome >> 26 == misalignedPc)
+        recordFaultAddress(from, level);
     pendingSyndrome = 0;
     if (kind == ExceptionKind::Irq || kind == ExceptionKind::Fiq)
         traces->fire(kind == ExceptionKind::Irq ? CoreTrace::IrqTaken : CoreTrace::FiqTaken);
@@ -436,10 +442,16 @@ std::uint32_t CoreStateRuvel::completeSyndrome() const
     return syndrome;
 }
 
+void CoreStateRuvel::recordFaultAddress(std::uint64_t address, std::uint32_t level)
+{
+    writeFar(address, level);
+    tellWritten(TracedFar, level);
+}
+
 void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
 {
     const FaultInfo &fault = memory->faultInfo();
-    writeFar(fault.addressUnknown ? 0 : fault.address, level);
+    recordFaultAddress(fault.addressUnknown ? 0 : fault.address, level);
     if (level == 3 && fault.isGranuleFault()) {
         constexpr std::uint64_t spaces[] = {0, 1ull << 63, 1ull << 62, 3ull << 62}; // NS, NSE
         writeMfar(spaces[fault.physicalSpace & 3] | (fault.physicalAddress & ~std::uint64_t{0xFFF}));
@@ -449,6 +461,7 @@ void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
         const std::uint64_t page = fault.ipa.address >> 12 << 4;
         const bool marked = !nonSecure && fault.ipa.nonSecure == 1;
         writeHpfarEl2(page | std::uint64_t{marked} << nonSecureSpace);
+        tellWritten(TracedHpfar, 1);
     }
 }
 

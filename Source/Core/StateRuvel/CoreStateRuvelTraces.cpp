@@ -42,6 +42,7 @@ std::uint64_t coprocessorRegister(CoreStateRuvel &core)
 }
 
 constexpr Row rows[] = {
+    // The first ones by the numbers of CoreStateRuvel::TracedRegister
     {"ESR_EL1", true, false, ofLevel<&CoreStateRuvel::readEsr, 1>},
     {"ESR_EL2", true, false, ofLevel<&CoreStateRuvel::readEsr, 2>},
     {"ESR_EL3", true, false, ofLevel<&CoreStateRuvel::readEsr, 3>},
@@ -149,6 +150,7 @@ void CoreStateRuvel::nameSystemRegisters()
 
 void CoreStateRuvel::rememberRegisters()
 {
+    writtenByException = 0;
     if (!traces->isActive(CoreTrace::SysregUpdate32) && !traces->isActive(CoreTrace::SysregUpdate64))
         return;
     for (const Row &row : rows)
@@ -160,7 +162,7 @@ void CoreStateRuvel::reportChangedRegisters()
     for (std::uint32_t i = 0; i < systemRegistersBefore.size(); ++i) {
         const Row &row = rows[i];
         const std::uint64_t value = exists(row, features) ? row.read(*this) : 0;
-        if (row.isAArch64 == aarch64 && value != systemRegistersBefore[i])
+        if (row.isAArch64 == aarch64 && (value != systemRegistersBefore[i] || (i < 32 && hasBit(writtenByException, i))))
             traces->fire(sourceOf(row), i, value, 0, nonSecure != 0);
     }
     systemRegistersBefore.clear();
