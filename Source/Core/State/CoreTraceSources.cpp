@@ -6,6 +6,7 @@
 
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -524,6 +525,21 @@ bool holds(Condition condition, const CoreFeatures &features)
     return true;
 }
 
+// Modes, their registers and vectors are only named where the core has them.
+bool isOfCore(const EnumName *names, std::uint32_t value, const CoreFeatures &features)
+{
+    enum : std::uint32_t { HypVector = 20, FirstVectorOfAArch64 = 128, FirstVectorOfKestrix = 248, SP_hyp = 30, ELR_hyp, SP_mon, LR_mon, SPSR_hyp = 39, SPSR_mon,
+                           FirstModeOfAArch32 = 16, Monitor = 22, Hyp = 26 };
+    const bool hasHyp = features.hasEL2, hasMonitor = features.hasEL3;
+    if (names == exceptionVectors)
+        return value == HypVector ? hasHyp : value < FirstVectorOfAArch64 || value >= FirstVectorOfKestrix || features.hasAArch64;
+    if (names == bankedRegisters)
+        return value == SP_hyp || value == ELR_hyp || value == SPSR_hyp ? hasHyp : value == SP_mon || value == LR_mon || value == SPSR_mon ? hasMonitor : true;
+    if (names == processorModes)
+        return value < FirstModeOfAArch32 ? features.hasAArch64 : value == Hyp ? hasHyp : value == Monitor ? hasMonitor : true;
+    return true;
+}
+
 }
 
 CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::function<void()> &requestCodeCacheFlush)
@@ -546,7 +562,11 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
                 field.names = handlerModes;
             if (features.profile != CoreFeatures::SixtyFourBitProfile && field.names.data() == instructionSets)
                 field.names = isMProfile ? std::span<const EnumName>(instructionSetsOfMProfile) : instructionSetsOfAArch32;
-            source->addField(field);
+            const auto names = std::exchange(field.names, {});
+            const std::uint32_t index = source->addField(field);
+            for (const EnumName &entry : names)
+                if (isOfCore(names.data(), entry.value, features))
+                    source->addFieldEnumValue(index, entry.value, entry.name);
         }
         if (row.id == CoreTrace::Exception && features.hasMProfileSecurity())
             source->addField(choice("NS", 1, "The core's non-secure bit.", std::span(securityStates).first(2)));

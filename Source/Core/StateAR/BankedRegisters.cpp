@@ -113,6 +113,11 @@ void BankedRegisters::configure(bool hasMonitor, bool hasHyp, const std::functio
     }
 }
 
+std::uint32_t BankedRegisters::modeOf(RegisterBank bank)
+{
+    return bankModes[static_cast<std::uint32_t>(bank)];
+}
+
 RegisterRecord *&BankedRegisters::entry(RegisterBank bank, std::uint32_t number)
 {
     return rows[static_cast<std::uint32_t>(bank)][number];

@@ -55,6 +55,7 @@ public:
 
     bool isModeValid(std::uint32_t mode) const { return mode < 32 && modes[mode].valid; }
     RegisterBank bankOf(std::uint32_t mode) const { return modes[mode & 31].bank; }
+    static std::uint32_t modeOf(RegisterBank bank);
 
     // The record of a mode's register: 0 to 14, 16 or 18; fresh when there is none.
     RegisterRecord &record(std::uint32_t mode, std::uint32_t number);

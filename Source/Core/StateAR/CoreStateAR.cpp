@@ -278,8 +278,11 @@ void CoreStateAR::readUserRegisters(std::uint32_t list)
 
 void CoreStateAR::writeUserRegisters(std::uint32_t list)
 {
-    for (const std::byte *word = transferBuffer; list; list &= list - 1, word += 4)
-        std::memcpy(banked.record(UserMode, static_cast<std::uint32_t>(std::countr_zero(list))).storage, word, 4);
+    for (const std::byte *word = transferBuffer; list; list &= list - 1, word += 4) {
+        std::uint32_t value;
+        std::memcpy(&value, word, sizeof value);
+        writeBanked(banked.record(UserMode, static_cast<std::uint32_t>(std::countr_zero(list))), value);
+    }
 }
 
 std::uint32_t CoreStateAR::userRegisterOutcome(std::uint32_t isReturn)

@@ -181,6 +181,8 @@ public:
     bool hasSpsr() const { return getCurrentMode() != UserMode && getCurrentMode() != SystemMode; }
 
     BankedRegisters banked;
+    // Of any mode, and tells trace tools.
+    void writeBanked(const RegisterRecord &record, std::uint32_t value);
 
     void readUserRegisters(std::uint32_t list) override;
     void writeUserRegisters(std::uint32_t list) override;
@@ -320,6 +322,7 @@ private:
     BankedAccess judgeBankedAccess(std::uint32_t selector);
     std::uint32_t *findSubstitute(std::uint32_t selector, bool isRead);
     std::uint32_t stackModeFor(std::uint32_t mode) const; // of SRS
+    void traceBanked(const RegisterRecord &record, std::uint32_t value, std::uint32_t before);
     bool isWaitTrapped(bool isWfe) const;
     bool eventSparesTrap();
     // Lets time pass until somebody wakes the core.

@@ -4,6 +4,8 @@
 #include "Features/CoreFeatures.h"
 #include "Features/Kestrix.h"
 
+#include <utility>
+
 namespace {
 
 constexpr std::uint32_t modeBits = 0x1F;
@@ -162,7 +164,7 @@ void CoreStateAR::writeStatusRegister(std::uint32_t value, std::uint32_t selecto
 {
     if (selector & selectsBankedRegister) {
         if (judgeBankedAccess(selector) == BankedAccess::Allowed)
-            *selectedRegister(banked, selector).storage = value;
+            writeBanked(selectedRegister(banked, selector), value);
         else if (features.refusedBankedRegister == CoreFeatures::IsCurrentModes)
             if (std::uint32_t *const substitute = findSubstitute(selector, false))
                 *substitute = value;
@@ -223,12 +225,25 @@ std::uint32_t CoreStateAR::beginReturnState(std::uint32_t mode, std::uint32_t *w
 
 void CoreStateAR::writeStackPointerOfMode(std::uint32_t value, std::uint32_t mode)
 {
-    *banked.record(stackModeFor(mode), 13).storage = value;
+    writeBanked(banked.record(stackModeFor(mode), 13), value);
 }
 
 void CoreStateAR::reportRegister(unsigned number, std::uint32_t before)
 {
+    traceBanked(banked.record(getCurrentMode(), number), r[number], before);
+}
+
+void CoreStateAR::traceBanked(const RegisterRecord &record, std::uint32_t value, std::uint32_t before)
+{
     constexpr std::uint32_t firstRecord = 20;
-    const std::uint32_t mode = getCurrentMode();
-    traces->fire(CoreTrace::CoreRegs, number, banked.record(mode, number).identifier - firstRecord, r[number], before, mode, coreNumber);
+    traces->fire(CoreTrace::CoreRegs, record.number, record.identifier - firstRecord, value, before, BankedRegisters::modeOf(record.bank), coreNumber);
+}
+
+void CoreStateAR::writeBanked(const RegisterRecord &record, std::uint32_t value)
+{
+    const std::uint32_t before = std::exchange(*record.storage, value);
+    if (record.number == BankedRegisters::spsrNumber)
+        traces->fire(CoreTrace::Spsr, value, before, BankedRegisters::modeOf(record.bank), coreNumber);
+    else if (record.bank != RegisterBank::None && record.number != BankedRegisters::elrHypNumber)
+        traceBanked(record, value, before);
 }
