@@ -187,6 +187,34 @@ TEST(Pravo32, RunsKestrixCodeWithItsHandlers)
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(Kernel::undefined));
 }
 
+// Where there is no Hyp mode, Monitor mode makes up interrupts for Non-secure software, and keeps the mask of FIQs from it.
+TEST(Pravo32, TakesInterruptsThatItsMonitorMakesUp)
+{
+    constexpr Cp15Encoding vcr{1, 0, 1, 3}, vir{12, 0, 1, 1}, isr{12, 0, 1, 0};
+    constexpr std::uint32_t irq = 0x80, fiqMask = 0x40;
+    for (const char *const model : {"QOR_Pravo-DabroMP", "QOR_Pravo-BexilMP"}) {
+        Kernel kernel;
+        kernel.cps(Kernel::Monitor);
+        kernel.set(Kernel::scr, 3);
+        kernel.set(vcr, irq);
+        kernel.set(vir, irq);
+        kernel.cps(Kernel::Supervisor);
+        kernel.mrc(4, isr);
+        kernel.word(0xF1080040); // cpsie f
+        kernel.word(0xE10F5000); // mrs r5, cpsr
+        kernel.word(0xE2055040); // and r5, r5, #0x40
+        kernel.addRegister(4, 4, 5);
+        kernel.word(0xF1080080); // cpsie i
+        kernel.mov(4, 0);
+        kernel.exit(4);
+        kernel.at(Kernel::IrqVector);
+        kernel.branch(0x3000);
+        kernel.at(0x3000);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(irq + fiqMask)) << model;
+    }
+}
+
 // Software asks for the instruction cache of the last level that there could be.
 TEST(Pravo32, DescribesCachesThatItLacks)
 {

@@ -208,10 +208,35 @@ void CoreStateAR::writeSCR(std::uint64_t value)
 {
     constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // of SCR and HCR
     const bool wasNonSecure = hasBit(scr, nonSecureBit);
-    scr = mergeBits(scr, value, features.controlRegisters.scr.writable);
+    scr = mergeBits(scr, value, features.controlRegisters.scr.writable | (el3IsAArch64 ? 0 : Scr::masksOfNonSecure));
     if (!wasNonSecure && hasBit(scr, nonSecureBit) && hasBit(hcr.written, trapGeneral) && unpredictablePolicy)
         unpredictablePolicy->warnings.note(UnpredictableWarning::NonSecureWhileTrappingGeneral);
     postpone(syncuniq::Key::Scr, [this] { applySCR(); });
+}
+
+void CoreStateAR::writeMaskOverrides(std::uint32_t value)
+{
+    maskOverrides = value & 0x1C0;
+    updateInterruptRouting();
+}
+
+void CoreStateAR::writeMonitorsInterrupts(std::uint32_t value)
+{
+    monitorsInterrupts = value & 0x1C0;
+    evaluateInterrupts();
+}
+
+bool CoreStateAR::hasOnlyMonitorMode() const
+{
+    return features.hasEL3 && !features.hasEL2 && features.architectureVersion < 80;
+}
+
+std::uint32_t CoreStateAR::lockedMasks() const
+{
+    constexpr std::uint32_t fiqs = 1 << 6, aborts = 1 << 8;
+    if (!hasOnlyMonitorMode() || !nonSecure)
+        return 0;
+    return (hasBit(scr, Scr::FW) ? 0 : fiqs) | (hasBit(scr, Scr::AW) ? 0 : aborts);
 }
 
 void CoreStateAR::applySCR()

@@ -107,6 +107,10 @@ public:
     std::uint32_t isBranchToJTrapped() override;
     virtual bool isBarrierComplete() const { return true; } // what a DSB waits for
     void writeSCR(std::uint64_t value);
+    // VCR and VIR of cores without Hyp mode: the monitor takes interrupts for Non-secure software, and gives it others.
+    void writeMaskOverrides(std::uint32_t value);
+    void writeMonitorsInterrupts(std::uint32_t value);
+    std::uint32_t maskOverrides = 0, monitorsInterrupts = 0;
 
     PostponedRegister hcr;   // HCR_EL2; HCR and HCR2
     PostponedRegister hdcr;  // MDCR_EL2, HDCR
@@ -298,6 +302,9 @@ protected:
         bool fiq, irq, abort;
     };
     VirtualInterrupts pendingVirtualInterrupts() const;
+    // Where there is no Hyp mode, Non-secure software can't change the masks of FIQs and aborts unless Monitor mode lets it.
+    std::uint32_t lockedMasks() const;
+    bool hasOnlyMonitorMode() const;
     // What a guest learns of an error that its hypervisor gives it.
     // Each forgets an error that waits, describes it as the last fault, and returns its syndrome.
     virtual std::uint32_t takeError() = 0;

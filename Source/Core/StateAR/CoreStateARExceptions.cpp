@@ -387,6 +387,8 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
         masked |= maskAborts;
         break;
     }
+    if (mode != MonitorMode)
+        masked &= ~lockedMasks();
 
     const SplitRegister &control = mode == HypMode ? sctlr[HypBank] : mode == MonitorMode ? sctlr[SecureBank] : currentSctlr;
     std::uint32_t value = mode | masked | hasBit(control, 25) << 9 | hasBit(control, 30) << 5;

@@ -227,6 +227,10 @@ bool CoreStateAR::isWaitTrapped(bool isWfe) const
 
 CoreStateAR::VirtualInterrupts CoreStateAR::pendingVirtualInterrupts() const
 {
+    if (hasOnlyMonitorMode() && nonSecure)
+        return {.fiq = fmo && (inputs.virtualFiq || hasBit(monitorsInterrupts, 6)),
+                .irq = imo && (inputs.virtualIrq || hasBit(monitorsInterrupts, 7)),
+                .abort = amo && (inputs.virtualAbort || hasBit(monitorsInterrupts, 8))};
     if (!isBelowEnabledEL2() || isTgeSet())
         return {};
     return {.fiq = fmo && (inputs.virtualFiq || inputs.nonMaskable.virtualFiq || hasBit(hcr.applied, Hcr::VF)),

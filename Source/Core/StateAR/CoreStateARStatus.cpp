@@ -31,6 +31,7 @@ bool CoreStateAR::writeCPSR(std::uint32_t value, std::uint32_t mask)
     mask &= currentLevelByte == 0 && !debugStateByte ? userWritable : privilegedWritable;
     if (hasBit(currentSctlr, nonMaskableFiqBit))
         mask &= ~(value & fiqMask); // software can only end what an exception has begun
+    mask &= ~lockedMasks();
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool allowed = !(mask & modeBits) || (next & modeBits) == getCurrentMode() || isModeChangeAllowed(next);
     const std::uint32_t other = !allowed && unpredictablePolicy ? unpredictablePolicy->replaceRefusedMode(next & modeBits, getCurrentMode()) : UnpredictablePolicy::noMode;

@@ -125,6 +125,8 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     if (features.architectureVersion < 80) {
         serializer.field("kxecr", &kestrixConfiguration);
         serializer.field("kxehbr", &kestrixHandlers);
+        serializer.field("mask_overrides", &maskOverrides);
+        serializer.field("monitors_interrupts", &monitorsInterrupts);
     }
     if (features.hasEL2) {
         wide("hcr_el2", hcr.written);

@@ -12,9 +12,8 @@
 
 namespace {
 
-// In PSTATE, and of SCR: whether Non-secure software can mask what goes to Monitor mode.
+// In PSTATE
 constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
-constexpr unsigned fiqMaskable = 4, abortMaskable = 5;
 constexpr std::uint32_t unspecifiedError = 0x1400000; // a syndrome
 
 // The count at which a wait ends that should end at this one.
@@ -32,6 +31,11 @@ void CoreStateRuvel::updateInterruptRouting()
     amo = tge ? !hostRegime : hasBit(hcr.applied, Hcr::AMO);
     imo = tge ? !hostRegime : hasBit(hcr.applied, Hcr::IMO);
     fmo = tge ? !hostRegime : hasBit(hcr.applied, Hcr::FMO);
+    if (hasOnlyMonitorMode()) {
+        amo = scrFlags.ea && hasBit(maskOverrides, 8);
+        imo = scrFlags.irq && hasBit(maskOverrides, 7);
+        fmo = scrFlags.fiq && hasBit(maskOverrides, 6);
+    }
     if (interruptInterface)
         interruptInterface->coreChanged();
     evaluateInterrupts();
@@ -137,6 +141,7 @@ std::uint32_t CoreStateRuvel::takeVirtualError()
     errorTaken = &Inputs::virtualAbort;
     inputs.virtualAbort = false;
     hcr.written.low &= ~virtualError;
+    monitorsInterrupts &= ~virtualError;
     applyHCR();
     const std::uint32_t syndrome = features.hasRasExtension ? static_cast<std::uint32_t>(vsesr) : unspecifiedError;
     describeError(ABT_EXTERN_VIRTUAL).virtualSyndrome = syndrome;
@@ -188,6 +193,8 @@ void CoreStateRuvel::deferErrors()
 // What waits, masked or not. The guest of a hypervisor sees its virtual interrupts instead of those that are routed away.
 std::uint32_t CoreStateRuvel::readIsr() const
 {
+    if (hasOnlyMonitorMode())
+        return inputs.fiq << 6 | inputs.irq << 7 | (inputs.abort || inputs.systemError) << 8 | (scrFlags.ns ? monitorsInterrupts : 0);
     const bool isGuest = isBelowEnabledEL2() && !isTgeSet();
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
     const auto [urgentFiq, urgentIrq, urgentVirtualFiq, urgentVirtualIrq] = nonMaskableInterrupts();
@@ -204,7 +211,7 @@ void CoreStateRuvel::evaluateInterrupts()
     ready = {};
     const bool anyWaits = inputs.fiq | inputs.irq | inputs.abort | inputs.systemError | inputs.virtualFiq | inputs.virtualIrq | inputs.virtualAbort
                           | inputs.nonMaskable.fiq | inputs.nonMaskable.irq | inputs.nonMaskable.virtualFiq | inputs.nonMaskable.virtualIrq;
-    if (anyWaits || hcr.applied.low & fromHypervisor)
+    if (anyWaits || hcr.applied.low & fromHypervisor || monitorsInterrupts)
         evaluateWaitingInterrupts();
 }
 
@@ -218,7 +225,7 @@ void CoreStateRuvel::evaluateWaitingInterrupts()
     if (inputs.fiq || urgent.fiq) {
         const ExceptionRoute route = routeAsynchronous(scrFlags.fiq, fmo);
         ready.fiq = evaluatePhysical(route, isMasked(urgent.fiq, route.level, fiqMasked),
-                                     nonSecure && (fmo || (scrFlags.fiq && !hasBit(scr, fiqMaskable))), EventSource::ExternalFiq);
+                                     nonSecure && (fmo || (scrFlags.fiq && !hasOnlyMonitorMode() && !hasBit(scr, Scr::FW))), EventSource::ExternalFiq);
     }
     if (inputs.irq || urgent.irq) {
         const ExceptionRoute route = routeAsynchronous(scrFlags.irq, imo);
@@ -228,7 +235,7 @@ void CoreStateRuvel::evaluateWaitingInterrupts()
         constexpr unsigned isNeverMasked = 20; // SCR_EL3.NMEA
         const bool isForced = features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
         ready.abort = evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked && !isForced,
-                                       nonSecure && (amo || (scrFlags.ea && !hasBit(scr, abortMaskable))), EventSource::ExternalAbort);
+                                       nonSecure && (amo || (scrFlags.ea && !hasOnlyMonitorMode() && !hasBit(scr, Scr::AW))), EventSource::ExternalAbort);
     }
 
     if (!debugStateByte) {

@@ -211,6 +211,7 @@ bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t ma
         mask &= ~(modeBits | interruptMasks);
     if (!features.hasPstateDit && !hasKestrix(features))
         value &= ~jBit;
+    mask &= ~lockedMasks();
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
     const bool legal = !(mask & modeBits) || isLegalTargetMode(next);
     const std::uint32_t other = !legal && unpredictablePolicy ? unpredictablePolicy->replaceRefusedMode(next & modeBits, getCurrentMode()) : UnpredictablePolicy::noMode;

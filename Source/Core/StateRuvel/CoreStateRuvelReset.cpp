@@ -56,7 +56,8 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     else
         sctlr[NonSecureBank] = registers.sctlr.value | (startsInEL1 ? inputs32 : 0);
 
-    scr = registers.scr.value;
+    scr = registers.scr.value & ~(el3IsAArch64 ? 0 : Scr::masksOfNonSecure);
+    maskOverrides = monitorsInterrupts = 0;
     if (!features.hasEL3)
         scr = withBit(withBit(scr, lowerAArch64Bit, nextResetAArch64), nonSecureBit, resetNonSecure);
     hcr.written = registers.hcr.value;

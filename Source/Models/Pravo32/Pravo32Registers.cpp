@@ -657,6 +657,18 @@ void Pravo32Registers::writeProcessId(std::uint32_t value, std::uint32_t bank)
     memory->getVMSAInterface()->setProcessId(value, bank);
 }
 
+template <auto member>
+std::uint32_t Pravo32Registers::readState(std::uint32_t) const
+{
+    return state->*member;
+}
+
+template <auto set>
+void Pravo32Registers::writeState(std::uint32_t value, std::uint32_t)
+{
+    (state->*set)(value);
+}
+
 template <auto get>
 std::uint32_t Pravo32Registers::readProtection(std::uint32_t) const
 {

@@ -67,6 +67,9 @@ public:
     std::uint32_t readCacheType(std::uint32_t bank) const;
     std::uint32_t readPeripheralBase(std::uint32_t) const { return peripheralBase; }
     void writePeripheralBase(std::uint32_t value, std::uint32_t) { peripheralBase = value; }
+    // What the core's state holds itself
+    template <auto member> std::uint32_t readState(std::uint32_t) const;
+    template <auto set> void writeState(std::uint32_t value, std::uint32_t);
     std::uint32_t readNonSecureAccess(std::uint32_t bank) const;
     void writeNonSecureAccess(std::uint32_t value, std::uint32_t bank);
     std::uint32_t readFilterStart(std::uint32_t bank) const;
