@@ -8,6 +8,7 @@
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/SerializationInterface.h"
 
 template <std::uint64_t AuxiliaryRegisters::*value>
 std::shared_ptr<RuvelSystemRegister> AuxiliaryRegisters::auxiliaryControl(SystemRegisterAccessList access, bool isWide)
@@ -35,18 +36,23 @@ void AuxiliaryRegisters::defineRegisters(const RegisterUnits &units)
            auxiliaryControl<&AuxiliaryRegisters::actlrEl1>({levels.rwFromEL1.get(), traps.tacr.get()}, isWide));
     if (units.features.hasEL2)
         define("ACTLR_EL2", "Auxiliary Control EL2", {3, 4, 1, 0, 1},
-               auxiliaryControl<&AuxiliaryRegisters::actlrEl2>({levels.rwFromEL2.get()}, isWide));
+               auxiliaryControl<&AuxiliaryRegisters::actlrEl2>({units.state.accessControls().rwFromEL2.get()}, isWide));
     else
         define("ACTLR_EL2", "Auxiliary Control EL2", {3, 4, 1, 0, 1},
-               std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{levels.rwFromEL2.get()}, 0));
+               std::make_shared<RuvelSystemRegisterConst>(SystemRegisterAccessList{units.state.accessControls().rwFromEL2.get()}, 0));
     if (units.features.hasEL3)
         define("ACTLR_EL3", "Auxiliary Control EL3", {3, 6, 1, 0, 1},
                auxiliaryControl<&AuxiliaryRegisters::actlrEl3>({levels.rwFromEL3.get()}, isWide));
 }
 
-void AuxiliaryRegisters::serialize(const char *, cp::SerializationInterface *serializer)
+void AuxiliaryRegisters::reset(bool)
 {
-    serializer->field("actlr_el1", &actlrEl1);
-    serializer->field("actlr_el2", &actlrEl2);
-    serializer->field("actlr_el3", &actlrEl3);
+    actlrEl1 = actlrEl2 = actlrEl3 = 0;
+}
+
+void AuxiliaryRegisters::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("actlr_el1", &actlrEl1);
+    serializer.field("actlr_el2", &actlrEl2);
+    serializer.field("actlr_el3", &actlrEl3);
 }

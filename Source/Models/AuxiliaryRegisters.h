@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Framework/SerializationInterface.h"
+#include "Core/CoreUnit.h"
 
 #include <cstdint>
 #include <memory>
@@ -10,18 +10,16 @@ class SystemRegisterAccessList;
 struct RegisterUnits;
 
 // What the architecture leaves to implementations: the revision, and the auxiliary control registers of a core that isn't a
-// product's. These mean nothing, and keep their values when the core is reset.
-class AuxiliaryRegisters final : public cp::Serializable {
+// product's. These mean nothing.
+class AuxiliaryRegisters final : public CoreUnit {
 public:
     explicit AuxiliaryRegisters(std::uint32_t revision) : revision(revision) {}
-    AuxiliaryRegisters(const AuxiliaryRegisters &) = delete;
-    AuxiliaryRegisters &operator=(const AuxiliaryRegisters &) = delete;
 
-    void serialize(const char *name, cp::SerializationInterface *serializer) override;
+    void reset(bool powerOn) override;
+    void defineRegisters(const RegisterUnits &units) override;
+    void serialize(cp::SerializationInterface &serializer) override;
 
     std::uint32_t readREVIDREl1() const { return revision; }
-
-    void defineRegisters(const RegisterUnits &units);
 
 private:
     // 32 bits wide on cores without the second half

@@ -296,9 +296,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     }
     if (!state.externalRandomNumbers && resolveOptionalFeature(features.architectureVersion >= 85, parameters, "has_external_rndr"))
         state.externalRandomNumbers = [](bool) { return 0; }; // where no product says which device has them
-    auxiliaryRegisters.push_back(std::make_unique<AuxiliaryRegisters>(pravo32 ? pravo32->revision : parameters.contains("REVIDR") ? parameters.getUint32("REVIDR") : 0));
-    auxiliaryRegisters.back()->defineRegisters(units);
-    processor.addSavedState(*auxiliaryRegisters.back());
+    state.addUnit<AuxiliaryRegisters>(pravo32 ? pravo32->revision : parameters.contains("REVIDR") ? parameters.getUint32("REVIDR") : 0);
     defineSystemRegisters(units);
     if (features.isVersion8R) {
         defineProtectionRegisters(units, parameters.getBool("VMSA_supported"));

@@ -16,7 +16,6 @@
 namespace GICv3 {
 class CPUInterface;
 }
-class AuxiliaryRegisters;
 class Pravo32Registers;
 struct Pravo32Traits;
 class ProcessorCore;
@@ -61,7 +60,6 @@ private:
     CoreIdentification identification;
     CoreMemoryConfiguration memoryConfiguration;
     SharedCryptoManager cryptoManager;
-    std::vector<std::unique_ptr<AuxiliaryRegisters>> auxiliaryRegisters; // of each core
     RegisterCells level2Registers;
     std::vector<std::unique_ptr<ProductRegisters>> productRegisters; // of each core; none for the architecture's own model
     std::vector<std::unique_ptr<Pravo32Registers>> pravo32Registers; // the same for 32-bit products

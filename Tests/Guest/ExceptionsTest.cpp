@@ -489,6 +489,34 @@ TEST(Exceptions, SoftwareWaitsForTheResetThatItAsksFor)
     EXPECT_EQ(outcomeOf(program), "77");
 }
 
+TEST(Exceptions, ResetsGiveRegistersTheirFirstValues)
+{
+    constexpr SysRegEncoding rmrEL3{3, 6, 12, 0, 2}, registers[] = {
+        {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1},                   // TRFCR_EL1, TRFCR_EL2
+        {3, 6, 1, 1, 1}, {3, 0, 1, 0, 1}, {3, 4, 1, 0, 1},  // SDER32_EL3, ACTLR_EL1, ACTLR_EL2
+        {3, 6, 1, 0, 1}, {3, 0, 13, 0, 7},                  // ACTLR_EL3, SCXTNUM_EL1
+    };
+    constexpr std::uint64_t flag = 0x20000, firstStart = 0x200;
+    GuestProgram program;
+    program.mov(8, flag);
+    program.load(9, 8);
+    program.branchIfZero(9, firstStart);
+    program.mov(9, 0);
+    for (const SysRegEncoding reg : registers) {
+        program.mrs(10, reg);
+        program.word(0xAA0A0129); // orr x9, x9, x10
+    }
+    program.exit(9);
+    program.at(firstStart);
+    program.mov(9, ~0ull);
+    program.store(9, 8);
+    for (const SysRegEncoding reg : registers)
+        program.msr(reg, 9);
+    program.set(rmrEL3, 3);
+    program.word(0xD503207F); // wfi
+    EXPECT_EQ(outcomeOf(program, {{"has_self_hosted_trace_extension", "2"}, {"restriction_on_speculative_execution", "2"}}), "0");
+}
+
 TEST(Exceptions, InterruptsWithSuperpriorityHaveAMaskOfTheirOwn)
 {
     constexpr std::uint64_t superpriority = 1ull << 61, allMasked = 1 << 13, irq = 0x80;

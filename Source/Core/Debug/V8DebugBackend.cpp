@@ -68,7 +68,7 @@ SystemRegisterAccessControl *V8DebugBackend::ruleOfChannel(SystemRegisterAccessC
 void V8DebugBackend::reset(bool powerOn)
 {
     delayedWrites.run();
-    osDoubleLock = channelInterrupts = 0;
+    osDoubleLock = channelInterrupts = watchpointFaultAddress = 0;
     monitorControl &= ~1u;
     if (core.debugStateByte) {
         core.debugStateByte = 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/RegistersOfEachReset.h"
 #include "Core/SystemRegisters/AccessControl.h"
 #include "Features/MemoryBlockInstruction.h"
 
@@ -30,7 +31,7 @@ class Transactions;
 //
 // Register functions with a level fit the register tables, which bind the level: 1 is EL1. Entry 0 of the ELR, SPSR
 // and VBAR arrays is no register.
-class CoreStateRuvel : public CoreStateAR {
+class CoreStateRuvel : public CoreStateAR, public RegistersOfEachReset {
 public:
     CoreStateRuvel(std::string instanceName, const CoreFeatures &features);
     ~CoreStateRuvel() override;
@@ -194,8 +195,6 @@ public:
     // With the permissions that the operation needs where the core is.
     CacheOperation withWriteChecks(CacheOperation operation) const;
     std::uint32_t readIsr() const;
-    std::array<std::uint64_t, 4> contextNumbers{}; // SCXTNUM_ELx
-    std::array<std::uint64_t, 3> traceFilters{};   // TRFCR_ELx
     std::uint32_t getSder() const { return sder; }
     void writeSder(std::uint32_t value) { sder = value & 3; }
     // Both clear the condition flags, the sign of success. Of some products they come from a device, which can fail.
@@ -366,6 +365,8 @@ private:
     bool isFpTrappedByEL1() const;
     bool isFpTrappedByEL2() const;
     void resetControlRegisters(bool powerOn);
+    // With a pattern, what has no value of its own after a reset.
+    void fillRegisters(std::uint64_t pattern);
     // After their values were stored without the effects of writes.
     void applyControlRegisters();
     void followSCR(); // without its effect on timers: those of a restored core are as they were
@@ -420,13 +421,8 @@ private:
     std::uint64_t vbarEL[4] = {};
     std::uint64_t rvbar = 0;
     std::uint64_t mdcrEL3 = 0;
-    std::uint32_t sder = 0; // SDER32_EL3, SDER: would let Secure User mode be debugged
-    std::uint64_t hcrx = 0, hcrxWritten = 0; // the first one is 0 while firmware keeps EL2 from using the register
+    std::uint64_t hcrx = 0; // HCRX_EL2 in effect
     void applyHCRX();
-    std::uint64_t vncr = 0;
-    std::uint64_t accData = 0;
-    std::uint64_t disr = 0, vdisr = 0, vsesr = 0;
-    std::uint64_t mfar = 0; // the memory that a granule protection check refused
     PostponedRegister cptrEL3;
 
     // --- PSTATE fields that only AArch64 has

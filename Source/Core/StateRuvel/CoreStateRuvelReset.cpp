@@ -5,6 +5,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 
+#include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace {
@@ -43,6 +45,7 @@ void CoreStateRuvel::reset(bool enableFp, bool powerOn)
 void CoreStateRuvel::resetControlRegisters(bool powerOn)
 {
     const ControlRegisterResets &registers = features.controlRegisters;
+    static_cast<RegistersOfEachReset &>(*this) = RegistersOfEachReset(registers);
 
     const std::uint64_t inputs = (resetInputs.bigEndianExceptions ? bigEndianExceptions : 0);
     const std::uint64_t inputs32 = inputs | (resetInputs.kestoExceptions ? kestoExceptions : 0) | (resetInputs.highVectors ? highVectors : 0)
@@ -75,15 +78,8 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     mdcrEL3 = mergeBits(registers.mdcrEL3.value, mdcrEL3, kept);
     hdcr.written = mergeBits(registers.mdcrEL2.value, hdcr.written, kept);
 
-    hcrxWritten = registers.hcrx.value;
-    vncr = 0;
-    accData = registers.accdata.value;
     if (fineGrainedTraps)
         fineGrainedTraps->reset();
-
-    disr = registers.disr.value;
-    vdisr = registers.vdisr.value;
-    vsesr = registers.vsesr.value;
 
     vbarEL[1] = registers.vbarEL1.value;
     vbarEL[2] = registers.vbarEL2.value;
@@ -149,6 +145,26 @@ void CoreStateRuvel::WarmReset::run()
     core.setRunState(CoreRunState::Running); // software may have waited for it
 }
 
+void CoreStateRuvel::fillRegisters(std::uint64_t pattern)
+{
+    const auto pattern32 = static_cast<std::uint32_t>(pattern);
+    constexpr std::uint32_t firstBanked = 20, lastBanked = 60;
+    if (aarch64) {
+        std::ranges::fill(x, pattern);
+        sp = pattern;
+        for (std::uint32_t level = 0; level < 4; ++level) {
+            spEL[level] = elr[level] = pattern;
+            spsr[level] = pattern & spsrWritable;
+        }
+    }
+    for (std::uint32_t number = firstBanked; number <= lastBanked; ++number)
+        if (const RegisterRecord &record = banked.record(number); !aarch64 || record.number == BankedRegisters::spsrNumber)
+            *record.storage = pattern32;
+    for (std::uint32_t number = 0; number < 32; ++number)
+        for (std::uint32_t half = 0; half < 2; ++half)
+            std::memcpy(vectorRegister(number) + 8 * half, &pattern, sizeof pattern);
+}
+
 void CoreStateRuvel::takeReset()
 {
     constexpr std::uint32_t everythingMasked = 0x3C0, ownStackPointer = 1;
@@ -167,6 +183,8 @@ void CoreStateRuvel::takeReset()
         writePstate(mode | (everythingMasked & 0x1C0) | state, ~0u, PstateLayout::AArch32);
         pc = resetInputs.highVectors ? 0xFFFF0000 : features.resetAddressOfAArch32.value_or(rvbar & 0xFFFFFFFF);
     }
+    if (features.scrambleUnknownsAtReset)
+        fillRegisters(features.registerResetData);
     if (memory) // which may have been reset too
         memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());
     // AArch32 has no place to return to.
