@@ -688,9 +688,10 @@ bool QorRuvelCluster::setFeature(const char *name, const char *value)
 
 void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serializer)
 {
-    // Stores that wait belong in the caches.
-    for (std::uint32_t core = 0; core < clusterNumCores && serializer->is_saving(); ++core)
-        stateOf(core).memory->completeMaintenance();
+    // Stores that wait belong in the caches, and written values in the units.
+    if (serializer->is_saving())
+        for (const auto &core : getCores())
+            core->getState().completeWrites();
     counter.serialize("counter", serializer);
     domain.serialize("global_monitor", serializer);
     heldInputs.serialize("inputs", *serializer);

@@ -419,6 +419,22 @@ TEST(Checkpoint, AArch32ApplicationsGoOn)
     }
 }
 
+TEST(Checkpoint, AArch32KernelsGoOnCounting)
+{
+    constexpr Cp15Encoding pmcr{9, 0, 12, 0}, pmcntenset{9, 0, 12, 1}, pmccntr{9, 0, 13, 0};
+    AArch32Kernel kernel;
+    kernel.set(pmcr, 1);
+    kernel.set(pmcntenset, 1u << 31);
+    kernel.mov(0, 0);
+    const std::uint32_t loop = kernel.here();
+    kernel.add(0, 1);
+    kernel.word(0xE3500A01); // cmp r0, #0x1000
+    kernel.branch(loop, 1);  // bne
+    kernel.mrc(4, pmccntr);
+    kernel.exit(4);
+    expectNoDifference([&](Machine &machine) { kernel.loadInto(machine); }, {1000, 1000, 1000}, AArch32Kernel::resetToAArch32);
+}
+
 // In the middle of a private timer's periods, and with a filter on the bus
 TEST(Checkpoint, ClustersWithPrivateUnitsGoOn)
 {

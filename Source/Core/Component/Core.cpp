@@ -291,13 +291,8 @@ void Core::sampleResetInputs()
 void Core::serialize(const char *, cp::SerializationInterface *serializer)
 {
     const bool isRestoring = !serializer->is_saving();
-    if (isRestoring) {
-        const CoreTraceSources::Silence silence(*state->traces);
+    if (isRestoring)
         scheduler.destroyThread();
-        sampleResetInputs();
-        memory->reset(true);
-        state->reset(resetInputs.floatingPointEnabled, true);
-    }
     fieldAs<std::uint8_t>(*serializer, "vinithi", resetInputs.vinithi);
     fieldAs<std::uint8_t>(*serializer, "teinit", resetInputs.teinit);
     fieldAs<std::uint8_t>(*serializer, "cfgend", resetInputs.cfgend);
@@ -306,8 +301,13 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
     fieldAs<std::uint8_t>(*serializer, "cfgie", resetInputs.cfgie);
     fieldAs<std::uint8_t>(*serializer, "cp15sdisable", resetInputs.cp15sdisable);
     fieldAs<std::uint8_t>(*serializer, "cp15sdisable2", resetInputs.cp15sdisable2);
-    if (isRestoring)
+    if (isRestoring) {
+        const CoreTraceSources::Silence silence(*state->traces);
         sampleResetInputs();
+        memory->reset(true);
+    } else
+        state->completeWrites();
+    state->serializeReset(*serializer, resetInputs.floatingPointEnabled);
     // Before the state, which looks at the interrupts that they offer.
     for (const auto &unit : state->units)
         unit->serialize(*serializer);

@@ -133,6 +133,10 @@ public:
     // An asynchronous external abort waits in the memory system's saved fault record.
     virtual void signalAsyncAbort() = 0;
 
+    // What waits for a synchronisation can't be written down: before anything is saved, also of what the core shares.
+    void completeWrites();
+    // How the core has come out of reset, which says what other values mean. One that is restored is reset like that.
+    virtual void serializeReset(cp::SerializationInterface &serializer, bool enableFp);
     // The whole state, in a checkpoint.
     virtual void serialize(cp::SerializationInterface &serializer) = 0;
 

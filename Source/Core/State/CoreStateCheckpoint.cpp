@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/MemoryInterface.h"
 
 #include <algorithm>
 #include <iterator>
@@ -14,6 +15,20 @@ constexpr const char *runStates[] = {
     "UNKNOWN", "RUNNING", "HALTED", "STANDBY_WFE", "STANDBY_WFI", "IN_RESET", "DORMANT", "SHUTDOWN", "BARRIER_WAIT",
 };
 
+}
+
+void CoreState::completeWrites()
+{
+    const CoreTraceSources::Silence silence(*traces);
+    runPostponedCalls();
+    memory->completeMaintenance();
+}
+
+void CoreState::serializeReset(cp::SerializationInterface &serializer, bool enableFp)
+{
+    const CoreTraceSources::Silence silence(*traces);
+    if (!serializer.is_saving())
+        reset(enableFp, true);
 }
 
 void CoreState::serializeBaseState(cp::SerializationInterface &serializer)

@@ -42,8 +42,7 @@ public:
     void reset(bool enableFp, bool powerOn) override;
     void resetFpState(bool enableFp) override;
     void takeReset() override;
-    // Writes the state and what waits for a synchronisation into a checkpoint, or takes it over from one. A core that is
-    // restored has just been reset.
+    void serializeReset(cp::SerializationInterface &serializer, bool enableFp) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
     // --- Execution states

@@ -15,28 +15,26 @@
 
 using cp::SerializationInterface;
 
+// Software may have chosen the state that the highest level is in.
+void CoreStateRuvel::serializeReset(SerializationInterface &serializer, bool enableFp)
+{
+    bool isAArch64 = registerWidthOfLevel(resetLevel), atPowerOn = resetWidthAArch64;
+    serializer.start_object("register_widths");
+    serializer.field("highest_level_aarch64", &isAArch64);
+    serializer.field("power_on_reset_aarch64", &atPowerOn);
+    serializer.end_object("register_widths");
+    if (serializer.is_saving())
+        return;
+    resetWidthAArch64 = isAArch64;
+    CoreStateAR::serializeReset(serializer, enableFp);
+    resetWidthAArch64 = atPowerOn;
+}
+
 void CoreStateRuvel::serialize(SerializationInterface &serializer)
 {
     const bool isRestoring = !serializer.is_saving();
     const CoreTraceSources::Silence silence(*traces);
-    if (!isRestoring) {
-        // What waits for a synchronisation can't be written down. This is one.
-        runPostponedCalls();
-        memory->completeMaintenance();
-    }
-
-    // What the other values mean hangs on the state that the highest level is in, which software may have chosen.
-    const bool wasAArch64 = registerWidthOfLevel(resetLevel);
-    bool isAArch64 = wasAArch64;
-    serializer.start_object("register_widths");
-    serializer.field("highest_level_aarch64", &isAArch64);
-    serializer.field("power_on_reset_aarch64", &resetWidthAArch64);
-    serializer.end_object("register_widths");
     serializer.field("cryptography_disabled", &cryptographyDisabled); // translations are given up
-    if (isAArch64 != wasAArch64) {
-        nextResetAArch64 = isAArch64;
-        reset(false, false);
-    }
     serializeControlRegisters(serializer);
     if (isRestoring) {
         hcptr.applied = hcptr.written;
