@@ -35,7 +35,7 @@ struct TransactionalProgram : LeveledProgram {
     }
 };
 
-std::string outcome(const TransactionalProgram &program, const host::Settings &more = {})
+std::string outcome(const GuestProgram &program, const host::Settings &more = {})
 {
     host::Settings settings{{"has_tme", "1"}, {"tme_implementation-type", "2"}, {"max_32bit_el", "-1"}};
     settings.insert(settings.end(), more.begin(), more.end());
@@ -80,6 +80,21 @@ TEST(Transactions, HappenWhenTheyAreCommitted)
     program.add(6, 6, 8, 4); // two levels
     program.exit(6);
     EXPECT_EQ(outcome(program), std::to_string(11 + 2 * 16));
+}
+
+TEST(Transactions, AreAnnouncedWhereTheyCanBeUsed)
+{
+    constexpr SysRegEncoding idAa64Isar0{3, 0, 0, 6, 0};
+    TransactionalProgram program;
+    program.mrs(6, idAa64Isar0);
+    program.extract(6, 6, 24, 4);
+    program.exit(6);
+    EXPECT_EQ(outcome(program), "1");
+    LeveledProgram without;
+    without.mrs(6, idAa64Isar0);
+    without.extract(6, 6, 24, 4);
+    without.exit(6);
+    EXPECT_EQ(outcome(without), "0");
 }
 
 TEST(Transactions, LeaveNothingBehindWhenTheyFail)

@@ -6,7 +6,7 @@
 
 // An identification register some of whose fields announce cryptographic instructions. A plug-in computes these, and can come
 // after the core has been built: the fields are zero until then, and while an input of the core forbids the instructions.
-class CryptographicIdentification final : public RuvelSystemRegister {
+class CryptographicIdentification : public RuvelSystemRegister {
 public:
     CryptographicIdentification(SystemRegisterAccessList access, const CoreFeatures &features, std::uint64_t value, std::uint64_t fields,
                                 unsigned width = 64)

@@ -1,6 +1,8 @@
 #include "Core/Component/TraceUnitSlot.h"
+#include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/CryptographicIdentification.h"
 #include "Core/SystemRegisters/Table/RegisterFields.h"
+#include "Features/ControlRegisterBits.h"
 
 namespace registerTable {
 
@@ -32,10 +34,28 @@ std::shared_ptr<RuvelSystemRegister> tagBlockSize(SystemRegisterAccessList acces
     return std::make_shared<RuvelSystemRegisterConst>(std::move(access), units.features.tagBlockSize);
 }
 
+// Transactions and random numbers are there as firmware has it.
+class InstructionSets0 final : public CryptographicIdentification {
+public:
+    using CryptographicIdentification::CryptographicIdentification;
+
+    AccessOutcome read(CoreState &core, std::uint64_t &result, std::uint32_t key) override
+    {
+        constexpr std::uint64_t transactions = 0xFull << 24, randomNumbers = 1ull << 60;
+        const CoreStateRuvel &state = *core.asCoreStateRuvel();
+        const AccessOutcome outcome = CryptographicIdentification::read(core, result, key);
+        if (state.transactions && !state.transactions->areEnabled())
+            result &= ~transactions;
+        if (state.features.hasRandomNumberTrap && hasBit(state.scr, Scr::TRNDR))
+            result |= randomNumbers;
+        return outcome;
+    }
+};
+
 std::shared_ptr<RuvelSystemRegister> instructionSets0(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     constexpr std::uint64_t aesAndSha = 0xFFF0, sha3Sm3AndSm4 = 0xFFF'0000'0000;
-    return std::make_shared<CryptographicIdentification>(std::move(access), units.features, units.identification.aa64isar0, aesAndSha | sha3Sm3AndSm4);
+    return std::make_shared<InstructionSets0>(std::move(access), units.features, units.identification.aa64isar0, aesAndSha | sha3Sm3AndSm4);
 }
 
 // A plug-in can bring a trace unit later.
