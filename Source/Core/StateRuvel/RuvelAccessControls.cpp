@@ -154,10 +154,12 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     }
     if (features.memoryTaggingSupportLevel >= 2) {
         hcrAtaTrap = toEl2(hcr, 56, false);
-        scrAtaTrap = toEl3(scr, 26, false);
+        if (features.hasEL3)
+            scrAtaTrap = toEl3(scr, 26, false);
     }
     if (features.hasNestedVirtualization) {
         hcrAtTrap = toEl2(hcr, 44);
+        hcrNvTrap = rule(TrapToEl2, [&core](bool, unsigned) { return core.isGuestHypervisor(); });
         nv1Trap = rule(TrapToEl2, [&core](bool, unsigned) { return core.isSavedStateHidden(); });
     }
 

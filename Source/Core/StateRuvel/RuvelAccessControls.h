@@ -37,7 +37,7 @@ public:
     Rule hcrApkTrap, scrApkTrap; // pointer-authentication keys
     Rule hcrAtaTrap, scrAtaTrap; // allocation tags
     Rule rwFromEL2, readOnlyFromEL2, writeOnlyFromEL2; // trap a guest hypervisor, which is to believe that it runs there
-    Rule hcrAtTrap;              // the guest hypervisor's address translations
+    Rule hcrAtTrap, hcrNvTrap;   // the guest hypervisor's address translations, and what is trapped only for it
     Rule nv1Trap;                // what a guest hypervisor may not reach itself
 
     // --- By security state and hypervisor

@@ -1,3 +1,5 @@
+#include "Core/Performance/BranchRecords.h"
+#include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/StateRuvel/MemoryPartitions.h"
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
@@ -34,8 +36,8 @@ constexpr struct {
     {"CONTEXTIDR_EL1 alias", {3, 0, 13, 0, 1}, {3, 4, 13, 0, 1}},
     {"TRFCR_EL1 alias", {3, 0, 1, 2, 1}, {3, 4, 1, 2, 1}, {}, trap<&RuvelAccessControls::mdcrEl3TtrfTrap>},
     {"SCXTNUM_EL1 alias", {3, 0, 13, 0, 7}, {3, 4, 13, 0, 7}, {}, trap<&RuvelAccessControls::scrEnScxtTrap>},
-    {"PMSCR_EL1 alias", {3, 0, 9, 9, 0}, {3, 4, 9, 9, 0}},
-    {"BRBCR_EL1 alias", {2, 1, 9, 0, 0}, {2, 4, 9, 0, 0}},
+    {"PMSCR_EL1 alias", {3, 0, 9, 9, 0}, {3, 4, 9, 9, 0}, {}, [](const RegisterUnits &units) { return unitOf<StatisticalProfilerUnit>(units).samplerAccess.get(); }},
+    {"BRBCR_EL1 alias", {2, 1, 9, 0, 0}, {2, 4, 9, 0, 0}, {}, [](const RegisterUnits &units) { return units.state.branchRecords->access.get(); }},
     {"MPAM Context for EL1 for type 2 Hyp", {3, 0, 10, 5, 0}, {3, 4, 10, 5, 0}, {}, trapsPartitions},
     {"CNTKCTL_EL1 alias", {3, 0, 14, 1, 0}, {3, 4, 14, 1, 0}},
     {"CNTP_TVAL_EL0 alias", {3, 3, 14, 2, 0}, {3, 4, 14, 2, 0}, {3, 4, 14, 5, 0}},

@@ -39,8 +39,8 @@ constexpr struct {
     {{3, 4, 1, 1, 6}, 0x1C8},                // HFGITR_EL2
     {{3, 4, 3, 1, 4}, 0x1D0},                // HDFGRTR_EL2
     {{3, 4, 3, 1, 5}, 0x1D8},                // HDFGWTR_EL2
-    {{3, 4, 13, 8, 0}, 0xA00, 4, trap<&RuvelAccessControls::scrAmvoffEnTrap>},   // AMEVCNTVOFF0<n>_EL2
-    {{3, 4, 13, 10, 0}, 0xA80, 16, trap<&RuvelAccessControls::scrAmvoffEnTrap>}, // AMEVCNTVOFF1<n>_EL2
+    {{3, 4, 13, 8, 0}, 0xA00, 4},            // AMEVCNTVOFF0<n>_EL2
+    {{3, 4, 13, 10, 0}, 0xA80, 16},          // AMEVCNTVOFF1<n>_EL2
     {{3, 4, 3, 1, 6}, 0x1E8},                // HAFGRTR_EL2
     {{3, 4, 12, 12, 0}, 0x400, 16},          // ICH_LR<n>_EL2
     {{3, 4, 12, 8, 0}, 0x480, 4},            // ICH_AP0R<n>_EL2

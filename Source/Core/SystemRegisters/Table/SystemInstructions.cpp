@@ -143,7 +143,8 @@ void defineAddressTranslation(const RegisterUnits &units)
 {
     constexpr Rule *atTrap = trap<&RuvelAccessControls::hcrAtTrap>;
     for (const AtOperation &row : atOperations) {
-        if (row.obeysPan && !units.features.translatesWithPan)
+        const bool isOfEL2 = row.exceptionLevel == 2;
+        if ((row.obeysPan && !units.features.translatesWithPan) || (isOfEL2 && !units.features.hasEL2))
             continue;
         RuvelSystemRegister &instruction = define(
             units, std::string("AT ") + row.name, describe(row), {1, row.op1, 7, row.crm, row.op2},
@@ -221,13 +222,13 @@ void defineCacheMaintenance(const RegisterUnits &units)
 // Nothing is predicted: only the traps can be seen.
 void definePredictionRestriction(const RegisterUnits &units)
 {
-    constexpr Rule *rctx = trap<&RuvelAccessControls::sctlrEnRctxEl0Trap>;
+    constexpr Rule *rctx = trap<&RuvelAccessControls::sctlrEnRctxEl0Trap>, *guestHypervisor = trap<&RuvelAccessControls::hcrNvTrap>;
     if (!(units.identification.aa64isar1 >> 40 & 15))
         return;
     const auto nothing = [](std::uint64_t, bool) { return AccessOutcome::Allowed; };
-    define(units, "CFP RCTX", "Control Flow Prediction Restriction by Context", {1, 3, 7, 3, 4}, {el0Write, rctx, fineInstructionTrap<48>}, nothing);
-    define(units, "DVP RCTX", "Data Value Prediction Restriction by Context", {1, 3, 7, 3, 5}, {el0Write, rctx, fineInstructionTrap<49>}, nothing);
-    define(units, "CPP RCTX", "Cache Prefetch Prediction Restriction by Context", {1, 3, 7, 3, 7}, {el0Write, rctx, fineInstructionTrap<50>}, nothing);
+    define(units, "CFP RCTX", "Control Flow Prediction Restriction by Context", {1, 3, 7, 3, 4}, {el0Write, rctx, guestHypervisor, fineInstructionTrap<48>}, nothing);
+    define(units, "DVP RCTX", "Data Value Prediction Restriction by Context", {1, 3, 7, 3, 5}, {el0Write, rctx, guestHypervisor, fineInstructionTrap<49>}, nothing);
+    define(units, "CPP RCTX", "Cache Prefetch Prediction Restriction by Context", {1, 3, 7, 3, 7}, {el0Write, rctx, guestHypervisor, fineInstructionTrap<50>}, nothing);
 }
 
 void defineZeroing(const RegisterUnits &units)
