@@ -184,8 +184,11 @@ void defineProtectionRegisters(const RegisterUnits &units, bool canTranslate)
         if (units.features.max32BitEL >= static_cast<int>(level))
             definition.define32();
     }
+    constexpr SysRegEncoding secondTables{3, 0, 2, 0, 1}; // TTBR1_EL1
     if (canTranslate)
         separateRegimes(units);
+    else if (RuvelSystemRegister *const reg = units.registers.findRuvelRegister(secondTables.key()))
+        reg->addAccessRule(*units.registers.controls().noAccess);
     if (units.features.max32BitEL >= 1) {
         const auto describe = [mmu, state = &units.state, value = static_cast<std::uint32_t>(units.identification.mmfr0)] {
             constexpr std::uint32_t tables = 0xF, regions = 0x100F0;

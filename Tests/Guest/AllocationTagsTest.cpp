@@ -148,6 +148,10 @@ TEST(AllocationTags, BlocksAreSetWithTheirTags)
     TaggedProgram program(stopsKernel);
     const std::uint64_t end = program.here();
     program.at(vectorsEL3 + fromLowerLevel);
+    program.mov(16, 1ull << 38);
+    program.mrs(17, scrEL3);
+    program.add(17, 17, 16);
+    program.msr(scrEL3, 17); // HXEn: the next register has an effect
     program.set({3, 4, 1, 2, 2}, 1 << 11); // HCRX_EL2.MSCEn
     program.eret();
     program.at(end);

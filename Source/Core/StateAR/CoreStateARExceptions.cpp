@@ -259,7 +259,7 @@ void CoreStateAR::raiseDataAbort(std::uint32_t, std::uint32_t syndrome)
         route = {2, true};
     const bool sameLevel = route.level == currentLevelByte || (ofRegister && route.level == 2);
     const bool isDescribed = !fault.isExternalAbort() || (fault.status == ABT_EXTERN_WALK && !features.rasVersion && !features.reports.hidesAccessOfWalks);
-    std::uint32_t access = fault.stage == 2 && isDescribed && route.level == 2 ? syndrome & ofTheAccess : 0;
+    std::uint32_t access = fault.stage == 2 && !fault.s1ptw && isDescribed && route.level == 2 ? syndrome & ofTheAccess : 0;
     if (!(access & instructionSyndromeValid))
         access = 0;
     const std::uint32_t length = access ? syndrome & longInstruction : longInstruction;

@@ -146,8 +146,9 @@ public:
     void writeHpfarEl2(std::uint64_t value);
     std::uint64_t getMdcrEl2() const { return hdcr.written; }
     void writeMdcrEl2(std::uint64_t value) { writeHDCR(value); }
-    std::uint64_t readMdcrEl3() const { return mdcrEL3; }
+    std::uint64_t readMdcrEl3() const { return el3IsAArch64 ? mdcrEL3 : mdcrEL3 & bitsOfSdcr; }
     void writeMdcrEl3(std::uint64_t value);
+    static constexpr std::uint64_t bitsOfSdcr = 0x18BEC000; // what an AArch32 EL3 has of it
 
     void synchronizeProfiling() override;
     void synchronizeTrace() override;

@@ -16,7 +16,7 @@ std::uint32_t CoreStateRuvel::check64ByteAccessEnabled(std::uint32_t control, st
     constexpr unsigned enabledByEL3 = 36; // SCR_EL3.EnAS0
     if (currentLevelByte == 0 && !hasBit(currentSctlr, control))
         return hostRegime ? 2 : 1;
-    if (isBelowEnabledEL2() && !hostRegime && !hasBit(hcrxWritten, hypervisorControl))
+    if (isBelowEnabledEL2() && !hostRegime && !hasBit(hcrx, hypervisorControl))
         return 2;
     return needsEL3 && features.hasEL3 && currentLevelByte < 3 && !hasBit(scr, enabledByEL3) ? 3 : 0;
 }

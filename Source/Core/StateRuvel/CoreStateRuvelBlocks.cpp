@@ -45,7 +45,7 @@ std::uint64_t withinPage(std::uint64_t address, bool backwards)
 std::uint32_t CoreStateRuvel::isMemoryBlockAllowed()
 {
     constexpr unsigned forGuest = 11, forUser = 33; // HCRX_EL2.MSCEn and SCTLR_ELx.MSCEn
-    if (isBelowEnabledEL2() && !isHostRegime() && !hasBit(hcrxWritten, forGuest))
+    if (isBelowEnabledEL2() && !isHostRegime() && !hasBit(hcrx, forGuest))
         return 0;
     return currentLevelByte > 0 || hasBit(currentSctlr, forUser);
 }

@@ -425,8 +425,11 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
         }
         emitSpecialRegisterAddress(code, key);
         code.mov(::memory(rax), r12);
-    } else if (std::uint32_t *storage = aarch32SpsrStorage(key))
+    } else if (std::uint32_t *storage = aarch32SpsrStorage(key)) {
+        constexpr std::uint32_t always = 0xFE1FFFFF, timing = 1 << 21, accessNever = 1 << 22, storeBypass = 1 << 23;
+        code.and_(r12d, always | (features.hasPstateDit ? timing : 0) | (features.hasPstatePan ? accessNever : 0) | (features.pstateSsbsType ? storeBypass : 0));
         code.mov(variable(storage), r12d);
+    }
     emitReportSpecialRegister(code, key, false);
     code.mov(ecx, 0);
     code.bind(done);

@@ -131,7 +131,9 @@ void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, 
     // The lowest level that denies the access takes the trap.
     const bool fromEL1 = currentLevelByte < 2 && !hostRegime && isFpTrappedByEL1();
     const bool fromEL2 = currentLevelByte < 3 && isEL2Enabled() && (isFpTrappedByEL2() || trapsVectors);
-    if (fromEL1)
+    if (fromEL1 && isBelowEnabledEL2() && isTgeSet())
+        raiseUndefined(0); // EL2 isn't told why
+    else if (fromEL1)
         raiseTrapToLevel(1, trap);
     else if (reasons & disabled)
         raiseUndefined(0);

@@ -114,7 +114,7 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
             runFlags |= RunFlag::ContextChanged;
         if ((old ^ next) & (endiannessBit | modeBits)) {
             const bool canChoose = static_cast<std::int32_t>(currentLevelByte) <= features.mixedEndianLevel;
-            setDataEndianness(canChoose && next & endiannessBit);
+            setDataEndianness(canChoose ? (next & endiannessBit) != 0 : hasBit(currentSctlr, Sctlr::EE));
         }
         mask &= heldInAArch32;
     }

@@ -136,7 +136,7 @@ CacheOperation CoreStateRuvel::withWriteChecks(CacheOperation operation) const
                                                                                : operation.hasAddress() && operation.function == CacheOperation::CleanInvalidate;
     if (features.checksMaintenance && isConcerned) {
         operation.checksStage1 = currentLevelByte == 0 && hasBit(currentSctlr, byKernel);
-        operation.checksStage2 = isBelowEnabledEL2() && hasBit(hcrxWritten, byHypervisor);
+        operation.checksStage2 = isBelowEnabledEL2() && hasBit(hcrx, byHypervisor);
     }
     const bool discards = operation.side == CacheOperation::Data && operation.hasAddress() && operation.function == CacheOperation::Invalidate;
     operation.isWatched = discards && (isAArch64State() || features.debug.watchesMaintenanceInAArch32);
@@ -253,10 +253,9 @@ void CoreStateRuvel::updateCurrentSCTLR()
     const bool isUser = currentLevelByte == 0;
     daifAccess = hasBit(currentSctlr, Sctlr::UMA);
     stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) ? 15 : 0;
-    if (aarch64) {
-        const std::int32_t needed = isUser ? 0 : 1;
-        setDataEndianness(features.mixedEndianLevel >= needed && hasBit(currentSctlr, isUser ? 24 : 25));
-    } else if (hasBit(currentSctlr, Sctlr::ITD) != itDisabled) {
+    if (aarch64)
+        setDataEndianness(hasBit(currentSctlr, isUser ? 24 : 25));
+    else if (hasBit(currentSctlr, Sctlr::ITD) != itDisabled) {
         itDisabled = !itDisabled;
         requestCodeCacheFlush();
     }
@@ -310,6 +309,7 @@ std::uint32_t CoreStateRuvel::getFpTrapsInAArch32() const
     } controls[] = {
         {isNonSecureAArch32 && !hasBit(nsacr, 10), everything},
         {isNonSecureAArch32 && hasBit(nsacr, 15), vectors},
+        {isNonSecureAArch32 && hasBit(nsacr, 14), upperRegisters},
         {(features.mvfr0 & 15) == 1, upperRegisters}, // which the core doesn't have
         {obeysEL1 && !isEL1AArch64() && hasBit(cpacrEffective, 31), vectors},
         {obeysEL1 && !isEL1AArch64() && hasBit(cpacrEffective, 30), upperRegisters},

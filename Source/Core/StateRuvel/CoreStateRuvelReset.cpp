@@ -13,7 +13,7 @@ namespace {
 
 constexpr unsigned nonSecureBit = 0, lowerAArch64Bit = 10; // SCR_EL3.NS and RW
 constexpr unsigned hypLowerAArch64Bit = 31;                // HCR_EL2.RW
-constexpr std::uint64_t bigEndianExceptions = 1u << 25, kestoExceptions = 1u << 30, highVectors = 1u << 13;
+constexpr std::uint64_t bigEndianExceptions = 1u << 25, bigEndianUserData = 1u << 24, kestoExceptions = 1u << 30, highVectors = 1u << 13;
 
 constexpr std::uint64_t withBit(std::uint64_t value, unsigned bit, bool set)
 {
@@ -48,16 +48,18 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     static_cast<RegistersOfEachReset &>(*this) = RegistersOfEachReset(registers);
 
     const std::uint64_t inputs = (resetInputs.bigEndianExceptions ? bigEndianExceptions : 0);
+    // Where software can't choose the order of bytes, it is that of the input at all levels.
+    const std::uint64_t fixed = features.mixedEndianLevel >= 1 || !inputs ? 0 : features.mixedEndianLevel >= 0 ? inputs : inputs | bigEndianUserData;
     const std::uint64_t inputs32 = inputs | (resetInputs.kestoExceptions ? kestoExceptions : 0) | (resetInputs.highVectors ? highVectors : 0)
                                    | (resetInputs.nonMaskableFiq ? std::uint64_t{1} << nonMaskableFiqBit : 0)
                                    | (resetInputs.bigEndianCode ? std::uint64_t{1} << bigEndianCodeBit : 0);
     sctlr[SecureBank] = el3IsAArch64 ? registers.sctlrEL3.value | inputs : registers.sctlr.value | inputs32;
-    sctlr[HypBank] = registers.sctlrEL2.value | (features.hasEL3 ? 0 : inputs);
+    sctlr[HypBank] = registers.sctlrEL2.value | (features.hasEL3 ? 0 : inputs) | fixed;
     const bool startsInEL1 = !features.hasEL3 && !features.hasEL2;
     if (nextResetAArch64)
-        sctlr[NonSecureBank] = registers.sctlrEL1.value | (startsInEL1 ? inputs : 0);
+        sctlr[NonSecureBank] = registers.sctlrEL1.value | (startsInEL1 ? inputs : 0) | fixed;
     else
-        sctlr[NonSecureBank] = registers.sctlr.value | (startsInEL1 ? inputs32 : 0);
+        sctlr[NonSecureBank] = registers.sctlr.value | (startsInEL1 ? inputs32 : 0) | fixed;
 
     scr = registers.scr.value & ~(el3IsAArch64 ? 0 : Scr::masksOfNonSecure);
     maskOverrides = monitorsInterrupts = 0;

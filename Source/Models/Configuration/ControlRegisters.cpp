@@ -1,11 +1,13 @@
 #include "Models/Configuration/ControlRegisters.h"
 
 #include "Core/SystemRegisters/ArchitectureFeatures.h"
+#include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/UnknownBits.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -33,6 +35,8 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
                     (registers.*reg).writable |= writable;
 
     registers.mdcrEL2.value |= features.eventCounterCount; // all for the guest
+    // The page of an address, from bit 4, and whether it is Non-secure
+    registers.hpfar.writable = bits(std::max(caches.physicalAddressBits, 40u) - 9, 4) | (features.hasSecureEL2 ? bit(63) : 0);
 
     if (features.hasEL3) // which switches HVC itself
         registers.hcr.writable &= ~bit(29);

@@ -20,6 +20,8 @@ bool hasNoEL2ButTraps(const CoreFeatures &features) { return !features.hasEL2 &&
 bool hasNoEL2ButContextNumbers(const CoreFeatures &features) { return !features.hasEL2 && hasContextNumbers(features); }
 bool hasNoEL2ButVersion84(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 84; }
 bool hasEL2WithTables(const CoreFeatures &features) { return features.hasEL2 && !features.isVersion8R; }
+bool hasHostWithTables(const CoreFeatures &features) { return hasEL2AndHost(features) && !features.isVersion8R; }
+bool hasSecureEL2WithTables(const CoreFeatures &features) { return features.hasSecureEL2 && !features.isVersion8R; }
 
 std::shared_ptr<RuvelSystemRegister> virtualAffinity(SystemRegisterAccessList access, const RegisterUnits &units)
 {
@@ -44,11 +46,11 @@ constexpr Row rows[] = {
     {"MDCR_EL2", "Hyp Debug Ctrl", {3, 4, 1, 1, 1}, {el2}, constant<0>, hasNoEL2},
     {"SDER32_EL2", "Secure Debug Enable Register (EL2)", {3, 4, 1, 3, 1}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2, tdaEl3}, unit<&State::getSder, &State::writeSder>, hasSecureEL2AndAArch32},
     {"TTBR0_EL2", "Translation table base 0 (EL2)", {3, 4, 2, 0, 0}, {el2}, unit<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasEL2WithTables},
-    {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, unit<&Mmu::getTTBR1_EL2, &Mmu::setTTBR1_EL2>, hasEL2AndHost},
+    {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, unit<&Mmu::getTTBR1_EL2, &Mmu::setTTBR1_EL2>, hasHostWithTables},
     {"VNCR_EL2", "Virtual nested control register", {3, 4, 2, 2, 0}, {el2}, unit<&State::getVncrBase, &State::writeVncrEl2>, hasRegistersInMemory},
-    {"VTTBR_EL2", "Virtualization translation table base", {3, 4, 2, 1, 0}, {el2}, unit<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasEL2, {}, true},
+    {"VTTBR_EL2", "Virtualization translation table base", {3, 4, 2, 1, 0}, {el2}, unit<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasEL2WithTables, {}, true},
     {"VTCR_EL2", "Virtualization Translation Control", {3, 4, 2, 1, 2}, {el2}, unit<&Mmu::getVTCR, &Mmu::setVTCR>, hasEL2},
-    {"VSTTBR_EL2", "Secure Virtualization Translation Table Base", {3, 4, 2, 6, 0}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2}, unit<&Mmu::getVSTTBR, &Mmu::setVSTTBR>, hasSecureEL2},
+    {"VSTTBR_EL2", "Secure Virtualization Translation Table Base", {3, 4, 2, 6, 0}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2}, unit<&Mmu::getVSTTBR, &Mmu::setVSTTBR>, hasSecureEL2WithTables},
     {"VSTCR_EL2", "Secure Virtualization Translation Control", {3, 4, 2, 6, 2}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2}, unit<&Mmu::getVSTCR, &Mmu::setVSTCR>, hasSecureEL2},
     {"TCR_EL2", "Translation control (EL2)", {3, 4, 2, 0, 2}, {el2}, unit<&Mmu::getTCR_EL2, &Mmu::setTCR_EL2>, hasEL2},
     {"AFSR0_EL2", "Auxiliary fault status 0 (EL2)", {3, 4, 5, 1, 0}, {el2}, constant<0>},
