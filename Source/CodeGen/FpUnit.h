@@ -28,5 +28,8 @@ struct FpUnit : FormatOperations<typename Format::Value> {
         return relation == 0 || relation == 1 ? static_cast<Value>(~Value{0}) : 0;
     }
 
+    // Some results are rounded to nearest while alternate handling is on.
+    FormatOperations<Value> roundingAlternately() const { return {context.AH ? context.scalarWith(Rounding::TiesToEven) : *context.currentScalar}; }
+
     Dovo_Context &context;
 };

@@ -114,8 +114,8 @@ typename Format::Value calculate(FpUnit<Format> &unit, VectorTwoSource operation
     case GreaterOrEqual: return unit.greaterOrEqual(n, m);
     case AbsoluteGreater: return unit.greater(unit.absolute(n), unit.absolute(m));
     case AbsoluteGreaterOrEqual: return unit.greaterOrEqual(unit.absolute(n), unit.absolute(m));
-    case ReciprocalStep: return unit.recipStepFusedAlt(n, m);
-    case ReciprocalSquareRootStep: return unit.rsqrtStepFusedAlt(n, m);
+    case ReciprocalStep: return unit.roundingAlternately().recipStepFusedAlt(n, m);
+    case ReciprocalSquareRootStep: return unit.roundingAlternately().rsqrtStepFusedAlt(n, m);
     case TwiceRoundedReciprocalStep: return unit.recipStep(n, m);
     case TwiceRoundedReciprocalSquareRootStep: return unit.rsqrtStep(n, m);
     default: return d; // only on integers
@@ -364,8 +364,8 @@ std::uint32_t QUORIN_HOST_CALL multiplyBFloat16(CoreStateTran *core, VectorOpera
     const auto n = readElements<std::uint16_t>(*core, operands.n), m = readElements<std::uint16_t>(*core, operands.m);
     const auto single = [](std::uint16_t value) { return std::uint32_t{value} << 16; };
     const auto addPair = [&](std::uint32_t sum, unsigned first, unsigned second) {
-        const std::uint32_t products = sums.sumOfProducts(single(n[first]), single(n[first + 1]), single(m[second]),
-                                                          single(m[second + 1]), unit.context.EBF);
+        const std::uint32_t n0 = single(n[first]), n1 = single(n[first + 1]), m0 = single(m[second]), m1 = single(m[second + 1]);
+        const std::uint32_t products = unit.context.EBF ? sums.sumOfProducts(n0, n1, m0, m1, true) : sums.addQuiet(sums.mulQuiet(n0, m0), sums.mulQuiet(n1, m1));
         return sums.addQuiet(sum, products);
     };
     const bool byElement = operands.second == VectorOperands::Element;
@@ -380,7 +380,7 @@ std::uint32_t QUORIN_HOST_CALL multiplyBFloat16(CoreStateTran *core, VectorOpera
         default: {
             const unsigned own = 2 * i + (operation == BFloat16MultiplyAddOdd), other = byElement ? index : own;
             const std::uint32_t a = single(n[own]), b = single(m[other]);
-            return unit.context.AH ? unit.mulAddAlt(a, b, d[i]) : unit.mulAdd(a, b, d[i]);
+            return unit.context.AH ? unit.roundingAlternately().mulAddAlt(a, b, d[i]) : unit.mulAdd(a, b, d[i]);
         }
         }
     });

@@ -378,7 +378,7 @@ const std::vector<FpModes> otherModes = {
 };
 // Code is simpler for a core without alternate handling: the default has none.
 const host::Settings usual = {{"has_fp16", "2"}, {"has_frint", "2"}};
-const host::Settings everything = {{"has_fp16", "2"}, {"has_frint", "2"}, {"has_jscvt", "2"}, {"has_v8_7_fp_enhancements", "2"}};
+const host::Settings everything = {{"has_fp16", "2"}, {"has_frint", "2"}, {"has_jscvt", "2"}, {"has_v8_7_fp_enhancements", "2"}, {"advsimd_bf16_support_level", "1"}};
 
 // Runs the instructions at EL3 with the floating-point unit accessible and 0x20000 in x1.
 host::Machine::Result runGuest(std::vector<U32> instructions)
@@ -470,6 +470,36 @@ TEST(GuestFloatingPoint, ScalarResultsMergeWhenSoftwareAsksForThat)
     EXPECT_EQ(upperHalfAfter(0x1f420c20 /* fmadd d0, d1, d2, d3 */), 13);
     EXPECT_EQ(upperHalfAfter(0x1e61c020 /* fsqrt d0, d1 */), 11);
     EXPECT_EQ(upperHalfAfter(0x1e604020 /* fmov d0, d1 */), 0);
+}
+
+TEST(GuestFloatingPoint, AlternateHandlingRoundsStepsToNearest)
+{
+    const auto run = [](U32 control, U32 instruction) {
+        return runGuest({
+                   0xd2800000 | (control & 0xffff) << 5,       // mov x0, #control
+                   0xf2a00000 | control >> 16 << 5,            // movk x0, #control >> 16, lsl #16
+                   0xd51b4400,                                 // msr fpcr, x0
+                   0x52a7e000, 0x1e270001,                     // mov w0, #0.5; fmov s1, w0
+                   0x52a67000, 0x72800020, 0x1e270002,         // mov w0, #0x33800001; fmov s2, w0
+                   0xd51b443f,                                 // msr fpsr, xzr
+                   instruction, 0x1e260000, 0xd358fc00,         // ...; fmov w0, s0; lsr x0, x0, #24
+               })
+            .exitCode;
+    };
+    constexpr U32 alternate = 2, towardsZero = 3 << 22, step = 0x5e22fc20 /* frecps s0, s1, s2 */;
+    EXPECT_EQ(run(alternate | towardsZero, step), 0x40);
+    EXPECT_EQ(run(towardsZero, step), 0x3f);
+}
+
+TEST(GuestFloatingPoint, ProductsOfBrainFloatsRaiseNothing)
+{
+    const host::Machine::Result result = runGuest({
+        0x52a7f000, 0x72801000, 0x1e270001, // mov w0, #0x3f800080, 1 and a denormal; fmov s1, w0
+        0x52a7f020, 0x7287f020, 0x1e270002, // mov w0, #0x3f813f81; fmov s2, w0
+        0x2e42fc20,                         // bfdot v0.2s, v1.4h, v2.4h
+        0xd53b4420,                         // mrs x0, fpsr
+    });
+    EXPECT_EQ(result.exitCode, 0) << result.message;
 }
 
 TEST(GuestFloatingPoint, JavaScriptConversionWrapsAround)
