@@ -809,6 +809,7 @@ private:
 
     // --- System registers
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);
+    std::uint32_t accessSyndrome(std::uint32_t key, Reg rt, bool isRead);
     // Calls an operation of the AArch32 system registers, and goes on behind it when the access was allowed.
     template <class Result, class... Parameters, class... Arguments>
     void accessCoprocessor(Result(QUORIN_HOST_CALL *routine)(Cp15Registers *, Parameters...), std::uint32_t syndrome, CGLabel &ignored,

@@ -3,7 +3,7 @@
 #include "Core/Debug/DebugBackend.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Core/SystemRegisters/SystemRegister.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/BranchTargets.h"
@@ -19,11 +19,6 @@ using namespace x64;
 namespace {
 
 constexpr std::uint32_t longInstruction = 1u << 25;
-
-std::uint32_t accessSyndrome(std::uint32_t key, Reg rt, bool isRead)
-{
-    return SysRegEncoding::fromKey(key).syndrome(rt.number(), isRead);
-}
 
 void QUORIN_HOST_CALL refuseAccess(CoreStateTran *core, AccessOutcome outcome, std::uint32_t trapSyndrome)
 {
@@ -569,6 +564,12 @@ void Compiler::handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome,
     cold.cmp(ecx, AccessOutcome::Ignored);
     cold.jump(HostCondition::Equal, ignored);
     raise(cold, refuseAccess, ecx, trapSyndrome);
+}
+
+std::uint32_t Compiler::accessSyndrome(std::uint32_t key, Reg rt, bool isRead)
+{
+    const RuvelSystemRegister *const reg = ruvel().sysCoproc ? ruvel().sysCoproc->findRuvelRegister(key) : nullptr;
+    return reg ? reg->trapSyndrome(key, rt.number(), isRead) : SysRegEncoding::fromKey(key).syndrome(rt.number(), isRead);
 }
 
 void Compiler::systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end)

@@ -123,6 +123,8 @@ public:
     // A debugger's accesses, without side effects
     virtual std::uint64_t debugRead() { return read(); }
     virtual bool debugWrite(std::uint64_t value) { return write(value); }
+    // What the handler of a trapped MSR or MRS finds in ESR_ELx; usually that it was one.
+    virtual std::uint32_t trapSyndrome(unsigned /*transferRegister*/, bool /*isRead*/, std::uint32_t usual) { return usual; }
 };
 
 struct ExtensionRegisterName {

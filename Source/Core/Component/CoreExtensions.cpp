@@ -53,6 +53,10 @@ public:
     AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return undefinedUnless(reg.write(value)); }
     void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override { value = reg.debugRead(); }
     void debugWrite(CoreState &, std::uint64_t value, std::uint32_t) override { reg.debugWrite(value); }
+    std::uint32_t trapSyndrome(std::uint32_t key, unsigned transferRegister, bool isRead) const override
+    {
+        return reg.trapSyndrome(transferRegister, isRead, RuvelSystemRegister::trapSyndrome(key, transferRegister, isRead));
+    }
 
 private:
     PluginRule rule;
@@ -312,6 +316,12 @@ bool CoreExtensions::addRegister(const ExtensionRegisterName &name, kq::Extensio
     if (const RuvelSystemRegister *const present = registers->findRuvelRegister(keyOf(name)))
         return refuse("add", name, "register already exists as " + present->getName());
     registers->addRuvelRegister(name.name, "added by a plug-in", keyOf(name), std::make_shared<AddedRegister>(fromLevel(name.lowestLevel), reg));
+    // Hypervisors have bits for two registers that no core brings itself.
+    constexpr std::pair<SysRegEncoding, unsigned> trapped[] = {{{3, 0, 1, 2, 4}, 54}, {{3, 3, 13, 0, 5}, 55}}; // SMPRI_EL1, TPIDR2_EL0
+    const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
+    for (const auto &[encoding, bit] : trapped)
+        if (ruvel && ruvel->fineGrainedTraps && encoding.key() == keyOf(name))
+            ruvel->fineGrainedTraps->makeRule(FineGrainedTraps::Reads, FineGrainedTraps::Writes, bit, true);
     return true;
 }
 

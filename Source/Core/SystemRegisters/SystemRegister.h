@@ -46,6 +46,8 @@ public:
     virtual void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) { read(core, value, key); }
     virtual void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) { write(core, value, key); }
 
+    // Of a trapped access with this encoding
+    virtual std::uint32_t trapSyndrome(std::uint32_t key, unsigned transferRegister, bool isRead) const { return SysRegEncoding::fromKey(key).syndrome(transferRegister, isRead); }
     // The next access goes to memory that stands in for the register, and isn't one to a register for trace tools.
     virtual bool isInMemory() const { return false; }
     virtual unsigned getWidth() const { return 64; }
