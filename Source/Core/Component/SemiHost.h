@@ -33,6 +33,11 @@ public:
     virtual ~SemiHostTrapInterface() = default;
     virtual void registerTraceSources(kq::ComponentTrace &registry) = 0;
     virtual Result handleSemihostingCall() = 0;
+
+    // What became of the last call, by the numbers that debuggers know. Who hears of one before it is handled can say that
+    // it is done, or that the instruction is to be executed again.
+    enum Action : std::uint32_t { NoCall, Done, DoneByClient, ToBeRepeated };
+    std::uint32_t lastAction = NoCall;
 };
 
 // Lets the guest use the host's console, files, clock and command line, and end the simulation.
@@ -56,9 +61,6 @@ public:
     void serialize(cp::SerializationInterface &serializer);
     // Sees each call, with its operation and its argument, before it is executed. What it returns is the result, and the call done.
     std::function<std::optional<std::uint64_t>(std::uint64_t, std::uint64_t)> interceptor;
-    // What became of the last call, by the numbers that debuggers know; they may change it.
-    enum Action : std::uint32_t { NoCall, Done, DoneByClient, ToBeRepeated };
-    std::uint32_t lastAction = NoCall;
     // The program has asked for it, and its core was stopped.
     bool hasProgramEnded() const { return programEnded; }
 

@@ -393,8 +393,12 @@ void CoreState::semihostingCall(std::uint32_t size)
     pc += size;
     const std::uint32_t conditions = itWord;
     advanceItState();
+    using Handler = SemiHostTrapInterface;
+    if (semihosting)
+        semihosting->lastAction = Handler::Done;
     traces->fire(CoreTrace::SemihostingPrecall, isAArch64State() ? 8 : 4, nonSecure != 0, currentLevelByte == 2);
-    if (semihosting && semihosting->handleSemihostingCall() == SemiHostTrapInterface::ExecuteAgain) {
+    const std::uint32_t action = semihosting ? semihosting->lastAction : std::uint32_t{Handler::DoneByClient};
+    if (action == Handler::ToBeRepeated || (action != Handler::DoneByClient && semihosting->handleSemihostingCall() == Handler::ExecuteAgain)) {
         pc -= size;
         itWord = conditions;
     }
