@@ -118,9 +118,7 @@ void CoreStateContext::stepWithoutException()
     if (isSampled)
         coreState.beginSample();
     const bool fetched = getDriver().runSingleInstruction(isSampled && !isSoftwareStep);
-    if (fetched) {
-        coreState.instructionDone |= coreState.sliceRunning;
-    } else {
+    if (!fetched) {
         coreState.raisePrefetchAbort();
         coreState.countInstructionAndTick();
     }

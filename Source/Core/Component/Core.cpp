@@ -342,7 +342,7 @@ bool Core::setTimingAnnotationDisabled(bool disabled)
 void Core::clearRunFlags()
 {
     state->runFlags &= ~(RunFlag::Stop | RunFlag::LeaveTranslatedCode);
-    state->sliceRunning = state->instructionDone = false;
+    state->sliceRunning = false;
 }
 
 // What may only happen while no translated code runs.
@@ -367,7 +367,7 @@ void Core::runUntilStopped()
         serveRequests();
         if (state->runUntilStop() && !(state->runFlags & RunFlag::Stop))
             state->executeSlice();
-        state->sliceRunning = state->instructionDone = false;
+        state->sliceRunning = false;
         state->runFlags &= ~RunFlag::LeaveTranslatedCode;
     } while (!(state->runFlags & RunFlag::Stop));
     serveRequests();
@@ -386,7 +386,7 @@ void Core::stepInstructions(std::uint64_t count)
             state->getTranslationContext()->stepInstruction();
         else
             scheduler.consumeInstructions(1); // standby, seen from outside, passes time as an instruction does
-        state->sliceRunning = state->instructionDone = false;
+        state->sliceRunning = false;
         if (pendingSteps > 0) // unless a breakpoint has ended them
             --pendingSteps;
         if (pendingSteps > 0 && state->quantum.breakRequested)

@@ -172,11 +172,8 @@ void CoreState::wakeScheduler()
 
 void CoreState::countInstructionAndTick()
 {
-    if (sliceRunning) {
-        instructionDone = true;
-        if (maxLatency != 1)
-            ++instructionCount;
-    }
+    if (maxLatency != 1)
+        ++instructionCount;
     scheduler->consumeInstructions(1);
 }
 
@@ -232,6 +229,8 @@ void CoreState::sendEvent(EventSource source)
 
 void CoreState::clearEventRegister()
 {
+    if (eventLineSet)
+        return; // by whoever holds it
     if (std::exchange(eventRegister, false))
         traceEvent(clearedByWfe);
 }

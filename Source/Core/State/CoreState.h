@@ -124,7 +124,6 @@ public:
     // After an instruction that ran outside translated code.
     void countInstructionAndTick();
     bool sliceRunning = false;
-    bool instructionDone = false; // in this slice, outside translated code
 
     // --- General registers as semihosting and debuggers number them; a profile knows more of them
     virtual std::uint64_t readRegisterByIndex(std::uint32_t index) = 0;

@@ -47,6 +47,7 @@ void CoreState::serializeBaseState(cp::SerializationInterface &serializer)
     serializer.field("quantum_timer_adjust", &quantum.deferredTicks);
     fieldBy(serializer, "disable_ta", scheduler->isTimingAnnotationDisabled(),
             [this](bool disabled) { scheduler->setTimingAnnotationDisabled(disabled); });
+    serializer.field("event_line", &eventLineSet);
     fieldBy(serializer, "max_latency", maxLatency, [this](std::uint32_t instructions) { setMaxLatency(instructions); });
     scheduler->serialize(serializer);
     serializer.end_object("run_state");
