@@ -96,6 +96,8 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
         romAddressChanged();
     });
     publish(nameOf("presetdbg"), debugReset);
+    if (nameOf("presetdbg") != "presetdbg") // products have one for all cores, too
+        publishCommonReset(cluster);
     publish("dbgnopwrdwn", noPowerDown);
     publish("dbgpwrupreq", powerUpRequest);
     publish("dbgpwrdwnreq", powerDownRequest);
@@ -418,10 +420,17 @@ void ClusterDebug::onDebugReset(std::uint32_t core, kq::Signal::State level)
     cores[core].triggers->reset();
 }
 
-void ClusterDebug::publishRealTimePorts(ProcessorComponent &cluster)
+void ClusterDebug::publishCommonReset(ProcessorComponent &cluster)
 {
+    if (std::exchange(hasCommonReset, true))
+        return;
     cluster.publishPeerPort("presetdbg", commonReset);
     commonReset.setValue.addBehaviour<&ClusterDebug::onCommonReset>(this);
+}
+
+void ClusterDebug::publishRealTimePorts(ProcessorComponent &cluster)
+{
+    publishCommonReset(cluster);
     for (unsigned kind = 0; kind < std::size(hypervisorPorts); ++kind)
         for (std::uint32_t core = 0; core < realTimeCores; ++core)
             cluster.publishPeerPortIndexed(hypervisorPorts[kind], inputs[std::size(inputPorts) + kind][core], core);

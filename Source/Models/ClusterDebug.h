@@ -92,6 +92,8 @@ private:
     Signals traceReset, externalTraceReset;                         // "trace_unit_reset", "external_trace_reset"
     Signals debugReset;                                             // "presetdbg"
     kq::Signal commonReset;
+    bool hasCommonReset = false;
+    void publishCommonReset(ProcessorComponent &cluster);
     Signals triggerInterrupt, monitorInterrupt;                     // "ctidbgirq"
     std::array<Signals, externalTriggers> externalInputs, externalOutputs; // "cti0extin" and so on
 

@@ -48,6 +48,6 @@ TEST_F(ClusterPorts, StopACoreWhileItIsToHalt)
 TEST_F(ClusterPorts, ArePresentForPlatformsThatConnectThemAll)
 {
     build("QOR_Pravo-Folby");
-    for (const char *name : {"periphclk_in", "dbgl1rstdisable", "ext_abt_addr64", "iminln", "_corepresetdbg[3]", "livelock[15]"})
+    for (const char *name : {"periphclk_in", "dbgl1rstdisable", "ext_abt_addr64", "iminln", "_corepresetdbg[3]", "presetdbg", "livelock[15]"})
         EXPECT_TRUE(cluster->findPortIfExists(name)) << name;
 }
