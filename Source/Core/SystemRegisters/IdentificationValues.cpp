@@ -117,7 +117,7 @@ IdentificationValues::IdentificationValues(const CoreFeatures &features, const C
     , ctr(cacheType(features, memory, caches))
     , clidr(cacheLevels(caches))
     , aidr(features.aidr)
-    , lorid(at(0, memory.numberOfLORegions) | at(16, memory.numberOfLORegionDescriptors))
+    , lorid((memory.numberOfLORegions & 0xFF) | (memory.numberOfLORegionDescriptors & 0xFF) << 16)
 {
     describeAArch32(features);
     mmfr3 |= at(28, memory.supersections ? 0 : absent);

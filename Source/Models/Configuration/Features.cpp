@@ -409,7 +409,7 @@ private:
         const auto resolve = [&](std::uint32_t value) { return value == 1 || value == 2 ? value : byVersion; };
         features.speculationRestrictionLevel = resolve(level);
         features.speculationRestrictionLevelInAArch32 = resolve(aarch32Level);
-        features.speculationRestrictionFraction = fraction;
+        features.speculationRestrictionFraction = features.speculationRestrictionLevel == 1 ? fraction : 0;
 
         const std::uint32_t bypass = cluster.getUint32("pstate_ssbs_type");
         features.pstateSsbsType = options.is(Options::V8_5) ? (bypass == 2 ? 2 : 1) : bypass <= 2 ? bypass : 0;
