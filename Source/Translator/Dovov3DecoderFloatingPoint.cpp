@@ -88,7 +88,7 @@ void Dovov3Decoder::checkFpCalculation(std::initializer_list<Reg> registers)
 bool Dovov3Decoder::hasFormat(RuvelFpFormat format) const
 {
     switch (format) {
-    case RuvelFpFormat::Half: return features.hasFp16 || features.hasAArch32Bf16;
+    case RuvelFpFormat::Half: return features.hasFp16;
     case RuvelFpFormat::Single: return true;
     case RuvelFpFormat::Double: return features.hasDoublePrecisionD32();
     default: return false;
@@ -103,12 +103,13 @@ Reg Dovov3Decoder::fpRegister(RuvelFpFormat format, unsigned extension, unsigned
 void Dovov3Decoder::decodeFloatingPointDataProcessing()
 {
     const auto format = static_cast<RuvelFpFormat>(bits(9, 8));
-    if (!hasFormat(format) && !(features.mProfile.vectorLevel && copiesFpRegister()))
+    const std::uint32_t operation = bits(23, 23) << 2 | bits(21, 20);
+    const bool makesBFloat16 = format == RuvelFpFormat::Half && operation == 7 && bit(6) && bits(19, 16) == 3;
+    if (!hasFormat(format) && !makesBFloat16 && !(features.mProfile.vectorLevel && copiesFpRegister()))
         return replaceWithUndefined();
     if (format == RuvelFpFormat::Half)
         checkNotInItBlock();
     const Reg d = fpRegister(format, 22, 12), n = fpRegister(format, 7, 16), m = fpRegister(format, 5, 0);
-    const std::uint32_t operation = bits(23, 23) << 2 | bits(21, 20);
     const bool second = bit(6);
     if (operation == 7)
         return decodeFloatingPointOther(format, d, m);
