@@ -164,7 +164,7 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
     }
 
     const auto secureTrap = [&core](bool nonSecure, unsigned level) {
-        if (nonSecure || level != 1)
+        if (nonSecure || level != 1 || !core.features.hasEL3)
             return Allowed;
         return core.isSecureEL2Enabled() ? TrapToEl2 : TrapToEl3;
     };

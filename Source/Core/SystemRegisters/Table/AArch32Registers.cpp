@@ -602,7 +602,7 @@ void defineInterruptRegisters(const RegisterUnits &units)
     registers.forEachRuvelRegister([&](std::uint32_t key, const RuvelSystemRegister &reg) {
         const auto e = SysRegEncoding::fromKey(key);
         const std::string &fullName = reg.getName();
-        if (!fullName.starts_with("IC") || fullName == "ICC_NMIAR1_EL1")
+        if (!(fullName.starts_with("ICC_") || fullName.starts_with("ICH_")) || fullName == "ICC_NMIAR1_EL1")
             return;
         const auto own = std::ranges::find(ownNames, fullName, &std::pair<std::string_view, const char *>::first);
         const std::string name = own == std::end(ownNames) ? fullName.substr(0, fullName.rfind("_EL")) : own->second;
