@@ -82,6 +82,8 @@ void Decoder::beginInstruction()
     emitter->startInstruction(current.address, inItBlock ? InstCompileMode::InsideItBlock : InstCompileMode::EntryPoint, word,
         current.size, current.itState, branchTargetValidity());
 
+    if (state.isRepeated)
+        return;
     if (state.hasBreakpoints)
         driver->forEachBreakpointAt(current.address, [this](std::uint32_t id) { emitter->checkBreakpoint(id); });
 

@@ -75,6 +75,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     TranslationState state = contextOf(coreState);
     state.singleInstruction = singleInstruction;
     // What a debugger has the halted core execute isn't at an address.
+    state.isRepeated = coreState.debugger && coreState.debugger->isCompletingInstruction();
     state.hasBreakpoints = coreState.debugger && coreState.debugger->hasPoints() && !state.debugState;
     state.patches = patches && !patches->empty() ? patches : nullptr;
     const std::uint32_t syncLevel = coreState.syncLevel.get();
@@ -344,7 +345,7 @@ void DecoderDriver::noteBranchTarget(std::uint64_t address)
 
 void DecoderDriver::forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit)
 {
-    coreState.debugger->forEachBreakpointAt(address, decoder.fetchGranule(), visit);
+    coreState.debugger->forEachBreakpointAt(address, instruction.size, visit);
 }
 
 void DecoderDriver::noteCases(std::span<const DecodeCaseReport> cases)

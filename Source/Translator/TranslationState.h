@@ -12,6 +12,7 @@ struct TranslationState {
     bool cryptographyDisabled = false;
     bool itDisabled = false;                     // IT blocks may only have one instruction, of one halfword
     bool singleInstruction = false;              // one that is run once
+    bool isRepeated = false;                     // it has been counted, and checked for breakpoints, but was interrupted in an access
     bool hasBreakpoints = true;                  // perhaps none where instructions are translated
     bool stopsAfterAccesses = false;             // the core can be stopped behind each load or store, and each access to a system register
     InstructionPatches *patches = nullptr;       // null while there are none

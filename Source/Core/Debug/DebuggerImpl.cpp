@@ -88,21 +88,35 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
     const std::uint64_t pc = state->getCurrentPC();
     checkTrace.fire(pc, id, point.place.start, point.place.extent, point.place.securityStates, state->nonSecure != 0, point.place.levels,
                     state->currentLevelByte);
-    if (!matchesState(point.place))
-        return BreakpointAnswer::GoOn;
     if (point.isSoftwares)
-        return point.hit(id);
+        return matchesState(point.place) ? point.hit(id) : BreakpointAnswer::GoOn;
     if (pc == passedPc && state->instructionCount == passedCount)
         return BreakpointAnswer::GoOn;
+    const BreakpointAnswer answer = pass(id);
+    if (answer != BreakpointAnswer::Stop)
+        return answer;
+    // The core won't come to the checks of the others here: it passes them when it goes on.
+    std::vector<std::uint32_t> others;
+    for (auto other = points.upper_bound(id); other != points.end(); ++other)
+        if (other->second.accesses == Execution && !other->second.isSoftwares && other->second.place.touches(pc, state->isAArch64State() ? 4 : 2))
+            others.push_back(other->first);
+    for (const std::uint32_t other : others)
+        pass(other);
+    stopCore();
+    return answer;
+}
+
+BreakpointAnswer DebuggerImpl::pass(std::uint32_t id)
+{
+    const auto found = points.find(id);
+    if (found == points.end() || !matchesState(found->second.place))
+        return BreakpointAnswer::GoOn;
+    Point &point = found->second;
     if (point.ignoreCount) {
         --point.ignoreCount;
         return BreakpointAnswer::GoOn;
     }
-    // The debugger may remove the point meanwhile.
-    const BreakpointAnswer answer = Hit(point.hit)(id);
-    if (answer == BreakpointAnswer::Stop)
-        stopCore();
-    return answer;
+    return Hit(point.hit)(id); // the debugger may remove the point meanwhile
 }
 
 void DebuggerImpl::passHere()

@@ -71,6 +71,7 @@ public:
     // The same for one whose answer depends on where the core is, which only an instruction on its own knows.
     bool isolatesAccess(std::uint64_t address, std::uint32_t size);
     bool hasInterruptedAccess() const { return phase == Interrupted; }
+    bool isCompletingInstruction() const { return phase == Completing; }
     template <class Execute>
     void completeInstruction(const Execute &execute)
     {
@@ -131,6 +132,8 @@ private:
     std::uint32_t add(Point point);
     void changed(const Point &point);
     bool matchesState(const Place &place) const;
+    // A debugger's breakpoint at the present instruction.
+    BreakpointAnswer pass(std::uint32_t id);
     std::uint64_t currentPc() const;
     void reportWatchedAccess();
     void reportException(std::uint32_t number);

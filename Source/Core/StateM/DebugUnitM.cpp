@@ -914,12 +914,11 @@ void DebugUnitM::armBreak(Break &breakpoint)
     for (const std::uint32_t half : {0, 1}) {
         if (!(halves >> half & 1))
             continue;
-        // An instruction before the place may reach it.
-        const std::uint32_t place = start + half * 2, before = core.settings.breaksInside ? 2 : 0;
-        breakpoint.points.push_back(core.debugger->addSoftwareBreakpoint({place - before, before + 1}, [this, place](std::uint32_t) {
-            constexpr std::uint32_t firstWide = 0xE800;
+        const std::uint32_t place = start + half * 2;
+        breakpoint.points.push_back(core.debugger->addSoftwareBreakpoint({place, 1}, [this, place](std::uint32_t) {
             const auto address = static_cast<std::uint32_t>(core.getCurrentPC());
-            const bool hasPassed = address == passedPc && core.instructionCount == passedCount, isHere = address == place || core.peek(address, 2) >= firstWide;
+            // An instruction before the place may reach it.
+            const bool hasPassed = address == passedPc && core.instructionCount == passedCount, isHere = address == place || core.settings.breaksInside;
             if (hasPassed || !isHere)
                 return BreakpointAnswer::GoOn;
             const Response response = respondTo(Breakpoint);
