@@ -44,8 +44,9 @@ Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proc
         end = proceed();
         if ((end != Scheduler::End::Break && end != Scheduler::End::Stopped) || isShutDown || isOver())
             break;
-        if (end == Scheduler::End::Break) {
-            simulation.scheduler.broken()->clearBreak();
+        // Also where somebody has stopped the simulation at the same moment
+        if (kq::v1_scheduler::SchedulerRunnable *const broken = simulation.scheduler.broken()) {
+            broken->clearBreak();
             const std::lock_guard guard(lock);
             isHeld = true;
         }
@@ -65,20 +66,18 @@ void ExecutionControl::waitWhileHeld()
     std::unique_lock guard(lock);
     if (!isHeld)
         return;
-    isRunning = wasLetGo = false;
-    guard.unlock();
-    execution.callbackModeChangeStop();
-    guard.lock();
+    wasLetGo = true;
     while (isHeld && !isShutDown) {
-        changed.wait(guard, [this] { return wasLetGo || isShutDown || !jobs.empty(); });
-        // Let go and stopped again meanwhile: whoever did that waits to be told.
-        const bool hasStoppedAgain = std::exchange(wasLetGo, false) && isHeld;
-        if (hasStoppedAgain)
+        // Whoever stops the simulation waits to be told, also when it was let go just before that.
+        if (std::exchange(wasLetGo, false)) {
             isRunning = false;
-        guard.unlock();
-        serveJobs();
-        if (hasStoppedAgain)
+            guard.unlock();
             execution.callbackModeChangeStop();
+        } else {
+            changed.wait(guard, [this] { return wasLetGo || isShutDown || !jobs.empty(); });
+            guard.unlock();
+            serveJobs();
+        }
         guard.lock();
     }
     isRunning = true;
