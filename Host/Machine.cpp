@@ -178,7 +178,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
             core.getState().asCoreStateRuvel()->strayExceptionTaken
                 = [this, &core](const StrayException &exception) { strayExceptionTaken(core, exception); };
     }
-    execution.resetModel = [this](int level) { control.reset(level); };
+    execution.resetModel = [this](int level) { reset(level); };
     sliceLength = cores.size() == 1 ? singleCoreSlice : multiCoreSlice;
     control.reset(0);
 
@@ -235,7 +235,20 @@ void Machine::startIn(bool aarch64)
                                   : canChooseWidth ? "the image is for AArch32, in which this model can't start: see its parameter max_32bit_el"
                                                    : "the image is for AArch32, in which this model can't start");
     }
-    control.reset(0);
+    reset(0);
+}
+
+void Machine::reset(int level)
+{
+    forgetEnd();
+    control.reset(level);
+}
+
+void Machine::forgetEnd()
+{
+    unhandled.reset();
+    repetitions = 0;
+    lockup.clear();
 }
 
 // Programs are loaded where the first core finds them, also into its coupled memories.
@@ -316,6 +329,7 @@ void Machine::restore(const std::string &directory)
 {
     if (!std::filesystem::exists(directory + "/platform-root"))
         throw std::runtime_error("there is no checkpoint in '" + directory + "'");
+    forgetEnd();
     transferState(directory, false);
 }
 

@@ -89,6 +89,8 @@ private:
     template <class Visit>
     bool forEachPiece(std::uint64_t address, std::uint64_t size, const Visit &visit);
     void startIn(bool aarch64);
+    void reset(int level);
+    void forgetEnd(); // of a program that has failed
     Scheduler::End runInstructions(std::uint64_t limit, std::uint64_t slice);
     bool hasProgramEnded() const;
     void transferState(const std::string &directory, bool isSaving);

@@ -698,6 +698,12 @@ TEST(Checkpoint, AMachineGoesBackToAnEarlierState)
     machine.restore(directory.name());
     EXPECT_EQ(finish(machine), output);
     EXPECT_EQ(differenceBetween(end, stateOf(machine)), "");
+
+    machine.restore(directory.name());
+    machine.getCore().getState().setPC(Machine::ramSize - 0x1000);
+    EXPECT_EQ(machine.run().end, Machine::Result::Failed) << "nothing is there";
+    machine.restore(directory.name());
+    EXPECT_EQ(finish(machine), output);
 }
 
 TEST(Checkpoint, CoupledMemoriesForgetWhatCameLater)
