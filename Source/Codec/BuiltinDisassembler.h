@@ -16,6 +16,8 @@ public:
     void setAddress(std::uint64_t newAddress) { address = newAddress; }
     void setSymbolLookup(Icodec::SymbolLookup newLookup, void *context);
     void setKestrix(bool isOn) { isKestrix = isOn; }
+    // For who knows it better than the instructions that were printed last
+    void setItState(std::uint8_t state) { t32.itState = kestrix.itState = state; }
 
     // All return the instruction's length in bytes, or 0 when the line doesn't fit (the text is cut, and the address
     // stays) or the architecture lacks the instruction set. The second halfword of a 16-bit instruction doesn't matter.

@@ -32,6 +32,12 @@ constexpr CoreDisassembler::ModeDescription modes[] = {
 
 constexpr std::uint16_t firstOfTwoHalfwords = 0xE800;
 
+std::uint8_t nextItState(std::uint8_t state, std::uint16_t instruction)
+{
+    const bool isIt = (instruction & 0xFF00) == 0xBF00 && instruction & 15;
+    return isIt ? static_cast<std::uint8_t>(instruction) : state & 7 ? (state & 0xE0) | (state << 1 & 0x1F) : 0;
+}
+
 std::string hexadecimal(std::uint32_t value, int digits)
 {
     char text[16];
@@ -123,7 +129,8 @@ CoreDisassembler::Status CoreDisassembler::disassemble(std::uint64_t &address, s
                                          InstructionSet::A32, InstructionSet::A64};
     const CoreExtensions *const extensions = core.getState().find<CoreExtensions>();
     if (!extensions || !extensions->print(ofMode[mode], address, word, line))
-        printer->print(ofMode[mode], address, word, 0, line, sizeof line);
+        printer->print(ofMode[mode], address, word, itState, line, sizeof line);
+    itState = mode == T32 ? nextItState(itState, first) : 0;
     opcode = hexadecimal(word, isShort ? 4 : 8);
     text = (given ? "" : objectLoader.getLabels(address)) + line;
     if (!given)

@@ -30,6 +30,8 @@ public:
     // That of the instruction set that the core executes now.
     Mode getCurrentMode() const;
 
+    // Forgets IT instructions, which hold for those that are shown behind them.
+    void startOver() { itState = 0; }
     // The instruction at the address, which moves behind it. A given instruction is taken in place of what memory holds, and
     // has no labels; of a short one its low half counts. Text that isn't known stays as it is.
     Status disassemble(std::uint64_t &address, std::string &opcode, std::string &text, Mode mode,
@@ -42,4 +44,5 @@ private:
     Core &core;
     const CoreObjectLoader &objectLoader;
     std::unique_ptr<InstructionPrinter> printer; // made when it is needed
+    std::uint8_t itState = 0;
 };

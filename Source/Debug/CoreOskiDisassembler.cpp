@@ -57,6 +57,8 @@ OskiReturn_t CoreOskiDisassembler::DisassembleRange(Receiver &receiver, const Os
         std::string opcode, text;
         Status status = Status::Done;
         inContext([&] {
+            if (start.address == address.address)
+                disassembler.startOver();
             status = disassembler.disassemble(position.address, opcode, text, static_cast<CoreDisassembler::Mode>(mode));
             return OskiStatusOk;
         });

@@ -149,6 +149,7 @@ void InstructionPrinter::printBuiltin(const Instruction &instruction, char *text
 {
     builtin->setAddress(instruction.address);
     builtin->setKestrix(instruction.set == InstructionSet::Kestrix);
+    builtin->setItState(instruction.itState);
     if (instruction.isHalfwords())
         builtin->disassembleKesto(instruction.first(), instruction.second(), text, size);
     else if (instruction.set == InstructionSet::A64)

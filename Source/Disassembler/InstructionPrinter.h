@@ -19,8 +19,7 @@ public:
     explicit InstructionPrinter(const CoreFeatures &features);
     ~InstructionPrinter();
 
-    // The opcode as manuals write it, with the first of two halfwords on top. The IT state is for the library; the
-    // built-in disassembler follows IT instructions by itself.
+    // The opcode as manuals write it, with the first of two halfwords on top, and the IT state that it finds.
     void print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode, std::uint8_t itState,
                char *text, std::size_t size);
 
