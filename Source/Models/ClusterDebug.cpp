@@ -266,7 +266,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, numberIn(ownParameters, "DBGPIDR"), hasLock);
     V8DebugBackend &debug = registers->debug;
     debug.options = {isOverPowerDown, state.features.hasRealmManagement || isOn(parameters, "ignore_DBGPRCR_CWRR"),
-                     static_cast<std::uint32_t>(numberIn(parameters, "dbgitr_buffer_size")), numberIn(parameters, "delayed_dbgreg_between_secure_views") != 0};
+                     static_cast<std::uint32_t>(numberIn(parameters, "dbgitr_buffer_size")), numberIn(parameters, "register_reset_data"), numberIn(parameters, "delayed_dbgreg_between_secure_views") != 0};
 
     const std::uint64_t wanted = numberIn(ownParameters, "cti-number_of_triggers");
     CrossTriggerUnit &triggers = crossTriggers.add({

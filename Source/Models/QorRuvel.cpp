@@ -271,7 +271,7 @@ void QorRuvel::buildCore(std::uint32_t core)
 
     IdentificationValues values(features, memoryConfiguration, caches);
     if (pravo32)
-        pravo32->identify(values);
+        pravo32->identify(values, features.midr);
     if (product)
         values.monitors = identifyMonitors(*product, features, parameters);
     if (features.isVersion8R) {

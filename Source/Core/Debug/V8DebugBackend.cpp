@@ -83,7 +83,7 @@ void V8DebugBackend::reset(bool powerOn)
     if (!powerOn)
         return;
     powerStatus |= wasPoweredDown;
-    monitorControl = 0;
+    monitorControl = debuggersStatus = 0;
     osLocked = features.isLockedAtReset;
     setEDECCR(0);
     setDBGVCR(0);
@@ -98,9 +98,12 @@ void V8DebugBackend::forgetDebugger()
     romAddress = nextRomAddress;
     received = sent = claimTags = eventControl = 0;
     watchedAddress = auxiliaryControl = 0;
+    constexpr std::uint64_t unused = 7;
     for (std::uint32_t number = 0; number < maxBreakpoints; ++number) {
         setDBGBCR(0, number);
         setDBGWCR(0, number);
+        setDBGBVR(options.unknownAddress & ~unused, number);
+        setDBGWVR(options.unknownAddress & ~unused, number);
     }
     delayedWrites.run();
 }
@@ -111,6 +114,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     fieldAs<std::uint32_t>(serializer, "oslar_el1", osLocked);
     serializer.field("osdlr_el1", &osDoubleLock);
     serializer.field("mdscr_el1", &monitorControl);
+    serializer.field("dbgdscr", &debuggersStatus);
     serializer.field("dbgclaim_el1", &claimTags);
     serializer.field("dbgdtrrx_el0", &received);
     serializer.field("dbgdtrtx_el0", &sent);
@@ -221,6 +225,8 @@ bool V8DebugBackend::areDebugExceptionsEnabled(Kind kind) const
     constexpr unsigned debugMask = 9;
     if (osLocked || isDoubleLocked() || core.debugStateByte || (kind == Points && !hasBit(monitorControl, monitorDebug)))
         return false;
+    if (features.isClassic && !authentication.invasive)
+        return false;
     const std::uint32_t target = targetLevel();
     if (!isEnabledFrom(exceptionLevel()) || (kind == Steps && !core.registerWidthOfLevel(target)))
         return false;
@@ -253,8 +259,24 @@ std::uint32_t V8DebugBackend::getAuthenticationStatus() const
 
 // --- Status and locks
 
+// With Hyp mode, the bits of debuggers are theirs, unless software has locked them out to save and restore all.
+void V8DebugBackend::setClassicStatus(std::uint64_t value)
+{
+    constexpr std::uint32_t haltingDebug = 1 << 14, transferModes = 3 << 20, sendsInstructions = 1 << 13;
+    const bool isOpen = !core.features.hasEL2;
+    const std::uint32_t open = isOpen ? ofDebuggers : osLocked ? ofDebuggers & ~sendsInstructions : 0;
+    const bool isReserved = (value & transferModes) == transferModes;
+    debuggersStatus = mergeBits(debuggersStatus, value, isReserved ? open & ~transferModes : open);
+    monitorControl = mergeBits(monitorControl, value, 1u << monitorDebug | 1u << noUserChannel | methodOfEntry | (isOpen || osLocked ? haltingDebug : 0)
+                                                          | (osLocked ? receiveFull | transmitFull : 0));
+    core.debugRequestsChanged();
+    reportStatus();
+}
+
 void V8DebugBackend::setMDSCR(std::uint64_t value)
 {
+    if (features.isClassic)
+        return setClassicStatus(value);
     std::uint32_t mask = writable | (core.features.max32BitEL >= 1 ? methodOfEntry : 0);
     if (osLocked)
         mask |= writableWhileLocked | (core.features.hasSelfHostedTraceExtension ? traceFilterOverride : 0);
@@ -264,7 +286,11 @@ void V8DebugBackend::setMDSCR(std::uint64_t value)
     softwareControl.add(value, mask);
     softwareControl.apply(monitorControl, ~features.delayedMonitorControl);
     if (softwareControl.mask)
-        takeEffect(true, [this] { softwareControl.apply(monitorControl); });
+        takeEffect(true, [this] {
+            softwareControl.apply(monitorControl);
+            reportStatus();
+        });
+    reportStatus();
 }
 
 void V8DebugBackend::takeEffect(bool isDelayed, std::function<void()> write)
@@ -296,13 +322,17 @@ std::uint32_t securityFlags(bool nonSecure, bool isSecureDebugged)
 
 std::uint32_t V8DebugBackend::getDBGDSCRint() const
 {
+    if (features.isClassic)
+        return getDBGDSCRext();
     constexpr std::uint32_t forUsers = 0x60009000 | methodOfEntry;
     return (monitorControl & forUsers) | securityFlags(core.nonSecure, isSecureInvasiveEnabled());
 }
 
 std::uint32_t V8DebugBackend::getDBGDSCRext() const
 {
-    return monitorControl | securityFlags(core.nonSecure, isSecureInvasiveEnabled());
+    constexpr std::uint32_t haltedOrRestarted = 3;
+    const std::uint32_t ofVersion7 = features.isClassic ? debuggersStatus | (haltStatus & haltedOrRestarted) : 0;
+    return monitorControl | ofVersion7 | securityFlags(core.nonSecure, isSecureInvasiveEnabled());
 }
 
 void V8DebugBackend::setOSDLR(std::uint64_t value)

@@ -54,6 +54,7 @@ public:
         bool isOverPowerDown = false; // debuggers ask for power by the table of debug units, and for catches by the cross triggers
         bool ignoresResetRequests = false;
         std::uint32_t instructionBuffer = 0; // how many a debugger can send ahead of the core
+        std::uint64_t unknownAddress = 0; // that breakpoints and watchpoints have after a reset of the debug logic
         bool hasViewOfEachState = true; // what one writes on the bus is old to the other until the next context synchronization
     } options;
     void setRomAddress(std::uint64_t address); // for the next reset of a debugger's settings
@@ -122,6 +123,10 @@ public:
     std::uint32_t getDBGDSCRint() const;
     std::uint32_t getDBGDSCRext() const;
     void writeSharedControl(std::uint32_t value, std::uint32_t bits); // of it, by a debugger
+    // Before version 8, it also says how a debugger gives words and instructions, and what it keeps from the program.
+    static constexpr std::uint32_t ofDebuggers = 0x00302C00;
+    std::uint32_t debuggersStatus = 0;
+    void writeDBGDRCR(std::uint64_t commands); // from then, too
     void writeOSLAR(std::uint64_t value);
     void lock(bool isLocked);
     void writeDBGOSLAR(std::uint64_t value) { writeOSLAR(value == 0xC5ACCE55); }
@@ -200,6 +205,12 @@ private:
         point.writer = view;
         return point.written;
     }
+    // For trace tools, by the numbers that they know registers by: from there on for each breakpoint or watchpoint
+    enum TracedRegister : std::uint32_t { BreakpointValue = 0x180, BreakpointControl = 0x190, WatchpointValue = 0x1A0, WatchpointControl = 0x1B0, VectorCatches = 0x1C0, Status };
+    void reportRegister(std::uint32_t reg, std::uint64_t value) const;
+    void reportChange(const PointRegisters &before, const PointRegisters &now, std::uint32_t value, std::uint32_t control) const;
+    void reportStatus();
+    std::uint32_t reportedStatus = 0;
     // The levels and security states that a point is for, as its control register selects them.
     struct StateSelection;
 
@@ -218,6 +229,7 @@ private:
     void takeEffect(bool isDelayed, std::function<void()> write);
     // While the core runs, its transfers are seen by a debugger as late as other writes.
     void transfer(std::function<void()> change);
+    void setClassicStatus(std::uint64_t value);
     bool isSecureInvasiveEnabled() const { return authentication.invasive && authentication.secureInvasive; }
     bool isSecureWatched() const;
     bool hasHypEnables() const;
@@ -228,7 +240,7 @@ private:
     bool isHaltingEnabled() const; // for events that software can take itself
     bool isPointEnabled() const { return isHaltingEnabled() || areDebugExceptionsEnabled(); }
     // A breakpoint or a watchpoint matches: the core halts, or software takes an exception.
-    void reportPoint(DebugEvent event);
+    void reportPoint(DebugEvent event, std::uint32_t number);
 
     // --- Halting
     std::optional<DebugEvent> findHaltRequest() const;
@@ -266,7 +278,8 @@ private:
     void warnOfState(const Point &point, bool isBreakpoint) const;
     void warnOfWatchpoint(const Point &watchpoint) const;
     bool isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const;
-    bool isAtCaughtVector() const;
+    std::optional<std::uint32_t> findCaughtVector() const; // where the core is: its bit of DBGVCR, times 4
+    void reportVector(std::uint32_t vector) { events.fire(3, vector); }
 
     CoreStateRuvel &core;
     const DebugFeatures &features;

@@ -34,6 +34,40 @@ void V8DebugBackend::publishTraceSources(kq::ComponentTrace &registry)
     for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&events, &mappedWrites, &mappedReads})
         registry.addTraceSource(source);
     registry.addTraceSource(&ignoredResetRequest);
+
+    kq::EventSourceBase &updates = *(*core.traces)[CoreTrace::SysregUpdate32];
+    const auto name = [&](const std::string &family, std::uint32_t first, std::uint32_t count) {
+        for (std::uint32_t number = 0; number < count; ++number)
+            updates.addFieldEnumValue(0, first + number, (family + std::to_string(number)).c_str());
+    };
+    name("DBGBVR", BreakpointValue, countBreakpoints());
+    name("DBGBCR", BreakpointControl, countBreakpoints());
+    name("DBGWVR", WatchpointValue, countWatchpoints());
+    name("DBGWCR", WatchpointControl, countWatchpoints());
+    updates.addFieldEnumValue(0, VectorCatches, "DBGVCR");
+    updates.addFieldEnumValue(0, Status, features.isClassic ? "DBGDSCRext" : "EDSCR");
+}
+
+void V8DebugBackend::reportRegister(std::uint32_t reg, std::uint64_t value) const
+{
+    core.traces->fire(CoreTrace::SysregUpdate32, reg, static_cast<std::uint32_t>(value), 0, core.nonSecure != 0);
+}
+
+void V8DebugBackend::reportChange(const PointRegisters &before, const PointRegisters &now, std::uint32_t value, std::uint32_t control) const
+{
+    if (before.value != now.value)
+        reportRegister(value, now.value);
+    if (before.control != now.control)
+        reportRegister(control, now.control);
+}
+
+void V8DebugBackend::reportStatus()
+{
+    if (!core.traces->isActive(CoreTrace::SysregUpdate32))
+        return;
+    const std::uint32_t status = features.isClassic ? getDBGDSCRext() : getEDSCR();
+    if (std::exchange(reportedStatus, status) != status)
+        reportRegister(Status, status);
 }
 
 void V8DebugBackend::setInput(Input input, bool asserted)
@@ -101,6 +135,10 @@ bool V8DebugBackend::trapsSoftwareAccess() const
 // EDSCR.INTdis: from version 8.4 on, everything that the debugger may debug; before that, 1 to 3 mask more and more.
 bool V8DebugBackend::masksInterrupts(std::uint32_t level)
 {
+    if (features.isClassic) {
+        constexpr unsigned interruptsDisabled = 11, monitorDebug = 15;
+        return hasBit(debuggersStatus, interruptsDisabled) && authentication.invasive && (hasBit(monitorControl, haltingDebug) || hasBit(monitorControl, monitorDebug));
+    }
     const std::uint32_t disabled = monitorControl >> 22 & 3;
     if (!disabled || !authentication.invasive)
         return false;
@@ -127,10 +165,10 @@ bool V8DebugBackend::haltsFor(DebugEvent event)
     return true;
 }
 
-void V8DebugBackend::reportPoint(DebugEvent event)
+void V8DebugBackend::reportPoint(DebugEvent event, std::uint32_t number)
 {
     constexpr std::uint8_t hitWatchpoint = 1, hitBreakpoint = 2;
-    events.fire(event == DebugEvent::Watchpoint ? hitWatchpoint : hitBreakpoint, 0);
+    events.fire(event == DebugEvent::Watchpoint ? hitWatchpoint : hitBreakpoint, number);
     if (!isHaltingEnabled() || !haltsFor(event))
         setMethodOfEntry(event);
 }
@@ -412,6 +450,7 @@ void V8DebugBackend::setEDSCR(std::uint64_t value)
     takeEffect(features.delaysPoints, [this] {
         debuggerControl.apply(monitorControl);
         core.debugRequestsChanged();
+        reportStatus();
     });
 }
 
@@ -419,6 +458,19 @@ void V8DebugBackend::writeSharedControl(std::uint32_t value, std::uint32_t bits)
 {
     monitorControl = mergeBits(monitorControl, value, bits);
     core.debugRequestsChanged();
+    reportStatus();
+}
+
+void V8DebugBackend::writeDBGDRCR(std::uint64_t commands)
+{
+    enum Command : std::uint32_t { Halt = 1, Restart = 2, ClearErrors = 4, ClearAdvance = 8 };
+    if (commands & Halt)
+        requestHalt();
+    writeEDRCR(commands & (ClearErrors | ClearAdvance));
+    if (commands & Restart) {
+        setInput(Input::RestartRequest, true);
+        setInput(Input::RestartRequest, false);
+    }
 }
 
 void V8DebugBackend::writeEDRCR(std::uint64_t value)
@@ -435,7 +487,7 @@ void V8DebugBackend::writeEDRCR(std::uint64_t value)
 // Steps can only be asked for while the core is halted.
 void V8DebugBackend::setEDECR(std::uint64_t value)
 {
-    const std::uint32_t catches = options.isOverPowerDown ? 0u : OsUnlock | Reset;
+    const std::uint32_t catches = options.isOverPowerDown ? 0u : features.isClassic ? +OsUnlock : OsUnlock | Reset;
     eventControl = mergeBits(eventControl, value, catches | (core.debugStateByte ? HaltingStep : 0u));
 }
 

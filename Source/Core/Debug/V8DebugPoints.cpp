@@ -182,6 +182,8 @@ bool V8DebugBackend::matchesAddress(const Point &breakpoint, bool isMismatch) co
         return false;
     if (isT32 ? !(here & 2) || bytes != wholeWord : bytes == wholeWord)
         return true;
+    if (features.isClassic) // one byte is enough
+        return bytes;
     UnpredictablePolicy *const policy = core.unpredictablePolicy;
     return policy ? policy->matchesPartialBreakpoint({here, address, bytes, isT32, isMismatch}) : isT32;
 }
@@ -245,13 +247,13 @@ bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
     const Point &breakpoint = breakpoints[number];
     constexpr std::uint32_t wholeWord = 15;
     const std::uint32_t bytes = breakpoint.control >> 5 & wholeWord;
-    if (isOfAddress(number) && core.features.max32BitEL >= 0 && !core.isAArch64State()) {
+    if (isOfAddress(number) && core.features.max32BitEL >= 0 && !core.isAArch64State() && !features.isClassic) {
         const bool isT32 = core.getInstructionSetState() != 0;
         if (isT32 ? core.getCurrentPC() & 2 && bytes == wholeWord : bytes != wholeWord)
             warn(core, isT32 ? UnpredictableWarning::BreakpointWithinT32 : UnpredictableWarning::BreakpointWithinInstruction, core.getCurrentPC(), 0, bytes,
                  isAddressMismatch(number), number, breakpoint.value);
     }
-    reportPoint(DebugEvent::Breakpoint);
+    reportPoint(DebugEvent::Breakpoint, number);
     return true;
 }
 
@@ -304,6 +306,7 @@ void V8DebugBackend::setBreakpoint(std::uint32_t number)
     takeEffect(features.delaysPoints, [this, number, registers = breakpoints[number].written] {
         Point &breakpoint = breakpoints[number];
         const bool isOtherState = breakpoint.control != registers.control;
+        reportChange(breakpoint, registers, BreakpointValue + number, BreakpointControl + number);
         static_cast<PointRegisters &>(breakpoint) = registers;
         if (isOtherState)
             warnOfState(breakpoint, true);
@@ -353,7 +356,7 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
     });
     const bool isHit = hit != watchpoints.end();
     if (isHit) {
-        reportPoint(DebugEvent::Watchpoint);
+        reportPoint(DebugEvent::Watchpoint, static_cast<std::uint32_t>(hit - watchpoints.begin()));
         std::uint64_t last = address + size - 1;
         while (!covers(*hit, last))
             --last;
@@ -385,6 +388,7 @@ void V8DebugBackend::setWatchpoint(std::uint32_t number)
     takeEffect(features.delaysPoints, [this, number, registers = watchpoints[number].written] {
         Point &watchpoint = watchpoints[number];
         const bool hadWatchpoints = hasWatchpoints(), isOtherState = watchpoint.control != registers.control;
+        reportChange(watchpoint, registers, WatchpointValue + number, WatchpointControl + number);
         static_cast<PointRegisters &>(watchpoint) = registers;
         if (isOtherState)
             warnOfState(watchpoint, false);
@@ -415,23 +419,27 @@ void V8DebugBackend::warnOfWatchpoint(const Point &watchpoint) const
 
 void V8DebugBackend::setDBGVCR(std::uint64_t value)
 {
-    constexpr std::uint32_t ofOneState = 0xDE;
+    constexpr std::uint32_t ofOneState = 0xDE, ofReset = 1, ofHyp = 0xFE0000;
     const CoreFeatures &has = core.features;
-    vectorCatch = value & (!has.hasEL3 ? ofOneState : has.max32BitEL >= 3 ? 0xDE00DCDE : 0xDE0000DE);
+    vectorCatch = value & ((!has.hasEL3 ? ofOneState : has.max32BitEL >= 3 ? 0xDE00DCDE : 0xDE0000DE)
+                           | (!features.isClassic ? 0 : has.hasEL2 ? ofReset | ofHyp : ofReset));
     takeEffect(features.delaysPoints, [this, vectors = vectorCatch] { catchVectors(vectors); });
 }
 
 void V8DebugBackend::catchVectors(std::uint32_t vectors)
 {
-    caughtVectors = vectors;
+    if (std::exchange(caughtVectors, vectors) != vectors)
+        reportRegister(VectorCatches, vectors);
     if (features.catchesVectorsByException)
         return;
     if (vectorPoint)
         core.debugger->remove(*std::exchange(vectorPoint, std::nullopt));
     if (vectors)
         vectorPoint = core.debugger->addSoftwareBreakpoint({0, everywhere}, [this](std::uint32_t) {
-            if (!isAtCaughtVector() || isHiddenByBreakpoint())
+            const auto vector = findCaughtVector();
+            if (!vector || isHiddenByBreakpoint())
                 return BreakpointAnswer::GoOn;
+            reportVector(*vector);
             setMethodOfEntry(DebugEvent::VectorCatch);
             return BreakpointAnswer::RaiseException;
         });
@@ -443,11 +451,11 @@ bool V8DebugBackend::isVectorCaught(std::uint32_t offset, std::uint32_t firstBit
     return hasBit(caughtVectors, firstBit + offset / 4);
 }
 
-bool V8DebugBackend::isAtCaughtVector() const
+std::optional<std::uint32_t> V8DebugBackend::findCaughtVector() const
 {
     constexpr std::uint32_t ofMonitor = 8, ofNonSecure = 24, tableSize = 32;
     if (!isAArch32Kernel() || !areDebugExceptionsEnabled())
-        return false;
+        return {};
     const std::uint64_t here = core.getCurrentPC();
     // Also when only the second halfword of an instruction lies there
     constexpr std::uint8_t firstOfLong = 0xE8; // the upper byte of the first halfword
@@ -455,21 +463,23 @@ bool V8DebugBackend::isAtCaughtVector() const
     if (here % 4 == 2)
         core.memory->currentDebugInterface().read(here, halfword, 1, sizeof halfword);
     const std::uint32_t offset = halfword[1] >= firstOfLong ? 2 : 0;
-    const auto isCaughtIn = [&](std::uint32_t table, std::uint32_t firstBit) {
+    const auto findIn = [&](std::uint32_t table, std::uint32_t firstBit) -> std::optional<std::uint32_t> {
         const std::uint64_t place = here + offset - table;
-        const bool isCaught = place < tableSize && place % 4 == 0 && isVectorCaught(static_cast<std::uint32_t>(place), firstBit);
-        if (isCaught && offset)
+        if (place >= tableSize || place % 4 || !isVectorCaught(static_cast<std::uint32_t>(place), firstBit))
+            return {};
+        if (offset)
             warn(core, UnpredictableWarning::VectorCatchWithinT32, here, offset);
-        return isCaught;
+        return 4 * firstBit + static_cast<std::uint32_t>(place);
     };
-    return isCaughtIn(core.vectorAddress(SupervisorMode, 0), core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0)
-           || (isSecure() && !core.isEL3AArch64() && isCaughtIn(core.vectorAddress(MonitorMode, 0), ofMonitor));
+    if (const auto vector = findIn(core.vectorAddress(SupervisorMode, 0), core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0))
+        return vector;
+    return isSecure() && !core.isEL3AArch64() ? findIn(core.vectorAddress(MonitorMode, 0), ofMonitor) : std::nullopt;
 }
 
 // At the present instruction only one of the two is taken: a breakpoint ...
 bool V8DebugBackend::isHiddenByVector() const
 {
-    return vectorPoint && isAtCaughtVector() && !(core.unpredictablePolicy && core.unpredictablePolicy->breakpointsComeBeforeVectors());
+    return vectorPoint && findCaughtVector() && !(core.unpredictablePolicy && core.unpredictablePolicy->breakpointsComeBeforeVectors());
 }
 
 // ... or the catch of its vector.
@@ -485,15 +495,28 @@ bool V8DebugBackend::isHiddenByBreakpoint()
 
 bool V8DebugBackend::catchesVector(std::uint32_t vectorOffset)
 {
-    constexpr std::uint32_t ofMonitor = 8, ofNonSecure = 24, prefetchAbort = 0x0C, dataAbort = 0x10;
-    if (!caughtVectors || !features.catchesVectorsByException || !isAArch32Kernel() || !areDebugExceptionsEnabled())
+    constexpr std::uint32_t ofMonitor = 8, ofHyp = 16, ofNonSecure = 24, prefetchAbort = 0x0C, dataAbort = 0x10;
+    if (!caughtVectors || !features.catchesVectorsByException)
         return false;
-    const bool inMonitor = core.getCurrentMode() == MonitorMode;
-    if (!isVectorCaught(vectorOffset, inMonitor ? ofMonitor : core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0))
+    // Since version 8, vectors halt no core.
+    const bool halts = features.isClassic && isHaltingEnabled();
+    if (!halts && (!isAArch32Kernel() || !areDebugExceptionsEnabled()))
         return false;
+    const std::uint32_t mode = core.getCurrentMode();
+    const std::uint32_t firstBit = mode == MonitorMode ? ofMonitor : mode == HypMode ? ofHyp : core.features.hasEL3 && core.nonSecure ? ofNonSecure : 0;
+    if (!isVectorCaught(vectorOffset, firstBit))
+        return false;
+    if (halts) {
+        reportVector(4 * firstBit + vectorOffset);
+        haltsFor(DebugEvent::VectorCatch);
+        return false;
+    }
     // The abort by which the catch is reported would be caught again.
     const bool isEndless = (vectorOffset == prefetchAbort || vectorOffset == dataAbort) && targetLevel() == core.currentLevelByte;
     if (isEndless)
         warn(core, UnpredictableWarning::ReentrantVectorCatch, core.vectorAddress(core.getCurrentMode(), vectorOffset));
-    return !isEndless && !isHiddenByBreakpoint();
+    if (isEndless || isHiddenByBreakpoint())
+        return false;
+    reportVector(4 * firstBit + vectorOffset);
+    return true;
 }

@@ -27,7 +27,7 @@ enum StatusBits : std::uint32_t {
     SendsInstructions = 1 << 13,
     Failed = 1 << 6,
 };
-constexpr std::uint32_t reasonAndState = 0x3F, sharedWithSoftware = 0x6007D140, debuggersAlone = 0x00302C00, writtenByBoth = 0x0000D000;
+constexpr std::uint32_t reasonAndState = 0x3F, sharedWithSoftware = 0x6007D140, writtenByBoth = 0x0000D000;
 
 // While the operating system of a core with Hyp mode has locked the registers, it saves or restores them.
 bool isOpen(const Block &block, const qx::RegisterAccess &access)
@@ -72,7 +72,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x084, "DBGITR", get<&Block::samplePc>, set<&Block::writeInstruction>, {.exists = lacksHypMode}},
     {0x088, "DBGDSCR", get<&Block::readStatus>, set<&Block::writeStatus>, {.isOpen = isOpen}},
     {0x08C, "DBGDTRTX", get<&Block::takeWord>, set<&Debug::sent>, {.isOpen = isOpen}},
-    {0x090, "DBGDRCR", constant<0>, set<&Block::control>, {.isOpen = isOpen}},
+    {0x090, "DBGDRCR", constant<0>, set<&Debug::writeDBGDRCR>, {.isOpen = isOpen}},
     {0x0A0, "DBGPCSR", get<&Block::samplePc>, nullptr, {.isOpen = isOpen}},
     {0x0A4, "DBGCIDSR", get<&Block::sampledContext>, nullptr, {.exists = hasHypMode, .isOpen = isOpen}},
     {0x0A8, "DBGVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = hasHypMode, .isOpen = isOpen}},
@@ -168,14 +168,14 @@ std::uint64_t ClassicRegisterBlock::readStatus(const Access &access)
     const std::uint32_t shared = debug.getDBGDSCRext(), transfer = debug.getEDSCR();
     if (!access.isDebugger)
         lastSeen = (shared & ReceiveFull ? LastReceiveFull : 0u) | (shared & TransmitFull ? LastTransmitFull : 0u) | (debug.isExecuting() ? 0u : std::uint32_t{LastCompleted});
-    return (shared & sharedWithSoftware) | status | lastSeen | (transfer & (reasonAndState | HasAdvanced)) | (debug.isHalted() ? DiscardsAborts : 0u);
+    return (shared & sharedWithSoftware) | debug.debuggersStatus | lastSeen | (transfer & (reasonAndState | HasAdvanced)) | (debug.isHalted() ? DiscardsAborts : 0u);
 }
 
 void ClassicRegisterBlock::writeStatus(std::uint64_t value)
 {
     constexpr std::uint32_t modes = 3 << 20;
-    const std::uint32_t own = (value & modes) == modes ? debuggersAlone & ~modes : debuggersAlone;
-    status = (status & ~own) | (value & own);
+    const std::uint32_t own = (value & modes) == modes ? Debug::ofDebuggers & ~modes : Debug::ofDebuggers;
+    debug.debuggersStatus = (debug.debuggersStatus & ~own) | (value & own);
     debug.writeSharedControl(static_cast<std::uint32_t>(value), writtenByBoth);
 }
 
@@ -217,28 +217,15 @@ std::uint64_t ClassicRegisterBlock::takeWord(const Access &access)
 
 void ClassicRegisterBlock::writeInstruction(std::uint64_t word)
 {
-    if (!(status & SendsInstructions) || debug.getDBGDSCRext() & Failed)
+    if (!(debug.debuggersStatus & SendsInstructions) || debug.getDBGDSCRext() & Failed)
         return;
     instruction = static_cast<std::uint32_t>(word);
     if (mode() != Repeats && canTransfer(!debug.isExecuting()))
         debug.writeEDITR(word);
 }
 
-void ClassicRegisterBlock::control(std::uint64_t commands)
-{
-    enum Command : std::uint32_t { Halt = 1, Restart = 2, ClearErrors = 4, ClearAdvance = 8 };
-    if (commands & Halt)
-        debug.requestHalt();
-    debug.writeEDRCR(commands & (ClearErrors | ClearAdvance));
-    if (commands & Restart) {
-        debug.setInput(V8DebugBackend::Input::RestartRequest, true);
-        debug.setInput(V8DebugBackend::Input::RestartRequest, false);
-    }
-}
-
 void ClassicRegisterBlock::serialize(cp::SerializationInterface &serializer)
 {
-    serializer.field("status", &status);
     serializer.field("last_seen", &lastSeen);
     serializer.field("instruction", &instruction);
     serializer.field("integration_mode", &integrationMode);

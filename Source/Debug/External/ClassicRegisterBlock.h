@@ -34,7 +34,6 @@ public:
     void writeInstruction(std::uint64_t instruction);
     void giveWord(std::uint64_t value);
     std::uint64_t takeWord(const Access &access);
-    void control(std::uint64_t commands);
     std::uint64_t samplePc(const Access &access);
     std::uint64_t readSystemRegister(unsigned crm, unsigned opc2, unsigned coprocessor = 15) const;
     SystemRegister<std::uint32_t> *findSystemRegister(Cp15Encoding encoding) const;
@@ -45,14 +44,13 @@ public:
 
 private:
     enum Mode : std::uint32_t { Drops, Waits, Repeats }; // what becomes of words and instructions that come too early, or with each word
-    Mode mode() const { return static_cast<Mode>(status >> 20 & 3); }
+    Mode mode() const { return static_cast<Mode>(debug.debuggersStatus >> 20 & 3); }
     void onAccess(const qx::FrameEvent &event) override;
     bool canTransfer(bool isPossible);
     void send(std::uint32_t instruction);
 
     SysCoproc &systemRegisters;
     const std::uint64_t peripheralId;
-    std::uint32_t status = 0;        // bits of DBGDSCR that are the debugger's alone
     std::uint32_t lastSeen = 0;      // the flags of the channel, as the last read has found them
     std::uint32_t instruction = 0;   // that goes with each word
     bool hasToWait = false, isRefused = false;

@@ -153,7 +153,11 @@ bool DebugRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_
 {
     const Viewer viewer(debug, access);
     warnDuringReset(false, offset);
-    return noteRefusal(frame.read(offset, bytes, value, access)) && finish();
+    constexpr std::uint32_t refused = 0xDEADBEEF;
+    const bool isAccepted = noteRefusal(frame.read(offset, bytes, value, access)) && finish();
+    if (!isAccepted)
+        value = refused;
+    return isAccepted;
 }
 
 bool DebugRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)

@@ -1,6 +1,8 @@
 #include "Models/Pravo32/OldDebugRegisters.h"
 
+#include "Core/Debug/V8DebugBackend.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
+#include "Features/CoreFeatures.h"
 
 #include <cstdint>
 #include <memory>
@@ -91,5 +93,73 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     for (const auto &[name, opc2, count] : points)
         for (unsigned number = 0; number < 16; ++number)
             add(name, number, opc2, number < count ? stored() : empty());
+    return changing;
+}
+
+// --- Version 7
+
+namespace {
+
+using Debug = V8DebugBackend;
+
+class PowerStatus final : public Register {
+public:
+    PowerStatus(const SystemRegisterAccessList &access, Debug &debug) : Register(access, access), debug(debug) {}
+    std::uint32_t getValue(std::uint32_t) override { return debug.readEDPRSR() & ofVersion7; }
+    std::uint32_t peekValue(std::uint32_t) override { return debug.getEDPRSR() & ofVersion7; }
+    AccessOutcome setValue(std::uint32_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+
+private:
+    static constexpr std::uint32_t ofVersion7 = 0x7F;
+    Debug &debug;
+};
+
+class Keeper final : public Register {
+public:
+    Keeper(const SystemRegisterAccessList &access, std::uint32_t writable) : Register(access, access), writable(writable) {}
+    std::uint32_t getValue(std::uint32_t) override { return value; }
+    AccessOutcome setValue(std::uint32_t newValue, std::uint32_t) override
+    {
+        value = newValue & writable;
+        return AccessOutcome::Allowed;
+    }
+
+private:
+    const std::uint32_t writable;
+    std::uint32_t value = 0;
+};
+
+}
+
+std::vector<std::shared_ptr<Register>> defineOpenDebugRegisters(const RegisterUnits &units)
+{
+    const SystemRegisterAccessList kernel = accessList(units, std::array{el1});
+    const auto add = [&](const std::string &name, unsigned crn, unsigned crm, unsigned opc2, std::shared_ptr<Register> reg) {
+        units.registers.addRegister32(name, {crn, 0, crm, opc2, debugCoprocessor}, std::move(reg));
+    };
+    const auto fixed = [&](std::uint64_t value) { return std::make_shared<Stored>(kernel, kernel, static_cast<std::uint32_t>(value), true); };
+    std::vector<std::shared_ptr<Register>> changing;
+    const auto keeper = [&](std::uint32_t writable) { return changing.emplace_back(std::make_shared<Keeper>(kernel, writable)); };
+
+    // Of later versions
+    for (const Cp15Encoding encoding : {Cp15Encoding{0, 0, 2, 0, debugCoprocessor}, {0, 0, 6, 2, debugCoprocessor}, {1, 0, 3, 4, debugCoprocessor},
+                                        {7, 0, 0, 7, debugCoprocessor}, {7, 0, 1, 7, debugCoprocessor}})
+        units.registers.removeRegister32(encoding);
+    add("DBGECR", 0, 9, 0, view<&Debug::getEDECR, &Debug::setEDECR>(kernel, units));
+    add("DBGDSCCR", 0, 10, 0, keeper(7));
+    add("DBGDSMCR", 0, 11, 0, keeper(~0u));
+    add("DBGDRCR", 0, 4, 2, std::make_shared<SystemRegisterHandler<std::uint32_t>>(kernel, kernel, &unitOf<Debug>(units), nullptr, [](void *debug, std::uint32_t value, std::uint32_t) {
+        static_cast<Debug *>(debug)->writeDBGDRCR(value);
+        return AccessOutcome::Allowed;
+    }, false));
+    add("DBGPRSR", 1, 5, 4, std::make_shared<PowerStatus>(kernel, unitOf<Debug>(units)));
+    add("DBGITCTRL", 7, 0, 4, keeper(1));
+    add("DBGDEVTYPE", 7, 3, 7, fixed(0x15));
+    const std::uint64_t peripheral = 0x4'000B'B000 | (units.features.midr >> 4 & 0xFFF);
+    constexpr std::uint32_t component = 0xB105900D;
+    for (unsigned byte = 0; byte < 8; ++byte)
+        add("DBGPID" + std::to_string(byte), 7, byte < 4 ? 8 + byte : byte, 7, fixed(peripheral >> 8 * byte & 0xFF));
+    for (unsigned byte = 0; byte < 4; ++byte)
+        add("DBGCID" + std::to_string(byte), 7, 12 + byte, 7, fixed(component >> 8 * byte & 0xFF));
     return changing;
 }

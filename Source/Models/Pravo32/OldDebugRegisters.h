@@ -10,3 +10,6 @@ template <class Value> class SystemRegister;
 // The debug registers of cores from before version 7. Software can program them, but no event ever comes of it. The answer has
 // those whose values a checkpoint must hold.
 std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOldDebugRegisters(const RegisterUnits &units);
+
+// Those of version 7 that software only reaches on cores without Hyp mode. The answer is the same.
+std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOpenDebugRegisters(const RegisterUnits &units);

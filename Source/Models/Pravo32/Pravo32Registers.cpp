@@ -363,11 +363,14 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
         keepers.insert(keepers.end(), added.begin(), added.end());
         return;
     }
-    if (!traits.hasVirtualization())
+    if (!traits.hasVirtualization()) {
         units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14},
                                       std::make_shared<SavedStateRegister>(accessList(units, std::array{el1}), state->find<V8DebugBackend>()->saver));
-    else
+        const auto added = defineOpenDebugRegisters(units);
+        keepers.insert(keepers.end(), added.begin(), added.end());
+    } else {
         units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14}, fixed<0, std::uint32_t>(accessList(units, std::array{el1}), units));
+    }
     // Where debuggers on the core find its debug registers
     constexpr std::uint32_t isValid = 3;
     const auto addDebugAddress = [&](const char *name, unsigned number, std::uint32_t address) {

@@ -137,6 +137,8 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     features.hasHalt = features.hasSevl = false;
     features.debug.isClassic = true;
     features.debug.isLockedAtReset = hasVirtualization();
+    if (!(bit & (pravo32::dimors | pravo32::dabros | pravo32::lidvos))) // which have inputs to forbid debugging
+        features.debug.authenticationInputs = 0;
     features.hasHalfDoubleConversion = features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = false;
     features.pmuVersion = hasVirtualization() ? 2 : 1;
     features.eventFilters = hasVirtualization() ? 0xF8000000 : 0;
@@ -288,13 +290,17 @@ void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryC
     memory.mair.writable = 0xCFFFCFFF'000FCFFF;
 }
 
-void Pravo32Traits::identify(IdentificationValues &values) const
+void Pravo32Traits::identify(IdentificationValues &values, std::uint32_t midr) const
 {
     std::uint64_t *const registers[] = {&values.pfr0, &values.pfr1, &values.dfr0, &values.mmfr0, &values.mmfr1, &values.mmfr2,
                                         &values.mmfr3, &values.isar0, &values.isar1, &values.isar2, &values.isar3, &values.isar4};
     for (std::size_t i = 0; i < identification.size(); ++i)
         *registers[i] = identification[i];
     values.afr0 = values.isar5 = values.pfr2 = values.mmfr4 = values.mmfr5 = values.isar6 = 0;
-    // The version of debug is that of ID_DFR0.
-    values.didr = (values.didr & ~(std::uint64_t{15} << 16)) | (values.dfr0 & 15) << 16;
+    // Debug of version 7 with all registers open to software, or of version 7.1. Only the latter describes itself further.
+    constexpr std::uint64_t countsAndSecurity = 0xFFF05000, describesDevice = 1 << 15, samplesAtInstruction = 1 << 13;
+    values.didr = (values.didr & countsAndSecurity) | (midr >> 16 & 0xF0) | (midr & 15)
+                  | (hasVirtualization() ? 5 << 16 | describesDevice : 3 << 16 | samplesAtInstruction);
+    values.devid = hasVirtualization() ? values.devid : 0;
+    values.devid1 = 1;
 }

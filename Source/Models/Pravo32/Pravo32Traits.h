@@ -65,7 +65,7 @@ struct Pravo32Traits {
     void configureMemory(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const;
     void configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const;
     void configureCoupledMemories(const kq::ParameterMap &core, CoreCacheConfiguration &caches) const;
-    void identify(IdentificationValues &values) const;
+    void identify(IdentificationValues &values, std::uint32_t midr) const;
 
 private:
     void configureTlbs(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const;
