@@ -28,11 +28,13 @@ const char *errorCodeName(std::int32_t code);
 // Why a function of the debug interface failed. Its caller gets it as the response.
 class NuvioErrorException : public std::exception {
 public:
-    explicit NuvioErrorException(std::int32_t code, std::string message = {}, NuvioValue data = {})
+    // The call says whose function was called by whom, where another instance has answered.
+    explicit NuvioErrorException(std::int32_t code, std::string message = {}, NuvioValue data = {}, const std::string &call = {})
         : code(code)
         , message(std::move(message))
         , data(std::move(data))
-        , text(std::string(errorCodeName(code)) + ": " + this->message)
+        , text(std::string(errorCodeName(code)) + ": " + this->message + (this->data.isNull() ? "" : ", data=" + this->data.toText())
+               + (call.empty() ? "" : ", call=" + call))
     {
     }
     const char *what() const noexcept override { return text.c_str(); }

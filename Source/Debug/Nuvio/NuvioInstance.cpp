@@ -437,6 +437,14 @@ void NuvioInstance::notify(std::uint64_t instance, const std::string &function, 
     send({}, instance, function, std::move(arguments));
 }
 
+std::string NuvioInstance::describeCall(std::uint64_t instance, const std::string &function, NuvioValue::Object arguments) const
+{
+    const auto nameOf = [](std::uint64_t number) { return number == registry ? "framework.GlobalInstance" : "instance." + std::to_string(number); };
+    arguments.insert(arguments.begin(), {"instId", instance});
+    const std::string text = NuvioValue(std::move(arguments)).toText();
+    return (isRegistered ? nameOf(id) : "not.yet.registered") + "->" + nameOf(instance) + '.' + function + '(' + text.substr(1, text.size() - 2) + ')';
+}
+
 NuvioValue NuvioInstance::call(std::uint64_t instance, const std::string &function, NuvioValue::Object arguments)
 {
     if (!isConnected)
@@ -445,7 +453,7 @@ NuvioValue NuvioInstance::call(std::uint64_t instance, const std::string &functi
     const std::uint64_t requestId = id << 32 | nextRequest++;
     std::optional<Response> &answer = pending[requestId];
     guard.unlock();
-    send(requestId, instance, function, std::move(arguments));
+    send(requestId, instance, function, arguments);
     guard.lock();
     while (!answer) {
         guard.unlock();
@@ -460,7 +468,7 @@ NuvioValue NuvioInstance::call(std::uint64_t instance, const std::string &functi
     pending.erase(requestId);
     guard.unlock();
     if (result.code != E_ok)
-        throw NuvioErrorException(result.code, result.result.as<std::string>(), result.data);
+        throw NuvioErrorException(result.code, result.result.as<std::string>(), result.data, describeCall(instance, function, std::move(arguments)));
     return result.result;
 }
 

@@ -122,6 +122,7 @@ private:
     void forward(const std::uint64_t *message, std::uint64_t target, const std::string &function, NuvioValue::Object arguments);
     void respond(std::uint64_t requestId, const Response &response);
     void send(std::optional<std::uint64_t> requestId, std::uint64_t instance, const std::string &function, NuvioValue::Object arguments);
+    std::string describeCall(std::uint64_t instance, const std::string &function, NuvioValue::Object arguments) const;
     NuvioValue describeFunctions(const std::string &prefix) const;
     bool supports(const NuvioValue::Array &functions) const;
     NuvioValue pingBack(const NuvioArguments &arguments);

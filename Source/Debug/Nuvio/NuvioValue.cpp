@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <cinttypes>
+#include <cstdio>
 #include <cstring>
 #include <utility>
 
@@ -84,8 +86,6 @@ std::int64_t NuvioValue::as() const
 template <>
 bool NuvioValue::as() const
 {
-    if (const auto *value = std::get_if<std::uint64_t>(&content); value && *value < 2)
-        return *value;
     return require(std::get_if<bool>(&content), "Cannot convert value to bool.");
 }
 
@@ -124,6 +124,45 @@ template <>
 NuvioValue NuvioValue::as() const
 {
     return *this;
+}
+
+static std::string join(char begin, const auto &elements, char end, const auto &print)
+{
+    std::string text(1, begin);
+    for (const auto &element : elements)
+        text += (text.size() > 1 ? ", " : "") + print(element);
+    return text + end;
+}
+
+std::string NuvioValue::toText() const
+{
+    struct Print {
+        std::string operator()(std::monostate) const { return "null"; }
+        std::string operator()(bool value) const { return value ? "true" : "false"; }
+        std::string operator()(std::uint64_t value) const
+        {
+            char text[24];
+            std::snprintf(text, sizeof text, value < 10 ? "%" PRIu64 : "0x%" PRIx64, value);
+            return text;
+        }
+        std::string operator()(std::int64_t value) const { return value < 0 ? std::to_string(value) : (*this)(static_cast<std::uint64_t>(value)); }
+        std::string operator()(double value) const { return std::to_string(value); }
+        std::string operator()(const std::string &text) const
+        {
+            std::string quoted = "\"";
+            for (const char character : text)
+                quoted += character == '"' || character == '\\' ? std::string{'\\', character} : std::string(1, character);
+            return quoted + '"';
+        }
+        std::string operator()(const Words &words) const { return join('[', words, ']', *this); }
+        std::string operator()(const Message &message) const { return (*this)(message.words); }
+        std::string operator()(const Array &elements) const { return join('[', elements, ']', [](const NuvioValue &element) { return element.toText(); }); }
+        std::string operator()(const Object &members) const
+        {
+            return join('{', members, '}', [this](const Member &member) { return (*this)(member.name) + ": " + member.value.toText(); });
+        }
+    };
+    return std::visit(Print(), content);
 }
 
 // --- Words

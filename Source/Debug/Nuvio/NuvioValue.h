@@ -43,10 +43,12 @@ public:
     NuvioValue(Message value) : content(std::move(value)) {}
 
     bool isNull() const { return content.index() == 0; }
-    // Numbers and truth values become what is asked for where they fit: uint64_t, int64_t (any number, by its lowest 64 bits),
-    // bool, std::string, Words, Array, Object or NuvioValue. Throws E_type_mismatch where that doesn't go.
+    // Numbers and truth values become the number that is asked for where they fit: uint64_t, or int64_t (any number, by its lowest
+    // 64 bits). Others are what they are: bool, std::string, Words, Array, Object or NuvioValue. Throws E_type_mismatch where that doesn't go.
     template <class T>
     T as() const;
+    // JSON for people, with hexadecimal numbers.
+    std::string toText() const;
     // Null when there is none, or this is no object.
     const NuvioValue *find(std::string_view member) const;
 
