@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <cstdlib>
 #include <cstring>
 
@@ -40,11 +41,16 @@ std::uint64_t toNumber(const NuvioValue &value)
 
 bool toBool(const NuvioValue &value)
 {
+    std::string text;
     try {
-        return value.as<std::string>() == "true" || toNumber(value);
+        text = value.as<std::string>();
     } catch (const NuvioErrorException &) {
         return toNumber(value) != 0;
     }
+    std::erase_if(text, [](unsigned char character) { return std::isspace(character); });
+    std::ranges::transform(text, text.begin(), [](unsigned char character) { return std::tolower(character); });
+    constexpr const char *yes[] = {"true", "t", "yes", "y", "enable", "enabled"};
+    return std::ranges::find(yes, text) != std::end(yes) || std::strtod(text.c_str(), nullptr) != 0;
 }
 
 }
@@ -64,11 +70,11 @@ NuvioEventSource BinaryTrace::describe(Core &core, CoreOski &target)
         [&core, &target](NuvioEventReceiver receiver, std::function<bool(std::uint64_t)> isWanted) {
             return std::make_unique<BinaryTrace>(core, target, std::move(receiver), std::move(isWanted));
         },
-        {{"bufferSize", "uint", "The bytes of an event."},
+        {{"bufferSize", "uint", "The bytes of an event.", 0, {}, 1048576},
          {"selfContained", "bool", "Events hold whole packets, and begin with one that needs none before it."},
          {"stopAfterTraceTrigger", "bool", "The first trigger ends the trace, after triggerRunLength bytes."},
-         {"syncSize", "uint", "About how many bytes lie between synchronisation packets; 0: no more than the first."},
-         {"traceCaptureEnabled", "bool", "Whether anything is recorded now."},
+         {"syncSize", "uint", "About how many bytes lie between synchronisation packets; 0: no more than the first.", 0, {}, 16384},
+         {"traceCaptureEnabled", "bool", "Whether anything is recorded now.", 0, {}, 1},
          {"triggerRunLength", "uint", "The bytes that are recorded behind the trigger."}},
     };
 }

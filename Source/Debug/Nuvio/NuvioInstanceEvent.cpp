@@ -172,8 +172,12 @@ NuvioValue NuvioInstanceEvent::describe(std::uint64_t source)
     NuvioValue::Object result{
         {"name", described.name}, {"fields", std::move(fields)}, {"evSrcId", source}, {"description", described.description}};
     NuvioValue::Object options;
-    for (const NuvioEventSource::Field &option : described.options)
-        options.push_back({option.name, NuvioValue::Object{{"type", option.type}, {"description", option.description}, {"optional", true}}});
+    for (const NuvioEventSource::Field &option : described.options) {
+        NuvioValue::Object members{{"type", option.type}, {"description", option.description}, {"optional", true}};
+        if (!option.defaultValue.isNull())
+            members.push_back({"defval", option.defaultValue});
+        options.push_back({option.name, std::move(members)});
+    }
     if (!options.empty())
         result.push_back({"options", std::move(options)});
     return result;

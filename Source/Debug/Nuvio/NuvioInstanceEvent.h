@@ -34,6 +34,7 @@ struct NuvioEventSource {
         std::string name, type, description;
         std::uint64_t size = 0; // in bytes; 0 when it isn't fixed
         NuvioValue::Array names{}; // of values
+        NuvioValue defaultValue{}; // of an option; null for none
     };
 
     std::string name, description;
