@@ -227,6 +227,7 @@ TEST_F(NuvioTest, FunctionsSayWhatIsWrong)
         {"breakpoint_set", {{"type", "wish"}}, E_unsupported_breakpoint_type},
         {"breakpoint_set", {{"type", "code"}, {"address", 0}, {"spaceId", 0}, {"conditions", NuvioValue::Object{{"IGNORE_COUNT", 3}}}}, E_invalid_breakpoint_condition},
         {"step_setup", {{"steps", 1}, {"unit", "cycle"}}, E_unit_not_supported},
+        {"perInstanceExecution_setState", {{"enable", 0}}, E_argument_type_mismatch},
         {"syncLevel_request", {{"syncLevel", 4}}, E_unknown_sync_level},
         {"disassembler_disassembleOpcode", {{"address", 0}, {"opcode", NuvioValue::Words{1, 2}}, {"mode", "A64"}}, E_data_size_error},
     };
@@ -238,6 +239,34 @@ TEST_F(NuvioTest, FunctionsSayWhatIsWrong)
             EXPECT_EQ(error.code, test.error) << test.function << ": " << error.what();
         }
     }
+}
+
+TEST_F(NuvioTest, MemoryBehindAHoleIsAccessed)
+{
+    // Blocks of 1 GiB: nothing between the first and the third.
+    constexpr std::uint64_t tables = 0x10000, block = 0x401, third = 0x8000'0000;
+    const std::uint64_t entries[] = {block, 0, block, 0};
+    AttachedDebugger debugger{machine};
+    debugger.writeMemory(0, tables, entries, sizeof entries);
+    debugger.write("TTBR0_EL3", tables);
+    debugger.write("TCR_EL3", 32);
+    debugger.write("SCTLR_EL3", debugger.read("SCTLR_EL3") | 1);
+    const NuvioValue::Object place{{"spaceId", 0}, {"address", third - 8}, {"byteWidth", 8}, {"count", 2}};
+    NuvioValue::Object write = place;
+    write.push_back({"data", NuvioValue::Words{1, 2}});
+    const NuvioValue::Words errors{third - 8, E_error_memory_abort};
+    EXPECT_EQ(ask("memory_write", write).find("error")->as<NuvioValue::Words>(), errors);
+    const NuvioValue result = ask("memory_read", place);
+    EXPECT_EQ(result.find("error")->as<NuvioValue::Words>(), errors);
+    EXPECT_EQ(result.find("data")->as<NuvioValue::Words>(), (NuvioValue::Words{0, 2}));
+}
+
+TEST_F(NuvioTest, ABreakpointWhoseActionFailsIsHitOnce)
+{
+    const NuvioValue::Object action{{"action", "eventStream_enable"}, {"esId", 99}};
+    const NuvioValue id = ask("breakpoint_set", {{"type", "code"}, {"address", loop}, {"spaceId", 0}, {"action", action}});
+    EXPECT_EQ(number(run(), "BPT_ID"), id.as<std::uint64_t>());
+    EXPECT_TRUE(ask("breakpoint_getList").as<NuvioValue::Array>().empty());
 }
 
 TEST_F(NuvioTest, HostileRequestsAreRefusedAndBounded)

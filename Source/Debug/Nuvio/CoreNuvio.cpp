@@ -268,6 +268,7 @@ CoreNuvio::Value CoreNuvio::getDisassembly(const Arguments &arguments)
     const CoreDisassembler::Mode mode = disassemblyMode(disassembler, arguments);
     Value::Array lines;
     inSimulation([&] {
+        disassembler.startOver();
         std::uint64_t start;
         do {
             start = next;
@@ -291,6 +292,7 @@ CoreNuvio::Value CoreNuvio::disassembleOpcode(const Arguments &arguments)
     if (words.size() != 1 || words[0] > ~std::uint32_t{0})
         throw NuvioErrorException(E_data_size_error, failure);
     return inSimulation([&] {
+        disassembler.startOver();
         std::string opcode, text;
         if (disassembler.disassemble(address, opcode, text, mode, static_cast<std::uint32_t>(words[0])) != CoreDisassembler::Status::Done)
             throw NuvioErrorException(E_unknown_disassembly_mode, failure);

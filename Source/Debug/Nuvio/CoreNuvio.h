@@ -78,6 +78,8 @@ private:
         std::size_t words() const { return (std::size_t{width} * count + 7) / 8; }
     };
     MemoryRange memoryRange(const Arguments &);
+    template <class Access>
+    void accessAll(const MemoryRange &range, Value::Object &result, const Access &access);
     Value getMemorySpaces(const Arguments &);
     Value readMemory(const Arguments &);
     Value writeMemory(const Arguments &);
@@ -88,6 +90,7 @@ private:
     // --- Breakpoints
     void addBreakpointFunctions();
     Value setBreakpoint(const Arguments &);
+    void forgetBreakpoint(std::uint32_t id);
     Value deleteBreakpoint(const Arguments &);
     Value getBreakpoints(const Arguments &);
     Value getConditions(const Arguments &);

@@ -256,15 +256,19 @@ CoreNuvio::Value CoreNuvio::setBreakpoint(const Arguments &arguments)
 CoreNuvio::Value CoreNuvio::deleteBreakpoint(const Arguments &arguments)
 {
     return inSimulation([this, id = static_cast<std::uint32_t>(arguments.get("bptId"))] {
-        const auto found = breakpoints.find(id);
-        if (found == breakpoints.end())
+        if (!breakpoints.contains(id))
             throw NuvioErrorException(E_unknown_breakpoint_id, "Unknown breakpoint id");
-        // Those on exceptions stay, disabled.
-        if (target.OskiBptConfigure(id, false) != OskiStatusOk)
-            target.OskiBptClear(id);
-        breakpoints.erase(found);
+        forgetBreakpoint(id);
         return Value();
     });
+}
+
+void CoreNuvio::forgetBreakpoint(std::uint32_t id)
+{
+    // Those on exceptions stay, disabled.
+    if (target.OskiBptConfigure(id, false) != OskiStatusOk)
+        target.OskiBptClear(id);
+    breakpoints.erase(id);
 }
 
 CoreNuvio::Value CoreNuvio::getBreakpoints(const Arguments &arguments)
@@ -296,21 +300,22 @@ void CoreNuvio::modeChange(std::uint32_t mode, std::uint32_t id)
     const auto found = breakpoints.find(id);
     if (found == breakpoints.end())
         return;
-    if (!found->second.action.empty() && !events.perform(found->second.action, found->second.stream))
-        found->second.action.clear();
-    if (found->second.isSilent)
+    const Breakpoint breakpoint = found->second;
+    if (!breakpoint.action.empty() && !events.perform(breakpoint.action, breakpoint.stream))
+        forgetBreakpoint(id);
+    if (breakpoint.isSilent)
         return;
     const Moment moment = now();
     Value::Object fields{{"PC", moment.pc}, {"BPT_ID", id}, {"PC_SPACE_ID", target.currentMemorySpace()}};
-    if (found->second.goesOn)
+    if (breakpoint.goesOn)
         fields.push_back({"DONTSTOP", true});
-    if (found->second.type == "data") {
+    if (breakpoint.type == "data") {
         const DebuggerImpl::WatchedAccess &access = core.getDebugger().lastWatchedAccess();
         Value::Words data((access.size + 7) / 8);
         core.getMemory().currentDebugInterface().read(access.address, data.data(), 1, access.size);
         fields.insert(fields.end(), {{"ACCESS_ADDR", access.address}, {"ACCESS_SIZE", access.size},
                                      {"ACCESS_RW", access.accesses & DebuggerImpl::Write ? "w" : "r"}, {"ACCESS_DATA", std::move(data)}});
-    } else if (found->second.watchesRegister) {
+    } else if (breakpoint.watchesRegister) {
         const RegisterWatch::Access &access = target.lastRegisterAccess();
         fields.insert(fields.end(), {{"ACCESS_RW", access.isWrite ? "w" : "r"}, {"ACCESS_DATA", Value::Words{access.value}}});
     }

@@ -36,16 +36,6 @@ void refuseAttributes(const NuvioArguments &arguments, const char *message)
         throw NuvioErrorException(E_unsupported_attribute_name, message);
 }
 
-// Each failed element by its address.
-NuvioValue withErrors(NuvioValue::Object result, std::uint64_t address, std::uint32_t width, std::uint32_t done, std::uint32_t count)
-{
-    NuvioValue::Words errors;
-    for (; done < count; ++done)
-        errors.insert(errors.end(), {address + std::uint64_t{done} * width, std::uint64_t{E_error_memory_abort}});
-    if (!errors.empty())
-        result.push_back({"error", std::move(errors)});
-    return result;
-}
 
 }
 
@@ -129,13 +119,37 @@ CoreNuvio::MemoryRange CoreNuvio::memoryRange(const Arguments &arguments)
     return {start, static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(count)};
 }
 
+// The result gets each element that can't be accessed, by its address.
+template <class Access>
+void CoreNuvio::accessAll(const MemoryRange &range, Value::Object &result, const Access &access)
+{
+    Value::Words errors;
+    inSimulation([&] {
+        for (std::uint32_t place = 0; place < range.count; ++place) {
+            const std::uint64_t offset = std::uint64_t{place} * range.width;
+            std::uint32_t done = 0;
+            access(OskiAddress_t{0, range.start.space, range.start.address + offset}, range.count - place, offset, &done);
+            place += done;
+            if (place < range.count)
+                errors.insert(errors.end(), {range.start.address + std::uint64_t{place} * range.width, std::uint64_t{E_error_memory_abort}});
+        }
+        return Value();
+    });
+    if (!errors.empty())
+        result.push_back({"error", std::move(errors)});
+}
+
 CoreNuvio::Value CoreNuvio::readMemory(const Arguments &arguments)
 {
     const MemoryRange range = memoryRange(arguments);
     Value::Words data(range.words());
-    std::uint32_t done = 0;
-    target.OskiMemRead(range.start, range.count, range.width, reinterpret_cast<std::uint8_t *>(data.data()), &done);
-    return withErrors({{"data", std::move(data)}}, range.start.address, range.width, done, range.count);
+    auto *const bytes = reinterpret_cast<std::uint8_t *>(data.data());
+    Value::Object result;
+    accessAll(range, result, [&](const OskiAddress_t &start, std::uint32_t count, std::uint64_t offset, std::uint32_t *done) {
+        target.OskiMemRead(start, count, range.width, bytes + offset, done);
+    });
+    result.insert(result.begin(), {"data", std::move(data)});
+    return result;
 }
 
 CoreNuvio::Value CoreNuvio::writeMemory(const Arguments &arguments)
@@ -144,9 +158,12 @@ CoreNuvio::Value CoreNuvio::writeMemory(const Arguments &arguments)
     const auto data = arguments.get<Value::Words>("data");
     if (data.size() < range.words())
         throw NuvioErrorException(E_data_size_error, "Not enough data");
-    std::uint32_t done = 0;
-    target.OskiMemWrite(range.start, range.count, range.width, reinterpret_cast<const std::uint8_t *>(data.data()), &done);
-    return withErrors({}, range.start.address, range.width, done, range.count);
+    const auto *const bytes = reinterpret_cast<const std::uint8_t *>(data.data());
+    Value::Object result;
+    accessAll(range, result, [&](const OskiAddress_t &start, std::uint32_t count, std::uint64_t offset, std::uint32_t *done) {
+        target.OskiMemWrite(start, count, range.width, bytes + offset, done);
+    });
+    return result;
 }
 
 CoreNuvio::Value CoreNuvio::translateAddress(const Arguments &arguments)
