@@ -123,6 +123,9 @@ Core::~Core()
     timingModels.reset();
     disconnect(); // parts that leave the clock later would tell the others of it
     terminate();
+    // Which lives longer, and would tell the core of what happens on the bus. It still has translated code to give back.
+    if (memory)
+        memory->attachCore(nullptr, &state->codeBlocks(), nullptr, nullptr);
     if (state)
         state->units.clear(); // they refer to the whole state
 }
