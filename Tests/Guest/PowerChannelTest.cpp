@@ -66,6 +66,21 @@ TEST(PowerChannel, SwitchesACoreOffThatWaitsAndOnFromReset)
     EXPECT_EQ(startsOf(machine), 2u);
 }
 
+TEST(PowerChannel, AResetOfTheSimulationStartsCoresThatWaitOrAreOff)
+{
+    for (const bool isOff : {false, true}) {
+        host::Machine machine("QOR_Pravo-Hurlo", {});
+        Controller controller(machine);
+        sleeper(true).loadInto(machine);
+        machine.run(1000);
+        EXPECT_EQ(isOff && controller.request(off), isOff);
+        machine.run(1000);
+        machine.getModel().control.reset(0);
+        machine.run(1000);
+        EXPECT_EQ(startsOf(machine), 2u) << isOff;
+    }
+}
+
 TEST(PowerChannel, LeavesACoreOnThatDoesNotWantToGoOff)
 {
     host::Machine machine("QOR_Pravo-Hurlo", {});

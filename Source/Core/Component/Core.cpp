@@ -277,6 +277,12 @@ void Core::start(kq::ClockSignal &clock)
     sampleResetInputs();
     state->restart(true);
     scheduler.createThread();
+    // A thread that goes on neither waits nor is switched off any more.
+    if (const CoreRunState now = state->getRunState(); now == CoreRunState::Halted)
+        scheduler.setEffectiveRunState(static_cast<std::uint32_t>(CoreRunState::Running));
+    else if (now != CoreRunState::Unknown && now != CoreRunState::InReset)
+        state->setRunState(CoreRunState::Running);
+    scheduler.wakeUp();
     state->setInDebugAccess(wasInDebugAccess);
 }
 
