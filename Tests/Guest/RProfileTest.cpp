@@ -133,26 +133,28 @@ TEST(RProfile, ProtectsMemoryToThePart)
 {
     constexpr std::uint32_t everything = 31 << 1 | 1, of256Bytes = 7 << 1 | 1, allNormal = 0x30C, none = 0x00C, guarded = 0x4000;
     constexpr std::uint32_t permission = 0xD, background = 0, write = 1 << 11, untouched = 0x777;
+    constexpr std::uint32_t load = 0xE5967000, store = 0xE5864000, loadFourWords = 0xE896000F; // all at r6
     const struct {
         const char *name;
         std::uint32_t address;
-        bool isWrite;
+        std::uint32_t instruction;
         std::uint32_t status; // DFSR
         std::uint32_t enabledRegions = 2;
         std::uint32_t moreControl = 0;
     } cases[] = {
-        {"before the region", guarded - 4, false, untouched},
-        {"its first word", guarded, false, permission},
-        {"a write", guarded + 4, true, permission | write},
-        {"before the missing part", guarded + 0x3C, false, permission},
-        {"the missing part", guarded + 0x40, false, untouched},
-        {"its last word", guarded + 0x5C, true, untouched},
-        {"behind it", guarded + 0x60, false, permission},
-        {"behind the region", guarded + 0x100, true, untouched},
-        {"no region", 0x4000, false, background, 0},
-        {"no region, but the default map", 0x4000, true, untouched, 0, 1 << 17},
+        {"before the region", guarded - 4, load, untouched},
+        {"its first word", guarded, load, permission},
+        {"a write", guarded + 4, store, permission | write},
+        {"before the missing part", guarded + 0x3C, load, permission},
+        {"the missing part", guarded + 0x40, load, untouched},
+        {"its last word", guarded + 0x5C, store, untouched},
+        {"behind it", guarded + 0x60, load, permission},
+        {"behind the region", guarded + 0x100, store, untouched},
+        {"across the end of larger parts", guarded + 0x7F8, loadFourWords, untouched},
+        {"no region", 0x4000, load, background, 0},
+        {"no region, but the default map", 0x4000, store, untouched, 0, 1 << 17},
     };
-    for (const auto &[name, address, isWrite, status, regions, moreControl] : cases) {
+    for (const auto &[name, address, instruction, status, regions, moreControl] : cases) {
         RKernel kernel;
         kernel.at(Kernel::DataVector);
         kernel.branch(0xA0);
@@ -178,10 +180,7 @@ TEST(RProfile, ProtectsMemoryToThePart)
         kernel.isb();
         kernel.mov(4, untouched);
         kernel.mov(6, address);
-        if (isWrite)
-            kernel.store(4, 6);
-        else
-            kernel.load(7, 6);
+        kernel.word(instruction);
         kernel.exit(4);
         EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(status)) << name;
     }

@@ -4,7 +4,6 @@
 #include "Bus/TransactionAttributes.h"
 #include "Memory/VMSA/TLBEntry.h"
 
-#include <algorithm>
 #include <cstdint>
 #include <optional>
 
@@ -40,7 +39,8 @@ public:
     std::uint64_t getOutputAddress(std::uint64_t address) const override { return entry.outputAddress(address); }
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry.ipaOf(address); }
     const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
-    std::uint32_t getPageSizeLog2(std::uint64_t) const override { return std::min(entry.sizeLog2, 12u); }
+    // All parts of a page have the same size, that of the smallest region of a protection unit: accesses go from one to the next.
+    std::uint32_t getPageSizeLog2(std::uint64_t) const override { return entry.sizeLog2 < 12 ? 5 : 12; }
     std::uint32_t getDirectAccessGranuleLog2() const override;
     qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                 std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
