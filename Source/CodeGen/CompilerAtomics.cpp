@@ -122,12 +122,14 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     cold.jump(again);
     code.mov(old, rcx);
     reportAccess(&state.loadedValue);
-    beginAccess(CoreStateTran::IsStore | kind | (release ? CoreStateTran::IsOrdered : 0u), bytes, 1);
-    if (isAccessTraced)
+    const bool isLoadTraced = isAccessTraced;
+    if (beginAccess(CoreStateTran::IsStore | kind | (release ? CoreStateTran::IsOrdered : 0u), bytes, 1)) {
+        load(rcx, operand);
+        code.mov(bufferedValue(), rcx);
+    }
+    if (isLoadTraced || isAccessTraced || state.traces->isActive(CoreTrace::PreCoreStore))
         code.mov(rcx, old);
     emitUpdate();
-    if (isAccessTraced)
-        code.mov(bufferedValue(), rcx);
     dataSide.emitStore(bytes, code, abort, flags);
     if (compares)
         reportExpected(bytes, {expected});
@@ -208,24 +210,22 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     reportAccess(oldValues);
     beginAccess(CoreStateTran::IsStore | CoreStateTran::IsComparedStore | (release ? CoreStateTran::IsOrdered : 0u), bytes, 2);
     for (const unsigned index : {0, 1}) {
+        load(rcx, replacement[index]);
+        code.mov(element(newValues, index), value);
+    }
+    for (const unsigned index : {0, 1}) {
         load(rcx, expected[index]);
         code.cmp(element(oldValues, index), value);
         code.jump(HostCondition::NotEqual, differs);
-    }
-    for (const unsigned index : {0, 1}) {
-        load(rcx, replacement[index]);
-        code.mov(element(newValues, index), value);
     }
     code.mov(rcx, newValues);
     cold.bind(differs);
     cold.mov(rcx, oldValues);
     cold.jump(write);
     code.bind(write);
-    if (isAccessTraced)
-        code.mov(loadedValue(8), rcx);
     dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, flags);
     reportExpected(bytes, {expected[0], expected[1]});
-    reportAccess(loadedValue(8));
+    reportAccess(newValues);
     endAtomic(oldValues);
     for (const unsigned index : {0, 1}) {
         code.movzx(rcx, element(oldValues, index));

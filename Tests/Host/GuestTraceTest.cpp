@@ -565,6 +565,29 @@ TEST(GuestTrace, WarnsOfReturnsWhileStepsAreToBegin)
     }
 }
 
+TEST(GuestTrace, LeavesAtomicInstructionsAloneWhateverIsShownOfThem)
+{
+    const std::uint32_t code[] = {
+        0xd2820000, // mov x0, #0x1000
+        0xd2800061, // mov x1, #3
+        0xf8210002, // ldadd x1, x2, [x0]
+        0xf8210002, // ldadd x1, x2, [x0]
+    };
+    for (const char *source : {"CORE_LOADS", "PRE_CORE_STORE", "CORE_STORES", "ATOMIC_START_ACCESS"}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_large_system_ext", "1"}});
+        machine.write(0, code, sizeof code);
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource(source), [&](const host::TraceEvent &event) {
+            if (std::string(source) == "CORE_STORES") {
+                EXPECT_EQ(event.bytes("DATA")[0], 3) << "the operand, not the sum";
+            }
+        });
+        machine.run(std::size(code));
+        std::uint64_t sum = 0;
+        machine.read(0x1000, &sum, sizeof sum);
+        EXPECT_EQ(sum, 6u) << source;
+    }
+}
+
 TEST(GuestTrace, ShowsTheOperandsOfAtomicInstructions)
 {
     const std::uint32_t code[] = {
