@@ -26,7 +26,8 @@ private:
     Vrex::v1::TraceStatus dumpStateForClass(kq::KQEventClass &eventClass, Vrex::v1::EventClass::Callback *callback, void *user) override
     {
         const bool isWide = features.profile == CoreFeatures::SixtyFourBitProfile;
-        return dumpValues(eventClass, callback, user, {features.midr, features.architectureVersion, isWide ? 8u : 4u});
+        const std::uint32_t identification = features.profile == CoreFeatures::MProfile ? features.mProfile.cpuid : features.midr;
+        return dumpValues(eventClass, callback, user, {identification, features.architectureVersion, isWide ? 8u : 4u});
     }
 
     const CoreFeatures &features;
