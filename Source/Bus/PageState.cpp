@@ -233,6 +233,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     const bool isExclusive = mapping.isExclusive(), isForMonitors = mapping.getTransactionAttributes(accessKind<Access>)->attributes & MemoryAttributes::Exclusive;
     if (isExclusive && !isForMonitors)
         bus.noteMonitor(record.busAddress, record.attributes, ChannelBusMaster::Monitor::Absent);
+    endsUpdate = !isRead<Access> && (isExclusive || flags & AccessFlags::atomic);
     const auto sendAs = isExclusive ? &PageState::sendExclusively : &PageState::send;
     Tx_Result result = (this->*sendAs)(record, busAddress, transaction);
     if (result == Tx_Result::ResetOccurred)
@@ -326,7 +327,8 @@ template <class A, class Access>
 Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction)
 {
     if (costSink) {
-        const bool synchronises = costSink->synchronisesWithDevices(record.attributes) && !isHostMemory<AccessRead>(record, busAddress);
+        // Nobody else runs within an update.
+        const bool synchronises = !endsUpdate && costSink->synchronisesWithDevices(record.attributes) && !isHostMemory<AccessRead>(record, busAddress);
         costSink->beforeBusAccess(synchronises, transaction.elapsedTicks);
     }
     Tx_Result result;

@@ -89,6 +89,7 @@ private:
     const std::unique_ptr<Record[]> records;
     PageDmiTable direct; // of parts of the page, or all where tags are checked; else all of it is the entry's hostPage
     std::uint8_t *pageTags = nullptr; // as far as they are known
+    bool endsUpdate = false; // the access in progress: it stores what follows from an earlier one
     TaggedPage taggedPage;
 };
 

@@ -82,11 +82,13 @@ TEST(GuestExclusives, NoUpdateIsLost)
         const char *model;
         host::Settings settings;
         unsigned cores;
+        const char *withoutAnnotation = "1";
     } clusters[] = {
         {"QOR_Sarnv8-A_MP", {{"NUM_CORES", "3"}}, 3},
         {"QOR_Kavlo-Kelbin", {{"NUM_CORES", "5"}}, 10},
         {"QOR_Pravo-Furnox2_Pravo-Halvox2", {}, 4},
         {"QOR_Pravo-Furnox2_Pravo-Halvox2", {{"dcache-state_modelled", "1"}}, 4},
+        {"QOR_Pravo-Furnox2_Pravo-Halvox2", {{"dcache-state_modelled", "1"}}, 4, "0"},
     };
     // Each core adds 5000 ones; whoever is last ends the program with the sum, divided by 250.
     constexpr std::uint64_t count = 5'000;
@@ -113,8 +115,10 @@ TEST(GuestExclusives, NoUpdateIsLost)
         program.mov(6, 250);
         program.word(0x9AC608A5); // UDIV X5, X5, X6
         program.exit(5);
+        setenv("KORVEX_DISABLE_TA", cluster.withoutAnnotation, 1);
         EXPECT_EQ(outcomeOf(program, cluster.settings, cluster.model), std::to_string(20 * cluster.cores)) << cluster.model << cluster.cores;
     }
+    unsetenv("KORVEX_DISABLE_TA");
 }
 
 // The platform's has room for one reservation, which another master can take over without storing anything.
