@@ -30,10 +30,19 @@ ExecutionControl::~ExecutionControl()
     simulation.hostComponent = nullptr;
 }
 
+// Debuggers have these called on threads of their own. Connectors look whom they reach when they are first asked: here.
+static void prepareCallbacks(kq::OskiExecutionControlProtocolPlexor &execution)
+{
+    execution.callbackModeChangeRun.isUnconnected();
+    execution.callbackModeChangeStop.isUnconnected();
+    execution.callbackReset.isUnconnected();
+}
+
 Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proceed, const std::function<bool()> &isOver)
 {
     {
         const std::lock_guard guard(lock);
+        prepareCallbacks(execution);
         thread = std::this_thread::get_id();
         isRunning = true;
         hasEnded = false;
@@ -130,6 +139,10 @@ OskiReturn_t ExecutionControl::reset(std::uint32_t level)
         int level;
     } work(*this, static_cast<int>(level));
     runRunnable(&work);
+    {
+        const std::lock_guard guard(lock);
+        prepareCallbacks(execution);
+    }
     execution.callbackReset(level);
     return OskiStatusOk;
 }

@@ -59,6 +59,11 @@ OskiBase::OskiBase(std::string name, Component *host, ComponentTrace &trace)
     if (host) {
         connectPorts(execution, host->findPort("oskiExec"));
         connectPorts(simulation, host->findPort("simExec"));
+        // Connectors look whom they reach at the first question. Later ones may come on several threads at once.
+        for (ConnectorBase *const call : std::initializer_list<ConnectorBase *>{
+                 &execution.run, &execution.stepCycle, &execution.stop, &execution.reset, &execution.getSystemProperty, &execution.getTargetInfo,
+                 &execution.getExecMode, &execution.runRunnable, &execution.getProxyingOK, &simulation.stop, &simulation.simShutdown})
+            call->isUnconnected();
     }
 
     registerInterface("zorvane.CAInterface", 0, this);
