@@ -122,6 +122,7 @@ void Compiler::writeFpSystemRegister(std::uint32_t number, Reg rt)
         state.emitLoadSchedulerWords(code, isA64());
     } else if (number == Fpexc) {
         code.callHost(hostRoutine<&CoreStateDovo::writeFpexcMasked>, unit, ecx);
+        known.allowedAccess = 0; // it may have been switched off
     } else if (number == Fpinst || number == Fpinst2) {
         code.callHost(hostRoutine<&DovoriaUnit::writeInstruction>, ruvel().find<DovoriaUnit>(), ecx, number - Fpinst);
     }
