@@ -445,7 +445,7 @@ TEST(GuestFloatingPoint, SoftwareCanDenyTheUnit)
             0xd5033fdf, // isb
             user,
         });
-        EXPECT_NE(result.message.find("ESR_EL3 is 0x1e000000"), std::string::npos) << std::hex << user << result.message;
+        EXPECT_NE(result.message.find("ESR_EL3 is 0x1fe00000"), std::string::npos) << std::hex << user << result.message;
     }
 }
 

@@ -117,12 +117,12 @@ void CoreStateRuvel::raiseHalt(std::uint32_t returnOffset, std::uint32_t)
 
 void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, std::uint32_t syndrome)
 {
-    constexpr std::uint32_t conditionField = 0x01F00000;
+    constexpr std::uint32_t conditionField = 0x01F00000, always = 0x01E00000;
     constexpr std::uint32_t noUnit = 2, trappedToEL3 = 1u << 6, disabled = 1u << 5, identification = 0x18;
     constexpr std::uint32_t vectors = 2, vectorAccess = 0x20, scalarAccess = 0xA; // as an AArch32 hypervisor is told
     const std::uint32_t reasons = fpAccessTrapWord & accessMask;
     const bool trapsVectors = accessMask & vectors && !aarch64 && isBelowEnabledEL2() && !isEL2AArch64() && hasBit(hcptr.applied, 15);
-    const std::uint32_t trap = exceptionClass(0x07) | longInstruction | (aarch64 ? 0 : syndrome & conditionField);
+    const std::uint32_t trap = exceptionClass(0x07) | longInstruction | (aarch64 ? always : syndrome & conditionField);
 
     if (!features.hasFloatingPoint() && reasons & noUnit) {
         raiseUndefined(0);

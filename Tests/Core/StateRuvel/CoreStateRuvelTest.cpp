@@ -207,7 +207,7 @@ TEST(CoreStateRuvel, FloatingPointTrapsGoToTheLevelThatDeniesTheAccess)
             continue;
         state.raiseFPAccessTrap(4, CoreStateRuvel::floatingPointReasons, 0);
         EXPECT_EQ(state.currentLevelByte, test.level) << test.rule;
-        EXPECT_EQ(state.readEsr(test.level), 0x1E000000u) << test.rule;
+        EXPECT_EQ(state.readEsr(test.level), 0x1FE00000u) << test.rule;
     }
 }
 
