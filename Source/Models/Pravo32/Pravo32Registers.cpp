@@ -615,7 +615,7 @@ void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::
 
 void Pravo32Registers::invalidateDataCaches(std::uint32_t, std::uint32_t)
 {
-    memory->getVMSAInterface()->maintainCaches({CacheOperation::Data, CacheOperation::Invalidate, CacheOperation::All}, 0);
+    memory->getVMSAInterface()->maintainCaches({CacheOperation::Data, CacheOperation::Invalidate, CacheOperation::All}, CacheOperation::everyLevel);
 }
 
 void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)
