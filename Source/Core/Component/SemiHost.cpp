@@ -15,6 +15,7 @@
 #include <fcntl.h>
 #include <stdexcept>
 #include <sys/mman.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 namespace {
@@ -260,9 +261,11 @@ SemiHostTrapInterface::Result SemiHost::execute(std::uint32_t operation)
     case Time:
         setResult(static_cast<std::uint64_t>(std::time(nullptr)));
         break;
-    case System:
-        setResult(saveError(std::system(readString(parameter(0), parameter(1)).c_str())));
+    case System: {
+        const int status = std::system(readString(parameter(0), parameter(1)).c_str());
+        setResult(saveError(WIFEXITED(status) ? WEXITSTATUS(status) : status));
         break;
+    }
     case ErrorNumber:
         setResult(static_cast<std::uint64_t>(std::int64_t{lastError}));
         break;
