@@ -160,7 +160,17 @@ ProtectionUnitM::Area ProtectionUnitM::describeVersion8(std::uint32_t region, st
 void ProtectionUnitM::writeMpuCtrl(std::uint32_t value)
 {
     control = regions.empty() ? 0 : value & (Enable | EnableAtNegativePriority | DefaultMapForPrivileged);
-    ++generation;
+}
+
+void ProtectionUnitM::write(std::uint32_t Region::*field, std::uint32_t value, std::uint32_t region)
+{
+    if (regions[region].*field == value)
+        return;
+    for (const std::uint32_t written : {regions[region].*field, value}) { // what it was about, and what it is about now
+        regions[region].*field = written;
+        if (const Extent extent = extentOf(regions[region]); extent.end > extent.begin)
+            changes.push_back({extent.begin, extent.end});
+    }
 }
 
 void ProtectionUnitM::writeMpuRnr(std::uint32_t value)
@@ -193,8 +203,7 @@ void ProtectionUnitM::writeMpuRbar(std::uint32_t value, std::uint32_t alias)
     if (region >= regions.size())
         return;
     const std::uint32_t implemented = features.mProfile.regionAddressMask | (hasLimits ? granule - 1 : 0);
-    regions[region].base = value & (hasLimits ? implemented : implemented & ~(granule - 1));
-    ++generation;
+    write(&Region::base, value & (hasLimits ? implemented : implemented & ~(granule - 1)), region);
 }
 
 std::uint32_t ProtectionUnitM::readMpuRasrOrRlar(std::uint32_t alias) const
@@ -210,8 +219,7 @@ void ProtectionUnitM::writeMpuRasrOrRlar(std::uint32_t value, std::uint32_t alia
     const std::uint32_t region = select(alias);
     if (region >= regions.size())
         return;
-    regions[region].attributes = value & (hasLimits ? (features.mProfile.hasVersion8_1 ? ~0u : withoutPrivilegedExecuteNever) & (features.mProfile.regionAddressMask | (granule - 1)) : hasType ? implemented : implemented & ~type);
-    ++generation;
+    write(&Region::attributes, value & (hasLimits ? (features.mProfile.hasVersion8_1 ? ~0u : withoutPrivilegedExecuteNever) & (features.mProfile.regionAddressMask | (granule - 1)) : hasType ? implemented : implemented & ~type), region);
 }
 
 void ProtectionUnitM::writeMpuMair(std::uint32_t value, std::uint32_t index)

@@ -4,6 +4,7 @@
 #include "Memory/VMSA/MemoryAttributes.h"
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 class CoreFeatures;
@@ -42,8 +43,14 @@ public:
     void setNegativePriority(bool negative) { negativePriority = negative; }
     // An input signal switches the unit off, whatever software says.
     void setDisabled(bool disable) { disabled = disable; }
-    // Grows with each change of a register.
+    // What decides at each address, beside the regions; 0 while the unit is off
+    std::uint32_t getMode() const { return isEnabled() ? control : 0; }
+    // Grows with each change of a register that isn't of a region. Those say something else of some addresses only.
     std::uint32_t getGeneration() const { return generation; }
+    struct Range {
+        std::uint64_t begin, end;
+    };
+    std::vector<Range> takeChanges() { return std::exchange(changes, {}); }
 
     std::uint32_t readMpuType() const { return static_cast<std::uint32_t>(regions.size()) << 8; }
     std::uint32_t readMpuCtrl() const { return control; }
@@ -66,6 +73,7 @@ private:
     using Extent = Region::Extent;
 
     Extent extentOf(const Region &region) const; // empty unless it is enabled
+    void write(std::uint32_t Region::*field, std::uint32_t value, std::uint32_t region);
     Area describe(std::uint32_t region, std::uint32_t address) const;
     Area describeVersion8(std::uint32_t region, std::uint32_t address) const;
     // Where a register write or read goes: beyond the last region when there is none.
@@ -80,4 +88,5 @@ private:
     bool negativePriority = false;
     bool disabled = false;
     std::uint32_t generation = 0;
+    std::vector<Range> changes;
 };

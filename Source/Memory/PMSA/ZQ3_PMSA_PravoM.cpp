@@ -189,8 +189,8 @@ std::uint32_t ZQ3_PMSA_PravoM::testTarget(std::uint32_t address, msecurity::Stat
 CoreMemory::ViewConditions ZQ3_PMSA_PravoM::viewConditions()
 {
     const std::uint32_t generation = units[Secure].getGeneration() + units[NonSecure].getGeneration() + attribution.getGeneration();
-    return {.regime = 0, .controls = std::uint64_t{generation} << 6 | usesCaches[Secure][true] << 5 | usesCaches[Secure][false] << 4 | usesCaches[NonSecure][true] << 3
-                              | usesCaches[NonSecure][false] << 2 | units[Secure].isEnabled() << 1 | units[NonSecure].isEnabled()};
+    return {.regime = 0, .controls = std::uint64_t{generation} << 10 | usesCaches[Secure][true] << 9 | usesCaches[Secure][false] << 8 | usesCaches[NonSecure][true] << 7
+                              | usesCaches[NonSecure][false] << 6 | units[Secure].getMode() << 3 | units[NonSecure].getMode()};
 }
 
 CoreMemory::RegimeControls ZQ3_PMSA_PravoM::regimeControls()
@@ -213,6 +213,9 @@ void ZQ3_PMSA_PravoM::maintainCaches(const CacheOperation &operation, std::uint3
 
 void ZQ3_PMSA_PravoM::applyChanges()
 {
+    for (ProtectionUnitM &unit : units)
+        for (const ProtectionUnitM::Range &range : unit.takeChanges())
+            dropChangedPages(range);
     if (viewChanged() || alignmentCheck[currentState()] != appliedAlignmentCheck)
         contextChanged();
 }
@@ -220,6 +223,16 @@ void ZQ3_PMSA_PravoM::applyChanges()
 void ZQ3_PMSA_PravoM::dropMappings(std::uint32_t view)
 {
     std::erase_if(mappings, [=](const auto &entry) { return entry.first.view == view; });
+}
+
+// In all views: software may come back to any of them.
+void ZQ3_PMSA_PravoM::dropChangedPages(const ProtectionUnitM::Range &range)
+{
+    const auto first = mappings.lower_bound({.base = static_cast<std::uint32_t>(range.begin) & ~(pageSize - 1), .isData = false, .isPrivileged = false});
+    auto last = first;
+    while (last != mappings.end() && last->first.base < range.end + pageSize - 1 - (range.end + pageSize - 1) % pageSize)
+        ++last;
+    mappings.erase(first, last);
 }
 
 void ZQ3_PMSA_PravoM::forget(PMSAMemoryMapping &mapping)

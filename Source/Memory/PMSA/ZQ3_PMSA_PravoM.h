@@ -92,6 +92,7 @@ private:
     RegimeControls regimeControls() override;
     ViewConditions viewConditions() override;
     void dropMappings(std::uint32_t view) override;
+    void dropChangedPages(const ProtectionUnitM::Range &range);
 
     msecurity::State currentState() const { return isNonSecure() ? msecurity::NonSecure : msecurity::Secure; }
     // The whole page is the same to such accesses.
