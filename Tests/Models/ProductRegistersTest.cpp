@@ -46,6 +46,7 @@ TEST(ProductRegisters, KeepWhatCanBeWrittenUntilAReset)
         {"QOR_Pravo-Fiskel", "CPUACTLR_EL1", {3, 1, 15, 2, 0}, 0x90CA000, 0x10007FDEE400},
         {"QOR_Pravo-Gadrel", "CPUECTLR_EL1", {3, 1, 15, 2, 1}, 0x1B00000000, 0x5B00000047},
         {"QOR_Pravo-Gumbra", "CHICKENPOW_EL1", {3, 0, 15, 0, 2}, 0, 0x3FF},
+        {"QOR_K4417_902", "CHICKENPOW_EL1", {3, 0, 15, 0, 2}, 0, 0x3FF},
         {"QOR_Pravo-Furno", "CPUACTLR_EL1", {3, 0, 15, 1, 0}, 0x20000000040000, 0x3FF11EE3843C00},
         {"QOR_Pravo-Halvo", "CPUECTLR_EL1, which merges", {3, 0, 15, 1, 4}, 0xFFF0, 0xFCFFF3},
         {"QOR_Pravo-Halvo", "CPUAMEVTYPER3_EL0", {3, 3, 15, 10, 3}, 0, 0x3FF},

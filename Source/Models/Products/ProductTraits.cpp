@@ -18,6 +18,7 @@ static constexpr ProductTraits products[] = {
     {"QOR_Pravo-Fenwi", Fenwi, 0x73, true},
     {"QOR_Dornal", Dornal, 0x73, true},
     {"QOR_Pravo-Gumbra", Gumbra, 0x73},
+    {"QOR_K4417_902", Gumbra, 0x73},
     {"QOR_Pravo-Halvo", Halvo, 0x1CB3, false, true},
     {"QOR_Pravo-Furno", Furno, 0x1CA3, true, false, true},
     {"QOR_Kavlo-Kiplo", Kiplo, 0x1CB3},
