@@ -32,16 +32,16 @@ template <std::uint32_t feature>
 static constexpr qx::FrameRow<R>::Shape with{.bytes = 8, .exists = [](const R &unit, unsigned) { return unit.has(feature); }};
 
 const qx::FrameRow<R> R::rows[] = {
-    {0x000, "MPAMF_IDR", get<&R::readIdentification>, nullptr, always},
+    {0x000, "MPAMF_IDR", get<&R::identification>, nullptr, always},
     {0x008, "MPAMF_SIDR", get<&R::readSecureIdentification>, nullptr, {.bytes = 8, .isOpen = [](const R &, const Access &access) { return !access.security; }}},
-    {0x018, "MPAMF_IIDR", get<&R::readImplementer>, nullptr, always},
+    {0x018, "MPAMF_IIDR", get<&R::implementer>, nullptr, always},
     {0x020, "MPAMF_AIDR", qx::constant<0x10>, nullptr, always},
     {0x030, "MPAMF_CPOR_IDR", get<&R::readPortionWidth>, nullptr, with<R::Portions>},
     {0x038, "MPAMF_CCAP_IDR", get<&R::readCapacityWidth>, nullptr, with<R::Capacities>},
     {0x040, "MPAMF_MBW_IDR", get<&R::readBandwidthFeatures>, nullptr, with<R::Strides>},
     {0x080, "MPAMF_MSMON_IDR", get<&R::readMonitorFeatures>, nullptr, with<R::Monitors>},
     {0x088, "MPAMF_CSUMON_IDR", get<&R::readMonitorCount>, nullptr, with<R::Monitors>},
-    {0x090, "MPAMF_MBWUMON_IDR", get<&R::readBandwidthMonitors>, nullptr, with<R::Monitors>},
+    {0x090, "MPAMF_MBWUMON_IDR", get<&R::bandwidthMonitors>, nullptr, with<R::Monitors>},
     {0x0F0, "MPAMF_ECR", get<&R::readErrorControl>, set<&R::writeErrorControl>, always},
     {0x0F8, "MPAMF_ESR", get<&R::readErrorStatus>, set<&R::writeErrorStatus>, always},
     {0x100, "MPAMCFG_PART_SEL", get<&R::readPartition>, set<&R::writePartition>, with<R::Selection>},
@@ -95,6 +95,7 @@ PartitionRegisters::PartitionRegisters(const std::string &name, kq::SimulationCo
     window.device.write.addBehaviour<&PartitionRegisters::write>(this);
     window.device.debugWrite.addBehaviour<&PartitionRegisters::write>(this);
     findFeatures(cluster);
+    identify();
 }
 
 PartitionRegisters::~PartitionRegisters() = default;
@@ -161,23 +162,19 @@ void PartitionRegisters::publishTraceSources(kq::ComponentTrace &registry)
 
 // --- What registers tell and do
 
-std::uint64_t PartitionRegisters::readIdentification() const
+// What never changes
+void PartitionRegisters::identify()
 {
     const auto bit = [](bool isOn, unsigned place) { return std::uint64_t{isOn} << place; };
-    return banks[1].maxId | std::uint64_t{banks[1].maxGroup} << 16 | bit(has(Capacities), 24) | bit(has(Portions), 25) | bit(has(Strides), 26)
+    hasInstances = isSet("has_ris");
+    identification = banks[1].maxId | std::uint64_t{banks[1].maxGroup} << 16 | bit(has(Capacities), 24) | bit(has(Portions), 25) | bit(has(Strides), 26)
            | bit(isSet("has_priority_partioning"), 27) | bit(isSet("has_mpamfidr_ext"), 28) | bit(isSet("has_impl_idr"), 29) | bit(has(Monitors), 30)
-           | bit(isSet("has_partid_nrw"), 31) | bit(isSet("has_ris"), 32) | bit(isSet("no_impl_part"), 36) | bit(isSet("no_impl_msmon"), 37)
-           | bit(isSet("has_extd_esr") || isSet("has_ris"), 38) | std::uint64_t{numberOf("ris_max") & 15} << 56;
-}
-
-std::uint64_t PartitionRegisters::readImplementer() const
-{
-    return company | (numberOf("has_prod_rev") & 15) << 12 | (numberOf("has_prod_var") & 15) << 16 | numberOf("has_prod_id") << 20;
-}
-
-std::uint64_t PartitionRegisters::readBandwidthMonitors() const
-{
-    return 1u << 31 | std::uint64_t{isSet("has_mbwu_long_counter")} << 30 | std::uint64_t{numberOf("mbwu_long_counter_width") != 0} << 29;
+           | bit(isSet("has_partid_nrw"), 31) | bit(hasInstances, 32) | bit(isSet("no_impl_part"), 36) | bit(isSet("no_impl_msmon"), 37)
+           | bit(isSet("has_extd_esr") || hasInstances, 38) | std::uint64_t{numberOf("ris_max") & 15} << 56;
+    implementer = company | (numberOf("has_prod_rev") & 15) << 12 | (numberOf("has_prod_var") & 15) << 16 | numberOf("has_prod_id") << 20;
+    const bool isLongest = numberOf("mbwu_long_counter_width") != 0;
+    bandwidthMonitors = 1u << 31 | std::uint64_t{isSet("has_mbwu_long_counter")} << 30 | std::uint64_t{isLongest} << 29;
+    bandwidthBits = ~Word{0} >> (isLongest ? 20 : 1);
 }
 
 void PartitionRegisters::writeErrorControl(Word value, const Access &access)
@@ -188,7 +185,7 @@ void PartitionRegisters::writeErrorControl(Word value, const Access &access)
 
 void PartitionRegisters::writeErrorStatus(Word value, const Access &access)
 {
-    bankOf(access).errorStatus = value & (isSet("has_ris") ? 0xF'8FFF'FFFF : 0x8FFF'FFFF);
+    bankOf(access).errorStatus = value & (hasInstances ? 0xF'8FFF'FFFF : 0x8FFF'FFFF);
     driveInterrupt(access.security);
 }
 

@@ -65,6 +65,7 @@ private:
     };
     Bank makeBank(const std::string &suffix) const;
     void findFeatures(const kq::ParameterMap &cluster);
+    void identify();
     // Products leave some parameters out.
     std::uint32_t numberOf(const std::string &name, std::uint32_t otherwise = 0) const;
     bool isSet(const std::string &name) const;
@@ -76,15 +77,12 @@ private:
 
     // --- Registers
     static const qx::FrameRow<PartitionRegisters> rows[];
-    Word readIdentification() const;
     Word readSecureIdentification() const { return banks[0].maxId | banks[0].maxGroup << 16; }
-    Word readImplementer() const;
     Word readPortionWidth(const Access &access) { return bankOf(access).portions; }
     Word readCapacityWidth(const Access &access) { return bankOf(access).capacityBits & 63; }
     Word readBandwidthFeatures(const Access &access) { return (bankOf(access).bandwidthBits & 63) | bankOf(access).hasStride << 13; }
     Word readMonitorFeatures(const Access &access) { return Word{!bankOf(access).monitors.empty()} << 16; }
     Word readMonitorCount(const Access &access) { return bankOf(access).monitors.size() & 0xFFFF; }
-    Word readBandwidthMonitors() const;
     Word readErrorControl(const Access &access) { return bankOf(access).errorControl; }
     void writeErrorControl(Word value, const Access &access);
     Word readErrorStatus(const Access &access) { return bankOf(access).errorStatus; }
@@ -106,7 +104,7 @@ private:
     Word readUsage(const Access &access);
     void writeUsage(Word, const Access &access) { monitorOf(access, true); }
     Word readBandwidthCount(const Access &access) { return bankOf(access).bandwidthCount; }
-    void writeBandwidthCount(Word value, const Access &access) { bankOf(access).bandwidthCount = value & ~Word{0} >> (numberOf("mbwu_long_counter_width") ? 20 : 1); }
+    void writeBandwidthCount(Word value, const Access &access) { bankOf(access).bandwidthCount = value & bandwidthBits; }
     Word readBandwidthCapture(const Access &access) { return bankOf(access).bandwidthCapture; }
     void writeBandwidthCapture(Word value, const Access &access) { bankOf(access).bandwidthCapture = value; }
 
@@ -125,6 +123,8 @@ private:
     const kq::ParameterMap parameters;
     cache::Cache *const level3;
     std::uint32_t features = 0;
+    Word identification = 0, implementer = 0, bandwidthMonitors = 0, bandwidthBits = 0;
+    bool hasInstances = false; // of resources
     std::unique_ptr<cache::Partitions> partitions; // null when the cache knows none
     std::array<Bank, 2> banks;                     // Secure, Non-secure
     std::array<bool, 2> isAsserted{};
