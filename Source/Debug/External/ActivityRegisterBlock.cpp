@@ -35,7 +35,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0xE00, "AMCFGR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.monitor.readConfiguration(); }, nullptr},
     {0xE08, "AMIIDR", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.implementation; }, nullptr},
     {0xFA8, "AMDEVAFF", [](Block &block, const qx::RegisterAccess &) { return block.core.mpidr; }, nullptr, {.bytes = 8}},
-    {0xFBC, "AMDEVARCH", constant<1 << 20 | 0x0A66>, nullptr},
+    {0xFBC, "AMDEVARCH", constant<0x47700A66>, nullptr},
     {0xFCC, "AMDEVTYPE", constant<0x16>, nullptr},
     {0xFD0, "AMPIDR4", identification<4>, nullptr},
     {0xFE0, "AMPIDR#", identification<0>, nullptr, {.count = 4}},

@@ -85,7 +85,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0xFB0, "PMLAR", nullptr, set<&SoftwareLock::writeKey>, {.merging = Merging::Zero}},
     {0xFB4, "PMLSR", get<&SoftwareLock::readStatus>, nullptr},
     {0xFB8, "PMAUTHSTATUS", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.debug.getAuthenticationStatus() & 0xCC; }, nullptr},
-    {0xFBC, "PMDEVARCH", constant<1 << 20 | 0x2A16>, nullptr},
+    {0xFBC, "PMDEVARCH", constant<0x47702A16>, nullptr},
     {0xFC8, "PMDEVID", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return samples(block, 0); }, nullptr},
     {0xFCC, "PMDEVTYPE", constant<0x16>, nullptr},
     {0xFF0, "PMCIDR#", componentByte, nullptr, {.count = 4}},
