@@ -196,6 +196,9 @@ void Compiler::moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_
     CGLabel ignored;
     load(r12d, rt);
     accessCoprocessor(hostRoutine<&Cp15Registers::writeCP15>, syndrome, ignored, instruction, r12d);
+    constexpr Cp15Encoding contextId{13, 0, 0, 1};
+    if (Cp15Encoding::fromInstruction(instruction).index() == contextId.index())
+        countEvent(CountedEvent::ContextIdWrite);
     code.bind(ignored);
 }
 
