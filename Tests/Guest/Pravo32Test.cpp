@@ -60,6 +60,7 @@ TEST(Pravo32, IdentifiesItself)
         {"QOR_Pravo-DabroMP", "CBAR", {15, 4, 0, 0}, 0x1307E000, {{"PERIPHBASE", "0x1307F234"}}},
         {"QOR_Pravo-DabroMP", "no Hyp mode", {1, 4, 1, 0}, undefined},
         {"QOR_Pravo-DabroMP", "no generic timer", {14, 0, 0, 0}, undefined},
+        {"QOR_Pravo-DabroUP", "CLIDR", {0, 1, 0, 1}, 0x09000003},
         {"QOR_Pravo-BexilMP", "MIDR", {0, 0, 0, 0}, 0x5B0F9E10},
         {"QOR_Pravo-Bexil", "ID_MMFR0 of a single core", {0, 0, 1, 4}, 0x00100003},
         {"QOR_Pravo-DabroUP", "CTR", {0, 0, 0, 1}, 0x83038003},
@@ -301,6 +302,9 @@ TEST(Pravo32, ChoosesWhatUnpredictableInstructionsComeTo)
         {"ldm r3!, {r3}", "QOR_Pravo-DabroUP", baseInList, false},
         {"msr cpsr_, r3", "QOR_Pravo-DabroMP", toNoField, true},
         {"msr cpsr_, r3", "QOR_Pravo-Bofra", toNoField, false},
+        {"strexd r0, r14, pc, [r1]", "QOR_Pravo-DabroMP", 0xE1A10F9E, false},
+        {"strd r4, [r1, -r2] with ones for zeros", "QOR_Pravo-DabroMP", 0xE10141F0 | 3, false},
+        {"srsia #0x1A", "QOR_Pravo-DabroMP", 0xF8CD051A, true},
         {"cmp r0, r1 in its longer form", "QOR_Pravo-Bofra", 0x4508, true},
     };
     for (const auto &[name, model, word, exists] : cases)

@@ -122,6 +122,7 @@ constexpr struct {
     {likeDabro, {A32, 0x0C100000, 0x04100000, Case::PcAsBase, any, any, AsDecoded, loadWithoutWriteback}},
     {likeDabro, {T32, 0xFE100000, 0xF8100000, Case::RegisterOverlap, Case::Rn, Case::Rt, AsDecoded, loadWithoutWriteback}},
     {likeDabro, {A32, 0x0C100000, 0x04000000, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},                 // STR and STRB
+    {dabros, {A32, 0x0FF000F0, 0x01A00090, Case::PcOperand, any, any, Undefined}},                               // STREXD
     {likeDabro, {A32, 0x0F9000F0, 0x01800090, Case::PcOperand, any, any, AsDecoded, storeExclusiveOfDabro}},
     {dabros, {AArch32, 0x0FF00F10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, moveNothingToFp}},     // VMOV
     {lidvos, {AArch32, 0x0FF00E10, 0x0C500A10, Case::PcOperand, any, any, Undefined}},                           // ... to two registers
@@ -143,6 +144,7 @@ constexpr struct {
     {dabros, {T32, 0xFFF000F0, 0xE8D00070, Case::PcOperand, any, any, Undefined}},                               // LDREXD
     {dabros | lidvos, {T32, 0xFFF000F0, 0xE8C00070, Case::PcOperand, any, any, Undefined}},                      // STREXD
     {dabros | lidvos, {A32, 0x0FF000F0, 0x01A00090, Case::PcOperand, any, any, Undefined}},
+    {dabros, {A32, 0x0E5000F0, 0x000000F0, Case::FixedBits, any, any, Undefined}},                               // STRD
     {refusing, {AArch32, 0, 0, Case::PcOperand, any, any, Undefined}},
     {refusing, {AArch32, 0, 0, Case::PcAsBase, any, any, Undefined}},
     {refusing, {AArch32, 0, 0, Case::PcAsIndex, any, any, Undefined}},

@@ -608,7 +608,7 @@ void Pravo32Registers::writeFilterEnd(std::uint32_t value, std::uint32_t bank)
 
 void Pravo32Registers::countSoftwareIncrement(std::uint32_t counters, std::uint32_t) { monitor->writeSoftwareIncrement(counters); }
 std::uint32_t Pravo32Registers::readCounterSelection(std::uint32_t) const { return monitor->getSelection(); }
-void Pravo32Registers::writeCounterSelection(std::uint32_t value, std::uint32_t) { monitor->setSelection(value & 3); }
+void Pravo32Registers::writeCounterSelection(std::uint32_t value, std::uint32_t) { monitor->setSelection(value & (traits.bit & lidvos ? 7 : 3)); }
 
 std::uint32_t Pravo32Registers::readInstructionFaultAddress(std::uint32_t bank) const { return state->faultAddress[bank].high; }
 void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::uint32_t bank) { state->faultAddress[bank].high = address & ~1u; }
@@ -616,6 +616,11 @@ void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::
 void Pravo32Registers::invalidateDataCaches(std::uint32_t, std::uint32_t)
 {
     memory->getVMSAInterface()->maintainCaches({CacheOperation::Data, CacheOperation::Invalidate, CacheOperation::All}, CacheOperation::everyLevel);
+}
+
+void Pravo32Registers::cleanDataCaches(std::uint32_t highestLevel, std::uint32_t)
+{
+    memory->getVMSAInterface()->maintainCaches({CacheOperation::Data, CacheOperation::CleanInvalidate, CacheOperation::All}, (highestLevel >> 1 & 7) + 1);
 }
 
 void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)

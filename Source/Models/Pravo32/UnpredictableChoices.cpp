@@ -22,7 +22,7 @@ void chooseForPravo32(Pravo32Models model, QORv8UnpredictableConfiguration &choi
     else
         choices.replaceRefusedMode = [](std::uint32_t, std::uint32_t present) { return present; };
     constexpr std::uint32_t monitorMode = 0x16;
-    if (model == Dimor)
+    if (model & (Dimor | dabros))
         choices.replaceStackMode = [](std::uint32_t, std::uint32_t present) { return present; };
     else if (model & likeDelso)
         choices.replaceStackMode = [](std::uint32_t refused, std::uint32_t present) { return refused == monitorMode ? std::uint32_t{UnpredictablePolicy::noMode} : present; };
