@@ -1538,3 +1538,26 @@ TEST(Pravo32, TellsHowThePlatformBuiltIt)
     EXPECT_EQ(read(second) ^ before, 3 << 7 | 1 << 9);
     EXPECT_EQ(read(first) & 1, 1);
 }
+
+// The input closes the Secure copies of registers. Monitor mode writes the others all the same.
+TEST(Pravo32, LocksSecureCopies)
+{
+    constexpr Cp15Encoding actlr{1, 0, 0, 1}, ttbr1{2, 0, 0, 1};
+    const struct {
+        const char *model;
+        Cp15Encoding reg;
+        bool isSecureOpen, isNonSecureOpen;
+    } cases[] = {
+        {"QOR_Pravo-Dimor", Kernel::sctlr, false, true},     {"QOR_Pravo-Dimor", Kernel::vbar, false, true},     {"QOR_Pravo-Dimor", Kernel::mvbar, false, false},
+        {"QOR_Pravo-Delso", actlr, false, false},            {"QOR_Pravo-Dimor", actlr, true, true},             {"QOR_Pravo-Dimor", ttbr1, true, true},
+        {"QOR_Pravo-Bluvo", Kernel::mvbar, false, true},     {"QOR_Pravo-DabroMP", Kernel::dacr, false, true},   {"QOR_Pravo-DabroMP", actlr, false, false},
+        {"QOR_Pravo-BexilMP", Kernel::mair0, false, true},   {"QOR_Pravo-BexilMP", actlr, false, true},
+    };
+    for (const auto &[model, reg, isSecureOpen, isNonSecureOpen] : cases) {
+        host::Machine machine(model, {{std::string_view(model) == "QOR_Pravo-Bluvo" ? "CP15SDISABLE" : "cpu0.CP15SDISABLE", "1"}});
+        for (const std::uint32_t bank : {0, 1}) {
+            const AccessOutcome outcome = machine.getCore().getSystemRegisters().findRegister32(reg)->checkWrite(bank, false, 3);
+            EXPECT_EQ(outcome == AccessOutcome::Allowed, bank ? isNonSecureOpen : isSecureOpen) << model << ", CRn " << reg.crn << ", bank " << bank;
+        }
+    }
+}

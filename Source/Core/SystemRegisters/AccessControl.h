@@ -40,6 +40,7 @@ public:
     SystemRegisterAccessList(std::initializer_list<SystemRegisterAccessControl *> rules);
 
     void add(SystemRegisterAccessControl *rule);
+    void remove(const SystemRegisterAccessControl &rule) { std::erase(controls, &rule); }
     bool isEmpty() const { return controls.empty(); }
     // The first says whom a register is for, and whether to read or to write; others, when. Null without any.
     SystemRegisterAccessControl *first() const { return controls.empty() ? nullptr : controls.front(); }

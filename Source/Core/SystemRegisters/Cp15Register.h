@@ -67,6 +67,7 @@ public:
 
     // The last to be asked; it belongs to others.
     void addAccessRule(SystemRegisterAccessControl &rule, std::uint32_t bank) { access[bank].add(&rule); }
+    void removeAccessRule(const SystemRegisterAccessControl &rule, std::uint32_t bank) { access[bank].remove(rule); }
 
     const std::string &getName() const { return name; }
     void setName(std::string newName) { name = std::move(newName); }

@@ -330,6 +330,8 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
 
     if (!traits.hasVirtualization())
         removeVirtualization(units.registers);
+    if (auto *const monitorVectors = units.registers.findRegister32({12, 0, 0, 1}); monitorVectors && !traits.hasVirtualization())
+        monitorVectors->removeAccessRule(*units.registers.controls().secureLock, 1); // as if it had two copies
     if (traits.isRProfile())
         removeAllBut(units.registers, keptWithoutTranslation);
     if (traits.bit == Qualdo)

@@ -465,6 +465,10 @@ void define(const RegisterUnits &units, const AArch32Row<Value, Encoding> (&rows
             continue;
         auto reg = row.create(accessList(units, row.access), units);
         reg->view = row.view;
+        const SharedAccessControls &shared = units.registers.controls();
+        for (const auto *const lock : {&shared.secureLock, &shared.secureLock2}) // of Secure copies, where there are two
+            if (reg->isBanked())
+                reg->removeAccessRule(**lock, 1);
         add(units.registers, row.name, row.encoding, std::move(reg));
     }
 }
