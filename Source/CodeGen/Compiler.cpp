@@ -205,7 +205,7 @@ void Compiler::move(Reg to, HostRegister from)
     } else if (guest::isProgramCounter(to.id)) {
         code.mov(guestPc.as(4), from.as(4));
         traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
-        branchToRegister(instructionSet == InstructionSet::A32);
+        branchToRegister(instructionSet == InstructionSet::A32 && !state.features.isBeforeVersion7());
         return;
     } else {
         if (state.features.profile == CoreFeatures::MProfile && guest::isStackPointer(to.id))

@@ -1,6 +1,7 @@
 #include "Bus/MemoryMapping.h"
 #include "CodeGen/Compiler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 #include <bit>
@@ -28,6 +29,16 @@ void Compiler::branchToLoaded(bool isReturn)
         reportExecution(CoreTrace::BraRet);
     code.mov(guestPc.as(4), loadedValue(4));
     traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (isReturn ? CoreStateTran::IsReturnBranch : 0u));
+    if (state.features.isBeforeVersion7()) { // Software chooses whether loads change the instruction set.
+        constexpr std::uint32_t keepsSet = 1 << 15;
+        CGLabel changes;
+        const std::int32_t debt = code.debt();
+        code.test(variable(&ruvel().currentSctlr.low), keepsSet);
+        code.jumpOwing(HostCondition::Zero, changes);
+        branchToRegister(false);
+        code.owe(debt);
+        code.bindOwing(changes);
+    }
     branchToRegister(true);
 }
 

@@ -7,6 +7,5 @@
 // those for real-time software.
 inline bool hasKestrix(const CoreFeatures &features)
 {
-    return features.profile == CoreFeatures::ClassicProfile && features.architectureVersion == 70 && features.hasSecurityExtension
-           && !features.isBeforeVersion7 && !features.isKestrixOff;
+    return features.profile == CoreFeatures::ClassicProfile && features.architectureVersion == 70 && features.hasSecurityExtension && !features.isKestrixOff;
 }

@@ -235,7 +235,7 @@ void Dovov3Decoder::decodeCoprocessorTransfer()
     emit<&Op::moveToCoprocessor>(word, rt, syndrome);
     // Before there was an instruction for it, software waited by a register.
     constexpr std::uint32_t registerMask = 0x0FFF0FFF, waitForInterrupt = 0x0E070F90;
-    if (features.isBeforeVersion7 && (word & registerMask) == waitForInterrupt)
+    if (features.isBeforeVersion7() && (word & registerMask) == waitForInterrupt)
         decodeHint(3);
 }
 

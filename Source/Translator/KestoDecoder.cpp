@@ -33,7 +33,7 @@ void KestoDecoder::decodeEncoding()
         result.continueBlock = false;
         return emit<&Op::invalidEntry>();
     }
-    if (!isAdmitted || (features.isBeforeVersion7 && cameWithVersion7()) || (state.itDisabled && inItBlock() && isDisabledInItBlock()))
+    if (!isAdmitted || (features.isBeforeVersion7() && cameWithVersion7()) || (state.itDisabled && inItBlock() && isDisabledInItBlock()))
         return replaceWithUndefined();
     isWide() ? decode32() : decode16();
 }

@@ -2,7 +2,7 @@
 
 void QorDecoder::decodeInstruction()
 {
-    if (!isAdmitted || (features.isBeforeVersion7 && cameWithVersion7()))
+    if (!isAdmitted || (features.isBeforeVersion7() && cameWithVersion7()))
         return replaceWithUndefined();
     constexpr std::uint32_t noCondition = 15;
     const std::uint32_t condition = bits(31, 28);

@@ -1561,3 +1561,30 @@ TEST(Pravo32, LocksSecureCopies)
         }
     }
 }
+
+// An odd address in the PC changes to T32.
+TEST(Pravo32, ChangesTheInstructionSetAsItsVersionDoes)
+{
+    constexpr std::uint32_t keepsSet = 1 << 15, target = 0x200, mov = 0xE1A0F001, load = 0xE59DF000, bx = 0xE12FFF11;
+    const struct {
+        const char *model;
+        std::uint32_t control, instruction;
+        bool changes;
+    } cases[] = {
+        {"QOR_Qualdo", 0, mov, false}, {"QOR_Qualdo", 0, load, true},       {"QOR_Qualdo", keepsSet, load, false},
+        {"QOR_Qualdo", keepsSet, bx, true}, {"QOR_Pravo-Bluvo", 0, mov, true}, {"QOR_Pravo-Bluvo", 0, load, true},
+    };
+    for (const auto &[model, control, instruction, changes] : cases) {
+        Kernel kernel;
+        kernel.set(Kernel::sctlr, control);
+        kernel.mov(1, target | 1);
+        kernel.mov(13, 0x900);
+        kernel.store(1, 13);
+        kernel.mov(4, 0);
+        kernel.word(instruction);
+        kernel.at(target);
+        kernel.halfwords({0x2401, 0x46C0, 0x4778, 0x46C0}); // movs r4, #1; bx pc; in A32 two conditions that fail
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), changes ? "1" : "0") << model << std::hex << ' ' << control << ' ' << instruction;
+    }
+}

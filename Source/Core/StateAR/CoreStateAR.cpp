@@ -24,7 +24,7 @@ void CoreStateAR::registerTraceSources()
     CoreState::registerTraceSources();
     // The oldest cores have all modes with the upper bit set.
     const auto substitute = [](std::uint32_t mode) -> std::uint32_t { return mode == 0x19 ? UndefinedMode : mode & 0x10 ? SystemMode : mode; };
-    banked.configure(features.hasSecurityExtension, features.hasEL2, features.isBeforeVersion7 ? substitute : std::function<std::uint32_t(std::uint32_t)>());
+    banked.configure(features.hasSecurityExtension, features.hasEL2, features.isBeforeVersion7() ? substitute : std::function<std::uint32_t(std::uint32_t)>());
     if (features.max32BitEL < 0)
         return;
     for (const InstructionSet set : {InstructionSet::A32, InstructionSet::T32, InstructionSet::Kestrix})

@@ -128,11 +128,10 @@ static void chooseSize(CacheDescriptor &cache, std::span<const std::uint32_t> si
 
 void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const
 {
-    features.architectureVersion = 70;
+    features.architectureVersion = bit == pravo32::Qualdo ? 60 : 70;
     features.profile = CoreFeatures::ClassicProfile;
     constexpr std::size_t isar0 = 7;
     features.divisionLevel = identification[isar0] >> 24 & 15;
-    features.isBeforeVersion7 = bit == pravo32::Qualdo;
     features.hasMultiprocessing = !(bit & (pravo32::Qualdo | pravo32::Bluvo | pravo32::Lambro));
     features.hasHalt = features.hasSevl = false;
     features.debug.isClassic = true;
