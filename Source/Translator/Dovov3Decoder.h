@@ -124,11 +124,11 @@ protected:
         if (isPc(reg))
             report(kind, operand);
     }
-    // Nor the stack pointer in the M profile
+    // Nor the stack pointer in the M profile, and in T32 before version 8
     void checkGeneral(Unpredictable::Field operand, Reg reg)
     {
         checkNotPc(operand, reg);
-        if (reg == sp && features.profile == CoreFeatures::MProfile)
+        if (reg == sp && (features.profile == CoreFeatures::MProfile || (instructionSet != InstructionSet::A32 && features.architectureVersion < 80)))
             report(Unpredictable::R13Operand, operand);
     }
     // What has been reported doesn't make the instruction UNDEFINED at once.

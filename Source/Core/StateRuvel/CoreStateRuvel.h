@@ -192,8 +192,9 @@ public:
     std::uint64_t getHcrxEl2() const { return hcrxWritten; }
     std::uint64_t getHcrxInEffect() const { return hcrx; }
     void writeHcrxEl2(std::uint64_t value);
-    // With the permissions that the operation needs where the core is.
+    // What the operation is on this core, with the permissions that it needs where the core is.
     CacheOperation withWriteChecks(CacheOperation operation) const;
+    bool losesCleanedLines = false; // from data caches, up to where all agree
     std::uint32_t readIsr() const;
     std::uint32_t getSder() const { return sder; }
     void writeSder(std::uint32_t value) { sder = value & 3; }

@@ -131,6 +131,11 @@ void CoreStateRuvel::applyHCRX()
 
 CacheOperation CoreStateRuvel::withWriteChecks(CacheOperation operation) const
 {
+    if (losesCleanedLines && operation.side == CacheOperation::Data && operation.function == CacheOperation::Clean) {
+        operation.function = CacheOperation::CleanInvalidate;
+        if (operation.hasAddress())
+            operation.scope = CacheOperation::ToCoherency;
+    }
     constexpr unsigned byKernel = 32, byHypervisor = 9; // CMOW of SCTLR_ELx and HCRX_EL2
     const bool isConcerned = operation.scope == CacheOperation::ToUnification ? operation.side == CacheOperation::Instruction
                                                                                : operation.hasAddress() && operation.function == CacheOperation::CleanInvalidate;

@@ -138,6 +138,8 @@ constexpr struct {
     // --- The PC as an operand
     {dabros | lidvos | delsos, {AArch32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdLo, any, Undefined}},  // long multiplications
     {dabros, {T32, 0xFF800000, 0xFB800000, Case::PcOperand, any, any, Undefined}},
+    {dabros, {T32, 0xFF800000, 0xFB800000, Case::R13Operand, Case::RdLo, any, Undefined}},
+    {dabros, {T32, 0xFF800000, 0xFB800000, Case::R13Operand, Case::RdHi, any, Undefined}},
     {dabros | lidvos, {AArch32, 0x0F100F10, 0x0E100B10, Case::PcOperand, Case::Rt, any, Undefined}},             // VMOV from an element
     {dabros, {AArch32, 0x0FE00070, 0x07A00050, Case::PcOperand, Case::Rn, any, NoOperation}},                    // SBFX
     {dabros, {T32, 0xFFF08020, 0xF3400000, Case::PcOperand, Case::Rn, any, NoOperation}},

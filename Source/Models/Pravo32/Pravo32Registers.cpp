@@ -49,6 +49,7 @@ struct Pravo32Registers::Row {
         bool drivesCoherency = false; // bit 6: the core takes part in it
         std::uint8_t holdsEvent = 0;  // the bit that keeps the event line set, if any
         std::uint8_t endsWaits = 0;   // the bit with which WFI doesn't wait, if any
+        bool choosesCleaning = false; // by bit 0: data caches lose lines that software cleans
         enum Tlb : std::uint8_t { None, OfData, OfInstructions };
         Tlb lockedTlb = None; // by bit 0; other bits have the next place that is filled
         bool locksWays = false; // of the level-2 cache
@@ -487,6 +488,8 @@ void Pravo32Registers::apply(const Row &row)
         else
             level2->heedInnerTypes(value >> 16 & 1);
     }
+    if (row.value.choosesCleaning)
+        state->losesCleanedLines = value & 1;
     if (row.value.endsWaits)
         state->treatsWfiAsNop = neverWaits || value >> row.value.endsWaits & 1;
     if (!row.value.lockedTlb)
