@@ -83,14 +83,23 @@ void CoreMemory::registerTraceSources(kq::ComponentTrace &registry)
     registry.addTraceSource(&exclusiveMonitor->trace);
 }
 
-void CoreMemory::attachCore(qx::MemoryCoreCallbackInterface *newCallback, CoreCodeBlockAllocator *allocator,
-                            DebuggerImpl *newDebugger, CoreState *newCoreState)
+MemoryInterface::CoreBinding CoreMemory::attachCore(qx::MemoryCoreCallbackInterface *newCallback, CoreCodeBlockAllocator *allocator,
+                                                    DebuggerImpl *newDebugger, CoreState *newCoreState)
 {
     callback = newCallback;
     debugger = newDebugger;
     coreState = newCoreState;
     dataSide->setCodeBlockAllocator(allocator);
     dataSide->getMemoryAccess()->attachCoreState(coreState);
+    return CoreBinding(this);
+}
+
+void CoreMemory::detachCore()
+{
+    callback = nullptr;
+    debugger = nullptr;
+    coreState = nullptr;
+    dataSide->getMemoryAccess()->attachCoreState(nullptr);
 }
 
 ArchitecturalDebugBackend *CoreMemory::getDebugBackend() const

@@ -39,8 +39,8 @@ public:
 
     // MemoryInterface
     void registerTraceSources(kq::ComponentTrace &registry) override;
-    void attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator,
-                    DebuggerImpl *debugger, CoreState *coreState) override;
+    CoreBinding attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator,
+                           DebuggerImpl *debugger, CoreState *coreState) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void reset(bool cold) override;
     void serialize(cp::SerializationInterface &serializer) override;
@@ -176,6 +176,8 @@ protected:
     CoreState *coreState = nullptr;
 
 private:
+    void detachCore() override;
+
     struct ReleaseMapping {
         void operator()(qx::MemoryMapping *mapping) const { mapping->release(); }
     };

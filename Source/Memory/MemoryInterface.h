@@ -3,6 +3,7 @@
 #include "Bus/MemoryFaultInfo.h"
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -44,8 +45,13 @@ public:
     // --- Attachment, in this order, before the first access -----------------------------------------------
 
     virtual void registerTraceSources(kq::ComponentTrace &registry) = 0;
-    virtual void attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator,
-                            DebuggerImpl *debugger, CoreState *coreState)
+    // The memory lives longer than the core, and is still told of what happens on the bus: it knows the core until the binding ends.
+    struct DetachCore {
+        void operator()(MemoryInterface *memory) const { memory->detachCore(); }
+    };
+    using CoreBinding = std::unique_ptr<MemoryInterface, DetachCore>;
+    [[nodiscard]] virtual CoreBinding attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator,
+                                                 DebuggerImpl *debugger, CoreState *coreState)
         = 0;
     virtual void setUnpredictablePolicy(UnpredictablePolicy *policy) = 0;
     virtual void reset(bool cold) = 0;
@@ -189,4 +195,7 @@ public:
     virtual std::uint64_t readCcsidr(std::uint32_t bank) = 0;
     virtual std::uint32_t readCsselr(std::uint32_t bank) = 0;
     virtual void setCsselr(std::uint32_t value, std::uint32_t bank) = 0;
+
+private:
+    virtual void detachCore() = 0;
 };

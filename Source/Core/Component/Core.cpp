@@ -123,9 +123,7 @@ Core::~Core()
     timingModels.reset();
     disconnect(); // parts that leave the clock later would tell the others of it
     terminate();
-    // Which lives longer, and would tell the core of what happens on the bus. It still has translated code to give back.
-    if (memory)
-        memory->attachCore(nullptr, &state->codeBlocks(), nullptr, nullptr);
+    memory.reset(); // which may tell of events
     if (state)
         state->units.clear(); // they refer to the whole state
 }
@@ -240,9 +238,8 @@ void Core::createUnits(CounterComponent *counter)
 
 void Core::attachMemory(MemoryInterface &newMemory)
 {
-    memory = &newMemory;
     state->attachMemory(newMemory);
-    newMemory.attachCore(this, &state->codeBlocks(), &debugger, state.get());
+    memory = newMemory.attachCore(this, &state->codeBlocks(), &debugger, state.get());
     newMemory.setUnpredictablePolicy(state->unpredictablePolicy);
     newMemory.registerTraceSources(traceRegistry);
 }

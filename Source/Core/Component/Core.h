@@ -11,6 +11,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/MemoryInterface.h"
 
 #include <memory>
 #include <string>
@@ -159,7 +160,7 @@ private:
     std::unique_ptr<StateForScheduler> stateForScheduler;
     std::unique_ptr<TimingModels> timingModels;
     std::unique_ptr<SysCoproc> systemRegisters;
-    MemoryInterface *memory = nullptr;
+    MemoryInterface::CoreBinding memory; // ends before the state
 
     std::uint64_t pendingSteps = 0;
     std::uint32_t busNesting = 0;

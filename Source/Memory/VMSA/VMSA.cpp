@@ -154,10 +154,10 @@ void VMSA::orderNextStore()
         waitingStores->passNext();
 }
 
-void VMSA::attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
+MemoryInterface::CoreBinding VMSA::attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
 {
-    CoreMemory::attachCore(callback, allocator, debugger, coreState);
     translator.trace.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
+    return CoreMemory::attachCore(callback, allocator, debugger, coreState);
 }
 
 void VMSA::compareAttributes(const AttributeConflicts::Use &use)

@@ -49,7 +49,7 @@ public:
     void beginTransaction() override;
     void endTransaction(bool isCommitted) override;
     MemoryVMSAInterface *getVMSAInterface() override { return this; }
-    void attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
+    CoreBinding attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState) override;
     void registerTraceSources(kq::ComponentTrace &registry) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void reset(bool cold) override;
