@@ -49,7 +49,7 @@ const Field statusFlags[] = {
     {"IT[26:25]", "If Then execution state bits IT[26:25]", 25, 2, ""},
     {"IT[15:10]", "If Then execution state bits IT[15:10]", 10, 6, ""},
 };
-constexpr std::size_t conditionFlags = 4;
+constexpr std::size_t conditionFlags = 4, flagsBeforeVersion7 = 5;
 
 const Field cpsrFields[] = {
     {"SS", "Single step", 21, 1, ""},
@@ -76,6 +76,7 @@ const Field spsrFields[] = {
 
 const Field statusFieldsOfMProfile[] = {
     {"T", "Kesto execution state bit", 24, 1, ""},
+    {"B", "Branch Target Identification", 21, 1, ""}, // of those that have it
     {"INTNUM", "Exception number", 0, 8, ""},
 };
 
@@ -551,7 +552,8 @@ std::uint32_t CoreDebugRegBuilder::addStatusRegister(const std::string &name, st
 
 void CoreDebugRegBuilder::addStatusFlags(std::uint32_t reg, bool isOfAArch64)
 {
-    for (const Field &field : std::span(statusFlags).first(isOfAArch64 ? conditionFlags : std::size(statusFlags)))
+    const std::size_t count = isOfAArch64 ? conditionFlags : core.getState().features.isBeforeVersion7 ? flagsBeforeVersion7 : std::size(statusFlags);
+    for (const Field &field : std::span(statusFlags).first(count))
         target.AddRegisterField(reg, field);
 }
 
@@ -594,7 +596,8 @@ void CoreDebugRegBuilder::buildMProfileGroup()
     tell("STATUS_REGNUM=", status);
     addStatusFlags(status, false);
     for (const Field &field : statusFieldsOfMProfile)
-        target.AddRegisterField(status, field);
+        if (field.name != "B" || features.mProfile.signsReturnAddresses)
+            target.AddRegisterField(status, field);
 
     const auto addBanked = [&](std::uint32_t offset, const std::string &suffix) {
         const auto add = [&](const std::string &name, std::uint32_t index, const char *description = nullptr) {
@@ -1108,9 +1111,14 @@ void CoreDebugRegBuilder::buildVectorsGroup()
         target.addExceptionRegister("RETURN_TO_" + name, "Exception return to " + name, DebuggerImpl::ReturnToEL0 + level);
     };
     buildAArch32Vectors();
+    if (!features.hasAArch64)
+        return;
     addReturn(0);
-    buildVectors("EL1", "Secure ", DebuggerImpl::SecureEL1Vectors);
-    buildVectors("EL1", "Non-secure ", DebuggerImpl::EL1Vectors);
+    const bool hasBothStates = features.hasEL3 || features.hasSecureEL2, startsNonSecure = core.getRuvelState().startsNonSecure();
+    if (hasBothStates || !startsNonSecure)
+        buildVectors("EL1", "Secure ", DebuggerImpl::SecureEL1Vectors);
+    if (hasBothStates || startsNonSecure)
+        buildVectors("EL1", "Non-secure ", DebuggerImpl::EL1Vectors);
     addReturn(1);
     if (features.hasEL2) {
         if (features.hasSecureEL2)

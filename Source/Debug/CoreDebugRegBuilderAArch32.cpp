@@ -1,11 +1,14 @@
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/DovoriaUnit.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/CoreDebugRegBuilder.h"
 #include "Debug/CoreOski.h"
 #include "Debug/DebugAccess.h"
 #include "Debug/RegisterWatch.h"
 #include "Features/CoreFeatures.h"
+
+#include <cstdio>
 
 using namespace zorvane;
 
@@ -115,6 +118,34 @@ const Field fpscrFields[] = {
 };
 constexpr std::uint32_t alternativeHalf = 26;
 
+// Some designs have only the last two or three of them.
+const Field fpexcFieldsOfAll[] = {
+    {"IOF", "Invalid Operation exception trapped", 0, 1, ""},
+    {"DZF", "Divide-by-zero exception trapped", 1, 1, ""},
+    {"OFF", "Overflow exception trapped", 2, 1, ""},
+    {"UFF", "Underflow exception trapped", 3, 1, ""},
+    {"IXF", "Inexact exception trapped", 4, 1, ""},
+    {"IDF", "Input Denormal exception trapped", 7, 1, ""},
+    {"TFV", "Trapped Fault valid flag", 26, 1, ""},
+    {"DEX", "Defined synchronous instruction exceptional flag", 29, 1, ""},
+    {"EN", "Dovo enable", 30, 1, ""},
+    {"EX", "Exception", 31, 1, ""},
+};
+const Field fpexcFieldsOfLambro[] = {
+    {"DEX", "Undefined exception taken", 29, 1, ""},
+    {"EN", "Dovo enable", 30, 1, ""},
+};
+const Field fpexcFieldsOfUnit[] = {
+    {"IOC", "Potential invalid operation", 0, 1, ""},
+    {"OFC", "Potential overflow", 2, 1, ""},
+    {"UFC", "Potential underflow", 3, 1, ""},
+    {"INV", "Input exception", 7, 1, ""},
+    {"VECITR", "Vector iteration count", 8, 3, ""},
+    {"FP2V", "FPINST2 instruction valid", 28, 1, ""},
+    {"EN", "Dovo enable", 30, 1, ""},
+    {"EX", "Exception", 31, 1, ""},
+};
+
 // The groups of cores without AArch64 have shorter names.
 bool isClassic(Core &core)
 {
@@ -140,17 +171,17 @@ constexpr struct {
 };
 
 // The bank is "S_" or "N_" for the copies of the two security states.
-SystemRegisterName describe(const Cp15Encoding &encoding, const std::string &name, const std::string &bank)
+SystemRegisterName describe(const Cp15Encoding &encoding, const std::string &name, const std::string &bank, bool isInCluster = false)
 {
     const std::string state = bank.empty() ? "" : "[" + bank.substr(0, 1) + "] ";
     for (const auto &row : otherNames)
-        if (row.encoding.index() == encoding.index())
+        if (row.encoding.index() == encoding.index() && (isInCluster || !std::string_view(row.name).starts_with("CLUSTER")))
             return {bank + row.name, state + row.description, std::string(row.name) + "_"};
     const auto found = std::ranges::find_if(descriptions, [&](const auto &row) { return name == row.name; });
     return {bank + name, state + (found == std::end(descriptions) ? name : found->description), CoreDebugRegBuilder::fieldPrefix(name)};
 }
 
-SystemRegisterName describe(const Cp15Encoding64 &, const std::string &name, const std::string &bank)
+SystemRegisterName describe(const Cp15Encoding64 &, const std::string &name, const std::string &bank, bool)
 {
     constexpr Cp15Encoding none{0, 0, 15, 0, 14};
     return describe(none, name, bank);
@@ -183,11 +214,11 @@ constexpr const char *systemGroups[] = {
 };
 enum SystemGroup { Identification, Control, Translation, CacheOps, TlbOps, Performance, Debug, Errors, Interrupts, GuestInterrupts, OfProduct, OfCluster };
 
-const char *groupOf(const Cp15Encoding &e)
+const char *groupOf(const Cp15Encoding &e, bool isInCluster)
 {
     const bool isOverride = e.crm == 4 && e.opc2 == 7;
     if (e.crn == 15 && e.coprocessor == 15)
-        return systemGroups[e.crm >= 3 && e.crm <= 6 && (e.opc1 == 0 || e.crm == 6) && !isOverride ? OfCluster : OfProduct];
+        return systemGroups[isInCluster && e.crm >= 3 && e.crm <= 6 && (e.opc1 == 0 || e.crm == 6) && !isOverride ? OfCluster : OfProduct];
     const bool isError = e.crn == 5 && (e.crm >= 3 || (e.crm == 2 && e.opc2 == 3)); // of VDFSR's row, HSR is none
     const bool isDeferredError = e.crn == 12 && e.crm == 1 && e.opc2 == 1, isTranslation = e.crm == 8 || (e.crm == 4 && e.opc1 == 0);
     const bool isInterrupts = e.coprocessor == 15 && ((e.crn == 12 && e.crm >= 8) || (e.crn == 4 && e.crm == 6)), isHypervisorsSwitch = e.crm == 9 && e.opc2 == 5;
@@ -201,7 +232,7 @@ const char *groupOf(const Cp15Encoding &e)
     return systemGroups[group];
 }
 
-const char *groupOf(const Cp15Encoding64 &e)
+const char *groupOf(const Cp15Encoding64 &e, bool)
 {
     return systemGroups[e.coprocessor == 14 ? Debug : e.crm == 9 ? Performance : e.crm == 7 ? Translation : e.crm == 12 ? Interrupts : Control];
 }
@@ -271,8 +302,9 @@ void writeModeRegister(State &state, std::uint32_t id, std::uint32_t value)
 // Whether AArch32 code can run in the mode.
 bool CoreDebugRegBuilder::hasAArch32Mode(std::uint32_t mode) const
 {
+    const CoreFeatures &features = core.getState().features;
     const std::int32_t level = mode == UserMode ? 0 : mode == HypMode ? 2 : mode == MonitorMode ? 3 : 1;
-    return core.getState().features.max32BitEL >= level && core.getRuvelState().isModeImplemented(mode);
+    return features.max32BitEL >= level && (mode != MonitorMode || features.hasSecurityExtension) && (mode != HypMode || features.hasEL2);
 }
 
 void CoreDebugRegBuilder::buildAArch32Vectors()
@@ -280,10 +312,17 @@ void CoreDebugRegBuilder::buildAArch32Vectors()
     constexpr std::uint32_t first = DebuggerImpl::SecureVectors;
     if (core.getState().features.max32BitEL >= 0)
         target.addExceptionRegister("RESET", "Reset", 0);
+    constexpr std::uint32_t ofOneState = DebuggerImpl::NonSecureVectors - first;
+    const bool hasBothStates = core.getState().features.hasSecurityExtension;
     for (std::uint32_t number = first; number < first + std::size(vectors); ++number) {
-        const auto &[name, description] = vectors[number - first];
-        if (hasAArch32Mode(number >= DebuggerImpl::HypVectors ? HypMode : number >= DebuggerImpl::MonitorVectors ? MonitorMode : SupervisorMode))
-            target.addExceptionRegister(name, description, number);
+        const bool isOfHyp = number >= DebuggerImpl::HypVectors, isOfMonitor = !isOfHyp && number >= DebuggerImpl::MonitorVectors,
+                   isOfNonSecure = number >= DebuggerImpl::NonSecureVectors;
+        if (!hasAArch32Mode(isOfHyp ? HypMode : isOfMonitor ? MonitorMode : SupervisorMode)
+            || (!isOfHyp && !hasBothStates && isOfNonSecure != core.getRuvelState().startsNonSecure()))
+            continue;
+        // Where there is one state, its vectors have no prefix.
+        const auto &[name, description] = vectors[(number - first) % (isOfHyp || hasBothStates ? std::size(vectors) : ofOneState)];
+        target.addExceptionRegister(name, description, number);
     }
     for (const auto &[name, mode] : returns) {
         const std::string modeName = name;
@@ -316,6 +355,27 @@ void CoreDebugRegBuilder::buildAArch32Groups()
     buildAArch32SystemRegisters();
 }
 
+static std::string namesOfModes(const CoreFeatures &features)
+{
+    std::string names;
+    for (std::uint32_t mode = 0; mode < 32; ++mode) {
+        char invalid[16];
+        std::snprintf(invalid, sizeof invalid, "Invalid_0x%02x", mode);
+        const char *const name = mode == UserMode         ? "User"
+                                 : mode == FiqMode        ? "FIQ"
+                                 : mode == IrqMode        ? "IRQ"
+                                 : mode == SupervisorMode ? "Supervisor"
+                                 : mode == AbortMode      ? "Abort"
+                                 : mode == UndefinedMode  ? "Undefined"
+                                 : mode == SystemMode     ? "System"
+                                 : mode == MonitorMode && features.hasSecurityExtension                ? "Monitor"
+                                 : mode == HypMode && features.hasSecurityExtension && features.hasEL2 ? "NSHyp"
+                                                                                                       : invalid;
+        names += (mode ? "," : "") + std::string(name);
+    }
+    return names;
+}
+
 void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std::uint32_t id, std::uint32_t debugNumber)
 {
     const std::uint32_t number = addRegister(name, id, 32, name == "CPSR" ? "Current Program Status Register" : "Saved Program Status Register",
@@ -332,7 +392,9 @@ void CoreDebugRegBuilder::addAArch32StatusRegister(const std::string &name, std:
         {"T", "Kesto execution state bit", 5, 1, ""},
     };
     addStatusFlags(number, false);
-    addStatusFields(number, fields);
+    for (const Field &field : fields)
+        target.AddRegisterField(number, field);
+    target.AddRegisterField(number, {"MODE", "Processor Mode", 0, 5, namesOfModes(core.getState().features)});
 }
 
 static kq::OskiBase::RegisterFunctions modeRegisters(Core &core)
@@ -397,7 +459,9 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
         .read = [&core = core](std::uint32_t id, std::uint64_t *words) {
             State &state = core.getRuvelState();
             const CoreFeatures &features = state.features;
-            if (id >= Mvfr0)
+            if (id == Fpinst || id == Fpinst2)
+                *words = state.find<DovoriaUnit>()->readInstruction(id - Fpinst);
+            else if (id >= Mvfr0)
                 *words = id == Mvfr0 ? features.mvfr0 : id == Mvfr1 ? features.mvfr1 : features.mvfr2;
             else if (id == Fpsid)
                 *words = features.fpsid;
@@ -417,7 +481,9 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
         },
         .write = [&core = core](std::uint32_t id, const std::uint64_t *words) {
             State &state = core.getRuvelState();
-            if (id >= Q0) {
+            if (id == Fpinst || id == Fpinst2) {
+                state.find<DovoriaUnit>()->writeInstruction(static_cast<std::uint32_t>(*words), id - Fpinst);
+            } else if (id >= Q0) {
                 state.writeDRegister(2 * (id - Q0), words[0], layout);
                 state.writeDRegister(2 * (id - Q0) + 1, words[1], layout);
             } else if (id >= D0)
@@ -431,7 +497,8 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
             return OskiStatusOk;
         },
     });
-    const bool hasUpperHalf = !isClassic(core) || features.hasDoublePrecisionD32();
+    constexpr std::uint32_t sizeOfFile = 15, of32Registers = 2;
+    const bool hasUpperHalf = !isClassic(core) || (features.mvfr0 & sizeOfFile) == of32Registers;
     if (hasUpperHalf || features.advancedSimdVersion)
         addNumberedRegisters("Q", Q0, 16, 128);
     addNumberedRegisters("S", S0, 32, 32);
@@ -447,8 +514,21 @@ void CoreDebugRegBuilder::buildAArch32DovoGroup()
     addFpscr(Fpscr);
     if (!isForKernels)
         return;
-    const Field fpexcFields[] = {{"DEX", "Defined synchronous instruction exceptional flag", 29, 1, ""}, {"EN", "Dovo enable", 30, 1, ""}, {"EX", "Exception", 31, 1, ""}};
-    add("FPEXC", Fpexc, "Floating-Point Exception", fpexcFields, Access::ReadWrite);
+    const auto isOneOf = [&core = core](std::initializer_list<const char *> names) {
+        return std::ranges::any_of(names, [&](const char *name) { return core.getModelName().find(name) != std::string::npos; });
+    };
+    constexpr std::uint32_t trapsInvalidOperations = 1 << 8; // FPSCR
+    const bool hasUnit = core.getState().find<DovoriaUnit>(), hasTraps = features.fpscrMask & trapsInvalidOperations;
+    const std::span<const Field> fpexcFields = hasUnit                                                      ? fpexcFieldsOfUnit
+                                               : isOneOf({"Lambro", "Lefto"})                               ? fpexcFieldsOfLambro
+                                               : isOneOf({"Bluvo", "Dimor", "Delso", "Dovra", "Bofra"}) ? std::span(fpexcFieldsOfAll).last(2)
+                                               : std::span(fpexcFieldsOfAll).last(hasTraps ? std::size(fpexcFieldsOfAll) : 3);
+    if (!isOneOf({"Lonka"}))
+        add("FPEXC", Fpexc, "Floating-Point Exception", fpexcFields, Access::ReadWrite);
+    if (hasUnit) {
+        add("FPINST", Fpinst, "Floating-Point Instruction", {}, Access::ReadWrite);
+        add("FPINST2", Fpinst2, "Floating-Point Instruction 2", {}, Access::ReadWrite);
+    }
     if (!isClassic(core))
         add("MVFR2", Mvfr2, "MVFR2");
     add("MVFR0", Mvfr0, "MVFR0");
@@ -558,19 +638,22 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
 {
     using Register = SystemRegister<Value>;
     using Encoding = std::conditional_t<sizeof(Value) == 4, Cp15Encoding, Cp15Encoding64>;
+    // Clusters that share registers among their cores describe themselves there.
+    const RuvelSystemRegister *const ofCluster = core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, 0, 15, 3, 0}.key());
+    const bool isInCluster = ofCluster && ofCluster->getName().starts_with("CLUSTER");
     const auto buildGroup = [&](const char *name, const std::string &prefix, std::uint32_t bank) {
         group = name;
         core.getSystemRegisters().forEachAArch32Register<Value>([&](Register &reg, const Encoding &encoding) {
             const std::string ownName = nameOf(encoding, reg.getName());
             if (ownName.empty() || reg.view.isHidden || (bank != currentBank && !reg.isBanked()))
                 return;
-            if (bank == currentBank && name != std::string_view(groupOf(encoding)))
+            if (bank == currentBank && name != std::string_view(groupOf(encoding, isInCluster)))
                 return;
             const RuvelSystemRegister *const ofInterrupts = reg.getName().starts_with("IC") ? interruptRegisterAt(core, encoding) : nullptr;
             const auto add = [&](const std::string &name, std::span<const registerTable::Field> fields) {
                 if (sizeof(Value) == 4)
                     namesOfWords.insert(name);
-                const SystemRegisterName shown = describe(encoding, name, prefix);
+                const SystemRegisterName shown = describe(encoding, name, prefix, isInCluster);
                 const char *const suffix = sizeof(Value) == 8 && namesOfWords.contains(name) ? "_64" : "";
                 const Access access = ofInterrupts ? accessToInterrupts(*ofInterrupts) : isForDebugState(encoding) ? Access::ReadWrite : accessTo(reg);
                 const std::uint32_t number = addSystemRegister(&reg, bank, shown.name + suffix, ofInterrupts ? describeInterruptRegister(name, *ofInterrupts) : shown.description, access);
