@@ -6,6 +6,7 @@
 #include "Registry/TargetInfoRegistryObject.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
 
@@ -295,6 +296,9 @@ TEST(DebugBus, APowerControllerSwitchesCoresOffUnlessADebuggerObjects)
     kq::Signal request, acknowledge;
     kq::connectPorts(request, machine.getModel().findPort("dbgpwrdwnreq", 0));
     kq::connectPorts(acknowledge, machine.getModel().findPort("dbgpwrdwnack", 0));
+    std::vector<std::uint64_t> changes;
+    const kq::TraceListener powered(*machine.getCore().getTraceRegistry().FindTraceSource("CorePowerStateChange"),
+                                    [&](const kq::TraceEvent &event) { changes.push_back(event.number("PU")); });
     bool isDown = false;
     acknowledge.setValue.addBehaviour<[](bool *isDown, kq::Signal::State level) { *isDown = level == kq::Signal::Set; }>(&isDown);
     const auto runs = [&] {
@@ -315,6 +319,7 @@ TEST(DebugBus, APowerControllerSwitchesCoresOffUnlessADebuggerObjects)
     debugger.write(powerControl, wantsPower);
     EXPECT_TRUE(!isDown && runs());
     EXPECT_TRUE(debugger.read(powerStatus) & isPowered);
+    EXPECT_EQ(changes, (std::vector<std::uint64_t>{0, 1}));
 }
 
 TEST(DebugBus, ProductsHaveALayoutOfTheirOwn)
@@ -437,6 +442,13 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
         EXPECT_EQ(readRegister(3), 0x56u) << model;
         execute(readPc);
         EXPECT_EQ(readRegister(0), loop + 4 + 8) << model;
+
+        constexpr std::uint32_t vcr = 0x1C, prcr = 0x310, resetRequest = 2;
+        write(vcr, 1);
+        EXPECT_EQ(read(vcr), 1u) << model;
+        write(prcr, resetRequest);
+        machine.run(1000);
+        EXPECT_EQ(read(dscr) & state, 5u << 2 | 3) << model << ": the reset's vector";
     }
 }
 

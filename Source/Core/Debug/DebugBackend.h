@@ -21,6 +21,8 @@ public:
     // Software has enabled steps, but not synchronized that.
     virtual bool areStepsPostponed() const { return false; }
 
+    virtual void powerChanged(bool /*isOn*/) {}
+
     // --- An external debugger
     // Whether the core is to stop behind each instruction for it.
     virtual bool isHaltingStepActive() { return false; }

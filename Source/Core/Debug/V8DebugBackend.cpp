@@ -50,6 +50,7 @@ V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
     , events("DEBUG_EVENT", "Hardware debug support event.", {{"EVENT", "Description of event", debugEventNames}, {"VALUE", "data value"}})
     , ignoredResetRequest("ArchMsg.Warning.IgnoredWarmResetRequest",
                           "Event fires when software attempts to request warm reset through write to deprecated DBGPRCR.CWRR", {})
+    , powerChanges("CorePowerStateChange", "Core power-up state has changed.", {{"PU", "Whether the core powered up"}})
 {
     core.debugBackend = this;
 }
@@ -77,7 +78,9 @@ void V8DebugBackend::reset(bool powerOn)
         ports.halted.drive(false);
     }
     reportedEvent.reset();
-    pendingEvents = (*caughtEvents & Reset) | (eventControl & HaltingStep);
+    constexpr unsigned haltingDebug = 14; // before version 8, the reset is a vector that can be caught
+    const bool isResetCaught = features.isClassic ? hasBit(caughtVectors, 0) && hasBit(monitorControl, haltingDebug) : *caughtEvents & Reset;
+    pendingEvents = (isResetCaught ? +Reset : 0u) | (eventControl & HaltingStep);
     powerStatus |= wasReset;
     hasSampled = false;
     if (!powerOn)

@@ -41,6 +41,7 @@ public:
     bool matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, bool isPrivileged) override;
     bool catchesVector(std::uint32_t vectorOffset) override;
     void setMethodOfEntry(DebugEvent event) override;
+    void powerChanged(bool isOn) override { powerChanges.fire(isOn); }
 
     // --- What the platform says, and hears
     enum class Input { Enable, SecureEnable, NonInvasiveEnable, SecureNonInvasiveEnable, RealmEnable, RootEnable, HaltRequest, RestartRequest,
@@ -331,6 +332,7 @@ private:
     std::uint64_t romAddress, nextRomAddress;
     trace_source_t<std::uint8_t, std::uint32_t> events;
     trace_source_t<> ignoredResetRequest;
+    trace_source_t<bool> powerChanges;
     std::array<Point, maxBreakpoints> breakpoints, watchpoints;
     std::optional<std::uint32_t> vectorPoint; // checks all instructions for those at vectors
     std::vector<std::unique_ptr<SystemRegisterAccessControl>> channelRules;

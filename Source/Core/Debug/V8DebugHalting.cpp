@@ -34,6 +34,7 @@ void V8DebugBackend::publishTraceSources(kq::ComponentTrace &registry)
     for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&events, &mappedWrites, &mappedReads})
         registry.addTraceSource(source);
     registry.addTraceSource(&ignoredResetRequest);
+    registry.addTraceSource(&powerChanges);
 
     kq::EventSourceBase &updates = *(*core.traces)[CoreTrace::SysregUpdate32];
     const auto name = [&](const std::string &family, std::uint32_t first, std::uint32_t count) {
@@ -233,7 +234,7 @@ std::optional<DebugEvent> V8DebugBackend::findHaltRequest() const
         return {};
     if (!isHaltingAllowed())
         return {};
-    return pendingEvents & Reset         ? DebugEvent::ResetCatch
+    return pendingEvents & Reset         ? features.isClassic ? DebugEvent::VectorCatch : DebugEvent::ResetCatch
            : pendingEvents & HaltingStep ? (core.exclusiveAccessFlag ? DebugEvent::LoadExclusiveStep : DebugEvent::HaltingStep)
            : pendingEvents & Exception   ? DebugEvent::ExceptionCatch
            : pendingEvents & OsUnlock    ? DebugEvent::OsUnlockCatch

@@ -121,6 +121,9 @@ void CoreState::setRunState(CoreRunState state)
         return;
     const CoreRunState old = std::exchange(runState, state);
     traces->fire(CoreTrace::RunState, instructionCount, state, old);
+    const auto isOff = [](CoreRunState each) { return each == CoreRunState::Dormant || each == CoreRunState::Shutdown; };
+    if (debugBackend && isOff(state) != isOff(old))
+        debugBackend->powerChanged(isOff(old));
 
     // Halting keeps the outputs as they are, so that going on from it changes nothing either.
     if (old == CoreRunState::Halted || state == CoreRunState::Halted || state == CoreRunState::Unknown)
