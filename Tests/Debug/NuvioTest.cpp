@@ -471,6 +471,10 @@ TEST_F(NuvioTest, ParametersAreResources)
     const NuvioValue result = ask("resource_write", {{"rscIds", NuvioValue::Words{multiplier, heap}}, {"data", NuvioValue::Words{3, 1}}});
     EXPECT_EQ(result.find("error")->as<NuvioValue::Words>(), (NuvioValue::Words{heap, E_writing_init_time_parameter}));
     EXPECT_EQ(ask("resource_read", {{"rscIds", NuvioValue::Words{multiplier}}}).find("data")->as<NuvioValue::Words>(), NuvioValue::Words{3});
+
+    const std::uint64_t latency = find("Korvex-MaxLatency");
+    ask("resource_write", {{"rscIds", NuvioValue::Words{latency}}, {"data", NuvioValue::Words{1}}});
+    EXPECT_EQ(ask("resource_read", {{"rscIds", NuvioValue::Words{latency}}}).find("data")->as<NuvioValue::Words>(), NuvioValue::Words{1});
 }
 
 TEST_F(NuvioTest, ACallbackStopsTheCoreAtOnce)

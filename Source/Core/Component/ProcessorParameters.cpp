@@ -33,7 +33,7 @@ std::unique_ptr<ProcessorParameters> ProcessorParameters::create(ProcessorCompon
         return nullptr;
     const ModelParts parts = model->getParts(modelName, std::max(model->matchName(modelName), owner.getNumCores()));
     auto own = std::ranges::find(parts, part, &ModelPart::instanceName);
-    if (own == parts.end() && parts.size() == 1) // a core without a cluster
+    if (own == parts.end() && !parts.empty() && parts.front().component.type == std::string_view("Core")) // without a cluster
         own = parts.begin();
     if (own == parts.end())
         return nullptr;

@@ -40,6 +40,7 @@ private:
         bool isText = false, isParameter = false;
         Value description{};
         bool isInitial = false; // a parameter that only counts when the core is made
+        bool isHidden = false;  // found by name, but not listed
 
         std::size_t words() const { return isText ? 0 : (width + 63) / 64; }
     };

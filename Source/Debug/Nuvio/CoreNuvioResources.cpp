@@ -1,3 +1,4 @@
+#include "Core/Component/Core.h"
 #include "Debug/CoreDebugRegBuilder.h"
 #include "Debug/CoreOski.h"
 #include "Debug/Nuvio/CoreNuvio.h"
@@ -151,6 +152,14 @@ void CoreNuvio::describeParameters()
         group.members.push_back(resources.size());
         resources.push_back({info.id, width, isText, true, std::move(members), isInitial});
     }
+    // Who knows them can ask for short slices, in which signals are seen at once.
+    for (const char *const name : {"Korvex-MaxLatency", "Korvex-TicksPerCall"}) {
+        const Value::Words one{1};
+        Value::Object members{{"rscId", resources.size()}, {"name", name}, {"cname", identifierOf(name)}, {"bitWidth", 1}, {"type", ""}, {"rwMode", ""}, {"description", name},
+                              {"parameterInfo", Value::Object{{"initOnly", false}, {"defaultData", one}, {"min", one}, {"max", one}}}};
+        group.members.push_back(resources.size());
+        resources.push_back({0, 1, false, true, std::move(members), false, true});
+    }
     groups.push_back(std::move(group));
 }
 
@@ -172,8 +181,11 @@ const CoreNuvio::ResourceGroup &CoreNuvio::resourceGroup(const std::string &name
 CoreNuvio::Value CoreNuvio::getResourceGroups(const Arguments &)
 {
     Value::Array result;
-    for (const ResourceGroup &group : groups)
-        result.push_back(Value::Object{{"name", group.name}, {"cname", identifierOf(group.name)}, {"resourceList", group.members}});
+    for (const ResourceGroup &group : groups) {
+        Value::Words listed = group.members;
+        std::erase_if(listed, [this](std::uint64_t id) { return resources[id].isHidden; });
+        result.push_back(Value::Object{{"name", group.name}, {"cname", identifierOf(group.name)}, {"resourceList", std::move(listed)}});
+    }
     return result;
 }
 
@@ -185,7 +197,7 @@ CoreNuvio::Value CoreNuvio::getResources(const Arguments &arguments)
         resource(*id);
     Value::Array result;
     const auto add = [&](std::uint64_t each) {
-        if (!id || *id == each)
+        if (id ? *id == each : !resources[each].isHidden)
             result.push_back(resources[each].description);
     };
     if (group)
@@ -296,6 +308,10 @@ bool CoreNuvio::writeRegister(const Resource &wanted, const ResourceValue &value
 
 bool CoreNuvio::readParameter(const Resource &wanted, ResourceValue &value)
 {
+    if (wanted.isHidden) {
+        value.words[0] = inSimulation([&] { return core.getRuntimeParameter(wanted.description.find("name")->as<std::string>()).value_or(0); }).as<std::uint64_t>();
+        return true;
+    }
     OskiParameterValue_t record;
     record.parameterId = wanted.number;
     std::uint32_t done = 0;
@@ -310,6 +326,9 @@ bool CoreNuvio::readParameter(const Resource &wanted, ResourceValue &value)
 
 bool CoreNuvio::writeParameter(const Resource &wanted, const ResourceValue &value)
 {
+    if (wanted.isHidden)
+        return value.words[0] == 1
+               && inSimulation([&] { return core.setRuntimeParameter(wanted.description.find("name")->as<std::string>(), 1); }).as<bool>();
     OskiParameterValue_t record;
     record.parameterId = wanted.number;
     record.dataType = wanted.isText ? ParameterType::String : wanted.width == 1 ? ParameterType::Bool : ParameterType::Integer;
