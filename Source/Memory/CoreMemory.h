@@ -63,6 +63,7 @@ public:
     void setUao(bool on) override;
     void synchronizeContext() override { registerWork.run(); }
     void completeMaintenance() override { maintenance.run(); }
+    void describeReservation() override;
     bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) override;
     bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload) override;
     void beginTransaction() override;
@@ -186,9 +187,6 @@ private:
     HeldMapping mapAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t count, bool asEl2);
 
     bool writeIntermediate(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size);
-
-    // A load-exclusive of translated code leaves only its address.
-    void describeReservation();
 
     const std::string instanceName;
     const std::unique_ptr<L1ExclusiveMonitorPolicy> exclusiveMonitor;

@@ -168,6 +168,8 @@ public:
     virtual void synchronizeContext() = 0;
     // Maintenance completes, and stores do: DSB.
     virtual void completeMaintenance() = 0;
+    // Tells the monitors of a load-exclusive that translated code has made, of which it leaves only the address.
+    virtual void describeReservation() = 0;
     // Others see all stores from now on: DMB.
     virtual void completeStores() {}
 

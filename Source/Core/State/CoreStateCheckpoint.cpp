@@ -22,6 +22,7 @@ void CoreState::completeWrites()
     const CoreTraceSources::Silence silence(*traces);
     runPostponedCalls();
     memory->completeMaintenance();
+    memory->describeReservation();
 }
 
 void CoreState::serializeReset(cp::SerializationInterface &serializer, bool enableFp)
