@@ -341,9 +341,17 @@ std::uint64_t Machine::instructionCount() const
     return count;
 }
 
+void Machine::setSlices(std::uint64_t instructions)
+{
+    for (Core *core : cores)
+        if (core->getScheduler().getTicksPerCall() != instructions)
+            core->getScheduler().setTicksPerCall(instructions);
+}
+
 // The scheduler knows only time: it gets what all cores together need for the rest, again and again, for some may sleep.
-// While all do, it goes straight to what happens next.
-Scheduler::End Machine::runInstructions(std::uint64_t limit, std::uint64_t slice)
+// While all do, it goes straight to what happens next. Slices get shorter towards the limit: in the end, a core only
+// goes on to the end of its loop or block.
+Scheduler::End Machine::runInstructions(std::uint64_t limit)
 {
     // Whoever sleeps longer isn't woken by what still happens, such as a periodic timer with its interrupt masked.
     constexpr auto longestSleep = static_cast<std::uint64_t>(3600 / Scheduler::tickLength);
@@ -360,9 +368,12 @@ Scheduler::End Machine::runInstructions(std::uint64_t limit, std::uint64_t slice
     const std::uint64_t before = instructionCount();
     std::uint64_t asleepSince = scheduler.currentTimeTicks();
     for (std::uint64_t executed = 0;;) {
-        const std::uint64_t next = std::max(limit - executed, slice);
+        const std::uint64_t left = limit - executed;
+        const std::uint64_t slice = std::clamp<std::uint64_t>(left / (16 * cores.size()), 1, sliceLength), atOnce = slice * cores.size();
+        setSlices(slice);
+        const std::uint64_t next = std::max(left - std::min(left, atOnce), atOnce);
         const Scheduler::End end
-            = scheduler.run(std::max(timeAfter(static_cast<double>(next) / together), scheduler.timeOfNext()));
+            = scheduler.run(std::max(timeAfter(static_cast<double>(next) / together) - 1, scheduler.timeOfNext()));
         const std::uint64_t now = instructionCount() - before;
         if (now != executed)
             asleepSince = scheduler.currentTimeTicks();
@@ -388,13 +399,10 @@ bool Machine::hasProgramEnded() const
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
-    const std::uint64_t slice = limit ? std::clamp<std::uint64_t>(*limit / (16 * cores.size()), 1, sliceLength) : sliceLength;
-    for (Core *core : cores)
-        if (core->getScheduler().getTicksPerCall() != slice)
-            core->getScheduler().setTicksPerCall(slice);
+    setSlices(sliceLength);
     const std::uint64_t before = instructionCount();
     const Scheduler::End end = execution.run(
-        [&] { return limit ? runInstructions(*limit - std::min(*limit, instructionCount() - before), slice) : simulation.scheduler.run(); },
+        [&] { return limit ? runInstructions(*limit - std::min(*limit, instructionCount() - before)) : simulation.scheduler.run(); },
         [this] { return hasProgramEnded(); });
     if (unhandled)
         return {Result::Failed, 1, describeException()};

@@ -75,7 +75,7 @@ public:
 
     // Of all cores.
     std::uint64_t instructionCount() const;
-    // Instructions between two moments at which the rest of the platform may run; runs with a low limit have shorter slices.
+    // Instructions between two moments at which the rest of the platform may run; the last ones before a limit have shorter slices.
     // It isn't part of the saved state.
     void setSliceLength(std::uint64_t instructions) { sliceLength = instructions; }
 
@@ -91,7 +91,8 @@ private:
     void startIn(bool aarch64);
     void reset(int level);
     void forgetEnd(); // of a program that has failed
-    Scheduler::End runInstructions(std::uint64_t limit, std::uint64_t slice);
+    void setSlices(std::uint64_t instructions);
+    Scheduler::End runInstructions(std::uint64_t limit);
     bool hasProgramEnded() const;
     void transferState(const std::string &directory, bool isSaving);
     void printMessage(const std::string &text, int severity);

@@ -197,8 +197,14 @@ void CoreScheduler::setTicksPerCall(std::uint64_t count)
     constexpr std::uint64_t longestSlice = 10'000'000; // whoever wants to stop the simulation waits for its end
     count = std::min(count, longestSlice);
     if (timingAnnotationDisabled) {
-        shared->budget = shared->remaining = shared->sliceLength = capped(count);
-        shared->deferredTicks = 0;
+        shared->sliceLength = capped(count);
+        if (betweenSlices || !hasBegun) {
+            shared->budget = shared->remaining = shared->sliceLength;
+            shared->deferredTicks = 0;
+        } else if (const std::int64_t excess = shared->remaining - shared->sliceLength; excess > 0) { // of the slice that has begun
+            shared->budget -= excess;
+            shared->remaining -= excess;
+        }
     } else {
         globalQuantum = static_cast<std::uint64_t>(capped(count));
         host.setGlobalQuantum(static_cast<std::uint64_t>(capped(static_cast<double>(globalQuantum) * ticksPerInstruction)));
