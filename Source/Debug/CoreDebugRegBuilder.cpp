@@ -552,7 +552,7 @@ std::uint32_t CoreDebugRegBuilder::addStatusRegister(const std::string &name, st
 
 void CoreDebugRegBuilder::addStatusFlags(std::uint32_t reg, bool isOfAArch64)
 {
-    const std::size_t count = isOfAArch64 ? conditionFlags : core.getState().features.isBeforeVersion7 ? flagsBeforeVersion7 : std::size(statusFlags);
+    const std::size_t count = isOfAArch64 ? conditionFlags : core.getState().features.isBeforeVersion7() ? flagsBeforeVersion7 : std::size(statusFlags);
     for (const Field &field : std::span(statusFlags).first(count))
         target.AddRegisterField(reg, field);
 }
