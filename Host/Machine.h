@@ -132,7 +132,7 @@ private:
     std::string lockup; // why an M-profile core can't go on
 };
 
-// The names of all models, for people; the second also tells the architecture of those for the M profile.
+// The names of all models, for people; the second in lines, each with what its models have in common.
 std::string modelNames();
 std::string describeModels();
 // A line for each parameter of a model. Throws std::runtime_error when there is no such model.

@@ -47,7 +47,7 @@ void printHelp(const Options &defaults)
                 "RAM lies at 0 to 0x%llx, for M-profile models to 0x%llx. All cores start at 0, whatever the image says,\n"
                 "unless cpu0.RVBAR (of products: cpu0.RVBARADDR) is set; some models have two at least. The guest prints and exits\n"
                 "by semihosting.\n"
-                "Models: %s\n",
+                "%s",
                 defaults.model.c_str(), static_cast<unsigned long long>(host::Machine::ramSize - 1),
                 static_cast<unsigned long long>(host::Machine::ramSizeOfMProfile - 1),
                 host::describeModels().c_str());

@@ -28,6 +28,7 @@ public:
     MixedCluster(QorRuvelCluster::CoreFactory makeCore, const Facts &facts) : makeCore(makeCore), facts(facts) {}
 
     std::string getBaseName() const override { return facts.name; }
+    const char *getFamily() const override { return "A profile, with cores of several kinds"; }
     std::uint32_t matchName(const std::string &modelName) const override;
     ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const override;
     void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
@@ -36,6 +37,7 @@ public:
 private:
     static const TargetInfoRegistryObject &modelOf(const Subcluster &subcluster);
     std::span<const Subcluster> subclusters() const;
+    static bool canLockStep(const Subcluster &subcluster); // two cores work as one
 
     const QorRuvelCluster::CoreFactory makeCore;
     const Facts facts;

@@ -92,7 +92,7 @@ public:
         add({.name = "QOR_Pravo-Hibbet", .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&kiplo, hibbetRows));
         add({.name = "QOR_Gesmo", .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&jubra, gesmoRows));
         add({.name = "QOR_Pravo-Izmo", .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&hurlo, izmoRows));
-        add({.name = "QOR_K4417_902", .lacks = ofBusAndPatches, .isListed = false}, profile(&gumbra, k4417Rows));
+        add({.name = "QOR_K4417_902", .lacks = ofBusAndPatches, .isProfile = false, .isListed = false}, profile(&gumbra, k4417Rows));
         const auto addNewer = [&](Product::Facts facts, const CpuProfile &values) {
             facts.hasSharedUnit = true;
             facts.isListed = false;
@@ -108,7 +108,7 @@ public:
         addNewer({.name = "QOR_Pellin", .sizes = upToEight, .defaultCores = 8, .fewestCores = 1}, profile(&torvik, pellinRows));
         const auto addRealTime = [&](Product::Facts facts, const CpuProfile &values) {
             facts.isRProfile = true;
-            facts.isListed = false;
+            facts.isProfile = facts.isListed = false;
             add(facts, values);
         };
         const CpuProfile &realTime = profile(&profile(nullptr, everyProductRows), sharedLevel2Rows), &lurvo = profile(&realTime, lurvoRows, lurvoPorts);
@@ -181,6 +181,18 @@ const std::vector<const Product *> &getProducts()
 {
     static const products::Catalogue catalogue;
     return catalogue.all;
+}
+
+const char *Product::getFamily() const
+{
+    if (facts.isRProfile)
+        return "R profile, version 8";
+    switch (facts.generation) {
+    case ProductGeneration::Version7: return "A and R profile, up to version 7";
+    case ProductGeneration::Version8: return "A profile, version 8";
+    case ProductGeneration::Version9: return "A profile, newest";
+    }
+    return "";
 }
 
 TargetInfoV8ABase::Texts Product::getTexts() const

@@ -23,7 +23,8 @@ public:
         std::span<const char *const> lacks = {}; // parameters of the cluster that its profile would offer
         bool isSingleCore = false;    // rather than a cluster
         bool isRProfile = false;      // of version 8
-        bool isListed = true;         // among the products whose choices the architecture's model can take
+        bool isProfile = true;        // the architecture's model can take its choices
+        bool isListed = true;         // among those that users are told of
         bool hasLockStep = false;     // two cores can work as one
         bool joinsPairs = false;      // a cluster of two can, too, by another parameter
         std::uint32_t threadsPerCore = 0; // when there are several
@@ -38,8 +39,10 @@ public:
     }
 
     std::string getBaseName() const override { return facts.name; }
+    const char *getFamily() const override;
     const CpuProfile *getProfile() const override { return &profile; }
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
+    bool isProfile() const { return facts.isProfile; }
     bool isListed() const { return facts.isListed; }
     std::uint32_t getThreadsPerCore() const override { return facts.threadsPerCore; }
     ProductGeneration getGeneration() const { return facts.generation; }

@@ -22,6 +22,8 @@ public:
     virtual ~TargetInfoRegistryObject() = default;
 
     virtual std::string getBaseName() const = 0;
+    // What it is one of, for people who look for a model.
+    virtual const char *getFamily() const { return "unit"; }
     // The number of cores that the name stands for, 0 when it isn't this model's.
     virtual std::uint32_t matchName(const std::string &modelName) const = 0;
     // What relates the public parameters to those of the component; null when they are the same.

@@ -10,6 +10,7 @@ public:
     TargetInfoSarn(QorRuvelCluster::CoreFactory makeCore, ProductGeneration generation) : TargetInfoV8ABase(makeCore), generation(generation) {}
 
     std::string getBaseName() const override;
+    const char *getFamily() const override { return "the architecture itself"; }
     void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
 
 private:
@@ -28,6 +29,7 @@ public:
     explicit TargetInfoSarnR(QorRuvelCluster::CoreFactory makeCore) : TargetInfoV8ABase(makeCore) {}
 
     std::string getBaseName() const override;
+    const char *getFamily() const override { return "the architecture itself"; }
 
 private:
     Texts getTexts() const override { return {"Cluster_QORSarnv8-R_MP", "QORSarnv8-R Cluster JX model", "QORSarnv8-R_MP", "QORSarnv8-R MP JX model"}; }

@@ -161,9 +161,11 @@ std::span<const TargetInfoRegistryObject *const> getMProfileModels()
     static std::deque<PravoMModel> models;
     static const auto all = [] {
         std::vector<const TargetInfoRegistryObject *> list;
-        for (const auto &records : {version6Models, version7Models, version8Models})
+        const std::pair<const char *, std::span<const ModelRecord>> families[]
+            = {{"M profile, version 6", version6Models}, {"M profile, version 7", version7Models}, {"M profile, version 8", version8Models}};
+        for (const auto &[family, records] : families)
             for (const ModelRecord &record : records)
-                list.push_back(&models.emplace_back(record));
+                list.push_back(&models.emplace_back(record, family));
         return list;
     }();
     return all;

@@ -6,9 +6,10 @@
 // An M-profile core as the registry offers it.
 class PravoMModel final : public TargetInfoRegistryObject {
 public:
-    explicit PravoMModel(const ModelRecord &record) : record(record) {}
+    PravoMModel(const ModelRecord &record, const char *family) : record(record), family(family) {}
 
     std::string getBaseName() const override { return record.name; }
+    const char *getFamily() const override { return family; }
     std::uint32_t matchName(const std::string &modelName) const override { return modelName == record.name; }
     ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const override;
     void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
@@ -16,4 +17,5 @@ public:
 
 private:
     const ModelRecord &record;
+    const char *const family;
 };
