@@ -21,7 +21,7 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const kq::Paramete
         return;
     const auto &products = getProducts();
     const auto found = std::ranges::find_if(products, [&](const Product *product) {
-        return product->getGeneration() == generation && product->getBaseName() == name;
+        return product->getGeneration() == generation && product->isProfile() && product->getBaseName() == name;
     });
     if (found == products.end()) {
         std::fprintf(stderr, "Available profiles are:\n");

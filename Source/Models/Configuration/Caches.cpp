@@ -92,7 +92,8 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
 {
     constexpr std::uint32_t smallestLevel1Sets = 4;
     const kq::ParameterMap &level1 = cluster.getBool("has_cluster_l1cache_size") ? cluster : core;
-    const kq::ParameterMap &level2 = core.contains("l2cache-size") ? core : cluster;
+    // The profile of a product may give the core's own level 2 a size alone.
+    const auto ofLevel2 = [&](const char *name) { return (core.contains(name) ? core : cluster).getUint32(name); };
     const std::uint32_t lineLength = cluster.getUint32("cache-log2linelen");
     const std::uint32_t instructionLineLength = cluster.getUint32("icache-log2linelen");
     const bool hasTags = features.memoryTaggingSupportLevel == 2 || features.memoryTaggingSupportLevel == 3;
@@ -102,8 +103,7 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     const Geometry instruction{level1.getUint32("icache-size"), cluster.getUint32("icache-ways"),
                                instructionLineLength >= 4 ? instructionLineLength : lineLength};
     const Geometry data{level1.getUint32("dcache-size"), cluster.getUint32("dcache-ways"), lineLength};
-    const Geometry second{cluster.getBool("per_core_master_supported") ? 0 : level2.getUint32("l2cache-size"),
-                          level2.getUint32("l2cache-ways"), lineLength};
+    const Geometry second{cluster.getBool("per_core_master_supported") ? 0 : ofLevel2("l2cache-size"), ofLevel2("l2cache-ways"), lineLength};
 
     CacheDescriptor &l1i = caches.instructionCaches[0];
     CacheDescriptor &l1d = caches.dataCaches[0];
@@ -115,7 +115,7 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     l3 = describeLevel3(cluster, unifiedKind);
     l1i.latencies = readLatencies(cluster, "icache");
     l1d.latencies = readLatencies(cluster, "dcache");
-    l2.latencies = readLatencies(level2, "l2cache");
+    l2.latencies = readLatencies(core.contains("l2cache-size") ? core : cluster, "l2cache");
     caches.hasOwnLevel2 = cluster.getBool("memory.force_l2_per_core") || l3.present();
     const auto isSet = [&](const char *name) { return cluster.contains(name) && cluster.getBool(name); };
     caches.modelsDataCaches = modelsDataCaches(cluster);
