@@ -564,10 +564,11 @@ void QorRuvelCluster::connectLevel3(const std::vector<ProductRegisters *> &regis
 {
     cache::Cache &level3 = *sharedUnit->getCache();
     for (ProductRegisters *const ofCore : registers)
-        for (const std::string prefix : {"", "IMP_"}) {
-            ofCore->show(prefix + "CLUSTERL3HIT_EL1", level3.hits);
-            ofCore->show(prefix + "CLUSTERL3MISS_EL1", level3.misses);
-        }
+        for (const std::string prefix : {"", "IMP_"})
+            if (ofCore) {
+                ofCore->show(prefix + "CLUSTERL3HIT_EL1", level3.hits);
+                ofCore->show(prefix + "CLUSTERL3MISS_EL1", level3.misses);
+            }
     if (!(registers.front()->getTraits().bit & product::meskos))
         return;
     level3.restrictWays([registers](std::uint32_t port, const qx::MemoryAttributes &) -> std::uint32_t {
@@ -578,7 +579,7 @@ void QorRuvelCluster::connectLevel3(const std::vector<ProductRegisters *> &regis
         std::uint32_t owned = 0;
         for (std::uint64_t scheme = 0; scheme < 8; ++scheme)
             owned |= waysOf(scheme);
-        return waysOf(port < registers.size() ? registers[port]->readByName("CLUSTERTHREADSID_EL1") : 0) | (~owned & 0xFFFF);
+        return waysOf(port < registers.size() && registers[port] ? registers[port]->readByName("CLUSTERTHREADSID_EL1") : 0) | (~owned & 0xFFFF);
     });
 }
 

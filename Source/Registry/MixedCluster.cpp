@@ -18,20 +18,26 @@ using products::fixed, products::offered;
 #include "Registry/Products/DebugLayout.inc"
 
 constexpr std::uint32_t mostChosenCores = 8;
+constexpr const char *lockStep = "enable_lock_step";
 constexpr const char *hadOddCores = "subcluster_with_odd_cores"; // tells the creation what completion has corrected
 
-// The newest control the power of their cores themselves.
+// The newest control the power of their cores themselves. What kernels expect of all cores alike is as the first has it:
+// they share pointers, for instance, and so the algorithm that signs them.
 constexpr ParameterOverride newest[] = {
     offered("has_internal_ppu_support", 1),
     offered("core_power_on_by_default", 0),
     offered("l3cache-has_mpam", 1),
     fixed("has_delayed_sysreg", 0),
+    offered("has_coherent_icache", 1),
+    fixed("has_qarma3_pac", 1),
 };
+// Vindar takes all memory that cores share for outer shareable: caches find each other's lines when the others do so, too.
+constexpr ParameterOverride withVindar[] = {newest[0], newest[1], newest[2], newest[3], newest[4], newest[5], fixed("ish_is_osh", 1)};
 constexpr ParameterOverride large[] = {
     offered("user_defined_rom_table_debug_power_config", debugPowerDomainsOfLargeClusters),
     offered("debug_components_dap_address", debugBusAddresses),
     offered("amu_mmap_address", activityMonitorAddresses),
-    newest[0], newest[1], newest[2], newest[3],
+    newest[0], newest[1], newest[2], newest[3], newest[4], newest[5], withVindar[6],
 };
 
 constexpr MixedCluster::Facts clusters[] = {
@@ -52,7 +58,7 @@ constexpr MixedCluster::Facts clusters[] = {
     {"QORPravoJarlox4JX_PravoJentikx4JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 4}}, newest},
     {"QORPravoJarlox4JX_PravoJentikx3JX_PravoKaldox1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 3}, {"QOR_Pravo-Kaldo", 1}}, newest},
     {"QORPravoJarlox4JX_PravoJentikx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 3}, {"QOR_Torvik", 1}}, newest},
-    {"QORPravoJarlox4JX_Vindarx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 3}, {"QOR_Torvik", 1}}, newest},
+    {"QORPravoJarlox4JX_Vindarx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 3}, {"QOR_Torvik", 1}}, withVindar},
     {"QORPravoJarlox4JX_Vindarx4JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 1}}, large},
     {"QORPravoJarlox4JX_Vindarx4JX_Torvikx2JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 2}}, large},
 };
@@ -74,6 +80,12 @@ std::optional<std::pair<std::uint32_t, std::string>> ofCore(const std::string &n
     return std::pair(core, std::string(end));
 }
 
+}
+
+bool MixedCluster::canLockStep(const Subcluster &subcluster)
+{
+    const CpuProfile *const profile = modelOf(subcluster).getProfile();
+    return profile && profile->findRow(lockStep, "");
 }
 
 const TargetInfoRegistryObject &MixedCluster::modelOf(const Subcluster &subcluster)
@@ -112,11 +124,20 @@ ModelParts MixedCluster::getParts(const std::string &, std::uint32_t) const
     if (!facts.rows.empty())
         std::ranges::for_each(getParameterGroup(ParameterGroupId::PyxenInterconnect), addShared);
 
+    if (std::ranges::any_of(subclusters(), canLockStep))
+        parts.front().parameters.push_back(flag(lockStep, false, "Enable Lock Step Mode"));
+
+    const auto level2 = getParameterGroup(ParameterGroupId::L2Cache);
     std::uint32_t first = 0;
     for (std::size_t index = 0; index < subclusters().size(); ++index) {
         const Subcluster &subcluster = facts.subclusters[index];
         for (ModelPart &part : modelOf(subcluster).getParts(subcluster.model, subcluster.cores)) {
             if (part.instanceName.empty()) {
+                for (ParameterRow row : getParameterGroup(ParameterGroupId::Multiprocessor))
+                    if (std::ranges::find(facts.rows, std::string_view(row.name), &ParameterOverride::name) != facts.rows.end() && profile.publish(row, "")) {
+                        std::erase_if(part.parameters, [&](const ParameterRow &alone) { return std::string_view(alone.name) == row.name; });
+                        part.parameters.push_back(row);
+                    }
                 const auto isShared = [&](const ParameterRow &row) {
                     return std::string_view(row.name) == "NUM_CORES"
                         || std::ranges::find(parts.front().parameters, std::string_view(row.name), &ParameterRow::name) != parts.front().parameters.end();
@@ -127,7 +148,11 @@ ModelParts MixedCluster::getParts(const std::string &, std::uint32_t) const
                                            number("NUM_CORES", subcluster.fewest, subcluster.fewest, subcluster.most, "Number of cores per cluster"));
                 part.component.name = "Subcluster_" + std::string(subcluster.model);
                 part.instanceName = subclusterName(index);
+                if (!ofFirst)
+                    std::erase_if(part.parameters, [](const ParameterRow &row) { return std::string_view(row.name).starts_with("l2cache-"); });
             } else if (std::string_view(part.component.type) == "Core") {
+                if (!ofFirst) // here each core has a level 2 cache of its own
+                    part.parameters.insert(part.parameters.end(), level2.begin(), level2.end());
                 const auto [core, rest] = *ofCore(part.instanceName + ".");
                 part.instanceName = "cpu" + std::to_string(first + core) + rest.substr(0, rest.size() - 1);
             } else {
@@ -147,45 +172,57 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
     for (const auto &[name, value] : given)
         completion.parameters.erase(name);
     completion.add("", getParameterGroup(ParameterGroupId::UnlistedCluster));
-    const bool hasLockStep = completion.parameters.getBool("enable_lock_step");
+    const bool hasLockStep = completion.parameters.getBool(lockStep);
     const std::size_t most = subclusters().size();
-    const std::size_t count = most < 4 ? most : given.contains("NUM_SUBCLUSTERS") ? std::clamp<std::uint32_t>(given.getUint32("NUM_SUBCLUSTERS"), 1, 4) : 2;
+    const ModelParts parts = getParts(facts.name, 0);
+    // What decides on the number of cores is the cluster's own, and no model's.
+    const auto readCount = [&](const std::string &part, const char *name) {
+        const std::string path = part.empty() ? name : part + "." + name;
+        const auto &rows = std::ranges::find(parts, part, &ModelPart::instanceName)->parameters;
+        const ParameterRow &row = *std::ranges::find(rows, std::string_view(name), &ParameterRow::name);
+        return static_cast<std::uint32_t>(given.contains(path) ? std::stoul(checkedValue(path, row, given.valueOf(path))) : row.defaultValue);
+    };
+    const std::size_t count = most < 4 ? most : readCount("", "NUM_SUBCLUSTERS");
     completion.accept("NUM_SUBCLUSTERS");
     // The model is described with all cores that its name promises, the one that is built may have fewer.
     for (const auto &[name, value] : given)
         if (const auto core = ofCore(name); (core && core->first < matchName(facts.name)) || name.starts_with("subcluster"))
             completion.accept(name);
 
-    std::vector<ParameterRow> shared = getParts(facts.name, 0).front().parameters;
-    std::erase_if(shared, [](const ParameterRow &row) { return std::string_view(row.name) == "NUM_SUBCLUSTERS"; });
+    std::vector<ParameterRow> shared = parts.front().parameters;
+    std::erase_if(shared, [](const ParameterRow &row) { return std::string_view(row.name) == "NUM_SUBCLUSTERS" || std::string_view(row.name) == lockStep; });
     std::uint32_t first = 0;
     for (std::size_t index = 0; index < count; ++index) {
         const Subcluster &subcluster = facts.subclusters[index];
         const TargetInfoRegistryObject &model = modelOf(subcluster);
         const std::string prefix = subclusterName(index) + ".";
         kq::ParameterMap own = given.subset(subclusterName(index));
-        std::uint32_t cores = !facts.isChosen() ? subcluster.cores : own.contains("NUM_CORES") ? own.getUint32("NUM_CORES") : subcluster.fewest;
-        const bool canLockStep = model.getProfile() && model.getProfile()->findRow("enable_lock_step", "");
-        if (canLockStep && cores % 2) {
+        HostNames hostNames;
+        for (const auto &[name, value] : own)
+            hostNames[name] = prefix + name;
+        std::uint32_t cores = facts.isChosen() ? readCount(subclusterName(index), "NUM_CORES") : subcluster.cores;
+        if (canLockStep(subcluster) && cores % 2) {
             cores = subcluster.cores;
             completion.parameters.set(hadOddCores, true);
         }
-        if (canLockStep && hasLockStep)
-            cores /= 2;
         own.set("NUM_CORES", cores);
+        own.set("memory.force_l2_per_core", true);
+        if (canLockStep(subcluster) && hasLockStep)
+            cores /= 2;
         std::vector<std::string> ofFirst; // whose range counts
         // There is one of what the cores share: it is as the first model has it.
         for (const ParameterRow &row : shared)
-            if (!own.contains(row.name) && !given.contains(row.name) && (!model.getProfile() || model.getProfile()->takes(row.name)))
+            if (!own.contains(row.name) && !given.contains(row.name) && model.getProfile() && model.getProfile()->takes(row.name))
                 own.set(row.name, row.type == zorvane::ParameterType::String ? row.defaultString : std::to_string(row.defaultValue));
         for (const auto &[name, value] : given) {
             const auto core = ofCore(name);
             const bool isTaken = !model.getProfile() || model.getProfile()->takes(name);
             if (core && core->first >= first && core->first < first + cores) {
-                if (isTaken)
-                    own.set("cpu" + std::to_string(core->first - first) + core->second, value);
+                const std::string ownName = "cpu" + std::to_string(core->first - first) + core->second;
+                own.set(ownName, value);
+                hostNames[ownName] = name;
             } else if (!core && !name.starts_with("subcluster") && !own.contains(name)
-                       && isTaken && name != "NUM_SUBCLUSTERS") {
+                       && isTaken && name != "NUM_SUBCLUSTERS" && name != lockStep) {
                 if (index && std::ranges::find(shared, name, &ParameterRow::name) != shared.end() && completion.parameters.contains(subclusterName(0) + "." + name))
                     ofFirst.push_back(name);
                 else
@@ -194,7 +231,7 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             }
         }
 
-        for (const auto &[name, value] : ::completeParameters(model, subcluster.model, own, completion.instanceName)) {
+        for (const auto &[name, value] : ::completeParameters(model, subcluster.model, own, completion.instanceName, hostNames)) {
             const auto core = ofCore(name);
             const std::string path = core ? "cpu" + std::to_string(first + core->first) + core->second.substr(0, core->second.rfind('.')) : "";
             const std::string bareName = core ? name.substr(name.rfind('.') + 1) : name, key = prefix + (core ? path + "." : "") + bareName;
@@ -210,7 +247,8 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             completion.parameters.setFrom(prefix + name, completion.parameters, subclusterName(0) + "." + name);
         for (const ParameterOverride &row : facts.rows) {
             completion.accept(row.name);
-            completion.parameters.set(prefix + row.name, row.isPublished && given.contains(row.name) ? given.valueOf(row.name) : row.valueText());
+            const std::string ofHost = !row.isPublished ? "" : given.contains(prefix + row.name) ? prefix + row.name : row.name;
+            completion.parameters.set(prefix + row.name, given.contains(ofHost) ? given.valueOf(ofHost) : row.valueText());
         }
         completion.parameters.set(prefix + "memory.force_l2_per_core", true);
         completion.parameters.set(prefix + "dxm_kind", "B");

@@ -54,6 +54,12 @@ static std::string fullName(const std::string &part, const char *name)
     return part.empty() ? name : part + "." + name;
 }
 
+const std::string &ParameterCompletion::hostNameOf(const std::string &name) const
+{
+    const auto found = hostNames.find(name);
+    return found == hostNames.end() ? name : found->second;
+}
+
 void ParameterCompletion::check(const std::string &part, const ParameterRow &parameter, const std::string &value)
 {
     const ParameterOverride *const row = profile ? profile->findRow(parameter.name, part) : nullptr;
@@ -65,7 +71,7 @@ void ParameterCompletion::check(const std::string &part, const ParameterRow &par
         offered.minimum = row->range->minimum;
         offered.maximum = row->range->maximum;
     }
-    parameters.set(fullName(part, parameter.name), checkedValue(fullName(part, row ? row->offeredName() : parameter.name), offered, value));
+    parameters.set(fullName(part, parameter.name), checkedValue(hostNameOf(fullName(part, row ? row->offeredName() : parameter.name)), offered, value));
 }
 
 void ParameterCompletion::add(const std::string &part, const ParameterRow &parameter)
@@ -96,17 +102,17 @@ void ParameterCompletion::allow(const std::string &part, std::span<const Paramet
 }
 
 kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const std::string &modelName, const kq::ParameterMap &given,
-                                    const std::string &instanceName)
+                                    const std::string &instanceName, const HostNames &hostNames)
 {
     const CpuProfile *const profile = model.getProfile();
     const std::uint32_t threads = model.getThreadsPerCore();
     const CpuProfile::Cores any{.count = 16, .threads = threads};
-    ParameterCompletion completion(instanceName, profile ? profile->translate(given, any) : given, profile);
+    ParameterCompletion completion(instanceName, profile ? profile->translate(given, any) : given, profile, hostNames);
     model.completeParameters(completion, modelName);
 
     for (const auto &[name, value] : given)
         if (!completion.isKnown(name) && !(profile && profile->takes(name)) && name != "cpu_type" && name != "cpu_profile")
-            throw std::runtime_error("the model has no parameter '" + name + "'"
+            throw std::runtime_error("the model has no parameter '" + completion.hostNameOf(name) + "'"
                                         + (completion.isKnown("cpu0." + name) ? "; the core's is 'cpu0." + name + "'" : ""));
     if (profile) {
         const std::uint32_t cores = completion.isKnown("NUM_CORES") ? completion.parameters.getUint32("NUM_CORES") : 0;

@@ -3,6 +3,7 @@
 #include "Framework/ParameterMap.h"
 #include "Registry/ParameterRow.h"
 
+#include <map>
 #include <set>
 #include <span>
 #include <string>
@@ -13,8 +14,10 @@ class TargetInfoRegistryObject;
 // The parameters that a model is made with: what the host gave, then the values of the product, then the defaults of the
 // tables, for all that the model or its parts read. Throws std::runtime_error for a name that no table has and for a
 // value that its parameter can't take.
+// The host may know some of what is given by other names, which messages then use.
+using HostNames = std::map<std::string, std::string>;
 kq::ParameterMap completeParameters(const TargetInfoRegistryObject &model, const std::string &modelName, const kq::ParameterMap &given,
-                                    const std::string &instanceName = {});
+                                    const std::string &instanceName = {}, const HostNames &hostNames = {});
 
 // The value as readers expect it. Throws std::runtime_error with what would be right.
 std::string checkedValue(const std::string &name, const ParameterRow &parameter, const std::string &value);
@@ -23,8 +26,8 @@ std::string checkedValue(const std::string &name, const ParameterRow &parameter,
 class ParameterCompletion {
 public:
     // With a profile, the parameters already have the names of the general model.
-    ParameterCompletion(std::string instanceName, const kq::ParameterMap &given, const CpuProfile *profile)
-        : instanceName(std::move(instanceName)), parameters(given), given(given.begin(), given.end()), profile(profile)
+    ParameterCompletion(std::string instanceName, const kq::ParameterMap &given, const CpuProfile *profile, const HostNames &hostNames = {})
+        : instanceName(std::move(instanceName)), parameters(given), given(given.begin(), given.end()), profile(profile), hostNames(hostNames)
     {
     }
 
@@ -38,6 +41,7 @@ public:
     void accept(const std::string &name) { known.insert(name); }
 
     bool isKnown(const std::string &name) const { return known.contains(name); }
+    const std::string &hostNameOf(const std::string &name) const;
 
     const std::string instanceName; // for messages
     kq::ParameterMap parameters;
@@ -47,5 +51,6 @@ private:
     void check(const std::string &part, const ParameterRow &parameter, const std::string &value);
 
     const CpuProfile *const profile;
+    const HostNames hostNames;
     std::set<std::string> known;
 };

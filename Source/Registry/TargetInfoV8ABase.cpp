@@ -80,7 +80,8 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completion.add("", getParameterGroup(group));
     if (getProfile())
         completion.add("", getParameterGroup(ClusterRevision));
-    if (!hasSharedUnit())
+    const bool hasOwnLevel2 = hasSharedUnit() || completion.parameters.getBool("memory.force_l2_per_core");
+    if (!hasOwnLevel2)
         completion.add("", getParameterGroup(L2Cache));
     if (hasClassicParameters())
         completion.add("", getParameterGroup(ClassicCluster));
@@ -103,7 +104,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
             completion.add(name, getParameterGroup(CoreR));
         for (const auto group : {CoreAArch64Options, CoreCommon, UnlistedCore})
             completion.add(name, getParameterGroup(group));
-        if (hasSharedUnit())
+        if (hasOwnLevel2)
             completion.add(name, getParameterGroup(L2Cache));
         if (hasClassicParameters())
             completion.add(name, getParameterGroup(ClassicCore));
