@@ -40,6 +40,7 @@ struct ProductRegister {
         const kq::ParameterMap &parameters; // of the cluster
         std::uint32_t midr;
         std::uint32_t coresOfCluster, coresAtLevel2;
+        bool isCoherent; // by parameter
         bool isSet(const char *parameter) const;
         std::uint64_t number(const char *parameter) const;
     };

@@ -350,7 +350,7 @@ void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
     leaveToHypervisor("IMP_CPUPCR_EL1", 0x100);
 }
 
-void ProductRegisters::defineRegisters(const RegisterUnits &units)
+void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCoherent)
 {
     // Whatever resets the core resets them.
     class ResetWithCore final : public CoreUnit {
@@ -374,7 +374,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units)
     units.state.addUnit<ResetWithCore>(*this, units.state);
     powerChannel = units.state.find<PowerChannel>();
     defineAuxiliaryControl(units);
-    const ProductRegister::Context context{parameters, units.features.midr, shared.coresOfCluster, shared.coresAtLevel2};
+    const ProductRegister::Context context{parameters, units.features.midr, shared.coresOfCluster, shared.coresAtLevel2, isCoherent};
     for (const ProductRegister &row : productRegisters)
         if (row.products & traits.bit && (!row.exists || row.exists(context)))
             define(row, units, context);

@@ -20,8 +20,8 @@ public:
     ~ProductRegisters() override;
 
     void reset();
-    // Before the architecture's own.
-    void defineRegisters(const RegisterUnits &units);
+    // Before the architecture's own. Of some products a parameter says whether the core starts as a coherent one.
+    void defineRegisters(const RegisterUnits &units, bool isCoherent);
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     // For what isn't the core, which finds the registers of shared units by any core. A register that the product lacks reads as zero.
