@@ -5,6 +5,9 @@
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
+#include <map>
+#include <mutex>
+
 namespace {
 
 class InternalCpuFactoryImpl final : public InternalCpuFactory {
@@ -14,7 +17,6 @@ public:
         if (!model)
             return;
         parts = model->getParts(modelName, model->matchName(modelName));
-        records.resize(parts.size());
     }
 
     const ModelParts &getParts() const override { return parts; }
@@ -23,9 +25,11 @@ public:
     {
         if (index >= parts.size())
             return nullptr;
-        if (!records[index])
-            records[index] = std::make_unique<TargetInfoEntry>(parts[index]);
-        return records[index].get();
+        // Hosts keep them when the factory is gone.
+        static std::mutex access;
+        static std::map<std::pair<std::string, std::uint32_t>, TargetInfoEntry> records;
+        const std::lock_guard lock(access);
+        return &records.try_emplace({modelName, index}, parts[index]).first->second;
     }
 
     std::uint32_t instantiate(kq::Component **component, kq::SimulationContext *context, const std::string &instanceName,
@@ -61,7 +65,6 @@ private:
     const std::string modelName;
     const TargetInfoRegistryObject *const model;
     ModelParts parts;
-    mutable std::vector<std::unique_ptr<TargetInfoEntry>> records;
 };
 
 } // namespace

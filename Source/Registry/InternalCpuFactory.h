@@ -15,7 +15,7 @@ public:
 
     virtual ~InternalCpuFactory() = default;
 
-    // The parts of the model, itself first; null behind the last. Their records are made when they are asked for.
+    // The parts of the model, itself first; null behind the last. Their records are made when they are asked for, and stay for good.
     virtual std::uint32_t getParameterCount() const = 0;
     virtual const TargetInfoEntry *getParameter(std::uint32_t index) const = 0;
 

@@ -10,6 +10,7 @@
 #include <bit>
 #include <cstdio>
 #include <optional>
+#include <mutex>
 #include <set>
 #include <stdexcept>
 #include <string>
@@ -906,6 +907,8 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
 // Adds what there is of each security attribution region, and of each 32 interrupts.
 std::vector<ParameterRow> withNumbered(std::vector<ParameterRow> rows, std::uint32_t interrupts, std::uint32_t attributedRegions)
 {
+    static std::mutex access;
+    const std::lock_guard lock(access);
     static std::set<std::string> texts; // the rows refer to them
     constexpr std::int64_t anyWord = 0xFFFFFFFF;
     const auto keep = [](const std::string &text) { return texts.insert(text).first->c_str(); };
