@@ -1,3 +1,4 @@
+#include "Bus/TestMaster.h"
 #include "Debug/AttachedDebugger.h"
 #include "Guest/MProfileProgram.h"
 
@@ -95,4 +96,26 @@ TEST(MProfileOski, HaltsTheCore)
         machine.run(1000);
         EXPECT_FALSE(debugger.read("DHCSR") & isHalted) << test.rule;
     }
+}
+
+TEST(MProfileOski, GivesDebuggersOfUnprivilegedCodeOnlyWhatIsTheirs)
+{
+    constexpr std::uint32_t vectors = 0xE000ED08, configuration = 0xE000ED14, errors = 0xE0005000, identification = 0xE000ED00;
+    host::Machine machine("QOR_Pravo-Plovo", {});
+    machine.run(1);
+    AttachedDebugger debugger(machine, "cluster");
+    debugger.write("VTOR_S", 0x1000);
+    debugger.write("DAUTHCTRL", 0x600);
+    kq::Signal permission;
+    kq::connectPorts(permission, machine.getModel().findPort("dbgen"));
+    permission.setValue(kq::Signal::Clear);
+    qx::TestMaster outside(machine.getModel().findPort("ahbd"));
+    const auto access = [&]<class Access>(std::uint32_t address, std::uint32_t value = 0) { return outside.access<Access>(address, &value, 2); };
+    EXPECT_NE(outside.read32(identification), 0u);
+    EXPECT_EQ(outside.read32(vectors), 0u);
+    outside.write32(vectors, 0x2000);
+    EXPECT_EQ(debugger.read("VTOR_S"), 0x1000u);
+    EXPECT_EQ(access.operator()<qx::AccessRead>(configuration), qx::Tx_Result::Ok);
+    EXPECT_EQ(access.operator()<qx::AccessWrite>(configuration), qx::Tx_Result::SlaveError);
+    EXPECT_EQ(access.operator()<qx::AccessRead>(errors), qx::Tx_Result::SlaveError);
 }

@@ -11,6 +11,7 @@
 #include "Framework/ParameterMap.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Models/PravoM/UnprivilegedDebugger.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
 #include <cstring>
@@ -392,6 +393,15 @@ qx::Tx_Result QorSarnv7M::access(const Transaction &transaction, Source source)
         if (!admitted)
             return qx::Tx_Result::SlaveError;
         state = admitted->state;
+        const UnprivilegedView view = admitted->isPrivileged ? UnprivilegedView::Open : viewOfUnprivilegedDebugger(offset);
+        if (view == UnprivilegedView::Refused || (isWrite && view == UnprivilegedView::WritesRefused))
+            return qx::Tx_Result::SlaveError;
+        if (isWrite && (view == UnprivilegedView::Hidden || view == UnprivilegedView::WritesIgnored))
+            return qx::Tx_Result::Ok;
+        if (!isWrite && view == UnprivilegedView::Hidden) {
+            std::memset(record.data, 0, record.beatSize());
+            return qx::Tx_Result::Ok;
+        }
     }
     if (source != Source::Unprivileged)
         if (const auto result = accessOutside<Access>(offset, record, transaction.attributes))
