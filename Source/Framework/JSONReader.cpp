@@ -238,6 +238,8 @@ private:
             if (!accept(','))
                 return error("Invalid value");
             skipWhitespace();
+            if (accept(']')) // generated lists end their last line like all others
+                return array;
         }
     }
 
