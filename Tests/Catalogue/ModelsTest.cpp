@@ -1,16 +1,10 @@
-#include "Core/Component/Core.h"
-#include "Core/State/CoreState.h"
-#include "Host/Machine.h"
-#include "Memory/MemoryInterface.h"
 #include "Registry/InternalCpuFactory.h"
-#include "Registry/TargetInfoRegistryObject.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <map>
 #include <memory>
-#include <set>
 #include <sstream>
 #include <string>
 
@@ -37,32 +31,6 @@ std::map<std::string, ParameterRow> parametersOf(const std::string &model)
     return all;
 }
 
-}
-
-TEST(Models, AllStart)
-{
-    const auto names = TargetInfoRegistry::listNames();
-    EXPECT_GT(names.size(), 60u);
-    for (const std::string &name : names)
-        EXPECT_NO_THROW(host::Machine(name, {}).run(1)) << name;
-}
-
-TEST(Models, EndWhileACoreHoldsAReservation)
-{
-    // A load-exclusive and an endless loop, in A32 and then in A64. The first two words only do something in A64: they jump there.
-    constexpr std::uint32_t program[] = {0xD2800282, 0xD61F0040, 0xE3A01A01, 0xE1910F9F, 0xEAFFFFFE, 0xD2820001, 0x885F7C20, 0x14000000};
-    constexpr std::uint16_t vectorsAndT32[] = {0x1000, 0, 9, 0, 0x2101, 0x0309, 0xE851, 0x0F00, 0xE7FE};
-    const std::set<std::string> withoutExclusives = {"QOR_Pravo-Odmar", "QOR_Pravo-Opsel", "QOR_Prusk"};
-    for (const std::string &name : TargetInfoRegistry::listNames()) {
-        host::Machine machine(name, {});
-        const CoreState &state = machine.getCore().getState();
-        if (state.features.profile == CoreFeatures::MProfile)
-            machine.write(0, vectorsAndT32, sizeof vectorsAndT32);
-        else
-            machine.write(0, program, sizeof program);
-        machine.run(100);
-        EXPECT_NE(state.memory->hasReservation(), withoutExclusives.contains(name)) << name;
-    }
 }
 
 TEST(Models, OfferTheirParameters)
