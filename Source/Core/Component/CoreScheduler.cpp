@@ -187,6 +187,40 @@ void CoreScheduler::recomputeClockFactors()
 
 // ---- Settings
 
+void CoreScheduler::setTimingAnnotationDisabled(bool disabled)
+{
+    if (!thread || !hasBegun) {
+        timingAnnotationDisabled = disabled;
+        return;
+    }
+    annotationSwitchRequested = disabled != timingAnnotationDisabled;
+    state->requestStop();
+}
+
+// What is left of a slice counts instructions without annotation, and time with it: nobody may hold it meanwhile.
+void CoreScheduler::switchTimingAnnotation()
+{
+    annotationSwitchRequested = false;
+    resumeSlice();
+    if (timingAnnotationDisabled) {
+        const std::int64_t consumed = shared->budget - shared->remaining;
+        shared->budget = shared->remaining;
+        advanceHostTime(consumed);
+    } else {
+        localTime = localQuantum - shared->remaining;
+        advanceLocalTimeToHost();
+    }
+    timingAnnotationDisabled = !timingAnnotationDisabled;
+    thread->setClockSource(timingAnnotationDisabled ? source : nullptr);
+    state->requestCodeCacheFlush(); // the cost of instructions is built in
+    if (timingAnnotationDisabled) {
+        shared->sliceLength = shared->budget = std::max<std::int64_t>(getInstructionsPerQuantum(), 1);
+        beginSlice();
+    } else {
+        beginQuantum();
+    }
+}
+
 std::uint64_t CoreScheduler::getTicksPerCall() const
 {
     return static_cast<std::uint64_t>(timingAnnotationDisabled ? shared->sliceLength : getInstructionsPerQuantum());
@@ -667,18 +701,21 @@ void CoreScheduler::run()
     state->setRunState(CoreRunState::Unknown);
 }
 
+void CoreScheduler::beginQuantum()
+{
+    if (globalQuantum)
+        host.setGlobalQuantum(static_cast<std::uint64_t>(capped(static_cast<double>(capped(globalQuantum)) * ticksPerInstruction)));
+    localTime = filteredTime = waitTime = 0;
+    quantumStale = false;
+    readQuantum();
+    shared->sliceLength = shared->budget = shared->remaining = localQuantum;
+    shared->deferredTicks = 0;
+}
+
 void CoreScheduler::begin()
 {
-    if (!timingAnnotationDisabled) {
-        if (globalQuantum)
-            host.setGlobalQuantum(
-                static_cast<std::uint64_t>(capped(static_cast<double>(capped(globalQuantum)) * ticksPerInstruction)));
-        localTime = filteredTime = waitTime = 0;
-        quantumStale = false;
-        readQuantum();
-        shared->sliceLength = shared->budget = shared->remaining = localQuantum;
-        shared->deferredTicks = 0;
-    }
+    if (!timingAnnotationDisabled)
+        beginQuantum();
     advanceHostTime(0);
     quantumStale = false;
 }
@@ -705,6 +742,8 @@ void CoreScheduler::runOnce()
     takeBreak();
     if (exitRequested) // meanwhile
         return;
+    if (annotationSwitchRequested)
+        switchTimingAnnotation();
     if (core.getPendingStepCount() == 0) {
         core.clearRunFlags();
         core.runUntilStopped();

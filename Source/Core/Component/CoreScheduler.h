@@ -149,7 +149,8 @@ public:
     void fireBusEvent(CoreState &core, bool before);
 
     bool isTimingAnnotationDisabled() const { return timingAnnotationDisabled; }
-    void setTimingAnnotationDisabled(bool disabled) { timingAnnotationDisabled = disabled; }
+    // A core that runs changes behind its next instruction.
+    void setTimingAnnotationDisabled(bool disabled);
     bool isValidationMode() const { return validationMode; }
 
     // Where the thread was is part of it: a new one goes on from there.
@@ -212,8 +213,10 @@ private:
     void closeSection();
     bool isInDebugAccess() const;
     void begin();
+    void beginQuantum();
     void resume();
     void runOnce();
+    void switchTimingAnnotation();
     void waitWhileClockStopped();
     void waitForWake();
     void addToSlice(std::int64_t ticks);
@@ -257,6 +260,7 @@ private:
     bool quantumStale = false;
     bool waiting = false;
     bool timingAnnotationDisabled = true;
+    bool annotationSwitchRequested = false;
     bool autoSync = true;
     bool validationMode = false;
     bool clockStopped = false;
