@@ -4,6 +4,7 @@
 #include "Registry/ParameterCompletion.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <stdexcept>
 
 namespace host {
@@ -79,11 +80,8 @@ void requireEffect(const InternalCpuFactory &factory, const kq::ParameterMap &pa
     if (parameters.size() == 0)
         return;
     forEachParameter(factory, [&](const std::string &name, const ParameterRow &parameter) {
-        if (!parameters.contains(name) || reads.contains(name) || parameter.hasNoEffect)
-            return;
-        const std::string value = defaultText(parameter);
-        if (parameters.valueOf(name) != value)
-            throw std::runtime_error("parameter '" + name + "' must be '" + value + "': this core has nothing that uses it");
+        if (parameters.contains(name) && !reads.contains(name) && !parameter.hasNoEffect && parameters.valueOf(name) != defaultText(parameter))
+            std::fprintf(stderr, "warning: nothing has read the parameter '%s' yet\n", name.c_str());
     });
 }
 

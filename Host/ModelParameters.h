@@ -19,7 +19,7 @@ kq::ParameterMap modelParameters(const InternalCpuFactory &factory, const Settin
 // For people: a line for each parameter, with its default, its range and what it is for.
 std::string describeParameters(const InternalCpuFactory &factory);
 
-// Throws std::runtime_error when one of the parameters changes something that the model hasn't read: it would do nothing.
+// Says on standard error which parameters change something at which the model hasn't looked: it may do so later, or not at all.
 void requireEffect(const InternalCpuFactory &factory, const kq::ParameterMap &parameters, const std::set<std::string> &reads);
 
 } // namespace host

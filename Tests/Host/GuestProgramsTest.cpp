@@ -313,7 +313,6 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         {"QOR_Sarnv8-A_MP", {{"PA_SIZE", "53"}}, "between 32 and 52"},
         {"QOR_Sarnv8-A_MP", {{"PA_SIZE", "4o"}}, "a whole number"},
         {"QOR_Sarnv8-A_MP", {{"has_el2", "maybe"}}, "true or false"},
-        {"QOR_Sarnv8-A_MP", {{"spe_counter_size", "2"}}, "has nothing that uses it"},
         {"QOR_Pravo-Plovo", {{"ras_fhi_pin", "100"}}, "higher than the total number of interrupts"},
     };
     for (const auto &test : cases)
