@@ -42,6 +42,7 @@ TEST(JSONReader, ReadsValues)
         {" {\"b\" : 1, \"a\":[true,false , null]} ", "{a:[true false null ] b:1 }"},
         {"{\"k\":1,\"k\":2}", "{k:2 }"},
         {"[ ]", "[]"},
+        {"[1, 2,\n]", "[1 2 ]"},
         {"{ }", "{}"},
         {"0X1f", "31"},
         {"0x", "0"},
