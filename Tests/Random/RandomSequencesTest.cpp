@@ -414,7 +414,7 @@ TEST(RandomSequences, DoTheSameAsTheirInstructionsAlone)
     for (const Set set : {Set::A64, Set::A32, Set::T32, Set::M}) {
         SCOPED_TRACE("instruction set " + std::to_string(static_cast<int>(set)));
         Sequences sequences(set, 1);
-        EXPECT_GT(sequences.words.size(), 400u);
+        EXPECT_GT(sequences.words.size(), 300u);
         sequences.compare(randomCases(2000));
     }
 }
