@@ -527,6 +527,17 @@ TEST(CoreOski, DescribesRegistersAsDebuggersKnowThem)
     }
 }
 
+TEST(CoreOski, LookingAtRandomNumbersChangesNothing)
+{
+    host::Machine machine("QOR_Kavlo-Kuvra", {});
+    AttachedDebugger debugger(machine);
+    const std::uint64_t status = debugger.read("CPSR") | 0xF0000000;
+    debugger.write("CPSR", status);
+    debugger.read("RNDR");
+    debugger.read("RNDRRS");
+    EXPECT_EQ(debugger.read("CPSR"), status);
+}
+
 TEST(CoreOski, ListedRegistersOfOlderCoresCanBeUsed)
 {
     for (const char *const model : {"QOR_Pravo-Bluvo", "QOR_Pravo-Lambro", "QOR_Pravo-Lefto", "QOR_Pravo-Lidvo", "QOR_Pravo-Bexil", "QOR_Pravo-DabroMP", "QOR_Pravo-Bofra", "QOR_Pravo-Dimor", "QOR_Pravo-Delso"}) {

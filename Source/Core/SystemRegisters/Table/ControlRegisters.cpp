@@ -20,6 +20,32 @@ std::shared_ptr<RuvelSystemRegister> traceFilter(SystemRegisterAccessList access
         [](void *state, std::uint64_t value) { static_cast<State *>(state)->traceFilters[level] = value & (level == 1 ? 0x63 : 0x6B); });
 }
 
+// Debuggers only look: they get no number, and the program keeps its flags.
+class RandomNumberRegister final : public RuvelSystemRegister {
+public:
+    RandomNumberRegister(SystemRegisterAccessList access, std::uint64_t (State::*draw)())
+        : RuvelSystemRegister(std::move(access))
+        , draw(draw)
+    {
+    }
+    AccessOutcome read(CoreState &state, std::uint64_t &value, std::uint32_t) override
+    {
+        value = (static_cast<State &>(state).*draw)();
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override { value = 0; }
+
+private:
+    std::uint64_t (State::*draw)();
+};
+
+template <auto draw>
+std::shared_ptr<RuvelSystemRegister> drawn(SystemRegisterAccessList access, const RegisterUnits &)
+{
+    return std::make_shared<RandomNumberRegister>(std::move(access), draw);
+}
+
 bool hasSecureAArch32(const CoreFeatures &features) { return features.hasEL3 && features.max32BitEL >= 1; }
 
 bool hasRealms(const CoreFeatures &features) { return features.hasRealmManagement; }
@@ -40,8 +66,8 @@ constexpr Row rows[] = {
     {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, fineDebugWriteTrap<49>, ttrfEL3}, traceFilter<1>, hasTraceFilters},
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, traceFilter<2>, hasTraceFiltersOfEL2},
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, constant<0>, hasTraceFiltersButNoEL2},
-    {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, unit<&State::readRandomNumber, nullptr>, hasRandomNumbers},
-    {"RNDRRS", "Random number seed register", {3, 3, 2, 4, 1}, {el0Read, rndr}, unit<&State::readReseededRandomNumber, nullptr>, hasRandomNumbers},
+    {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, drawn<&State::readRandomNumber>, hasRandomNumbers},
+    {"RNDRRS", "Random number seed register", {3, 3, 2, 4, 1}, {el0Read, rndr}, drawn<&State::readReseededRandomNumber>, hasRandomNumbers},
     {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::readScrEl3, &State::writeScrEl3>, hasEL3, scrFields, true},
     {"GPCCR_EL3", "Granule Protecion Check Control (EL3)", {3, 6, 2, 1, 6}, {el3}, unit<&MemoryVMSAInterface::getGPCCR, &MemoryVMSAInterface::setGPCCR>, hasRealms, gpccrFields},
     {"GPTBR_EL3", "Granule Protection Table Base (EL3)", {3, 6, 2, 1, 4}, {el3}, unit<&MemoryVMSAInterface::getGPTBR, &MemoryVMSAInterface::setGPTBR>, hasRealms, gptbrFields},
