@@ -207,6 +207,8 @@ std::string nameFor(std::uint32_t product, const SysRegEncoding &encoding, const
         for (const auto &row : reservedIdentification)
             if (row.encoding.key() == encoding.key())
                 return row.name;
+    if (name == "RAMIDX")
+        return "RAMINDEX_EL1";
     // What IL1D0 and its like show of a cache
     if (name.size() == 5 && name.compare(1, 3, "L1D") == 0)
         return name.substr(0, 3) + "DATA" + name[4] + "_EL1";
@@ -222,7 +224,7 @@ std::string describe(const std::string &name, const RuvelSystemRegister &reg)
 SystemGroup groupOf(const SysRegEncoding &e, const std::string &name)
 {
     if (e.op0 == 1)
-        return e.crn == 8 || e.crn == 9 ? TlbOps : CacheOps;
+        return e.crn == 8 || e.crn == 9 || (name == "RAMINDEX_EL1" && e.op1 == 0) ? TlbOps : CacheOps;
     if (name == "UnknownETMv4")
         return Hidden;
     if (e.op0 == 2)

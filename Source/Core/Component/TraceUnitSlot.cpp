@@ -4,6 +4,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
+#include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
 
@@ -131,6 +132,8 @@ void TraceUnitSlot::addRegisters()
             registers.addRegister32(name, {.crn = crn, .opc1 = 1, .crm = crm, .opc2 = op2, .coprocessor = 14}, std::make_shared<ClassicTraceRegister>(access, *this, word));
         }
     }
+    if (core.fineGrainedTraps)
+        showTraceTraps(registers, *core.fineGrainedTraps);
     // What the unit makes of its other words is for it to say.
     constexpr unsigned words = 1024;
     const SystemRegisterAccessList access{fromEL1[ReadWrite], kernelTrap.get(), traps.cptrEl2TtaTrap.get(), traps.cptrEl3TtaTrap.get()};

@@ -2,6 +2,7 @@
 
 class CoreFeatures;
 class CoreStateRuvel;
+class FineGrainedTraps;
 class MemoryInterface;
 class MemoryVMSAInterface;
 class SysCoproc;
@@ -20,3 +21,5 @@ struct RegisterUnits {
 // Creates the architecture's AArch64 system registers and instructions, as far as the core implements them. Those to
 // which the core's model gives a meaning (ACTLR_ELx, REVIDR_EL1) are the model's to define.
 void defineSystemRegisters(const RegisterUnits &units);
+// Has debuggers see the traps of a trace unit's registers, which come later.
+void showTraceTraps(SysCoproc &registers, const FineGrainedTraps &traps);

@@ -58,6 +58,13 @@ constexpr Bit debugBits[] = {
     {62, "PMSNEVFR_EL1"}, {63, "PMBIDR_EL1"},
 };
 
+// Of trace units
+constexpr Bit traceBits[] = {
+    {33, "TRC", "multiple Trace registers to EL2"}, {34, "TRCAUTHSTATUS"}, {35, "TRCAUXCTLR"}, {36, "TRCCLAIM"}, {37, "TRCCNTVRn"},
+    {40, "TRCIDRn", "TRCIDR<0-13> to EL2"}, {41, "TRCIMSPECn", "TRCIMSPEC<0-7> to EL2"}, {42, "TRCOSLAR"}, {43, "TRCOSLSR"}, {44, "TRCPRGCTLR"},
+    {45, "TRCSEQSTR"}, {46, "TRCSSCSRn", "TRCSSCSR<0-7> to EL2"}, {47, "TRCSTATR"}, {48, "TRCVICTLR"},
+};
+
 constexpr Bit activityBits[] = {
     {0, "AMCNTEN0", "AMCNTENCLR0_EL0 and AMCNTENSET0_EL0 to EL2"}, {1, "AMEVCNTR00_EL0"}, {2, "AMEVCNTR01_EL0"}, {3, "AMEVCNTR02_EL0"}, {4, "AMEVCNTR03_EL0"},
     {17, "AMCNTEN1", "AMCNTENCLR1_EL0 and AMCNTENSET1_EL0 to EL2"},
@@ -73,17 +80,14 @@ constexpr Bit activityBits[] = {
 constexpr bool isAlwaysShown(Traps::Register reg, unsigned number)
 {
     constexpr std::uint64_t readOnly = 0x45001624c604; // AIDR_EL1, CCSIDR_EL1 and so on
-    constexpr unsigned auxiliaryCounters = 17;
-    return reg == Traps::Reads || (reg == Traps::Writes && !(readOnly >> number & 1)) || (reg == Traps::ActivityReads && number == auxiliaryCounters);
+    constexpr unsigned auxiliaryCounters = 17, traceIdentification = 40;
+    return reg == Traps::Reads || (reg == Traps::Writes && !(readOnly >> number & 1)) || (reg == Traps::ActivityReads && number == auxiliaryCounters)
+           || (reg == Traps::DebugWrites && number == traceIdentification);
 }
 
 template <Traps::Register reg>
-void defineTraps(const RegisterUnits &units, const char *name, const char *description, SysRegEncoding encoding, std::span<const Bit> bits,
-                 const std::string &trapped)
+void addFields(RuvelSystemRegister &trapRegister, const Traps &unit, std::span<const Bit> bits, const std::string &trapped)
 {
-    const Traps &unit = *units.state.fineGrainedTraps;
-    RuvelSystemRegister &trapRegister = defineRegister(name, description, encoding, {el2, trap<&RuvelAccessControls::scrFgtEnTrap>},
-                                                       registerTable::unit<&Traps::get, &Traps::set, reg>, units);
     for (const Bit &bit : bits) {
         if (!isAlwaysShown(reg, bit.number) && !unit.isImplemented(reg, bit.number))
             continue;
@@ -96,20 +100,38 @@ void defineTraps(const RegisterUnits &units, const char *name, const char *descr
     }
 }
 
+template <Traps::Register reg>
+void defineTraps(const RegisterUnits &units, const char *name, const char *description, SysRegEncoding encoding, std::span<const Bit> bits,
+                 const std::string &trapped)
+{
+    RuvelSystemRegister &trapRegister = defineRegister(name, description, encoding, {el2, trap<&RuvelAccessControls::scrFgtEnTrap>},
+                                                       registerTable::unit<&Traps::get, &Traps::set, reg>, units);
+    addFields<reg>(trapRegister, *units.state.fineGrainedTraps, bits, trapped);
+}
+
+constexpr const char *reads = "read accesses to ", *writes = "write accesses to ";
+constexpr SysRegEncoding debugReadTraps{3, 4, 3, 1, 4}, debugWriteTraps{3, 4, 3, 1, 5};
+
 }
 
 void defineFineGrainedTraps(const RegisterUnits &units)
 {
     if (!units.state.fineGrainedTraps)
         return;
-    constexpr const char *reads = "read accesses to ", *writes = "write accesses to ";
     defineTraps<Traps::Reads>(units, "HFGRTR_EL2", "Hypervisor Fine-grained Read Trap Register", {3, 4, 1, 1, 4}, registerBits, reads);
     defineTraps<Traps::Writes>(units, "HFGWTR_EL2", "Hypervisor Fine-grained Write Trap Register", {3, 4, 1, 1, 5}, registerBits, writes);
     defineTraps<Traps::Instructions>(units, "HFGITR_EL2", "Hypervisor Fine-grained Instruction Trap Register", {3, 4, 1, 1, 6}, instructionBits, "");
-    defineTraps<Traps::DebugReads>(units, "HDFGRTR_EL2", "Hypervisor Debug Fine-grained Read Trap Register", {3, 4, 3, 1, 4}, debugBits, reads);
-    defineTraps<Traps::DebugWrites>(units, "HDFGWTR_EL2", "Hypervisor Debug Fine-grained Write Trap Register", {3, 4, 3, 1, 5}, debugBits, writes);
+    defineTraps<Traps::DebugReads>(units, "HDFGRTR_EL2", "Hypervisor Debug Fine-grained Read Trap Register", debugReadTraps, debugBits, reads);
+    defineTraps<Traps::DebugWrites>(units, "HDFGWTR_EL2", "Hypervisor Debug Fine-grained Write Trap Register", debugWriteTraps, debugBits, writes);
     if (units.features.hasActivityMonitors && units.features.activityMonitors.hasRegisters)
         defineTraps<Traps::ActivityReads>(units, "HAFGRTR_EL2", "Hypervisor Activity Monitors Fine-grained Read Trap Register", {3, 4, 3, 1, 6}, activityBits, reads);
 }
 
+}
+
+void showTraceTraps(SysCoproc &registers, const FineGrainedTraps &traps)
+{
+    using namespace registerTable;
+    addFields<Traps::DebugReads>(*registers.findRuvelRegister(debugReadTraps.key()), traps, traceBits, reads);
+    addFields<Traps::DebugWrites>(*registers.findRuvelRegister(debugWriteTraps.key()), traps, traceBits, writes);
 }

@@ -119,6 +119,9 @@ void defineHostRegisters(const RegisterUnits &units)
                                                                 std::make_shared<AliasRegister>(std::move(access), hosted->lower));
         if (hosted->lower->isContextChanging())
             alias.markContextChanging();
+        if (alias.getName() == "TFSR_EL12") // the only one whose fields debuggers show
+            for (const RuvelSystemRegister::Field &field : hosted->lower->getFields())
+                alias.addField(field);
     }
 }
 
