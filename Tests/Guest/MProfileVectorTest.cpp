@@ -8,7 +8,9 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <map>
 #include <random>
+#include <string>
 #include <vector>
 
 namespace {
@@ -44,6 +46,36 @@ TEST(MProfileVectors, ToolsSeeEachBeat)
                                        [&](const host::TraceEvent &event) { beats.push_back(event.number("BEAT") << 4 | event.number("ELEMENTS")); });
     EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "7");
     EXPECT_EQ(beats, (std::vector<std::uint64_t>{0x0F, 0x1F, 0x2F, 0x3F}));
+}
+
+TEST(MProfileVectors, ToolsSeeWhichRegistersChangeAndWhereHandlersReturn)
+{
+    VectorProgram program;
+    program.handler(11, 0x600, [&] { program.code({0x4770}); }); // SVCall: bx lr
+    program.mov(0, 3);
+    program.mov(1, 0);
+    const std::uint32_t begin = program.here();
+    program.word(0xEEA00B10); // vdup.32 q0, r0
+    program.word(0xEEF98F00); // vaddv.u32 r8, q0
+    program.word(0xEE104B10); // vmov.32 r4, q0[0]
+    program.word(0xEA50014F); // lsll r0, r1, #1
+    program.code({0xDF00}); // svc #0
+    const std::uint32_t behindCall = program.here();
+    program.exit(0);
+    host::Machine machine(model, {{"MVE", "2"}});
+    program.loadInto(machine);
+    kq::ComponentTrace &registry = machine.getCore().getTraceRegistry();
+    std::map<std::uint64_t, std::string> changes; // by address
+    std::uint64_t pc = 0, target = 0, returnTarget = 0;
+    const host::TraceListener instructions(*registry.FindTraceSource("VALDO_INST"), [&](const host::TraceEvent &event) { pc = event.number("PC"); }),
+        registers(*registry.FindTraceSource("VALDO_REG"), [&](const host::TraceEvent &event) { changes[pc] += event.text("NAME") + "=" + std::to_string(event.number("VALUE")) + " "; }),
+        branches(*registry.FindTraceSource("VALDO_BR"), [&](const host::TraceEvent &event) { target = event.number("TARGET_PC"); }),
+        exceptions(*registry.FindTraceSource("VALDO_STEP"), [&](const host::TraceEvent &) { returnTarget = pc == 0x600 ? target : returnTarget; });
+    machine.run(1000);
+    constexpr const char *expected[] = {"FPSCR=262144 Q0<63:0>=12884901891 Q0<127:64>=12884901891 ", "R8=12 ", "R4=3 ", "R0=6 R1=0 "};
+    for (unsigned i = 0; i < std::size(expected); ++i)
+        EXPECT_EQ(changes[begin + 4 * i], expected[i]) << i;
+    EXPECT_EQ(returnTarget, behindCall);
 }
 
 TEST(MProfileVectors, ToolsSeeUnpredictableCases)

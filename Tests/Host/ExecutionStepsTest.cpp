@@ -87,7 +87,7 @@ TEST(ExecutionSteps, TellEachInstructionWithAllThatItChanged)
                              "@8 a93ffc00/4, store ff8/8, store 1000/8",
                              "@c f8408401/4, load 1000/8, X0=1008, X1=0",
                              "@10 d4000003/4, AArch64 +200, ESR_EL3=5e000000, SPSR_EL3=3cd, ELR_EL3=14, to 1200",
-                             "@1200 d69f03e0/4",
+                             "@1200 d69f03e0/4, to 14",
                          }));
 }
 

@@ -253,6 +253,8 @@ void SBPSampler::reported(CoreTrace id, kq::TraceValues values)
     switch (id) {
     case CoreTrace::BraDir:
     case CoreTrace::BraIndir:
+        if (record.kind == SampleRecord::Branch) // It returns from an exception, which has been noted.
+            return;
         return noteBranch(value(2), id == CoreTrace::BraIndir);
     case CoreTrace::ExceptionReturn:
         previousTarget.reset();

@@ -74,6 +74,9 @@ void CoreStateM::shiftLong(std::uint32_t encoding, std::uint32_t word)
         value = nearest;
     }
     r[low] = static_cast<std::uint32_t>(value);
-    if (!isSingle)
-        r[high] = static_cast<std::uint32_t>(value >> 32);
+    writtenRegisters[low] = 1;
+    if (isSingle)
+        return;
+    r[high] = static_cast<std::uint32_t>(value >> 32);
+    writtenRegisters[high] = 1;
 }

@@ -120,9 +120,7 @@ void VectorUnit::findElementsNeeded()
 
 std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
 {
-    const std::uint32_t stop = executeBeats(functions[encoding], word);
-    findElementsNeeded();
-    return stop;
+    return executeAndReport(functions[encoding], word);
 }
 
 std::uint32_t VectorUnit::executeWhole(CoreStateTran *core, std::uint64_t encodingAndWord)
@@ -139,8 +137,21 @@ std::uint32_t VectorUnit::executeWhole(CoreStateTran *core, std::uint64_t encodi
 
 std::uint32_t VectorUnit::executeOther(OvalinFunction *function, std::uint32_t word)
 {
-    const std::uint32_t stop = executeBeats({function, false}, word);
+    return executeAndReport({function, false}, word);
+}
+
+std::uint32_t VectorUnit::executeAndReport(const Entry &entry, std::uint32_t word)
+{
+    const bool isReported = core.traces->isActive(CoreTrace::DovoQRegs);
+    if (isReported) {
+        core.rememberVectorRegisters(0, 2 * std::size(writtenBytes)); // two of 64 bits each
+        std::ranges::fill(writtenBytes, 0u);
+    }
+    const std::uint32_t stop = executeBeats(entry, word);
     findElementsNeeded();
+    for (unsigned vector = 0; isReported && vector < std::size(writtenBytes); ++vector)
+        if (writtenBytes[vector])
+            core.reportQuadWrites(2 * vector, 1, writtenBytes[vector]);
     return stop;
 }
 
@@ -251,6 +262,7 @@ std::uint32_t VectorUnit::endLoop()
         return 0;
     }
     core.r[14] -= elements;
+    core.writtenRegisters[14] = 1;
     return 1;
 }
 
@@ -310,6 +322,7 @@ constexpr std::array<std::uint64_t, 256> spread = [] {
 void VectorExecution::writeBytes(unsigned vector, const void *lanes, std::uint32_t changed) const
 {
     std::byte *place = core.vectorRegister(vector);
+    noteWrite(vector, changed);
     if (changed == allBytes) {
         std::memcpy(place, lanes, 16);
         return;

@@ -45,6 +45,7 @@ public:
     static std::uint32_t QUORIN_HOST_CALL executeWhole(CoreStateTran *core, std::uint64_t encodingAndWord);
     // An instruction that the unit doesn't know itself; it accesses no memory.
     std::uint32_t executeOther(OvalinFunction *function, std::uint32_t word);
+    std::uint32_t writtenBytes[8] = {}; // of each vector, by the present instruction, for trace tools
     // While LR isn't less, instructions change all bytes, and all of their beats are to be executed: then translated code does
     // that by itself. It is more than LR can have where a block or an interruption matters.
     std::uint64_t elementsNeeded = 0;
@@ -88,6 +89,7 @@ private:
         bool accessesMemory = false;
     };
 
+    std::uint32_t executeAndReport(const Entry &entry, std::uint32_t word);
     std::uint32_t executeBeats(const Entry &entry, std::uint32_t word);
 
     CoreStateM &core;

@@ -561,7 +561,6 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     traces->fire(CoreTrace::ExceptionReturnPrebranch);
     const std::uint64_t from = std::exchange(pc, address);
     const std::uint32_t fromSet = getInstructionSetState();
-    const bool isBranchToo = !aarch64; // AArch32 returns by instructions that branch elsewhere
     const std::uint32_t value = static_cast<std::uint32_t>(status);
     // Where steps are possible already, the return itself was one.
     const bool beginsStep = !softwareStepActive && value & softwareStep;
@@ -576,8 +575,7 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
         pc = memory->stripTag(pc);
     const auto report = [&](CoreTrace source) { traces->fire(source, from, fromSet, pc, getInstructionSetState(), false, instructionCount, coreNumber, false); };
     report(CoreTrace::ExceptionReturn);
-    if (isBranchToo)
-        report(CoreTrace::BraIndir);
+    report(CoreTrace::BraIndir);
     if (debugger)
         debugger->exceptionReturned(getCurrentMode());
     contextSynchronization();

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 namespace {
@@ -145,8 +146,18 @@ std::string nameOfMProfile(const std::string &name)
         return "LR";
     for (const auto &[physical, stackPointer] : {std::pair{"R13_MAIN", "MSP"}, std::pair{"R13_PROCESS", "PSP"}})
         if (name.starts_with(physical))
-            return stackPointer + std::string(name.ends_with("_NS") ? "_NS" : "");
+            return stackPointer + name.substr(std::strlen(physical)); // with the security state
     return name;
+}
+
+// Those that have an instruction of their own, but not the ones in memory
+bool isSpecialRegister(std::string_view name)
+{
+    constexpr std::string_view names[] = {"MSP", "PSP", "MSPLIM", "PSPLIM", "CONTROL", "PRIMASK", "BASEPRI", "BASEPRI_MAX", "FAULTMASK", "CPUID"};
+    for (const std::string_view state : {"_S", "_NS"})
+        if (name.ends_with(state))
+            name.remove_suffix(state.size());
+    return std::ranges::find(names, name) != std::end(names);
 }
 
 // The Secure copy of a register goes by its plain name.
@@ -161,6 +172,15 @@ constexpr const char *bankedSystemRegisters[] = {
     "CNTP_TVAL", "CNTP_CTL", "CSSELR", "SCTLR", "ACTLR", "ACTLR2", "TTBR0", "TTBR1", "TTBCR", "TTBCR2", "DACR", "DFSR", "IFSR", "ADFSR",
     "AIFSR", "DFAR", "IFAR", "MAIR0", "MAIR1", "AMAIR0", "AMAIR1", "VBAR", "FCSEIDR", "CONTEXTIDR", "TPIDRURW", "TPIDRURO", "TPIDRPRW", "PAR",
 };
+
+// Names that depend on what else is in use are those of one register.
+std::string coprocessorName(const std::string &name)
+{
+    for (const auto &[written, reg] : {std::pair{"PRRR", "MAIR0"}, std::pair{"NMRR", "MAIR1"}, std::pair{"PMCCNTR32", "PMCCNTR"}})
+        if (name == written)
+            return reg;
+    return name;
+}
 
 std::string nameInBank(const std::string &name, bool isNonSecure)
 {
@@ -354,7 +374,10 @@ void ExecutionSteps::listenToExceptions()
         step.exceptionType = DebugEntry;
     });
     if (core.features.profile == CoreFeatures::MProfile)
-        on("EXCEPTION_RETURN", {}, [this](const TraceEvent &) { step.exceptionType = MProfileReturn; });
+        on("EXCEPTION_RETURN", {"TARGET_PC"}, [this](const TraceEvent &event) {
+            step.exceptionType = MProfileReturn;
+            step.target = event.number(0); // the branch has only told how to return
+        });
 }
 
 void ExecutionSteps::takeException(const TraceEvent &event, std::uint32_t targetSet)
@@ -391,8 +414,15 @@ void ExecutionSteps::listenToRegisters()
     on(isMProfile ? "XPSR" : "CPSR", {"VALUE"}, [this, isMProfile](const TraceEvent &event) { addRegister(isMProfile ? "XPSR" : "CPSR", event.number(0), 32); });
     on("CORE_REGS64", {"ID", "VALUE"}, [this](const TraceEvent &event) { addRegister(nameOf("CORE_REGS64", "ID", event.number(0)), event.number(1), 64); });
     on("SPSR", {"MODE", "VALUE"}, [this](const TraceEvent &event) { addRegister(bankedName("SPSR_" + nameOf("SPSR", "MODE", event.number(0))), event.number(1), 32); });
-    on("SYSREG_UPDATE32", {"REG", "VALUE"}, [this](const TraceEvent &event) {
+    on("SYSREG_UPDATE32", {"REG", "VALUE"}, [this, isMProfile](const TraceEvent &event) {
         const std::string name = nameOf("SYSREG_UPDATE32", "REG", event.number(0));
+        if (isMProfile) {
+            if (isSpecialRegister(name))
+                addRegister(name, event.number(1), 32);
+            return;
+        }
+        if (name.starts_with("CTI")) // which a debugger writes
+            return;
         const bool isOfAArch64 = name.find("_EL") != std::string::npos;
         addRegister(systemRegisterName(name), event.number(1), isOfAArch64 ? 64 : 32);
     });
@@ -407,7 +437,7 @@ void ExecutionSteps::listenToRegisters()
     on("CP15_WRITE", {"VALUE", "NS", "CRn", "CRm", "REG_NAME"}, [this](const TraceEvent &event) {
         // Maintenance of caches and TLBs changes no register; but there is one among them that holds a translation.
         const bool isInstruction = event.number(2) == 8 || (event.number(2) == 7 && event.number(3) != 4);
-        const std::string name = event.text("REG_NAME");
+        const std::string name = coprocessorName(event.text("REG_NAME"));
         const bool isPartOfLonger = name == "PAR" || name == "PMCCNTR";
         if (!isInstruction)
             addRegister(nameInBank(name, event.number(1)), event.number(0), isPartOfLonger ? 64 : 32, 0, isPartOfLonger ? 0xFFFFFFFF : ~std::uint64_t{0});

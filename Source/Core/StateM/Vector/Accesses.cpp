@@ -111,9 +111,10 @@ bool accessWhole(VectorExecution &execution, std::uint32_t address, std::uint32_
         return false;
     std::uint8_t *const place = findInHost<isLoad>(execution, address);
     std::byte *const vector = execution.core.vectorRegister(execution.d());
-    if (place && isLoad)
+    if (place && isLoad) {
         std::memcpy(vector, place, vectorBytes);
-    else if (place)
+        execution.noteWrite(execution.d(), allBytes);
+    } else if (place)
         std::memcpy(place, vector, vectorBytes);
     return place;
 }
@@ -240,7 +241,10 @@ std::uint32_t accessStructures(VectorExecution &execution)
         const std::uint32_t word = registers == 2 ? wordsOfTwo[execution.bit(5)][beat] : wordsOfFour[execution.bits(6, 5)][beat];
         for (std::uint32_t place = word * 4; place < word * 4 + 4; place += sizeof(Element)) {
             const std::uint32_t index = place / sizeof(Element);
-            std::byte *const element = execution.core.vectorRegister((execution.d() + index % registers) % 8) + index / registers * sizeof(Element);
+            const unsigned vector = (execution.d() + index % registers) % 8, offset = index / registers * sizeof(Element);
+            std::byte *const element = execution.core.vectorRegister(vector) + offset;
+            if (isLoad)
+                execution.noteWrite(vector, ((1u << sizeof(Element)) - 1) << offset);
             if (block) {
                 isLoad ? std::memcpy(element, block + place, sizeof(Element)) : std::memcpy(block + place, element, sizeof(Element));
                 continue;

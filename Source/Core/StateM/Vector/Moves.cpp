@@ -83,8 +83,10 @@ std::uint32_t insertElement(VectorExecution &execution)
 {
     const Lane lane = laneOf(execution);
     const std::uint32_t value = execution.general(execution.bits(15, 12));
-    if (isInBeats(execution, lane.place))
+    if (isInBeats(execution, lane.place)) {
         std::memcpy(execution.core.vectorRegister(execution.n()) + lane.place, &value, lane.bytes);
+        execution.noteWrite(execution.n(), ((1u << lane.bytes) - 1) << lane.place);
+    }
     execution.keepsBlocks = true;
     return VectorUnit::Finished;
 }

@@ -36,7 +36,11 @@ struct VectorExecution {
 
     // --- General registers; the PC stands for zero
     std::uint32_t general(unsigned number) const { return number == 15 ? 0 : core.r[number]; }
-    void setGeneral(unsigned number, std::uint32_t value) const { core.r[number] = value; }
+    void setGeneral(unsigned number, std::uint32_t value) const
+    {
+        core.r[number] = value;
+        core.writtenRegisters[number] = 1;
+    }
     template <class Element>
     Element scalar() const { return static_cast<Element>(general(bits(3, 0))); }
 
@@ -51,6 +55,7 @@ struct VectorExecution {
     template <class Element>
     void write(unsigned vector, const Lanes<Element> &lanes) const { writeBytes(vector, lanes.data(), active); }
     void writeBytes(unsigned vector, const void *lanes, std::uint32_t changed) const;
+    void noteWrite(unsigned vector, std::uint32_t bytes) const { unit.writtenBytes[vector] |= bytes; }
     // The lowest byte of an element decides whether it counts.
     template <class Element>
     bool isActive(unsigned element) const { return active >> element * sizeof(Element) & 1; }
