@@ -33,6 +33,8 @@ constexpr std::uint64_t pageSize = 0x1000, spaceOfCore = 0x100000;
 enum InputTrigger : unsigned { HasHalted, MonitorOverflow, FirstExternal = 4 };
 enum OutputTrigger : unsigned { Halt, Restart, Interrupt };
 
+constexpr std::uint32_t firstTracedTrigger = 0x1000; // of the registers that trace tools hear of, by offsets behind it
+
 bool isOn(const kq::ParameterMap &parameters, const char *name) { return parameters.contains(name) && parameters.getBool(name); }
 std::uint64_t numberIn(const kq::ParameterMap &parameters, const char *name) { return parameters.contains(name) ? parameters.getUint64(name) : 0; }
 
@@ -283,6 +285,12 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         .delay = state.features.debug.delaysTriggers ? [&debug](std::function<void()> write) { debug.delay(std::move(write)); }
                                                      : std::function<void(std::function<void()>)>(),
     });
+        .report = [&state](std::uint32_t offset, std::uint32_t value) {
+            state.traces->fire(CoreTrace::SysregUpdate32, firstTracedTrigger + offset, value, 0, state.nonSecure != 0);
+        },
+    });
+    triggers.forEachRegister([&](const qx::FrameRegister &reg) {
+        (*state.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, firstTracedTrigger + reg.offset, reg.name().c_str());
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
     debug.windows = {registers.get(), &triggers};
     TraceUnitSlot *const trace = state.find<TraceUnitSlot>();

@@ -209,6 +209,22 @@ TEST(DebugBus, ShowsItsAccessesToTraceTools)
 TEST(DebugBus, SoftwareUnlocksRegistersBeforeItChangesThem)
 {
     constexpr std::uint32_t lockAccess = 0xFB0, lockStatus = 0xFB4, claimSet = 0xFA0, claimClear = 0xFA4, key = 0xC5ACCE55;
+TEST(DebugBus, ShowsChangesOfTriggersToTraceTools)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    BusDebugger debugger(machine);
+    Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE32");
+    std::vector<std::string> found;
+    const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
+        found.push_back(source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG"))) + std::string("=") + std::to_string(event.number("VALUE")));
+    });
+    debugger.write(0x20000 + CTICONTROL, 1);
+    debugger.write(0x20000 + CTIGATE, 2);
+    debugger.write(0x20000 + CTIGATE, 2);
+    debugger.write(0x20000 + CTIAPPPULSE, 2);
+    EXPECT_EQ(found, (std::vector<std::string>{"CTICONTROL=1", "CTIGATE=2", "CTICHANPULSE=2", "CTICHOUTSTATUS=2", "CTICHANPULSE=0", "CTICHOUTSTATUS=0"}));
+}
+
     host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.cti-number_of_claim_bits", "4"}});
     BusDebugger software(machine, "memorymapped_debug_s");
     for (const std::uint32_t unit : {0x10000, 0x20000}) {

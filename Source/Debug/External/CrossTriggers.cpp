@@ -107,6 +107,27 @@ void CrossTriggerUnit::serialize(cp::SerializationInterface &serializer)
         serializer.field(name, field);
     arrayField(serializer, "ctiinen", inputChannels);
     arrayField(serializer, "ctiouten", outputChannels);
+    findChanges(nullptr);
+}
+
+void CrossTriggerUnit::findChanges(const std::function<void(std::uint32_t offset, std::uint32_t value)> &report)
+{
+    constexpr std::uint32_t firstInput = 0x020, firstOutput = 0x0A0, registerBytes = 4;
+    const std::pair<std::uint32_t, std::uint32_t> values[] = {
+        {0x000, control}, {0x010, latched}, {0x014, application}, {0x01C, pulsed}, {0x130, inputs}, {0x134, outputs},
+        {0x138, channelsIn}, {0x13C, channelsOut}, {0x140, gate}, {0xF00, integration}, {0xFB0, lock.key},
+    };
+    std::uint32_t *known = found.data();
+    const auto look = [&](std::uint32_t offset, std::uint32_t value) {
+        if (std::exchange(*known++, value) != value && report)
+            report(offset, value);
+    };
+    for (const auto &[offset, value] : values)
+        look(offset, value);
+    for (unsigned trigger = 0; trigger < maxTriggers; ++trigger) {
+        look(firstInput + trigger * registerBytes, inputChannels[trigger]);
+        look(firstOutput + trigger * registerBytes, outputChannels[trigger]);
+    }
 }
 
 // --- From inputs to channels, and on to outputs
@@ -145,6 +166,7 @@ void CrossTriggerUnit::updateOutputs()
     for (unsigned number = 0; number < configuration.triggers; ++number)
         if (changed >> number & 1 && drive)
             drive(number, outputs >> number & 1);
+    findChanges(configuration.report);
 }
 
 CrossTriggerUnit &CrossTriggers::add(CrossTriggerUnit::Configuration configuration)
@@ -232,8 +254,13 @@ bool CrossTriggerUnit::write(std::uint32_t offset, unsigned bytes, std::uint64_t
 {
     if (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access))
         return true;
+    const auto apply = [=, this] {
+        const bool isAccepted = frame.write(offset, bytes, value, access);
+        findChanges(configuration.report);
+        return isAccepted;
+    };
     if (!configuration.delay || access.requester == ExternalDebugger)
-        return frame.write(offset, bytes, value, access);
-    configuration.delay([=, this] { frame.write(offset, bytes, value, access); });
+        return apply();
+    configuration.delay(apply);
     return true;
 }

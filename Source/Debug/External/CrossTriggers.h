@@ -28,6 +28,7 @@ public:
         std::uint64_t peripheralId = 0;
         std::function<std::uint64_t()> affinity{}, authenticationStatus{};
         std::function<void(std::function<void()>)> delay{}; // what software writes, until the core synchronizes
+        std::function<void(std::uint32_t offset, std::uint32_t value)> report{}; // a register that has changed, to trace tools
     };
     CrossTriggerUnit(CrossTriggers &matrix, Configuration configuration);
     ~CrossTriggerUnit() override;
@@ -77,9 +78,12 @@ private:
     std::uint32_t raisedChannels() const;
     void updateChannels();
     void updateOutputs();
+    // Null: nobody is to hear of them.
+    void findChanges(const std::function<void(std::uint32_t offset, std::uint32_t value)> &report);
 
     CrossTriggers *matrix;
     std::uint32_t pulsed = 0, latched = 0, triggered = 0;
+    std::array<std::uint32_t, 11 + 2 * maxTriggers> found{}; // the values that trace tools know
     SoftwareLock lock;
     qx::RegisterFrame<CrossTriggerUnit> frame;
 };
