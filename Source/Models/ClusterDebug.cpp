@@ -389,6 +389,20 @@ void ClusterDebug::serialize(cp::SerializationInterface &serializer)
     heldInputs.serialize("debug_inputs", serializer);
     serializer.start_array("cross_triggers", nullptr);
     for (const Core &core : cores) {
+    serializer.start_object("debug_table");
+    table.serialize(serializer);
+    serializer.end_object("debug_table");
+    serializer.start_array("debug_units", nullptr);
+    for (const Core &core : cores) {
+        serializer.start_object(nullptr);
+        core.registers->serialize(serializer);
+        if (core.monitors)
+            core.monitors->serialize(serializer);
+        if (core.table)
+            core.table->serialize(serializer);
+        serializer.end_object(nullptr);
+    }
+    serializer.end_array("debug_units");
         serializer.start_object(nullptr);
         core.triggers->serialize(serializer);
         serializer.end_object(nullptr);

@@ -9,6 +9,9 @@
 #include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
 
 namespace {
 
@@ -206,9 +209,6 @@ TEST(DebugBus, ShowsItsAccessesToTraceTools)
     EXPECT_EQ(found, (std::vector<std::string>{"DBGBVR0_EL1 refused 0", "OSLAR_EL1 0", "DBGBVR0_EL1 64", "DBGBVR0_EL1 64"}));
 }
 
-TEST(DebugBus, SoftwareUnlocksRegistersBeforeItChangesThem)
-{
-    constexpr std::uint32_t lockAccess = 0xFB0, lockStatus = 0xFB4, claimSet = 0xFA0, claimClear = 0xFA4, key = 0xC5ACCE55;
 TEST(DebugBus, ShowsChangesOfTriggersToTraceTools)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {});
@@ -225,6 +225,9 @@ TEST(DebugBus, ShowsChangesOfTriggersToTraceTools)
     EXPECT_EQ(found, (std::vector<std::string>{"CTICONTROL=1", "CTIGATE=2", "CTICHANPULSE=2", "CTICHOUTSTATUS=2", "CTICHANPULSE=0", "CTICHOUTSTATUS=0"}));
 }
 
+TEST(DebugBus, SoftwareUnlocksRegistersBeforeItChangesThem)
+{
+    constexpr std::uint32_t lockAccess = 0xFB0, lockStatus = 0xFB4, claimSet = 0xFA0, claimClear = 0xFA4, key = 0xC5ACCE55;
     host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.cti-number_of_claim_bits", "4"}});
     BusDebugger software(machine, "memorymapped_debug_s");
     for (const std::uint32_t unit : {0x10000, 0x20000}) {
@@ -282,6 +285,12 @@ TEST(DebugBus, DebuggersAskForPowerByTheTable)
     debugger.write(table + control3, 2);
     EXPECT_TRUE(isRequested);
     EXPECT_EQ(debugger.read(table + status3), 1u);
+    const auto directory = std::filesystem::temp_directory_path() / ("quorin-power-" + std::to_string(::getpid()));
+    machine.save(directory.string());
+    debugger.write(table + control3, 0);
+    machine.restore(directory.string());
+    std::filesystem::remove_all(directory);
+    EXPECT_EQ(debugger.read(table + control3), 3u) << "as it was saved";
     debugger.write(table + control3, 0);
     EXPECT_FALSE(isRequested);
 

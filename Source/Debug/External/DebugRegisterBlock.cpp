@@ -4,6 +4,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 
@@ -157,6 +158,14 @@ bool DebugRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_
     const bool isAccepted = noteRefusal(frame.read(offset, bytes, value, access)) && finish();
     if (!isAccepted)
         value = refused;
+void DebugRegisterBlock::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("edlar", &lock.key);
+    serializer.field("edpcsrhi", &sampledHigh);
+    serializer.field("edcidsr", &sampledContext);
+    serializer.field("edvidsr", &sampledMachine);
+}
+
     return isAccepted;
 }
 

@@ -19,6 +19,8 @@ public:
         frame.forEachRegister([&](const char *, const qx::FrameRegister &reg) { visit(reg); });
     }
 
+    void serialize(cp::SerializationInterface &serializer); // what isn't the core's
+
     V8DebugBackend &debug;
     CoreStateRuvel &core;
 

@@ -1,5 +1,7 @@
 #include "Debug/External/DebugRomTable.h"
 
+#include "Framework/SerializationInterface.h"
+
 namespace {
 
 using Table = DebugRomTable;
@@ -44,6 +46,12 @@ void DebugRomTable::add(std::int64_t distance, bool isPresent, std::optional<uns
     entries.push_back(static_cast<std::uint32_t>(value));
     if (hasWideEntries())
         entries.push_back(static_cast<std::uint32_t>(value >> 32));
+}
+
+void DebugRomTable::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("requested_power", &requested);
+    serializer.field("powered", &powered);
 }
 
 // Power follows the request at once.

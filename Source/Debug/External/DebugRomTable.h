@@ -9,6 +9,10 @@
 #include <utility>
 #include <vector>
 
+namespace cp {
+class SerializationInterface;
+}
+
 // Lists debug units by their distances from this list, so that debuggers find them. Tables of class 9 also have a debugger switch
 // on power domains; those of class 1 can only be read.
 class DebugRomTable final : public DebugWindow {
@@ -28,6 +32,7 @@ public:
     void add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain = {}, PowerRequest request = {});
     // A bit for each of the domains that this table switches.
     void setPowerDomains(std::uint32_t domains) { present = powered = domains; }
+    void serialize(cp::SerializationInterface &serializer);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;

@@ -4,6 +4,7 @@
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 
@@ -113,6 +114,22 @@ bool MonitorRegisterBlock::finish()
         return true;
     debug.noteRefusedAccess();
     return false;
+}
+
+void MonitorRegisterBlock::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("pmlar", &lock.key);
+    serializer.field("pmpcsr", &sampledCounter);
+    serializer.field("pmcid1sr", &sampledContext);
+    serializer.field("pmcid2sr", &sampledContextEL2);
+    serializer.field("pmvidsr", &sampledMachine);
+    serializer.field("pmpcssr", &snapshot.programCounter);
+    serializer.field("pmccntsr", &snapshot.cycles);
+    serializer.field("pmcidssr", &snapshot.context);
+    serializer.field("pmcid2ssr", &snapshot.contextEL2);
+    serializer.field("pmovssr", &snapshot.overflows);
+    serializer.field("pmsssr", &snapshot.isMissing);
+    arrayField(serializer, "pmevcntsr", snapshot.counters);
 }
 
 bool MonitorRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)

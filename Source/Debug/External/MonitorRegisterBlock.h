@@ -2,6 +2,9 @@
 
 #include "Debug/External/SoftwareLock.h"
 
+namespace cp {
+class SerializationInterface;
+}
 class CoreStateRuvel;
 class QorRuvelPMU;
 class V8DebugBackend;
@@ -14,6 +17,8 @@ public:
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
+
+    void serialize(cp::SerializationInterface &serializer); // what isn't the monitors'
 
     CoreStateRuvel &core;
     QorRuvelPMU &monitor;
