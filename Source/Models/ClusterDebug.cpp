@@ -294,7 +294,8 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
     debug.windows = {registers.get(), &triggers};
     TraceUnitSlot *const trace = state.find<TraceUnitSlot>();
-    cores.push_back({std::move(registers), &triggers, nullptr, nullptr, nullptr, trace ? std::make_unique<TraceWindow>(*trace) : nullptr, nullptr});
+    const auto toldToTrace = static_cast<std::uint8_t>(state.features.hasTraceBufferExtension | state.features.hasRealmManagement << 1);
+    cores.push_back({std::move(registers), &triggers, nullptr, nullptr, nullptr, trace ? std::make_unique<TraceWindow>(*trace, toldToTrace) : nullptr, nullptr});
 
     if (isOverPowerDown)
         debug.caughtEvents = &triggers.deviceControl;

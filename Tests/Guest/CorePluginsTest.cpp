@@ -623,7 +623,7 @@ TEST(CorePlugins, BringTraceUnits)
         EXPECT_EQ(features >> 4 & 15, test.isLoaded);
 
         TraceUnitSlot &slot = *machine.getCore().getState().find<TraceUnitSlot>();
-        TraceWindow window(slot);
+        TraceWindow window(slot, 3);
         std::uint64_t value = 0;
         EXPECT_EQ(window.read(4 * Recorder::control, 4, value, {.requester = DebugWindow::ExternalDebugger, .security = 1}), test.isLoaded);
         EXPECT_EQ(value / 1000, test.isLoaded ? kq::TraceUnit::NonSecureDebugger : 0u);

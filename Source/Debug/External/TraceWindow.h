@@ -6,7 +6,12 @@
 // The registers of a core's trace unit on the debug bus. It refuses everything while there is no unit.
 class TraceWindow final : public DebugWindow {
 public:
-    explicit TraceWindow(TraceUnitSlot &slot) : slot(slot) {}
+    // The unit hears of those bits of a debugger's security state.
+    TraceWindow(TraceUnitSlot &slot, std::uint8_t toldSecurity)
+        : slot(slot)
+        , toldSecurity(toldSecurity)
+    {
+    }
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override
     {
@@ -19,11 +24,11 @@ public:
 
 private:
     static bool isWhole(std::uint32_t offset, unsigned bytes) { return (bytes == 4 || bytes == 8) && offset % 4 == 0; }
-    // Debuggers are told apart by their security states.
-    static kq::TraceUnit::Requester requesterOf(const qx::RegisterAccess &access)
+    kq::TraceUnit::Requester requesterOf(const qx::RegisterAccess &access) const
     {
-        return access.requester == System ? kq::TraceUnit::Bus : static_cast<kq::TraceUnit::Requester>(kq::TraceUnit::SecureDebugger + access.security);
+        return access.requester == System ? kq::TraceUnit::Bus : static_cast<kq::TraceUnit::Requester>(kq::TraceUnit::SecureDebugger + (access.security & toldSecurity));
     }
 
     TraceUnitSlot &slot;
+    const std::uint8_t toldSecurity;
 };
