@@ -270,7 +270,8 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, numberIn(ownParameters, "DBGPIDR"), hasLock);
     V8DebugBackend &debug = registers->debug;
     debug.options = {isOverPowerDown, state.features.hasRealmManagement || isOn(parameters, "ignore_DBGPRCR_CWRR"),
-                     static_cast<std::uint32_t>(numberIn(parameters, "dbgitr_buffer_size")), numberIn(parameters, "register_reset_data"), numberIn(parameters, "delayed_dbgreg_between_secure_views") != 0};
+                     static_cast<std::uint32_t>(numberIn(parameters, "dbgitr_buffer_size")), numberIn(parameters, "register_reset_data"), numberIn(parameters, "delayed_dbgreg_between_secure_views") != 0,
+                     resolveOptionalFeature(state.features.architectureVersion >= 82, parameters, "has_large_va")};
 
     const std::uint64_t wanted = numberIn(ownParameters, "cti-number_of_triggers");
     CrossTriggerUnit &triggers = crossTriggers.add({
@@ -284,13 +285,13 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         .authenticationStatus = [&debug]() -> std::uint64_t { return debug.getAuthenticationStatus() & 15; },
         .delay = state.features.debug.delaysTriggers ? [&debug](std::function<void()> write) { debug.delay(std::move(write)); }
                                                      : std::function<void(std::function<void()>)>(),
-    });
         .report = [&state](std::uint32_t offset, std::uint32_t value) {
             state.traces->fire(CoreTrace::SysregUpdate32, firstTracedTrigger + offset, value, 0, state.nonSecure != 0);
         },
     });
     triggers.forEachRegister([&](const qx::FrameRegister &reg) {
         (*state.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, firstTracedTrigger + reg.offset, reg.name().c_str());
+    });
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
     debug.windows = {registers.get(), &triggers};
     TraceUnitSlot *const trace = state.find<TraceUnitSlot>();
@@ -388,8 +389,6 @@ void ClusterDebug::reset()
 void ClusterDebug::serialize(cp::SerializationInterface &serializer)
 {
     heldInputs.serialize("debug_inputs", serializer);
-    serializer.start_array("cross_triggers", nullptr);
-    for (const Core &core : cores) {
     serializer.start_object("debug_table");
     table.serialize(serializer);
     serializer.end_object("debug_table");
@@ -404,6 +403,8 @@ void ClusterDebug::serialize(cp::SerializationInterface &serializer)
         serializer.end_object(nullptr);
     }
     serializer.end_array("debug_units");
+    serializer.start_array("cross_triggers", nullptr);
+    for (const Core &core : cores) {
         serializer.start_object(nullptr);
         core.triggers->serialize(serializer);
         serializer.end_object(nullptr);

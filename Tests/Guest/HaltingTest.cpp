@@ -486,6 +486,74 @@ TEST(Halting, ATransferCanBeSeenOnlyAfterABarrier)
     }
 }
 
+TEST(Halting, ADebuggerIsToldWhatItMayDo)
+{
+    constexpr std::uint32_t secureDebugDisabled = 1 << 16, wasReset = 8, stayPoweredAndReset = 3, isPowered = 1, isDoubleLocked = 0x40, caught = 0x20;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    counting().loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    V8DebugBackend &debug = debugger.block.debug;
+    EXPECT_EQ(debugger.read(EDSCR) & secureDebugDisabled, 0u);
+    debug.setInput(Input::SecureEnable, false);
+    EXPECT_EQ(debugger.read(EDSCR) & secureDebugDisabled, secureDebugDisabled);
+    debug.setInput(Input::SecureEnable, true);
+
+    debugger.write(EDECCR, caught);
+    EXPECT_EQ(debug.getOSECCR(), 0u) << "for software that hasn't locked it";
+    debugger.write(EDECCR, 0);
+
+    debugger.read(EDPRSR);
+    debugger.write(OSLAR, 1);
+    debugger.write(EDPRCR, stayPoweredAndReset);
+    machine.run(1000);
+    EXPECT_EQ(debugger.read(EDPRSR) & wasReset, 0u);
+    EXPECT_EQ(debug.getDBGPRCR(), 0u);
+    debug.setOSDLR(1);
+    EXPECT_EQ(debugger.read(EDPRSR), isDoubleLocked | isPowered);
+}
+
+TEST(Halting, UnitsAreIdentified)
+{
+    constexpr std::uint32_t EDAA32PFR = 0xD60, EDDEVARCH = 0xFBC, EDDEVID = 0xFC8, samples = 3, hasAuxiliaryControl = 1 << 24, isOverPowerDown = 1 << 4;
+    const struct {
+        const char *model;
+        host::Settings settings;
+        std::uint32_t architecture, capabilities, aarch32;
+    } cases[] = {
+        {"QOR_Sarnv8-A_MP", {}, 0x6A15, hasAuxiliaryControl | samples, 0},
+        {"QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}, {"has_v8_5_debug_over_power_down", "2"}}, 0x9A15, hasAuxiliaryControl | isOverPowerDown, 0},
+        {"QOR_Sarnv8-R_MP", {}, 0x6A05, hasAuxiliaryControl | samples, 0x145},
+        {"QOR_Pravo-Obrin", {}, 0x9A05, hasAuxiliaryControl, 0x2000F},
+    };
+    for (const auto &[model, settings, architecture, capabilities, aarch32] : cases) {
+        host::Machine machine(model, settings);
+        DebugRegisterBlock block(machine.getCore().getRuvelState(), machine.getCore().getSystemRegisters(), 0);
+        const auto read = [&](std::uint32_t offset) {
+            std::uint64_t value = 0;
+            block.read(offset, 4, value, {});
+            return static_cast<std::uint32_t>(value);
+        };
+        EXPECT_EQ(read(EDDEVARCH) & 0xFFFF, architecture) << model << std::hex << architecture;
+        EXPECT_EQ(read(EDDEVID), capabilities) << model << std::hex << architecture;
+        EXPECT_EQ(read(EDAA32PFR), aarch32) << model << std::hex << architecture;
+    }
+}
+
+// One bit of a breakpoint selects each halfword, and addresses have 49 bits.
+TEST(Halting, PointsKeepWhatTheyCanMatch)
+{
+    host::Machine machine("QOR_Pravo-Hestra", {});
+    V8DebugBackend &debug = *machine.getCore().getRuvelState().find<V8DebugBackend>();
+    debug.setDBGBCR(0x25, 0);
+    EXPECT_EQ(debug.getDBGBCR(0), 0x65u);
+    constexpr std::uint64_t written = 0x0001'0000'0000'1003, address = 0xFFFF'0000'0000'1000;
+    debug.setDBGBVR(written, 0);
+    EXPECT_EQ(debug.getDBGBVR(0), address);
+    debug.setDBGWVR(written, 0);
+    EXPECT_EQ(debug.getDBGWVR(0), address);
+}
+
 TEST(Halting, SomeRegistersAreThereByChoice)
 {
     constexpr std::uint32_t EDACR = 0x94, EDDEVID = 0xFC8, saysSo = 1 << 24;

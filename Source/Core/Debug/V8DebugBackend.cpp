@@ -13,11 +13,12 @@ namespace {
 
 // MDSCR
 constexpr unsigned noUserChannel = 12, kernelDebug = 13, monitorDebug = 15;
-constexpr std::uint32_t writable = 0xB001, methodOfEntry = 15 << 2;
+constexpr std::uint32_t writable = 0xB001, methodOfEntry = 15 << 2, upperInterruptMask = 1 << 23, extendedSamples = 1 << 19;
 // What an external debugger works with; software may only save and restore it.
 constexpr std::uint32_t writableWhileLocked = 0x6CE04040, traceFilterOverride = 1u << 31;
 
 constexpr std::uint32_t wasReset = 8, wasPoweredDown = 2; // EDPRSR.SR and SPD
+constexpr std::uint32_t wantsPower = 8;                   // EDPRCR.COREPURQ
 
 constexpr kq::EnumName securityNames[] = {{0, "Secure"}, {1, "Non-Secure"}};
 
@@ -83,13 +84,17 @@ void V8DebugBackend::reset(bool powerOn)
     pendingEvents = (isResetCaught ? +Reset : 0u) | (eventControl & HaltingStep);
     powerStatus |= wasReset;
     hasSampled = false;
-    if (!powerOn)
+    if (!powerOn) {
+        updateChannelSignals();
         return;
+    }
     powerStatus |= wasPoweredDown;
     monitorControl = debuggersStatus = 0;
     osLocked = features.isLockedAtReset;
     setEDECCR(0);
     setDBGVCR(0);
+    const bool isWanted = options.isOverPowerDown ? isPowerWanted : powerControl & wantsPower;
+    setDBGPRCR(isWanted);
     const std::uint32_t events = eventControl; // a debugger can wait for this reset
     forgetDebugger();
     eventControl = events;
@@ -100,6 +105,8 @@ void V8DebugBackend::forgetDebugger()
     powerStatus |= wasReset;
     romAddress = nextRomAddress;
     received = sent = claimTags = eventControl = 0;
+    monitorControl &= ~(receiveFull | transmitFull);
+    updateChannelSignals();
     watchedAddress = auxiliaryControl = 0;
     constexpr std::uint64_t unused = 7;
     for (std::uint32_t number = 0; number < maxBreakpoints; ++number) {
@@ -128,6 +135,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
         powerControl = value;
         staysPowered = value & 1;
     });
+    fieldAs<std::uint32_t>(serializer, "power_wanted", isPowerWanted);
     fieldAs<std::uint32_t>(serializer, "halted", core.debugStateByte);
     serializer.field("edscr_status", &haltStatus);
     serializer.field("edscr", &transferStatus);
@@ -276,13 +284,21 @@ void V8DebugBackend::setClassicStatus(std::uint64_t value)
     reportStatus();
 }
 
+// AArch64 software has no method of entry, but it saves it for AArch32 kernels, and the format of samples for debuggers.
+std::uint32_t V8DebugBackend::getMDSCR() const
+{
+    const std::uint32_t hidden = (core.features.max32BitEL >= 1 ? 0 : methodOfEntry) | (osLocked ? 0 : extendedSamples);
+    return softwareControl.shownIn(monitorControl) & ~hidden;
+}
+
 void V8DebugBackend::setMDSCR(std::uint64_t value)
 {
     if (features.isClassic)
         return setClassicStatus(value);
     std::uint32_t mask = writable | (core.features.max32BitEL >= 1 ? methodOfEntry : 0);
     if (osLocked)
-        mask |= writableWhileLocked | (core.features.hasSelfHostedTraceExtension ? traceFilterOverride : 0);
+        mask |= (writableWhileLocked & ~(features.level >= 6 ? upperInterruptMask : 0)) | (core.features.hasSelfHostedTraceExtension ? traceFilterOverride : 0)
+                | (hasExtendedSamples() ? extendedSamples : 0);
     constexpr std::uint32_t step = 1;
     if (!(monitorControl & step) && value & step && areDebugExceptionsEnabled(Steps))
         warn(core, UnpredictableWarning::StepWhileEnabled);

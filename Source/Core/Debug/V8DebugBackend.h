@@ -57,6 +57,7 @@ public:
         std::uint32_t instructionBuffer = 0; // how many a debugger can send ahead of the core
         std::uint64_t unknownAddress = 0; // that breakpoints and watchpoints have after a reset of the debug logic
         bool hasViewOfEachState = true; // what one writes on the bus is old to the other until the next context synchronization
+        bool hasLargeAddresses = false; // of 52 bits
     } options;
     void setRomAddress(std::uint64_t address); // for the next reset of a debugger's settings
     void requestPower(bool isWanted);          // by the table of debug units
@@ -98,10 +99,11 @@ public:
     void setEDECR(std::uint64_t value);
     std::uint32_t getEDESR() const { return pendingEvents; }
     void clearEDESR(std::uint64_t events) { pendingEvents &= ~events; }
+    std::uint32_t getEDECCR() const { return exceptionCatch; }
     void setEDECCR(std::uint64_t value);
     std::uint32_t getEDPRSR() const;
     std::uint32_t readEDPRSR();
-    std::uint32_t getEDPRCR() const { return powerControl; }
+    std::uint32_t getEDPRCR() const;
     void setEDPRCR(std::uint64_t value);
     std::uint64_t getEDWAR() const { return watchedAddress; }
     // Most of them can't be used without power, or while the operating system has locked them; EL3 can keep debuggers of some
@@ -110,6 +112,9 @@ public:
     bool isExternallyAccessible(Unit unit, std::uint32_t securityState) const;
     void noteRefusedAccess() { powerStatus |= 1 << 8; }
     bool maySampleProgramCounter() const;
+    // Version 8.1 alone lets debuggers choose what else is sampled with it.
+    bool hasExtendedSamples() const;
+    bool choosesExtendedSamples() const;
     bool hasSampled = false; // since the last reset
     using MappedAccess = trace_source_t<std::uint64_t, std::uint8_t, bool, std::uint32_t, bool, std::uint8_t, trace_fixed_length_string<64>>;
     MappedAccess mappedWrites, mappedReads;
@@ -118,7 +123,7 @@ public:
 
     // --- Registers
     bool areStepsPostponed() const override { return ~monitorControl & getMDSCR() & 1; }
-    std::uint32_t getMDSCR() const { return softwareControl.shownIn(monitorControl); }
+    std::uint32_t getMDSCR() const;
     void setMDSCR(std::uint64_t value);
     // As AArch32 sees them: the first for applications, which can't write it.
     std::uint32_t getDBGDSCRint() const;
@@ -138,7 +143,7 @@ public:
     std::uint32_t countWatchpoints() const;
     std::uint32_t getOSDLR() const { return osDoubleLock; }
     void setOSDLR(std::uint64_t value);
-    std::uint32_t getOSECCR() const { return exceptionCatch; }
+    std::uint32_t getOSECCR() const { return osLocked ? exceptionCatch : 0; }
     void setOSECCR(std::uint64_t value);
     std::uint32_t getDBGPRCR() const { return powerControl & 1; }
     void setDBGPRCR(std::uint64_t value) { setPowerControl((powerControl & ~1u) | (value & 1)); }
@@ -225,6 +230,7 @@ private:
     bool isEnabledFrom(std::uint32_t level) const;
     bool isDoubleLocked() const;
     bool isPowered() const;
+    bool canControlReset() const { return !osLocked && !isDoubleLocked() && isPowered(); } // from outside
     bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
     // Now, or at the next context synchronization.
     void takeEffect(bool isDelayed, std::function<void()> write);
@@ -232,6 +238,7 @@ private:
     void transfer(std::function<void()> change);
     void setClassicStatus(std::uint64_t value);
     bool isSecureInvasiveEnabled() const { return authentication.invasive && authentication.secureInvasive; }
+    bool isEveryStateOpen() const;
     bool isSecureWatched() const;
     bool hasHypEnables() const;
     bool isHypOpen() const { return authentication.invasive && authentication.hypInvasive; }
@@ -262,6 +269,8 @@ private:
     bool isAddressMismatch(std::uint32_t number) const;
     bool matchesState(const Point &point, std::uint32_t level, bool isBreakpoint) const;
     bool matchesAddress(const Point &breakpoint, bool isMismatch) const;
+    bool isOpenMatch(std::uint32_t bytes) const; // that it selects
+    std::uint64_t extendAddress(std::uint64_t value) const;
     bool matchesContext(std::uint32_t number) const;
     bool matchesPartner(const Point &point) const;
     // Plants the checks that the breakpoint needs into translated code, or takes them out.
@@ -305,6 +314,7 @@ private:
     std::uint32_t claimTags = 0;
     std::uint32_t channelInterrupts = 0, exceptionCatch = 0, osDoubleLock = 0, powerControl = 0;
     bool staysPowered = false; // what has taken effect of the latter
+    bool isPowerWanted = false; // by the table of debug units
     std::uint32_t vectorCatch = 0, caughtVectors = 0; // DBGVCR, and what has taken effect of it
     bool osLocked = true;
     struct {

@@ -21,7 +21,7 @@ namespace {
 constexpr unsigned haltingDebug = 14, softwareAccess = 21; // EDSCR.HDE and TDA
 constexpr std::uint32_t error = 1 << 6, undefinedInstruction = 1 << 8, receiveOverrun = 1 << 27, transmitUnderrun = 1 << 26;
 // Of the status that software sees too
-constexpr std::uint32_t sharedStatus = 0xECE04040, controlFields = 0x00E04000;
+constexpr std::uint32_t sharedStatus = 0xECE84040, controlFields = 0x00E04000, extendedSamples = 1 << 19;
 
 enum StatusBits : std::uint32_t { Powered = 1, IsHalted = 16, IsOsLocked = 32, IsDoubleLocked = 64, HasRestarted = 1 << 11 };
 
@@ -98,6 +98,11 @@ bool V8DebugBackend::isHaltingAllowed() const
             return authentication.invasive && authentication.realm;
     }
     return isSecure() ? isSecureInvasiveEnabled() : hasHypEnables() && isInHyp() ? isHypOpen() : authentication.invasive;
+}
+
+bool V8DebugBackend::isEveryStateOpen() const
+{
+    return isSecureInvasiveEnabled() && (!core.features.hasRealmManagement || (authentication.realm && authentication.root));
 }
 
 // Where no Secure software can hide from debuggers, the hypervisor can.
@@ -271,9 +276,8 @@ void V8DebugBackend::halt(DebugEvent event)
     instructions.clear();
     restartRequested = false;
     haltStatus = static_cast<std::uint32_t>(event) << 2 | 3;
-    const bool isOpen = isSecureInvasiveEnabled() && (!core.features.hasRealmManagement || (authentication.realm && authentication.root));
     const bool isHypClosed = hasHypEnables() && !isInHyp() && !isHypOpen();
-    transferStatus = AcceptsInstruction | (isOpen ? 0u : SecureDebugDisabled) | (isHypClosed ? HypDebugDisabled : 0u);
+    transferStatus = AcceptsInstruction | (isEveryStateOpen() ? 0u : SecureDebugDisabled) | (isHypClosed ? HypDebugDisabled : 0u);
     {
         const CoreState::ExceptionTrace trace(core); // which the event is a part of
         core.enterDebugState();
@@ -403,7 +407,7 @@ void V8DebugBackend::updateChannelSignals()
 {
     const bool isFull = monitorControl & receiveFull, isSending = monitorControl & transmitFull;
     ports.received.drive(isFull);
-    ports.sent.drive(isSending);
+    ports.sent.drive(!isSending); // there is room for a word
     ports.channelInterrupt.drive((isFull && channelInterrupts & receiveFull) || (!isSending && channelInterrupts & transmitFull));
 }
 
@@ -422,7 +426,7 @@ std::uint32_t V8DebugBackend::getEDSCR() const
     std::uint32_t value = (debuggerControl.shownIn(monitorControl) & sharedStatus) | transferStatus | haltStatus | (core.nonSecure ? 1u << 18 : 0) | isOfRealms << 15
                           | hasBit(core.readIsr(), errorWaits) << 7;
     if (!core.debugStateByte)
-        return value | 15 << 10;
+        return value | 15 << 10 | (isEveryStateOpen() ? 0u : SecureDebugDisabled);
     // Which levels use AArch64: 13 is the bit of EL3. The others are as wide as those above, at most.
     const CoreFeatures &has = core.features;
     const bool widths[] = {core.currentLevelByte ? core.isEL1AArch64() : core.isAArch64State(), core.isEL1AArch64(),
@@ -441,7 +445,7 @@ std::uint32_t V8DebugBackend::getEDSCR() const
 void V8DebugBackend::setEDSCR(std::uint64_t value)
 {
     constexpr std::uint32_t lowerInterruptMask = 1 << 22, upperInterruptMask = 1 << 23, traceFilterOverride = 1u << 31;
-    std::uint32_t fields = controlFields | (core.features.hasSelfHostedTraceExtension ? traceFilterOverride : 0);
+    std::uint32_t fields = controlFields | (core.features.hasSelfHostedTraceExtension ? traceFilterOverride : 0) | (hasExtendedSamples() ? extendedSamples : 0);
     if (features.level >= 6)
         fields &= ~upperInterruptMask;
     else if (!core.features.hasEL2 && !core.features.hasEL3) // where there is nothing between none and all
@@ -517,6 +521,17 @@ bool V8DebugBackend::maySampleProgramCounter() const
     return !core.debugStateByte && (isSecure() ? isSecureWatched() : isNonSecureWatched());
 }
 
+bool V8DebugBackend::hasExtendedSamples() const
+{
+    constexpr std::uint32_t version81 = 4;
+    return features.level == version81 && features.samplesProgramCounter();
+}
+
+bool V8DebugBackend::choosesExtendedSamples() const
+{
+    return monitorControl & extendedSamples;
+}
+
 bool V8DebugBackend::isSelfHostedTraceEnabled() const
 {
     constexpr unsigned filterOverride = 31, secureTrace = 18; // EDSCR.TFO and MDCR_EL3.STE
@@ -533,9 +548,16 @@ bool V8DebugBackend::isPowered() const
     return core.getRunState() != CoreRunState::Dormant && core.getRunState() != CoreRunState::Shutdown;
 }
 
+std::uint32_t V8DebugBackend::getEDPRCR() const
+{
+    return canControlReset() ? powerControl : powerControl & ~1u;
+}
+
 void V8DebugBackend::setEDPRCR(std::uint64_t value)
 {
     constexpr std::uint32_t resetRequest = 2, kept = 9;
+    if (!canControlReset())
+        value = (value & ~3ull) | (powerControl & 1);
     if (value & resetRequest && isSecureInvasiveEnabled()) {
         if (options.ignoresResetRequests) {
             ignoredResetRequest.fire();
@@ -562,6 +584,7 @@ void V8DebugBackend::setPowerControl(std::uint32_t value)
 
 void V8DebugBackend::requestPower(bool isWanted)
 {
+    isPowerWanted = isWanted;
     ports.powerUpRequest.drive(isWanted);
 }
 
@@ -594,10 +617,12 @@ bool V8DebugBackend::isExternallyAccessible(Unit unit, std::uint32_t securitySta
 
 std::uint32_t V8DebugBackend::getEDPRSR() const
 {
-    std::uint32_t value = powerStatus | (isPowered() ? Powered : 0u) | (core.debugStateByte ? IsHalted : 0u) | (osLocked ? IsOsLocked : 0u)
-                          | (isDoubleLocked() ? IsDoubleLocked : 0u);
-    if (isDoubleLocked() || !isPowered())
-        return value;
+    constexpr std::uint32_t sticksWithoutPower = 2, hidesPower = 5; // the latter is a level of the debug architecture
+    if (!isPowered())
+        return powerStatus & sticksWithoutPower;
+    if (isDoubleLocked())
+        return IsDoubleLocked | (features.level >= hidesPower ? 0u : Powered);
+    const std::uint32_t value = powerStatus | Powered | (core.debugStateByte ? IsHalted : 0u) | (osLocked ? IsOsLocked : 0u);
     const std::uint64_t control = core.readMdcrEl3();
     // What is closed to whom: the debug unit, the monitors, and trace.
     if (core.features.hasRealmManagement)
@@ -610,6 +635,7 @@ std::uint32_t V8DebugBackend::getEDPRSR() const
 std::uint32_t V8DebugBackend::readEDPRSR()
 {
     const std::uint32_t value = getEDPRSR();
-    powerStatus = 0;
+    if (isPowered())
+        powerStatus = 0;
     return value;
 }

@@ -30,12 +30,15 @@ enum BreakpointType : std::uint32_t {
 
 constexpr std::uint64_t everywhere = ~std::uint64_t{0};
 
-constexpr std::uint64_t extendAddress(std::uint64_t value)
-{
-    constexpr unsigned above = 63 - 52; // the highest bit that an address can have
-    return static_cast<std::uint64_t>(static_cast<std::int64_t>(value << above) >> above);
+constexpr std::uint32_t t32 = 1;                                     // the state of the instruction set
+constexpr std::uint32_t wholeWord = 0b1111, secondHalfword = 0b1100; // that a breakpoint selects
+
 }
 
+std::uint64_t V8DebugBackend::extendAddress(std::uint64_t value) const
+{
+    const unsigned above = 63 - (options.hasLargeAddresses ? 52 : 48); // the highest bit that an address can have
+    return static_cast<std::uint64_t>(static_cast<std::int64_t>(value << above) >> above);
 }
 
 // --- The states that a point is for
@@ -165,9 +168,15 @@ bool V8DebugBackend::isAddressMismatch(std::uint32_t number) const
     return breakpointType(number) == AddressMismatch && isAArch32Kernel();
 }
 
+// The architecture leaves open whether an instruction is hit whose second halfword alone is selected, or a T32 one in the second
+// half of a whole word.
+bool V8DebugBackend::isOpenMatch(std::uint32_t bytes) const
+{
+    return core.getInstructionSetState() == t32 ? core.getCurrentPC() & 2 && bytes == wholeWord : bytes == secondHalfword;
+}
+
 bool V8DebugBackend::matchesAddress(const Point &breakpoint, bool isMismatch) const
 {
-    constexpr std::uint32_t secondHalfword = 0b1100;
     const std::uint64_t here = core.getCurrentPC(), address = extendAddress(breakpoint.value);
     const bool isWide = core.isAArch64State() || !core.isEL1AArch64();
     const std::uint64_t difference = core.isAArch64State() ? here ^ address : static_cast<std::uint32_t>(here ^ address);
@@ -175,17 +184,12 @@ bool V8DebugBackend::matchesAddress(const Point &breakpoint, bool isMismatch) co
         return false;
     if (core.features.max32BitEL < 0)
         return true;
-    constexpr std::uint32_t t32 = 1, wholeWord = 15;
     const std::uint32_t bytes = breakpoint.control >> 5 & wholeWord;
     const bool isT32 = core.getInstructionSetState() == t32;
-    if (isT32 && !(bytes & (here & 2 ? secondHalfword : secondHalfword >> 2)))
+    if (!(bytes & (!isT32 ? wholeWord : here & 2 ? secondHalfword : secondHalfword >> 2)))
         return false;
-    if (isT32 ? !(here & 2) || bytes != wholeWord : bytes == wholeWord)
-        return true;
-    if (features.isClassic) // one byte is enough
-        return bytes;
     UnpredictablePolicy *const policy = core.unpredictablePolicy;
-    return policy ? policy->matchesPartialBreakpoint({here, address, bytes, isT32, isMismatch}) : isT32;
+    return features.isClassic || !policy || !isOpenMatch(bytes) || policy->matchesPartialBreakpoint({here, address, bytes, isT32, isMismatch});
 }
 
 bool V8DebugBackend::matchesContext(std::uint32_t number) const
@@ -245,11 +249,10 @@ bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
     if (!isHere(number))
         return false;
     const Point &breakpoint = breakpoints[number];
-    constexpr std::uint32_t wholeWord = 15;
     const std::uint32_t bytes = breakpoint.control >> 5 & wholeWord;
     if (isOfAddress(number) && core.features.max32BitEL >= 0 && !core.isAArch64State() && !features.isClassic) {
         const bool isT32 = core.getInstructionSetState() != 0;
-        if (isT32 ? core.getCurrentPC() & 2 && bytes == wholeWord : bytes != wholeWord)
+        if (isOpenMatch(bytes))
             warn(core, isT32 ? UnpredictableWarning::BreakpointWithinT32 : UnpredictableWarning::BreakpointWithinInstruction, core.getCurrentPC(), 0, bytes,
                  isAddressMismatch(number), number, breakpoint.value);
     }
@@ -290,14 +293,24 @@ void V8DebugBackend::install(std::uint32_t number)
 
 void V8DebugBackend::setDBGBVR(std::uint64_t value, std::uint32_t number)
 {
-    write(breakpoints[number]).value = value;
+    constexpr std::uint32_t hasContextsOfEL2 = 4; // the level of the debug architecture
+    const bool isOfContexts = canMatchContext(number);
+    const std::uint64_t extended = isOfContexts && features.level >= hasContextsOfEL2 ? value : extendAddress(value);
+    write(breakpoints[number]).value = isOfContexts ? extended : extended & ~3ull;
     setBreakpoint(number);
 }
 
 void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
 {
     const std::uint32_t implemented = 0x00FFE1E7 | (core.features.hasRealmManagement ? 1u << 29 : 0);
-    write(breakpoints[number]).control = value & implemented;
+    std::uint32_t control = value & implemented;
+    // From version 8 on, one bit selects each halfword; without AArch32 there are none to select.
+    if (!features.isClassic) {
+        constexpr std::uint32_t firstBytes = 0b0101 << 5, allBytes = 0b1111 << 5;
+        const std::uint32_t selected = core.features.max32BitEL < 0 ? firstBytes : control & firstBytes;
+        control = (control & ~allBytes) | selected | selected << 1;
+    }
+    write(breakpoints[number]).control = control;
     setBreakpoint(number);
 }
 
@@ -370,7 +383,7 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
 
 void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)
 {
-    write(watchpoints[number]).value = value & ~3ull;
+    write(watchpoints[number]).value = extendAddress(value) & ~3ull;
     if (value & 4)
         warn(core, UnpredictableWarning::WatchpointHalfDoubleword, number, watchpoints[number].written.value);
     setWatchpoint(number);

@@ -44,14 +44,36 @@ constexpr auto componentByte = [](Block &, const qx::RegisterAccess &access) -> 
 
 constexpr auto affinity = [](Block &block, const qx::RegisterAccess &) { return block.core.mpidr; };
 
+bool isRealTimeWithAArch64(const CoreFeatures &has)
+{
+    constexpr std::uint32_t version84 = 6;
+    return has.isVersion8R && has.hasAArch64 && has.debug.level >= version84;
+}
+
 constexpr auto architecture = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
-    constexpr std::uint32_t present = 1 << 20, debugUnit = 0xA15;
-    return present | (block.core.features.debug.level + 3) << 12 | debugUnit;
+    constexpr std::uint32_t present = 1 << 20, debugUnit = 0xA15, ofRealTimeCores = 0xA05, version8 = 6, version84 = 9;
+    const CoreFeatures &has = block.core.features;
+    if (has.isVersion8R)
+        return present | (isRealTimeWithAArch64(has) ? version84 : version8) << 12 | ofRealTimeCores;
+    return present | (has.debug.level + 3) << 12 | debugUnit;
+};
+
+// Which levels use AArch32 alone, and how real-time cores protect their memory.
+bool describesAArch32(const Block &block, unsigned) { return !block.core.features.hasAArch64 || block.core.features.isVersion8R; }
+constexpr auto aarch32Features = [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t {
+    const CoreFeatures &has = block.core.features;
+    if (!has.isVersion8R)
+        return has.hasEL3 << 12 | has.hasEL2 << 8;
+    if (isRealTimeWithAArch64(has)) {
+        const std::uint64_t memory = identification<7>(block, access);
+        return (memory >> 48 & 0xF) | (memory >> 52 & 0xF) << 16;
+    }
+    return (identification<1, 4>(block, access) & 0xF) | 0x40 | has.hasEL2 << 8;
 };
 
 constexpr auto capabilities = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
     const CoreFeatures &has = block.core.features;
-    return (has.debug.samplesProgramCounter() ? 3 : 0) | 0xF10 | has.hasEL2 << 16 | has.debug.hasDoubleLock << 20 | has.debug.hasAuxiliaryControl << 24;
+    return (has.debug.samplesProgramCounter() ? 3 : 0) | block.debug.options.isOverPowerDown << 4 | has.debug.hasAuxiliaryControl << 24;
 };
 
 constexpr auto processorFeatures = [](Block &block, const qx::RegisterAccess &access) {
@@ -74,7 +96,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x08C, "DBGDTRTX_EL0", get<&Block::takeSentWord>, set<&Debug::sent>, {.isOpen = isOpen}},
     {0x090, "EDRCR", nullptr, set<&Debug::writeEDRCR>, {.merging = Merging::Zero, .isOpen = isOpen}},
     {0x094, "EDACR", get<&Debug::auxiliaryControl>, set<&Debug::auxiliaryControl>, {.exists = hasAuxiliaryControl, .isOpen = isOpen}},
-    {0x098, "EDECCR", get<&Debug::getOSECCR>, set<&Debug::setEDECCR>, {.isOpen = isOpen}},
+    {0x098, "EDECCR", get<&Debug::getEDECCR>, set<&Debug::setEDECCR>, {.isOpen = isOpen}},
     {0x0A0, "EDPCSRlo", get<&Block::sample>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0A4, "EDCIDSR", get<&Block::sampledContext>, nullptr, {.exists = samples, .isOpen = isOpen}},
     {0x0A8, "EDVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = samples, .isOpen = isOpen}},
@@ -91,6 +113,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0xD28, "EDDFR", identification<5>, nullptr, {.bytes = 8}},
     {0xD30, "ID_AA64ISAR0_EL1", identification<6>, nullptr, {.bytes = 8}},
     {0xD38, "ID_AA64MMFR0_EL1", identification<7>, nullptr, {.bytes = 8}},
+    {0xD60, "EDAA32PFR", aarch32Features, nullptr, {.exists = describesAArch32}},
     {0xFA0, "DBGCLAIMSET_EL1", get<&Debug::getClaimSet>, set<&Debug::setClaimTags>, {.merging = Merging::Zero}},
     {0xFA4, "DBGCLAIMCLR_EL1", get<&Debug::getClaimClear>, set<&Debug::clearClaimTags>, {.merging = Merging::Zero}},
     {0xFA8, "EDDEVAFF", affinity, nullptr, {.bytes = 8}},
@@ -135,6 +158,14 @@ bool DebugRegisterBlock::finish()
     return false;
 }
 
+void DebugRegisterBlock::serialize(cp::SerializationInterface &serializer)
+{
+    serializer.field("edlar", &lock.key);
+    serializer.field("edpcsrhi", &sampledHigh);
+    serializer.field("edcidsr", &sampledContext);
+    serializer.field("edvidsr", &sampledMachine);
+}
+
 // Whom the access comes from, while it lives. Host debuggers see what software sees.
 class DebugRegisterBlock::Viewer {
 public:
@@ -158,14 +189,6 @@ bool DebugRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_
     const bool isAccepted = noteRefusal(frame.read(offset, bytes, value, access)) && finish();
     if (!isAccepted)
         value = refused;
-void DebugRegisterBlock::serialize(cp::SerializationInterface &serializer)
-{
-    serializer.field("edlar", &lock.key);
-    serializer.field("edpcsrhi", &sampledHigh);
-    serializer.field("edcidsr", &sampledContext);
-    serializer.field("edvidsr", &sampledMachine);
-}
-
     return isAccepted;
 }
 
@@ -199,17 +222,28 @@ std::uint64_t DebugRegisterBlock::readSystemRegister(std::uint32_t key) const
 
 std::uint64_t DebugRegisterBlock::sample(const Access &access)
 {
-    constexpr std::uint32_t notAllowed = ~0u, ofEL1 = 1;
-    const bool isAllowed = debug.maySampleProgramCounter();
-    const std::uint64_t pc = core.getCurrentPC();
-    if (!access.isDebugger) {
-        const std::uint64_t machine = core.memory->getVMSAInterface()->getVTTBR() >> 48;
-        sampledHigh = isAllowed ? static_cast<std::uint32_t>(pc >> 32) : 0;
-        sampledContext = isAllowed ? core.memory->readContextId(ofEL1) : 0;
-        sampledMachine = !isAllowed ? 0
-                                    : static_cast<std::uint32_t>(core.nonSecure != 0) << 31 | (core.currentLevelByte == 2) << 30
-                                          | (core.currentLevelByte == 3) << 29 | core.isAArch64State() << 28
-                                          | (core.isBelowEnabledEL2() ? static_cast<std::uint32_t>(machine) & 0xFFFF : 0);
+    constexpr std::uint32_t notAllowed = ~0u;
+    if (!debug.maySampleProgramCounter()) {
+        if (!access.isDebugger)
+            sampledHigh = sampledContext = sampledMachine = 0;
+        return notAllowed;
     }
-    return isAllowed ? static_cast<std::uint32_t>(pc) : notAllowed;
+    if (!access.isDebugger)
+        sampleState();
+    return static_cast<std::uint32_t>(core.getCurrentPC());
+}
+
+void DebugRegisterBlock::sampleState()
+{
+    constexpr std::uint32_t ofEL1 = 1, ofEL2 = 2;
+    const std::uint32_t isNonSecure = core.nonSecure ? 1u << 31 : 0, level = core.currentLevelByte;
+    sampledHigh = static_cast<std::uint32_t>(core.getCurrentPC() >> 32);
+    sampledContext = core.memory->readContextId(ofEL1);
+    if (debug.choosesExtendedSamples()) {
+        sampledHigh = isNonSecure | level << 29 | (sampledHigh & 0xFFFFFF);
+        sampledMachine = core.memory->readContextId(ofEL2);
+        return;
+    }
+    const std::uint64_t machine = core.isBelowEnabledEL2() ? core.memory->getVMSAInterface()->getVTTBR() >> 48 : 0;
+    sampledMachine = isNonSecure | (level == 2) << 30 | (level == 3) << 29 | core.isAArch64State() << 28 | static_cast<std::uint32_t>(machine);
 }

@@ -44,6 +44,7 @@ public:
 
 private:
     class Viewer;
+    void sampleState();
     void onAccess(const qx::FrameEvent &event) override;
     bool finish();
     void warnDuringReset(bool isWrite, std::uint32_t offset) const;
