@@ -145,8 +145,6 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
             for (const auto &[key, subject] : which.units) {
                 if (std::string_view(key) == "rom" && (tables == Tables::Flat || !core.hasKey(key)))
                     continue;
-                if (std::string_view(key) == "amu" && !core.hasKey(key)) // it isn't on the bus
-                    continue;
                 if ((core.hasKey(key) ? core.get(key) : missing).asInteger<std::uint64_t>() % pageSize)
                     refuse(subject + " should be atleast 4K aligned.");
             }
