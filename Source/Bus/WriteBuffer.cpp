@@ -220,6 +220,14 @@ void WriteBuffer::reset()
     timer.cancel();
 }
 
+void WriteBuffer::forget()
+{
+    pages.clear();
+    deviceWrites.clear();
+    passes = false;
+    timer.cancel();
+}
+
 void WriteBuffer::writeToDevice()
 {
     while (!deviceWrites.empty()) {

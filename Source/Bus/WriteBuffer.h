@@ -28,6 +28,8 @@ public:
     // The same, and the next one follows at once: it is part of an agreement with others.
     void passNext();
     void reset();
+    // Drops the stores that wait: a checkpoint replaces what they belong to.
+    void forget();
     // While the core is in a transaction, its accesses are checked against those of others.
     void noteTransaction(bool hasBegun);
     // For cores that have transactions.

@@ -693,6 +693,10 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     if (serializer->is_saving())
         for (const auto &core : getCores())
             core->getState().completeWrites();
+    else
+        for (const auto &subcluster : subclusters)
+            for (const auto &model : subcluster->getCoreModels())
+                model->getMemory().forgetStores();
     counter.serialize("counter", serializer);
     domain.serialize("global_monitor", serializer);
     heldInputs.serialize("inputs", *serializer);

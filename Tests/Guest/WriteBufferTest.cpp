@@ -4,6 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <unistd.h>
+
 namespace {
 
 constexpr std::uint64_t buffer = 0x200000, agreement = 0x200100;
@@ -96,6 +99,54 @@ TEST(GuestWriteBuffer, OldStoresGoOnByThemselves)
     machine.run(200'000);
     machine.read(buffer, &value, sizeof value);
     EXPECT_EQ(value, 7u);
+}
+
+// A page that is taken from one core must have all that the core has stored there.
+TEST(GuestWriteBuffer, StoresArriveBeforeTheirTranslationEnds)
+{
+    constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5}, tlbiVmalle1is{1, 0, 8, 3, 0};
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mrs(5, mpidr);
+    program.extract(5, 5, 0, 8);
+    const std::uint64_t first = program.here() + 0x100;
+    program.branchIfZero(5, first);
+    program.mov(5, 30'000);
+    program.word(0xF10004A5); // subs x5, x5, #1
+    program.word(0x54FFFFE1); // b.ne . - 4
+    program.msr(tlbiVmalle1is, 31);
+    program.dsb();
+    program.load(5, 9);
+    program.exit(5);
+    program.at(first);
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.branch(program.here());
+    EXPECT_EQ(outcomeOf(program, {{"has_writebuffer", "1"}, {"NUM_CORES", "2"}}), "7");
+}
+
+TEST(GuestWriteBuffer, StoresThatWaitAreForgottenWithTheirTime)
+{
+    const std::filesystem::path directory = std::filesystem::temp_directory_path() / ("quorin-buffer-" + std::to_string(getpid()));
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.load(6, 9);
+    const std::uint64_t firstTime = program.here() + 0x100;
+    program.branchIfZero(6, firstTime);
+    program.exit(6);
+    program.at(firstTime);
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.branch(program.here());
+    for (const char *const hasCaches : {"0", "1"}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_writebuffer", "1"}, {"dcache-state_modelled", hasCaches}});
+        program.loadInto(machine);
+        machine.save(directory);
+        machine.run(10'000);
+        machine.restore(directory);
+        EXPECT_NE(machine.run(10'000).end, host::Machine::Result::Exited) << hasCaches;
+    }
+    std::filesystem::remove_all(directory);
 }
 
 TEST(GuestWriteBuffer, AFailureComesLate)

@@ -108,6 +108,12 @@ void Korvex3ProcessorMemory::connect(kq::ClockSignal &clock)
         buffer->connect(clock);
 }
 
+void Korvex3ProcessorMemory::forgetStores()
+{
+    for (qx::WriteBuffer *const buffer : writeBuffers)
+        buffer->forget();
+}
+
 void Korvex3ProcessorMemory::setLevel3(cache::Cache *cache)
 {
     for (const auto &core : cores)

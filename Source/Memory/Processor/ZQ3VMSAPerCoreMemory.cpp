@@ -40,6 +40,7 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
         qx::WriteBuffer &buffer = owner.addWriteBuffer(features.coreIndex, *data);
         data = &buffer.findPort("qxbus_s");
         vmsa.setWriteBuffer(buffer);
+        walker->onUpdate = [&buffer] { buffer.passNext(); };
         if (configuration.hasTransactionalMemory)
             buffer.publishConflictChecks();
     }

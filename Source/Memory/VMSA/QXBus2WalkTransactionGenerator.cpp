@@ -101,6 +101,7 @@ QXBus2WalkTransactionGenerator::compareAndSwapDescriptor(const DescriptorAccess 
         return status;
     if (access.bigEndian)
         newValue = __builtin_bswap64(newValue);
+    onUpdate();
     // Through the bus, which tells those who watch the memory.
     qx::TransactionRecord record = recordFor(newValue);
     return statusOf(transfer<qx::AccessWrite>(busMaster, access.address.address, record, attributesOf(access, false)));

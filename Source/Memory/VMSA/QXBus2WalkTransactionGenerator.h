@@ -6,6 +6,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 
 // Walks tables through a bus port of its own. Tables that the bus lets it access directly are read from host memory.
 class QXBus2WalkTransactionGenerator final : public VMSAWalkTransactionGenerator, private qx::BusMasterObserver {
@@ -13,6 +14,8 @@ public:
     explicit QXBus2WalkTransactionGenerator(std::uint32_t masterId);
     ~QXBus2WalkTransactionGenerator() override;
 
+    // Called before a descriptor is written, which other cores must see at once.
+    std::function<void()> onUpdate = [] {};
     qx::Bus &getPort() { return port; }
 
     Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) override;

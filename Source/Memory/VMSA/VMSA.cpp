@@ -1116,6 +1116,7 @@ void VMSA::postMaintenance(const TLBInvalidateData &data, bool isBroadcast)
 
 void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
 {
+    completeStores(); // made by translations that end: whoever waits for that may give the memory to others
     if (data.stage1)
         translator.invalidateStage1(data.request, data.lastLevelOnly);
     if (data.stage2)
