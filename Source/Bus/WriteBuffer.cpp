@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 namespace qx {
 
@@ -96,6 +97,22 @@ std::uint32_t WriteBuffer::route(RemapRequest &request)
     return 0;
 }
 
+void WriteBuffer::WaitingBytes::add(std::uint32_t first, std::uint32_t count)
+{
+    for (std::uint32_t byte = first; byte < first + count; ++byte)
+        words[byte / 64] |= std::uint64_t{1} << byte % 64;
+}
+
+std::uint32_t WriteBuffer::WaitingBytes::findNext(std::uint32_t from) const
+{
+    for (std::uint32_t word = from / 64; word < words.size(); ++word) {
+        const std::uint64_t left = words[word] & (word == from / 64 ? ~std::uint64_t{0} << from % 64 : ~std::uint64_t{0});
+        if (left)
+            return word * 64 + std::countr_zero(left);
+    }
+    return pageSize;
+}
+
 // --- Accesses
 
 Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &record, Continuation &next)
@@ -108,7 +125,10 @@ Tx_Result WriteBuffer::interceptRead(std::uint64_t address, TransactionRecord &r
         writeToDevice();
     const auto found = pages.find(keyOf(address, attributes));
     if (found == pages.end() && !isDebug) { // what devices hold may be about to change
-        const Tx_Result result = next.forward(address, record, !isDevice(attributes));
+        Knowledge &page = knownPages[AddressRange::page(address).lo];
+        const bool mayBeDirect = !isDevice(attributes) && page.timesWithdrawn < mostWithdrawals;
+        page.isKnown |= mayBeDirect;
+        const Tx_Result result = next.forward(address, record, mayBeDirect);
         if (record.atomic)
             traceAtomic(address, *record.atomic, attributes);
         if (record.wantsTags && record.pageTags)
@@ -167,19 +187,21 @@ void WriteBuffer::keep(std::uint64_t address, const TransactionRecord &record, c
     Page &page = entry->second;
     if (isNew) {
         page.attributes = attributes;
-        mapping.withdrawDirectAccess(AddressRange::page(address)); // the core's reads come here from now on
+        if (Knowledge &known = knownPages[AddressRange::page(address).lo]; std::exchange(known.isKnown, false)) {
+            ++known.timesWithdrawn;
+            mapping.withdrawDirectAccess(AddressRange::page(address)); // the core's reads come here from now on
+        }
     }
     traceLines(true, address, length, attributes, page);
     std::memcpy(&page.data[address % pageSize], record.data, length);
-    for (std::uint64_t byte = 0; byte < length; ++byte)
-        page.isWritten.set(address % pageSize + byte);
+    page.waiting.add(address % pageSize, static_cast<std::uint32_t>(length));
     traceLines(false, address, length, attributes, page);
 }
 
 void WriteBuffer::overlay(std::uint64_t address, TransactionRecord &record, const Page &page) const
 {
     for (std::uint64_t byte = 0, first = address % pageSize; byte < record.length(); ++byte)
-        if (page.isWritten.test(first + byte))
+        if (page.waiting.haveAll(static_cast<std::uint32_t>(first + byte), 1))
             record.data[byte] = page.data[first + byte];
 }
 
@@ -241,22 +263,14 @@ void WriteBuffer::writeToDevice()
 void WriteBuffer::write(const PageKey &key, const Page &page)
 {
     constexpr std::uint32_t widest = 8;
-    const auto isWhole = [&](std::uint32_t offset, std::uint32_t size) {
-        for (std::uint32_t byte = offset; byte < offset + size; ++byte)
-            if (byte >= pageSize || !page.isWritten.test(byte))
-                return false;
-        return true;
-    };
-    for (std::uint32_t offset = 0; offset < pageSize;) {
-        std::uint32_t size = widest;
-        while (size && (offset % size || !isWhole(offset, size)))
+    for (std::uint32_t offset = page.waiting.findNext(0); offset < pageSize; offset = page.waiting.findNext(offset)) {
+        std::uint32_t size = widest, count = 1;
+        while (offset % size || !page.waiting.haveAll(offset, size))
             size /= 2;
-        std::uint32_t count = size != 0;
-        while (size == widest && isWhole(offset + count * size, size))
+        while (size == widest && offset + count * size < pageSize && page.waiting.haveAll(offset + count * size, size))
             ++count;
-        if (count)
-            send(key.first + offset, const_cast<std::uint8_t *>(&page.data[offset]), std::countr_zero(size), count, page.attributes);
-        offset += std::max(size * count, 1u);
+        send(key.first + offset, const_cast<std::uint8_t *>(&page.data[offset]), std::countr_zero(size), count, page.attributes);
+        offset += size * count;
     }
 }
 

@@ -7,10 +7,10 @@
 #include "Framework/EventSource.h"
 
 #include <array>
-#include <bitset>
 #include <deque>
 #include <functional>
 #include <map>
+#include <unordered_map>
 #include <vector>
 
 namespace qx {
@@ -44,11 +44,27 @@ private:
     // How long stores wait: until the last of so many periods, in ticks
     static constexpr std::uint32_t periods = 16, period = 6250;
 
+    // Which bytes of a page wait
+    class WaitingBytes {
+    public:
+        void add(std::uint32_t first, std::uint32_t count);
+        // Of an aligned piece
+        bool haveAll(std::uint32_t first, std::uint32_t size) const
+        {
+            const std::uint64_t piece = ((std::uint64_t{1} << size) - 1) << first % 64;
+            return (words[first / 64] & piece) == piece;
+        }
+        // The size of a page when there are no more
+        std::uint32_t findNext(std::uint32_t from) const;
+
+    private:
+        std::array<std::uint64_t, pageSize / 64> words{};
+    };
     struct Page {
         MemoryAttributes attributes; // of the first store
         std::uint32_t age = 0;
         std::array<std::uint8_t, pageSize> data{};
-        std::bitset<pageSize> isWritten;
+        WaitingBytes waiting;
     };
     struct DeviceWrite {
         std::uint64_t address;
@@ -81,6 +97,14 @@ private:
     kq::ClockTimer timer;
     std::map<PageKey, Page> pages;
     std::deque<DeviceWrite> deviceWrites;
+    // Pages of which the core knows where they lie, or has known it. To take that back costs more than a few reads that come here:
+    // pages to which it stores again and again are left alone.
+    struct Knowledge {
+        bool isKnown = false;
+        std::uint8_t timesWithdrawn = 0;
+    };
+    static constexpr std::uint8_t mostWithdrawals = 4;
+    std::unordered_map<std::uint64_t, Knowledge> knownPages;
     bool passes = false, isInTransaction = false;
 
     kq::ComponentTrace traces;
