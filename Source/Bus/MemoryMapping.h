@@ -38,7 +38,8 @@ enum class TagCheck : std::uint8_t {
 
 // Conditions of an access that its checks depend on.
 namespace AccessFlags {
-constexpr std::uint32_t multiple = 0x21; // both bits: load or store multiple
+constexpr std::uint32_t aligned = 0x01; // each element, on its own size
+constexpr std::uint32_t multiple = aligned | 0x20; // both bits: LDM or STM
 constexpr std::uint32_t nonFaulting = 0x40; // a failed check reports nothing
 constexpr std::uint32_t needsNormalMemory = 0x200;
 constexpr std::uint32_t storesTags = 0x2000; // allocation tags instead of data

@@ -447,7 +447,7 @@ void Compiler::transferElements(bool isStore, DataAccessKind kind, std::uint32_t
     const unsigned count = registers.size();
     const HostRegister value = rcx.as(bytes);
     // AArch32 never has two registers that lie anywhere; an exclusive access is aligned as a whole.
-    const std::uint32_t flags = isA64() || kind == DataAccessKind::Exclusive ? accessFlags(address) : qx::AccessFlags::multiple;
+    const std::uint32_t flags = isA64() || kind == DataAccessKind::Exclusive ? accessFlags(address) : qx::AccessFlags::aligned;
     std::byte *const buffer = state.transferBuffer;
     HostMemory element = variable(buffer).as(bytes);
 

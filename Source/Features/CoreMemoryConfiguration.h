@@ -75,6 +75,8 @@ struct CoreMemoryConfiguration {
     // --- Translation features --------------------------------------------------------------------
 
     bool supersections = true;
+    bool hasLongDescriptors = true;             // else short ones have no PXN, and what isn't cached needn't be shareable
+    bool hasRomProtection = false;              // SCTLR.S and R let pages be read that AP 0 forbids
     bool ttlHint = false;
     bool hierarchicalPermissionDisables = false;
     bool aarch32HierarchicalPermissionDisables = false;

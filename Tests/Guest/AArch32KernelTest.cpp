@@ -970,3 +970,38 @@ TEST(AArch32Kernel, LoadsTwoRegistersOfWhichOneIsThePcAsTheProductDoes)
         EXPECT_EQ(kernel.outcome({{"impdef_regs_and_unpred_from_implementation", test.model}}), std::to_string(test.outcome)) << test.model;
     }
 }
+
+// Without translation all memory is a device's.
+TEST(AArch32Kernel, RefusesListsToDevicesIfAsked)
+{
+    constexpr std::uint32_t loadList = 0xE8990030, loadPair = 0xE1C940D0, storeList = 0xE8890030; // with r9, {r4, r5}
+    const struct {
+        const char *rule;
+        std::uint32_t word, refuses;
+        const char *feature, *outcome; // the status of the fault, or 0
+    } cases[] = {
+        {"a load", loadList, 1, "2", "1"}, {"a store", storeList, 1, "2", "2049"}, {"a pair is no list", loadPair, 1, "2", "0"},
+        {"nobody has asked", loadList, 0, "2", "0"}, {"the core can't", loadList, 1, "0", "0"},
+    };
+    for (const auto &[rule, word, refuses, feature, outcome] : cases) {
+        Kernel kernel;
+        kernel.branch(0x100);
+        kernel.at(Kernel::DataVector);
+        kernel.branch(0x200);
+        kernel.at(0x200);
+        kernel.mrc(5, Kernel::dfsr);
+        kernel.exit(5);
+        kernel.at(0x100);
+        kernel.mov(9, 0x10000);
+        kernel.store(9, 9); // the place is known
+        kernel.load(4, 9);
+        kernel.mrc(4, Kernel::sctlr);
+        kernel.word(0xE3C44000 | refuses << 3); // bic r4, r4, #8: nTLSMD
+        kernel.mcr(Kernel::sctlr, 4);
+        kernel.isb();
+        kernel.word(word);
+        kernel.mov(5, 0);
+        kernel.exit(5);
+        EXPECT_EQ(kernel.outcome({{"has_ldm_stm_ordering_control", feature}}), outcome) << rule;
+    }
+}

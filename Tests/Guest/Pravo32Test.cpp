@@ -1108,6 +1108,74 @@ TEST(Pravo32, MovesLowAddressesForEachProcess)
     }
 }
 
+// Where the address space of a process lies is what handlers of faults need to know.
+TEST(Pravo32, TellsOfFaultsAtAddressesOfTheProcess)
+{
+    constexpr Cp15Encoding processId{13, 0, 0, 0}, synchronise{7, 0, 5, 4};
+    constexpr std::uint32_t table = 0x4000, section = 0xC02, mega = 1 << 20, process = 96 * mega, missing = mega + 4;
+    for (const char *model : {"QOR_Pravo-Bluvo", "QOR_Qualdo"}) {
+        Kernel kernel;
+        kernel.branch(0x100);
+        kernel.at(Kernel::DataVector);
+        kernel.branch(0x200);
+        kernel.at(0x200);
+        kernel.mrc(4, Kernel::dfar);
+        kernel.exit(4);
+        kernel.at(0x100);
+        kernel.data(table, section);
+        kernel.data(table + process / mega * 4, section);
+        kernel.set(Kernel::ttbr0, table);
+        kernel.set(Kernel::dacr, 1);
+        kernel.mrc(4, Kernel::sctlr);
+        kernel.add(4, 1);
+        kernel.mcr(Kernel::sctlr, 4);
+        kernel.set(processId, process);
+        kernel.mcr(synchronise, 4);
+        kernel.mov(5, missing);
+        kernel.load(4, 5);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(process + missing)) << model;
+    }
+}
+
+TEST(Pravo32, LetsReadOnlyMemoryBeReadByItsOldControls)
+{
+    constexpr Cp15Encoding synchronise{7, 0, 5, 4};
+    constexpr std::uint32_t table = 0x4000, section = 0xC02, forNobody = 2, mega = 1 << 20, privileged = 1 << 8, all = 1 << 9;
+    constexpr std::uint32_t loadAsUser = 0xE4B54000, load = 0xE5954000, store = 0xE5854000; // ldrt, ldr and str r4, [r5]
+    const struct {
+        const char *rule;
+        std::uint32_t controls, access;
+        const char *outcome; // the status of the fault, or 0
+    } cases[] = {
+        {"nobody without them", 0, load, "13"}, {"S: privileged software reads", privileged, load, "0"}, {"alone", privileged, loadAsUser, "13"},
+        {"R: others, too", all, loadAsUser, "0"}, {"nobody writes", all, store, "2061"},
+    };
+    for (const auto &[rule, controls, access, outcome] : cases) {
+        Kernel kernel;
+        kernel.branch(0x100);
+        kernel.at(Kernel::DataVector);
+        kernel.branch(0x200);
+        kernel.at(0x200);
+        kernel.mrc(4, Kernel::dfsr);
+        kernel.exit(4);
+        kernel.at(0x100);
+        kernel.data(table, section);
+        kernel.data(table + 4, mega | forNobody);
+        kernel.set(Kernel::ttbr0, table);
+        kernel.set(Kernel::dacr, 1);
+        kernel.mrc(4, Kernel::sctlr);
+        kernel.mov(5, controls + 1);
+        kernel.addRegister(4, 4, 5);
+        kernel.mcr(Kernel::sctlr, 4);
+        kernel.mcr(synchronise, 4);
+        kernel.mov(5, mega);
+        kernel.word(access);
+        kernel.mov(4, 0);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), outcome) << rule;
+    }
+}
+
 // While its debug registers are locked, a kernel copies them to memory word by word, and back.
 TEST(Pravo32, SavesAndRestoresDebugRegisters)
 {

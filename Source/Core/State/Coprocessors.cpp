@@ -101,9 +101,8 @@ std::uint32_t Coprocessors::transferMemory(const Coprocessor &coprocessor, std::
                                   : call(coprocessor, coprocessor.store, instruction, &value, +Coprocessor::First);
     if (status == Coprocessor::Undefined || status == Coprocessor::Nothing)
         return status;
-    constexpr std::uint32_t flags = qx::AccessFlags::multiple;
     for (std::uint32_t phase = Coprocessor::First;; phase = Coprocessor::Next, address += 4) {
-        if ((isLoad ? memory.read32(address, &value, flags) : memory.write32(address, &value, flags)) != 1)
+        if ((isLoad ? memory.read32(address, &value, qx::AccessFlags::aligned) : memory.write32(address, &value, qx::AccessFlags::aligned)) != 1)
             return Coprocessor::Aborted;
         if (isLoad)
             status = coprocessor.load.perform(coprocessor.context, instruction, value, phase);

@@ -220,7 +220,7 @@ std::uint8_t TLBEntry::dataPermissions(bool dirtyWrite) const
     if (isShort) {
         constexpr std::uint8_t byAp[] = {0, readWrite << 4, readWrite << 4 | Read, readWrite << 4 | readWrite,
                                          0, Read << 4,      Read << 4 | Read,      Read << 4 | Read};
-        return domainAccess() == Client ? byAp[ap] : 0;
+        return domainAccess() != Client ? 0 : ap ? byAp[ap] : registers->romPermissions();
     }
     const bool isReadOnly = readOnly && !(dirtyWrite && dirtyBitModifier);
     const std::uint8_t data = isReadOnly ? Read : readWrite;

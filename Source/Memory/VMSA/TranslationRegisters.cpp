@@ -150,6 +150,17 @@ TranslationRegisters::TranslationRegisters(const CoreMemoryConfiguration &config
     derive();
 }
 
+std::uint8_t TranslationRegisters::romPermissions() const
+{
+    constexpr std::uint8_t byControls[] = {0, 0x10, 0x11, 0}; // S for privileged software, R for all
+    return configuration.hasRomProtection ? byControls[sctlr >> 8 & 3] : 0;
+}
+
+bool TranslationRegisters::refusesDeviceLists() const
+{
+    return configuration.hasLoadStoreMultipleOrdering && !hasBit(sctlr, is64Bit ? 28 : 3);
+}
+
 void TranslationRegisters::setSctlr(std::uint64_t value)
 {
     sctlr = value;

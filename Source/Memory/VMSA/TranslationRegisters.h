@@ -127,6 +127,11 @@ public:
     // AArch32: what EL0 can write, higher levels can't execute. AArch64 always has it so.
     bool userWriteImpliesPxn() const { return is64Bit || (sctlr >> 20 & 1); }
 
+    // Of pages with AP 0, as of TLB entries
+    std::uint8_t romPermissions() const;
+    // LDM and STM of AArch32 take an alignment fault for most Device memory: nTLSMD is clear.
+    bool refusesDeviceLists() const;
+
     std::uint32_t getAsid() const { return asid; }
     std::uint32_t asidMask() const { return asidBits == 16 ? 0xffff : 0xff; }
     bool usesAsids() const { return hasHighRange; }
@@ -135,6 +140,8 @@ public:
     WalkRangeParameters &selectRange(std::uint64_t address);
     // The upper table, by the bit that the top byte doesn't touch.
     bool isHighAddress(std::uint64_t address) const { return hasHighRange && (address >> 55 & 1); }
+    // Low addresses mean those of the current process.
+    std::uint64_t addressOfProcess(std::uint64_t address) const { return address >> log2ProcessSize ? address : address | processId; }
     std::uint64_t applyTopByte(std::uint64_t address, bool isData) const;
     // Whether lower, then upper addresses have their top byte changed.
     std::array<bool, 2> changesTopByte(bool isData) const;

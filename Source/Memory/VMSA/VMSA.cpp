@@ -511,6 +511,7 @@ void VMSA::setLevelWidth(std::uint32_t exceptionLevel, bool is64Bit)
 
 CoreMemory::ViewConditions VMSA::viewConditions()
 {
+    const std::uint64_t romControls = configuration.hasRomProtection ? 3 << 8 : 0; // S and R
     // M, C, I, WXN, EPAN, and TCF0, TCF, ATA0 and ATA
     constexpr std::uint64_t controlBits = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | std::uint64_t{1} << 57 | std::uint64_t{0x3F} << 38;
     constexpr std::uint64_t hypervisorBits = 1 << VM | 1 << PTW | 1 << DC | 1 << TGE | std::uint64_t{1} << CD
@@ -518,10 +519,12 @@ CoreMemory::ViewConditions VMSA::viewConditions()
     const TranslationRegime regime = currentRegime();
     const bool isEl1 = exceptionLevelOf(regime) == 1;
     const vmsa::TranslationRegisters &registers = translator.registersOf(regime);
+    // In place of bits that no translation depends on
     const std::uint64_t confinedFetches = std::uint64_t{registers.secureNoExecFromNs && !::isNonSecure(regime)} << 63;
+    const std::uint64_t refusedLists = std::uint64_t{registers.refusesDeviceLists()} << 62;
     return {.regime = static_cast<std::uint32_t>(regime),
             .vmid = isEl1 ? translator.stage2.context.getVmid() : 0,
-            .controls = (registers.getSctlr() & controlBits) | confinedFetches,
+            .controls = (registers.getSctlr() & (controlBits | romControls)) | confinedFetches | refusedLists,
             .hypervisorControls = isEl1 ? hcr & hypervisorBits : 0,
             .domains = registers.usesShortDescriptors() ? registers.dacr : 0,
             .processId = registers.processId,
@@ -574,7 +577,7 @@ vmsa::TranslationRequest VMSA::makeRequest(std::uint64_t address, const MappingR
 {
     const TranslationRegime regime = regimeOf(request.exceptionLevel, request.securityState);
     const bool hasVmid = exceptionLevelOf(regime) == 1 && isEl2Enabled(request.securityState);
-    return {.address = address | (address >> vmsa::log2ProcessSize ? 0 : translator.registersOf(regime).processId),
+    return {.address = translator.registersOf(regime).addressOfProcess(address),
             .regime = regime,
             .asid = static_cast<std::int32_t>(translator.registersOf(regime).getAsid()),
             .vmid = hasVmid ? translator.stage2.context.getVmid() : 0,
@@ -727,7 +730,7 @@ void VMSA::reportFault(bool isData, std::uint64_t address, const FaultInfo &faul
 {
     FaultInfo &record = faultInfo();
     record = fault;
-    record.address = address;
+    record.address = currentRegisters().addressOfProcess(address);
     record.isWrite = isWrite;
     record.isData = isData;
     record.isLongDescriptor = usesLongDescriptorFormat();

@@ -103,6 +103,12 @@ bool VMSAMemoryMapping::unalignedFaults(std::uint64_t address) const
                     : policy->unalignedToDeviceFaults(address, 1, word);
 }
 
+// Device memory that mayn't combine accesses, whatever stage 2 makes of it
+bool VMSAMemoryMapping::refusesLists() const
+{
+    return request.isData && entry.getStage1Attributes().type < MemoryAttributes::DeviceGRE && entry.registers->refusesDeviceLists();
+}
+
 std::uint32_t VMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)
 {
     if (!unalignedFaults(address))
@@ -170,6 +176,10 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         return support;
     if (flags & qx::AccessFlags::needsNormalMemory && memorySystem.features.guestDevicesAreNeverZeroed && entry.isGuestDevice()) {
         memorySystem.reportFault(true, address, entry.alignmentFault(), true);
+        return AccessCheck::Stopped;
+    }
+    if ((flags & qx::AccessFlags::multiple) == qx::AccessFlags::multiple && refusesLists()) {
+        memorySystem.reportFault(true, address, entry.alignmentFault(), kind != qx::ReadAccess);
         return AccessCheck::Stopped;
     }
     if (!attributes.isNormal()) {
@@ -287,7 +297,7 @@ std::uint32_t VMSAMemoryMapping::getDirectAccessGranuleLog2() const
     const bool mustPassBus = request.isData && !memorySystem.allowsFarAtomics() && !attributes.isCacheable();
     const CoreFeatures &features = memorySystem.features;
     const bool hasDeviceRules = (features.guestDevicesNeedAlignment || features.guestDevicesAreNeverZeroed) && entry.isGuestDevice();
-    return isWatched || seesUncheckedAccesses || request.inTransaction || mustPassBus || hasDeviceRules ? 0 : getPageSizeLog2(0);
+    return isWatched || seesUncheckedAccesses || request.inTransaction || mustPassBus || hasDeviceRules || refusesLists() ? 0 : getPageSizeLog2(0);
 }
 
 // Of memory that caches may hold, the core changes its own copy.

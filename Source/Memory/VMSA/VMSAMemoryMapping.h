@@ -61,6 +61,7 @@ public:
 private:
     std::uint8_t requiredPermission(std::uint32_t kind) const;
     bool unalignedFaults(std::uint64_t address) const;
+    bool refusesLists() const;
     bool hitsWatchpoint(std::uint64_t address, std::uint32_t size, bool isStore);
     qx::AccessCheck checkSupport(std::uint64_t address, std::uint32_t kind, std::uint32_t flags);
     qx::MemoryAttributes makeAttributes(std::uint32_t kind) const;

@@ -3,6 +3,7 @@
 #include "Core/SystemRegisters/ArchitectureFeatures.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
+#include "Features/CoreMemoryConfiguration.h"
 #include "Framework/Bits.h"
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/UnknownBits.h"
@@ -34,6 +35,8 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
                 if (reg && (!exists || exists(core)))
                     (registers.*reg).writable |= writable;
 
+    if (memory.hasLoadStoreMultipleOrdering)
+        registers.sctlrBanked |= bits(4, 3);
     registers.mdcrEL2.value |= features.eventCounterCount; // all for the guest
     // The page of an address, from bit 4, and whether it is Non-secure
     registers.hpfar.writable = bits(std::max(caches.physicalAddressBits, 40u) - 9, 4) | (features.hasSecureEL2 ? bit(63) : 0);

@@ -273,6 +273,8 @@ void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryC
         memory.smallestProtectedRegion = bit & pravo32::lidvos ? 256 : 32;
     }
     configureTlbs(cluster, memory);
+    memory.hasLongDescriptors = hasVirtualization();
+    memory.hasRomProtection = bit == pravo32::Qualdo;
     if (!(bit & (pravo32::dimors | pravo32::Bluvo)))
         memory.instructionTlb = {}; // one TLB has code and data
     constexpr std::uint64_t remaps = 0x44E048E0'00098AA4; // PRRR and NMRR
