@@ -267,6 +267,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
     entry->firstDescriptor = result.descriptors.first;
     entry->secondDescriptor = result.descriptors.second;
     if (isShort) {
+        entry->keepsShareability = !configuration.hasLongDescriptors;
         entry->setStage1Attributes(decodeShortDescriptorType(result.texcb, result.shareability, registers.remapsTypes(),
                                                              registers.mair, policy));
         return entry;

@@ -124,6 +124,8 @@ MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, 
         const std::uint32_t type = prrr >> 2 * n & 3;
         if (type < 2) {
             attributes = MemoryAttributes::device(type ? MemoryAttributes::DeviceNGnRE : MemoryAttributes::DeviceNGnRnE);
+            if (type && !(prrr >> (16 + shareable) & 1))
+                attributes.shareability = MemoryAttributes::NonShareable;
         } else {
             attributes.inner = caching[nmrr >> 2 * n & 3];
             attributes.outer = caching[nmrr >> (16 + 2 * n) & 3];
@@ -143,7 +145,9 @@ MemoryAttributes decodeShortDescriptorType(std::uint32_t texcb, bool shareable, 
             return MemoryAttributes::device(MemoryAttributes::DeviceNGnRnE);
         case 1:
         case 8:
-            return MemoryAttributes::device(MemoryAttributes::DeviceNGnRE);
+            attributes = MemoryAttributes::device(MemoryAttributes::DeviceNGnRE);
+            attributes.shareability = texcb == 1 ? MemoryAttributes::OuterShareable : MemoryAttributes::NonShareable;
+            return attributes;
         case 2:
         case 3:
         case 7:
@@ -184,7 +188,7 @@ std::uint32_t encodeShortAttributes(const MemoryAttributes &attributes)
 {
     constexpr std::uint32_t stronglyOrdered = 1 << 4, device = 3 << 4, shareable = 1 << 7, notOuterShareable = 1 << 10;
     if (!attributes.isNormal())
-        return shareable | (attributes.type == MemoryAttributes::DeviceNGnRnE ? stronglyOrdered : device);
+        return (attributes.shareability ? shareable : 0) | (attributes.type == MemoryAttributes::DeviceNGnRnE ? stronglyOrdered : device);
     const auto cacheability = [](std::uint32_t word) -> std::uint32_t {
         if (word & MemoryAttributes::WriteBack)
             return word & MemoryAttributes::WriteAllocate ? 1 : 3;

@@ -19,7 +19,7 @@ public:
 
     WalkResult run()
     {
-        constexpr std::uint32_t pageTable = 1;
+        constexpr std::uint32_t pageTable = 1, sectionWithPxn = 3;
         result.level = 1;
         if (range.disabled)
             return fail(ABT_TRANS);
@@ -27,7 +27,7 @@ public:
         if (!read(range.tableBase + (request.address >> 20) * 4, first))
             return result;
         result.descriptors.first = first;
-        if ((first & 3) == 0)
+        if ((first & 3) == 0 || ((first & 3) == sectionWithPxn && !registers.configuration.hasLongDescriptors))
             return fail(ABT_TRANS);
         const bool isSupersection = (first & 3) != pageTable && hasBit(first, 18) && registers.configuration.supersections;
         result.domain = isSupersection ? 0 : first >> 5 & 15;
@@ -102,7 +102,7 @@ private:
         result.shareability = hasBit(descriptor, 10);
         result.nonGlobal = hasBit(descriptor, 11);
         result.uxn = hasBit(descriptor, isLarge ? 15 : 0);
-        result.pxn = hasBit(table, 2);
+        result.pxn = hasBit(table, 2) && registers.configuration.hasLongDescriptors;
         return finish(isLarge ? 16 : 12, descriptor, hasBit(table, 3));
     }
 
