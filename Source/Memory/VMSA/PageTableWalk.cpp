@@ -237,6 +237,8 @@ private:
             fail(ABT_TRANS);
         if (result.contiguous && configuration.checkContiguousEntries)
             checkContiguousBlock();
+        else if (result.contiguous)
+            checkPlaceInBlock();
     }
 
     void decodeStage1()
@@ -293,6 +295,17 @@ private:
             result.space = range.secureOutputNs ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
         else
             result.space = PhysicalSpace::NonSecure;
+    }
+
+    // The leaf alone: its address has to fit its place among those that the hint joins.
+    void checkPlaceInBlock()
+    {
+        const std::uint64_t indexes = ones(range.contiguousCount(level));
+        const std::uint64_t expected = (descriptor & ~(indexes << lowBit)) | (entry.address >> 3 & indexes) << lowBit;
+        if (!policy || descriptor == expected)
+            return;
+        policy->warnings.note(UnpredictableWarning::ContiguousBitError, entry.address, descriptor, entry.address, expected);
+        policy->contiguousBitError(entry.address, descriptor, entry.address, expected); // the translation stands
     }
 
     // All entries that the hint joins have to agree but for their addresses.

@@ -1,4 +1,5 @@
 #include "Features/CoreMemoryConfiguration.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Framework/Bits.h"
 #include "Memory/VMSA/PageTableWalk.h"
 #include "Memory/VMSA/TranslationRegisters.h"
@@ -23,24 +24,31 @@ public:
         result.level = 1;
         if (range.disabled)
             return fail(ABT_TRANS);
+        const std::uint64_t firstEntry = range.tableBase + (request.address >> 20) * 4;
         std::uint32_t first;
-        if (!read(range.tableBase + (request.address >> 20) * 4, first))
+        if (!read(firstEntry, first))
             return result;
         result.descriptors.first = first;
         if ((first & 3) == 0 || ((first & 3) == sectionWithPxn && !registers.configuration.hasLongDescriptors))
             return fail(ABT_TRANS);
         const bool isSupersection = (first & 3) != pageTable && hasBit(first, 18) && registers.configuration.supersections;
         result.domain = isSupersection ? 0 : first >> 5 & 15;
+        if (isSupersection && !isRepeated(firstEntry, first))
+            return fail(ABT_TLB_CONFLICT);
         if ((first & 3) != pageTable)
             return finishSection(first, isSupersection);
 
         result.level = 2;
+        const std::uint64_t secondEntry = (first & ~0x3ffu) | (request.address >> 12 & 0xff) * 4;
         std::uint32_t second;
-        if (!read((first & ~0x3ffu) | (request.address >> 12 & 0xff) * 4, second))
+        if (!read(secondEntry, second))
             return result;
         result.descriptors.second = second;
         if ((second & 3) == 0)
             return fail(ABT_TRANS);
+        constexpr std::uint32_t largePage = 1;
+        if ((second & 3) == largePage && !isRepeated(secondEntry, second))
+            return fail(ABT_TLB_CONFLICT);
         return finishPage(first, second);
     }
 
@@ -55,16 +63,44 @@ private:
 
     bool read(std::uint64_t address, std::uint32_t &descriptor)
     {
-        const PhysicalSpace space = isNonSecure(request.regime) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
-        std::uint64_t pair = 0;
-        if (!tables.readDescriptor64({address, space}, request, range, result.level, pair,
-                                     result.fault)) {
+        if (!read(address, descriptor, result.fault)) {
             result.fault.domain = result.domain;
             return false;
         }
+        return true;
+    }
+
+    bool read(std::uint64_t address, std::uint32_t &descriptor, FaultInfo &fault)
+    {
+        const PhysicalSpace space = isNonSecure(request.regime) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
+        std::uint64_t pair = 0;
+        if (!tables.readDescriptor64({address, space}, request, range, result.level, pair, fault))
+            return false;
         const bool isUpper = bool(address & 4) != range.bigEndian;
         descriptor = static_cast<std::uint32_t>(isUpper ? pair >> 32 : pair);
         return true;
+    }
+
+    // Supersections and large pages have 16 equal entries.
+    bool isRepeated(std::uint64_t entry, std::uint32_t descriptor)
+    {
+        constexpr std::uint64_t size = 16 * sizeof descriptor;
+        UnpredictablePolicy *const policy = registers.policy;
+        bool differs = false;
+        if (!policy || !registers.configuration.checkContiguousEntries)
+            return true;
+        for (std::uint64_t other = entry & -size; other <= (entry | (size - 1)); other += sizeof descriptor) {
+            std::uint32_t contents = 0;
+            FaultInfo fault;
+            if (!read(other, contents, fault)) {
+                policy->warnings.note(UnpredictableWarning::ContiguousBitCheckAbort, other);
+                differs |= policy->contiguousBitCheckAbort(other, fault.status);
+            } else if (contents != descriptor) {
+                policy->warnings.note(UnpredictableWarning::ContiguousBitError, other, contents, entry, descriptor);
+                differs |= policy->contiguousBitError(other, contents, entry, descriptor);
+            }
+        }
+        return !differs;
     }
 
     WalkResult finish(unsigned sizeLog2, std::uint64_t base, bool ns)
