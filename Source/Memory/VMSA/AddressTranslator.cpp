@@ -327,10 +327,9 @@ bool AddressTranslator::locateTable(DescriptorAccess &access, const WalkRequest 
 }
 
 MMUTraceSources::TableAccess AddressTranslator::traceOf(const TableAddress &table, const DescriptorAccess &access,
-                                                        const WalkRequest &request, int level, std::uint64_t descriptor,
+                                                        const WalkRequest &request, const WalkRangeParameters &range, int level, std::uint64_t descriptor,
                                                         VMSAWalkTransactionGenerator::Status status)
 {
-    constexpr std::uint64_t outputBits = 0x0000FFFFFFFFF000;
     const bool isLong = request.stage == 2 || !registersOf(request.regime).usesShortDescriptors();
     return {.request = request,
             .level = level,
@@ -341,7 +340,7 @@ MMUTraceSources::TableAccess AddressTranslator::traceOf(const TableAddress &tabl
             .nonSecure = access.address.space == PhysicalSpace::NonSecure,
             .descriptor = descriptor,
             .aborted = status != VMSAWalkTransactionGenerator::Status::Ok,
-            .outputAddress = isLong && status == VMSAWalkTransactionGenerator::Status::Ok ? descriptor & outputBits : 0};
+            .outputAddress = isLong && status == VMSAWalkTransactionGenerator::Status::Ok ? range.addressIn(descriptor, range.granuleShift) : 0};
 }
 
 bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRequest &request,
@@ -359,7 +358,7 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
     trace.tableReadBegins(physical);
     access.address.address &= ~std::uint64_t{7}; // a short one comes with its neighbour
     const auto status = generator->readDescriptor64(access, descriptor);
-    MMUTraceSources::TableAccess event = traceOf(table, access, request, level, descriptor, status);
+    MMUTraceSources::TableAccess event = traceOf(table, access, request, range, level, descriptor, status);
     if (event.isShort) {
         const bool isUpper = bool(physical & 4) != range.bigEndian;
         event.address = physical;
@@ -398,7 +397,7 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
     }
     bool swapped = false;
     const auto status = generator->compareAndSwapDescriptor(access, oldValue, newValue, swapped);
-    trace.tableWriteDone(traceOf(table, access, request, level, newValue, status));
+    trace.tableWriteDone(traceOf(table, access, request, range, level, newValue, status));
     if (status == VMSAWalkTransactionGenerator::Status::Ok)
         return swapped ? Update::Done : Update::Changed;
     fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);

@@ -110,8 +110,8 @@ private:
                             int level, std::uint64_t oldValue, std::uint64_t newValue, FaultInfo &fault) override;
     bool locateTable(DescriptorAccess &access, const WalkRequest &request, bool isUpdate, FaultInfo &fault);
     MMUTraceSources::TableAccess traceOf(const TableAddress &table, const DescriptorAccess &access,
-                                         const WalkRequest &request, int level, std::uint64_t descriptor,
-                                         VMSAWalkTransactionGenerator::Status status);
+                                         const WalkRequest &request, const WalkRangeParameters &range, int level,
+                                         std::uint64_t descriptor, VMSAWalkTransactionGenerator::Status status);
 
     TLBEntry *walk(const TranslationRequest &request, TranslationRegisters &registers);
     TLBEntry *protectedEntry(const TranslationRequest &request, TranslationRegisters &registers);

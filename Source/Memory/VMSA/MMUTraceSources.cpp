@@ -10,6 +10,7 @@
 
 #include <array>
 #include <span>
+#include <string_view>
 #include <vector>
 
 namespace vmsa {
@@ -45,6 +46,7 @@ constexpr EnumName memoryTypes[] = {{0, "Device-nGnRnE (StronglyOrdered)"},
                                     {2, "Device-nGRE"},
                                     {3, "Device-GRE"},
                                     {4, "Normal"}};
+constexpr EnumName memoryTypes7[] = {{0, "StronglyOrdered"}, {1, "Device"}, {4, "Normal"}};
 constexpr EnumName cacheTypes[] = {{0, "NonCacheable"}, {1, "WriteThrough"}, {2, "WriteBack"}};
 constexpr EnumName shareabilities[] = {{0, "NonShareable"}, {1, "InnerShareable"}, {2, "OuterShareable"}};
 
@@ -77,7 +79,7 @@ constexpr TraceField translationFields[] = {
     address,
     hypervisor,
     nonGlobal,
-    choice("NSDESC", "Is secure side supposed to access secure or nonsecure memory", spaces),
+    choice("NSDESC", "Is secure side supposed to access secure or nonsecure memory", std::span(worlds).first(2)),
     number("PADDR", 8, "Physical address of the access."),
     number("PAGESIZE", 1, "Page size as log2(size)."),
     memoryType,
@@ -227,14 +229,27 @@ std::uint32_t packed(std::uint8_t permissions)
 
 } // namespace
 
-// Identifiers and virtual addresses are as wide as those of the core.
+// Virtual addresses are as wide as those of the core, and memory has the types of its version.
+static std::vector<TraceField> fieldsOf(const CoreFeatures &features, std::span<const TraceField> fields)
+{
+    std::vector adapted(fields.begin(), fields.end());
+    for (TraceField &field : adapted) {
+        const std::string_view name = field.name;
+        if ((name == "VADDR" || name == "VBASE") && !features.hasAArch64)
+            field.size = 4;
+        else if (name == "MEMTYPE" && features.architectureVersion < 80)
+            field.names = memoryTypes7;
+    }
+    return adapted;
+}
+
+// The same with identifiers
 static std::vector<TraceField> translationFieldsOf(const CoreFeatures &features, const CoreMemoryConfiguration &configuration)
 {
-    constexpr std::size_t asid = 2, vmid = 3, address = 4;
-    std::vector fields(std::begin(translationFields), std::end(translationFields) - !configuration.hasRealms);
+    constexpr std::size_t asid = 2, vmid = 3;
+    std::vector fields = fieldsOf(features, std::span(translationFields).first(std::size(translationFields) - !configuration.hasRealms));
     fields[asid].size = static_cast<std::uint16_t>(configuration.asidBits / 8);
     fields[vmid].size = static_cast<std::uint16_t>(configuration.vmidBits / 8);
-    fields[address].size = features.hasAArch64 ? 8 : 4;
     return fields;
 }
 
@@ -246,11 +261,11 @@ MMUTraceSources::MMUTraceSources(const CoreFeatures &features, const CoreMemoryC
     , tableWrite("MMU_TTB_WRITE", "This event is triggered by writes caused by a translation table walk.", tableWriteFields)
     , preTableRead("PRE_TTB_READ", "This event is triggered before reads caused by a translation table walk.",
                    preTableReadFields)
-    , tlbHit("MMU_TLB_HIT", "TLB accesses hit.", lookupFields)
-    , tlbMiss("MMU_TLB_MISS", "TLB access miss.", lookupFields)
-    , tlbFill("MMU_TLB_FILL", "TLB fill.", fillFields)
-    , tlbEvict("MMU_TLB_EVICT", "TLB evict.", entryFields)
-    , tlbConflict("MMU_TLB_CONFLICT", "TLB conflict.", conflictFields)
+    , tlbHit("MMU_TLB_HIT", "TLB accesses hit.", fieldsOf(features, lookupFields))
+    , tlbMiss("MMU_TLB_MISS", "TLB access miss.", fieldsOf(features, lookupFields))
+    , tlbFill("MMU_TLB_FILL", "TLB fill.", fieldsOf(features, fillFields))
+    , tlbEvict("MMU_TLB_EVICT", "TLB evict.", fieldsOf(features, entryFields))
+    , tlbConflict("MMU_TLB_CONFLICT", "TLB conflict.", fieldsOf(features, conflictFields))
     , tlbSpill("MMU_TLB_SPILL", "TLB removals caused by fill to a occupied slot.")
     , tlbFlushes{{"MMU_TLB_FLUSH", "TLB flush."},
                  {"MMU_TLB_FLUSH_ADDR", "TLB flush, match address.", flushAddressFields},
@@ -258,10 +273,10 @@ MMUTraceSources::MMUTraceSources(const CoreFeatures &features, const CoreMemoryC
                  {"MMU_TLB_FLUSH_ASID", "TLB flush, match ASID.", flushAsidFields},
                  {"MMU_TLB_FLUSH_VMID", "TLB flush, match VMID.", flushVmidFields},
                  {"MMU_TLB_FLUSH_ALL", "TLB flush all entries."}}
-    , walkCacheHit("WALK_CACHE_HIT", "Walk Cache accesses that hit.", walkCacheLookupFields)
-    , walkCacheMiss("WALK_CACHE_MISS", "Walk Cache access that missed.", walkCacheLookupFields)
-    , walkCacheFill("WALK_CACHE_FILL", "Walk Cache fill event.", walkCacheFillFields)
-    , walkCacheEvict("WALK_CACHE_EVICT", "Walk Cache evict event.", walkCacheEvictFields)
+    , walkCacheHit("WALK_CACHE_HIT", "Walk Cache accesses that hit.", fieldsOf(features, walkCacheLookupFields))
+    , walkCacheMiss("WALK_CACHE_MISS", "Walk Cache access that missed.", fieldsOf(features, walkCacheLookupFields))
+    , walkCacheFill("WALK_CACHE_FILL", "Walk Cache fill event.", fieldsOf(features, walkCacheFillFields))
+    , walkCacheEvict("WALK_CACHE_EVICT", "Walk Cache evict event.", fieldsOf(features, walkCacheEvictFields))
     , walkCacheSpill("WALK_CACHE_SPILL", "Walk Cache removals caused by fill to an occupied slot.")
     , walkCacheFlushes{{"WALK_CACHE_FLUSH", "Walk Cache flush event."},
                        {"WALK_CACHE_FLUSH_ADDR", "Walk Cache flush (match address)  event.", walkCacheFlushAddressFields},

@@ -111,17 +111,6 @@ private:
 
     bool outputFits(std::uint64_t address) const { return !(address & ~ones(range.outputSize)); }
 
-    // The address in a descriptor, from a bit upwards. Formats with 52 bits keep the highest ones elsewhere.
-    std::uint64_t addressOf(unsigned fromBit) const
-    {
-        std::uint64_t address = descriptor & ones(48) & ~ones(fromBit);
-        if (range.ds52)
-            address |= (descriptor >> 8 & 3) << 50 | (descriptor & (bit(49) | bit(48)));
-        else if (range.hasUpperBitsBelow)
-            address |= (descriptor >> 12 & 15) << 48;
-        return address;
-    }
-
     bool readEntry()
     {
         const std::uint64_t index = (request.address & ones(topBit)) >> lowBit;
@@ -146,7 +135,7 @@ private:
 
     bool enterTable()
     {
-        const std::uint64_t next = addressOf(range.granuleShift);
+        const std::uint64_t next = range.addressIn(descriptor, range.granuleShift);
         if (!outputFits(next))
             return fail(ABT_ADDRESS_SIZE);
         table.address = next;
@@ -215,7 +204,7 @@ private:
     void finish()
     {
         result.level = level;
-        const std::uint64_t base = addressOf(lowBit);
+        const std::uint64_t base = range.addressIn(descriptor, lowBit);
         if (!outputFits(base)) {
             fail(ABT_ADDRESS_SIZE);
             return;

@@ -13,7 +13,7 @@ namespace {
 
 using Registers = MemoryVMSAInterface;
 
-enum Presence : std::uint8_t { Banked, OfHyp, OfEL1, OfEL2, OfHost, OfSecureEL2, OfEL3, OfTags };
+enum Presence : std::uint8_t { Banked, OfBothFormats, OfHyp, OfEL1, OfEL2, OfHost, OfSecureEL2, OfEL3, OfRealms, OfTags };
 constexpr bool isOfAArch32(Presence presence) { return presence <= OfHyp; }
 constexpr std::uint32_t first = 0x200; // lower ones are other registers that change by themselves
 
@@ -56,6 +56,13 @@ constexpr struct {
     {"AMAIR0", Banked, false, false, ofBank<&Registers::getAMAIR>},
     {"AMAIR1", Banked, false, false, ofBank<&Registers::getAMAIR, 32>},
     {"CONTEXTIDR", Banked, false, false, contextId},
+    {"CSSELR", Banked, false, false, [](MemoryInterface &memory, std::uint32_t bank) -> std::uint64_t { return memory.readCsselr(bank); }},
+    {"TTBR0_64", OfBothFormats, true, false, ofBank<&Registers::getTTBR0_64>},
+    {"TTBR1_64", OfBothFormats, true, false, ofBank<&Registers::getTTBR1_64>},
+    {"PAR_64", OfBothFormats, true, false, ofBank<&Registers::getPAR64>},
+    {"TTBCR2", OfBothFormats, false, false, ofBank<&Registers::getTCR, 32>},
+    {"HAMAIR0", OfHyp, false, false, value<&Registers::getAMAIR_EL2>},
+    {"HAMAIR1", OfHyp, false, false, value<&Registers::getAMAIR_EL2, 32>},
     {"HTCR", OfHyp, false, false, value<&Registers::getTCR_EL2>},
     {"VTCR", OfHyp, false, false, value<&Registers::getVTCR>},
     {"HMAIR0", OfHyp, false, false, value<&Registers::getMAIR_EL2>},
@@ -81,6 +88,11 @@ constexpr struct {
     {"MAIR_EL1", OfEL1, true, false, ofBank<&Registers::getMAIR64>},
     {"AMAIR_EL1", OfEL1, true, false, ofBank<&Registers::getAMAIR>},
     {"CONTEXTIDR_EL1", OfEL1, false, false, contextId},
+    {"CSSELR_EL1", OfEL1, false, false, [](MemoryInterface &memory, std::uint32_t) -> std::uint64_t { return memory.readCsselr(1); }},
+    {"CONTEXTIDR_EL2", OfHost, false, false, [](MemoryInterface &memory, std::uint32_t) -> std::uint64_t { return memory.readContextId(2); }},
+    {"DACR32_EL2", OfEL2, false, false, ofBank<&Registers::getDACR>},
+    {"GPCCR_EL3", OfRealms, true, false, value<&Registers::getGPCCR>},
+    {"GPTBR_EL3", OfRealms, true, false, value<&Registers::getGPTBR>},
     {"TFSRE0_EL1", OfTags, true, false, tagFaults<0>},
     {"TFSR_EL1", OfTags, true, false, tagFaults<1>},
     {"TFSR_EL2", OfTags, true, false, tagFaults<2>},
@@ -105,9 +117,19 @@ bool has(const CoreFeatures &features, Presence presence)
         return features.hasAArch64;
     case OfHyp:
         return features.hasEL2;
+    case OfRealms:
+        return features.hasRealmManagement;
+    case OfBothFormats:
+        return features.hasEL3 && (features.hasEL2 || features.hasAArch64);
     default:
         return true;
     }
+}
+
+// Where there is a Secure state, there are two of them.
+constexpr bool isBanked(Presence presence)
+{
+    return presence == Banked || presence == OfBothFormats;
 }
 
 // Where there is a Secure state, most registers of AArch32 are there twice. The visitor gets the row, its bank and its number.
@@ -118,7 +140,7 @@ void forEach(const CoreFeatures &features, Visit &&visit)
         const Presence presence = rows[index].presence;
         if (!has(features, presence))
             continue;
-        const bool isTwofold = presence == Banked && features.hasEL3;
+        const bool isTwofold = isBanked(presence) && features.hasEL3;
         for (std::uint32_t bank = isTwofold || presence == OfEL3 ? 0 : 1; bank <= (presence == OfEL3 ? 0 : 1); ++bank)
             visit(rows[index], bank, first + index * 2 + bank);
     }
@@ -136,7 +158,7 @@ TranslationRegisterTrace::TranslationRegisterTrace(CoreState &core, bool hidesUn
     , hidesUnknown(hidesUnknown)
 {
     forEach(core.features, [&core](const auto &row, std::uint32_t bank, std::uint32_t number) {
-        const char *const suffix = row.presence != Banked || !core.features.hasEL3 ? "" : bank ? "_NS" : "_S";
+        const char *const suffix = !isBanked(row.presence) || !core.features.hasEL3 ? "" : bank ? "_NS" : "_S";
         (*core.traces)[sourceOf(row.isWide)]->addFieldEnumValue(0, number, (row.name + std::string(suffix)).c_str());
     });
 }

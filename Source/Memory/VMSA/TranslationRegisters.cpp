@@ -55,6 +55,14 @@ unsigned WalkRangeParameters::contiguousCount(int level) const
     }
 }
 
+std::uint64_t WalkRangeParameters::addressIn(std::uint64_t descriptor, unsigned fromBit) const
+{
+    const std::uint64_t address = descriptor & ones(48) & ~ones(fromBit);
+    if (ds52)
+        return address | (descriptor >> 8 & 3) << 50 | (descriptor & (bit(49) | bit(48)));
+    return address | (hasUpperBitsBelow ? (descriptor >> 12 & 15) << 48 : 0);
+}
+
 void WalkRangeParameters::setGranule(std::uint32_t tg, bool isTg1, const CoreMemoryConfiguration &configuration,
                                      UnpredictablePolicy *policy)
 {

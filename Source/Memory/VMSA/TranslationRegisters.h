@@ -51,6 +51,8 @@ struct WalkRangeParameters {
     bool secureOutputNs = false;
 
     unsigned stride() const { return granuleShift - 3; }
+    // The address in a descriptor, from a bit upwards. Formats with 52 bits keep the highest ones elsewhere.
+    std::uint64_t addressIn(std::uint64_t descriptor, unsigned fromBit) const;
     // Log2 of the entries that a contiguous hint joins.
     unsigned contiguousCount(int level) const;
     // Sets the granule from a TG0 field; the policy chooses where the core lacks it.
