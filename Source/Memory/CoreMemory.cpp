@@ -331,6 +331,12 @@ void CoreMemory::forceStoreExclusives(std::optional<bool> result)
     exclusiveMonitor->setForce(result.has_value(), result.value_or(false));
 }
 
+void CoreMemory::memoryWasSnooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes)
+{
+    describeReservation();
+    exclusiveMonitor->snooped(range, attributes);
+}
+
 bool CoreMemory::hasReservation() const
 {
     return exclusiveMonitor->reservation != L1ExclusiveMonitorPolicy::nothing;

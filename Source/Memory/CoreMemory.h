@@ -75,6 +75,7 @@ public:
     bool hasReservation() const override;
     void forceStoreExclusives(std::optional<bool> result) override;
     bool watchReservation() override;
+    void memoryWasSnooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes);
     CoreDebugMemoryInterface &currentDebugInterface() override;
     std::vector<CoreDebugMemoryInterface *> memorySpaces() override;
     std::uint64_t readCcsidr(std::uint32_t bank) override;

@@ -77,8 +77,19 @@ void L1ExclusiveMonitorPolicy::startWatch(bool isWatched, const Contents &conten
 
 void L1ExclusiveMonitorPolicy::invalidate(const qx::AddressRange &range)
 {
-    if (reservation != marked || guard != Watched || !range.contains(mark.address))
-        return;
+    if (reservation == marked && guard == Watched && range.contains(mark.address))
+        loseReservation();
+}
+
+void L1ExclusiveMonitorPolicy::snooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes)
+{
+    constexpr std::uint32_t space = qx::MemoryAttributes::NonSecure | qx::MemoryAttributes::ExtendedSecurity;
+    if (reservation == marked && range.contains(mark.address) && !((attributes.attributes ^ mark.attributes.attributes) & space))
+        loseReservation();
+}
+
+void L1ExclusiveMonitorPolicy::loseReservation()
+{
     clear();
     endGlobalReservation();
     if (onLoss)

@@ -58,6 +58,8 @@ public:
     bool isWatched() const { return guard == Watched; }
     bool isCompared() const { return reservation == marked && guard == Compared; }
     std::function<void()> onLoss; // by a write that was noticed
+    // Somebody beyond this cluster wants the memory.
+    void snooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes);
 
     // True when the store may be performed. The contents are those before it, if they are compared.
     bool checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable, const Contents &contents);
@@ -99,6 +101,7 @@ public:
 
 private:
     void traceGlobalReservation();
+    void loseReservation();
     void invalidate(const qx::AddressRange &range) override;
     void routeChanged(bool, bool, bool) override {}
 

@@ -1,6 +1,7 @@
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 
 #include "Bus/FastRAM.h"
+#include "Bus/SnoopRequest.h"
 #include "Bus/WriteBuffer.h"
 #include "Cache/Cache.h"
 #include "Core/State/CoreState.h"
@@ -33,6 +34,7 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
     vmsa.getExclusiveMonitor().endsOnOwnStore = configuration.endsReservationOnStore;
     vmsa.getExclusiveMonitor().endsOnOwnAtomic = configuration.endsReservationOnAtomic;
     domain.join(vmsa);
+    vmsa.getBusPort(true)->aceSnoopRequest.addBehaviour<&ZQ3VMSAPerCoreMemory::snooped>(this);
     placeCaches();
 
     kq::Port *data = &dataWay.joint, *instructions = &instructionWay.joint;
@@ -85,6 +87,7 @@ void ZQ3VMSAPerCoreMemory::placeCaches()
         addCaches();
     level2 = own.level2 ? own.level2 : owner.getSharedCache();
     if (own.data && !before.data) {
+        vmsa.getBusPort(true)->aceSnoopRequest.removeBehaviour<&ZQ3VMSAPerCoreMemory::snooped>(this);
         if (!firstThread)
             own.data->getTraces().addTraceSource(&vmsa.getExclusiveMonitor().globalTrace);
         own.data->reservations.push_back([this] {
@@ -118,6 +121,11 @@ void ZQ3VMSAPerCoreMemory::placeCaches()
     pass(own.instructions, instructions);
     dataWay.lead(*data);
     instructionWay.lead(*instructions);
+}
+
+void ZQ3VMSAPerCoreMemory::snooped(ACE::SnoopRequest *question)
+{
+    vmsa.memoryWasSnooped(qx::AddressRange::sized(question->address, question->size), question->attributes);
 }
 
 void ZQ3VMSAPerCoreMemory::restartAccesses()

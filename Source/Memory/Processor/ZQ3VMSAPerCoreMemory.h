@@ -42,6 +42,8 @@ private:
     // Or to the memory that models share, for what lies there
     void connect(qx::Bus &master, kq::Port &way);
     void addCaches();
+    // Without caches, too, who asks for a line ends its reservation.
+    void snooped(ACE::SnoopRequest *question);
     // What the cache does for this core, unless that is the one that was counted before
     void countWork(cache::Cache *cache, const cache::Cache *counted, CountedEvent refill);
     void broadcastTlbInvalidate(const TLBInvalidateData &data) override;

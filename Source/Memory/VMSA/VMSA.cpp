@@ -18,6 +18,7 @@
 #include "Memory/PMSA/ProtectionUnit8.h"
 #include "Memory/PMSA/ProtectionUnitR.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/TranslationRegisterTrace.h"
@@ -191,6 +192,8 @@ void VMSA::countTagCheck(bool isLoad)
 void VMSA::registerTraceSources(kq::ComponentTrace &registry)
 {
     CoreMemory::registerTraceSources(registry);
+    if (!caches.modelsDataCaches) // which have it otherwise
+        registry.addTraceSource(&getExclusiveMonitor().globalTrace);
     if (coreState)
         registerTrace = std::make_unique<TranslationRegisterTrace>(*coreState, configuration.hidesUnknownResets);
     translator.trace.publish(registry);
