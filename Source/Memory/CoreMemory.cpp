@@ -7,6 +7,7 @@
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
@@ -16,8 +17,20 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdio>
+#include <optional>
 #include <ranges>
 #include <utility>
+
+static bool readUnsafePan()
+{
+    const std::optional<std::string> choice = QVEnvironmentVariables::get_env("KORVEX_UNSAFE_PAN");
+    const bool isUnsafe = choice && kq::parseBoolString(*choice).value_or(false);
+    if (choice)
+        std::fputs(isUnsafe ? "WARNING: Unsafe PAN behaviour is enabled (KORVEX_UNSAFE_PAN==\"1\")\n"
+                            : "INFO: Unsafe PAN behaviour is disabled (KORVEX_UNSAFE_PAN!=\"1\"\n", stdout);
+    return isUnsafe;
+}
 
 CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &features,
                        const CoreCacheConfiguration &caches)
@@ -37,6 +50,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
           *this, *exclusiveMonitor, dsidePort,
           CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize, .zeroBlockSingleWrite = features.zeroesBlocksAtOnce, .ppbLittleEndian = features.profile == CoreFeatures::MProfile}))
     , busMasterId(features.busMasterId())
+    , keepsPagesWithPan(readUnsafePan())
 {
     isSlow = caches.isSlow;
     physicalBusMaster.setObserver(exclusiveMonitor.get());
@@ -246,7 +260,7 @@ void CoreMemory::setPan(bool on)
     if (on == pan)
         return;
     pan = on;
-    if (exceptionLevel)
+    if (exceptionLevel && !keepsPagesWithPan)
         enterState();
 }
 

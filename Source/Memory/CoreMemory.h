@@ -212,6 +212,7 @@ private:
     bool realm = false;
     bool bigEndian = false;
     bool pan = false;
+    const bool keepsPagesWithPan; // KORVEX_UNSAFE_PAN: pages in use stay as they are when it changes
     bool uao = false;
     std::uint32_t view = 3;
     std::array<ViewConditions, 16> views;
