@@ -67,6 +67,8 @@ public:
     void maintainAll(const Maintenance &operation, std::uint32_t space);
     void maintainSetWay(const Maintenance &operation, std::uint32_t set, std::uint32_t way, std::uint32_t space);
     void maintainAddress(const Maintenance &operation, SpaceAddress address);
+    // For changed code, which another master may have told of: a line, or null for all
+    void invalidateInstructions(const SpaceAddress *line);
 
     // What isn't shared with masters beyond the cache looks non-shareable to them: shareability below the level. They needn't hear
     // of such maintenance either.

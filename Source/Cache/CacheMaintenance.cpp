@@ -91,4 +91,15 @@ void Cache::maintainAddress(const Maintenance &operation, SpaceAddress address)
         clean(*line, operation);
 }
 
+void Cache::invalidateInstructions(const SpaceAddress *line)
+{
+    constexpr Maintenance invalidation{.cleans = false, .invalidates = true};
+    if (isInReset)
+        messages.reportMaintenanceInReset(line);
+    else if (line)
+        maintainAddress(invalidation, *line);
+    else
+        maintainAll(invalidation, everySpace);
+}
+
 }

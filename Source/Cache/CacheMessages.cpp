@@ -1,5 +1,6 @@
 #include "Cache/CacheMessages.h"
 
+#include "Cache/CacheTraceSources.h"
 #include "Cache/LineStore.h"
 #include "Framework/Component.h"
 #include "Framework/EnvironmentVariables.h"
@@ -119,6 +120,24 @@ void CacheMessages::reportStrangeClaim(std::uint32_t index, const Line &line, bo
                        "by poorly entering and leaving the coherency domain.  Data corruption may occur."));
 }
 
+void CacheMessages::reportContradiction(std::uint32_t index, const Line &line, qx::TransactionKind cause, bool isDirty) const
+{
+    const std::string begin = entry(index) + " " + rangeOf(line) + ": " + CacheTraceSources::nameOf(cause);
+    const char *const mixed = "This means that the system's coherent state has been corrupted in some\n"
+                              "way.  Typically this is by mixed attributes, or by poorly entering and\n"
+                              "leaving the coherency domain.  Data corruption may occur.";
+    if (cause == qx::TransactionKind::ReadUnique)
+        print(begin + (isDirty ? " had a Dirty copy of this this line.\nHowever, the upstream system claimed that it also had Dirty copy.\n"
+                               : " had a copy of this this line.\nHowever, the upstream system claimed that it had a Unique copy.\n") + mixed);
+    else
+        print(begin + " made a snoop request upstream and the upstream\n"
+              + (isDirty ? "system claimed that it was dirty while we are dirty ourselves.\n"
+                         : "system claimed that it had a Unique copy of this line.\n"
+                           "However, we still have a copy and this means that the system's coherent state\n"
+                           "has been corrupted in some way.  Typically this is by mixed attributes, or\n"
+                           "by poorly entering and leaving the coherency domain.  Data corruption may occur."));
+}
+
 // --- While the cache is held in reset
 
 void CacheMessages::reportAccessInReset(std::uint64_t address, const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes) const
@@ -140,6 +159,18 @@ void CacheMessages::reportInReset(const std::string &request, const char *behind
 {
     if (areWanted(1))
         print("\n\n*** ERROR: Cache " + cache.getHierarchicalName() + " received " + request + " whilst it was in reset!" + behind);
+}
+
+void CacheMessages::reportMaintenanceInReset(const SpaceAddress *line) const
+{
+    if (!areWanted(1))
+        return;
+    constexpr const char *spaces[] = {"s", "ns", "root", "realm"};
+    char operation[48] = "phyicinv-s+ns";
+    if (line)
+        std::snprintf(operation, sizeof operation, "phyicinv-%s-pa:0x%016llx", spaces[line->space()], static_cast<unsigned long long>(line->address()));
+    print(cache.getHierarchicalName() + ": Received a Distributed Virtual Memory (DVM) message whilst cache is held in reset.\n"
+          "This could deadlock the hardware.  Message is:-\n    " + operation);
 }
 
 void CacheMessages::reportLateReset() const

@@ -1,16 +1,13 @@
 #pragma once
 
+#include "Bus/TransactionAttributes.h"
+
 #include <cstdint>
 #include <string>
 #include <vector>
 
 namespace kq {
 class Component;
-}
-
-namespace qx {
-struct MemoryAttributes;
-struct TransactionRecord;
 }
 
 namespace cache {
@@ -40,11 +37,15 @@ public:
     void reportStrangeWriteBack(std::uint32_t index, const Line &line, std::uint32_t port) const;
     // A cache above claims a line for itself, while another one has it: Dirty, too, or as the only one.
     void reportStrangeClaim(std::uint32_t index, const Line &line, bool isDirty) const;
+    // Before a line is written or given away, a cache above turns out to have it Dirty, too, or as the only one.
+    void reportContradiction(std::uint32_t index, const Line &line, qx::TransactionKind cause, bool isDirty) const;
 
     // --- While the cache is held in reset
     void reportAccessInReset(std::uint64_t address, const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes) const;
     // Of another kind, which is ignored. More can follow the sentence.
     void reportInReset(const std::string &request, const char *behind = "\n") const;
+    // Maintenance by other masters, of a line of code or of all
+    void reportMaintenanceInReset(const SpaceAddress *line) const;
     // The signal comes for the first time, and too late.
     void reportLateReset() const;
 

@@ -85,7 +85,14 @@ Line *Cache::fill(Request &request, bool toWrite, Result &result)
 // The other copies end. What one of them has and memory hasn't comes here.
 void Cache::makeUnique(Line &line, Request &request)
 {
-    if (askAbove(line.isDirty ? Kind::MakeInvalid : Kind::CleanInvalid, request, lines.dataOf(line)) & ACE::PassDirty)
+    const std::uint8_t answer = askAbove(Kind::CleanInvalid, request, lines.dataOf(line));
+    const bool areBothDirty = line.isDirty && answer & ACE::PassDirty;
+    if (areBothDirty || answer & ACE::WasUnique) {
+        if (CacheMessages::areWanted())
+            messages.reportContradiction(lines.indexOf(line), line, request.kind, areBothDirty);
+        traceMixedAttributes(line);
+    }
+    if (answer & ACE::PassDirty)
         setDirty(line, true);
     tellBelow(Kind::CleanUnique, request);
     setUnique(line, true);

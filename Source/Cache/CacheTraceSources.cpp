@@ -179,6 +179,11 @@ CacheTraceSources::CacheTraceSources(std::function<void(bool)> accessesWatched)
 {
 }
 
+const char *CacheTraceSources::nameOf(qx::TransactionKind kind)
+{
+    return operations[static_cast<std::size_t>(kind)].name;
+}
+
 void CacheTraceSources::publish(kq::ComponentTrace &registry)
 {
     for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/TransactionAttributes.h"
 #include "Cache/LineStore.h"
 #include "Framework/EventSource.h"
 
@@ -18,6 +19,7 @@ public:
     explicit CacheTraceSources(std::function<void(bool)> accessesWatched);
 
     void publish(kq::ComponentTrace &registry);
+    static const char *nameOf(qx::TransactionKind kind);
 
     class AccessSource final : public kq::EventSourceBase {
     public:

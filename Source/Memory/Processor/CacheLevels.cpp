@@ -158,13 +158,8 @@ bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t
 
 void CacheLevels::invalidateInstructions(const cache::SpaceAddress *line)
 {
-    constexpr cache::Cache::Maintenance invalidation{.cleans = false, .invalidates = true};
-    if (!instructionCache)
-        return;
-    if (line)
-        instructionCache->maintainAddress(invalidation, *line);
-    else
-        instructionCache->maintainAll(invalidation, cache::Cache::everySpace);
+    if (instructionCache)
+        instructionCache->invalidateInstructions(line);
 }
 
 cache::Cache *CacheLevels::findCache(std::string_view prefix) const
