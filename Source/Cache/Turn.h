@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 
 namespace kq {
 class SimulationContext;
@@ -20,6 +21,9 @@ public:
     ~Turn();
     Turn(const Turn &) = delete;
     Turn &operator=(const Turn &) = delete;
+
+    // What is wrong with QV_REENTRANCY_SUPPORT, which once chose how accesses wait for each other; empty when nothing is.
+    static std::string findWrongChoice();
 
     // Has the turn while it lives. A null turn is somebody else's, further up.
     class Holder {
