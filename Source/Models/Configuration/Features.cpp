@@ -7,6 +7,7 @@
 #include "Framework/ParameterMap.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 #include "Models/Configuration/Identification.h"
+#include "Models/Configuration/OutputAttributes.h"
 #include "Models/ModelNames.h"
 
 #include <algorithm>
@@ -517,19 +518,7 @@ private:
         partitions.canForceNonSecure = partitions.version == V0_1 && optional(Options::V8_6, "mpamidr_has_force_ns");
         partitions.isAlwaysNonSecure = cluster.getBool("mpam_force_ns_rao");
         partitions.hasAlternativeSpaces = options.hasRealms && cluster.getBool("mpam_has_altsp");
-        try {
-            partitions.labels = qx::PartitionLabels(cluster.getString("output_attributes"));
-            const std::string assignments = cluster.getString("output_attributes");
-            const bool hasNonSecure = assignments.find("MPAM_NS") != std::string::npos, hasSpace = assignments.find("MPAM_SP") != std::string::npos;
-            if (!hasNonSecure && !hasSpace)
-                warn("MPAM_NS (or MPAM_SP for RME) should be set\n");
-            else if (hasNonSecure && hasSpace && options.hasRealms)
-                warn("MPAM_NS is deprecated when RME is in use. Should use MPAM_SP only\n");
-        } catch (const std::runtime_error &error) {
-            const std::string nonSecure = options.hasRealms ? "ExtendedID[38]=MPAM_SP[0], ExtendedID[37]=MPAM_SP[1]" : "ExtendedID[38]=MPAM_NS";
-            warn(("Error while processing parameter \"output_attributes\": " + std::string(error.what())
-                  + "\nCorrect format is output_attributes=\"ExtendedID[62:55]=MPAM_PMG, ExtendedID[54:39]=MPAM_PARTID, " + nonSecure + "\".").c_str());
-        }
+        partitions.labels = readPartitionLabels(cluster, options.hasRealms, reporter);
     }
 
     void readProfiling()

@@ -3,6 +3,7 @@
 #include "Cache/Cache.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializedMap.h"
+#include "Models/Configuration/OutputAttributes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -138,7 +139,8 @@ void PartitionRegisters::findFeatures(const kq::ParameterMap &cluster)
         constexpr const char *names[] = {"cpbm_width_s", "cpbm_width_ns", "cpbm_width_rt", "cpbm_width_rl"};
         counts[space] = numberOf(names[space]) ? numberOf(names[space]) : ways;
     }
-    partitions = std::make_unique<cache::Partitions>(qx::PartitionLabels(cluster.contains("output_attributes") ? cluster.getString("output_attributes") : ""), counts);
+    const bool hasLabels = level3 && cluster.contains("output_attributes"), hasRealms = cluster.contains("has_rme") && cluster.getBool("has_rme");
+    partitions = std::make_unique<cache::Partitions>(hasLabels ? readPartitionLabels(cluster, hasRealms, *level3) : qx::PartitionLabels(), counts);
     if (level3)
         level3->restrictWays([this](std::uint32_t, const qx::MemoryAttributes &attributes) { return partitions->waysFor(attributes); });
 }
