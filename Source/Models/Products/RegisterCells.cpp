@@ -18,8 +18,11 @@ RegisterCells::Cell *RegisterCells::find(std::string_view name)
 void RegisterCells::reset()
 {
     for (Cell &cell : cells)
-        if (cell.keep != ProductRegister::SurvivesReset)
+        if (cell.keep != ProductRegister::SurvivesReset) {
             std::ranges::fill(cell.values, cell.reset);
+            if (cell.place)
+                *cell.place = cell.reset;
+        }
     onReset();
 }
 
