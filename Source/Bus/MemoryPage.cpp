@@ -220,6 +220,8 @@ Tx_Result MemoryPage::serveAtomic(const MemoryAttributes &attributes, AtomicPayl
     if (readMode == accessMode::Memory && writeMode == accessMode::Memory) {
         prepareForWriting(address);
         std::uint8_t *const data = blockAt(address).writeStorage + (address & (blockSize() - 1));
+        if (slave.config.trackedMemory)
+            trackWrite(address, payload.size);
         if (payload.apply(data))
             slave.traces.reportAtomic(address, attributes, payload, data, Result::Success);
     } else if (readMode == accessMode::Error || writeMode == accessMode::Error) {
