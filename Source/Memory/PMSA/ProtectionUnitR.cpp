@@ -73,10 +73,9 @@ ProtectionUnitR::Area ProtectionUnitR::areaAt(std::uint64_t address, bool isData
     area.sizeLog2 = partOfDefaultMap;
     if (!hasBit(sctlr, enable))
         return area;
-    if (!hasBit(sctlr, defaultMapForPrivileged)) {
+    area.fault = ABT_BACKGROUND;
+    if (!hasBit(sctlr, defaultMapForPrivileged))
         area.permissions = 0;
-        area.fault = ABT_BACKGROUND;
-    }
     area.permissions &= forLevel(Read | Write | Execute, true);
     area.region = Area::Background;
 

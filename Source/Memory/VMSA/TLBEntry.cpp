@@ -314,7 +314,9 @@ FaultInfo TLBEntry::permissionFault(const AccessPermissions &permissions, std::u
     if ((permissions.stage1 & requested) == requested)
         return FaultInfo(ABT_PERM, 2, stage2Level);
     const bool byDomain = isShort && domainAccess() != Client;
-    FaultInfo fault(isOfRegion ? regionFault : byDomain ? ABT_DOMAIN : ABT_PERM, 1, level);
+    // Privileged software may have the default map there, which also forbids something.
+    const bool isOfDefaultMap = regionPermissions && requested & Permission::forLevel(Permission::All, true);
+    FaultInfo fault(isOfRegion ? (isOfDefaultMap ? ABT_PERM : regionFault) : byDomain ? ABT_DOMAIN : ABT_PERM, 1, level);
     fault.domain = domain;
     return fault;
 }
