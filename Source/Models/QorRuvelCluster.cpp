@@ -133,6 +133,10 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
         for (std::uint32_t core = 0; core < clusterNumCores; ++core)
             states.push_back(&stateOf(core));
         realTimePorts = add<RealTimeMemoryPorts>(*this, shared, std::move(states), profile);
+        realTimePorts->onTopReset = [this](bool isHeld) {
+            for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+                holdInPowerOnReset(core, OfAllCores, isHeld);
+        };
         if (debug)
             debug->publishRealTimePorts(*this);
     }
@@ -153,6 +157,8 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     createMonitor();
     if (unusedPorts)
         unusedPorts->publishOfMissingUnits(*this);
+    if (unusedPorts && realTimePorts)
+        unusedPorts->publishOfRealTimeUnits(*this, profile);
 
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);

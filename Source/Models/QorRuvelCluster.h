@@ -120,7 +120,7 @@ private:
     void onInput(std::uint32_t inputAndCore, kq::Signal::State level);
     void modelCaches(bool data, bool instructions) override;
     void listCache(cache::Cache &cache);
-    enum ResetSource : std::uint8_t { Platform = 1, PowerUnit = 2 };
+    enum ResetSource : std::uint8_t { Platform = 1, PowerUnit = 2, OfAllCores = 4 };
     void holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld);
     void onPowerDown(std::uint32_t core, kq::Signal::State level) { holdInPowerOnReset(core, PowerUnit, level == kq::Signal::Set); }
     void holdCaches(std::uint32_t core, std::uint8_t pin, bool isHeld);

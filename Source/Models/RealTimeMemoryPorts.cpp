@@ -58,8 +58,7 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::Param
         cluster.publishPeerPortIndexed("warmrstreq", warmResetRequests[core], core);
     }
     cluster.publishPeerPort("topreset", topReset);
-    for (std::uint32_t core = 0; core < cores.size(); ++core)
-        kq::connectPorts(topReset, cluster.findPort("cpuporeset", core));
+    topReset.setValue.addBehaviour<[](RealTimeMemoryPorts *ports, kq::Signal::State level) { ports->onTopReset(level == kq::Signal::Set); }>(this);
     cluster.publishPeerPort("broadcastatomicl", atomicsAllowed);
     atomicsAllowed.setValue.addBehaviour<&RealTimeMemoryPorts::onAtomicsAllowed>(this);
     cluster.publishPeerPort("spp_m", sharedPort);

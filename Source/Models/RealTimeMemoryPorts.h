@@ -12,6 +12,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -38,6 +39,8 @@ public:
     void reset() override;
     void serialize(cp::SerializationInterface &serializer) override;
 
+    // The platform holds all cores in a power-on reset, or lets them go.
+    std::function<void(bool isHeld)> onTopReset;
     // While it is in reset, nobody else reaches a core's memories.
     void resetChanged(std::uint32_t core, bool isAsserted);
 

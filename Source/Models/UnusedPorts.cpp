@@ -4,6 +4,8 @@
 #include "Framework/Component.h"
 #include "Registry/CpuProfile.h"
 
+#include <string>
+
 static constexpr const char
     *signalsOfCores[] = {"cfgnmfi", "trickbox_step", "set_exc", "livelock"},
     *valuesOfCores[] = {"ext_abt"},
@@ -46,4 +48,23 @@ void UnusedPorts::publishOfMissingCores(kq::Component &cluster, std::initializer
     for (const char *name : names)
         for (std::uint32_t core = cores; core < ClusterConfiguration::maxCores; ++core)
             cluster.publishPeerPortIndexed(name, signals.emplace_back(), core);
+}
+
+void UnusedPorts::publishOfRealTimeUnits(kq::Component &cluster, const CpuProfile *profile)
+{
+    constexpr std::uint32_t cores = 8, sharedInterrupts = 988, privateInterrupts = 16, externalPrivateInterrupts = 9;
+    const auto complete = [&](const std::string &name, std::uint32_t count, auto &ports) {
+        for (std::uint32_t index = 0; index < count; ++index)
+            if (!cluster.findPortIfExists(name, index))
+                cluster.publishPeerPortIndexed(name, ports.emplace_back(), index);
+    };
+    complete("spi_in", sharedInterrupts, signals);
+    complete("gic_iri_wake_request", cores, signals);
+    complete("qxbus_core_m", cores, buses);
+    for (std::uint32_t core = 0; core < cores; ++core) {
+        complete("ppi_in_" + std::to_string(core), privateInterrupts, signals);
+        complete("extppi_in_" + std::to_string(core), externalPrivateInterrupts, signals);
+    }
+    if (const std::string name = profile ? profile->findPortAlias("export_m") : "export_m"; !cluster.findPortIfExists(name))
+        cluster.publishPeerPort(name, exportedInterrupts);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Bus/Bus.h"
+#include "Core/Interrupts/Comms.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/PChannel.h"
 #include "Framework/Signal.h"
@@ -25,10 +27,15 @@ public:
     // Arrays of outputs are as long as for the largest cluster.
     void publishOfMissingCores(kq::Component &cluster, std::initializer_list<const char *> names, std::uint32_t cores);
 
+    // The same of real-time clusters, whose interrupt controller and buses have inputs for the largest one, too
+    void publishOfRealTimeUnits(kq::Component &cluster, const CpuProfile *profile);
+
 private:
     kq::ClockSignal peripheralClock;
     kq::PChannel powerChannel;
     std::deque<kq::Signal> signals;
     std::deque<kq::ValuePort> values;
     std::deque<kq::ValuePort64> addresses;
+    std::deque<qx::Bus> buses;
+    GICv3::Comms exportedInterrupts;
 };

@@ -983,6 +983,40 @@ TEST(RProfile8, SwitchesItsPortOffWithAReset)
     }
 }
 
+TEST(RProfile8, ResetsOneCoreOrAll)
+{
+    constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
+    constexpr std::uint64_t begins = 0x9000;
+    GuestProgram program;
+    program.mrs(4, mpidr);
+    program.extract(4, 4, 8, 8);
+    program.mov(5, begins);
+    program.add(5, 5, 4, 3);
+    program.load(6, 5);
+    program.addConstant(6, 6, 1);
+    program.store(6, 5);
+    program.branch(program.here());
+    host::Machine machine("QOR_Pravo-Obrin", {{"NUM_CORES", "2"}});
+    program.loadInto(machine);
+    kq::Signal ofSecond, ofAll;
+    kq::connectPorts(ofSecond, machine.getModel().findPort("cpuporeset", 1));
+    kq::connectPorts(ofAll, machine.getModel().findPort("topreset"));
+    const auto expect = [&](std::uint64_t first, std::uint64_t second, const char *when) {
+        machine.run(1000);
+        std::uint64_t counts[2];
+        machine.read(begins, counts, sizeof counts);
+        EXPECT_EQ(counts[0], first) << when;
+        EXPECT_EQ(counts[1], second) << when;
+    };
+    expect(1, 1, "at first");
+    ofSecond.drive(true);
+    ofSecond.drive(false);
+    expect(1, 2, "after a reset of the second core");
+    ofAll.drive(true);
+    ofAll.drive(false);
+    expect(2, 3, "after one of all");
+}
+
 TEST(RProfile8, KeepsWhatSoftwareCannotChange)
 {
     constexpr std::uint32_t base = 0x100000, size64K = 7 << 2, found = 0x9000;

@@ -50,4 +50,9 @@ TEST_F(ClusterPorts, ArePresentForPlatformsThatConnectThemAll)
     build("QOR_Pravo-Folby");
     for (const char *name : {"periphclk_in", "dbgl1rstdisable", "ext_abt_addr64", "iminln", "_corepresetdbg[3]", "presetdbg", "livelock[15]"})
         EXPECT_TRUE(cluster->findPortIfExists(name)) << name;
+    for (const char *model : {"QOR_Pravo-Obrin", "QOR_PravoLurvox2"}) {
+        build(model);
+        for (const char *name : {"spi_in[987]", "extppi_in_7[8]", "ppi_in_7[15]", "gic_iri_wake_request[7]", "qxbus_core_m[7]"})
+            EXPECT_TRUE(cluster->findPortIfExists(name)) << model << ": " << name;
+    }
 }
