@@ -56,6 +56,8 @@ public:
     virtual bool acceptsUpperBits(std::uint64_t & /*address*/) { return true; }
     virtual ExclusiveOutcome exclusiveToNonNormal(std::uint64_t address) = 0;
     virtual ExclusiveOutcome exclusiveToNonWriteback(std::uint64_t address) = 0;
+    // Alignment faults of atomic instructions where other memory of the kind has none.
+    virtual bool unalignedAtomicFaults(std::uint64_t /*physicalAddress*/) { return false; }
     // To memory that isn't shareable and cached with write-back. Some only store, and give the core no result.
     virtual AtomicOutcome atomicToUnsupportedMemory(bool /*hasResult*/) { return AtomicOutcome::Allowed; }
     // By a walk, in such memory. Address translation instructions only ask what it finds.

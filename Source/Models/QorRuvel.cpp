@@ -14,6 +14,7 @@
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/PMSA/ProtectionUnit8.h"
 #include "Models/AuxiliaryRegisters.h"
 #include "Models/ClusterDebug.h"
 #include "Models/Configuration/ArchitectureOptions.h"
@@ -70,13 +71,16 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
         // While a protection unit is off, code has other attributes than data: they can't share an entry.
         if (!memoryConfiguration.instructionTlb.present)
             memoryConfiguration.instructionTlb = memoryConfiguration.mainTlb;
-        memoryConfiguration.guestsNeedRegionsOfEL2 = !parameters.getBool("unpred_stage2_mpu_and_bg_disabled");
+        memoryConfiguration.guestsNeedRegionsOfEL2 = !isObrin() && !parameters.getBool("unpred_stage2_mpu_and_bg_disabled");
         memoryConfiguration.regionsOfLevels = {parameters.getUint32("num_protection_regions_s1"), parameters.getUint32("num_protection_regions_s2")};
         if (parameters.getBool("has_aarch64"))
             memoryConfiguration.defaultMemoryMap = readDefaultMemoryMap(parameters, cluster);
         memoryConfiguration.tellsContext = parameters.getBool("memory.transmit_vmid_in_user_flags");
         constexpr std::uint64_t usesTables = std::uint64_t{1} << 31;
-        memoryConfiguration.vtcrEl2.writable |= parameters.getBool("VMSA_supported") ? usesTables : 0;
+        constexpr std::uint64_t nonSecureLeaves = std::uint64_t{1} << 30, wideVmids = std::uint64_t{1} << 19; // there are no tables to describe
+        if (parameters.getBool("has_aarch64"))
+            memoryConfiguration.vtcrEl2.writable = nonSecureLeaves | wideVmids;
+        memoryConfiguration.vtcrEl2.writable |= canTranslateAtEL1() ? usesTables : 0;
         memoryConfiguration.vtcrEl2.value &= ~usesTables;
     }
     for (std::uint32_t core = 0; core < group.count; ++core) {
@@ -90,6 +94,18 @@ QorRuvel::~QorRuvel() = default;
 bool QorRuvel::isVersion8R() const
 {
     return parameters.getString("cpu_type") == sarnV8RModelName || (product && product->bit & product::realTimes);
+}
+
+// EL1 can have tables or a protection unit, but for the first Obrin, which has no tables.
+bool QorRuvel::canTranslateAtEL1() const
+{
+    const bool isFirstObrin = isObrin() && (!parameters.contains("revision_number") || parameters.getUint32("revision_number") == 0);
+    return parameters.getBool("VMSA_supported") && !isFirstObrin;
+}
+
+bool QorRuvel::isObrin() const
+{
+    return product && product->bit == product::Obrin;
 }
 
 // A core's own parameters, with those that identify it.
@@ -234,6 +250,10 @@ void QorRuvel::buildCore(std::uint32_t core)
         chooseForProduct(product->bit, choices);
     if (pravo32)
         chooseForPravo32(pravo32->bit, choices);
+    if (isObrin() && parameters.getBool("memory.has_llram")) {
+        choices.alignedAtomicsBase = parameters.getUint64("memory.llram_base");
+        choices.alignedAtomicsSize = parameters.getUint32("memory.llram_size");
+    }
     policies.push_back(std::make_unique<QORv8UnpredictablePolicy>(choices));
     policies.back()->warnings.includesVersion7 = parameters.getBool("warn_unpredictable_in_v7");
     processor.setUnpredictablePolicy(policies.back().get());
@@ -275,7 +295,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (product)
         values.monitors = identifyMonitors(*product, features, parameters);
     if (features.isVersion8R) {
-        const bool canTranslate = parameters.getBool("VMSA_supported");
+        const bool canTranslate = canTranslateAtEL1();
         values.mmfr0 = 0x00211040 | (canTranslate ? 5 : 0);
         values.aa64mmfr0 |= std::uint64_t{canTranslate ? 0x2Fu : 0x1Fu} << 48;
     }
@@ -299,7 +319,10 @@ void QorRuvel::buildCore(std::uint32_t core)
     state.addUnit<AuxiliaryRegisters>(pravo32 ? pravo32->revision : parameters.contains("REVIDR") ? parameters.getUint32("REVIDR") : 0);
     defineSystemRegisters(units);
     if (features.isVersion8R) {
-        defineProtectionRegisters(units, parameters.getBool("VMSA_supported"));
+        defineProtectionRegisters(units, canTranslateAtEL1());
+        for (const unsigned level : {1u, 2u})
+            if (ProtectionUnit8 *const unit = memory.getVMSAInterface()->getRegionsOfLevel(level))
+                unit->wrapsSelection = isObrin();
         units.state.addUnit<MemoryErrorTraces>();
     }
     if (pravo32) {

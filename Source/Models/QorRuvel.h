@@ -48,6 +48,8 @@ public:
 
 private:
     bool isVersion8R() const;
+    bool isObrin() const;
+    bool canTranslateAtEL1() const; // R profile
     void configureCore(std::uint32_t core);
     void buildCore(std::uint32_t core);
     kq::ParameterMap coreParameters(std::uint32_t core) const;

@@ -1028,6 +1028,9 @@ TEST(RProfile8, KeepsWhatSoftwareCannotChange)
         {{3, 2, 15, 8, 1}, 0x1FF0FFF001D9},           // the control of a patch
         {{3, 0, 15, 0, 2}, base | size64K | 3},       // the place of a memory
         {{3, 0, 15, 0, 4}, 0x20000000 | 19 << 2 | 1},
+        {{3, 4, 2, 1, 2}, 0x40080000},                // VTCR_EL2: there are no tables
+        {{3, 4, 2, 6, 2}, 0xC0100000},                // VSTCR_EL2
+        {{3, 4, 6, 2, 1}, 0xFF % 16},                 // PRSELR_EL2, of 16 regions
     };
     for (const auto &[reg, result] : cases) {
         GuestProgram program;

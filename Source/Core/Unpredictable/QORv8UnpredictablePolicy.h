@@ -38,6 +38,7 @@ struct QORv8UnpredictableConfiguration {
     bool hasArchitectureChoices = true;
     std::shared_ptr<const WordFilter> wordFilter{};
     bool refusesUnalignedBranches = false;          // whose target is loaded
+    std::uint64_t alignedAtomicsBase = 0, alignedAtomicsSize = 0; // where atomic instructions need alignment
     ReservedMemoryTypes reservedMemoryTypes{};
     void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
     // Before version 8: what becomes of a mode that is refused
@@ -108,6 +109,7 @@ public:
     bool acceptsUpperBits(std::uint64_t &address) override;
     ExclusiveOutcome exclusiveToNonNormal(std::uint64_t) override { return exclusiveOutcome(1); }
     ExclusiveOutcome exclusiveToNonWriteback(std::uint64_t) override { return exclusiveOutcome(2); }
+    bool unalignedAtomicFaults(std::uint64_t address) override { return address - config.alignedAtomicsBase < config.alignedAtomicsSize; }
     AtomicOutcome atomicToUnsupportedMemory(bool hasResult) override
     {
         const auto outcome = static_cast<AtomicOutcome>(config.unsupportedAtomicFault);

@@ -52,8 +52,11 @@ void ProtectionUnit8::serialize(cp::SerializationInterface &serializer)
 
 void ProtectionUnit8::writeSelection(std::uint64_t value)
 {
-    if ((value & 0xFF) < regionCount)
-        selection = value & 0xFF;
+    const std::uint32_t region = value & 0xFF;
+    if (region < regionCount)
+        selection = region;
+    else if (wrapsSelection && regionCount)
+        selection = region % regionCount;
 }
 
 std::uint64_t ProtectionUnit8::readEnables() const

@@ -37,6 +37,7 @@ public:
     std::uint32_t getRegionCount() const { return regionCount; }
     std::uint32_t readSelection() const { return selection; } // PRSELR
     void writeSelection(std::uint64_t value);
+    bool wrapsSelection = false; // else one of a region that isn't there is ignored
     std::uint64_t readEnables() const; // PRENR: a bit for each region
     void writeEnables(std::uint64_t value);
     // PRBAR and PRLAR of a region, as AArch64 has them

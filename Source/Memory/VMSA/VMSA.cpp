@@ -1023,9 +1023,9 @@ void VMSA::setVSTTBR(std::uint64_t value)
 
 void VMSA::setVSTCR(std::uint64_t value)
 {
-    constexpr std::uint64_t implemented = 0x2'6000'C0FF; // T0SZ, SL0, the granule, SW, SA and SL2
-    constexpr std::uint64_t checksSpace = 1 << 20;
-    translator.stage2.context.vstcr = (value & (implemented | (features.isVersion8R ? checksSpace : 0))) | vstcrFixed;
+    constexpr std::uint64_t ofTables = 0x2'6000'C0FF; // T0SZ, SL0, the granule, SW, SA and SL2
+    constexpr std::uint64_t ofRegions = 0x40100000; // SA and SC
+    translator.stage2.context.vstcr = (value & (features.isVersion8R ? ofRegions : ofTables)) | vstcrFixed;
     translator.stage2.context.spaces.vstcrWritten(value);
     stage2RegistersWritten();
 }

@@ -128,7 +128,8 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
     UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
     if (policy && isAtomic && flags & qx::AccessFlags::unaligned && !attributes.isNormal())
         policy->warnings.note(UnpredictableWarning::UnalignedAtomicToDevice, address);
-    if (flags & qx::AccessFlags::unaligned && !attributes.isWriteBack() && features.unalignedFaults & unalignedKinds) {
+    const bool isRefused = policy && isAtomic && policy->unalignedAtomicFaults(entry.outputAddress(address));
+    if (flags & qx::AccessFlags::unaligned && (isRefused || (!attributes.isWriteBack() && features.unalignedFaults & unalignedKinds))) {
         memorySystem.reportFault(true, address, entry.alignmentFault(), isWrite);
         return AccessCheck::Stopped;
     }
