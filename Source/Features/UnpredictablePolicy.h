@@ -67,6 +67,8 @@ public:
     virtual bool unalignedToStronglyOrderedFaults(std::uint64_t address, std::uint64_t size, std::uint64_t attributes) = 0;
     // TEX, C and B of a short descriptor that are reserved, or left to the implementation by remapping.
     virtual void reservedMemoryType(std::uint32_t /*texCB*/, bool /*texRemap*/, MemoryAttributes &) {}
+    // A byte of MAIR_ELx that has no meaning.
+    virtual void reservedAttribute(std::uint8_t & /*byte*/) {}
     // What translation says of the memory, before it is used.
     virtual void adjustMemoryAttributes(MemoryAttributes &) {}
     virtual bool executesFromDeviceMemory() = 0;

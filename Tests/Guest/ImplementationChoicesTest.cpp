@@ -67,6 +67,28 @@ TEST(ImplementationChoices, OfBranchesBetweenInstructionsOfA32)
         EXPECT_EQ(outcomeOf(program, {{parameter, "1"}}), code(supervisorCall)) << parameter;
 }
 
+TEST(ImplementationChoices, OfMemoryAttributesWithoutAMeaning)
+{
+    constexpr SysRegEncoding par{3, 0, 7, 4, 0};
+    constexpr struct {
+        const char *model;
+        std::uint64_t attribute, result;
+    } cases[] = {{"QOR_Pravo-Gumbra", 0x0D, 0x04}, {"QOR_Pravo-Halvo", 0x0D, 0x08}, {"QOR_Pravo-Gumbra", 0x40, 0}, {"QOR_Pravo-Halvo", 0x40, 0}, {"QOR_Pravo-Folby", 0x0D, 0x0C}};
+    for (const auto &[model, attribute, result] : cases) {
+        TranslatedProgram program;
+        program.data(TranslatedProgram::level2, 0x40000000 | TranslatedProgram::memory | 1 << 2);
+        program.set(mairEL1, 0xFF | attribute << 8);
+        program.isb();
+        program.mov(4, 0x40000000);
+        program.word(0xD5087804); // at s1e1r, x4
+        program.isb();
+        program.mrs(5, par);
+        program.extract(5, 5, 56, 8);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {}, model), std::to_string(result)) << model << std::hex << " " << attribute;
+    }
+}
+
 TEST(ImplementationChoices, OfVectorBasesAfterAReset)
 {
     const struct {

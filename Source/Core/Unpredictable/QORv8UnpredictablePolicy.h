@@ -40,6 +40,7 @@ struct QORv8UnpredictableConfiguration {
     bool refusesUnalignedBranches = false;          // whose target is loaded
     std::uint64_t alignedAtomicsBase = 0, alignedAtomicsSize = 0; // where atomic instructions need alignment
     ReservedMemoryTypes reservedMemoryTypes{};
+    std::uint8_t (*replaceReservedAttribute)(std::uint8_t) = nullptr; // null: what has no meaning is taken for its neighbour
     void (*adjustMemoryAttributes)(MemoryAttributes &) = nullptr; // null: they stay as translation finds them
     // Before version 8: what becomes of a mode that is refused
     std::uint32_t (*replaceRefusedMode)(std::uint32_t refused, std::uint32_t present) = nullptr;
@@ -120,6 +121,11 @@ public:
     bool unalignedToDeviceFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedDeviceFaults; }
     bool unalignedToStronglyOrderedFaults(std::uint64_t, std::uint64_t, std::uint64_t) override { return config.unalignedStronglyOrderedFaults; }
     void reservedMemoryType(std::uint32_t texCB, bool texRemap, MemoryAttributes &attributes) override;
+    void reservedAttribute(std::uint8_t &byte) override
+    {
+        if (config.replaceReservedAttribute)
+            byte = config.replaceReservedAttribute(byte);
+    }
     void adjustMemoryAttributes(MemoryAttributes &attributes) override
     {
         if (config.adjustMemoryAttributes)

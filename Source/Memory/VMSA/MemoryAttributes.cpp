@@ -64,6 +64,8 @@ MemoryAttributes MemoryAttributes::normal(std::uint32_t word, std::uint32_t shar
 MemoryAttributes decodeAttributeByte(std::uint8_t byte, std::uint32_t shareabilityField, bool taggedSupported,
                                      UnpredictablePolicy *policy)
 {
+    if (policy && (byte < 0x10 ? byte & 3 : !(byte & 15)))
+        policy->reservedAttribute(byte);
     if (byte < 0x10) {
         MemoryAttributes attributes = MemoryAttributes::device(static_cast<MemoryAttributes::Type>(byte >> 2));
         attributes.xs = (byte & 3) != 1;

@@ -21,6 +21,16 @@ constexpr struct {
     {Gumbra | Halvo, {.values = 1 << 6, .remapped = 1 << 6, .attributes = {.type = Attributes::DeviceNGnRnE, .shareability = Attributes::OuterShareable}, .setsShareability = true}},
 };
 
+std::uint8_t replaceAttributeLikeGumbra(std::uint8_t byte)
+{
+    return byte & 4;
+}
+
+std::uint8_t replaceAttributeLikeHalvo(std::uint8_t byte)
+{
+    return byte >= 0x10 ? 0 : byte >= 0x0C ? 8 : byte;
+}
+
 // --- What becomes of the attributes that translation finds
 
 constexpr std::uint32_t bothAllocate = Attributes::ReadAllocate | Attributes::WriteAllocate;
@@ -191,6 +201,8 @@ void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices
         if (row.products & product)
             choices.matchesPartialBreakpoint = row.matches;
     choices.ignoresContextOfBreakpoints = choices.reportsStartOfWatchedAccess = product == Jarlo;
+    if (product & (Gumbra | Halvo))
+        choices.replaceReservedAttribute = product == Gumbra ? replaceAttributeLikeGumbra : replaceAttributeLikeHalvo;
     choices.absentCachesReadAsZero = product & (Gumbra | Halvo | Vindar | Jarlo | Obrin);
     if (product & (gadrels | likeKiplo | Vindar | Jarlo | Obrin))
         choices.absentCacheLevels = product & (gadrels | Obrin) ? 1 : product & likeKiplo ? 2 : 3;
