@@ -3,6 +3,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/Checkpoint/JSONSerialization.h"
+#include "Guest/LeveledProgram.h"
 #include "Host/Machine.h"
 #include "Host/Simulation.h"
 #include "Registry/InternalCpuFactory.h"
@@ -139,6 +140,37 @@ TEST(ProductRegisters, AreOpenedToLowerLevelsByTheAuxiliaryControlRegisters)
         EXPECT_EQ(write(false, 3), Allowed) << name;
         EXPECT_EQ(write(true, 0), Undefined) << name;
         EXPECT_EQ(registers.table.checkRuvelAccess(encoding.key(), true, true, 1), Allowed) << name << ": reads need no permission";
+    }
+}
+
+// What an application asks for is its hypervisor's to hear, or undefined before that.
+TEST(ProductRegisters, OfSomeProductsAreHiddenFromApplicationsToo)
+{
+    constexpr std::uint64_t hidesImplementation = 1 << 20;
+    const std::string trapped = std::to_string(0x18 + 1), undefined = "1";
+    const struct {
+        const char *model;
+        SysRegEncoding reg;
+        const std::string &result;
+    } cases[] = {
+        {"QOR_Pravo-Folby", {3, 3, 15, 0, 0}, trapped}, {"QOR_Pravo-Folby", {3, 1, 15, 3, 0}, trapped},   {"QOR_Pravo-Folby", {3, 1, 15, 2, 0}, undefined},
+        {"QOR_Pravo-Furno", {3, 0, 15, 0, 0}, trapped}, {"QOR_Kavlo-Kelbin", {3, 3, 15, 0, 0}, undefined}, {"QOR_Pravo-Kaldo", {3, 0, 15, 14, 6}, trapped},
+    };
+    for (const auto &[model, reg, result] : cases) {
+        LeveledProgram program({{hcrEL2, 1ull << 31 | hidesImplementation}});
+        for (const auto &[vector, syndrome] : {std::pair{vectorsEL1, esrEL1}, {vectorsEL2, esrEL2}}) {
+            const std::uint64_t back = program.here();
+            program.at(vector + fromLowerLevel);
+            program.mrs(5, syndrome);
+            program.extract(5, 5, 26, 6);
+            program.addConstant(5, 5, 1);
+            program.exit(5);
+            program.at(back);
+        }
+        program.goToEL0();
+        program.mrs(5, reg);
+        program.exit(31);
+        EXPECT_EQ(outcomeOf(program, {}, model), result) << model << std::hex << " " << reg.key();
     }
 }
 

@@ -17,7 +17,10 @@ constexpr Products kiplosOwn = kiplos & ~hurlos & ~jubras, storedMonitors = kipl
 // Who may access a register. A hypervisor can hide each from its guests.
 constexpr Access level1{el1, tidcp}, read1{el1, tidcp, el1Read}, write1{el1, tidcp, el1Write}, level2{el1, tidcp, el2}, level3{el1, tidcp, el3},
     read3{el1, tidcp, el3Read}, write3{el1, tidcp, el3Write}, read2Write3{el1, tidcp, shared<&SharedAccessControls::readEL2WriteEL3>},
-    translation{el1, tvm, trvm, tidcp}, onlyLevel3{el3}, gateFirst{tidcp, gateGoesHere, el1}, hiddenFromAll{tidcp, el1Read};
+    translation{el1, tvm, trvm, tidcp}, onlyLevel3{el3}, gateFirst{tidcp, gateGoesHere, el1};
+// Hypervisors hear of applications, too.
+constexpr Access hiddenFromAll{tidcp, el1Read}, hiddenRead3{tidcp, el3Read}, hiddenWrite3{tidcp, el3Write},
+    hiddenMonitor{tidcp, el1Read, trap<&RuvelAccessControls::mdcrEl2TpmTrap>, trap<&RuvelAccessControls::mdcrEl3TpmTrap>};
 
 constexpr Access monitorWrite{monitorUserGoesHere, tidcp, shared<&SharedAccessControls::readEL0WriteEL3>}, monitorRead{monitorUserGoesHere, tidcp, el0Read};
 
