@@ -71,6 +71,37 @@ TEST(AArch32Kernel, ReachesTheRegistersOfItsUnits)
     EXPECT_EQ(kernel.outcome({{"has_qor_v8-4", "1"}, {"has_amu", "1"}}), "0");
 }
 
+TEST(AArch32Kernel, LacksRegistersThatItHasNoUseFor)
+{
+    constexpr Cp15Encoding htrfcr{1, 4, 2, 1}, rmr{12, 0, 0, 2}, sder{1, 0, 1, 1};
+    const host::Settings version4{{"has_qor_v8-4", "1"}}, noMonitor{{"has_el3", "0"}, {"has_el2", "0"}, {"el0_el1_only_non_secure", "0"}};
+    const struct {
+        const char *what;
+        Cp15Encoding reg;
+        host::Settings settings;
+        bool exists;
+    } cases[] = {
+        {"a hypervisor's register, in Secure state", htrfcr, version4, false},
+        {"the choice of a state, with one", rmr, {{"has_aarch64", "0"}}, false},
+        {"the same, with two", rmr, {}, true},
+        {"debug of Secure state, in Secure state", sder, noMonitor, true},
+    };
+    for (auto [what, reg, settings, exists] : cases) {
+        Kernel kernel;
+        kernel.branch(0x100);
+        kernel.at(Kernel::UndefinedVector);
+        kernel.branch(0x200);
+        kernel.at(0x200);
+        kernel.mov(4, 0);
+        kernel.exit(4);
+        kernel.at(0x100);
+        kernel.mrc(4, reg);
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcome(settings), std::to_string(exists)) << what;
+    }
+}
+
 TEST(AArch32Kernel, ReadsTheCountOfTimeAfterAReset)
 {
     constexpr std::uint32_t readCount = 0xEC510F0E; // mrrc p15, 0, r0, r1, c14

@@ -40,6 +40,7 @@ bool isDebugIdentified(const CoreFeatures &features) { return features.debug.has
 bool hasEL1(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 bool hasHyp(const CoreFeatures &features) { return features.max32BitEL >= 2 && features.hasEL2; }
 bool hasMonitor(const CoreFeatures &features) { return features.max32BitEL >= 1 && features.hasEL3; }
+bool isEverSecure(const CoreFeatures &features) { return hasEL1(features) && (features.hasEL3 || !features.nonSecureWithoutEL3); }
 bool hasNoEL3(const CoreFeatures &features) { return features.max32BitEL >= 1 && !features.hasEL3; }
 
 template <auto value>
@@ -194,7 +195,7 @@ constexpr Row32 registers32[] = {
     {"CPACR", {1, 0, 0, 2}, {el1, tcpacEl2, tcpacEl3}, view<&State::readCpacr, &State::writeCpacr>, hasEL1, {cpacr32Fields}},
     {"SCR", {1, 0, 1, 0}, {toMonitor, el3}, view<&State::readScrEl3, &State::writeScrEl3>, hasMonitor, {scr32Fields}},
     {"SDCR", {1, 0, 3, 1}, {toMonitor, el3, secureLock2}, view<&State::readMdcrEl3, &State::writeMdcrEl3>, hasMonitor},
-    {"SDER", {1, 0, 1, 1}, {trap<&RuvelAccessControls::undefInNonSecure>, el1, tda, tdaEl3, secureLock2}, view<&State::getSder, &State::writeSder>, hasMonitor, {sderFields}},
+    {"SDER", {1, 0, 1, 1}, {trap<&RuvelAccessControls::undefInNonSecure>, el1, tda, tdaEl3, secureLock2}, view<&State::getSder, &State::writeSder>, isEverSecure, {sderFields}},
     {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1, {nsacrFields}},
     {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, view<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1, {ttbr0Fields}},
     {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, view<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1, {ttbr1Fields}},
@@ -290,6 +291,10 @@ constexpr Row32 hypRegisters32[] = {
 
 constexpr Row32 hactlr2[] = {
     {"HACTLR2", {1, 4, 0, 3}, {el2}, sameAs<SysRegEncoding{3, 4, 1, 0, 1}, 32>, hasHyp},
+};
+
+constexpr Row32 traceFilterOfHyp[] = {
+    {"HTRFCR", {1, 4, 2, 1}, {el2, trap<&RuvelAccessControls::mdcrEl3TtrfTrap>}, sameAs<SysRegEncoding{3, 4, 1, 2, 1}>, hasHyp},
 };
 
 constexpr Row64 hypRegisters64[] = {
@@ -390,7 +395,6 @@ constexpr Alias aliases[] = {
     {"VDFSR", {5, 4, 2, 3}, {3, 4, 5, 2, 3}},
 
     {"TRFCR", {1, 0, 2, 1}, {3, 0, 1, 2, 1}},
-    {"HTRFCR", {1, 4, 2, 1}, {3, 4, 1, 2, 1}},
 
     {"AMCR", {13, 0, 2, 0}, {3, 3, 13, 2, 0}},
     {"AMCFGR", {13, 0, 2, 1}, {3, 3, 13, 2, 1}},
@@ -786,6 +790,8 @@ void defineAArch32Registers(const RegisterUnits &units)
         defineHyp(units, hypRegisters64);
         if (units.features.hasActlr2)
             defineHyp(units, hactlr2);
+        if (units.features.hasSelfHostedTraceExtension)
+            defineHyp(units, traceFilterOfHyp);
         if (units.state.timer) {
             defineHyp(units, hypTimerRegisters32);
             defineHyp(units, hypTimerRegisters64);

@@ -26,7 +26,7 @@ bool resetsIntoEL3(const CoreFeatures &features) { return features.hasEL3; }
 bool resetsIntoEL2(const CoreFeatures &features) { return features.hasEL2 && !features.hasEL3; }
 bool resetsIntoEL1(const CoreFeatures &features) { return !features.hasEL2 && !features.hasEL3; }
 
-bool choosesWidth(const CoreFeatures &features, int level) { return features.max32BitEL >= level || features.alwaysHasResetManagement; }
+bool choosesWidth(const CoreFeatures &features, int level) { return (features.max32BitEL >= level && features.hasAArch64) || features.alwaysHasResetManagement; }
 bool choosesAtEL3(const CoreFeatures &features) { return resetsIntoEL3(features) && choosesWidth(features, 3); }
 bool choosesAtEL2(const CoreFeatures &features) { return resetsIntoEL2(features) && choosesWidth(features, 2); }
 bool choosesAtEL1(const CoreFeatures &features) { return resetsIntoEL1(features) && choosesWidth(features, 1); }
