@@ -34,7 +34,7 @@ public:
     struct Configuration {
         Geometry geometry = {};
         std::uint32_t upstreamPorts = 1;
-        bool isAsked = true; // by caches below; instruction caches aren't, and keep what software doesn't invalidate
+        bool isAsked = true; // by caches below; most instruction caches aren't, and keep what software doesn't invalidate
         AllocationPolicy policy = {};
         std::uint32_t portsWithoutWriteThrough = 0; // a bit for each upstream port to which such memory isn't cacheable
         std::uint32_t linesAhead = 0; // that come with a line of code, in the same page

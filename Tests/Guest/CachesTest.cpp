@@ -14,7 +14,9 @@ namespace {
 constexpr SysRegEncoding dcIvac{1, 0, 7, 6, 1}, dcCvac{1, 3, 7, 10, 1}, dcCsw{1, 0, 7, 10, 2}, dcCisw{1, 0, 7, 14, 2}, dcCvau{1, 3, 7, 11, 1}, icIvau{1, 3, 7, 5, 1};
 constexpr std::uint64_t buffer = 0x200000;
 const host::Settings dataCaches{{"dcache-state_modelled", "1"}}, instructionCaches{{"icache-state_modelled", "1"}},
-    allCaches{{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}};
+    allCaches{{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}},
+    coherentInstructions{{"icache-state_modelled", "1"}, {"has_coherent_icache", "1"}},
+    coherentCaches{{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}, {"has_coherent_icache", "1"}};
 
 }
 
@@ -84,6 +86,7 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
         const char *sum;
     } cases[] = {
         {instructionCaches, false, "2"}, {instructionCaches, true, "41"}, {allCaches, false, "2"}, {allCaches, true, "41"}, {dataCaches, false, "41"},
+        {coherentInstructions, false, "41"}, {coherentCaches, false, "41"},
     };
     for (const auto &test : cases) {
         constexpr std::uint64_t function = 0x3000;

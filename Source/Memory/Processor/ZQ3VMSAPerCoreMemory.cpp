@@ -145,9 +145,13 @@ void ZQ3VMSAPerCoreMemory::addCaches()
         if (caches.hasOwnLevel2 && caches.dataCaches[1].present())
             own.level2 = &owner.addCache(name + ".l2cache", caches.dataCaches[1], {.upstreamPorts = 2});
     }
+    // A coherent cache for instructions keeps nothing while stores go to memory past all caches.
+    const bool isCoherent = caches.hasCoherentInstructions(), keepsInstructions = caches.modelsDataCaches || !isCoherent;
     if (caches.modelsInstructionCaches && !own.instructions)
         own.instructions = &owner.addCache(name + ".l1icache", caches.instructionCaches[0],
-                                           {.isAsked = false, .policy = {.allocatesOnWrite = false, .isAlwaysBuffered = true}});
+                                           {.isAsked = isCoherent, .policy = {.allocatesOnWrite = false, .isAlwaysBuffered = true}, .isModelled = keepsInstructions});
+    else if (own.instructions && keepsInstructions && !own.instructions->isModelled())
+        own.instructions->model();
 }
 
 void ZQ3VMSAPerCoreMemory::holdInReset(bool isHeld, bool keepsLevel1, bool keepsLevel2)
