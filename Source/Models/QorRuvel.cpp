@@ -314,7 +314,10 @@ void QorRuvel::buildCore(std::uint32_t core)
         productRegisters.back()->defineRegisters(units, own.getBool("SMPnAMP"));
         processor.addSavedState(*productRegisters.back());
     }
-    if (!state.externalRandomNumbers && resolveOptionalFeature(features.architectureVersion >= 85, parameters, "has_external_rndr"))
+    const bool asksDevice = resolveOptionalFeature(features.architectureVersion >= 85, parameters, "has_external_rndr");
+    if (asksDevice && !features.hasEL3)
+        cluster.message("External random number generator (has_external_rndr) cannot be enabled unless EL3 is supported.External random number generator will be disabled.", kq::Component::Warning);
+    else if (asksDevice && !state.externalRandomNumbers)
         state.externalRandomNumbers = [](bool) { return 0; }; // where no product says which device has them
     state.addUnit<AuxiliaryRegisters>(pravo32 ? pravo32->revision : parameters.contains("REVIDR") ? parameters.getUint32("REVIDR") : 0);
     defineSystemRegisters(units);

@@ -499,7 +499,7 @@ void ProductRegisters::connectRandomNumbers(const RegisterUnits &units)
         return cell ? cell : findCell("IMP_" + name);
     };
     const Cell *const base = find("CPURNDBR_EL3"), *const number = find("CPURNDPEID_EL3");
-    if (!base || !number || !resolveOptionalFeature(units.features.architectureVersion >= 85, parameters, "has_external_rndr"))
+    if (!base || !number || !units.features.hasEL3 || !resolveOptionalFeature(units.features.architectureVersion >= 85, parameters, "has_external_rndr"))
         return;
     units.state.externalRandomNumbers = [base, number, &memory = units.memory](bool isReseeded) {
         constexpr std::uint64_t baseBits = 0xFFFFFFFF0000, numberBits = 0x7FF;
