@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/Performance/BranchRecords.h"
+#include "Core/Performance/QorRuvelAMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/External/DebugRegisterBlock.h"
 #include "Guest/AArch32Kernel.h"
@@ -137,6 +138,30 @@ TEST(Halting, IsARecordedBranch)
     EXPECT_EQ(records.information(0) >> 8 & 0x3F, restart);
     EXPECT_EQ(records.information(1) >> 8 & 0x3F, halt);
     EXPECT_EQ(records.source(1), records.target(0));
+}
+
+TEST(Halting, StopsActivityMonitorsThatSoftwareWantsStopped)
+{
+    constexpr SysRegEncoding amcr{3, 3, 13, 2, 0}, amcntenset0{3, 3, 13, 2, 5};
+    constexpr std::uint64_t stopsWhileHalted = 1 << 10, constantCycles = 1;
+    for (const bool stops : {false, true}) {
+        LeveledProgram program({{amcr, stops ? stopsWhileHalted : 0}, {amcntenset0, 1 << constantCycles}});
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}, {"has_amu", "1"}, {"NUM_CORES", "2"}}); // so that time passes
+        program.loadInto(machine);
+        machine.run(1000);
+        ExternalDebugger debugger(machine);
+        const auto passesWithin = [&](auto action) {
+            const QorRuvelAMU &monitor = *debugger.core.find<QorRuvelAMU>();
+            const std::uint64_t before = monitor.valueOf(QorRuvelAMU::Architected, constantCycles);
+            action();
+            return monitor.valueOf(QorRuvelAMU::Architected, constantCycles) != before;
+        };
+        debugger.halt();
+        EXPECT_EQ(passesWithin([&] { machine.run(100'000); }), !stops);
+        debugger.restart();
+        EXPECT_TRUE(passesWithin([&] { machine.run(100'000); }));
+    }
 }
 
 TEST(Halting, DebuggerWorksWithAHaltedCoreAndTheGuestNoticesNothing)

@@ -1,6 +1,7 @@
 #include "Core/Debug/V8DebugBackend.h"
 
 #include "Core/Component/CoreScheduler.h"
+#include "Core/Performance/QorRuvelAMU.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
@@ -281,6 +282,8 @@ void V8DebugBackend::halt(DebugEvent event)
     {
         const CoreState::ExceptionTrace trace(core); // which the event is a part of
         core.enterDebugState();
+        if (QorRuvelAMU *const monitor = core.find<QorRuvelAMU>())
+            monitor->coreHalted(true);
         events.fire(0, true);
     }
     ports.halted.drive(true);
@@ -294,6 +297,8 @@ void V8DebugBackend::restart()
     transferStatus = HasAdvanced;
     powerStatus |= HasRestarted;
     core.leaveDebugState();
+    if (QorRuvelAMU *const monitor = core.find<QorRuvelAMU>())
+        monitor->coreHalted(false);
     events.fire(0, false);
     ports.halted.drive(false);
     levelEntered(true);

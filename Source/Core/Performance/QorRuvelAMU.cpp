@@ -10,6 +10,7 @@
 namespace {
 
 constexpr std::uint32_t instructions = 0x08, cycles = 0x11, constantCycles = 0x4004, memoryStalls = 0x4005;
+constexpr std::uint32_t haltsWithCore = 1 << 10;
 constexpr std::uint32_t hidesAuxiliary = 1 << 17; // from all but the highest level
 
 class UserAccess final : public SystemRegisterAccessControl {
@@ -53,6 +54,7 @@ QorRuvelAMU::QorRuvelAMU(CoreStateRuvel &core)
 
 void QorRuvelAMU::reset(bool powerOn)
 {
+    coreHalted(false);
     const ActivityMonitorFeatures &features = core.features.activityMonitors;
     if (features.resets == ActivityMonitorFeatures::Never || (!powerOn && features.resets != ActivityMonitorFeatures::Always))
         return;
@@ -73,6 +75,7 @@ void QorRuvelAMU::serialize(cp::SerializationInterface &serializer)
     serializer.field("amcntenset0_el0", &enabled[Architected]);
     serializer.field("amcntenset1_el0", &enabled[Auxiliary]);
     serializer.field("amuserenr_el0", &isUserAllowed);
+    serializer.field("is_held", &isHeld);
     for (const Group group : {Architected, Auxiliary}) {
         const char *const name = group == Architected ? "counters" : "auxiliary_counters";
         serializer.start_array(name, nullptr);
@@ -106,7 +109,6 @@ std::uint32_t QorRuvelAMU::readAuxiliaryGroup()
 
 void QorRuvelAMU::writeControl(std::uint64_t value)
 {
-    constexpr std::uint32_t haltsWithCore = 1 << 10;
     control = value & (haltsWithCore | (core.features.hasActivityOffsets ? hidesAuxiliary : 0));
 }
 
@@ -139,7 +141,7 @@ std::uint64_t QorRuvelAMU::happened(const Counter &counter) const
 std::uint64_t QorRuvelAMU::valueOf(std::uint32_t group, std::uint32_t index) const
 {
     const Counter &counter = counters[group][index];
-    return counter.value + (hasBit(enabled[group], index) ? happened(counter) : 0);
+    return counter.value + (isCounting(group, index) ? happened(counter) : 0);
 }
 
 // From a guest, when its hypervisor and the monitor have said so.
@@ -161,7 +163,12 @@ std::uint64_t QorRuvelAMU::readCounter(std::uint32_t group, std::uint32_t index)
 void QorRuvelAMU::writeCounter(std::uint64_t value, std::uint32_t group, std::uint32_t index)
 {
     Counter &counter = counters[group][index];
-    counter.value = value - (hasBit(enabled[group], index) ? happened(counter) : 0);
+    counter.value = value - (isCounting(group, index) ? happened(counter) : 0);
+}
+
+bool QorRuvelAMU::isCounting(std::uint32_t group, std::uint32_t index) const
+{
+    return hasBit(enabled[group], index) && !isHeld;
 }
 
 void QorRuvelAMU::enable(std::uint64_t set, std::uint32_t group)
@@ -172,4 +179,17 @@ void QorRuvelAMU::enable(std::uint64_t set, std::uint32_t group)
     enabled[group] = set & ((1u << sizeOf(group)) - 1);
     for (std::uint32_t index = 0; index < sizeOf(group); ++index)
         writeCounter(values[index], group, index);
+}
+
+void QorRuvelAMU::coreHalted(bool isHalted)
+{
+    const bool isToBeHeld = isHalted && control & haltsWithCore;
+    if (isToBeHeld == isHeld)
+        return;
+    const std::array<std::uint32_t, 2> counting = enabled;
+    for (const Group group : {Architected, Auxiliary})
+        enable(0, group);
+    isHeld = isToBeHeld;
+    for (const Group group : {Architected, Auxiliary})
+        enable(counting[group], group);
 }

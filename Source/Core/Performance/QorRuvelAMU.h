@@ -24,6 +24,9 @@ public:
     void defineRegisters(const RegisterUnits &units) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
+    // Debug state has begun or ended, in which software can have the counters stand still.
+    void coreHalted(bool isHalted);
+
     // --- Registers. Sets of counters have a bit for each.
     std::uint32_t readControl() { return control; }
     void writeControl(std::uint64_t value);
@@ -50,12 +53,13 @@ private:
     struct Counter {
         std::uint32_t number = 0; // of the event
         const PerformanceEvent *event = nullptr;
-        // While it is enabled: what its event's count is short of.
+        // While it counts: what its event's count is short of.
         std::uint64_t value = 0;
         std::uint64_t offset = 0; // that guests see less
     };
 
     std::uint32_t sizeOf(std::uint32_t group) const;
+    bool isCounting(std::uint32_t group, std::uint32_t index) const;
     void enable(std::uint64_t set, std::uint32_t group);
     void choose(Counter &counter, std::uint32_t number);
     // How often a counter's event has happened since some time in the past.
@@ -67,4 +71,5 @@ private:
     std::array<std::uint32_t, 2> enabled{};
     std::uint32_t control = 0;
     bool isUserAllowed = false;
+    bool isHeld = false; // with the halted core
 };
