@@ -2,6 +2,7 @@
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/RegisterUpdateLog.h"
 
 #include <gtest/gtest.h>
 
@@ -39,7 +40,12 @@ TEST(ErrorRecords, TellSoftwareOfAnExternalAbort)
     program.branchIfZero(5, program.here() + 8);
     program.mov(7, 2);
     program.exit(7);
-    EXPECT_EQ(program.run(errors).exitCode, 1);
+    host::Machine machine("QOR_Sarnv8-A_MP", errors);
+    program.loadInto(machine);
+    const RegisterUpdateLog log(machine);
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 1);
+    EXPECT_EQ(log.values.at("ERXSTATUS_EL1"), 0xF0300012u) << "trace tools see it, too";
+    EXPECT_EQ(log.values.at("ERXADDR_EL1"), nowhere);
 }
 
 // The countdown runs again and again; each fault reaches EL3 as an SError.

@@ -7,6 +7,7 @@
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 using namespace ras;
@@ -28,6 +29,7 @@ enum Injection : std::uint64_t {
 
 // What a reset gives values to, as trace tools see it among the registers that change by themselves, which have lower numbers.
 constexpr std::uint32_t firstNumber = 0x120;
+enum : std::uint32_t { ERXSTATUS = 2, ERXADDR, ERXMISC0, ERXMISC3 }; // of these
 constexpr const char *registersOfRecord[] = {"ERXFR_EL1", "ERXCTLR_EL1", "ERXSTATUS_EL1", "ERXADDR_EL1", "ERXMISC0_EL1", "ERXMISC3_EL1", "ERXPFGCDN_EL1", "ERXPFGCTL_EL1"};
 
 ErrorType typeOfInjection(std::uint64_t control)
@@ -115,10 +117,15 @@ void CoreErrorRecords::reset(bool powerOn)
         writeInjection(0);
         const std::uint64_t values[] = {readFeatures(), readControl(), readStatus(), readAddress(), readMisc(0), readMisc(3), readCountdown(), readInjection()};
         for (std::uint32_t i = 0; i < std::size(values); ++i)
-            core.traces->fire(CoreTrace::SysregUpdate64, firstNumber + i, values[i], 0, core.nonSecure != 0);
+            reportUpdate(i, values[i]);
     }
     isSelectionUnknown = false;
     selected = 0;
+}
+
+void CoreErrorRecords::reportUpdate(std::uint32_t number, std::uint64_t value) const
+{
+    core.traces->fire(CoreTrace::SysregUpdate64, firstNumber + number, value, 0, core.nonSecure != 0);
 }
 
 void CoreErrorRecords::publishTraceSources(kq::ComponentTrace &registry)
@@ -293,6 +300,7 @@ void CoreErrorRecords::record(const Error &error)
     const Entry &entry = entries[error.record], &node = nodeOf(error.record);
     const std::uint64_t features = node.settings->features, control = node.record->control;
     Record &record = *entry.record;
+    const Record before = record;
     const std::uint64_t fault = std::exchange(injected, 0);
 
     const bool isCritical = error.isCritical && feature::critical.of(features);
@@ -335,6 +343,12 @@ void CoreErrorRecords::record(const Error &error)
         record.misc[3] = feature::timestamp.of(features) == 1 && core.timer ? core.timer->getCNTPCT() : otherTime;
     }
     record.status = status;
+    if (!entry.settings->isOfCluster) {
+        reportUpdate(ERXSTATUS, status);
+        for (const auto &[number, old, value] : {std::tuple(ERXADDR, before.address, record.address), {ERXMISC0, before.misc[0], record.misc[0]}, {ERXMISC3, before.misc[3], record.misc[3]}})
+            if (value != old)
+                reportUpdate(number, value);
+    }
     updateInterrupts();
 }
 

@@ -102,6 +102,8 @@ private:
     void countDown(const Entry &entry);
     std::uint32_t injectFault();
 
+    void reportUpdate(std::uint32_t number, std::uint64_t value) const; // to trace tools, as that of the register
+
     CoreStateRuvel &core;
     const ras::ErrorRecordSettings settings;
     std::deque<ras::Record> own;
