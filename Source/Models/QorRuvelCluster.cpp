@@ -531,6 +531,7 @@ void QorRuvelCluster::createMonitor()
     if (!registers || !(registers->getTraits().bit & (product::lirras | product::meskos | product::kiplos)))
         return;
     monitor = add<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache());
+    monitor->publishTraceSources(sharedUnit->getTraces());
     sharedRegisters.onReset = [this] { monitor->reset(); };
     publishPeerPort("clusterpmuirq", monitor->interrupt);
     publishPeerPort("pmuirq_cluster", monitor->interrupt);

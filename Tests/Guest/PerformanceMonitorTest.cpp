@@ -1,6 +1,11 @@
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
+
+#include <vector>
 
 namespace {
 
@@ -142,6 +147,29 @@ TEST(PerformanceMonitor, InterruptsAfterAThousandLoads)
     program.subtract(5, 2, 6);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, {{"GICDISABLE", "0"}}), "100");
+}
+
+TEST(PerformanceMonitor, TellsTraceToolsOfOverflowsWhenTheyHappen)
+{
+    constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1};
+    constexpr std::uint64_t instructions = 0x08, whenSecure = 1 << 17, left = 1000;
+    GuestProgram program;
+    program.set(mdcrEL3, whenSecure);
+    program.set(eventType(0), instructions);
+    program.set(eventCount(0), 0x100000000 - left);
+    program.set(pmcntenset, 1);
+    program.set(pmcr, 1);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> moments;
+    const host::TraceListener overflows(*machine.getCore().getTraceRegistry().FindTraceSource("PMU_COUNTER_OVERFLOW"), [&](const host::TraceEvent &event) {
+        EXPECT_EQ(event.number("INTERRUPT"), 0u);
+        moments.push_back(machine.getCore().getState().instructionCount);
+    });
+    machine.run(100'000);
+    ASSERT_EQ(moments.size(), 1u);
+    EXPECT_NEAR(static_cast<double>(moments[0]), left, 100);
 }
 
 TEST(PerformanceMonitor, AHypervisorKeepsCountersForItself)

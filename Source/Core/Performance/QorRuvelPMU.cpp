@@ -373,7 +373,7 @@ void QorRuvelPMU::reportOverflows()
 bool QorRuvelPMU::isAwaited(std::uint32_t index) const
 {
     const bool isHypervisor = isHypervisors(index);
-    return hasBit(interruptsEnabled | watched, index)
+    return hasBit(interruptsEnabled | watched, index) || core.traces->isActive(CoreTrace::PmuCounterOverflow)
            || (index != cycles && (stopsAtOverflow(isHypervisor) || (core.branchRecords && core.branchRecords->stopsAtOverflow(isHypervisor))));
 }
 

@@ -12,6 +12,8 @@ ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *c
     , counterMask(registers.getTraits().bit & product::lirras ? ~std::uint64_t{0} : 0xFFFFFFFF)
     , timer(name + ".overflow_timer", context)
     , counters(registers.readByName(prefix + "CR_EL1") >> 11 & 31)
+    , overflowed("PMU_COUNTER_OVERFLOW", "PMU counter overflow.",
+                 {{"INDEX", "Counter index (as selected by PMSELR)."}, {"EVENT_ID", "Event Identifier"}, {"INTERRUPT", "Is interrupt enabled on overflow for this counter"}})
 {
     for (const char *const enables : {"CNTENSET_EL1", "OVSSET_EL1"})
         if (ProductRegisters::Cell *const cell = registers.findCell(prefix + enables))
@@ -139,7 +141,7 @@ void ClusterMonitor::update()
     if (enabled >> cycleCounter & 1) {
         cycles += passed;
         if (cycles < passed)
-            registers.writeByName(prefix + "OVSSET_EL1", 1u << cycleCounter);
+            overflow(cycleCounter);
     }
     count(Cycles, passed);
 }
@@ -160,7 +162,7 @@ void ClusterMonitor::add(unsigned index, std::uint64_t times)
     value &= counterMask;
     if (!overflows)
         return;
-    registers.writeByName(prefix + "OVSSET_EL1", 1u << index);
+    overflow(index);
     if (const unsigned next = index + 1; next % 2 && enabled >> next & 1 && (counters[next].type & 0xFFFF) == Overflows)
         add(next, overflows);
 }
@@ -191,6 +193,13 @@ std::uint64_t ClusterMonitor::onTimer()
 {
     update();
     return ticksToOverflow();
+}
+
+void ClusterMonitor::overflow(unsigned index)
+{
+    const std::uint32_t event = index == cycleCounter ? +Cycles : counters[index].type & 0xFFFF;
+    overflowed.fire(index, event, registers.readByName(prefix + "INTENSET_EL1") >> index & 1);
+    registers.writeByName(prefix + "OVSSET_EL1", 1u << index);
 }
 
 void ClusterMonitor::driveInterrupt()

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "Framework/ClockTimer.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/Signal.h"
+#include "Framework/TraceSource.h"
 #include "Models/ClusterUnit.h"
 
 #include <cstdint>
@@ -20,6 +22,7 @@ public:
     // The cache may be null.
     ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache);
 
+    void publishTraceSources(kq::ComponentTrace &registry) { registry.addTraceSource(&overflowed); }
     void connect(kq::ClockSignal &clock);
     // Behind the registers.
     void reset() override;
@@ -52,6 +55,7 @@ private:
     void add(unsigned index, std::uint64_t times);
     std::uint64_t ticksToOverflow() const;
     void waitForOverflow();
+    void overflow(unsigned index);
     void driveInterrupt();
     std::uint64_t onTimer();
 
@@ -63,4 +67,6 @@ private:
     std::vector<Counter> counters;
     std::uint64_t cycles = 0, lastTicks = 0;
     std::uint32_t enabled = 0; // a bit for each counter
+
+    trace_source_t<std::uint32_t, std::uint32_t, bool> overflowed;
 };
