@@ -3,6 +3,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 
@@ -229,8 +230,12 @@ void SBPSampler::noteAccess(SampleRecord::Kind kind, kq::TraceValues values)
 {
     enum { VirtualAddress = 2, PhysicalAddress, Exclusivity = 8, Response = 10, Space = 12, Ordering = 14, Registers }; // its fields
     const auto value = [&](unsigned field) { return values.begin()[field].number; };
+    // Atomic instructions do both: older units don't see what isn't selected.
+    const bool isWanted = kind == SampleRecord::Load ? selection.loads : selection.stores;
+    if (!isWanted && core.features.statisticalProfilingLevel < 3)
+        return;
     record.kind = kind;
-    isSelected &= kind == SampleRecord::Load ? selection.loads : selection.stores;
+    isSelected &= isWanted;
     record.events |= SampleRecord::TranslationAccess | SampleRecord::DataAccess;
     const std::uint64_t address = value(VirtualAddress);
     if (contents.physicalAddresses && value(Response) && !record.physicalAddress && address <= record.dataAddress.value_or(address)) {

@@ -67,6 +67,7 @@ StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateRuvel &core)
     , started("SBP_SAMPLE_START", "DISPLAY Statistical profiling of an operation started")
     , ended("SBP_SAMPLE_END", "DISPLAY Statistical profiling of an operation ended")
     , taken("SBP_SAMPLE_TAKEN", "DISPLAY Operation sampled by statistical profiling after filtering")
+    , collided("SBP_SAMPLE_COLLISION", "DISPLAY Statistical profiling samples collided ") // each is written before the next one
     , recorded("SBP_SAMPLE_RECORDED",
                "DISPLAY Operation sampled by statistical profiling has been written to the buffer at %{BUFFER_ADDRESS} with size %{SIZE} and data %{DATA}",
                {{"BUFFER_ADDRESS", "Virtual Address of start of buffer write"}, {"SIZE", "Size of sample written to buffer, in bytes"}, {"DATA", "Data written to the buffer"}})
@@ -86,7 +87,7 @@ StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateRuvel &core)
 
 void StatisticalProfilerUnit::publishTraceSources(kq::ComponentTrace &registry)
 {
-    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&population, &started, &ended, &taken, &recorded, &discarded})
+    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&population, &started, &ended, &taken, &collided, &recorded, &discarded})
         registry.addTraceSource(source);
 }
 
@@ -97,8 +98,9 @@ void StatisticalProfilerUnit::reset(bool powerOn)
     isProfiling = isSampling = false;
     pointer = limit = 0;
     if (powerOn) {
+        const std::uint64_t unknown = core.features.scrambleUnknownsAtReset ? core.features.registerResetData : 0;
         for (unsigned index = 0; index < RegisterCount; ++index)
-            update(static_cast<Register>(index), 0);
+            update(static_cast<Register>(index), unknown & writableBits(index, core.features, limitMask));
     }
     update(PMSEVFR, registers[PMSEVFR] | SampleRecord::Retired);
     update(PMBLIMITR, registers[PMBLIMITR] & ~bit(bufferEnabled));

@@ -92,6 +92,6 @@ private:
     std::uint64_t pointer = 0, limit = 0;
 
     using Bytes = kq::size_and_pointer<2048>;
-    trace_source_t<> population, started, ended, taken;
+    trace_source_t<> population, started, ended, taken, collided;
     trace_source_t<std::uint64_t, std::uint32_t, Bytes> recorded, discarded;
 };
