@@ -204,6 +204,11 @@ void PPUv1::reset()
         status.power = PowerMode::On;
     if (isOn) {
         evaluatePolicy();
+        if (status.power != PowerMode::On) { // A reset of its own has switched the device on already, and so it refuses.
+            status.power = policy.power = PowerMode::On;
+            clearInterrupts(~0u);
+            clearAdditionalInterrupts(~0u);
+        }
         updateLater();
     }
 }

@@ -6,6 +6,7 @@
 #include "Framework/MasterClock.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
+#include "Guest/GuestProgram.h"
 #include "Host/Machine.h"
 #include "Host/Simulation.h"
 #include "Registry/InternalCpuFactory.h"
@@ -125,6 +126,23 @@ TEST(UtilityBus, KnowsThatACoreIsOnBehindAReset)
     EXPECT_EQ(controller.read32(core0 + status) & 15, on);
     unitReset.drive(true);
     unitReset.drive(false);
+    EXPECT_EQ(controller.read32(core0 + status) & 15, on);
+}
+
+TEST(UtilityBus, KnowsThatAResetOfTheSimulationHasSwitchedACoreOn)
+{
+    constexpr SysRegEncoding powerControl{3, 0, 15, 2, 7};
+    host::Machine machine("QOR_Pravo-Kaldo", {{"has_internal_ppu_support", "1"}, {"core_power_on_by_default", "1"}});
+    qx::TestMaster controller(machine.getModel().findPort("utility_bus_s"));
+    constexpr std::uint64_t core0 = core1 - 0x100000;
+    GuestProgram program;
+    program.set(powerControl, 1); // it may be switched off
+    program.word(0xD503207F);     // wfi
+    program.loadInto(machine);
+    machine.run(1000);
+    controller.write32(core0 + policy, 0);
+    EXPECT_EQ(controller.read32(core0 + status) & 15, 0u);
+    machine.getModel().control.reset(0);
     EXPECT_EQ(controller.read32(core0 + status) & 15, on);
 }
 
