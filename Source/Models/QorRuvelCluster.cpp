@@ -467,7 +467,13 @@ void QorRuvelCluster::connectBuses()
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
     const auto isSet = [&](const char *ofProducts) { return shared.contains(ofProducts) && shared.getBool(ofProducts); };
     kq::Port *way = &externalBus->findPort("qxbus_s");
-    const bool isDirectlyConnected = unitTraces && shared.contains("num_nodes") && shared.getUint32("num_nodes") == 0;
+    const std::uint32_t nodes = unitTraces && shared.contains("num_nodes") ? shared.getUint32("num_nodes") : 1;
+    const bool isDirectlyConnected = nodes == 0, isUnknown = nodes > 4 && nodes != 8;
+    if (isUnknown)
+        message(getName() + ".PYX: Invalid value " + std::to_string(nodes) + " given for parameter num_nodes, so stop simulation here and exit\n", Error);
+    if ((isDirectlyConnected || isUnknown) && clusterNumCores > 1)
+        message("The parameter num_nodes value is indicating a Direct Connect configuration, but the number of cores in the cluster is > 1 which cannot support the "
+                "Direct Connect configuration. Please set num_nodes > 0 to remove this warning, otherwise behaviour will be unpredictable.", Warning);
     if (isSet("has_peripheral_port") && isDirectlyConnected) {
         message("The parameter num_nodes value is indicating Direct Connect configuration but has_peripheral_port is true, which is not possible in the "
                 "Direct Connect configuration. Hence no peripheral port will be available. Please set num_nodes > 0 or has_peripheral_port = false to "
@@ -486,6 +492,10 @@ void QorRuvelCluster::connectBuses()
     if (isSet("l3cache-has_mpam") && shared.getUint32("l3cache-size") == 0) {
         message("l3cache-size is set as zero but l3cache-has_mpam is true. L3's memory mapped MPAM registers will not be available. "
                 "Please set l3cache-size > 0 or l3cache-has_mpam = false to remove this warning.", Warning);
+    } else if (isSet("l3cache-has_mpam") && isDirectlyConnected) {
+        message("The parameter num_nodes value is indicating Direct Connect configuration but l3cache-has_mpam is true, which is not possible in the "
+                "Direct Connect configuration. Hence L3's memory mapped MPAM registers will not be available. Please set num_nodes > 0 or "
+                "l3cache-has_mpam = false to remove this warning.", Warning);
     } else if (isSet("l3cache-has_mpam")) {
         partitionRegisters = add<PartitionRegisters>(sharedUnit->colonQualifiedName("mpam"), getSimulationContext(), shared, sharedUnit->getCache());
         partitionRegisters->publishTraceSources(sharedUnit->getTraces());

@@ -178,7 +178,16 @@ bool modelsDataCaches(const kq::ParameterMap &cluster)
 CacheDescriptor describeLevel3(const kq::ParameterMap &cluster, CacheDescriptor::Kind kind)
 {
     const std::uint32_t lineLength = cluster.getUint32("cache-log2linelen");
-    CacheDescriptor level3 = describeShared(kind, {cluster.getUint32("l3cache-size"), cluster.getUint32("l3cache-ways"), lineLength});
+    std::uint32_t size = cluster.getUint32("l3cache-size"), ways = cluster.getUint32("l3cache-ways");
+    if (cluster.contains("dxm_kind") && cluster.getString("dxm_kind").starts_with('C')) {
+        constexpr std::uint32_t smallestOfThreeQuarters = 0x180000, usualWays = 16;
+        if (cluster.contains("num_nodes") && cluster.getUint32("num_nodes") == 0) // the core is connected directly
+            size = 0;
+        for (std::uint32_t threeQuarters = smallestOfThreeQuarters; threeQuarters <= 8 * smallestOfThreeQuarters; threeQuarters *= 2)
+            if (size == threeQuarters && ways == usualWays)
+                ways = usualWays * 3 / 4;
+    }
+    CacheDescriptor level3 = describeShared(kind, {size, ways, lineLength});
     level3.lineLengthCode = lineLength - 2; // counts where cores meet, though nothing is kept there
     level3.latencies = readLatencies(cluster, "l3cache");
     return level3;

@@ -149,6 +149,12 @@ TEST(CacheConfiguration, GeometryFollowsFromSizesAndWays)
     EXPECT_EQ(odd.caches.instructionCaches[0].lineLengthCode, 6u);
     EXPECT_EQ(odd.caches.levelOfCoherence, 2u);
 
+    for (const auto &[kind, ways, sets] : {std::tuple{"A", 16u, 3072u}, {"C", 12u, 4096u}}) {
+        const Configured uneven({{"l3cache-size", "0x300000"}, {"dxm_kind", kind}});
+        EXPECT_EQ(uneven.caches.dataCaches[2].ways, ways) << kind;
+        EXPECT_EQ(uneven.caches.dataCaches[2].sets, sets) << kind;
+    }
+
 }
 
 TEST(FeatureConfiguration, IdentificationIsRevisedAndTold)
