@@ -2,10 +2,16 @@
 
 #include "Cache/Cache.h"
 #include "Cache/Turn.h"
+#include "Framework/PChannel.h"
 #include "Framework/ParameterMap.h"
+#include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
 #include "Framework/Version.h"
 #include "Models/Configuration/Caches.h"
+#include "Models/Shared/SystemCoherency.h"
 #include "Registry/TargetInfoPeripheral.h"
+
+#include <deque>
 
 namespace dxm {
 
@@ -73,15 +79,44 @@ struct OwnTurn {
     cache::Turn turn;
 };
 
-// For platforms that have their cores join it from outside
+// For platforms that have their cores join it from outside. It passes accesses on; what else they connect for a unit within a
+// cluster stays quiet.
 class LoneUnit final : OwnTurn, public dxm::PYXModule {
 public:
-    static constexpr std::uint32_t cores = 8;
+    static constexpr std::uint32_t cores = 8, mostCores = 16, mostInputs = 26, peripheralRanges = 4;
     LoneUnit(const std::string &instanceName, kq::SimulationContext *context)
         : OwnTurn(context)
         , PYXModule(instanceName, context, turn, cores, kq::ParameterMap{{"dcache-state_modelled", "0"}})
     {
+        for (const char *const name : {"reset", "broadcastinner", "broadcastouter", "broadcastcachemain", "broadcastpersist", "broadcastatomic", "defaultmp_port", "imprecise_error",
+                                       "mpam_err_irq_s", "mpam_err_irq_ns", "ram_clear_on_reset_disable", "l3flush_req", "l3flush_done", "l3flush_successful", "l3flush_enable",
+                                       "ppu_cluster_wakerequest", "ppu_cluster_irq", "cluster_nReset", "config_standalone_s"})
+            publishPeerPort(name, signals.emplace_back());
+        for (const char *const name : {"ppu_core_powerdown", "ppu_core_wakerequest", "ppu_core_irq"})
+            publishArray(name, signals, 0, mostCores);
+        publishPeerPort("qxbus_periph_m", buses.emplace_back());
+        publishPeerPort("utility_bus", buses.emplace_back());
+        publishArray("qxbus_core_m", buses, 0, mostCores);
+        publishArray("qxbus_l3_s", buses, 2 * cores, mostInputs);
+        publishArray("astartmp_port", addresses, 0, peripheralRanges);
+        publishArray("aendmp_port", addresses, 0, peripheralRanges);
+        publishPeerPort("pchannel_cluster", powerChannel);
+        publishPeerPort("sci_m", coherency);
     }
+
+private:
+    template <class Port>
+    void publishArray(const char *name, std::deque<Port> &ports, std::uint32_t first, std::uint32_t end)
+    {
+        for (std::uint32_t index = first; index < end; ++index)
+            publishPeerPortIndexed(name, ports.emplace_back(), index);
+    }
+
+    std::deque<kq::Signal> signals;
+    std::deque<qx::Bus> buses;
+    std::deque<kq::ValuePort64> addresses;
+    kq::PChannel powerChannel;
+    qx::SystemCoherencyInterfacePort coherency;
 };
 
 }
