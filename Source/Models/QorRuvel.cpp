@@ -6,6 +6,7 @@
 #include "Core/Debug/PreDecoder.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/State/DelayedCauses.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
@@ -306,7 +307,10 @@ void QorRuvel::buildCore(std::uint32_t core)
     }
     processor.getSystemRegisters().setPhysicalNames(
         static_cast<RegisterAccessTraces::PhysicalNames>(parameters.getUint32("trace_physical_registers_when_host_virtualisation_enabled")));
-    const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values};
+    const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values,
+                              isSet("VAL_no_trap_CMO_to_PoC"), isSet("VAL_no_trap_CMO_to_PoU") && caches.hasCoherentInstructions()};
+    if (QorRuvelPMU *const monitor = state.find<QorRuvelPMU>())
+        monitor->warnsOfNoCounters = !isSet("VAL_can_set_perf_mon_counters_to_zero");
     if (product) {
         const SharedCells shared{cluster.getSharedRegisters(), level2Registers, static_cast<std::uint32_t>(cluster.getCores().size()), group.count, index == 0, core == 0};
         productRegisters.push_back(std::make_unique<ProductRegisters>(*product, parameters, shared));
@@ -335,6 +339,8 @@ void QorRuvel::buildCore(std::uint32_t core)
         pravo32Registers.back()->defineRegisters(units, own);
         processor.addSavedState(*pravo32Registers.back());
     }
+    if (isSet("VAL_disable_WFE_trap_delay"))
+        features.hasDelayedWfeTrap = false; // though software finds it
 }
 
 void QorRuvel::setClusterNumber(std::uint32_t number)

@@ -189,7 +189,7 @@ std::uint32_t QorRuvelPMU::checkedSelection() const
     const std::uint32_t visible = visibleCounters();
     if (!hasBit(visible, selected))
         warn(core, UnpredictableWarning::EventCounterOutOfRange, selected, 0, std::popcount(visible) - 1);
-    if (core.isBelowEnabledEL2() && !core.features.canLeaveGuestsNoCounters && !(core.getMdcrEl2() & 31))
+    if (warnsOfNoCounters && core.isBelowEnabledEL2() && !core.features.canLeaveGuestsNoCounters && !(core.getMdcrEl2() & 31))
         warn(core, UnpredictableWarning::GuestsWithoutCounters);
     return selected;
 }

@@ -98,6 +98,7 @@ public:
     bool hasOverflowed(bool isHypervisor) const;
     // A counter may overflow with this instruction, and somebody waits for that.
     bool isOverflowDue() const;
+    bool warnsOfNoCounters = true; // that a hypervisor leaves to its guest
     // Some products look at overflows for themselves, also where no interrupt is wanted: of these counters, in time.
     void watchOverflows(std::uint32_t set);
     std::function<void(std::uint32_t counter)> onOverflow;

@@ -16,6 +16,8 @@ struct RegisterUnits {
     MemoryInterface &memory;
     MemoryVMSAInterface &mmu;
     const IdentificationValues &identification;
+    // Test benches can have maintenance of an address go untrapped, to the point of coherency or to that of unification.
+    bool freesCoherency = false, freesUnification = false;
 };
 
 // Creates the architecture's AArch64 system registers and instructions, as far as the core implements them. Those to

@@ -80,6 +80,8 @@ void CacheLevels::reset(bool cold)
 
 void CacheLevels::setEnabled(bool data, bool instruction, bool nonSecure)
 {
+    if (!caches.warnsOfUnknownContents)
+        return;
     if (instruction && undefinedInstructions & (nonSecure ? NonSecure : Secure)) {
         undefinedContents.fire(1, nonSecure);
         undefinedInstructions = 0;
@@ -93,6 +95,8 @@ void CacheLevels::setEnabled(bool data, bool instruction, bool nonSecure)
 bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operand, const Context &context)
 {
     using Operation = CacheOperation;
+    if (caches.ignoresMaintenance)
+        return true;
     const bool isBySetWay = operation.scope == Operation::BySetWay, isData = operation.side == Operation::Data;
     const bool keepsData = isData && operation.function == Operation::Invalidate && (operation.keepsData || context.keepsData || caches.invalidationsClean);
     const Operation::Function function = isBySetWay && keepsData ? Operation::CleanInvalidate : operation.function;

@@ -149,6 +149,9 @@ void configureMaintenance(const kq::ParameterMap &cluster, const ArchitectureOpt
     if (cluster.getBool("has_coherent_icache"))
         caches.instructionsToUnification = cluster.getUint32("treat-icache-cmos-to-pou-as-nop") ? Handling::OnlyFaults : Handling::Ignored;
     caches.invalidationsClean = cluster.getBool("treat-dcache-invalidate-as-clean-invalidate");
+    const auto isSet = [&](const char *name) { return cluster.contains(name) && cluster.getBool(name); };
+    caches.ignoresMaintenance = isSet("VAL_treat_cmo_as_NOP");
+    caches.warnsOfUnknownContents = !isSet("VAL_disable_cache_unknown_states_check");
     caches.louisIsZero = caches.levelOfUnificationInnerShareable == 0;
 
     if (options.is(ArchitectureOptions::V8_2))

@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <string>
+#include <vector>
 
 namespace registerTable {
 
@@ -212,10 +213,17 @@ void defineCacheMaintenance(const RegisterUnits &units)
         {"DC CIGDPAPA", "C+I DCache Data+Allocation tags by PA to PoPA", {1, 6, 7, 14, 5}, {el3Write}, {Data, CleanInvalidate, ToPhysicalAliasing}, hasRealms && hasTagInstructions},
     };
     for (auto &row : rows) {
-        if (row.exists)
-            define(units, row.name, row.description, row.encoding, row.access, [&mmu = units.mmu, &state = units.state, operation = row.operation](std::uint64_t operand, bool) {
+        if (!row.exists)
+            continue;
+        constexpr unsigned firstWithTags = 3;
+        const bool isToUnification = row.operation.side == Instruction || row.operation.scope == ToUnification;
+        const bool isFree = row.encoding.op2 < firstWithTags && (isToUnification ? units.freesUnification : units.freesCoherency && row.operation.scope == ToCoherency);
+        std::vector<Rule *> rules(row.access);
+        if (isFree)
+            std::erase_if(rules, [fineTrap = rules.back()](Rule *rule) { return rule == uci || rule == tpu || rule == tocu || rule == tpc || rule == fineTrap; });
+        units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<SystemInstruction>(accessList(units, rules), [&mmu = units.mmu, &state = units.state, operation = row.operation](std::uint64_t operand, bool) {
                 return mmu.maintainCaches(state.withWriteChecks(operation), operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
-            });
+            }));
     }
 }
 
