@@ -204,8 +204,9 @@ void Compiler::move(Reg to, HostRegister from)
         state.emitStoreRegister64(code, to.id, from.as(8));
     } else if (guest::isProgramCounter(to.id)) {
         code.mov(guestPc.as(4), from.as(4));
-        traceBranch(guestPc, CoreStateTran::IsIndirectBranch);
-        branchToRegister(instructionSet == InstructionSet::A32 && !state.features.isBeforeVersion7());
+        const bool exchanges = instructionSet == InstructionSet::A32 && !state.features.isBeforeVersion7();
+        traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (exchanges ? CoreStateTran::ExchangesSet : 0u));
+        branchToRegister(exchanges);
         return;
     } else {
         if (state.features.profile == CoreFeatures::MProfile && guest::isStackPointer(to.id))

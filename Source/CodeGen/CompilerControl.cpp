@@ -116,7 +116,7 @@ void Compiler::branchRegister(bool link, Reg target, bool isReturn)
     load(isA64() ? guestPc : guestPc.as(4), target);
     if (link)
         storeReturnAddress();
-    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (isReturn ? CoreStateTran::IsReturnBranch : 0u) | (link ? CoreStateTran::IsBranchWithLink : 0u));
+    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | CoreStateTran::ExchangesSet | (isReturn ? CoreStateTran::IsReturnBranch : 0u) | (link ? CoreStateTran::IsBranchWithLink : 0u));
     branchToRegister(true);
 }
 

@@ -28,7 +28,7 @@ void Compiler::branchToLoaded(bool isReturn)
     if (isReturn)
         reportExecution(CoreTrace::BraRet);
     code.mov(guestPc.as(4), loadedValue(4));
-    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (isReturn ? CoreStateTran::IsReturnBranch : 0u));
+    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | CoreStateTran::ExchangesSet | (isReturn ? CoreStateTran::IsReturnBranch : 0u));
     if (state.features.isBeforeVersion7()) { // Software chooses whether loads change the instruction set.
         constexpr std::uint32_t keepsSet = 1 << 15;
         CGLabel changes;

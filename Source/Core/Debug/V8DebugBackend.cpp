@@ -328,6 +328,7 @@ void V8DebugBackend::writeOSLAR(std::uint64_t value)
 void V8DebugBackend::setMethodOfEntry(DebugEvent event)
 {
     monitorControl = (monitorControl & ~methodOfEntry) | static_cast<std::uint32_t>(event) << 2;
+    reportStatus();
 }
 
 namespace {

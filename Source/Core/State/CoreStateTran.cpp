@@ -1,5 +1,8 @@
 #include "Core/State/CoreStateTran.h"
 
+#include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
+
 CoreStateTran::CoreStateTran(const CoreFeatures &features)
     : features(features)
 {
@@ -12,16 +15,18 @@ void CoreStateTran::traceHalt(std::uint32_t immediate)
 
 void CoreStateTran::traceBranch(std::uint64_t target, std::uint32_t kind)
 {
-    traces->fire(kind & IsIndirectBranch ? CoreTrace::BraIndir : CoreTrace::BraDir, pc, getInstructionSetState(), target,
-                 getInstructionSetState(), (kind & IsConditionalBranch) != 0, instructionCount, coreNumber,
-                 (kind & IsBranchWithLink) != 0);
-    if (!traces->isActive(CoreTrace::Waypoint))
-        return;
     constexpr std::uint32_t toT32 = 1; // in the address, or in the number of the instruction set
     const std::uint32_t set = getInstructionSetState();
-    const bool isChosenByAddress = isAArch32State() && kind & IsIndirectBranch;
-    const std::uint32_t targetSet = isChosenByAddress ? target & toT32 : kind & ExchangesSet ? set ^ toT32 : set;
-    traces->fire(CoreTrace::Waypoint, pc, set, isChosenByAddress ? target & ~std::uint64_t{toT32} : target, targetSet, true, (kind & IsConditionalBranch) != 0, coreNumber);
+    const bool isIndirect = kind & IsIndirectBranch, isConditional = kind & IsConditionalBranch;
+    std::uint32_t targetSet = set;
+    if (kind & ExchangesSet && isAArch32State() && features.profile != CoreFeatures::MProfile)
+        targetSet = isIndirect ? target & toT32 : set ^ toT32;
+    if (isIndirect && isAArch32State()) {
+        const bool keepsHalfword = targetSet != 0 || (features.architectureVersion >= 80 && unpredictablePolicy && unpredictablePolicy->unalignedBranchFaults());
+        target &= keepsHalfword ? ~1ull : ~3ull;
+    }
+    traces->fire(isIndirect ? CoreTrace::BraIndir : CoreTrace::BraDir, pc, set, target, targetSet, isConditional, instructionCount, coreNumber, (kind & IsBranchWithLink) != 0);
+    traces->fire(CoreTrace::Waypoint, pc, set, target, targetSet, true, isConditional, coreNumber);
 }
 
 void CoreStateTran::traceSkippedBranch(std::uint64_t target)
