@@ -243,7 +243,10 @@ std::string nameOf(const Cp15Encoding &e, const std::string &name)
     constexpr Cp15Encoding mmfr4{0, 0, 2, 6}, mmfr5{0, 0, 3, 6};
     return name != "Reserved" ? name : e.index() == mmfr4.index() ? "ID_MMFR4" : e.index() == mmfr5.index() ? "ID_MMFR5" : "";
 }
-std::string nameOf(const Cp15Encoding64 &, const std::string &name) { return name; }
+std::string nameOf(const Cp15Encoding64 &, const std::string &name)
+{
+    return name == "ECTLR" ? "CPUECTLR" : name == "Cluster Performance Monitors Cycle Counter" ? "CLUSTERPMCCNTR" : name;
+}
 
 // DSPSR and DLR, which software can't access outside of it
 bool isForDebugState(const Cp15Encoding &e) { return e.crn == 4 && e.opc1 == 3 && e.crm == 5; }
@@ -605,6 +608,13 @@ void CoreDebugRegBuilder::buildAArch32SystemRegisters()
     } else {
         buildCoprocessorGroups<std::uint32_t>();
         buildCoprocessorGroups<std::uint64_t>();
+        // Debuggers look for them on all cores with kernels of AArch32.
+        group = systemGroups[Control];
+        for (const Cp15Encoding &ofLevel2 : {Cp15Encoding{9, 1, 0, 2}, Cp15Encoding{9, 1, 0, 3}})
+            if (core.getState().features.max32BitEL >= 1 && !core.getSystemRegisters().findRegister32(ofLevel2)) {
+                const SystemRegisterName shown = describe(ofLevel2, "", "");
+                addSystemRegister<std::uint32_t>(nullptr, currentBank, shown.name, shown.description, Access::ReadWrite);
+            }
     }
 }
 
