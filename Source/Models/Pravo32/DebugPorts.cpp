@@ -80,6 +80,7 @@ DebugPorts::DebugPorts(kq::Component &cluster, const kq::ParameterMap &parameter
         auto &[state, systemRegisters] = cores[core];
         const std::uint64_t peripheralId = peripheralIdOf(state.features, model);
         Unit &unit = units.emplace_back();
+        unit.core = &state;
         unit.registers = std::make_unique<ClassicRegisterBlock>(state, systemRegisters, peripheralId);
         if (!(model & dabros))
             unit.monitors = std::make_unique<ClassicMonitorBlock>(state, *state.find<QorRuvelPMU>(), peripheralId);
@@ -99,8 +100,8 @@ DebugWindow *DebugPorts::windowOf(std::uint32_t core, bool isOfMonitors) const
 {
     if (core >= units.size())
         return nullptr;
-    const auto &[registers, monitors, isHalted] = units[core];
-    return isOfMonitors && monitors ? static_cast<DebugWindow *>(monitors.get()) : registers.get();
+    const Unit &unit = units[core];
+    return isOfMonitors && unit.monitors ? static_cast<DebugWindow *>(unit.monitors.get()) : unit.registers.get();
 }
 
 DebugPorts::Place DebugPorts::placeOf(std::uint64_t address, bool isRead) const
@@ -119,14 +120,14 @@ DebugPorts::Place DebugPorts::placeOf(std::uint64_t address, bool isRead) const
     }
 
     // Trace units and triggers, of which there are only traces
-    constexpr std::uint8_t ofTriggers[] = {0x02, 0x80, 0x98, 0x99, 0x9C, 0x9D};
+    constexpr std::uint8_t ofTriggers[] = {0x02, 0x80, 0x98, 0x99, 0x9C, 0x9D}, ofTwoMoreCores[] = {0x9A, 0x9B, 0x9E, 0x9F};
     const auto page = static_cast<std::uint8_t>(address / spaceOfUnit);
     const qx::Tx_Result refusal = model == Lidvo ? qx::Tx_Result::SlaveError : qx::Tx_Result::Ok;
     if (page == 0)
         return {const_cast<DebugRomTable *>(&table)};
     if (page >= 0x90 && page < 0x98)
         return {windowOf(core, isOfMonitors), refusal};
-    const bool isOfATrigger = std::ranges::find(ofTriggers, page) != std::end(ofTriggers);
+    const bool isOfATrigger = std::ranges::find(ofTriggers, page) != std::end(ofTriggers) || (model == Lonka && std::ranges::find(ofTwoMoreCores, page) != std::end(ofTwoMoreCores));
     return {nullptr, isOfATrigger && isRead ? qx::Tx_Result::Ok : refusal, isOfATrigger};
 }
 
@@ -144,7 +145,10 @@ qx::Tx_Result DebugPorts::access(const Transaction &transaction, bool isDebugger
     }
     const Place place = placeOf(transaction.address, isRead);
     if (!place.window) {
-        const std::uint64_t value = place.isOfTriggers ? triggerValue : 0;
+        // Cores that begin with big-endian data have the word the other way round.
+        const auto core = static_cast<std::size_t>(transaction.address / spaceOfCore % maxCores);
+        const bool isSwapped = !isDebugger && core < units.size() && units[core].core->resetInputs.bigEndianExceptions;
+        const std::uint64_t value = !place.isOfTriggers ? 0 : isSwapped ? __builtin_bswap32(triggerValue) : triggerValue;
         if constexpr (isRead)
             std::memcpy(transaction.record->data, &value, bytes);
         return place.withoutWindow;
