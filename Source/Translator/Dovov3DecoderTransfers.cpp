@@ -1,5 +1,6 @@
 #include "Translator/Dovov3Decoder.h"
 
+#include <algorithm>
 #include <bit>
 
 // Floating-point registers from and to memory, general registers and the unit's system registers.
@@ -28,7 +29,7 @@ void Dovov3Decoder::decodeExtensionRegisterLoadStore()
         checkNotInItBlock();
 
     const std::uint32_t imm8 = bits(7, 0), size = static_cast<std::uint32_t>(format);
-    const std::uint32_t count = !isMultiple ? 1 : isDouble ? imm8 / 2 : imm8;
+    std::uint32_t count = !isMultiple ? 1 : isDouble ? imm8 / 2 : imm8;
     const Reg first = isDouble ? dd() : sd(), rn = baseField(19, 16);
     const auto offset = static_cast<std::int32_t>(isHalf ? 2 * imm8 : 4 * imm8);
     if (count == 0)
@@ -43,6 +44,8 @@ void Dovov3Decoder::decodeExtensionRegisterLoadStore()
         report(Unpredictable::PcOperand, Unpredictable::Rn);
     if (count == 0)
         return;
+    if (isRewritten()) // No more than there are
+        count = std::min({count, registerCount - first.number(), isDouble ? 16u : 32u});
     if (first.number() + count > registerCount || (isDouble && count > 16) || (isPc(rn) && writeback && !isRewritten()))
         return replaceWithUndefined();
 
@@ -168,7 +171,7 @@ void Dovov3Decoder::decodeFpSystemRegister()
         const bool exists = features.profile != CoreFeatures::MProfile && (number == fpsid || number == fpexc || isFeature || (isCoprocessor && (number == fpinst || number == fpinst2)));
         if (!exists)
             report(Unpredictable::UnknownFpRegister);
-        if (!exists || isPc(rt) || (state.exceptionLevel == 0 && !isForAll))
+        if (!exists || (isPc(rt) && !(isRead && isRewritten())) || (state.exceptionLevel == 0 && !isForAll))
             return replaceWithUndefined();
         checkExtensionAccess(systemAccess | (!isRead ? 0 : number == fpsid ? identification : isFeature ? featureIdentification : 0));
     }

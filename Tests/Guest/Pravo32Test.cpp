@@ -306,6 +306,12 @@ TEST(Pravo32, ChoosesWhatUnpredictableInstructionsComeTo)
         {"strd r4, [r1, -r2] with ones for zeros", "QOR_Pravo-DabroMP", 0xE10141F0 | 3, false},
         {"srsia #0x1A", "QOR_Pravo-DabroMP", 0xF8CD051A, true},
         {"cmp r0, r1 in its longer form", "QOR_Pravo-Bofra", 0x4508, true},
+        {"vldm r3, 40 registers", "QOR_Pravo-Dimor", 0xEC930A28, true},
+        {"vldm r3, 40 registers", "QOR_Pravo-Delso", 0xEC930A28, false},
+        {"vldm r3, 20 registers of 8 bytes", "QOR_Pravo-Dimor", 0xEC930B28, true},
+        {"vmrs pc, fpsid", "QOR_Pravo-Dimor", 0xEEF0FA10, true},
+        {"vmrs pc, fpsid", "QOR_Pravo-Delso", 0xEEF0FA10, false},
+        {"vmov s0, pc", "QOR_Pravo-Lidvo", 0xEE00FA10, true},
     };
     for (const auto &[name, model, word, exists] : cases)
         EXPECT_EQ(Kernel::has(model, word), exists) << model << ": " << name;

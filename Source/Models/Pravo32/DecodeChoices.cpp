@@ -57,6 +57,8 @@ constexpr struct {
     {Dimor, {A32, 0x0FC000F0, 0x00000090, Case::PcOperand, Case::Rd, any, AsDecoded, flagsOfPc}},
     {Dimor, {AArch32, 0x0F000E10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, fpTransferWithoutPc}},  // VMOV
     {Dimor, {AArch32, 0x0FE00ED0, 0x0C400A10, Case::PcOperand, any, any, AsDecoded, fpTransferWithoutPc}},       // ... of two registers
+    {Dimor, {AArch32, 0x0E000E00, 0x0C000A00, Case::RegisterRange, any, any, AsDecoded, asDecoded}},             // VLDM and VSTM
+    {Dimor, {AArch32, 0x0E000E00, 0x0C000A00, Case::TooManyRegisters, any, any, AsDecoded, asDecoded}},
     {Dimor | delsos, {A32, 0x0FFFFFFF, 0x012FFF3F, Case::PcOperand, any, any, AsDecoded, callPc}},
     {Dimor | delsos, {T32, 0xFFFFFFFF, 0x000047F8, Case::PcOperand, any, any, AsDecoded, callPc}},
     {Dimor | delsos, {A32, 0x0C100000, 0x04000000, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},            // STR and STRB
@@ -125,6 +127,8 @@ constexpr struct {
     {dabros, {A32, 0x0FF000F0, 0x01A00090, Case::PcOperand, any, any, Undefined}},                               // STREXD
     {likeDabro, {A32, 0x0F9000F0, 0x01800090, Case::PcOperand, any, any, AsDecoded, storeExclusiveOfDabro}},
     {dabros, {AArch32, 0x0FF00F10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, moveNothingToFp}},     // VMOV
+    {lidvos, {A32, 0x0FF00F10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, movePcToFp}},
+    {lidvos, {T32, 0xFFB00F00, 0xF8100E00, Case::PcOperand, Case::Rt, any, NoOperation}},                        // LDRT and LDRBT
     {lidvos, {AArch32, 0x0FF00E10, 0x0C500A10, Case::PcOperand, any, any, Undefined}},                           // ... to two registers
     {lidvos, {AArch32, 0x0FF00E10, 0x0C500A10, Case::RegisterOverlap, any, any, Undefined}},
     {lidvos, {AArch32, 0x0E000E00, 0x0C000A00, Case::RegisterRange, any, any, Undefined}},                       // VLDM and its like

@@ -307,6 +307,8 @@ void fpTransferWithoutPc(Instruction &instruction)
             *reg = isPc(*reg) ? none : *reg;
     if (auto *const arguments = instruction.find<&Op::vectorElementToRegister>(); arguments && isPc(std::get<0>(*arguments)))
         std::get<0>(*arguments) = none;
+    if (auto *const arguments = instruction.find<&Op::readFpSystemRegister>())
+        std::get<0>(*arguments) = scratch;
 }
 
 void accessAtPc(Instruction &instruction)
@@ -417,6 +419,14 @@ void moveNothingToFp(Instruction &instruction)
     if (auto *const arguments = instruction.find<&Op::fpMoveRegister>())
         std::get<1>(*arguments) = none;
 }
+
+void movePcToFp(Instruction &instruction)
+{
+    if (auto *const arguments = instruction.find<&Op::fpMoveRegister>())
+        std::get<1>(*arguments) = pc;
+}
+
+void asDecoded(Instruction &) { }
 
 void transferWithoutWriteback(Instruction &instruction)
 {

@@ -34,9 +34,11 @@ void subtractFromNothing(UnpredictableInstruction &); // SMMLS
 void loadWithoutWriteback(UnpredictableInstruction &);
 void storeExclusiveOfDabro(UnpredictableInstruction &);
 void moveNothingToFp(UnpredictableInstruction &);
+void movePcToFp(UnpredictableInstruction &);
 void transferWithoutWriteback(UnpredictableInstruction &); // VLDM and its like
 
 // --- All
+void asDecoded(UnpredictableInstruction &); // which the decoder would refuse otherwise
 void callPc(UnpredictableInstruction &); // BLX PC
 void accessAtPc(UnpredictableInstruction &); // which isn't written back
 
