@@ -39,18 +39,35 @@ constexpr Encoding ofOtherProfiles[] = {
     {0xF800D000, 0xF000C000},                           // BLX
 };
 
-// The DSP extension
-constexpr Encoding ofExtension[] = {
-    {0xFFE00000, 0xEAC00000},                           // PKHBT and PKHTB
-    {0xFFF0F0C0, 0xF3200000}, {0xFFF0F0C0, 0xF3A00000}, // SSAT16 and USAT16
+// What an identification register says of instructions: its number, and the lowest bit of a field.
+struct Field {
+    std::uint8_t number, shift;
 };
-constexpr Encoding calculationsWithoutExtension[] = {
-    {0xFF80F0F0, 0xFA00F000},                           // shifts by a register
-    {0xFFEFF0C0, 0xFA0FF080}, {0xFFEFF0C0, 0xFA4FF080}, // SXTH, UXTH, SXTB and UXTB
-    {0xFFF0F0C0, 0xFA90F080}, {0xFFF0F0F0, 0xFAB0F080}, // reversals, and CLZ
-    {0xFFF000E0, 0xFB000000},                           // MUL, MLA and MLS
-    {0xFFD000F0, 0xFB800000}, {0xFFD000F0, 0xFB9000F0}, // SMULL and UMULL, SDIV and UDIV
-    {0xFFD000F0, 0xFBC00000},                           // SMLAL and UMLAL
+constexpr Field extensions{9, 12}, signedProducts{10, 16}, unsignedProducts{10, 20}, saturation{11, 0}, parts{11, 4};
+
+// The first row that fits counts; without any, the instruction belongs to the DSP extension if it is a calculation.
+constexpr struct {
+    Encoding encoding;
+    Field field{};
+    std::uint32_t level = 0; // that it needs; 0: all cores have it
+} calculations[] = {
+    {{0xFFE00000, 0xEAC00000}, parts, 3},                                              // PKHBT and PKHTB
+    {{0xFFF0F0C0, 0xF3200000}, parts, 3}, {{0xFFF0F0C0, 0xF3A00000}, parts, 3},        // SSAT16 and USAT16
+    {{0xFF80F0F0, 0xFA00F000}},                                                        // shifts by a register
+    {{0xFFEFF0C0, 0xFA0FF080}, extensions, 1}, {{0xFFEFF0C0, 0xFA4FF080}, extensions, 1}, // SXTH, UXTH, SXTB and UXTB
+    {{0xFF80F080, 0xFA00F080}, extensions, 2},                                         // ... of two parts, or with an addition
+    {{0xFFF0F0C0, 0xFA80F080}, saturation, 1},                                         // QADD and its like
+    {{0xFFF0F0C0, 0xFA90F080}}, {{0xFFF0F0F0, 0xFAB0F080}},                            // reversals, and CLZ
+    {{0xFF80F000, 0xFA80F000}, parts, 3},                                              // SADD8 and its like, SEL
+    {{0xFFF000E0, 0xFB000000}},                                                        // MUL, MLA and MLS
+    {{0xFFF000C0, 0xFB100000}, signedProducts, 2}, {{0xFFF000E0, 0xFB300000}, signedProducts, 2}, // of halfwords
+    {{0xFFF00000, 0xFB700000}, parts, 3},                                              // USAD8
+    {{0xFF800000, 0xFB000000}, signedProducts, 3},                                     // SMLAD, SMMLA and their like
+    {{0xFFD000F0, 0xFB9000F0}},                                                        // SDIV and UDIV
+    {{0xFFB000F0, 0xFB800000}, signedProducts, 1}, {{0xFFB000F0, 0xFBA00000}, unsignedProducts, 1}, // long ones
+    {{0xFFF000C0, 0xFBC00080}, signedProducts, 2},
+    {{0xFFE000E0, 0xFBC000C0}, signedProducts, 3},
+    {{0xFFF000F0, 0xFBE00060}, unsignedProducts, 2},
 };
 
 template <std::size_t size>
@@ -67,10 +84,11 @@ bool KestoDecoder::hasInstructionMProfile() const
         return isAnyOf(ofVersion6, word) || (!isVersion6M() && isAnyOf(ofBaseline, word));
     if (isAnyOf(ofOtherProfiles, word))
         return false;
-    if (features.mProfile.hasSignalProcessing)
-        return true;
+    for (const auto &[encoding, field, level] : calculations)
+        if (encoding.matches(word))
+            return (features.mProfile.featureRegisters[field.number] >> field.shift & 15) >= level;
     const bool isCalculation = word >> 24 == 0xFA || word >> 24 == 0xFB;
-    return isCalculation ? isAnyOf(calculationsWithoutExtension, word) : !isAnyOf(ofExtension, word);
+    return features.mProfile.hasSignalProcessing || !isCalculation;
 }
 
 // SG, TT, and VLSTM and VLLDM, which compilers write around calls of the Non-secure state, whether there are floating-point

@@ -202,6 +202,26 @@ TEST(MProfileConfiguration, ChoosesUnpredictableInstructions)
         EXPECT_EQ(execute(model, code), outcome) << model << ' ' << std::hex << code[0];
 }
 
+// What its registers don't tell of, the core doesn't have.
+TEST(MProfileConfiguration, LacksInstructions)
+{
+    constexpr struct {
+        const char *name, *parameter;
+        std::uint16_t first, second;
+    } cases[] = {
+        {"sadd8 r0, r4, r4", "ID_ISAR3.SIMD_instrs", 0xFA84, 0xF004},         {"qadd r0, r4, r4", "ID_ISAR3.saturate_instrs", 0xFA84, 0xF084},
+        {"smuad r0, r4, r4", "ID_ISAR2.multS_instrs", 0xFB24, 0xF004},        {"sxtb16 r0, r4", "ID_ISAR1.extend_instrs", 0xFA2F, 0xF084},
+        {"umaal r0, r1, r4, r4", "ID_ISAR2.multU_instrs", 0xFBE4, 0x0164},
+    };
+    for (const auto &[name, parameter, first, second] : cases)
+        for (const bool exists : {true, false}) {
+            host::Settings settings{{"baseline", "0"}};
+            if (!exists)
+                settings.push_back({parameter, "0"});
+            EXPECT_EQ(execute("QOR_Sarnv8M", {first, second}, settings) != "99", exists) << name;
+        }
+}
+
 TEST(MProfileConfiguration, LetsUsersChooseForVectors)
 {
     const std::vector<std::uint16_t> addition{0xBF08, 0xEF02, 0x0844, 0x2005}, negation{0xBF0C, 0xFE31, 0x0F4D, 0x2005}; // it eq; vadd.i8 q0, q1, q2; ite eq; vpnot
