@@ -103,6 +103,28 @@ TEST(MProfileDebug, WatchesAddressesAndValues)
         }
 }
 
+// Before version 8, a comparator of values can look at the addresses of two others.
+TEST(MProfileDebug, WatchesAValueAtTwoAddresses)
+{
+    constexpr std::uint32_t stores = 6, ofValue = 1 << 8, ofWords = 2 << 10, atThirdAndFourth = 2 << 12 | 3 << 16;
+    MProfileProgram program;
+    program.handler(debugMonitor, handlerCode, [&] {
+        program.count(variable + 16);
+        program.returnToCaller();
+    });
+    program.write(monitorControl, monitorEnable | traceEnable);
+    program.write(watchpoints + 0x30, 7); // the second comparator
+    program.write(watchpoints + 0x40, variable);
+    program.write(watchpoints + 0x50, variable + 8);
+    program.write(watchpoints + 0x38, stores | ofValue | ofWords | atThirdAndFourth);
+    for (const std::uint32_t offset : {0, 4, 8})
+        for (const std::uint32_t value : {7, 8})
+            program.write(variable + offset, value);
+    program.read(0, variable + 16);
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Pravo-Orvik"), "2");
+}
+
 // The DebugMonitor comes before the handler of a call that is less urgent.
 TEST(MProfileDebug, WatchesTheStackWhileExceptionsUseIt)
 {

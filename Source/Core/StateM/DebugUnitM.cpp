@@ -773,6 +773,7 @@ void DebugUnitM::armWatch(Watch &watch)
     Watch *const next = index + 1 < watches.size() && isUsable(watches[index + 1]) ? &watches[index + 1] : nullptr;
     Watch *linked = nullptr; // which compares the value of what this one finds
     DebuggerImpl::Place place{watch.value};
+    std::vector<DebuggerImpl::Place> places; // where the value counts
     bool isInstruction = false, comparesValue = false;
     std::uint8_t accesses = DebuggerImpl::Read | DebuggerImpl::Write;
     std::uint32_t ignored = watch.valueMask, valueToCompare = watch.value, valueSize = 1u << (watch.function >> 10 & 3);
@@ -806,10 +807,11 @@ void DebugUnitM::armWatch(Watch &watch)
         isInstruction = function == oldInstructionAddress;
         accesses &= function == oldDataRead ? ~DebuggerImpl::Write : function == oldDataWrite ? ~DebuggerImpl::Read : ~0;
         comparesValue = watch.function & oldComparesValue;
-        if (comparesValue) { // at the address of another comparator, or anywhere
-            const std::uint32_t partner = watch.function >> 12 & 15;
-            const bool hasPartner = partner != index && partner < watches.size();
-            place = hasPartner ? DebuggerImpl::Place{watches[partner].value, (1u << watches[partner].mask) - 1} : DebuggerImpl::Place{0, 0xFFFFFFFF};
+        if (comparesValue) { // at the addresses of one or two other comparators, or anywhere
+            for (const std::uint32_t partner : {watch.function >> 12 & 15, watch.function >> 16 & 15})
+                if (partner != index && partner < watches.size())
+                    places.push_back({watches[partner].value & ~((1u << watches[partner].mask) - 1), (1u << watches[partner].mask) - 1});
+            place = places.size() == 1 ? places.front() : DebuggerImpl::Place{0, 0xFFFFFFFF};
         }
     }
 
@@ -826,8 +828,11 @@ void DebugUnitM::armWatch(Watch &watch)
         return;
     }
     // When the access is complete, its value is in memory, whichever way it went.
-    watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, linked, comparesValue, valueToCompare, valueSize, ignored](std::uint32_t) {
+    watch.point = core.debugger->addWatchpoint(place, accesses, [this, &watch, linked, comparesValue, valueToCompare, valueSize, ignored, places](std::uint32_t) {
         const DebuggerImpl::WatchedAccess &access = core.debugger->lastWatchedAccess();
+        const auto isAt = [&access](const DebuggerImpl::Place &other) { return other.touches(access.address, access.size); };
+        if (!places.empty() && std::ranges::none_of(places, isAt))
+            return BreakpointAnswer::GoOn;
         const bool isSplit = core.settings.splitsUnalignedWords && access.size == 4 && access.address % 4 != 0 && valueSize == 4;
         bool isFound = false;
         for (std::uint32_t at = 0; (comparesValue || linked) && !isSplit && at + valueSize <= access.size && !isFound; at += valueSize)
