@@ -28,7 +28,7 @@ std::uint32_t CoprocessorsM::getEnabled()
     std::uint32_t numbers = 0;
     for (std::uint32_t number = 0; number < mostCoprocessors; ++number)
         numbers |= std::uint32_t{(core.banked[core.getSecurityState()].coprocessorAccess >> number * 2 & 3) != 0} << number;
-    return numbers;
+    return numbers & configuration.shown;
 }
 
 std::uint32_t CoprocessorsM::getUnpowered()

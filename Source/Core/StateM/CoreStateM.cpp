@@ -419,7 +419,9 @@ std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t selector)
     if (isForeign ? !isSecure() : number == StackPointerInUse)
         return 0;
     const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
-    const std::uint32_t value = number == ControlRegister || isPrivileged() ? readBankedRegister(number, state) : 0;
+    constexpr std::uint32_t guardsPrivileged = 0x50; // whether privileged code signs return addresses, and has landing pads
+    const std::uint32_t hidden = isPrivileged() ? 0 : number == ControlRegister ? guardsPrivileged : ~0u;
+    const std::uint32_t value = readBankedRegister(number, state) & ~hidden;
     registerTrace->specialRead(number | (state == msecurity::NonSecure ? +OfNonSecure : 0), value);
     return value;
 }

@@ -147,6 +147,8 @@ std::uint64_t WatchCountersM::readControl() const
 {
     constexpr std::uint32_t noTrace = 1 << 27, noMatchSignals = 1 << 26, noCycles = 1 << 25, noProfile = 1 << 24;
     const DebugUnitM::Configuration &configuration = core.debug->getConfiguration();
+    if (!core.isMainline()) // It says nothing of what such cores never have.
+        return core.debug->getWatchCount() << 28;
     return core.debug->getWatchCount() << 28 | (configuration.hasInstrumentation && configuration.hasWatchTrace ? 0 : noTrace) | (configuration.hasCycleCounter ? 0 : noCycles)
         | (configuration.hasProfileCounters ? 0 : noProfile | (core.features.isV8MProfile() ? 0 : noMatchSignals)) | control;
 }

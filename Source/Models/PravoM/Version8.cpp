@@ -80,7 +80,7 @@ constexpr ParameterRow version8_1Rows[] = {
     number("BEATS_PER_TICK", 2, 1, 4, "Number of beats from each in-flight vector instruction executed in 1 tick (1,2 or 4)."),
 };
 
-constexpr std::uint32_t branchPrediction = 1 << 18; // CCR
+constexpr std::uint32_t branchPrediction = 1 << 18, loopControl = 1 << 19; // CCR
 
 constexpr ParameterRow vectors = number("MVE", 1, 0, 3, "Vectors: 0: none; 1: of integers; 2: of floating-point numbers too, if there is a floating-point unit."),
                        signatures = number("ID_ISAR5.PACBTI", 0, 0, 4, "1, 2 or 4: Functions can sign their return addresses."),
@@ -469,7 +469,6 @@ void addVersion8_0(const kq::ParameterMap &parameters, MProfileFeatures &feature
 
 void addVersion8_1(const kq::ParameterMap &parameters, MProfileDescription &core, std::uint32_t vectors, std::uint32_t signatures)
 {
-    constexpr std::uint32_t loopControl = 1 << 19; // CCR
     if (core.isBaseline && (vectors || parameters.getUint32("ID_ISAR0.CmpBranch") >= 2))
         throw NeedsMainline();
     MProfileFeatures &features = core.features;
@@ -738,7 +737,7 @@ MProfileDescription lobrin(const kq::ParameterMap &parameters)
 {
     static constexpr Comparators byLevel[] = {{0, 0}, {4, 4}, {8, 8}};
     MProfileDescription core = mainline8_1(parameters, 0x410FD220, parameters.getUint32("ID_ISAR5.PACBTI"), byLevel, HasListOfLobrin | IgnoresItBlock);
-    core.features.configurationMask |= branchPrediction;
+    core.features.configurationMask |= branchPrediction | loopControl;
     core.features.auxiliaryControlMask = 0xE8F8FC5E;
     core.features.unitIds.fill(core.features.peripheralId);
     core.settings.fillsPastBuffers = true;
@@ -855,6 +854,7 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
         addCaches(core, parameters.getUint32("dcache-size"), parameters.getUint32("icache-size"));
         core.ports.push_back(floatingPointFlags);
         core.coprocessors.hasMemoryTransfers = parameters.getBool("dbg_coproc_load_store_enable");
+        core.coprocessors.shown = 0xFFFF;
         core.coprocessors.preparesUnknown = parameters.getBool("cde_fp_check_on_unsupported");
     }
     readArchitectureResets(parameters, core);
