@@ -406,6 +406,7 @@ void Compiler::checkBreakpoint(std::uint32_t number)
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, hit);
     cold.bind(hit);
+    cold.mov(variable(&goesStraight), 1); // without it, nobody would look at the time here
     raise(cold, hostRoutine<&CoreStateTran::breakpointHook>, ecx);
 }
 

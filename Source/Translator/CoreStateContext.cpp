@@ -49,10 +49,7 @@ void CoreStateContext::run()
         else if (coreState.softwareStepActive || coreState.itWord || coreState.isSampleDue() || !getDriver().runAtCurrentPc())
             stepWithoutException();
         completeWatchedInstruction();
-        // Code that ends in an exception or its return doesn't look.
-        const bool wentStraight = driver && driver->wentStraight();
-        if (coreState.quantum.remaining <= 0 && !wentStraight)
-            coreState.checkSlice();
+        lookAtTime();
     } while (!(coreState.runFlags & leave)
         && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet));
 }
@@ -64,7 +61,14 @@ void CoreStateContext::stepInstruction()
     else if (!(coreState.runFlags & RunFlag::ContextChanged))
         stepWithoutException();
     completeWatchedInstruction();
-    if (coreState.quantum.remaining <= 0)
+    lookAtTime();
+}
+
+// Code that ends in an exception or its return doesn't look, nor does what would go on within a block.
+void CoreStateContext::lookAtTime()
+{
+    const bool wentStraight = driver && driver->wentStraight();
+    if (coreState.quantum.remaining <= 0 && !wentStraight)
         coreState.checkSlice();
 }
 

@@ -36,6 +36,7 @@ private:
     void stepWithoutException();
     // A debugger watches what the last instruction was to access.
     void completeWatchedInstruction();
+    void lookAtTime();
     DecoderDriver &getDriver();
 
     const InstructionSet instructionSet;

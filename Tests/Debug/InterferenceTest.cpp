@@ -1,4 +1,5 @@
 #include "Debug/AttachedDebugger.h"
+#include "Guest/GuestProgram.h"
 
 #include <fstream>
 #include <iterator>
@@ -43,4 +44,50 @@ TEST(Interference, ProgramsDontNoticeADebugger)
         std::ifstream expected(file + ".txt");
         EXPECT_EQ(debugger.output + result, std::string(std::istreambuf_iterator<char>(expected), {})) << name;
     }
+}
+
+// They wait for the next loop, also when a debugger stops the core before that.
+TEST(Interference, InterruptsComeAtTheSameInstructions)
+{
+    constexpr SysRegEncoding vectorBase{3, 6, 12, 0, 0}, secureControl{3, 6, 1, 1, 0}, elrEL3{3, 6, 4, 0, 1}, timerValue{3, 3, 14, 2, 0}, timerControl{3, 3, 14, 2, 1};
+    constexpr std::uint64_t vectors = 0x1000, irqsToEL3 = 2 | 1 << 10, ticks = 50;
+    GuestProgram program;
+    program.set(vectorBase, vectors);
+    program.set(secureControl, irqsToEL3);
+    program.set(timerValue, 100);
+    program.set(timerControl, 1);
+    program.word(0xD50342FF); // msr daifclr, #2
+    const std::uint64_t loop = program.here();
+    for (int i = 0; i < 7; ++i)
+        program.addConstant(5, 5, 1);
+    program.branch(loop);
+    program.at(vectors + 0x280);
+    program.mrs(21, elrEL3);
+    program.add(20, 20, 20, 5);
+    program.add(20, 20, 21);
+    program.add(20, 20, 5);
+    program.set(timerValue, 77);
+    program.addConstant(22, 22, 1);
+    program.mov(23, ticks);
+    program.subtract(23, 23, 22);
+    program.branchIfZero(23, program.here() + 8);
+    program.eret();
+    program.exit(20);
+
+    std::vector<int> results;
+    for (const bool isStepped : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        AttachedDebugger debugger(machine);
+        debugger.startStopped();
+        for (std::uint32_t stop = 0; isStepped && stop < 200; ++stop) {
+            debugger.step(1 + stop % 5);
+            const std::uint32_t id = debugger.breakAt(loop + 4 * (stop % 7));
+            debugger.go();
+            debugger.target.OskiBptClear(id);
+        }
+        debugger.letGo();
+        results.push_back(debugger.finish().exitCode);
+    }
+    EXPECT_EQ(results[0], results[1]);
 }
