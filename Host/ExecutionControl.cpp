@@ -75,15 +75,15 @@ void ExecutionControl::waitWhileHeld()
     std::unique_lock guard(lock);
     if (!isHeld)
         return;
-    wasLetGo = true;
+    isAwaited = true;
     while (isHeld && !isShutDown) {
         // Whoever stops the simulation waits to be told, also when it was let go just before that.
-        if (std::exchange(wasLetGo, false)) {
+        if (std::exchange(isAwaited, false)) {
             isRunning = false;
             guard.unlock();
             execution.callbackModeChangeStop();
         } else {
-            changed.wait(guard, [this] { return wasLetGo || isShutDown || !jobs.empty(); });
+            changed.wait(guard, [this] { return isAwaited || isShutDown || !jobs.empty(); });
             guard.unlock();
             serveJobs();
         }
@@ -98,7 +98,7 @@ OskiReturn_t ExecutionControl::letRun()
 {
     std::unique_lock guard(lock);
     isHeld = false;
-    wasLetGo = true;
+    isAwaited = true;
     isRunning = thread != std::thread::id();
     changed.notify_all();
     if (!hasEnded)
@@ -110,9 +110,18 @@ OskiReturn_t ExecutionControl::letRun()
 
 OskiReturn_t ExecutionControl::stop()
 {
-    const std::lock_guard guard(lock);
+    std::unique_lock guard(lock);
     isHeld = true;
     simulation.scheduler.stop();
+    if (thread == std::this_thread::get_id())
+        return OskiStatusOk;
+    // Perhaps it has just stopped by itself.
+    isAwaited = true;
+    changed.notify_all();
+    if (!hasEnded)
+        return OskiStatusOk;
+    guard.unlock();
+    execution.callbackModeChangeStop();
     return OskiStatusOk;
 }
 

@@ -63,7 +63,7 @@ private:
     std::condition_variable_any changed;
     std::thread::id thread; // that runs the simulation; none when nobody does
     bool isHeld = false;    // by a debugger
-    bool wasLetGo = false;  // since a stop was told
+    bool isAwaited = false; // that the simulation stops: somebody has let it go or stopped it since that was told
     bool isRunning = false;
     bool hasEnded = false;  // the last run has ended: whoever wants to go on is told at once that the simulation stops
     bool isShutDown = false;
