@@ -315,6 +315,9 @@ void QorRuvel::buildCore(std::uint32_t core)
         const SharedCells shared{cluster.getSharedRegisters(), level2Registers, static_cast<std::uint32_t>(cluster.getCores().size()), group.count, index == 0, core == 0};
         productRegisters.push_back(std::make_unique<ProductRegisters>(*product, parameters, shared));
         productRegisters.back()->report = [this](const char *text, bool isWarning) { cluster.message(text, isWarning ? kq::Component::Warning : kq::Component::Info); };
+        productRegisters.back()->complain = [this](const std::string &text, bool isError) {
+            cluster.message((isError ? cluster.getHierarchicalName() + ".PYX: " + text : text).c_str(), isError ? kq::Component::Error : kq::Component::Warning);
+        };
         productRegisters.back()->defineRegisters(units, own.getBool("SMPnAMP"));
         processor.addSavedState(*productRegisters.back());
     }

@@ -84,27 +84,38 @@ std::uint64_t configurationOfLirra(const Context &core)
     const auto encoded = [&](const char *parameter, std::uint64_t defaultValue, std::initializer_list<Code> codes) -> std::uint64_t {
         const std::uint64_t value = core.parameters.contains(parameter) ? core.number(parameter) : defaultValue;
         const auto found = std::ranges::find(codes, value, &Code::value);
-        return found == codes.end() ? 0 : found->code;
+        if (found != codes.end())
+            return found->code;
+        core.complain("Invalid value " + std::to_string(value) + " given for parameter " + parameter + ", so stop simulation here and exit\n", true);
+        return 0;
     };
     const auto plain = [&](const char *parameter, std::uint64_t defaultValue, unsigned width) {
         return (core.parameters.contains(parameter) ? core.number(parameter) : defaultValue) & ((1u << width) - 1);
     };
     constexpr std::uint64_t absent = 2;
-    const std::uint64_t nodes = encoded("num_nodes", 1, {{1, 1}, {2, 2}, {3, 3}, {4, 4}, {8, 5}});
+    const std::uint64_t nodes = encoded("num_nodes", 1, {{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {8, 5}});
     const std::uint64_t peripheralPort = encoded("periph_width_in_bits", 0, {{0, absent}, {64, 0}, {256, 1}});
-    // Cores that are connected directly have no such port.
-    const std::uint64_t acceleratorPort = nodes ? encoded("acp_width_in_bits", 0, {{0, absent}, {128, 0}, {256, 1}}) : absent;
+    std::uint64_t acceleratorPort = encoded("acp_width_in_bits", 0, {{0, absent}, {128, 0}, {256, 1}});
+    const std::string directly = "The parameter num_nodes value is indicating a Direct Connect configuration, but ";
+    if (nodes == 0 && acceleratorPort != absent) {
+        core.complain(directly + "acp_width_in_bits value is indicating that ACP is present, which is not possible in the Direct Connect configuration. "
+                                 "Hence ACP will not be available. Please set num_nodes > 0 or acp_width_in_bits to a value other than 2 to remove this warning.\n", false);
+        acceleratorPort = absent;
+    }
+    if (nodes == 0 && core.coresOfCluster > 1)
+        core.complain(directly + "the number of cores in the cluster is > 1 which cannot support the Direct Connect configuration. "
+                                 "Please set num_nodes > 0 to remove this warning, otherwise behaviour will be unpredictable.\n", false);
     const std::uint64_t masters = core.parameters.contains("num_master") ? core.number("num_master") : 1;
     const std::uint64_t cores = core.coresOfCluster - 1;
-    std::uint64_t value = nodes << 61 | encoded("num_sf_ways", 4, {{6, 1}, {8, 2}, {12, 3}}) << 59 | plain("log2-num_sf_index", 1, 4) << 55
-                        | encoded("num_l3_slices", 1, {{1, 1}, {2, 2}, {4, 4}}) << 51;
+    std::uint64_t value = nodes << 61 | encoded("num_sf_ways", 4, {{4, 0}, {6, 1}, {8, 2}, {12, 3}}) << 59 | plain("log2-num_sf_index", 1, 4) << 55
+                        | encoded("num_l3_slices", 1, {{1, 1}, {2, 2}, {4, 4}, {8, 0}}) << 51;
     value |= plain("num_trans_reg_slices_vert", 0, 2) << 27 | plain("num_trans_reg_slices_horiz", 0, 2) << 25;
     if (peripheralPort != absent)
         value |= 1 << 23 | peripheralPort << 22;
     if (acceleratorPort != absent)
         value |= 1 << 20 | acceleratorPort << 19;
     value |= plain("master_interface", 0, 1) << 17 | ((masters - 1) & 3) << 15 | plain("ECC_present", 0, 1) << 14 | plain("l3_dataram_reg_slice", 0, 1) << 13
-           | encoded("l3_dataram_read_latency", 2, {{3, 1}}) << 12 | encoded("l3_dataram_write_latency", 2, {{2, 1}, {3, 3}}) << 10;
+           | encoded("l3_dataram_read_latency", 2, {{2, 0}, {3, 1}}) << 12 | encoded("l3_dataram_write_latency", 2, {{1, 0}, {2, 1}, {3, 3}}) << 10;
     return value | (core.number("l3cache-size") ? 1 << 9 : 0) | (cores & 31) << 4 | (cores & 15);
 }
 

@@ -5,7 +5,9 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
+#include <string>
 
 namespace kq {
 class ParameterMap;
@@ -41,6 +43,7 @@ struct ProductRegister {
         std::uint32_t midr;
         std::uint32_t coresOfCluster, coresAtLevel2;
         bool isCoherent; // by parameter
+        std::function<void(const std::string &text, bool isError)> complain; // about parameters
         bool isSet(const char *parameter) const;
         std::uint64_t number(const char *parameter) const;
     };

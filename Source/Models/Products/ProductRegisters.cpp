@@ -374,7 +374,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
     units.state.addUnit<ResetWithCore>(*this, units.state);
     powerChannel = units.state.find<PowerChannel>();
     defineAuxiliaryControl(units);
-    const ProductRegister::Context context{parameters, units.features.midr, shared.coresOfCluster, shared.coresAtLevel2, isCoherent};
+    const ProductRegister::Context context{parameters, units.features.midr, shared.coresOfCluster, shared.coresAtLevel2, isCoherent, complain};
     for (const ProductRegister &row : productRegisters)
         if (row.products & traits.bit && (!row.exists || row.exists(context)))
             define(row, units, context);

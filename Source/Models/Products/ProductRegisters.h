@@ -50,6 +50,9 @@ public:
     // What CBAR shows after the next reset.
     void setPeripheralBase(std::uint64_t address) { cells.setPeripheralBase(address); }
 
+    // What is said about parameters of the unit that the cores share.
+    std::function<void(const std::string &text, bool isError)> complain = [](const std::string &, bool) {};
+
     // The core takes part in coherency.
     kq::Signal coherency;
 
