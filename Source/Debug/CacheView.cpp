@@ -12,6 +12,7 @@ using zorvane::OskiAccess;
 CacheView::CacheView(cache::Cache &cache)
     : OskiBase(cache.getHierarchicalName(), cache.getSimulationContext() ? cache.getSimulationContext()->getHostComponent() : nullptr, cache.getTraces())
     , cache(cache)
+    , parameters(cache, getComponentPort())
     , data(cache.getLines().getGeometry().lineLength / sizeof(std::uint64_t))
 {
     zorvane::copyText(features.targetName, cache.getName().c_str());
@@ -24,6 +25,16 @@ CacheView::CacheView(cache::Cache &cache)
     addTables();
     cache.unregisterOskiInterface("");
     cache.registerOskiInterface("", this);
+}
+
+CacheView::Status CacheView::OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info)
+{
+    // The host may know it under another name.
+    const Status status = OskiBase::OskiGetTargetInfo(info);
+    if (status != zorvane::OskiStatusUnsupported)
+        return status;
+    *info = parameters.targetInfo;
+    return zorvane::OskiStatusOk;
 }
 
 void CacheView::addRegisters()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Debug/CacheParameters.h"
 #include "Debug/Nuvio/NuvioTables.h"
 #include "Debug/OskiBase.h"
 
@@ -19,6 +20,7 @@ public:
     explicit CacheView(cache::Cache &cache);
 
     cache::Cache &getCache() { return cache; }
+    Status OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info) override;
 
 private:
     enum RegisterId : std::uint32_t { Info, Selection, Place, Tag, Address = 5, Data };
@@ -36,6 +38,7 @@ private:
     Status readContents(cache::SpaceAddress address, std::uint8_t *data, std::uint32_t size);
 
     cache::Cache &cache;
+    CacheParameters parameters;
     std::uint64_t selection = 0, place = 0, tag = 0, address = 0;
     std::vector<std::uint64_t> data; // of the selected line
     std::optional<nuvio::r0master::NuvioTables> tables;
