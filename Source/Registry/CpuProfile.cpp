@@ -90,9 +90,10 @@ kq::ParameterMap CpuProfile::translate(const kq::ParameterMap &settings, const C
 
 void CpuProfile::addOfferedNames(kq::ParameterMap &parameters) const
 {
-    for (const auto &[name, row] : index().rows[static_cast<unsigned>(ParameterOverride::Scope::EachCore)])
-        if (row->publicName && parameters.contains(name))
-            parameters.set(row->publicName, std::string(parameters.valueOf(name)));
+    for (const auto scope : {ParameterOverride::Scope::Cluster, ParameterOverride::Scope::EachCore})
+        for (const auto &[name, row] : index().rows[static_cast<unsigned>(scope)])
+            if (row->publicName && parameters.contains(name))
+                parameters.set(row->publicName, std::string(parameters.valueOf(name)));
 }
 
 bool CpuProfile::takes(const std::string &publicName) const

@@ -62,7 +62,7 @@ public:
     };
     // Gives the host's settings the names of the general model. What the product doesn't offer is dropped.
     kq::ParameterMap translate(const kq::ParameterMap &settings, const Cores &cores) const;
-    // Gives a core's parameters the names under which the product offers them, too.
+    // Gives parameters of the cluster or of a core the names under which the product offers them, too.
     void addOfferedNames(kq::ParameterMap &parameters) const;
     // Whether the host can give a parameter that name: it needn't have an effect.
     bool takes(const std::string &publicName) const;

@@ -175,6 +175,8 @@ ModelParts TargetInfoV8ABase::getParts(const std::string &modelName, std::uint32
         ofCore.add({MultiThread});
     if (hasClassicParameters())
         ofCore.add({ClassicCore, UnlistedCore});
+    if (hasClassicParameters()) // some products have for the cluster what others have for each core
+        std::erase_if(ofCore.rows, [&](const ParameterRow &row) { return std::ranges::find(ofCluster.rows, std::string_view(row.name), &ParameterRow::name) != ofCluster.rows.end(); });
 
     ModelParts parts;
     const bool isSingleCore = profile && profile->isOfSingleCore;
