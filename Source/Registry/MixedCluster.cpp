@@ -189,6 +189,11 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
         if (const auto core = ofCore(name); (core && core->first < matchName(facts.name)) || name.starts_with("subcluster"))
             completion.accept(name);
 
+    const auto isOffered = [&](const std::string &name) {
+        const std::size_t dot = name.rfind('.');
+        const auto part = std::ranges::find(parts, name.substr(0, dot), &ModelPart::instanceName);
+        return part != parts.end() && std::ranges::find(part->parameters, name.substr(dot + 1), &ParameterRow::name) != part->parameters.end();
+    };
     std::vector<ParameterRow> shared = parts.front().parameters;
     std::erase_if(shared, [](const ParameterRow &row) { return std::string_view(row.name) == "NUM_SUBCLUSTERS" || std::string_view(row.name) == lockStep; });
     std::uint32_t first = 0;
@@ -219,8 +224,11 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             const bool isTaken = !model.getProfile() || model.getProfile()->takes(name);
             if (core && core->first >= first && core->first < first + cores) {
                 const std::string ownName = "cpu" + std::to_string(core->first - first) + core->second;
-                own.set(ownName, value);
-                hostNames[ownName] = name;
+                // With fewer cores than the name promises, this one can be of another model than that which the host has read of.
+                if (isTaken || !isOffered(name)) {
+                    own.set(ownName, value);
+                    hostNames[ownName] = name;
+                }
             } else if (!core && !name.starts_with("subcluster") && !own.contains(name)
                        && isTaken && name != "NUM_SUBCLUSTERS" && name != lockStep) {
                 if (index && std::ranges::find(shared, name, &ParameterRow::name) != shared.end() && completion.parameters.contains(subclusterName(0) + "." + name))
