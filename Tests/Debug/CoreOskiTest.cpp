@@ -508,6 +508,9 @@ TEST(CoreOski, DescribesRegistersAsDebuggersKnowThem)
         {"QOR_Sarn-A_MP", "TLBI VAE2", "TLB Invalidate by VA, EL2", 64, OskiAccess::WriteOnly},
         {"QOR_Sarn-A_MP", "ID_AA64PFR0_EL1", "AARCH64 Processor Features 0", 64, OskiAccess::ReadOnly},
         {"QOR_Pravo-Furno", "CLUSTERPWRDN", "Cluster power down register", 32, OskiAccess::ReadWrite},
+        {"QOR_Pravo-Furno", "L2CTLR", "L2 Auxiliary Control", 32, OskiAccess::ReadWrite}, // though it has no such cache
+        {"QOR_Pravo-Gumbra", "CPUECTLR", "CPU Extended Control Register", 64, OskiAccess::ReadWrite},
+        {"QOR_Pravo-Gadrel", "RAMINDEX_EL1", "RAM index Register", 32, OskiAccess::WriteOnly},
         {"QOR_Pravo-Bexil", "S_VBAR", "[S] Vector Base Address", 32, OskiAccess::ReadWrite},
         {"QOR_Pravo-Bexil", "TTBR0", "TTBR0", 32, OskiAccess::ReadWrite},
         {"QOR_Pravo-Bluvo", "CP15_N_VECTOR_BASE", "[N] Vector Base", 32, OskiAccess::ReadWrite},
