@@ -225,6 +225,27 @@ TEST(Checkpoint, GuestProgramsEndAsIfTheyHadNeverStopped)
     }
 }
 
+// At a barrier the core waits for the others: that is where most pieces end.
+TEST(Checkpoint, CoresWithATimeOfTheirOwnAreSavedAtBarriers)
+{
+    constexpr std::uint32_t barrier = 0xD5033BBF;
+    GuestProgram program;
+    program.mov(5, 2000);
+    program.mov(6, 0);
+    program.mov(7, 1);
+    const std::uint64_t loop = program.here();
+    for (int i = 0; i < 100; ++i)
+        program.addConstant(6, 6, 1);
+    program.word(barrier);
+    program.subtract(5, 5, 7);
+    program.branchIfZero(5, program.here() + 8);
+    program.branch(loop);
+    program.exit(6);
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    expectNoDifference(loaderOf(program), {20'000, 12'345, 777, 40'000});
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 TEST(Checkpoint, TimerInterruptsOfAnApplicationComeAtTheSameInstructions)
 {
     constexpr std::uint64_t application = 0x40000000, forApplications = 1 << 6;

@@ -392,5 +392,8 @@ void CoreExtensions::wake()
 
 void CoreExtensions::synchronize()
 {
-    core.scheduler->synchronize(SyncReason::ChangeSignal, false);
+    if (core.scheduler->isTimingAnnotationDisabled())
+        return;
+    core.scheduler->requestQuantumBreak(core.quantum.remaining, SyncReason::ChangeSignal, false);
+    core.scheduler->releaseSyncRequest(false);
 }

@@ -485,6 +485,11 @@ void CoreScheduler::beginSlice()
 {
     betweenSlices = false;
     withheld = 0;
+    if (!timingAnnotationDisabled) {
+        localTime = waitTime = 0;
+        shared->remaining = refreshQuantum(true);
+        return;
+    }
     // The host may have set another budget meanwhile.
     shared->remaining = shared->budget;
     shared->deferredTicks = 0;
@@ -576,7 +581,9 @@ void CoreScheduler::advanceLocalTimeToHost()
     state->endTurn();
     // While the host catches up, timers may ask for the time: it must not count twice.
     shared->remaining = localQuantum;
+    betweenSlices = true;
     host.advance(static_cast<std::uint64_t>(std::exchange(localTime, 0)));
+    betweenSlices = false;
     if (localTimeResetPending) {
         localTimeResetPending = false;
         localTime = 0;
@@ -634,10 +641,14 @@ void CoreScheduler::releaseSyncRequest(bool refresh)
 
 void CoreScheduler::synchronize(SyncReason reason, bool skip)
 {
-    if (timingAnnotationDisabled)
+    if (timingAnnotationDisabled || syncNesting || isInDebugAccess())
         return;
-    requestQuantumBreak(shared->remaining, reason, skip);
-    releaseSyncRequest(false);
+    localTime = localQuantum - shared->remaining;
+    if (!skip && isSyncPointDue(shared->remaining)) {
+        state->fireSyncTrace(localTime, static_cast<std::uint32_t>(reason));
+        advanceLocalTimeToHost();
+    }
+    shared->remaining = refreshQuantum(false);
 }
 
 std::uint64_t CoreScheduler::getTimeAhead() const

@@ -105,7 +105,8 @@ public:
     void releaseSyncRequest(bool refresh);
     bool isSyncPointDue(std::int64_t remaining) const;
 
-    // Such a section without anything in it, for translated code that has stored what is left of its slice.
+    // Such a section without anything in it, for translated code that has stored what is left of its slice. Who saves the core
+    // meanwhile finds it between two instructions.
     void synchronize(SyncReason reason, bool skip);
 
     // The core waits for an interrupt, an event or a barrier; whoever may end the wait wakes it.

@@ -351,8 +351,15 @@ std::uint64_t CoreState::getInstructionCost() const
 
 void CoreState::synchronizeTime(SyncReason reason, bool skip)
 {
-    if (scheduler)
-        scheduler->synchronize(reason, skip);
+    if (!scheduler || scheduler->isTimingAnnotationDisabled())
+        return;
+    // A core that is saved here executes the instruction when it goes on: until then it hasn't been counted.
+    const std::int64_t cost = scheduler->getInstructionCost();
+    --instructionCount;
+    quantum.remaining += cost;
+    scheduler->synchronize(reason, skip);
+    quantum.remaining -= cost;
+    ++instructionCount;
 }
 
 void CoreState::synchronizeAtBarrier(SyncReason reason)
