@@ -40,6 +40,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 namespace {
 
@@ -77,7 +78,7 @@ public:
         state.fireSyncTrace(localTime, scheduler.getLocalQuantum(), reason);
     }
     std::uint64_t getInstructionCount() override { return state.instructionCount; }
-    std::uint32_t getRequestedSyncLevel() override { return state.syncLevel.getMinimum(); }
+    std::uint32_t getRequestedSyncLevel() override { return hostsSyncLevel; }
     std::uint32_t getMaxLatency() override { return state.getMaxLatency(); }
     CoreRunState getRunState() override { return state.getRunState(); }
     bool isSingleStep() override { return state.runFlags & RunFlag::LeaveTranslatedCode; }
@@ -90,12 +91,17 @@ public:
     void requestCodeCacheFlush() override { state.requestCodeCacheFlush(); }
     void requestStop() override { state.runFlags |= RunFlag::Stop; }
     void setMaxLatency(std::uint32_t instructions) override { state.setMaxLatency(instructions); }
-    void requestSyncLevel(std::uint32_t level) override { state.syncLevel.setMinimum(level); }
+    void requestSyncLevel(std::uint32_t level) override
+    {
+        state.syncLevel.addUser(level);
+        state.syncLevel.removeUser(std::exchange(hostsSyncLevel, level));
+    }
     void setRunStateRaw(CoreRunState newState) override { state.setRunStateRaw(newState); }
 
 private:
     CoreState &state;
     CoreScheduler &scheduler;
+    std::uint32_t hostsSyncLevel = SyncLevel::Off; // beside what debuggers ask for
 };
 
 std::unique_ptr<ProcessorCore> Core::create(ProcessorComponent &owner, const std::string &instanceName,

@@ -245,11 +245,6 @@ void CoreScheduler::setTicksPerCall(std::uint64_t count)
     }
 }
 
-std::uint32_t CoreScheduler::getSyncLevel() const
-{
-    return state->getRequestedSyncLevel();
-}
-
 void CoreScheduler::setMinSyncLatency(std::uint64_t count)
 {
     minSyncLatency = std::max<std::int64_t>(0, capped(static_cast<double>(capped(count)) * ticksPerInstruction));
@@ -893,6 +888,14 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     serializer.field("reached_time", &reachedTime);
     serializer.field("has_begun", &hasBegun);
     serializer.field("between_slices", &betweenSlices);
-    if (!serializer.is_saving())
-        recomputeClockFactors();
+    std::uint32_t multiplier = clockMultiplier, divider = clockDividerValue;
+    serializer.field("clock_multiplier", &multiplier);
+    serializer.field("clock_divider", &divider);
+    if (serializer.is_saving())
+        return;
+    if (multiplier != clockMultiplier)
+        setClockMultiplier(multiplier);
+    if (divider != clockDividerValue)
+        setClockDivider(divider);
+    recomputeClockFactors();
 }

@@ -90,8 +90,6 @@ public:
     std::int32_t getCpiMul() const { return timingAnnotationDisabled ? 1 : cpiMul; }
     std::int32_t getCpiDiv() const { return timingAnnotationDisabled ? 1 : cpiDiv; }
     void setCpiMul(std::int32_t value) { setProperty(CpiMul, static_cast<std::uint64_t>(std::int64_t{value})); }
-    std::uint32_t getSyncLevel() const;
-    void setSyncLevel(std::uint32_t level) { setProperty(SyncLevel, level); }
     void setCpiDiv(std::int32_t value) { setProperty(CpiDiv, static_cast<std::uint64_t>(std::int64_t{value})); }
 
     // Slices. Each returns what is left of the slice from then on.

@@ -16,6 +16,19 @@ static std::uint64_t cache::Latencies::*findLevel3Latency(std::string_view name)
     return name.starts_with(prefix) ? cache::findLatency(name.substr(prefix.size())) : nullptr;
 }
 
+// Of a cache of one core, which may not be modelled yet
+static std::uint64_t *findConfiguredLatency(CoreCacheConfiguration &caches, std::string_view name)
+{
+    const std::size_t dash = std::min(name.find('-'), name.size() - 1);
+    const std::string_view prefix = name.substr(0, dash);
+    const auto latency = cache::findLatency(name.substr(dash + 1));
+    CacheDescriptor *const cache = prefix == "icache" || prefix == "l1_icache"     ? &caches.instructionCaches[0]
+                                   : prefix == "dcache" || prefix == "l1_dcache"   ? &caches.dataCaches[0]
+                                   : prefix == "l2cache" || prefix == "l2_cache" ? &caches.dataCaches[1]
+                                                                                   : nullptr;
+    return cache && latency ? &(cache->latencies.*latency) : nullptr;
+}
+
 // Whether it is that of instruction caches
 static std::optional<bool> findCacheSwitch(std::string_view name)
 {
@@ -61,6 +74,8 @@ bool ProcessorParameters::getRuntimeValue(const std::string &name, std::int64_t 
         number = static_cast<std::int64_t>(level3->getLatencies().*latency);
     else if (const auto value = cores.front()->getRuntimeParameter(name))
         number = static_cast<std::int64_t>(*value);
+    else if (const std::uint64_t *const configured = findConfiguredLatency(owner.getCoreCaches(indexOf(*cores.front())), name))
+        number = static_cast<std::int64_t>(*configured);
     else if (unused.contains(name))
         number = unused.getInt64(name);
     else
@@ -78,14 +93,25 @@ bool ProcessorParameters::setRuntimeValue(const std::string &name, std::int64_t 
         return true;
     }
     bool isKnown = false;
-    for (ProcessorCore *const core : cores)
+    for (ProcessorCore *const core : cores) {
         isKnown |= core->setRuntimeParameter(name, value);
+        if (std::uint64_t *const latency = findConfiguredLatency(owner.getCoreCaches(indexOf(*core)), name)) {
+            *latency = value;
+            isKnown = true;
+        }
+    }
     if (isKnown)
         return true;
     if (!unused.contains(name))
         return false;
     unused.set(name, value);
     return true;
+}
+
+std::uint32_t ProcessorParameters::indexOf(const ProcessorCore &core) const
+{
+    const auto &all = owner.getCores();
+    return static_cast<std::uint32_t>(std::ranges::find(all, &core, &std::unique_ptr<ProcessorCore>::get) - all.begin());
 }
 
 bool ProcessorParameters::switchCaches(bool ofInstructions, bool isOn)

@@ -32,6 +32,7 @@ private:
     bool setRuntimeValue(const std::string &name, std::int64_t number, const std::string &text) override;
 
     bool switchCaches(bool ofInstructions, bool isOn);
+    std::uint32_t indexOf(const ProcessorCore &core) const; // among those of the owner
 
     ProcessorComponent &owner;
     const std::vector<ProcessorCore *> cores;

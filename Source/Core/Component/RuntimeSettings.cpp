@@ -14,8 +14,8 @@ const struct Row {
     std::int64_t (*get)(Core &);
     void (*set)(Core &, std::uint64_t);
 } rows[] = {
-    {"min_sync_level", [](Core &core) -> std::int64_t { return core.getScheduler().getSyncLevel(); },
-     [](Core &core, std::uint64_t value) { core.getScheduler().setSyncLevel(static_cast<std::uint32_t>(std::min<std::uint64_t>(value, 3))); }},
+    {"min_sync_level", [](Core &core) -> std::int64_t { return core.getState().syncLevel.getMinimum(); },
+     [](Core &core, std::uint64_t value) { core.getState().syncLevel.setMinimum(static_cast<std::uint32_t>(std::min<std::uint64_t>(value, SyncLevel::EachInstruction))); }},
     {"cpi_mul", [](Core &core) -> std::int64_t { return core.getScheduler().getCpiMul(); },
      [](Core &core, std::uint64_t value) { core.getScheduler().setCpiMul(static_cast<std::int32_t>(value)); }},
     {"cpi_div", [](Core &core) -> std::int64_t { return core.getScheduler().getCpiDiv(); },
