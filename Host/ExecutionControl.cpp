@@ -129,6 +129,8 @@ void ExecutionControl::shutDown()
 {
     const std::lock_guard guard(lock);
     isShutDown = true;
+    if (interruptModel)
+        interruptModel();
     simulation.scheduler.stop();
     changed.notify_all();
 }

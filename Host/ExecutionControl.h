@@ -21,6 +21,8 @@ public:
 
     // Resets the model.
     std::function<void(int level)> resetModel;
+    // Has it wait for no input any more. Called on any thread.
+    std::function<void()> interruptModel;
 
     // Calls proceed(), which runs the platform until something ends it. After a break that a debugger has asked for, and
     // that isn't the end of the program, it waits until the debugger lets the simulation go on, and calls it again.

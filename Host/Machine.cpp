@@ -185,6 +185,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
                 = [this, &core](const StrayException &exception) { strayExceptionTaken(core, exception); };
     }
     execution.resetModel = [this](int level) { reset(level); };
+    control.interrupt.isUnconnected(); // connectors look whom they reach when they are first asked
+    execution.interruptModel = [this] { control.interrupt(); };
     sliceLength = cores.size() == 1 ? singleCoreSlice : multiCoreSlice;
     control.reset(0);
 

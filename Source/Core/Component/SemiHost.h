@@ -63,6 +63,7 @@ public:
     std::function<std::optional<std::uint64_t>(std::uint64_t, std::uint64_t)> interceptor;
     // The program has asked for it, and its core was stopped.
     bool hasProgramEnded() const { return programEnded; }
+    void forgetEnd() { programEnded = false; } // another program begins
 
 private:
     Result execute(std::uint32_t operation);

@@ -2,6 +2,7 @@
 
 #include "Framework/WorkerThread.h"
 
+#include <atomic>
 #include <climits>
 #include <cstdio>
 #include <cstring>
@@ -28,14 +29,28 @@ public:
             write();
     }
 
+    // Nobody wants what it would read.
+    void abandon() { isAbandoned = true; }
+
     const Operation operation;
     std::vector<char> bytes; // to write, or room for what is read and then that alone
 
 private:
+    // Whether a character, the end or an error can be read at once, after a moment at most.
+    static bool isInputReady()
+    {
+        constexpr int moment = 20; // milliseconds
+        pollfd file{fileno(stdin), POLLIN, 0};
+        return stdin->_IO_read_ptr < stdin->_IO_read_end || poll(&file, 1, moment) != 0;
+    }
+
     void readLine()
     {
         std::size_t count = 0;
         while (count < bytes.size()) {
+            while (!isInputReady())
+                if (isAbandoned)
+                    return;
             const int character = std::getchar();
             if (character == EOF)
                 break;
@@ -52,6 +67,8 @@ private:
         std::fwrite(bytes.data(), 1, bytes.size(), stream);
         std::fflush(stream);
     }
+
+    std::atomic<bool> isAbandoned = false;
 };
 
 namespace {
@@ -91,8 +108,10 @@ std::int64_t SemiHostIO::read(void *buffer, std::size_t size)
         return count == 0 && !mayWait() ? -1 : static_cast<std::int64_t>(count);
     const auto action = std::make_shared<Action>(Action::Read, std::vector<char>(size));
     worker().post(action);
-    if (worker().waitFor(*action) || !action->isDone())
+    if (worker().waitFor(*action) || !action->isDone()) {
+        action->abandon();
         return -1;
+    }
     std::memcpy(buffer, action->bytes.data(), action->bytes.size());
     return static_cast<std::int64_t>(action->bytes.size());
 }
