@@ -53,7 +53,7 @@ void Compiler::checkDivisor(Reg rm)
     state.emitLoadSchedulerWords(cold, isA64());
     cold.test(ecx, ecx);
     cold.jump(HostCondition::Zero, divide);
-    raise(cold, hostRoutine<&CoreStateTran::raiseDivideByZero>);
+    raise(cold, hostRoutine<&CoreStateTran::raiseDivideByZero>, currentSize);
 }
 
 void Compiler::prepareFloatingPoint(std::uint32_t accessMask)

@@ -98,6 +98,8 @@ protected:
     // CPS: sets or clears the masks of some of A, I and F, changes the mode, or both.
     void changeProcessorState(std::uint32_t imod, std::uint32_t interrupts, bool changesMode, std::uint32_t mode);
     void setEndianness(bool big);
+    // By SCTLR.DZ, which only cores of version 7 without security states have, or by CCR of the M profile
+    bool canTrapDivisions() const { return features.profile == CoreFeatures::MProfile || (features.architectureVersion == 70 && !features.hasSecurityExtension); }
     void setPrivilegedAccessNever(bool on);
     void decodeReturnFromException(bool before, bool increment);
     void decodeStoreReturnState(bool before, bool increment);

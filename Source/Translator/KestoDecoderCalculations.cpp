@@ -214,9 +214,9 @@ void KestoDecoder::decodeLongMultiplyAndDivide()
         return replaceWithUndefined();
     if (isDivision) {
         checkFixedBits(0x0000F000, 0x0000F000);
-        if (isMProfile())
-            emit<&Op::checkDivisor>(rm);
         checkOperands(rdHi, rn, rm);
+        if (canTrapDivisions())
+            emit<&Op::checkDivisor>(rm);
         isUnsigned ? emit<&Op::unsignedDivide>(rdHi, rn, rm) : emit<&Op::signedDivide>(rdHi, rn, rm);
         return;
     }

@@ -224,6 +224,8 @@ void QorDecoder::decodeSignedMultiplyAndDivide()
             break;
         checkFixedBits(0x0000F000, 0x0000F000);
         checkOperands(rd, rn, rm);
+        if (canTrapDivisions())
+            emit<&Op::checkDivisor>(rm);
         return bit(21) ? emit<&Op::unsignedDivide>(rd, rn, rm) : emit<&Op::signedDivide>(rd, rn, rm);
     case 0b100:
         if (bit(7))

@@ -110,6 +110,21 @@ TEST(RProfile, LeavesOlderCoresWithoutTheInstructionsOfVersion7)
         EXPECT_EQ(Kernel::has(model, word), exists) << model << ": " << name;
 }
 
+TEST(RProfile, DividesByZeroUnlessSoftwareForbidsIt)
+{
+    for (const bool isForbidden : {false, true}) {
+        Kernel kernel;
+        kernel.mrc(0, Kernel::sctlr);
+        if (isForbidden)
+            kernel.word(0xE3800702); // orr r0, r0, #1 << 19
+        kernel.mcr(Kernel::sctlr, 0);
+        kernel.mov(1, 0);
+        kernel.word(0xE714F110); // sdiv r4, r0, r1
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lefto"), std::to_string(isForbidden ? undefined : 0));
+    }
+}
+
 TEST(RProfile, RunsCodeOfEitherByteOrder)
 {
     constexpr std::uint32_t bigEndianCode = 1u << 31;

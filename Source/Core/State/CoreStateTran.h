@@ -115,7 +115,7 @@ public:
     virtual std::uint32_t writeSpecialRegister(std::uint32_t, std::uint32_t) { return RegisterWritten; }
     virtual void changeInterruptMasks(bool, std::uint32_t) {}
     virtual std::uint32_t trapsDivisionByZero() { return 0; }
-    virtual void raiseDivideByZero() {}
+    virtual void raiseDivideByZero(std::uint32_t) {} // its size
     // Before a floating-point instruction, with the bits of fpAccessTrapWord that concern it. What remains goes to
     // raiseFPAccessTrap().
     virtual std::uint32_t prepareFloatingPoint(std::uint32_t reasons) { return reasons; }

@@ -216,6 +216,8 @@ public:
 
     // --- Exceptions that an instruction raises
     void raiseUndefinedInstruction(std::uint32_t) override { raiseUndefined(0); }
+    std::uint32_t trapsDivisionByZero() override;
+    void raiseDivideByZero(std::uint32_t size) override { raiseUndefinedInstruction(size); }
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     std::uint32_t isSecureMonitorCallTrapped() override;

@@ -143,6 +143,12 @@ void CoreStateAR::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t 
     takeCall(routeSupervisorCall(), returnOffset);
 }
 
+std::uint32_t CoreStateAR::trapsDivisionByZero()
+{
+    constexpr unsigned trapped = 19; // SCTLR.DZ
+    return hasBit(currentSctlr, trapped);
+}
+
 void CoreStateAR::traceCall(CallType type, std::uint32_t syndrome) const
 {
     traces->fire(CoreTrace::Syscall, pc, type, syndrome & 0xFFFF);

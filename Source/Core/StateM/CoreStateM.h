@@ -300,7 +300,7 @@ public:
     std::uint32_t moveVectorStatus(std::uint32_t word);
     std::uint32_t clearSecureFloatingPoint(std::uint32_t word);
     std::uint32_t trapsDivisionByZero() override { return current().configuration & TrapDivideByZero; }
-    void raiseDivideByZero() override { raiseUsageFault(DivideByZero); }
+    void raiseDivideByZero(std::uint32_t) override { raiseUsageFault(DivideByZero); }
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raisePrefetchAbort() override;
     void exceptionReturn() override { raiseUsageFault(UndefinedInstruction); }
