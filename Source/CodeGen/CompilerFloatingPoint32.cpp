@@ -5,6 +5,7 @@
 #include "Core/StateRuvel/DovoriaUnit.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Translator/ModifiedImmediate.h"
 
 #include <algorithm>
 
@@ -69,7 +70,62 @@ void Compiler::fpConvertFixed(bool toFixed, std::uint32_t bits, bool isSigned, R
 
 // --- System registers
 
-// Without the short vectors of old, a calculation is UNDEFINED while software asks for them.
+namespace {
+
+struct ShortVectorCalculation {
+    const FpRoutines *routine = nullptr; // none moves
+    bool hasTwoSources = false;
+};
+
+ShortVectorCalculation findCalculation(std::uint32_t instruction)
+{
+    const FpRoutines *const ofTwo[][2] = {{&fp::multiplyThenAdd, &fp::multiplyThenSubtract}, {&fp::negatedMultiplyThenAdd, &fp::negatedMultiplyThenSubtract},
+                                          {&fp::fpMultiply, &fp::fpNegatedMultiply}, {&fp::fpAdd, &fp::fpSubtract}, {&fp::fpDivide, nullptr}};
+    const FpRoutines *const ofOne[][2] = {{nullptr, &fp::fpAbsolute}, {&fp::fpNegate, &fp::fpSquareRoot}};
+    const bool bit6 = instruction >> 6 & 1, bit7 = instruction >> 7 & 1;
+    const std::uint32_t operation = (instruction >> 21 & 4) | (instruction >> 20 & 3), extension = instruction >> 16 & 15;
+    if (operation < std::size(ofTwo))
+        return {ofTwo[operation][bit6], true};
+    return {bit6 ? ofOne[extension & 1][bit7] : nullptr, false};
+}
+
+// Element by element, in banks of registers: the first one, and that of D16, have scalars.
+void QUORIN_HOST_CALL calculateShortVector(CoreStateTran *core, std::uint32_t instruction)
+{
+    const bool isDouble = instruction >> 8 & 1, isImmediate = (instruction & 0x00B00040) == 0x00B00000;
+    const unsigned words = isDouble ? 2 : 1, bank = isDouble ? 4 : 8;
+    const auto numberAt = [=](unsigned low, unsigned extra) {
+        const std::uint32_t number = instruction >> low & 15, bit = instruction >> extra & 1;
+        return isDouble ? number | bit << 4 : number << 1 | bit;
+    };
+    const auto isScalar = [=](unsigned reg) { return reg / bank % 4 == 0; };
+    unsigned d = numberAt(12, 22), n = numberAt(16, 7), m = numberAt(0, 5);
+    const std::uint32_t control = static_cast<CoreStateDovo *>(core)->getFpscr();
+    const unsigned length = isScalar(d) ? 1 : (control >> 16 & 7) + 1, stride = control >> 20 & 3 ? 2 : 1;
+    const auto advance = [=](unsigned reg) { return reg / bank * bank + (reg + stride) % bank; };
+    const bool repeatsSource = isScalar(m);
+    const auto [routine, hasTwoSources] = findCalculation(instruction);
+    constexpr auto layout = CoreStateTran::RegisterLayout::AArch32;
+    const std::uint64_t constant = expandFloatImmediate((instruction >> 12 & 0xF0) | (instruction & 15), 32 * words);
+    for (unsigned element = 0; element < length; ++element) {
+        const auto placeOf = [=](unsigned reg) { return static_cast<std::uint8_t>(reg * words); };
+        if (routine)
+            (*routine)[isDouble ? RuvelFpFormat::Double : RuvelFpFormat::Single](
+                core, {.d = placeOf(d), .n = placeOf(hasTwoSources ? n : m), .m = placeOf(m), .a = placeOf(d), .merged = placeOf(d)});
+        else if (isDouble)
+            core->writeDRegister(d, isImmediate ? constant : core->readDRegister(m, layout), layout);
+        else
+            core->writeSRegister(d, isImmediate ? static_cast<std::uint32_t>(constant) : core->readSRegister(m, layout), layout);
+        d = advance(d);
+        n = advance(n);
+        m = repeatsSource ? m : advance(m);
+    }
+    core->asCoreStateRuvel()->advanceItState();
+}
+
+}
+
+// Software asks for the short vectors of old. Where there are none, the calculation is UNDEFINED then.
 void Compiler::checkNoShortVectors()
 {
     constexpr std::uint32_t lengthAndStride = 0x370000;
@@ -79,7 +135,12 @@ void Compiler::checkNoShortVectors()
     code.test(variable(&state.fpscrControl), lengthAndStride);
     code.jump(HostCondition::NotZero, shortVectors);
     cold.bind(shortVectors);
-    raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+    if (!state.features.floatingPointLevel())
+        return raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
+    storePosition(cold, currentPc);
+    cold.callHost(&calculateShortVector, core(), currentOpcode);
+    state.emitLoadSchedulerWords(cold, isA64());
+    leaveAt(cold, nextPc());
 }
 
 namespace {

@@ -79,8 +79,12 @@ void Dovov3Decoder::checkFpCalculation(std::initializer_list<Reg> registers)
 {
     checkFpAccess(registers);
     // The M profile never had short vectors, and says something else with those bits.
-    if (features.floatingPointLevel() == 0 && features.profile != CoreFeatures::MProfile)
+    if (features.profile == CoreFeatures::MProfile)
+        return;
+    if (features.floatingPointLevel() == 0)
         emitCheck<&Op::checkNoShortVectors>();
+    else
+        emit<&Op::checkNoShortVectors>(); // which calculates, if the condition holds
 }
 
 // --- Calculations

@@ -1384,7 +1384,7 @@ struct FloatingPointKernel : Kernel {
 
 }
 
-TEST(Pravo32, TheOldestUnitHasShortVectors)
+TEST(Pravo32, OldUnitsHaveShortVectors)
 {
     constexpr std::uint32_t one = 0x3F800000, fourElements = 3 << 16;
     FloatingPointKernel kernel;
@@ -1400,7 +1400,8 @@ TEST(Pravo32, TheOldestUnitHasShortVectors)
     kernel.word(0xEEBC0AC0); // ftouizs s0, s0
     kernel.word(0xEE104A10); // fmrs r4, s0
     kernel.exit(4);
-    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(1 + 2 + 3 + 4 + 5));
+    for (const char *const model : {"QOR_Qualdo", "QOR_Pravo-Bluvo"})
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(1 + 2 + 3 + 4 + 5)) << model;
 }
 
 TEST(Pravo32, TheOldestUnitTellsWhatItDoesAndRefuses)
