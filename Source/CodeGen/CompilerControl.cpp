@@ -369,13 +369,12 @@ void Compiler::trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(Cor
 
 void Compiler::checkSecureMonitorCallTrap(std::uint32_t details)
 {
-    constexpr std::uint32_t hypervisor = 2;
     CGLabel trapped;
     callCore(hostRoutine<&CoreStateTran::isSecureMonitorCallTrapped>);
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateTran::raiseTrapToLevel>, hypervisor, callSyndrome(0x17, details));
+    raise(cold, hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, details));
 }
 
 void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)

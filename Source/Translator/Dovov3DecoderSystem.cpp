@@ -91,11 +91,12 @@ void Dovov3Decoder::decodeSecureMonitorCall(std::uint32_t immediate)
 {
     if (!features.hasSecurityExtension)
         return replaceWithUndefined();
-    // Hypervisors are told the condition, trace tools the immediate.
+    // Hypervisors are told the condition, and that it may have failed, trace tools the immediate.
+    constexpr std::uint32_t mayHaveFailed = 1 << 19;
     if (!unconditional) {
         report(Unpredictable::ConditionalSmc);
         if (features.trapsSkippedMonitorCalls)
-            emitCheck<&Op::checkSecureMonitorCallTrap>(conditionSyndrome());
+            emitCheck<&Op::checkSecureMonitorCallTrap>(conditionSyndrome() | mayHaveFailed | immediate);
     }
     endBlock();
     emit<&Op::secureMonitorCall>(conditionSyndrome() | immediate);

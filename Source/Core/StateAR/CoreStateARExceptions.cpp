@@ -177,13 +177,13 @@ void CoreStateAR::skipCall(std::uint32_t size)
 
 void CoreStateAR::raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
+    traceCall(HypervisorCall, syndrome); // also one that is refused
     if (isHvcUndefined()) {
         if (features.reports.hvcIsNop && getCurrentMode() == HypMode && isAArch32State())
             return skipCall(returnOffset);
         raiseUndefinedInstruction(returnOffset);
         return;
     }
-    traceCall(HypervisorCall, syndrome);
     pendingSyndrome = syndrome;
     advanceItState();
     takeCall(routeHypervisorCall(), returnOffset);
@@ -198,6 +198,7 @@ std::uint32_t CoreStateAR::isSecureMonitorCallTrapped()
 void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
 {
     constexpr std::uint32_t immediate = 0xFFFF, onlyClass = 0xFE000000;
+    traceCall(SecureMonitorCall, syndrome);
     if (isSecureMonitorCallTrapped()) { // which comes first
         raiseTrapToLevel(2, isAArch32State() ? syndrome & ~immediate : syndrome);
         return;
@@ -208,7 +209,6 @@ void CoreStateAR::raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32
         raiseUndefinedInstruction(returnOffset);
         return;
     }
-    traceCall(SecureMonitorCall, syndrome);
     pendingSyndrome = isAArch32State() ? syndrome & onlyClass : syndrome;
     advanceItState();
     takeCall({3}, returnOffset);
