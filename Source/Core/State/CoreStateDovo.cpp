@@ -81,6 +81,7 @@ void CoreStateDovo::writeFpscrStatus(std::uint32_t value)
 
 void CoreStateDovo::storeFpscrStatus(std::uint32_t value)
 {
+    collectHostFlags(); // whoever listens is told of them, too
     hostStatus = hostModes;
     fpscrStatus = (fpscrStatus & ~fpscrStatusMask) | (value & fpscrStatusMask);
     driveFpExceptionFlags();
