@@ -133,6 +133,8 @@ std::map<std::string, RegisterBytes> registersOf(AttachedDebugger &debugger)
 void replayRegister(AttachedDebugger &debugger, const kq::TraceEvent &event)
 {
     const std::string name = event.text("NAME"), part = name.substr(std::min(name.find('<'), name.size()));
+    if (name == "DAIF")
+        return; // a part of CPSR
     zorvane::OskiReg_t reg;
     reg.number = debugger.numberOf(name.substr(0, name.size() - part.size()));
     std::uint32_t done = 0;

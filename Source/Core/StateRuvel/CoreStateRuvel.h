@@ -117,6 +117,7 @@ public:
     bool isLegalTargetMode(std::uint32_t value) const;
     // MSR to PSTATE fields, each at its place in SPSR.
     void writePstateFields(std::uint64_t value, std::uint64_t mask);
+    void writePstateField(std::uint64_t value, std::uint64_t mask); // by an instruction of its own
 
     void writeFpcr(std::uint64_t value);
     void writeFpsr(std::uint64_t value);

@@ -510,7 +510,7 @@ void CoreStateRuvel::emitWritePstateFieldsCall(CodeGen &code, HostRegister value
 
 void CoreStateRuvel::emitWritePstateFieldsImmediateCall(CodeGen &code, std::uint64_t value, std::uint64_t mask)
 {
-    code.callHost(hostRoutine<&CoreStateRuvel::writePstateFields>, this, value, mask);
+    code.callHost(hostRoutine<&CoreStateRuvel::writePstateField>, this, value, mask);
 }
 
 void CoreStateRuvel::emitTestMaskWord(CodeGen &code, HostRegister stackPointer)

@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/State/CoreWarnings.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Features/Kestrix.h"
 #include "Memory/MemoryInterface.h"
@@ -232,6 +233,28 @@ void CoreStateRuvel::writePstateFields(std::uint64_t value, std::uint64_t mask)
     restorePstateFromSpsr(static_cast<std::uint32_t>(value), static_cast<std::uint32_t>(mask));
     if (hasBit(mask, debugMask))
         updateSoftwareStep();
+}
+
+void CoreStateRuvel::writePstateField(std::uint64_t value, std::uint64_t mask)
+{
+    static constexpr struct {
+        std::uint64_t mask;
+        SysRegEncoding encoding;
+    } registers[] = {
+        {1 << 0, {3, 0, 4, 2, 0}},  // SPSel
+        {1 << 12, {3, 3, 4, 2, 6}}, // SSBS
+        {1 << 13, {3, 0, 4, 3, 0}}, // ALLINT
+        {1 << 22, {3, 0, 4, 2, 3}}, // PAN
+        {1 << 23, {3, 0, 4, 2, 4}}, // UAO
+        {1 << 24, {3, 3, 4, 2, 5}}, // DIT
+        {1 << 25, {3, 3, 4, 2, 7}}, // TCO
+    };
+    constexpr SysRegEncoding daif{3, 3, 4, 2, 1};
+    writePstateFields(value, mask);
+    if (!sysCoproc->areWritesTraced)
+        return;
+    const auto found = std::ranges::find(registers, mask, [](const auto &row) { return row.mask; });
+    sysCoproc->reportSpecialWrite((found == std::end(registers) ? daif : found->encoding).key(), value & mask);
 }
 
 // Only exceptions and their returns change the register width, or lead to Hyp mode and out of it.
