@@ -7,6 +7,7 @@
 #include <bit>
 #include <cstdio>
 #include <fstream>
+#include <mutex>
 #include <stdexcept>
 
 namespace qx {
@@ -24,8 +25,12 @@ std::string findFile()
 
 }
 
+// Models are made and deleted on several threads.
+static std::recursive_mutex sharing;
+
 std::shared_ptr<FastRAM> FastRAM::get()
 {
+    const std::lock_guard guard(sharing);
     static std::weak_ptr<FastRAM> shared;
     std::shared_ptr<FastRAM> memory = shared.lock();
     if (const std::string file = memory ? "" : findFile(); !file.empty())
@@ -178,21 +183,33 @@ bool FastRAM::addAlias(std::uint64_t first, std::uint64_t second, std::uint64_t 
 
 // --- The memory
 
+std::uint64_t FastRAM::lowestSlab(std::uint64_t slab) const
+{
+    const auto alias = std::ranges::find_if(aliases, [slab](const Alias &range) { return slab - range.second < range.slabs; });
+    return alias == aliases.end() ? slab : slab - alias->second + alias->first;
+}
+
+std::uint64_t FastRAM::resolveAlias(std::uint64_t address) const
+{
+    const std::uint64_t slab = address >> log2SlabSize;
+    return slab < slabCount && served[slab] ? lowestSlab(slab) * slabSize + address % slabSize : address;
+}
+
 void FastRAM::allocate()
 {
     std::uint16_t count = 0;
     for (std::uint64_t slab = 0; slab < slabCount; ++slab) {
         if (!served[slab])
             continue;
-        const auto alias = std::ranges::find_if(aliases, [slab](const Alias &range) { return slab - range.second < range.slabs; });
-        slabs[slab] = alias == aliases.end() ? count++ : slabs[slab - alias->second + alias->first];
+        const std::uint64_t lowest = lowestSlab(slab);
+        slabs[slab] = lowest == slab ? count++ : slabs[lowest];
     }
     memory = std::make_unique<CommonRAM>("FastRAM", nullptr, count * slabSize);
 }
 
 bool FastRAM::serves(std::string_view master) const
 {
-    const bool isServed = memory && std::ranges::any_of(masters, [master](const std::string &part) { return part == "ALL" || master.find(part) != master.npos; });
+    const bool isServed = (memory || !aliases.empty()) && std::ranges::any_of(masters, [master](const std::string &part) { return part == "ALL" || master.find(part) != master.npos; });
     if (!isServed && isTraced)
         std::printf("FastRAM: Disable master '%.*s'\n", static_cast<int>(master.size()), master.data());
     return isServed;
@@ -228,11 +245,20 @@ bool FastRAM::locate(std::uint64_t address, std::uint64_t &place)
 
 FastRAMSwitch::FastRAMSwitch(std::shared_ptr<FastRAM> shared, const std::string &name)
     : memory(std::move(shared))
-    , mapper(name + ".fastram", nullptr, TargetCount, {})
+    , mapper(std::make_unique<QXBusMapper>(name + ".fastram", nullptr, TargetCount, kq::ParameterMap()))
 {
+    const std::lock_guard guard(sharing);
     control.remap.addBehaviour<&FastRAMSwitch::route>(this);
-    kq::connectPorts(mapper.findPort("control"), control);
-    kq::connectPorts(mapper.findPort("qxbus_m", Shared), memory->getPort());
+    kq::connectPorts(mapper->findPort("control"), control);
+    if (kq::Port *const port = memory->getPort())
+        kq::connectPorts(mapper->findPort("qxbus_m", Shared), *port);
+}
+
+FastRAMSwitch::~FastRAMSwitch()
+{
+    const std::lock_guard guard(sharing);
+    mapper.reset();
+    memory.reset();
 }
 
 std::unique_ptr<FastRAMSwitch> FastRAMSwitch::connect(const std::string &name, kq::Port &master, kq::Port &platform)
@@ -251,7 +277,10 @@ std::unique_ptr<FastRAMSwitch> FastRAMSwitch::connect(const std::string &name, k
 std::uint32_t FastRAMSwitch::route(RemapRequest &request)
 {
     request.allowDirectAccess = true;
-    return memory->locate(request.address, request.targetPage) ? Shared : Platform;
+    if (memory->locate(request.address, request.targetPage))
+        return Shared;
+    request.targetPage = memory->resolveAlias(request.address);
+    return Platform;
 }
 
 }

@@ -16,7 +16,7 @@ namespace qx {
 // Memory that the models of a process share without a platform in between. A file says for which physical addresses, in pieces
 // of 64 MB, and for which masters; everything else goes to the platform as ever. Each line begins with a letter:
 //     + BASE SIZE, - BASE SIZE    adds or removes a range
-//     = BASE1 BASE2 SIZE          two ranges are the same memory
+//     = BASE1 BASE2 SIZE          two ranges are the same memory, which the platform has at the lower one
 //     M NAME                      masters with that in their names, or ALL
 //     A, D                        the memory is allocated here, or is the platform's, which is the default
 //     T, Q                        says what happens, or no longer does
@@ -33,7 +33,9 @@ public:
     bool serves(std::string_view master) const;
     // Where an address lies in the memory; false when it isn't in it.
     bool locate(std::uint64_t address, std::uint64_t &place);
-    kq::Port &getPort() { return memory->findPort("qxbus_s"); }
+    // Where the platform has the memory of an address.
+    std::uint64_t resolveAlias(std::uint64_t address) const;
+    kq::Port *getPort() { return memory ? &memory->findPort("qxbus_s") : nullptr; }
 
 private:
     static constexpr unsigned log2SlabSize = 26;
@@ -49,6 +51,7 @@ private:
     bool addAlias(std::uint64_t first, std::uint64_t second, std::uint64_t size);
     void setTrace(bool isOn);
     static bool refuse(const char *reason);
+    std::uint64_t lowestSlab(std::uint64_t slab) const;
     void allocate();
     void traceFirstUse(std::uint64_t slab);
 
@@ -65,19 +68,20 @@ private:
 class FastRAMSwitch {
 public:
     FastRAMSwitch(std::shared_ptr<FastRAM> memory, const std::string &name);
+    ~FastRAMSwitch();
     // Joins a master to its platform, through a switch if it may use the shared memory.
     static std::unique_ptr<FastRAMSwitch> connect(const std::string &name, kq::Port &master, kq::Port &platform);
 
-    kq::Port &masterSide() { return mapper.findPort("qxbus_s"); }
-    kq::Port &platformSide() { return mapper.findPort("qxbus_m", Platform); }
+    kq::Port &masterSide() { return mapper->findPort("qxbus_s"); }
+    kq::Port &platformSide() { return mapper->findPort("qxbus_m", Platform); }
 
 private:
     enum Target : std::uint32_t { Platform, Shared, TargetCount };
     std::uint32_t route(RemapRequest &request);
 
-    const std::shared_ptr<FastRAM> memory;
-    QXBusMapper mapper;
+    std::shared_ptr<FastRAM> memory;
     QXBusMapperControl control;
+    std::unique_ptr<QXBusMapper> mapper;
 };
 
 }

@@ -54,6 +54,21 @@ TEST(FastRAM, IsSharedByTheModelsThatMayUseIt)
     EXPECT_EQ(reader.run(1000).exitCode, 42);
 }
 
+TEST(FastRAM, JoinsRangesOfThePlatformsMemory)
+{
+    const Configuration configuration("M ALL\n= 4000000 8000000 4000000\n");
+    GuestProgram program;
+    program.mov(5, 42);
+    program.mov(9, 0x8000100);
+    program.store(5, 9);
+    program.mov(9, 0x4000100);
+    program.load(6, 9);
+    program.exit(6);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1000).exitCode, 42);
+}
+
 TEST(FastRAM, RefusesAFileWithErrors)
 {
     const struct { const char *text, *message; } cases[] = {
