@@ -159,6 +159,9 @@ TEST_F(QorRuvelClusterTest, HasABusOfItsOwnForPeripheralsAndOneForAccelerators)
     }
 
     std::uint32_t value = 0;
+    accelerator.attributes.attributes = qx::MemoryAttributes::Exclusive;
+    EXPECT_EQ(accelerator.access<qx::AccessRead>(0x1000, &value, 2), qx::Tx_Result::ExclusiveAbort) << "read, but nobody monitors it";
+    EXPECT_EQ(value, 1u);
     core0.attributes.attributes = qx::MemoryAttributes::OuterMask;
     EXPECT_NE(core0.access<qx::AccessRead>(0x10001000, &value, 2), qx::Tx_Result::Ok) << "only Device memory lies there";
 }

@@ -19,9 +19,23 @@ AcceleratorPort::AcceleratorPort(const std::string &name, kq::SimulationContext 
 std::uint32_t AcceleratorPort::route(qx::RemapRequest &request)
 {
     constexpr std::uint32_t cluster = 0;
-    const std::uint32_t attributes = request.attributes.attributes;
-    if (attributes & qx::MemoryAttributes::Exclusive || (attributes & mask) != pattern)
+    std::uint32_t &attributes = request.attributes.attributes;
+    if ((attributes & mask) != pattern)
         return qx::QXBusMapperControl::refuse;
-    request.allowDirectAccess = true;
+    request.allowDirectAccess = !(attributes & qx::MemoryAttributes::Exclusive);
+    if (!request.allowDirectAccess) {
+        attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive};
+        request.intermediary = this;
+    }
     return cluster;
+}
+
+qx::Tx_Result AcceleratorPort::interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
+{
+    return merge(next.forward(address, record), qx::Tx_Result::ExclusiveAbort);
+}
+
+qx::Tx_Result AcceleratorPort::interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next)
+{
+    return merge(next.forward(address, record), qx::Tx_Result::ExclusiveAbort);
 }

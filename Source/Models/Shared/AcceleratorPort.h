@@ -2,13 +2,14 @@
 
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
+#include "Bus/RemapTransactionIntermediary.h"
 
 #include <cstdint>
 #include <string>
 
-// What devices may ask of the cores' caches at "acp_s": no exclusive accesses, and only to the kinds of memory that the cluster
-// is made for.
-class AcceleratorPort {
+// What devices may ask of the cores' caches at "acp_s": accesses to the kinds of memory that the cluster is made for. Exclusive
+// ones are made, but answered as if nobody monitored them.
+class AcceleratorPort : private qx::RemapTransactionIntermediary {
 public:
     AcceleratorPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters);
 
@@ -17,6 +18,8 @@ public:
 
 private:
     std::uint32_t route(qx::RemapRequest &request);
+    qx::Tx_Result interceptRead(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override;
+    qx::Tx_Result interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override;
 
     const std::uint32_t mask, pattern; // that the inner attributes have to have there
     qx::QXBusMapper mapper;
