@@ -161,12 +161,11 @@ qx::Tx_Result CompilationCache::access(std::uint64_t physicalAddress, qx::Transa
                                        const qx::MemoryAttributes &attributes)
 {
     qx::MemoryCoreCallbackInterface *core = memory.coreCallback();
-    std::uint64_t time = 0;
     if (core)
-        core->beforeBusAccess(false, time);
+        core->beforeBusAccess(false, record.elapsedTicks);
     const auto answer = busMaster->channels<qx::AccessRead>().acquire(physicalAddress, record, attributes);
     if (core)
-        core->afterBusAccess(time);
+        core->afterBusAccess(record.elapsedTicks);
     return answer.result;
 }
 

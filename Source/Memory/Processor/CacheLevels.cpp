@@ -27,13 +27,14 @@ constexpr EnumName scopes[] = {
     {CacheOperation::ToPhysicalAliasing, "By PA to PoPA"},
 };
 
-constexpr TraceField maintenanceFields[] = {
-    {"CORE_NUM", "Core number in a multi processor.", FieldKind::Unsigned, 1},
-    {"SIDE", "Inst / Data.", FieldKind::Enumeration, 1, 0, sides},
-    {"FUNCTION", "Clean / Invalidate", FieldKind::Enumeration, 1, 0, functions},
-    {"SCOPE", "Affected region", FieldKind::Enumeration, 1, 0, scopes},
-    {"DATA", "Specified MVA or Set/way", FieldKind::Unsigned, 8},
-};
+constexpr std::array<TraceField, 5> maintenanceFields(std::uint16_t registerBytes)
+{
+    return {{{"CORE_NUM", "Core number in a multi processor.", FieldKind::Unsigned, 1},
+             {"SIDE", "Inst / Data.", FieldKind::Enumeration, 1, 0, sides},
+             {"FUNCTION", "Clean / Invalidate", FieldKind::Enumeration, 1, 0, functions},
+             {"SCOPE", "Affected region", FieldKind::Enumeration, 1, 0, scopes},
+             {"DATA", "Specified MVA or Set/way", FieldKind::Unsigned, registerBytes}}};
+}
 constexpr TraceField undefinedFields[] = {
     {"SIDE", "0 d-side cache or unified cache, 1 i-side", FieldKind::Unsigned, 1},
     {"REGIME", "Current translation regime", FieldKind::Unsigned, 1},
@@ -53,7 +54,7 @@ CacheLevels::CacheLevels(Memory &memory, const CoreFeatures &features, const Cor
     : memory(memory)
     , features(features)
     , caches(caches)
-    , maintenance("CACHE_MAINTENANCE_OP", "Cache Maintenance Operation", maintenanceFields)
+    , maintenance("CACHE_MAINTENANCE_OP", "Cache Maintenance Operation", maintenanceFields(features.profile == CoreFeatures::SixtyFourBitProfile ? 8 : 4))
     , undefinedContents("ArchMsg.Warning.cache_contents_unknown",
                         features.hasEL3 ? undefinedDescription : undefinedDescriptionWithoutStates, undefinedFields)
 {
@@ -124,7 +125,7 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
                 cache->maintainAll({.cleans = function != Operation::Invalidate, .invalidates = function != Operation::Clean}, cache::Cache::everySpace);
     } else {
         undefinedInstructions &= nonSecure ? ~NonSecure : 0;
-        if (operation.scope == Operation::AllInnerShareable && others && caches.modelsInstructionCaches)
+        if ((operation.scope == Operation::AllInnerShareable || context.reachesOthers) && others && caches.modelsInstructionCaches)
             others->broadcastInstructionInvalidate(nullptr);
         else
             invalidateInstructions(nullptr);

@@ -66,6 +66,7 @@ public:
     struct Context {
         std::uint32_t space; // 0 Secure, 1 Non-secure, 2 root, 3 realm
         bool keepsData; // what would be lost is written back
+        bool reachesOthers = false; // even an operation that is for the own core
     };
     // False when the address faults.
     bool maintain(const CacheOperation &operation, std::uint64_t operand, const Context &context);

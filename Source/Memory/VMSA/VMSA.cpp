@@ -1091,10 +1091,13 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
         }
     }
 
-    // A hypervisor can make every operation of its guest reach the other cores, which may run it too.
-    const bool isForced = hasBit(hcr, FB) && currentExceptionLevel() < 2 && isEl2Enabled(securityState);
-    const bool isBroadcast = operation.scope != TlbiOperation::Local || isForced;
-    postMaintenance(data, isBroadcast);
+    postMaintenance(data, operation.scope != TlbiOperation::Local || isMaintenanceBroadcast());
+}
+
+// A hypervisor can make every operation of its guest reach the other cores, which may run it too.
+bool VMSA::isMaintenanceBroadcast()
+{
+    return hasBit(hcr, FB) && currentExceptionLevel() < 2 && isEl2Enabled(currentSecurityState());
 }
 
 // A block of memory of a size that the operand says; false for one that there isn't.
@@ -1137,7 +1140,11 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
     // A guest would lose data that isn't its own.
     const bool isContained = isEl2Enabled(currentSecurityState())
                              && (translator.stage2.context.enabled || (operation.scope == CacheOperation::BySetWay && hasBit(hcr, SWIO)));
-    return cacheLevels.maintain(operation, operand, {currentSecurityState(), isContained || checksTags});
+    if (!cacheLevels.maintain(operation, operand, {currentSecurityState(), isContained || checksTags, isMaintenanceBroadcast()}))
+        return false;
+    if (operation.side == CacheOperation::Instruction) // which doesn't pass the bus
+        coreCallback()->consumeTicks(cacheLevels.getLatency("icache-maintenance_latency").value_or(0));
+    return true;
 }
 
 // To lose a line's data is to write to it.

@@ -211,6 +211,7 @@ private:
     void chooseTranslation();
     bool readPhysicalRange(std::uint64_t operand, TLBInvalidateRequest &request) const;
     void postMaintenance(const TLBInvalidateData &data, bool isBroadcast);
+    bool isMaintenanceBroadcast();
     void writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr);
 
     vmsa::AddressTranslator translator;
