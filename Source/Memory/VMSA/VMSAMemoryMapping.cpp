@@ -338,10 +338,16 @@ AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::ui
     stopAddress = address;
     if (flags & qx::AccessFlags::nonFaulting)
         return AccessCheck::Stopped;
-    const std::uint8_t needed = permissionFor(request, kind);
-    const bool stage1Refuses = (stage1Permissions & needed) != needed;
+    // An atomic operation begins with a read, but must be allowed to write before that.
+    const auto stage1Allows = [this](std::uint32_t access) {
+        const std::uint8_t needed = permissionFor(request, access);
+        return (stage1Permissions & needed) == needed;
+    };
+    const bool isAtomicRead = kind == qx::ReadAccess && flags & qx::AccessFlags::atomic;
+    const bool stage1Refuses = !stage1Allows(isAtomicRead ? +qx::ReadModifyWriteAccess : kind);
     const bool isAtomic = kind != qx::ReadAccess && kind != qx::WriteAccess;
-    const bool isRead = kind == qx::ReadAccess || (isAtomic && !stage1Refuses && fault.s1ptw && memorySystem.features.reports.atomicWalksAreReads);
+    const bool isRead = isAtomicRead ? !stage1Refuses || !stage1Allows(qx::ReadAccess)
+                                     : kind == qx::ReadAccess || (isAtomic && !stage1Refuses && fault.s1ptw && memorySystem.features.reports.atomicWalksAreReads);
     memorySystem.reportFault(request.isData, address, stage1Refuses ? FaultInfo(ABT_PERM, 1, stage1Level) : fault, !isRead);
     return AccessCheck::Stopped;
 }
