@@ -548,7 +548,7 @@ private:
     }
     // For trace tools: an access, which is begun when its address is in r12 and reported behind it. While it is
     // traced, both change the registers that a call does, and the data must be where the report says.
-    bool beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned count);
+    bool beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, bool hasRange = true);
     void reportAccess(HostArgument data, HostArgument response = CoreStateTran::AccessDone);
     void reportAccess() { reportAccess(state.transferBuffer); }
     // What an instruction that loads several registers writes, but for its base: R, X, V, Q, D and S registers by number.
@@ -675,7 +675,7 @@ private:
     void offerUpdate(const AtomicUpdate &, CGLabel &abort);
     void updateMemory(const AtomicUpdate &, const std::function<void()> &emitUpdate);
     // For trace tools, around the accesses of an atomic instruction, with the address in r12. Both change the registers that a call does.
-    void beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected);
+    void beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult);
     void reportExpected(unsigned bytes, std::initializer_list<Reg> registers);
     void endAtomic(const void *loaded);
     void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,

@@ -21,7 +21,7 @@ Reg partnerOf(Reg reg)
 
 } // namespace
 
-void Compiler::beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected)
+void Compiler::beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult)
 {
     if (!state.traces->isAnyActive(CoreTrace::AtomicStart, CoreTrace::AtomicEnd))
         return;
@@ -40,6 +40,7 @@ void Compiler::beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initiali
     code.mov(variable(&access.operation), (loadKind - CoreStateTran::IsAtomicOperation) >> 20);
     code.mov(variable(&access.bytes), bytes * static_cast<std::uint32_t>(operands.size()));
     code.mov(variable(&access.compares), compares);
+    code.mov(variable(&access.hasResult), compares || hasResult);
     callCore(hostRoutine<&CoreStateTran::traceAtomic>, r12, static_cast<const void *>(nullptr));
 }
 
@@ -110,7 +111,7 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
     const bool compares = kind == CoreStateTran::IsComparedStore;
-    beginAtomic(compares ? std::uint32_t{CoreStateTran::IsComparison} : kind, bytes, {operand}, {expected});
+    beginAtomic(compares ? std::uint32_t{CoreStateTran::IsComparison} : kind, bytes, {operand}, {expected}, hasResult);
     beginAccess(kind | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 1);
     isAccessTraced &= oldValue.id != guest::zero || kind >= CoreStateTran::IsSwap; // others only store then
     const std::int32_t debt = code.debt();
@@ -203,7 +204,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     formAddress(address);
     checkAlignmentWithin16(2 * bytes, 0, abort, false);
 
-    beginAtomic(CoreStateTran::IsComparison, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]});
+    beginAtomic(CoreStateTran::IsComparison, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]}, true);
     beginAccess(CoreStateTran::IsComparedStore | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 2);
     code.mov(rcx, oldValues);
     dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, flags, false);

@@ -217,13 +217,13 @@ static std::uint32_t accessKind(std::uint32_t direction, Reg reg, bool isOrdered
            (guest::isVector(reg.id) ? CoreStateTran::IsOfVector : 0u);
 }
 
-bool Compiler::beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned count)
+bool Compiler::beginAccess(std::uint32_t kind, unsigned elementBytes, unsigned count, bool hasRange)
 {
     using enum CoreTrace;
     const bool isStore = kind & CoreStateTran::IsStore;
     if (state.traces->isActive(isStore ? PreCoreStore : PreCoreLoad))
         callCore(hostRoutine<&CoreStateTran::traceBeforeAccess>, isStore);
-    if (isStore && count > 1 && state.traces->isActive(StoredRange))
+    if (isStore && count > 1 && hasRange && state.traces->isActive(StoredRange))
         callCore(hostRoutine<&CoreStateTran::traceStoredRange>, r12, elementBytes * count);
     access = kind | elementBytes * count | elementBytes << 8;
     isAccessTraced = state.traces->isAnyActive(isStore ? CoreStores : CoreLoads, isStore ? MemoryWrites : MemoryReads, UnalignedAccess, SuboptimalAccess);

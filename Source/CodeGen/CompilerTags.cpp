@@ -25,6 +25,9 @@ std::uint32_t QUORIN_HOST_CALL loadTagBlock(CoreStateTran *core, std::uint64_t a
 
 std::uint32_t QUORIN_HOST_CALL storeTag(CoreStateTran *core, std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes)
 {
+    constexpr std::uint32_t granule = 16;
+    if (zeroes)
+        core->traceStoredRange(address, count * granule);
     return core->asCoreStateRuvel()->tags->store(address, source, count, zeroes);
 }
 
@@ -35,6 +38,8 @@ std::uint32_t QUORIN_HOST_CALL storeTagBlock(CoreStateTran *core, std::uint64_t 
 
 std::uint32_t QUORIN_HOST_CALL fillTagBlock(CoreStateTran *core, std::uint64_t address, std::uint64_t tag)
 {
+    const std::uint32_t size = 4u << core->asCoreStateRuvel()->features.zeroBlockSize;
+    core->traceStoredRange(address & ~std::uint64_t{size - 1}, size);
     return core->asCoreStateRuvel()->tags->fillBlock(address, tag, true);
 }
 
@@ -135,7 +140,7 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
     code.jump(HostCondition::Zero, abort);
 
     if (extent == Extent::GranuleAndPair) {
-        beginAccess(CoreStateTran::IsStore, 8, 2);
+        beginAccess(CoreStateTran::IsStore, 8, 2, false);
         HostMemory inBuffer = bufferedValue();
         for (const Reg reg : {rt, rt2}) {
             load(rcx, reg);

@@ -321,6 +321,8 @@ void DecoderDriver::translateAlone(TranslationHolder &code)
     current = nullptr;
     decoder.beginTranslation(*translator, *this, captureState(true));
     translator->beginTranslation(code, true);
+    if (coreState.traces->isActive(CoreTrace::CompileInst))
+        traceInstruction();
     decoder.decode();
     translator->exitAfterInstruction();
     translator->endTranslation();

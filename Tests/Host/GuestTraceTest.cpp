@@ -1,6 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Guest/AArch32Kernel.h"
+#include "Guest/LeveledProgram.h"
 #include "Guest/WarningLog.h"
 #include "Host/Machine.h"
 
@@ -388,7 +389,7 @@ TEST(GuestTrace, ShowsWhatInstructionsDoToMemoryBesideLoadsAndStores)
 {
     const std::uint32_t code[] = {
         0xd2820000, // mov x0, #0x1000
-        0xf9800400, // prfm pldl1keep, [x0, #8]
+        0xf9800400, // prfm pldl1keep, [x0, #8]: nothing is prefetched from devices
         0xd518d020, // msr contextidr_el1, x0
         0xd5087800, // at s1e1r, x0
         0xd50e871f, // tlbi alle3
@@ -406,10 +407,26 @@ TEST(GuestTrace, ShowsWhatInstructionsDoToMemoryBesideLoadsAndStores)
             log.push_back(name + (' ' + std::to_string(event.number(field))));
         }));
     machine.run(std::size(code));
-    ASSERT_GE(log.size(), 5u);
-    log.resize(5);
+    ASSERT_GE(log.size(), 4u);
+    log.resize(4);
     // PAR_EL1: Device memory, outer shareable
-    EXPECT_EQ(log, (std::vector<std::string>{"PREFETCH_MEMORY64 4104", "CONTEXTIDR 4096", "SYSREG_UPDATE64 6400", "MMU_TLB_FLUSH 0", "DATA_CACHE_ZERO 0"}));
+    EXPECT_EQ(log, (std::vector<std::string>{"CONTEXTIDR 4096", "SYSREG_UPDATE64 6400", "MMU_TLB_FLUSH 0", "DATA_CACHE_ZERO 0"}));
+}
+
+TEST(GuestTrace, ShowsPrefetchesThatAreMade)
+{
+    TranslatedProgram program;
+    program.mov(0, 0x1000);
+    program.word(0xF9800400); // prfm pldl1keep, [x0, #8]
+    program.word(0xF9800406); // no such level
+    program.word(0xF9800418); // no such kind
+    program.exit(31);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> addresses;
+    const host::TraceListener prefetches(*machine.getCore().getTraceRegistry().FindTraceSource("PREFETCH_MEMORY64"), [&](const host::TraceEvent &event) { addresses.push_back(event.number("VADDR")); });
+    machine.run(1000);
+    EXPECT_EQ(addresses, (std::vector<std::uint64_t>{0x1008}));
 }
 
 TEST(GuestTrace, WarnsOfWhatTheArchitectureLeavesOpen)

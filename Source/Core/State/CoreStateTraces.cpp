@@ -182,7 +182,7 @@ void CoreState::traceAtomic(std::uint64_t address, const void *loaded)
     if (!loaded)
         return traces->fire(CoreTrace::AtomicStart, address, physical, isNonSecure, isPrivileged, attributes.attributes, atomicAccess.operation, operand, expected);
     traces->fire(CoreTrace::AtomicEnd, address, physical, isNonSecure, isPrivileged, attributes.attributes, atomicAccess.operation, operand, expected,
-                 kq::TraceBytes{loaded, atomicAccess.bytes}, false);
+                 kq::TraceBytes{loaded, atomicAccess.hasResult ? atomicAccess.bytes : 0}, false);
     atomicAccess.bytes = 0;
 }
 
@@ -208,13 +208,15 @@ void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
     qx::MemoryAttributes attributes;
     if (!memory->currentDebugInterface().locate(address, physical, attributes))
         return;
-    constexpr std::uint32_t kind = 3 << 3, instruction = 1 << 3, store = 2 << 3;
+    constexpr std::uint32_t kind = 3 << 3, level = 3 << 1, instruction = 1 << 3, store = 2 << 3;
+    constexpr std::uint32_t modifiable = 1 << 1, outerModifiable = 1 << 5; // never of devices
+    if (isAArch64State() && ((operation & kind) == kind || (operation & level) == level || !(attributes.attributes & (modifiable | outerModifiable))))
+        return; // no such operation, or not there
     if (memory->heedsPrefetches() && (operation & kind) != instruction)
         memory->prefetch(physical, attributes, (operation & kind) == store);
     if (isAArch64State())
         return traces->fire(CoreTrace::Prefetch, operation, address);
-    constexpr std::uint32_t modifiable = 1 << 1;
-    if (attributes.attributes & modifiable) // never from devices
+    if (attributes.attributes & modifiable)
         traces->fire((operation & kind) == instruction ? CoreTrace::PreloadInstruction : CoreTrace::PreloadData, address);
 }
 

@@ -172,7 +172,7 @@ public:
     struct {
         std::uint32_t operation = 0;
         std::uint32_t bytes = 0; // 0 when there is none
-        bool compares = false;
+        bool compares = false, hasResult = false;
         std::uint64_t operand[2] = {}, expected[2] = {};
     } atomicAccess;
     qx::AtomicUpdate atomicUpdate;

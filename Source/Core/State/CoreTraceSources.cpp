@@ -529,14 +529,20 @@ bool holds(Condition condition, const CoreFeatures &features)
 bool isOfCore(const EnumName *names, std::uint32_t value, const CoreFeatures &features)
 {
     enum : std::uint32_t { HypVector = 20, FirstVectorOfAArch64 = 128, FirstVectorOfKestrix = 248, SP_hyp = 30, ELR_hyp, SP_mon, LR_mon, SPSR_hyp = 39, SPSR_mon,
-                           FirstModeOfAArch32 = 16, Monitor = 22, Hyp = 26 };
+                           FirstModeOfAArch32 = 16, Monitor = 22, Hyp = 26, FirstStateOfRealms = 2 };
     const bool hasHyp = features.hasEL2, hasMonitor = features.hasEL3;
     if (names == exceptionVectors)
         return value == HypVector ? hasHyp : value < FirstVectorOfAArch64 || value >= FirstVectorOfKestrix || features.hasAArch64;
     if (names == bankedRegisters)
         return value == SP_hyp || value == ELR_hyp || value == SPSR_hyp ? hasHyp : value == SP_mon || value == LR_mon || value == SPSR_mon ? hasMonitor : true;
+    if (names == shortSecurityStates || names == securityStates)
+        return value < FirstStateOfRealms || features.hasRealmManagement;
+    if (names == processorModes && value < FirstModeOfAArch32) {
+        const std::uint32_t level = value >> 2;
+        return features.hasAArch64 && (level == 2 ? hasHyp : level == 3 ? hasMonitor : true);
+    }
     if (names == processorModes)
-        return value < FirstModeOfAArch32 ? features.hasAArch64 : value == Hyp ? hasHyp : value == Monitor ? hasMonitor : true;
+        return value == Hyp ? hasHyp : value == Monitor ? hasMonitor : true;
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include "Memory/InstructionSide/ISidePage.h"
 
 #include "Bus/MemoryCoreCallbackInterface.h"
+#include "Framework/EnvironmentVariables.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 
 #include <algorithm>
@@ -162,5 +163,8 @@ void ISidePage::acquireDirectAccess(std::uint64_t address)
         std::snprintf(text, sizeof text, "Simulation code-translation cache failed to gain DMI for PC=0x%08llx (PA = %s-%08llx). Simulation performance will be reduced.",
                       Number{address}, spaces[2 * isExtended + isNonSecure], Number{physicalBase + address % pageSize});
     }
-    core->message(text, 0);
+    if (kq::parseBoolString(QVEnvironmentVariables::get_env("KORVEX_VALIDATION").value_or("")).value_or(false))
+        std::fprintf(stderr, "QOR Core Model: WARNING - %s\n", text);
+    else
+        core->message(text, 0);
 }
