@@ -17,6 +17,14 @@ void eraseFirst(std::vector<T> &list, const T &value)
         list.erase(found);
 }
 
+// When memory ends while two connectors note each other, neither may be left with one that doesn't know of it.
+template<class T>
+void makeRoom(std::vector<T> &list)
+{
+    if (list.size() == list.capacity())
+        list.reserve(2 * list.size() + 1);
+}
+
 template<class T>
 void dumpNames(const std::vector<T *> &connectors, const char *what)
 {
@@ -114,6 +122,8 @@ bool PeerConnectorBase::connectTo(Connectable &other)
     if (!isCompatible(other))
         return false;
     auto *peer = other.asPeerConnectorBase();
+    makeRoom(peers);
+    makeRoom(peer->peers);
     invalidate();
     peers.push_back(peer);
     peer->invalidate();
@@ -213,6 +223,8 @@ bool DirectedConnectorBase::connectTo(Connectable &other)
     if (!isCompatible(other))
         return false;
     auto *newTarget = other.asDirectedConnectorBase();
+    makeRoom(targets);
+    makeRoom(newTarget->sources);
     targets.push_back(newTarget);
     newTarget->sources.push_back(this);
     edgeChanged(*newTarget);
