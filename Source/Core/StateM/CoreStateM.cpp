@@ -210,6 +210,7 @@ void CoreStateM::fetchResetVectors()
     }
     traces->fire(CoreTrace::ExceptionEntry, oldPc, mexception::Reset);
     traces->fire(CoreTrace::Exception, oldPc, getInstructionSetState(), r[14], pc, mexception::Reset, getInstructionSetState(), coreNumber, securityState == msecurity::NonSecure);
+    registerTrace->lookForChanges();
     debug->resetTaken();
 }
 
