@@ -92,7 +92,7 @@ public:
     }
 
     // Log2 of the aligned block that direct access may cover; 0 forbids it.
-    virtual std::uint32_t getDirectAccessGranuleLog2() const = 0;
+    virtual std::uint32_t getDirectAccessGranuleLog2(std::uint64_t page) const = 0;
 
     // Checks count elements from the address and reports the fault of one that may not be accessed.
     // stopAddress is written when the answer isn't Proceed.

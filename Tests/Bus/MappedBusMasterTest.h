@@ -23,7 +23,7 @@ struct TestMapping : MemoryMapping {
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return address; }
     const MemoryAttributes *getTransactionAttributes(std::uint32_t) const override { return &attributes; }
     std::uint32_t getPageSizeLog2(std::uint64_t) const override { return granule; }
-    std::uint32_t getDirectAccessGranuleLog2() const override { return directGranule; }
+    std::uint32_t getDirectAccessGranuleLog2(std::uint64_t) const override { return directGranule; }
     AccessCheck checkAccess(std::uint64_t address, std::uint32_t, std::uint32_t log2Size, std::uint64_t &stopAddress, std::uint32_t count,
                             std::uint32_t flags) override
     {

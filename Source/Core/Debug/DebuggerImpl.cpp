@@ -70,6 +70,14 @@ void DebuggerImpl::changed(const Point &point)
     state->runFlags |= RunFlag::LookOnce;
 }
 
+bool DebuggerImpl::hasWatchpointIn(std::uint64_t page) const
+{
+    constexpr std::uint64_t pageSize = 0x1000;
+    return std::ranges::any_of(points, [&](const auto &entry) {
+        return entry.second.accesses != Execution && entry.second.place.touches(page & -pageSize, pageSize);
+    });
+}
+
 // --- Checks
 
 bool DebuggerImpl::matchesState(const Place &place) const

@@ -334,6 +334,16 @@ bool V8DebugBackend::hasWatchpoints()
     return std::ranges::any_of(watchpoints, &Point::isEnabled);
 }
 
+bool V8DebugBackend::hasWatchpointIn(std::uint64_t page)
+{
+    constexpr unsigned log2Page = 12;
+    return std::ranges::any_of(watchpoints, [&](const Point &watchpoint) {
+        const std::uint64_t difference = page ^ extendAddress(watchpoint.value);
+        const unsigned size = std::max(log2Page, watchpoint.control >> 24 & 31);
+        return watchpoint.isEnabled() && (difference >> size == 0 || static_cast<std::uint32_t>(difference) >> size == 0);
+    });
+}
+
 bool V8DebugBackend::covers(const Point &watchpoint, std::uint64_t byte) const
 {
     const std::uint32_t mask = watchpoint.control >> 24 & 31, bytes = watchpoint.control >> 5 & 0xFF;
@@ -400,13 +410,13 @@ void V8DebugBackend::setWatchpoint(std::uint32_t number)
 {
     takeEffect(features.delaysPoints, [this, number, registers = watchpoints[number].written] {
         Point &watchpoint = watchpoints[number];
-        const bool hadWatchpoints = hasWatchpoints(), isOtherState = watchpoint.control != registers.control;
+        const bool wasEnabled = watchpoint.isEnabled(), isOtherState = watchpoint.control != registers.control;
         reportChange(watchpoint, registers, WatchpointValue + number, WatchpointControl + number);
         static_cast<PointRegisters &>(watchpoint) = registers;
         if (isOtherState)
             warnOfState(watchpoint, false);
         warnOfWatchpoint(watchpoint);
-        if (hadWatchpoints != hasWatchpoints())
+        if (wasEnabled || watchpoint.isEnabled())
             core.memory->revalidateWatchpoints();
     });
 }
