@@ -437,7 +437,8 @@ void Compiler::payTime()
 
 void Compiler::checkTimeAndSignals()
 {
-    checkInterrupted(currentPc);
+    if (!singleInstruction) // before which the run loop looks
+        checkInterrupted(currentPc);
 }
 
 void Compiler::checkSignals()

@@ -80,8 +80,7 @@ TranslationState DecoderDriver::captureState(bool singleInstruction) const
     state.patches = patches && !patches->empty() ? patches : nullptr;
     const std::uint32_t syncLevel = coreState.syncLevel.get();
     state.stopsAfterAccesses = syncLevel >= SyncLevel::EachAccess;
-    const bool stopsAnywhere = coreState.stopsAnywhere() || syncLevel == SyncLevel::EachInstruction;
-    state.checkInterval = std::uint64_t{stopsAnywhere ? 1 : coreState.getMaxLatency()} * decoder.fetchGranule();
+    state.checkInterval = checkInterval();
     return state;
 }
 
@@ -336,7 +335,23 @@ void DecoderDriver::runAlone(const TranslationHolder &code)
 
 bool DecoderDriver::wentStraight()
 {
-    return translator->wentStraight();
+    return translator->wentStraight() && (coreState.quantum.remaining > 0 || !looksAtTimeAt(coreState.getCurrentPC()));
+}
+
+// As Decoder::passesCheck has it for blocks.
+bool DecoderDriver::looksAtTimeAt(std::uint64_t address)
+{
+    std::uint64_t size = decoder.fetchGranule();
+    FetchRequest first{.address = address, .size = static_cast<std::uint32_t>(size)};
+    if (size < sizeof(std::uint32_t) && read(first))
+        size = decoder.instructionSize(static_cast<std::uint32_t>(first.value));
+    return (address + size) % checkInterval() < size;
+}
+
+std::uint64_t DecoderDriver::checkInterval() const
+{
+    const bool stopsAnywhere = coreState.stopsAnywhere() || coreState.syncLevel.get() == SyncLevel::EachInstruction;
+    return std::uint64_t{stopsAnywhere ? 1 : coreState.getMaxLatency()} * decoder.fetchGranule();
 }
 
 void DecoderDriver::noteBranchTarget(std::uint64_t address)

@@ -52,6 +52,9 @@ private:
     bool read(FetchRequest &request); // mostly from the page that is being translated
     void measureInstruction();
     TranslationState captureState(bool singleInstruction) const;
+    // Bytes of straight code between two looks at the time
+    std::uint64_t checkInterval() const;
+    bool looksAtTimeAt(std::uint64_t address);
 
     // For trace tools
     struct Statistics {
