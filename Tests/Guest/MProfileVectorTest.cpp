@@ -98,6 +98,33 @@ TEST(MProfileVectors, ToolsSeeUnpredictableCases)
     }
 }
 
+TEST(MProfileVectors, StopBehindWatchedWords)
+{
+    constexpr std::uint32_t monitorControl = MProfileProgram::systemControl + 0xDFC, monitorAndTrace = 1 << 16 | 1 << 24;
+    constexpr std::uint32_t comparator = 0xE0001030, anyAccessOfAWord = 0x814;
+    constexpr unsigned debugMonitor = 12;
+    const struct {
+        const char *instruction;
+        std::uint32_t word;
+    } cases[] = {
+        {"vldrw.u32 q1, [r5]", 0xED953F00}, {"vstrw.32 q1, [r5]", 0xED853F00}, {"vldrw.u32 q1, [r5, q0]", 0xFC952F40},
+        {"vstrw.32 q1, [r5, q0]", 0xEC852F40}, {"vld20.32 {q0, q1}, [r5]", 0xFC951F00}, {"vst20.32 {q0, q1}, [r5]", 0xFC851F00},
+    };
+    for (const auto &[instruction, word] : cases) {
+        VectorProgram program;
+        program.handler(debugMonitor, 0x600, [&] { program.exit(4); });
+        program.write(monitorControl, monitorAndTrace);
+        program.write(comparator, source);
+        program.write(comparator + 8, anyAccessOfAWord);
+        program.mov(4, 0);
+        program.mov(5, source);
+        program.word(word);
+        program.code({0x3401, 0x3401}); // adds r4, #1, twice
+        program.exit(4);
+        EXPECT_EQ(program.run(model), "0") << instruction;
+    }
+}
+
 TEST(MProfileVectors, AddsArraysOfAnyLength)
 {
     constexpr std::size_t space = 40 * 8;

@@ -142,7 +142,7 @@ std::uint64_t DebuggerImpl::currentPc() const
 
 bool DebuggerImpl::interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses)
 {
-    if (!watchpoints || phase != Free)
+    if (!watchpoints || phase != Free || !size) // of no bytes: somebody only looks where the page is
         return false;
     hitWatchpoints.clear();
     for (const auto &[id, point] : points)
@@ -157,7 +157,7 @@ bool DebuggerImpl::interruptsAccess(std::uint64_t address, std::uint32_t size, s
 
 bool DebuggerImpl::isolatesAccess(std::uint64_t address, std::uint32_t size)
 {
-    if (phase != Free)
+    if (phase != Free || !size)
         return false;
     hitWatchpoints.clear();
     watchedAccess = {0, address, size, Read};

@@ -1,5 +1,6 @@
 #include "Core/StateM/VectorUnit.h"
 
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateM/Vector/VectorExecution.h"
 #include "Framework/ComponentTrace.h"
 #include "Translator/OvalinInstructions.h"
@@ -120,6 +121,8 @@ void VectorUnit::findElementsNeeded()
 
 std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)
 {
+    if (core.debugger && core.debugger->hasInterruptedAccess()) // Translated code has come to a watched place.
+        return MemoryFault;
     return executeAndReport(functions[encoding], word);
 }
 
