@@ -156,6 +156,7 @@ public:
     void storeReturnState(bool before, bool increment, std::uint32_t mode, bool writeback) override;
     void moveFromCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_t syndrome) override;
     void moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_t syndrome) override;
+    void checkMoveToCoprocessor(std::uint32_t instruction, std::uint32_t syndrome) override;
     void moveFromCoprocessorPair(std::uint32_t instruction, Reg rt, Reg rt2, std::uint32_t syndrome) override;
     void moveToCoprocessorPair(std::uint32_t instruction, Reg rt, Reg rt2, std::uint32_t syndrome) override;
 

@@ -202,6 +202,13 @@ void Compiler::moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_
     code.bind(ignored);
 }
 
+void Compiler::checkMoveToCoprocessor(std::uint32_t instruction, std::uint32_t syndrome)
+{
+    CGLabel ignored;
+    accessCoprocessor(hostRoutine<&Cp15Registers::checkWriteCP15>, syndrome, ignored, instruction);
+    code.bind(ignored);
+}
+
 void Compiler::moveFromCoprocessorPair(std::uint32_t instruction, Reg rt, Reg rt2, std::uint32_t syndrome)
 {
     auto *const value = reinterpret_cast<std::uint64_t *>(state.transferBuffer);

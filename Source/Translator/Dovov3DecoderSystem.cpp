@@ -215,7 +215,9 @@ void Dovov3Decoder::decodeDebugChannelLoadStore()
     const std::uint32_t mode = bits(24, 24) << 1 | bits(21, 21) | (bits(19, 16) == 15 ? literal : 0);
     const std::uint32_t syndrome = longSyndrome(0x06) | bits(7, 0) << 12 | (mode < literal ? bits(19, 16) << 5 : 0) | bits(23, 23) << 4 | mode << 1 | isLoad;
     const GuestAddress address{.base = baseField(19, 16), .offset = signedOffset(bits(7, 0) * 4), .before = bit(24), .writeback = bit(21), .add = bit(23)};
-    if (!isLoad)
+    if (isLoad)
+        emitCheck<&Op::checkMoveToCoprocessor>(writeChannel, syndrome);
+    else
         emit<&Op::moveFromCoprocessor>(readChannel, value, syndrome);
     queueTransfer({isLoad, 2, value, address});
     if (isLoad)

@@ -297,6 +297,27 @@ TEST(AArch32, ItsKernelCanHideTheDebugUnit)
         }
 }
 
+TEST(AArch32, LoadsNothingForADebugUnitThatItMayNotUse)
+{
+    constexpr SysRegEncoding mdscr{2, 0, 0, 2, 2};
+    constexpr std::uint64_t noUserAccess = 1 << 12, loadOfCoprocessor14 = 6, notMoved = 0x2000;
+    LeveledProgram kernel({{mdscr, noUserAccess}});
+    kernel.set(elrEL1, codeEL0);
+    kernel.set(spsrEL1, AArch32Program::userMode);
+    kernel.eret();
+    kernel.at(vectorsEL1 + 0x600);
+    kernel.branch(kernel.here());
+    kernel.at(codeEL0);
+    kernel.word(0xE3A01A02); // mov r1, #0x2000
+    kernel.word(0xECB15E01); // ldc p14, c5, [r1], #4
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    kernel.loadInto(machine);
+    machine.run(1000);
+    CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
+    EXPECT_EQ(state.readEsr(1) >> 26, loadOfCoprocessor14);
+    EXPECT_EQ(state.readRegisterByIndex(1), notMoved);
+}
+
 // A hypervisor in AArch64 with a guest that uses AArch32 at EL1 and EL0.
 struct AArch32Guest : LeveledProgram {
     static constexpr std::uint64_t user = 0x1D0, supervisor = 0x1D3, hypervisorCode = 0x600, guestCode = 0xA00;

@@ -54,7 +54,7 @@ TEST(Dovov3Decoder, TranslatesSystemInstructions)
         {"mcr p15, 0, r0, c1, c0, 0", a32, 0xEE010F10, "moveToCoprocessor(0xee010f10, r0, 0xfe00400); checkSignals()"},
         {"mrrc p15, 1, r2, r3, c4", a32, 0xEC532F14, "moveFromCoprocessorPair(0xec532f14, r2, r3, 0x13e10c49)"},
         {"stc p14, c5, [r1], #4", a32, 0xECA15E01, "moveFromCoprocessor(0xee100e15, t0, 0x1be01032); storeImmediateOffset(2, t0, r1, 0, 4, 1, 0, 0)"},
-        {"ldc p14, c5, [r1, #-8]", t32, 0xED115E02, "loadImmediateOffset(2, t0, r1, 1, -8, 0, 0, 0); moveToCoprocessor(0xee000e15, t0, 0x1ae02025)"},
+        {"ldc p14, c5, [r1, #-8]", t32, 0xED115E02, "checkMoveToCoprocessor(0xee000e15, 0x1ae02025); loadImmediateOffset(2, t0, r1, 1, -8, 0, 0, 0); moveToCoprocessor(0xee000e15, t0, 0x1ae02025)"},
         {"mcr2 p15, 0, r0, c1, c0, 0", a32, 0xFE010F10, undefined},
         {"cdp p15, 0, c0, c0, c0, 0", a32, 0xEE000F00, undefined},
         {"rfe with other bits", a32, 0xF9BD92FB, undefined},

@@ -158,6 +158,13 @@ AccessOutcome Cp15Registers::writeCP15(std::uint32_t mcr, std::uint32_t value)
     return write(encoding, traces.writes(encoding), value);
 }
 
+AccessOutcome Cp15Registers::checkWriteCP15(std::uint32_t mcr)
+{
+    const Cp15Encoding encoding = Cp15Encoding::fromInstruction(mcr);
+    const AccessOutcome outcome = check(registerFor(encoding), false);
+    return isTrapped(encoding.primary(), outcome) ? AccessOutcome::TrapToEl2 : outcome;
+}
+
 AccessOutcome Cp15Registers::readCP15_64(std::uint32_t mrrc, std::uint64_t &value)
 {
     return read(Cp15Encoding64::fromInstruction(mrrc), traces.cp15Read64, value);

@@ -62,6 +62,7 @@ public:
     // --- What the instructions do, with their opcodes. After another outcome than "allowed" the value is left alone.
     AccessOutcome readCP15(std::uint32_t mrc, std::uint32_t &value);
     AccessOutcome writeCP15(std::uint32_t mcr, std::uint32_t value);
+    AccessOutcome checkWriteCP15(std::uint32_t mcr); // what a write would come to
     AccessOutcome readCP15_64(std::uint32_t mrrc, std::uint64_t &value);
     AccessOutcome writeCP15_64(std::uint32_t mcrr, std::uint64_t value);
 
