@@ -75,6 +75,8 @@ void Dovov3Decoder::decodeHalt(std::uint32_t immediate, std::uint32_t semihostin
         return replaceWithUndefined();
     expectUnconditional();
     endBlock();
+    if (instructionSet != InstructionSet::A32) // In an IT block it halts whatever the condition.
+        ops.condition.clearOperations();
     emit<&Op::haltInstruction>(immediate);
 }
 
