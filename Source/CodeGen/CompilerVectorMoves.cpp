@@ -209,6 +209,8 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         cold.bind(misaligned);
         dataSide.emitAlignmentFault(cold, abort, isStore ? 4 : 0);
     }
+    if (isStore && !isA64() && bytes >> size == 1 && state.traces->isActive(CoreTrace::StoredRange)) // more are told of in any case
+        callCore(hostRoutine<&CoreStateTran::traceStoredRange>, r12, bytes);
     beginAccess(CoreStateTran::IsOfVector | (isStore ? CoreStateTran::IsStore : 0u), 1u << size, bytes >> size);
     if (isStore) {
         moveElements(buffer);
@@ -296,7 +298,7 @@ void Compiler::vectorLoadStoreStructures(StructureTransfer transfer, Reg first, 
         traces.emplace_back(*this, registerOf(i % members, i / members), 1, writtenBytes);
         written |= 1u << registerOf(i % members, i / members).number();
     }
-    if (load)
+    if (load && (isWhole || members > 1))
         reportLoadedRegisters('D', written);
 
     const auto moveRegisters = [&](std::byte *buffer) {

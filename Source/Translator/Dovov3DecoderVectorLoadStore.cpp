@@ -111,9 +111,11 @@ void Dovov3Decoder::decodeElementStructureLoadStore()
     checkNotPc(Unpredictable::Rn, rn, Unpredictable::PcAsBase);
     if (last > 31)
         report(Unpredictable::RegisterRange, first.number(), last - first.number() + 1);
-    if ((isPc(rn) && !isRewritten()) || last > 31)
+    if (isPc(rn) && !isRewritten())
         return replaceWithUndefined();
     checkExtensionAccess(vectorAccess);
+    if (last > 31) // Then it does nothing, and doesn't move the base either.
+        return;
     transfer->load = isLoad;
     (isLoad ? loads : stores) = true;
     // R13 stands for the size of what was transferred.

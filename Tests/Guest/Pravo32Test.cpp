@@ -305,6 +305,7 @@ TEST(Pravo32, ChoosesWhatUnpredictableInstructionsComeTo)
         {"strexd r0, r14, pc, [r1]", "QOR_Pravo-DabroMP", 0xE1A10F9E, false},
         {"strd r4, [r1, -r2] with ones for zeros", "QOR_Pravo-DabroMP", 0xE10141F0 | 3, false},
         {"srsia #0x1A", "QOR_Pravo-DabroMP", 0xF8CD051A, true},
+        {"vld4.8 {d30-d33}, [r1]", "QOR_Pravo-Dimor", 0xF461E00F, true},
         {"cmp r0, r1 in its longer form", "QOR_Pravo-Bofra", 0x4508, true},
         {"vldm r3, 40 registers", "QOR_Pravo-Dimor", 0xEC930A28, true},
         {"vldm r3, 40 registers", "QOR_Pravo-Delso", 0xEC930A28, false},
