@@ -58,6 +58,24 @@ TEST(MProfileMonitors, CountEvents)
     }
 }
 
+TEST(MProfileMonitors, CountVectorsThatMultiply)
+{
+    const struct {
+        const char *instruction;
+        std::uint32_t word, event;
+        const char *count;
+    } cases[] = {
+        {"vmul.i8 q0, q0, q1", 0xEF000952, 0x228, "1"}, {"vqdmlah.s8 q0, q0, r1", 0xEE000E61, 0x228, "0"},
+        {"vmul.f32 q0, q0, q1", 0xFF000D52, 0x214, "1"}, {"vadd.f32 q0, q0, q1", 0xEF000D42, 0x214, "0"},
+    };
+    for (const auto &[instruction, word, event, count] : cases) {
+        CountingProgram program{event};
+        program.code({static_cast<std::uint16_t>(word >> 16), static_cast<std::uint16_t>(word)});
+        program.exitWithCount(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Plovo", {{"MVE", "2"}}), count) << instruction;
+    }
+}
+
 TEST(MProfileMonitors, CountAccessesToCoupledMemory)
 {
     CountingProgram program{0x4008};

@@ -173,8 +173,7 @@ EventSet PerformanceUnitM::eventsOf(OvalinEncoding encoding, std::uint32_t word)
     const std::string_view name = row.name;
     EventSet set = only(E::VectorInstruction);
     const bool isReduction = std::ranges::any_of(std::array{"V_T", "V_f", "DAV"}, [=](const char *part) { return name.find(part) != name.npos; });
-    const bool addsProducts = name.starts_with("VMLA") || name.starts_with("VMLS") || name.starts_with("VRML") || name.starts_with("VQDMLA") || name.starts_with("VQDMLS")
-                              || name.starts_with("VFMA") || name.starts_with("VCMLA");
+    const bool multiplies = std::ranges::any_of(std::array{"VMUL", "VMLA", "VMLS", "VFMA", "VCMUL", "VCMLA"}, [=](const char *start) { return name.starts_with(start); });
     const bool isFloat = row.group == OvalinGroup::FloatVector;
     if (isFloat) {
         // The place of the format depends on the kind of instruction, and complex numbers turn it round.
@@ -189,7 +188,7 @@ EventSet PerformanceUnitM::eventsOf(OvalinEncoding encoding, std::uint32_t word)
         if (isHalf)
             set = set | E::HalfVectorInstruction;
     }
-    if (addsProducts)
+    if (multiplies)
         set = set | (isFloat ? E::FloatVectorProductSum : E::VectorProductSum);
     if (isReduction)
         set = isFloat ? set | E::VectorReduction | E::FloatVectorReduction : set | E::VectorReduction;
