@@ -71,6 +71,7 @@ TEST(CustomDatapath, CalculatesWithAllKindsOfRegisters)
         {"cx1da p2, r0, r1, #2; adds r0, r1", {0xFE00, 0x0242, 0x1840}, 15},
         {"vmov s1, r1; vcx1a p2, s1, #5; vmov r0, s1", {0xEE00, 0x1A90, 0xFC60, 0x0205, 0xEE10, 0x0A90}, 15},
         {"vmov d1, r0, r1; vcx2 p2, d2, d1, #1; vmov r1, r0, d2", {0xEC41, 0x0B11, 0xED30, 0x2211, 0xEC50, 0x1B12}, 10},
+        {"vcx1 p2, d16, #5", {0xED60, 0x0205}, 1}, // a register that isn't there
         {"vmov s1, r1; vmov s2, r2; vcx3 p2, s0, s1, s2, #1; vmov r0, s0", {0xEE00, 0x1A90, 0xEE01, 0x2A10, 0xEC80, 0x0291, 0xEE10, 0x0A10}, 31},
     };
     SumPlugin plugin("sum", "here");

@@ -76,6 +76,12 @@ std::optional<CustomOperation> decode(std::uint32_t word)
     return operation;
 }
 
+// The profile has D0 to D15.
+bool namesMissingRegister(const CustomOperation &operation)
+{
+    return operation.registers == Double && (operation.destination | operation.source[0] | operation.source[1]) > 15;
+}
+
 std::string describe(kq::CorePlugin<kq::CustomDatapath> &plugin)
 {
     return '"' + std::string(plugin.getName()) + "\" (from " + plugin.getSource() + ")";
@@ -128,7 +134,7 @@ std::uint32_t CustomDatapaths::execute(std::uint32_t word)
     if (const std::uint32_t reasons = core.fpAccessTrapWord & floatingPointAccess; reasons && (exists || core.coprocessors->configuration.preparesUnknown))
         if (const std::uint32_t denied = core.prepareFloatingPoint(reasons))
             return denied;
-    if (!exists)
+    if (!exists || namesMissingRegister(*operation))
         return VectorUnit::Undefined;
     if (operation->registers != VectorWord)
         return calculateFloatingPoint(*operation);
