@@ -16,6 +16,7 @@ constexpr struct {
     {"w", RegisterWX, 0},             // bit 5 makes it an X register; 31 is the zero register
     {"sp", RegisterWXOrSP, 0},        // likewise, 31 is the stack pointer
     {"list", RegisterList, 0},        // general registers, a bit each
+    {"cleared", RegisterList, 1},     // those that CLRM names: the flags and lr, then r12 to r0
     {"base!", BaseWriteback, 0},      // base, list: "!" unless the base is loaded
     {"slist", ExtensionRange, 's'},   // first register, count
     {"dlist", ExtensionRange, 'd'},

@@ -126,11 +126,10 @@ private:
         }
     }
 
-    void register32(unsigned index)
+    void register32(unsigned index, std::string_view name15 = "pc")
     {
-        constexpr std::string_view special[] = {"sp", "lr", "pc"};
         if (index >= 13) {
-            sink.append(special[index - 13]);
+            sink.append(index == 13 ? "sp" : index == 14 ? "lr" : name15);
         } else {
             sink.append('r');
             number(index);
@@ -150,7 +149,7 @@ private:
         else
             number(index);
     }
-    void registerList(std::uint32_t list);
+    void registerList(std::uint32_t list, std::string_view name15);
     void address(const PatternStep &step, std::int64_t offset);
     const char *lookUp(const PatternStep &step, std::int64_t displacement) const;
 
@@ -160,7 +159,7 @@ private:
 };
 
 // Three or more neighbours up to r12 become a range; sp, lr and pc always stand alone.
-void Printer::registerList(std::uint32_t list)
+void Printer::registerList(std::uint32_t list, std::string_view name15)
 {
     sink.append('{');
     bool isFirst = true;
@@ -170,7 +169,7 @@ void Printer::registerList(std::uint32_t list)
         if (!isFirst)
             sink.append(',');
         isFirst = false;
-        register32(index);
+        register32(index, name15);
         unsigned last = index;
         while (last < 12 && list >> (last + 1) & 1)
             last++;
@@ -304,7 +303,10 @@ bool Printer::print(const PatternStep &step)
         register64(value, "sp");
         return true;
     case RegisterList:
-        registerList(value);
+        if (step.detail)
+            registerList((value & 0x1fff) | (value & 0x6000) << 1, "apsr");
+        else
+            registerList(value, "pc");
         return true;
     case ExtendedRegister: {
         constexpr std::string_view extensions[] = {"UXTB", "UXTH", "UXTW", "UXTX", "SXTB", "SXTH", "SXTW", "SXTX"};

@@ -14,7 +14,8 @@ namespace {
 // name yet; the disassembler knows formats that this architecture lacks, and coprocessors 10 and 11.
 bool isKnownDifference(const GenericInstruction &record, std::string_view text)
 {
-    for (std::string_view mnemonic : {"UDF", "LDC", "STC", "VCVT.BF16", "VCVTT.BF16", "VCVTB.BF16"})
+    for (std::string_view mnemonic : {"UDF", "LDC", "STC", "VCVT.BF16", "VCVTT.BF16", "VCVTB.BF16", "VDOT", "VFMAB", "VFMAT", "VFMAL", "VFMSL",
+                                      "VMMLA", "VSMMLA", "VUMMLA", "VUSMMLA", "VUSDOT", "VSUDOT"})
         if (text.starts_with(mnemonic))
             return true;
     return record.category == Hint || record.category == MemoryHintImm || record.category == MemoryHintReg;
@@ -26,7 +27,8 @@ bool isKnownA64Difference(const GenericInstruction &record, std::string_view tex
 {
     for (std::string_view mnemonic :
          {"UDF",  "BC.",   "BF",    "RMIF", "SETF",  "FMLAL",  "FMLSL", "FRINT32", "FRINT64", "SMMLA", "UMMLA", "USMMLA",
-          "USDOT", "SUDOT", "LDAPUR", "STLUR", "ADDG", "SUBG", "SUBP", "IRG", "GMI", "LDG", "STG", "STZG", "ST2G", "STZ2G"})
+          "USDOT", "SUDOT", "LDAPUR", "STLUR", "ADDG", "SUBG", "SUBP", "IRG", "GMI", "LDG", "STG", "STZG", "ST2G", "STZ2G",
+          "EOR3", "BCAX", "XAR", "RAX1", "SHA512", "SM3", "SM4", "CPY", "SET", "LD64B", "ST64B", "TSTART", "TTEST", "TCOMMIT", "TCANCEL", "LDAPR"})
         if (text.starts_with(mnemonic))
             return true;
     return record.category == MoveSystemReg;

@@ -29,6 +29,10 @@ struct FullyFeatured : DecoderFixture {
                 &CoreFeatures::hasAtomics, &CoreFeatures::hasLrcpc, &CoreFeatures::hasLdapurStlur, &CoreFeatures::hasLimitedOrdering,
                 &CoreFeatures::hasAxflagXaflag, &CoreFeatures::hasCfinvRmifSetf, &CoreFeatures::hasBc, &CoreFeatures::hasWfetAndWfit})
             features.*feature = true;
+        for (unsigned index = 0; index < RuvelCrypto::CryptoFeatures2::Count; ++index)
+            features.cryptoFeatures.set(index, true);
+        features.mopsOption = features.tmeImplementationType = 1;
+        features.acceleratorSupportLevel = 3;
     }
 };
 
@@ -78,7 +82,7 @@ void expectAgreementOnUndefinedWords(InstructionSet instructionSet)
 // Memory tags aren't translated yet, and DCPS is for cores in debug state.
 bool isNotForTheTranslator(std::string_view text)
 {
-    for (std::string_view mnemonic : {"ADDG", "SUBG", "SUBP", "IRG", "GMI", "STG", "STZG", "ST2G", "STZ2G", "LDG", "DCPS"})
+    for (std::string_view mnemonic : {"ADDG", "SUBG", "SUBP", "IRG", "GMI", "STG", "STZG", "ST2G", "STZ2G", "LDG", "SETG", "DCPS"})
         if (text.starts_with(mnemonic))
             return true;
     return false;
@@ -110,7 +114,7 @@ TEST(Agreement, OnUndefinedA64Words)
 }
 
 // The codec knows the versions up to 8.3 apart. It takes all of the space for system registers for such, and DCPS is for cores in
-// debug state.
+// debug state. Cores also execute LDAPR where it hasn't ones in place of a register.
 TEST(Agreement, OnUndefinedA64WordsOfEachVersion)
 {
     using enum Icodec::Category;
@@ -140,6 +144,9 @@ TEST(Agreement, OnUndefinedA64WordsOfEachVersion)
             const std::uint32_t word = index * 0x9e3779b1u | (index % 4 ? 0 : 0x0e000000);
             Icodec::GenericInstruction record;
             decode(codec, record, word);
+            constexpr std::uint32_t loadMask = 0x3FE0FC00, load = 0x38A0C000, ones = 0x001F0000;
+            if ((word & loadMask) == load && (word & ones) != ones)
+                continue;
             if (record.category == MoveSystemReg || (record.category == Trap && record.operation >= dcps1))
                 continue;
             if (isUndefined(translator, word) != (record.category == Undefined)) {

@@ -26,6 +26,48 @@ TEST(InstructionPrinter, KnowsTheInstructionsOfTheMProfile)
     }
 }
 
+TEST(InstructionPrinter, KnowsExtensions)
+{
+    const struct {
+        InstructionSet instructionSet;
+        bool isOfMProfile;
+        std::uint32_t opcode;
+        const char *text;
+    } cases[] = {
+        {InstructionSet::A64, false, 0xd9e00041, "LDGM     x1,[x2]"},
+        {InstructionSet::A64, false, 0xd9200041, "STZGM    x1,[x2]"},
+        {InstructionSet::A64, false, 0xf83fd020, "LD64B    x0,[x1]"},
+        {InstructionSet::A64, false, 0xf822a020, "ST64BV0  x2,x0,[x1]"},
+        {InstructionSet::A64, false, 0x19010440, "CPYFP    [x0]!,[x1]!,x2!"},
+        {InstructionSet::A64, false, 0x1d8134c0, "CPYET    [x0]!,[x1]!,x6!"},
+        {InstructionSet::A64, false, 0x1dc19440, "SETGET   [x0]!,x2!,x1"},
+        {InstructionSet::A64, false, 0xd5233061, "TSTART   x1"},
+        {InstructionSet::A64, false, 0xd503307f, "TCOMMIT"},
+        {InstructionSet::A64, false, 0xd4600020, "TCANCEL  #1"},
+        {InstructionSet::A64, false, 0x9ad112df, "IRG      sp,x22,x17"},
+        {InstructionSet::A64, false, 0xce031041, "EOR3     v1.16B,v2.16B,v3.16B,v4.16B"},
+        {InstructionSet::A64, false, 0xce638041, "SHA512H  q1,q2,v3.2D"},
+        {InstructionSet::A64, false, 0xcec08441, "SM4E     v1.4S,v2.4S"},
+        {InstructionSet::T32, false, 0xfc66589f, "VFMAL.F16 d21,s13,s30"},
+        {InstructionSet::T32, false, 0xfc220c44, "VSMMLA.S8 q0,q1,q2"},
+        {InstructionSet::A32, false, 0xfc020c44, "VMMLA.BF16 q0,q1,q2"},
+        {InstructionSet::T32, true, 0xeeed0a10, "VMSR     P0,r0"},
+        {InstructionSet::T32, true, 0xfb60f102, "PACG     r1,r0,r2"},
+        {InstructionSet::T32, true, 0xfb501f02, "AUTG     r1,r0,r2"},
+        {InstructionSet::T32, true, 0xf3af800d, "PACBTI   r12,lr,sp"},
+    };
+    for (const auto &[instructionSet, isOfMProfile, opcode, expected] : cases) {
+        CoreFeatures features;
+        features.profile = isOfMProfile ? CoreFeatures::MProfile : features.profile;
+        features.architectureVersion = isOfMProfile ? 81 : 84;
+        features.usesVelinDisassembler = true;
+        InstructionPrinter printer(features);
+        char text[100];
+        printer.print(instructionSet, 0x1000, opcode, 0, text, sizeof text);
+        EXPECT_STREQ(text, expected);
+    }
+}
+
 TEST(InstructionPrinter, PrintsEachInstructionSetWithEitherDisassembler)
 {
     constexpr std::uint8_t outside = 0, lastOfEqualBlock = 0x08;

@@ -42,6 +42,7 @@ TEST(OvalinPrinter, PrintsEachKindOfOperand)
         {0xEE8F0FC2, "VQSHRUNB.S16 Q0, Q1, #1"},
         {0xFF8C0552, "VSLI.8   Q0, Q1, #4"},
         {0xEC9F0A08, "VSCCLRM  {s0-s7}, VPR"},
+        {0xE89FC00F, "CLRM     {r0-r3,lr,apsr}"},
         {0xED6DEF81, "VSTR     FPCXTS, [R13, #-4]!"},
         {0xEA528103, "CSEL     R1, R2, R3, EQ"},
         {0xFE610F42, "VPT.I32  EQ, Q0, R2"},
