@@ -6,6 +6,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/Checkpoint/QXBusSlaveMemoryCP.h"
 #include "Debug/Checkpoint/WenxStreamInterface.h"
+#include "Framework/RequestedList.h"
 #include "Host/CheckpointSeal.h"
 #include "Host/MachineCheckpoint.h"
 #include "Loader/ObjectLoader.h"
@@ -140,6 +141,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     std::string error;
     if (factory->instantiate(&component, &simulation, "cluster", parameters, &error) != InternalCpuFactory::Success)
         throw std::runtime_error(error);
+    if (!component)
+        throw kq::RequestedList(error);
     model.reset(component);
     requireEffect(*factory, parameters, *reads);
 

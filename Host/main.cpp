@@ -1,3 +1,4 @@
+#include "Framework/RequestedList.h"
 #include "Host/Machine.h"
 #include "Models/ModelNames.h"
 #include "Platform/Memory.h"
@@ -205,6 +206,9 @@ try {
         return result.exitCode ? result.exitCode : 1;
     }
     return result.exitCode;
+} catch (const kq::RequestedList &list) {
+    std::fputs(list.what(), stdout);
+    return 0;
 } catch (const std::exception &error) {
     std::fprintf(stderr, "quorin: %s\n", error.what());
     return usageError;

@@ -2,6 +2,7 @@
 
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
+#include "Framework/RequestedList.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
@@ -49,6 +50,10 @@ public:
     {
         try {
             action();
+            return Success;
+        } catch (const kq::RequestedList &list) { // No component comes of that, but the host has its answer.
+            if (error)
+                *error = list.what();
             return Success;
         } catch (const std::exception &exception) {
             if (error)

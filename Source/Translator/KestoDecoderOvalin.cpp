@@ -12,7 +12,7 @@ constexpr std::uint32_t noTail = 4;
 
 // VMSR and VMRS of what only this version has
 constexpr std::uint32_t statusTransferMask = 0xFFE00F7F, statusTransfer = 0xEEE00A10;
-constexpr std::uint32_t flagsAndSaturation = 2, predicates = 12, chosenBytes = 13, nonSecureContext = 14;
+constexpr std::uint32_t status = 1, flagsAndSaturation = 2, predicates = 12, chosenBytes = 13, nonSecureContext = 14;
 
 }
 
@@ -38,7 +38,9 @@ bool KestoDecoder::hasGroup(const OvalinInstruction &instruction) const
 OvalinChoice KestoDecoder::checkOvalin(const OvalinInstruction &instruction) const
 {
     const auto holds = [this](const OvalinRule *rule) { return rule && rule->holds(word, inItBlock()); };
-    if (!hasGroup(instruction) || word & instruction.undefinedBits || holds(instruction.isUndefined) || (word & instruction.fixedMask) != instruction.fixedValue)
+    if (!hasGroup(instruction) || word & instruction.undefinedBits || holds(instruction.isUndefined))
+        return OvalinChoice::Undefined;
+    if ((word & instruction.fixedMask) != instruction.fixedValue && !(modifier && modifier->ignoresFixedBits))
         return OvalinChoice::Undefined;
     const bool hasChoices = modifier && !modifier->vectorChoices.empty();
     OvalinChoice result = OvalinChoice::Execute;
@@ -71,6 +73,7 @@ bool KestoDecoder::decodeOvalin()
         replaceWithUndefined();
         return true;
     }
+    word = (word & ~instruction->fixedMask) | instruction->fixedValue;
     if (choice == OvalinChoice::ClearItState) {
         result.nextItState = 0;
         ops.epilogue.add<&Op::setItState>(0u);
@@ -168,6 +171,10 @@ void KestoDecoder::decodeMainline(const OvalinInstruction &instruction)
     default: { // VLDR and VSTR of status registers
         const std::uint32_t number = bits(22, 22) << 3 | bits(15, 13);
         const bool needsVectors = number == predicates || number == chosenBytes;
+        if (number != status && number != flagsAndSaturation && !needsVectors && number < nonSecureContext) {
+            emitCheck<&Op::checkFloatingPointAccess>(vectorAccess, 0u);
+            return emit<&Op::undefinedInstruction>();
+        }
         if (number >= nonSecureContext && !isSecureM())
             return replaceWithUndefined();
         if (number == nonSecureContext || (features.hasFloatingPoint() && (!needsVectors || features.mProfile.vectorLevel)))
@@ -191,7 +198,8 @@ void KestoDecoder::decodeLoop(const OvalinInstruction &instruction)
     case OvalinEncoding::LS_T1: // WLS
         skipEmptyLoop();
         return beginLoop();
-    case OvalinEncoding::LS_T2: return beginLoop(); // DLS
+    case OvalinEncoding::LS_T2: // DLS
+        return beginLoop();
     case OvalinEncoding::LS_T3: // WLSTP
         skipEmptyLoop();
         emit<&Op::setLoopTail>(bits(21, 20));

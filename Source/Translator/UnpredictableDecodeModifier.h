@@ -78,6 +78,7 @@ public:
 
     // Of the cases of OvalinInstructions: an OvalinChoice for each. Without any, all are UNDEFINED.
     std::vector<std::uint8_t> vectorChoices;
+    bool ignoresFixedBits = false; // of these instructions, that should be 0 or 1
 
     // There is a choice for what has been reported of the instruction.
     bool hasChoice() const { return findChoice(); }

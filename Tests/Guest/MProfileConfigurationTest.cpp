@@ -4,6 +4,7 @@
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/SystemControlSpace.h"
 #include "Framework/Component.h"
+#include "Framework/RequestedList.h"
 #include "Framework/ValuePort.h"
 #include "Host/TraceListener.h"
 
@@ -231,8 +232,18 @@ TEST(MProfileConfiguration, LetsUsersChooseForVectors)
     EXPECT_EQ(execute(plovo, addition, {{parameter, R"('[["OK","","InITBlock"]]')"}}), "5");
     EXPECT_EQ(execute(plovo, addition, {{parameter, R"([["UNDEF","VADD_T1"],["OK",""]])"}}), "99");
     EXPECT_EQ(execute(plovo, negation), "5"); // what comes behind it isn't conditional any more
-    for (const char *const wrong : {"", "{}", "[1]", R"([["OK"]])", R"([["ok","VADD"]])", "[[", "list"})
+    EXPECT_EQ(execute(plovo, addition, {{parameter, ""}}), "99");
+    EXPECT_EQ(execute(plovo, {0xED93, 0x6F80}, {{parameter, R"([["OK","VLDR_sys"]])"}}), "99"); // of a register that there isn't
+    for (const char *const wrong : {"{}", "[1]", R"([["OK"]])", R"([["ok","VADD"]])", "[["})
         EXPECT_THROW(host::Machine(plovo, {{parameter, wrong}}), std::runtime_error) << wrong;
+    EXPECT_THROW(host::Machine(plovo, {{parameter, "list"}}), kq::RequestedList);
+}
+
+TEST(MProfileConfiguration, CanIgnoreBitsThatShouldBeZero)
+{
+    const std::vector<std::uint16_t> selection{0xEA54, 0xC014}; // csel r0, r4, r4, ne, with bit 14 set
+    for (const auto &[ignores, outcome] : {std::pair("0", "99"), std::pair("1", "120")})
+        EXPECT_EQ(execute("QOR_Sarnv8M", selection, {{"baseline", "0"}, {"enable_ovalin_extension", "1"}, {"ignore_unpred_SBZSBO", ignores}}), outcome);
 }
 
 TEST(MProfileConfiguration, ReadsChoicesFromAFile)

@@ -193,10 +193,10 @@ std::uint32_t CoreStateM::prepareFloatingPoint(std::uint32_t reasons)
 std::uint32_t CoreStateM::prepareForUndefined(std::uint32_t word)
 {
     constexpr std::uint32_t unitMask = 0xEC000E00, unit = 0xEC000A00;
-    const OvalinInstruction *const vector = vectors ? findOvalinInstruction(word) : nullptr;
+    const OvalinInstruction *const vector = features.mProfile.hasVersion8_1 ? findOvalinInstruction(word) : nullptr;
     const std::uint32_t reasons = fpAccessTrapWord & ~upperRegisters;
     const bool isOfUnit = (word & unitMask) == unit || (vector && vector->isVector());
-    return features.hasFloatingPoint() && isOfUnit && reasons ? prepareFloatingPoint(reasons) : 0;
+    return (features.hasFloatingPoint() || vector) && isOfUnit && reasons ? prepareFloatingPoint(reasons) : 0;
 }
 
 void CoreStateM::raiseFPAccessTrap(std::uint32_t size, std::uint32_t reasons, std::uint32_t)

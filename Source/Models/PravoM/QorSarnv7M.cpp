@@ -104,6 +104,7 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
                 core->exceptions.fixTarget(mexception::FirstInterrupt + interrupt, state);
     policy = std::make_unique<QORv8UnpredictablePolicy>(description.unpredictable);
     policy->getDecodeModifier()->vectorChoices = description.vectorChoices;
+    policy->getDecodeModifier()->ignoresFixedBits = description.ignoresFixedBits;
     processor.setUnpredictablePolicy(policy.get());
     processor.createUnits(nullptr);
     for (const char *timing : {"cpi_mul", "cpi_div", "min_sync_level"})

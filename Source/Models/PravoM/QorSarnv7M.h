@@ -55,6 +55,7 @@ struct MProfileDescription {
     MProfileSettings settings{};
     QORv8UnpredictableConfiguration unpredictable{.hasArchitectureChoices = false}; // instructions are executed as they are decoded
     std::vector<std::uint8_t> vectorChoices{};                      // see UnpredictableDecodeModifier
+    bool ignoresFixedBits = false;                                  // the same
     std::vector<std::span<const PortRow<QorSarnv7M>>> ports{}; // besides those that every core has
 };
 

@@ -1,6 +1,7 @@
 #include "Models/PravoM/UnpredictableChoices.h"
 
 #include "Framework/JSONReader.h"
+#include "Framework/RequestedList.h"
 #include "Translator/OvalinInstructions.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
@@ -212,17 +213,20 @@ void forEachVectorCase(const Act &act)
             act(instruction.firstCase + i, std::string_view(instruction.name), std::string_view(instruction.unpredictable[i]->text));
 }
 
-void printVectorCases()
+std::string listVectorCases()
 {
     std::vector<std::pair<std::string_view, std::string_view>> cases;
     forEachVectorCase([&](std::size_t number, std::string_view name, std::string_view condition) {
         cases.resize(std::max(cases.size(), number + 1));
         cases[number] = {name, condition};
     });
-    std::puts("#### INSTR           CONDITION:");
-    for (std::size_t i = 0; i < cases.size(); ++i)
-        std::printf("%4zu %-15s %s\n", i, cases[i].first.data(), cases[i].second.data());
-    std::puts("Unpred options: OK, UNDEF, CLEAR_IT.");
+    std::string text = "#### INSTR           CONDITION:\n";
+    for (std::size_t i = 0; i < cases.size(); ++i) {
+        char line[200];
+        std::snprintf(line, sizeof line, "%4zu %-15s %s\n", i, cases[i].first.data(), cases[i].second.data());
+        text += line;
+    }
+    return text + "Unpred options: OK, UNDEF, CLEAR_IT.\n";
 }
 
 std::uint8_t choiceNamed(const std::string &name)
@@ -255,10 +259,10 @@ QORv8UnpredictableConfiguration chooseDecoding(std::uint32_t traits, const std::
 
 std::vector<std::uint8_t> chooseForVectors(const std::string &rules)
 {
-    if (rules == "list") {
-        printVectorCases();
-        throw std::runtime_error("Parameter 'mve_unpred_config_json' only asks for a list");
-    }
+    if (rules == "list")
+        throw kq::RequestedList(listVectorCases());
+    if (rules.empty())
+        return {};
     const bool isQuoted = rules.size() >= 2 && (rules[0] == '\'' || rules[0] == '"');
     const std::string text = isQuoted ? rules.substr(1, rules.size() - 2) : rules;
     if (!text.starts_with('['))

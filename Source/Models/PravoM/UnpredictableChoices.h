@@ -29,6 +29,6 @@ enum UnpredictableTrait : std::uint32_t {
 // The file holds choices that come in place of the model's list; its name can be empty. Throws when it can't be read.
 QORv8UnpredictableConfiguration chooseDecoding(std::uint32_t traits, const std::string &file);
 
-// For each UNPREDICTABLE case of OvalinInstructions, by rules that the user gives. Throws when they are wrong. Asked for the
-// list of cases it prints that, and throws, too.
+// For each UNPREDICTABLE case of OvalinInstructions, by rules that the user gives. Throws when they are wrong, and a
+// kq::RequestedList when asked for the cases.
 std::vector<std::uint8_t> chooseForVectors(const std::string &rules);

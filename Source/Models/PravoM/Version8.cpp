@@ -862,7 +862,8 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     core.memoryPorts.isVersion8_1 = parameters.getBool("has_plovo_tcmcr");
     readMemoryPorts(parameters, core);
     std::uint32_t unpredictable = EmptyFieldsAreUndefined | InvalidItIsUndefined;
-    unpredictable |= parameters.getBool("ignore_unpred_SBZSBO") ? SomeFixedBitsMatter | StatusBitsMatter : +FixedBitsMatter;
+    core.ignoresFixedBits = parameters.getBool("ignore_unpred_SBZSBO");
+    unpredictable |= core.ignoresFixedBits ? SomeFixedBitsMatter | StatusBitsMatter : +FixedBitsMatter;
     unpredictable |= parameters.getBool("ignore_unpred_ZeroRegistersInList") ? EmptyListsDoNothing : EmptyListsAreUndefined;
     unpredictable |= parameters.getBool("unpred_msr_psr_with_zero_mask_is_nop") ? +EmptyMasksDoNothing : 0;
     unpredictable |= !features.hasSignalProcessing && parameters.getBool("unpred_msr_psr_with_one_mask_and_nodsp_is_nop") ? +UnknownMasksDoNothing : 0;
