@@ -269,6 +269,8 @@ public:
     void endLoop(bool hasTail, std::int32_t offset) override;
     void endEndlessLoop(std::int32_t offset) override;
     void announceBranch(std::uint32_t word) override;
+    void reportLoopStart(Reg count, bool canSkip) override;
+    void reportUnpredictable(std::uint32_t word) override;
     void moveFloatingPointContext(bool isLoad, Reg rn) override;
     void readSpecialRegister(Reg rd, std::uint32_t number) override;
     void writeSpecialRegister(Reg rn, std::uint32_t selector) override;

@@ -332,6 +332,22 @@ void Compiler::announceBranch(std::uint32_t word)
     leaveAt(cold, nextPc());
 }
 
+void Compiler::reportLoopStart(Reg count, bool canSkip)
+{
+    BranchCacheM *const cache = static_cast<CoreStateM &>(state).branches.get();
+    if (!cache->tracesInstructions())
+        return;
+    load(r12d, count);
+    callUnit(hostRoutine<&BranchCacheM::beginLoop>, cache, r12d, std::uint32_t{canSkip});
+}
+
+void Compiler::reportUnpredictable(std::uint32_t word)
+{
+    VectorUnit *const unit = static_cast<CoreStateM &>(state).vectors.get();
+    if (unit && unit->isTraced())
+        callUnit(hostRoutine<&VectorUnit::reportUnpredictable>, unit, word);
+}
+
 // There is another turn while LR has more than the elements of one vector. The last turn ends in the unit, as do loops that
 // began without such elements.
 void Compiler::endLoopWithTail(std::int32_t offset)

@@ -73,6 +73,9 @@ bool KestoDecoder::decodeOvalin()
         replaceWithUndefined();
         return true;
     }
+    const auto holds = [this](const OvalinRule *rule) { return rule && rule->holds(word, inItBlock()); };
+    if (!instruction->isVector() && std::ranges::any_of(instruction->unpredictable, holds))
+        emit<&Op::reportUnpredictable>(word);
     word = (word & ~instruction->fixedMask) | instruction->fixedValue;
     if (choice == OvalinChoice::ClearItState) {
         result.nextItState = 0;
@@ -190,6 +193,7 @@ void KestoDecoder::decodeLoop(const OvalinInstruction &instruction)
     const auto distance = static_cast<std::int32_t>(bits(10, 1) << 2 | bits(11, 11) << 1);
     const auto beginLoop = [&] { emit<&Op::orrShiftedRegister>(false, linkRegister, zero, field(19, 16), shiftNone, 0u); };
     const auto skipEmptyLoop = [&] {
+        emit<&Op::reportLoopStart>(field(19, 16), true);
         result.instructionClass = DecodeResult::ConditionalBranch;
         emit<&Op::compareAndBranch32>(field(19, 16), false, distance);
         noteConditionalBranchTarget(distance);
@@ -199,12 +203,14 @@ void KestoDecoder::decodeLoop(const OvalinInstruction &instruction)
         skipEmptyLoop();
         return beginLoop();
     case OvalinEncoding::LS_T2: // DLS
+        emit<&Op::reportLoopStart>(field(19, 16), false);
         return beginLoop();
     case OvalinEncoding::LS_T3: // WLSTP
         skipEmptyLoop();
         emit<&Op::setLoopTail>(bits(21, 20));
         return beginLoop();
     case OvalinEncoding::LS_T4: // DLSTP
+        emit<&Op::reportLoopStart>(field(19, 16), false);
         emit<&Op::setLoopTail>(bits(21, 20));
         return beginLoop();
     case OvalinEncoding::LC_T1: return emit<&Op::setLoopTail>(noTail); // LCTP

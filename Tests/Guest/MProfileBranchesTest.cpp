@@ -68,6 +68,25 @@ TEST(MProfileBranches, HappenWhereTheyAreAnnounced)
     }
 }
 
+TEST(MProfileBranches, ToolsSeeLoopsStart)
+{
+    enum : std::uint64_t { LoopStart = 1, NoBranch = 3, Branch = 4 };
+    MProfileProgram program;
+    program.mov(0, 0);
+    program.mov(3, 5);
+    program.code({0xF043, 0xE001, 0xF043, 0xC003, 0xF040, 0xC003, 0xBF00, 0xBF00}); // dls lr, r3; wls lr, r3, .+8; wls lr, r0, .+8
+    program.exit(0);
+    host::Machine machine(model, {});
+    program.loadInto(machine);
+    std::vector<std::uint64_t> effects;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("LO_BRANCH_INSTR"), [&](const host::TraceEvent &event) {
+        EXPECT_EQ(event.number("INSTR"), LoopStart);
+        effects.push_back(event.number("EFFECT"));
+    });
+    EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "0");
+    EXPECT_EQ(effects, (std::vector<std::uint64_t>{NoBranch, NoBranch, Branch}));
+}
+
 TEST(MProfileBranches, OfKnownLoopsCostNoInstruction)
 {
     constexpr std::uint32_t turns = 100;

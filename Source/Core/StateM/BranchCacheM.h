@@ -44,7 +44,9 @@ public:
     bool isTraced() const { return changes.isActive() || branches.isActive() || instructions.isActive(); }
     // For a loop that isn't known yet, and for trace tools. The answer is how many instructions the branch saves.
     std::uint64_t endLoop(std::uint32_t start, std::uint32_t isCounted);
-    void beginLoop(std::uint32_t target, std::uint32_t isSkipped) { reportInstruction(LoopStart, isSkipped ? Branch : NoBranch, target); }
+    // For trace tools. Instructions that can skip a loop do that without a count.
+    bool tracesInstructions() const { return instructions.isActive(); }
+    void beginLoop(std::uint32_t count, std::uint32_t canSkip) { reportInstruction(LoopStart, canSkip && !count ? Branch : NoBranch, 0); }
 
     // --- For debuggers
     enum Field : std::uint32_t { IsValid, Target, IsAnnounced, End, LinksOrIsEndless, IsShort, FieldCount };
