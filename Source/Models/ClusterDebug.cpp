@@ -346,7 +346,9 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         list(listing, tableAddress, "debug", registersAt, core);
         list(listing, tableAddress, "CTI", triggersAt, core);
         list(listing, tableAddress, "PMU", monitorsAt, core, cores[core].monitors != nullptr);
-        list(listing, tableAddress, "ETM", placeOf(core, "etm", 0x40000), core, false); // no core has a trace unit
+        list(listing, tableAddress, "ETM", placeOf(core, "etm", 0x40000), core, false);
+        if (trace)
+            listing.expectUnit([trace] { return trace->isTaken(); }); // by a plug-in
     }
 }
 

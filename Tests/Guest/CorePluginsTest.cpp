@@ -1,3 +1,4 @@
+#include "Bus/TestMaster.h"
 #include "CodeGen/Compiler.h"
 #include "Core/Component/Core.h"
 #include "Core/Component/TickPort.h"
@@ -627,6 +628,10 @@ TEST(CorePlugins, BringTraceUnits)
         std::uint64_t value = 0;
         EXPECT_EQ(window.read(4 * Recorder::control, 4, value, {.requester = DebugWindow::ExternalDebugger, .security = 1}), test.isLoaded);
         EXPECT_EQ(value / 1000, test.isLoaded ? kq::TraceUnit::NonSecureDebugger : 0u);
+
+        constexpr std::uint32_t present = 3, distance = ~0xFFFu, fourthEntry = 12;
+        qx::TestMaster debugger(machine.getModel().findPort("dev_debug_s"));
+        EXPECT_EQ(debugger.read32((debugger.read32(0) & distance) + fourthEntry) & present, test.isLoaded ? present : 2) << test.rule << ": in the table of its core";
         Wire wire;
         slot.outputs[1].setValue.addBehaviour<&Wire::changed>(&wire);
         slot.inputs[0].drive(true);

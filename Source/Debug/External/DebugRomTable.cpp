@@ -31,9 +31,26 @@ DebugRomTable::DebugRomTable(const Identity &identity)
 {
 }
 
+static constexpr std::uint32_t present32 = 3;
+
+void DebugRomTable::expectUnit(std::function<bool()> isPresent)
+{
+    expectedUnits.emplace_back(entries.size() - (hasWideEntries() ? 2 : 1), std::move(isPresent));
+}
+
+std::uint64_t DebugRomTable::readEntry(unsigned number) const
+{
+    if (number >= entries.size())
+        return 0;
+    std::uint32_t presence = 0;
+    for (const auto &[entry, isPresent] : expectedUnits)
+        presence |= entry == number && isPresent() ? present32 : 0;
+    return entries[number] | presence;
+}
+
 void DebugRomTable::add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain, PowerRequest request)
 {
-    constexpr std::uint32_t present32 = 3, absent32 = 2, hasPowerDomain = 4;
+    constexpr std::uint32_t absent32 = 2, hasPowerDomain = 4;
     if (entries.size() >= maxEntries)
         return;
     auto value = static_cast<std::uint64_t>(distance) & ~std::uint64_t{0xFFF};

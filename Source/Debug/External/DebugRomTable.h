@@ -30,6 +30,8 @@ public:
     using PowerRequest = std::function<void(bool isWanted)>;
     // Entries that find no place any more are left out.
     void add(std::int64_t distance, bool isPresent, std::optional<unsigned> powerDomain = {}, PowerRequest request = {});
+    // The unit of the last entry can come later.
+    void expectUnit(std::function<bool()> isPresent);
     // A bit for each of the domains that this table switches.
     void setPowerDomains(std::uint32_t domains) { present = powered = domains; }
     void serialize(cp::SerializationInterface &serializer);
@@ -38,7 +40,7 @@ public:
     bool write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const qx::RegisterAccess &access) override;
 
     // --- For the rows of the table
-    std::uint64_t readEntry(unsigned number) const { return number < entries.size() ? entries[number] : 0; }
+    std::uint64_t readEntry(unsigned number) const;
     std::uint64_t readControl(unsigned domain) const { return (present >> domain & 1) | (requested >> domain & 1) << 1; }
     void writeControl(std::uint64_t value, unsigned domain);
     std::uint64_t readPower(unsigned domain) const { return powered >> domain & 1; }
@@ -53,6 +55,7 @@ private:
     static constexpr std::size_t maxEntries = 128;
 
     std::vector<std::uint32_t> entries;
+    std::vector<std::pair<std::size_t, std::function<bool()>>> expectedUnits; // by entry
     std::uint32_t present = 0, requested = 0, powered = 0; // power domains
     std::vector<std::pair<unsigned, PowerRequest>> requests; // by domain
     qx::RegisterFrame<DebugRomTable> frame;
