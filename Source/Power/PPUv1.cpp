@@ -204,7 +204,7 @@ void PPUv1::reset()
         status.power = PowerMode::On;
     if (isOn) {
         evaluatePolicy();
-        if (status.power != PowerMode::On) { // A reset of its own has switched the device on already, and so it refuses.
+        if (isForCore && status.power != PowerMode::On && !channel.prequest.isUnconnected()) { // A core refuses that its own reset has switched on already.
             status.power = policy.power = PowerMode::On;
             clearInterrupts(~0u);
             clearAdditionalInterrupts(~0u);
