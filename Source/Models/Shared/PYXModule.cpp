@@ -102,6 +102,8 @@ public:
         publishArray("aendmp_port", addresses, 0, peripheralRanges);
         publishPeerPort("pchannel_cluster", powerChannel);
         publishPeerPort("sci_m", coherency);
+        for (const char *const name : {"debug_ram", "ta_latency", "cluster_sys_reg_access_channel"})
+            publishPeerPort(name, others.emplace_back());
     }
 
 private:
@@ -117,6 +119,7 @@ private:
     std::deque<kq::ValuePort64> addresses;
     kq::PChannel powerChannel;
     qx::SystemCoherencyInterfacePort coherency;
+    std::deque<kq::Port> others;
 };
 
 }
