@@ -667,8 +667,13 @@ void QorRuvelCluster::createUtilityBus()
 void QorRuvelCluster::reset(int level)
 {
     idleCores = 0;
+    constexpr const char *cleaning = "VAL_clean_icache_dcache_on_reset";
+    const kq::ParameterMap &parameters = subclusters.front()->getParameters();
+    const bool cleansAtReset = parameters.contains(cleaning) && parameters.getBool(cleaning);
     for (const auto &view : caches) {
         const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
+        if (cleansAtReset)
+            view->getCache().maintainAll({.cleans = true, .invalidates = false}, cache::Cache::everySpace);
         if (!(isOfCore ? keepsLevel1 : keepsLevel2))
             view->getCache().reset();
     }

@@ -189,7 +189,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
         const bool refusesTags = (flags & qx::AccessFlags::storesTags) && policy
                                  && policy->mteTagStoreToDeviceAsAlignmentFault(address, count, readAttributes.attributes);
-        if ((flags & qx::AccessFlags::needsNormalMemory) || refusesTags) {
+        if ((flags & qx::AccessFlags::needsNormalMemory && !memorySystem.caches.zeroesDevices) || refusesTags) {
             memorySystem.reportFault(request.isData, address, entry.alignmentFault(), kind != qx::ReadAccess);
             return AccessCheck::Stopped;
         }

@@ -151,6 +151,7 @@ void configureMaintenance(const kq::ParameterMap &cluster, const ArchitectureOpt
     caches.invalidationsClean = cluster.getBool("treat-dcache-invalidate-as-clean-invalidate");
     const auto isSet = [&](const char *name) { return cluster.contains(name) && cluster.getBool(name); };
     caches.ignoresMaintenance = isSet("VAL_treat_cmo_as_NOP");
+    caches.zeroesDevices = isSet("VAL_disable_needs_of_normal_mem_for_DCZVA");
     caches.warnsOfUnknownContents = !isSet("VAL_disable_cache_unknown_states_check");
     caches.louisIsZero = caches.levelOfUnificationInnerShareable == 0;
 
