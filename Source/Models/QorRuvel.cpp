@@ -92,6 +92,11 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
 
 QorRuvel::~QorRuvel() = default;
 
+void QorRuvel::EndCores::operator()(QorRuvelCluster *cluster) const
+{
+    QorRuvelCluster::EndCores()(cluster);
+}
+
 bool QorRuvel::isVersion8R() const
 {
     return parameters.getString("cpu_type") == sarnV8RModelName || (product && product->bit & product::realTimes);

@@ -69,4 +69,9 @@ private:
     const ProductTraits *const product; // the architecture's own model can take the choices of one; or null
     const Pravo32Traits *const pravo32;  // null for cores that aren't 32-bit products
     Korvex3ProcessorMemory processorMemory;
+
+    struct EndCores {
+        void operator()(QorRuvelCluster *cluster) const;
+    };
+    const std::unique_ptr<QorRuvelCluster, EndCores> lifeOfCores{&cluster}; // no longer than that of their memory
 };

@@ -174,10 +174,7 @@ Unit *QorRuvelCluster::add(Arguments &&...arguments)
     return added;
 }
 
-QorRuvelCluster::~QorRuvelCluster()
-{
-    destroyCores();
-}
+QorRuvelCluster::~QorRuvelCluster() = default;
 
 void QorRuvelCluster::createSubclusters(const kq::ParameterMap &parameters)
 {

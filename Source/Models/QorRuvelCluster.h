@@ -72,6 +72,11 @@ public:
                     const CpuProfile *profile = nullptr);
     ~QorRuvelCluster() override;
 
+    // The cores go before all that they use, also when a cluster can't be completed: who has some of that ends them first.
+    struct EndCores {
+        void operator()(QorRuvelCluster *cluster) const { cluster->destroyCores(); }
+    };
+
     // That the cores' timers share.
     CounterComponent &getCounter() { return counter; }
     CoreErrorRecords::Shared &getSharedErrorRecords() { return errorRecords; }
@@ -221,4 +226,6 @@ private:
     kq::Signal standbyWfiL2;                // asserted while all cores wait for interrupts or are switched off, or 32-bit ones held in reset
     std::uint32_t idleCores = 0, coresInReset = 0;
     std::array<const PowerChannel *, ClusterConfiguration::maxCores> powerOfCores{};
+
+    const std::unique_ptr<QorRuvelCluster, EndCores> lifeOfCores{this};
 };

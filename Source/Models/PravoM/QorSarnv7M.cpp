@@ -158,10 +158,7 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     connectPorts();
 }
 
-QorSarnv7M::~QorSarnv7M()
-{
-    destroyCores();
-}
+QorSarnv7M::~QorSarnv7M() = default;
 
 void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileDescription &description)
 {

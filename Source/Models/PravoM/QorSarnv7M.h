@@ -160,4 +160,10 @@ private:
     qx::TransactionGenerator outside{externalPrivateBus};
     TickPort ticks;
     std::optional<TestBenchPortsM> testBench;
+
+    // The core goes before all that it uses, also when the model can't be completed.
+    struct EndCore {
+        void operator()(QorSarnv7M *model) const { model->destroyCores(); }
+    };
+    const std::unique_ptr<QorSarnv7M, EndCore> lifeOfCore{this};
 };
