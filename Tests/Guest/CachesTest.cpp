@@ -115,6 +115,58 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
     }
 }
 
+// A guest may run on several cores though its kernel knows of one.
+TEST(GuestCaches, HypervisorsHaveGuestsInvalidateTheCodeOfAllCores)
+{
+    constexpr SysRegEncoding mpidr{3, 0, 0, 0, 5};
+    constexpr std::uint64_t lowerIsAArch64 = 1ull << 31, forcesBroadcasts = 1 << 9, function = 0x20000, result = 0x30000;
+    const auto outcomeWith = [&](std::uint64_t controls) {
+        TranslatedProgram program({{hcrEL2, lowerIsAArch64 | controls}});
+        program.mrs(0, mpidr);
+        program.extract(0, 0, 0, 16);
+        const std::uint64_t first = program.here() + 0x100;
+        program.branchIfZero(0, first);
+        program.mov(9, result);
+        program.mov(11, function);
+        const std::uint64_t loop = program.here();
+        program.word(0xD63F0160); // blr x11
+        program.isb();
+        program.store(12, 9);
+        program.branch(loop);
+        program.at(function);
+        program.mov(12, 1);
+        program.ret();
+
+        program.at(first);
+        const auto wait = [&] {
+            program.mov(7, 1);
+            program.mov(8, 3000);
+            const std::uint64_t again = program.here();
+            program.subtract(8, 8, 7);
+            program.branchIfZero(8, program.here() + 8);
+            program.branch(again);
+        };
+        wait();
+        program.mov(13, function);
+        program.mov(14, 0xD280004C); // mov x12, #2
+        program.store32(14, 13);
+        program.word(0xD50B7B2D); // dc cvau, x13
+        program.dsb();
+        program.word(0xD508751F); // ic iallu
+        program.dsb();
+        wait();
+        program.mov(9, result);
+        program.load(5, 9);
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}, {"icache-state_modelled", "1"}, {"dcache-state_modelled", "1"}});
+        machine.setSliceLength(100);
+        program.loadInto(machine);
+        return machine.run().exitCode;
+    };
+    EXPECT_EQ(outcomeWith(0), 1);
+    EXPECT_EQ(outcomeWith(forcesBroadcasts), 2);
+}
+
 TEST(GuestCaches, CanComeLater)
 {
     TranslatedProgram program;
