@@ -166,6 +166,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     kq::connectPorts(control, model->findPort("$control"));
     control.init();
     control.interconnect();
+    if (isRefused)
+        throw std::runtime_error("the model can't run like that");
 
     for (const auto &processorCore : dynamic_cast<ProcessorComponent &>(*model).getCores()) {
         auto &core = dynamic_cast<Core &>(*processorCore);
@@ -215,8 +217,9 @@ Machine::~Machine()
     control.terminate();
 }
 
-void Machine::printMessage(const std::string &text, int)
+void Machine::printMessage(const std::string &text, int severity)
 {
+    isRefused |= severity == kq::Component::Fatal;
     std::fprintf(stderr, "%s%s", text.c_str(), text.ends_with('\n') ? "" : "\n");
 }
 

@@ -126,6 +126,7 @@ private:
         std::uint32_t level; // that took it
         std::uint64_t syndrome;
     };
+    bool isRefused = false; // by a fatal message of the model
     std::optional<Unhandled> unhandled;
     std::uint32_t repetitions = 0; // of an exception that its own handler begins with
     bool canChooseWidth = false;   // of the registers after a reset, by a parameter
