@@ -1019,6 +1019,26 @@ TEST(Pravo32, LocksTranslations)
     }
 }
 
+TEST(Pravo32, CountsTheTranslationsOfBluvo)
+{
+    constexpr std::uint32_t table = 0x4000, sectionOfAll = 2 | 3 << 10, megabyte = 1 << 20, first = 30u << 27, last = 30 << 22;
+    constexpr Cp15Encoding lock{10, 0, 0, 0};
+    for (const auto &[start, next] : {std::pair(0u, 3u << 22), {first | last, first | 31 << 22}}) {
+        Kernel kernel;
+        for (std::uint32_t section = 0; section < 4; ++section)
+            kernel.data(table + 4 * section, section * megabyte | sectionOfAll);
+        kernel.translate(table);
+        kernel.set(lock, start);
+        for (std::uint32_t section = 1; section < 4; ++section) {
+            kernel.mov(1, section * megabyte);
+            kernel.load(2, 1);
+        }
+        kernel.mrc(4, lock);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Bluvo"), std::to_string(static_cast<std::int32_t>(next)));
+    }
+}
+
 // Software that forgets to invalidate a translation meets the old one until others have taken all places.
 TEST(Pravo32, AnAccurateTlbHoldsNoMoreThanTheCores)
 {

@@ -50,8 +50,11 @@ struct TLBInvalidateRequest {
 // their own, which are filled in turn.
 struct TlbLock {
     std::uint32_t places = 0;
-    std::uint32_t next = 0;
+    std::uint32_t next = 0, first = 0; // behind the last place comes the first
     bool isOn = false, ofNonSecure = false;
+    bool countsAll = false; // entries that aren't locked take a place, too
+
+    void advance() { next = next + 1 < places ? next + 1 : first; }
 };
 
 // Keeps translations by page, address space and ASID; replaces the entry that was filled longest ago. It owns its

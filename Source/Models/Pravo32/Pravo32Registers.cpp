@@ -495,7 +495,8 @@ void Pravo32Registers::apply(const Row &row)
     if (!row.value.lockedTlb)
         return;
     memory->getVMSAInterface()->tlbLock(row.value.lockedTlb == Row::Value::OfData)
-        = {.places = places, .next = (value >> shift) % places, .isOn = (value & 1) != 0, .ofNonSecure = (nonSecureAccess >> opensToNonSecure & 1) != 0};
+        = {.places = places, .next = (value >> shift) % places, .first = traits.bit == pravo32::Bluvo ? value >> 27 : 0, .isOn = (value & 1) != 0,
+           .ofNonSecure = (nonSecureAccess >> opensToNonSecure & 1) != 0, .countsAll = traits.bit == pravo32::Bluvo};
 }
 
 // It tells where the next entry goes.
