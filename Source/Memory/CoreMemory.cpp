@@ -234,6 +234,7 @@ void CoreMemory::enterState()
     access.setAddress64(controls.is64Bit);
     dataSide->setUse64BitMasters(controls.is64Bit);
     dataSide->setSeparateUnprivileged(controls.separateUnprivileged);
+    dataSide->setAddressing(controls.ignoresLowBits, controls.hasBytesFromAbove);
     notifyListeners(state.key);
     coreMemoryChanged();
 }

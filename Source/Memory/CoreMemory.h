@@ -127,6 +127,8 @@ protected:
     // Of the regime that is in use now.
     struct RegimeControls {
         bool alignmentCheck = false;
+        bool ignoresLowBits = false;    // of unaligned addresses, but for a word that is loaded: it is turned by them
+        bool hasBytesFromAbove = false; // the first byte of a word is its highest one, for accesses to less than a word
         bool is64Bit = true;
         bool separateUnprivileged = true; // unprivileged loads and stores keep their meaning
         bool hostedEl0 = false; // EL0 shares the address space of EL2

@@ -1684,3 +1684,71 @@ TEST(Pravo32, ChangesTheInstructionSetAsItsVersionDoes)
         EXPECT_EQ(kernel.outcomeOn(model), changes ? "1" : "0") << model << std::hex << ' ' << control << ' ' << instruction;
     }
 }
+
+// Software of version 5 finds its memory as it was, until it asks for more.
+TEST(Pravo32, AccessesMemoryAsBeforeVersion7)
+{
+    constexpr std::uint32_t bigEndian = 1 << 7, unaligned = 1 << 22;
+    constexpr std::uint32_t ldr = 0xE5934000, ldrb = 0xE5D34000, ldrh = 0xE1D340B0, str = 0xE5835000, strb = 0xE5C35000, ldm = 0xE8930010;
+    const struct {
+        const char *rule;
+        std::uint32_t control, instruction, offset, result; // R4, or the word behind a store of 0x99
+    } cases[] = {
+        {"a word is turned", 0, ldr, 1, 0x11443322},      {"a halfword", 0, ldrh, 2, 0x4433},
+        {"many words aren't", 0, ldm, 3, 0x44332211},     {"stores go to the whole word", 0, str, 2, 0x99},
+        {"any address", unaligned, ldr, 1, 0x55443322},   {"the first byte is the highest", bigEndian, ldrb, 0, 0x44},
+        {"and the first half", bigEndian, ldrh, 0, 0x4433}, {"words stay", bigEndian, ldr, 0, 0x44332211},
+        {"a byte is stored", bigEndian, strb, 3, 0x44332299},
+    };
+    for (const auto &[rule, control, instruction, offset, result] : cases) {
+        Kernel kernel;
+        kernel.data(0x9000, 0x44332211);
+        kernel.data(0x9004, 0x88776655);
+        kernel.data(0x4000, 0xC0E);
+        kernel.translate(0x4000);
+        kernel.set(Kernel::sctlr, control | 1);
+        kernel.mov(5, 0x99);
+        kernel.mov(3, 0x9000 + offset);
+        kernel.word(instruction);
+        if (instruction == str || instruction == strb) {
+            kernel.mov(3, 0x9000);
+            kernel.load(4, 3);
+        }
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(static_cast<std::int32_t>(result))) << rule;
+    }
+}
+
+TEST(Pravo32, ProtectsQuartersOfPagesBeforeVersion7)
+{
+    constexpr std::uint32_t table = 0x4000, pages = 0x8000, page = 0x100000, section = 0xC0E, aborted = 0xBAD, extendedFormat = 1 << 23;
+    constexpr std::uint32_t allButSecondQuarter = 0xF3E, forAll = 0xFFE; // a small page that may be cached
+    const struct {
+        std::uint32_t descriptor, offset, controls, result;
+    } cases[] = {
+        {forAll, 0xC00, 0, 5}, {allButSecondQuarter, 0x3FC, 0, 5}, {allButSecondQuarter, 0x400, 0, aborted}, {allButSecondQuarter, 0x800, 0, 5}, {forAll, 0xC00, extendedFormat, aborted},
+    };
+    for (const auto &[descriptor, offset, controls, result] : cases) {
+        Kernel kernel;
+        kernel.at(Kernel::DataVector);
+        kernel.branch(0xA0);
+        kernel.at(0xA0);
+        kernel.mov(4, aborted);
+        kernel.exit(4);
+        kernel.at(Kernel::start);
+        kernel.data(table, section);
+        kernel.data(table + 4, pages | 1);
+        kernel.data(pages, 0xA000 | descriptor);
+        kernel.translate(table);
+        kernel.set(Kernel::sctlr, controls | 1);
+        kernel.mov(3, page);
+        kernel.load(5, 3);
+        kernel.mov(3, page + offset);
+        kernel.mov(4, 5);
+        kernel.store(4, 3);
+        kernel.mov(3, 0xA000 + offset);
+        kernel.load(4, 3);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(result)) << std::hex << descriptor << ' ' << offset;
+    }
+}

@@ -25,6 +25,8 @@ public:
     virtual void setUse64BitMasters(bool on) = 0;
     // Unprivileged accesses are translated as such; without it as the core's own.
     virtual void setSeparateUnprivileged(bool on) = 0;
+    // What the oldest cores make of addresses: see CoreMemory::RegimeControls.
+    virtual void setAddressing(bool ignoresLowBits, bool hasBytesFromAbove) = 0;
     // Loads of vector elements read all bytes of the aligned 16 that they touch, where memory isn't the host's.
     virtual void setReadsWholeQuadwords(bool on) = 0;
 };

@@ -44,6 +44,13 @@ public:
     void setSeparateUnprivileged(bool on) override { separateUnprivileged = on; }
     void setReadsWholeQuadwords(bool on) override { wholeQuadwords = on; }
     bool readsWholeQuadwords() const { return wholeQuadwords; }
+    void setAddressing(bool withoutLowBits, bool fromAbove) override
+    {
+        lowBitsIgnored = withoutLowBits;
+        bytesFromAbove = fromAbove;
+    }
+    bool ignoresLowBits() const { return lowBitsIgnored; }
+    bool hasBytesFromAbove() const { return bytesFromAbove; }
 
     // For the access object. Addresses are aligned to the element size; the status is that of FastAccessStatus.
     std::uint32_t read(std::uint64_t address, void *data, std::uint32_t log2Size, std::uint32_t count, DataAccessKind kind,
@@ -117,5 +124,6 @@ private:
     bool use64BitMasters = false;
     bool separateUnprivileged = true;
     bool wholeQuadwords = false;
+    bool lowBitsIgnored = false, bytesFromAbove = false;
     std::unique_ptr<DSideMappedFastFuncs> memoryAccess;
 };

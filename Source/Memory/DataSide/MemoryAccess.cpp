@@ -156,12 +156,24 @@ bool MemoryAccess::chooseUnits(std::uint64_t address, std::uint32_t size, std::u
     return true;
 }
 
+// Leaves the address that a core from before version 7 accesses.
+std::uint32_t MemoryAccess::takeIgnoredBits(std::uint64_t &address, std::uint32_t size, std::uint32_t count, DataAccessKind kind) const
+{
+    constexpr std::uint32_t word = 4;
+    const std::uint32_t ignored = dataSide.ignoresLowBits() && kind != DataAccessKind::Exclusive ? address & (std::min(size, word) - 1) : 0;
+    address -= ignored;
+    if (dataSide.hasBytesFromAbove() && size < word && count == 1)
+        address ^= word - size;
+    return ignored;
+}
+
 std::uint32_t MemoryAccess::readElements(std::uint64_t address, void *data, std::uint32_t size, std::uint32_t count,
                                          DataAccessKind kind, std::uint32_t attributes, bool copyOnFault)
 {
     if (count == 0)
         return FastAccessOk;
     address = truncated(address);
+    const std::uint32_t ignored = takeIgnoredBits(address, size, count, kind);
     Units units;
     if (!chooseUnits(address, size, count, kind, attributes, true, units))
         return FastAccessAborted;
@@ -180,6 +192,8 @@ std::uint32_t MemoryAccess::readElements(std::uint64_t address, void *data, std:
         return status;
     if (isReversed(address))
         reverseElements(bytes, size, count);
+    if (ignored && size == 4 && count == 1 && !(attributes & (ElementUnits | WordUnits)))
+        std::rotate(bytes, bytes + ignored, bytes + size);
     std::memcpy(data, bytes, total);
     if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
         dataSide.reviewExclusives(address, true);
@@ -202,6 +216,7 @@ std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *dat
     if (count == 0)
         return FastAccessOk;
     address = truncated(address);
+    takeIgnoredBits(address, size, count, kind);
     Units units;
     if (!chooseUnits(address, size, count, kind, attributes, false, units))
         return FastAccessAborted;

@@ -64,6 +64,7 @@ private:
         std::uint32_t count;
         bool aligned;
     };
+    std::uint32_t takeIgnoredBits(std::uint64_t &address, std::uint32_t size, std::uint32_t count, DataAccessKind kind) const;
     // False after an alignment fault. The attributes tell the memory what it may refuse then.
     std::uint32_t readQuadwordsAround(std::uint64_t address, std::span<std::uint8_t> wanted, DataAccessKind kind, std::uint32_t attributes);
     bool chooseUnits(std::uint64_t address, std::uint32_t size, std::uint32_t count, DataAccessKind kind,

@@ -49,7 +49,7 @@ public:
         constexpr std::uint32_t largePage = 1;
         if ((second & 3) == largePage && !isRepeated(secondEntry, second))
             return fail(ABT_TLB_CONFLICT);
-        return finishPage(first, second);
+        return registers.hasSubpages() ? finishQuarter(second) : finishPage(first, second);
     }
 
 private:
@@ -140,6 +140,18 @@ private:
         result.uxn = hasBit(descriptor, isLarge ? 15 : 0);
         result.pxn = hasBit(table, 2) && registers.configuration.hasLongDescriptors;
         return finish(isLarge ? 16 : 12, descriptor, hasBit(table, 3));
+    }
+
+    // A third kind of page is whole, and says more of its memory.
+    WalkResult finishQuarter(std::uint32_t descriptor)
+    {
+        const bool isLarge = (descriptor & 3) == 1, isWhole = (descriptor & 3) == 3;
+        const unsigned size = isLarge ? 16 : 12;
+        const std::uint32_t offsets = (1u << size) - 1, permissions = isWhole ? (descriptor >> 4 & 3) * 0x55 : descriptor >> 4 & 0xFF;
+        result.ap = permissions >> 2 * (request.address >> (size - 2) & 3) & 3;
+        result.texcb = (isLarge ? descriptor >> 12 & 7 : isWhole ? descriptor >> 6 & 7 : 0) << 2 | (descriptor >> 2 & 3);
+        const bool isUniform = permissions == (permissions & 3) * 0x55;
+        return finish(isUniform ? size : size - 2, (descriptor & ~offsets) | (request.address & offsets), false);
     }
 
     TranslationRegisters &registers;

@@ -108,6 +108,7 @@ public:
     bool hypervisorTables = false; // a guest hypervisor uses the tables that it would use at EL2
     bool secureEl2Enabled = false; // that control counts in Secure state too
     bool secureNoExecFromNs = false;
+    bool isBeforeVersion7 = false;
     const ProtectionMap *protection = nullptr; // in place of tables
     UnpredictablePolicy *policy = nullptr;
 
@@ -126,6 +127,8 @@ public:
     // Their memory types are indexes into PRRR and NMRR.
     bool remapsTypes() const { return sctlr >> 28 & 1; }
     bool hasAccessFlags() const { return sctlr >> 29 & 1; }
+    // Pages have permissions for each of their quarters, until software asks for the format that stayed.
+    bool hasSubpages() const { return isBeforeVersion7 && !(sctlr >> 23 & 1); }
     // AArch32: what EL0 can write, higher levels can't execute. AArch64 always has it so.
     bool userWriteImpliesPxn() const { return is64Bit || (sctlr >> 20 & 1); }
 

@@ -67,6 +67,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
         return survivesWalkAbort(access, status, descriptor);
     };
     setReadsWholeQuadwords(configuration.readsWholeQuadwords);
+    translator.el1.isBeforeVersion7 = translator.el3.isBeforeVersion7 = features.isBeforeVersion7();
     if (configuration.hasProtectionUnit) {
         protectionUnit = std::make_unique<ProtectionUnitR>(configuration.protectedRegions, configuration.smallestProtectedRegion, translator.el3);
         protectionUnit->onChange = [this] { protectionChanged(); };
@@ -375,10 +376,21 @@ TranslationRegime VMSA::regimeOf(std::uint32_t level, std::uint32_t securityStat
                                         : TranslationRegime::El1Secure;
 }
 
+bool VMSA::hasBytesFromAbove()
+{
+    constexpr unsigned isBigEndian = 7;
+    const vmsa::TranslationRegisters &registers = currentRegisters();
+    return registers.isBeforeVersion7 && hasBit(registers.getSctlr(), isBigEndian);
+}
+
 CoreMemory::RegimeControls VMSA::regimeControls()
 {
     const vmsa::TranslationRegisters &registers = currentRegisters();
-    return {.alignmentCheck = hasBit(registers.getSctlr(), Sctlr::A),
+    constexpr unsigned allowsUnaligned = 22;
+    const bool isStrict = hasBit(registers.getSctlr(), Sctlr::A), ignoresLowBits = registers.isBeforeVersion7 && !isStrict && !hasBit(registers.getSctlr(), allowsUnaligned);
+    return {.alignmentCheck = isStrict || ignoresLowBits,
+            .ignoresLowBits = ignoresLowBits,
+            .hasBytesFromAbove = hasBytesFromAbove(),
             .is64Bit = registers.is64Bit,
             .separateUnprivileged = currentRegime() == regimeOf(0, currentSecurityState()) && !(currentExceptionLevel() == 1 && usesHypervisorTables()),
             .hostedEl0 = exceptionLevelOf(regimeOf(0, currentSecurityState())) == 2};
@@ -517,6 +529,7 @@ CoreMemory::ViewConditions VMSA::viewConditions()
     const std::uint64_t romControls = configuration.hasRomProtection ? 3 << 8 : 0; // S and R
     // M, C, I, WXN, EPAN, and TCF0, TCF, ATA0 and ATA
     constexpr std::uint64_t controlBits = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | std::uint64_t{1} << 57 | std::uint64_t{0x3F} << 38;
+    constexpr std::uint64_t ofOldestCores = 1 << 7 | 1 << 23; // the byte order of words, and the format of pages
     constexpr std::uint64_t hypervisorBits = 1 << VM | 1 << PTW | 1 << DC | 1 << TGE | std::uint64_t{1} << CD
                                              | std::uint64_t{1} << ID | std::uint64_t{1} << FWB | std::uint64_t{1} << DCT;
     const TranslationRegime regime = currentRegime();
@@ -527,7 +540,7 @@ CoreMemory::ViewConditions VMSA::viewConditions()
     const std::uint64_t refusedLists = std::uint64_t{registers.refusesDeviceLists()} << 62;
     return {.regime = static_cast<std::uint32_t>(regime),
             .vmid = isEl1 ? translator.stage2.context.getVmid() : 0,
-            .controls = (registers.getSctlr() & (controlBits | romControls)) | confinedFetches | refusedLists,
+            .controls = (registers.getSctlr() & (controlBits | romControls | (registers.isBeforeVersion7 ? ofOldestCores : 0))) | confinedFetches | refusedLists,
             .hypervisorControls = isEl1 ? hcr & hypervisorBits : 0,
             .domains = registers.usesShortDescriptors() ? registers.dacr : 0,
             .processId = registers.processId,

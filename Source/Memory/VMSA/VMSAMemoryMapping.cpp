@@ -299,7 +299,8 @@ std::uint32_t VMSAMemoryMapping::getDirectAccessGranuleLog2(std::uint64_t page) 
     const CoreFeatures &features = memorySystem.features;
     const bool hasDeviceRules = (features.guestDevicesNeedAlignment || features.guestDevicesAreNeverZeroed) && entry.isGuestDevice();
     const bool hasWatchpoint = isWatched && (memorySystem.getDebugger()->hasWatchpointIn(page) || (memorySystem.getDebugBackend() && memorySystem.getDebugBackend()->hasWatchpointIn(page)));
-    return hasWatchpoint || seesUncheckedAccesses || request.inTransaction || mustPassBus || hasDeviceRules || refusesLists() ? 0 : getPageSizeLog2(0);
+    const bool movesBytes = request.isData && memorySystem.hasBytesFromAbove();
+    return hasWatchpoint || seesUncheckedAccesses || request.inTransaction || mustPassBus || hasDeviceRules || refusesLists() || movesBytes ? 0 : getPageSizeLog2(0);
 }
 
 // Of memory that caches may hold, the core changes its own copy.
