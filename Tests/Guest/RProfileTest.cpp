@@ -8,6 +8,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/Component.h"
+#include "Framework/ValuePort.h"
 #include "Guest/GuestProgram.h"
 #include "Guest/Pravo32Kernel.h"
 #include "Host/TraceListener.h"
@@ -123,6 +124,27 @@ TEST(RProfile, DividesByZeroUnlessSoftwareForbidsIt)
         kernel.exit(4);
         EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lefto"), std::to_string(isForbidden ? undefined : 0));
     }
+}
+
+TEST(RProfile, HasMemoriesAsLargeAsThePlatformSays)
+{
+    constexpr std::uint32_t place = 0x08000000, variable = place + 0x700000, enabled = 1;
+    Kernel kernel;
+    kernel.set(dataMemory, place | enabled);
+    kernel.mov(3, variable);
+    kernel.mov(4, 77);
+    kernel.store(4, 3);
+    kernel.mrc(4, dataMemory);
+    kernel.exit(4);
+    host::Machine machine("QOR_Pravo-Lambro", {});
+    kq::ValuePort size;
+    kq::connectPorts(size, machine.getModel().findPort("cfgbtcmsz"));
+    size.drive(14); // 8 MB
+    kernel.loadInto(machine);
+    EXPECT_EQ(machine.run(10'000).exitCode, static_cast<int>(place + (14 << 2) + enabled));
+    std::uint32_t value = 0;
+    machine.read(variable, &value, sizeof value);
+    EXPECT_EQ(value, 77u);
 }
 
 TEST(RProfile, RunsCodeOfEitherByteOrder)

@@ -22,7 +22,8 @@ TightlyCoupledMemories::TightlyCoupledMemories(kq::Component &owner, const std::
     }
     for (std::size_t index = 0; index < memories.size(); ++index) {
         Memory &memory = memories[index];
-        const std::uint32_t size = memory.size = configuration.memories[index].size;
+        memory.size = configuration.memories[index].size;
+        const std::uint32_t size = getLargestSize(index);
         if (size == 0)
             continue;
         memory.slave = new qx::BusSlave(owner.colonQualifiedName(core + ".tcm" + std::to_string(index)), owner.getSimulationContext(), size, 3);
@@ -84,9 +85,14 @@ void TightlyCoupledMemories::hideFromGuests(bool areHidden)
         windowsChanged();
 }
 
+std::uint32_t TightlyCoupledMemories::getLargestSize(std::size_t memory) const
+{
+    return std::max(configuration.memories[memory].size, configuration.memories[memory].largestSize);
+}
+
 void TightlyCoupledMemories::setSize(std::size_t memory, std::uint32_t size)
 {
-    memories[memory].size = std::min(size, configuration.memories[memory].size);
+    memories[memory].size = std::min(size, getLargestSize(memory));
     windowsChanged();
 }
 
@@ -98,7 +104,7 @@ void TightlyCoupledMemories::windowsChanged()
 
 bool TightlyCoupledMemories::setErrors(std::size_t memory, std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error)
 {
-    const std::uint64_t size = configuration.memories[memory].size;
+    const std::uint64_t size = getLargestSize(memory);
     if (offset >= size || length > size - offset)
         return false;
     memories[memory].errors.set(offset, length, error);

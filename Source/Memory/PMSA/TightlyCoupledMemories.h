@@ -29,8 +29,9 @@ public:
 
     std::size_t count() const { return memories.size(); }
     std::uint32_t getSize(std::size_t memory) const { return memories[memory].size; }
-    // Less than there was at first, or as much again
+    // Up to the largest one
     void setSize(std::size_t memory, std::uint32_t size);
+    std::uint32_t getLargestSize(std::size_t memory) const;
     // Where others reach a memory: addresses count from its start.
     kq::Port &memoryPort(std::size_t memory) { return memories[memory].slave->findPort("qxbus_s"); }
     qx::BusSlaveControl &contents(std::size_t memory) { return memories[memory].control; }

@@ -23,7 +23,7 @@ CoupledMemoryPorts::SlavePort::SlavePort(kq::Component &cluster, const std::stri
     kq::connectPorts(bus, mapper->findPort("qxbus_s"));
     kq::connectPorts(mapper->findPort("control"), control);
     for (std::uint32_t index = 0; index < 2 * cores.size(); ++index)
-        if (TightlyCoupledMemories &memories = memoriesOf(*cores[index / 2]); memories.getSize(index % 2))
+        if (TightlyCoupledMemories &memories = memoriesOf(*cores[index / 2]); memories.getLargestSize(index % 2))
             kq::connectPorts(mapper->findPort("qxbus_m", index), memories.memoryPort(index % 2));
     control.remap.addBehaviour<&SlavePort::route>(this);
 }

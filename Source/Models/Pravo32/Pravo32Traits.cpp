@@ -239,6 +239,8 @@ void Pravo32Traits::configureCoupledMemories(const kq::ParameterMap &core, CoreC
         if (!core.getBool("tcm-present"))
             instructions = data = {};
     }
+    if (bit & pravo32::lambros)
+        instructions.largestSize = data.largestSize = 8 << 20;
     caches.memories = {instructions, data};
 }
 
