@@ -367,6 +367,65 @@ TEST(Pravo32, ReachesCoprocessorsOfThePlatform)
         }
 }
 
+TEST(Pravo32, DoesWhatCoprocessorsAnswer)
+{
+    struct Answering : Coprocessor {
+        Answering(host::Machine &machine, std::uint32_t beforehand, std::uint32_t then)
+            : beforehand(beforehand)
+            , then(then)
+        {
+            context = this;
+            operate = {[](void *self, std::uint32_t) { return static_cast<Answering *>(self)->then; }, ask};
+            write = {[](void *self, std::uint32_t, std::uint64_t) { return static_cast<Answering *>(self)->then; }, ask};
+            read = {[](void *self, std::uint32_t, std::uint32_t *) { return static_cast<Answering *>(self)->then; }, ask};
+            load = {[](void *self, std::uint32_t, std::uint64_t, std::uint32_t) { return static_cast<Answering *>(self)->then; }, ask};
+            kq::connectPorts(bus, machine.getModel().findPort("coproc_bus"));
+            bus.addCoprocessor(this, 2);
+        }
+        static std::uint32_t ask(void *self, std::uint32_t, std::uint32_t) { return static_cast<Answering *>(self)->beforehand; }
+        std::uint32_t beforehand, then;
+        CoprocessorBus bus;
+    };
+    constexpr Cp15Encoding cpacr{1, 0, 0, 2};
+    constexpr std::uint32_t cdp = 0xEE000200, mcr = 0xEE005210, mrc = 0xEE105210, ldc = 0xECB30202, words = 0x2000, abortHandler = 0xC0;
+    constexpr int aborted = 0xAB, done = 1, moved = 9;
+    const struct {
+        const char *rule;
+        std::uint32_t instruction, beforehand, then;
+        int outcome;
+    } cases[] = {
+        {"nobody is asked about calculations", cdp, Coprocessor::Undefined, Coprocessor::Done, done},
+        {"calculations are done or undefined", cdp, Coprocessor::Done, Coprocessor::Nothing, undefined},
+        {"writes can abort", mcr, Coprocessor::Done, Coprocessor::Aborted, aborted},
+        {"but not beforehand", mcr, Coprocessor::Aborted, Coprocessor::Done, undefined},
+        {"reads can't", mrc, Coprocessor::Done, Coprocessor::Aborted, undefined},
+        {"traps leave", mrc, Coprocessor::TrapToEL1, Coprocessor::Done, undefined},
+        {"a load without words moves its base", ldc, Coprocessor::Done, Coprocessor::Nothing, moved},
+        {"one that is skipped doesn't", ldc, Coprocessor::Nothing, Coprocessor::Done, done},
+        {"nor does one that traps", ldc, Coprocessor::Done, Coprocessor::TrapToEL1, undefined},
+    };
+    for (const auto &[rule, instruction, beforehand, then, outcome] : cases) {
+        Kernel kernel;
+        const std::uint32_t start = kernel.here();
+        kernel.at(Kernel::DataVector);
+        kernel.branch(abortHandler);
+        kernel.at(abortHandler);
+        kernel.mov(4, aborted);
+        kernel.exit(4);
+        kernel.at(start);
+        kernel.set(cpacr, 3 << 4);
+        kernel.mov(3, words);
+        kernel.mov(6, words - 1);
+        kernel.word(instruction);
+        kernel.word(0xE0434006); // sub r4, r3, r6
+        kernel.exit(4);
+        host::Machine machine("QOR_Pravo-Bluvo", {});
+        Answering coprocessor(machine, beforehand, then);
+        kernel.loadInto(machine);
+        EXPECT_EQ(machine.run(1000).exitCode, outcome) << rule;
+    }
+}
+
 TEST(Pravo32, AsksThePlatformHowDataLieAfterAReset)
 {
     const int usual = std::stoi(Kernel::valueOf("QOR_Qualdo", Kernel::sctlr));

@@ -213,11 +213,10 @@ bool CoreExtensions::execute(std::uint32_t size)
     const std::uint8_t set = ruvel && ruvel->isAArch64State() ? kq::A64Set : core.getInstructionSetState() ? kq::T32Set : kq::A32Set;
     const kq::Instruction instruction{pc, set == kq::T32Set && size == 4 ? opcode << 16 | opcode >> 16 : opcode, static_cast<std::uint8_t>(size), set};
     if (std::ranges::none_of(extensions, [&](const Extension &known) { return known.extension->execute(instruction); })) {
-        const Coprocessor::Status status = coprocessors && size == 4 ? coprocessors->execute(instruction.opcode) : Coprocessor::Undefined;
-        if (status == Coprocessor::Aborted)
-            core.raiseDataAbort(size, 0);
-        if (status != Coprocessor::Done)
-            return status == Coprocessor::Aborted;
+        bool isDone = false;
+        const bool isTaken = coprocessors && size == 4 && coprocessors->execute(instruction.opcode, isDone);
+        if (!isDone)
+            return isTaken;
     }
     if (PowerMitigation *const mitigation = core.find<PowerMitigation>())
         mitigation->addActivity(1); // such instructions count twice

@@ -13,13 +13,24 @@ constexpr std::uint32_t programCounter = 15;
 
 constexpr std::uint32_t field(std::uint32_t word, unsigned lowest, unsigned bits) { return word >> lowest & ((1u << bits) - 1); }
 
+constexpr bool isException(std::uint32_t status)
+{
+    return status == Coprocessor::Undefined || (status >= Coprocessor::TrapToEL1 && status <= Coprocessor::TrapToEL3) || status == Coprocessor::DebugTrap;
+}
+
+template <class Operation>
+std::uint32_t ask(const Coprocessor &coprocessor, const Operation &operation, std::uint32_t instruction)
+{
+    if (!operation.perform)
+        return Coprocessor::Undefined;
+    return operation.check ? operation.check(coprocessor.context, instruction, Coprocessor::First) : +Coprocessor::Done;
+}
+
 template <class Operation, class... Arguments>
 std::uint32_t call(const Coprocessor &coprocessor, const Operation &operation, std::uint32_t instruction, Arguments... arguments)
 {
-    const std::uint32_t refusal = operation.check ? operation.check(coprocessor.context, instruction, Coprocessor::First) : +Coprocessor::Done;
-    if (refusal != Coprocessor::Done)
-        return refusal;
-    return operation.perform ? operation.perform(coprocessor.context, instruction, arguments...) : +Coprocessor::Undefined;
+    const std::uint32_t refusal = ask(coprocessor, operation, instruction);
+    return refusal == Coprocessor::Done ? operation.perform(coprocessor.context, instruction, arguments...) : refusal == Coprocessor::Aborted ? +Coprocessor::Undefined : refusal;
 }
 
 }
@@ -51,41 +62,38 @@ Coprocessor::Status Coprocessors::transfer(std::uint32_t instruction)
 {
     const bool areRegisters = field(instruction, 25, 1) || isTwoRegisterTransfer(instruction);
     const Coprocessor &coprocessor = *coprocessors[numberIn(instruction)];
-    switch (const std::uint32_t status = areRegisters ? transferRegisters(coprocessor, instruction) : transferMemory(coprocessor, instruction)) {
-    case Coprocessor::Nothing: return Coprocessor::Done;
-    case Coprocessor::Done:
-    case Coprocessor::Aborted: return static_cast<Coprocessor::Status>(status);
-    default: return Coprocessor::Undefined;
-    }
+    const std::uint32_t status = areRegisters ? transferRegisters(coprocessor, instruction) : transferMemory(coprocessor, instruction);
+    if (status == Coprocessor::Done || status == Coprocessor::Nothing)
+        return Coprocessor::Done;
+    return status == Coprocessor::Aborted || isException(status) ? static_cast<Coprocessor::Status>(status) : Coprocessor::Undefined;
 }
 
+// Only a write of one register can end in a data abort.
 std::uint32_t Coprocessors::transferRegisters(const Coprocessor &coprocessor, std::uint32_t instruction)
 {
     const std::uint32_t first = field(instruction, 12, 4), second = field(instruction, 16, 4);
-    const bool reads = field(instruction, 20, 1);
-    std::uint32_t values[2] = {};
-    if (field(instruction, 25, 1)) {
-        if (!field(instruction, 4, 1))
-            return call(coprocessor, coprocessor.operate, instruction);
-        if (!reads)
-            return call(coprocessor, coprocessor.write, instruction, std::uint64_t{valueOf(first)});
-        const std::uint32_t status = call(coprocessor, coprocessor.read, instruction, &values[0]);
-        if (status == Coprocessor::Done && first == programCounter)
-            core.setNZCV(values[0]);
-        else if (status == Coprocessor::Done)
-            core.r[first] = values[0];
-        return status;
+    const bool reads = field(instruction, 20, 1), isSingle = field(instruction, 25, 1);
+    std::uint32_t values[2] = {}, status = Coprocessor::Undefined;
+    if (isSingle && !field(instruction, 4, 1)) {
+        const bool isDone = coprocessor.operate.perform && coprocessor.operate.perform(coprocessor.context, instruction) == Coprocessor::Done;
+        return isDone ? Coprocessor::Done : Coprocessor::Undefined;
     }
-    if (!field(instruction, 22, 1))
-        return Coprocessor::Undefined;
-    if (!reads)
-        return call(coprocessor, coprocessor.writeTwo, instruction, valueOf(first), valueOf(second));
-    const std::uint32_t status = call(coprocessor, coprocessor.readTwo, instruction, &values[0], &values[1]);
-    if (status == Coprocessor::Done) {
+    if (isSingle && !reads)
+        return call(coprocessor, coprocessor.write, instruction, std::uint64_t{valueOf(first)});
+    if (isSingle)
+        status = call(coprocessor, coprocessor.read, instruction, &values[0]);
+    else if (field(instruction, 22, 1))
+        status = reads ? call(coprocessor, coprocessor.readTwo, instruction, &values[0], &values[1])
+                       : call(coprocessor, coprocessor.writeTwo, instruction, valueOf(first), valueOf(second));
+    if (status != Coprocessor::Done || !reads)
+        return status == Coprocessor::Aborted ? +Coprocessor::Undefined : status;
+    if (first != programCounter)
         core.r[first] = values[0];
+    else if (isSingle)
+        core.setNZCV(values[0]);
+    if (!isSingle && second != programCounter)
         core.r[second] = values[1];
-    }
-    return status;
+    return Coprocessor::Done;
 }
 
 std::uint32_t Coprocessors::transferMemory(const Coprocessor &coprocessor, std::uint32_t instruction)
@@ -93,28 +101,63 @@ std::uint32_t Coprocessors::transferMemory(const Coprocessor &coprocessor, std::
     const std::uint32_t base = field(instruction, 16, 4), distance = field(instruction, 0, 8) * 4;
     const std::uint32_t start = base == programCounter ? valueOf(base) & ~3u : core.r[base];
     const std::uint32_t moved = field(instruction, 23, 1) ? start + distance : start - distance;
-    std::uint32_t address = field(instruction, 24, 1) ? moved : start, value = 0;
-
-    MemoryAccessSlowInterface &memory = *core.memory->getSlowMemoryAccess();
+    const std::uint32_t address = field(instruction, 24, 1) ? moved : start;
     const bool isLoad = field(instruction, 20, 1);
-    std::uint32_t status = isLoad ? call(coprocessor, coprocessor.load, instruction, std::uint64_t{0}, +Coprocessor::Nothing)
-                                  : call(coprocessor, coprocessor.store, instruction, &value, +Coprocessor::First);
-    if (status == Coprocessor::Undefined || status == Coprocessor::Nothing)
+    if (const std::uint32_t refusal = isLoad ? ask(coprocessor, coprocessor.load, instruction) : ask(coprocessor, coprocessor.store, instruction))
+        return refusal == Coprocessor::Aborted ? +Coprocessor::Undefined : refusal;
+    const std::uint32_t status = isLoad ? loadWords(coprocessor, instruction, address) : storeWords(coprocessor, instruction, address);
+    if (status == Coprocessor::Aborted || isException(status))
         return status;
-    for (std::uint32_t phase = Coprocessor::First;; phase = Coprocessor::Next, address += 4) {
-        if ((isLoad ? memory.read32(address, &value, qx::AccessFlags::aligned) : memory.write32(address, &value, qx::AccessFlags::aligned)) != 1)
-            return Coprocessor::Aborted;
-        if (isLoad)
-            status = coprocessor.load.perform(coprocessor.context, instruction, value, phase);
-        const bool goesOn = status == Coprocessor::More;
-        if (goesOn && !isLoad)
-            status = coprocessor.store.perform(coprocessor.context, instruction, &value, Coprocessor::Next);
-        if (status == Coprocessor::Undefined)
-            return status;
-        if (!goesOn)
-            break;
-    }
     if (field(instruction, 21, 1) && base != programCounter)
         core.r[base] = moved;
     return Coprocessor::Done;
+}
+
+std::uint32_t Coprocessors::loadWords(const Coprocessor &coprocessor, std::uint32_t instruction, std::uint32_t address)
+{
+    const auto give = [&](std::uint32_t word, std::uint32_t phase) { return coprocessor.load.perform(coprocessor.context, instruction, word, phase); };
+    std::uint32_t status = give(0, Coprocessor::Nothing), phase = Coprocessor::First;
+    while (!isException(status) && (phase == Coprocessor::First ? status != Coprocessor::Nothing : status == Coprocessor::More)) {
+        std::uint32_t word = 0;
+        if (!accessWord(address, word, true, phase == Coprocessor::First))
+            return Coprocessor::Aborted;
+        status = give(word, phase);
+        phase = Coprocessor::Next;
+        address += 4;
+    }
+    return isException(status) ? status : +Coprocessor::Done;
+}
+
+std::uint32_t Coprocessors::storeWords(const Coprocessor &coprocessor, std::uint32_t instruction, std::uint32_t address)
+{
+    std::uint32_t word = 0, phase = Coprocessor::First;
+    while (true) {
+        const std::uint32_t status = coprocessor.store.perform(coprocessor.context, instruction, &word, phase);
+        if (isException(status))
+            return status;
+        if (phase == Coprocessor::First && status == Coprocessor::Nothing)
+            return Coprocessor::Done;
+        if (!accessWord(address, word, false, phase == Coprocessor::First))
+            return Coprocessor::Aborted;
+        if (status != Coprocessor::More)
+            return Coprocessor::Done;
+        phase = Coprocessor::Next;
+        address += 4;
+    }
+}
+
+// Trace tools hear of the first word alone.
+bool Coprocessors::accessWord(std::uint32_t address, std::uint32_t &value, bool isLoad, bool isFirst)
+{
+    MemoryAccessSlowInterface &memory = *core.memory->getSlowMemoryAccess();
+    constexpr std::uint32_t flags = qx::AccessFlags::aligned, words = 4 | 4 << 8;
+    const bool isDone = (isLoad ? memory.read32(address, &value, flags) : memory.write32(address, &value, flags)) == 1;
+    if (!isFirst || !core.traces->isActive(isLoad ? CoreTrace::CoreLoads : CoreTrace::CoreStores))
+        return isDone;
+    const std::uint32_t access = words | (isLoad ? CoreState::IsLoad : CoreState::IsStore);
+    if (isDone)
+        core.traceAccess(address, access, CoreState::AccessDone, &value);
+    else
+        core.failedAccess = {address, access};
+    return isDone;
 }

@@ -12,8 +12,9 @@ class CoprocessorsAR final : public CoreUnit, public Coprocessors {
 public:
     CoprocessorsAR(CoreStateAR &core, ControlRegisterResets &registers);
 
-    // An instruction of 4 bytes for nobody here, or for one that the core may not use now, is undefined.
-    Coprocessor::Status execute(std::uint32_t instruction);
+    // Of 4 bytes. It is done, or the core has taken an exception in its place; false when it is undefined, as one for nobody
+    // here is, or for one that the core may not use now.
+    bool execute(std::uint32_t instruction, bool &isDone);
 
 private:
     void add(Coprocessor *coprocessor, std::uint32_t number) override;

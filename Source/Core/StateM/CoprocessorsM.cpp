@@ -89,6 +89,14 @@ bool CoprocessorsM::canHaveInstruction()
     return configuration.custom >> numberIn(word) & 1 || isAllocated(word);
 }
 
+// LDC and STC can move the stack pointer.
+bool CoprocessorsM::movesStackBelowLimit(std::uint32_t word) const
+{
+    constexpr std::uint32_t mask = 0x022F0000, movesStack = 0x002D0000, upwards = 1 << 23;
+    const std::uint32_t distance = (word & 0xFF) * 4, stack = core.r[13];
+    return (word & mask) == movesStack && (word & upwards ? stack + distance : stack - distance) < core.stackLimit;
+}
+
 CoprocessorsM::Outcome CoprocessorsM::execute()
 {
     const std::uint32_t word = currentInstruction(), number = numberIn(word);
@@ -101,6 +109,8 @@ CoprocessorsM::Outcome CoprocessorsM::execute()
     }
     if (!coprocessors[number] || !isAllocated(word))
         return Outcome::Absent;
+    if (movesStackBelowLimit(word))
+        return Outcome::BelowStackLimit;
 
     switch (transfer(word)) {
     case Coprocessor::Done: return Outcome::Done;

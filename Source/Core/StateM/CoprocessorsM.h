@@ -33,7 +33,7 @@ public:
     // Fields of registers with two bits for each coprocessor
     std::uint32_t accessFields() const;
 
-    enum class Outcome { Done, Absent, Undefined, Aborted, Stopped };
+    enum class Outcome { Done, Absent, Undefined, Aborted, BelowStackLimit, Stopped };
     // The instruction where the core stands; for those whose access is denied, by whose registers.
     Outcome execute();
     bool isDenied();
@@ -49,6 +49,7 @@ private:
     bool isNonSecure() override;
     std::uint32_t currentInstruction();
     bool isAllocated(std::uint32_t word) const;
+    bool movesStackBelowLimit(std::uint32_t word) const;
     std::uint32_t getEnabled();
     std::uint32_t getUnpowered();
 

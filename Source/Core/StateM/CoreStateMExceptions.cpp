@@ -221,6 +221,7 @@ void CoreStateM::raiseCoprocessorTrap(std::uint32_t size, std::uint32_t)
     case CoprocessorsM::Outcome::Absent: return raise(noteUsageFault(NoCoprocessor, coprocessors->deniedBy), static_cast<std::uint32_t>(pc));
     case CoprocessorsM::Outcome::Undefined: return raiseUsageFault(UndefinedInstruction);
     case CoprocessorsM::Outcome::Aborted: return raiseDataAbort(size, 0);
+    case CoprocessorsM::Outcome::BelowStackLimit: return raiseUsageFault(StackOverflow);
     case CoprocessorsM::Outcome::Stopped: return raiseFPAccessTrap(size, coprocessors->stop, 0);
     }
 }
