@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstdio>
+#include <mutex>
 #include <optional>
 #include <mutex>
 #include <set>
@@ -911,6 +912,8 @@ std::vector<ParameterRow> withNumbered(std::vector<ParameterRow> rows, std::uint
     static std::mutex access;
     const std::lock_guard lock(access);
     static std::set<std::string> texts; // the rows refer to them
+    static std::mutex lock; // models are described on any thread
+    const std::lock_guard guard(lock);
     constexpr std::int64_t anyWord = 0xFFFFFFFF;
     const auto keep = [](const std::string &text) { return texts.insert(text).first->c_str(); };
     for (std::uint32_t region = 0; region < attributedRegions; ++region) {
