@@ -337,8 +337,8 @@ TEST(Machine, GoesOnWhenAPlatformSwitchesTimingAnnotation)
         EXPECT_GE(machine.instructionCount(), before + 9'000) << "before " << isOff;
         EXPECT_TRUE(platform.setFeature("disable_ta", isOff));
     }
-    machine.run();
-    EXPECT_EQ(testing::internal::GetCapturedStdout() + "exit 0\n", answerOf("integer"));
+    const Machine::Result result = machine.run();
+    EXPECT_EQ(testing::internal::GetCapturedStdout() + "exit " + std::to_string(result.exitCode) + '\n', answerOf("integer"));
 }
 
 TEST(Machine, TakesWhatOtherParametersDecideAnyway)

@@ -909,8 +909,6 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
 // Adds what there is of each security attribution region, and of each 32 interrupts.
 std::vector<ParameterRow> withNumbered(std::vector<ParameterRow> rows, std::uint32_t interrupts, std::uint32_t attributedRegions)
 {
-    static std::mutex access;
-    const std::lock_guard lock(access);
     static std::set<std::string> texts; // the rows refer to them
     static std::mutex lock; // models are described on any thread
     const std::lock_guard guard(lock);
