@@ -365,7 +365,7 @@ void Machine::setSlices(std::uint64_t instructions)
 // The scheduler knows only time: it gets what all cores together need for the rest, again and again, for some may sleep.
 // While all do, it goes straight to what happens next. Slices get shorter towards the limit: in the end, a core only
 // goes on to the end of its loop or block.
-Scheduler::End Machine::runInstructions(std::uint64_t limit)
+Scheduler::End Machine::runInstructions(std::uint64_t &left)
 {
     // Whoever sleeps longer isn't woken by what still happens, such as a periodic timer with its interrupt masked.
     constexpr auto longestSleep = static_cast<std::uint64_t>(3600 / Scheduler::tickLength);
@@ -379,20 +379,19 @@ Scheduler::End Machine::runInstructions(std::uint64_t limit)
         const double ticks = std::ceil(cycles * ticksPerInstruction);
         return ticks < static_cast<double>(never - now) ? now + static_cast<std::uint64_t>(ticks) : never;
     };
-    const std::uint64_t before = instructionCount();
-    std::uint64_t asleepSince = scheduler.currentTimeTicks();
-    for (std::uint64_t executed = 0;;) {
-        const std::uint64_t left = limit - executed;
+    std::uint64_t count = instructionCount(), asleepSince = scheduler.currentTimeTicks();
+    for (;;) {
         const std::uint64_t slice = std::clamp<std::uint64_t>(left / (16 * cores.size()), 1, sliceLength), atOnce = slice * cores.size();
         setSlices(slice);
         const std::uint64_t next = std::max(left - std::min(left, atOnce), atOnce);
         const Scheduler::End end
             = scheduler.run(std::max(timeAfter(static_cast<double>(next) / together) - 1, scheduler.timeOfNext()));
-        const std::uint64_t now = instructionCount() - before;
-        if (now != executed)
+        const std::uint64_t before = std::exchange(count, instructionCount());
+        const std::uint64_t executed = count - (count < before ? 0 : before); // cores count anew behind a reset
+        if (executed)
             asleepSince = scheduler.currentTimeTicks();
-        executed = now;
-        if (end != Scheduler::End::TimeReached || executed >= limit || scheduler.currentTimeTicks() - asleepSince > longestSleep)
+        left -= std::min(left, executed);
+        if (end != Scheduler::End::TimeReached || left == 0 || scheduler.currentTimeTicks() - asleepSince > longestSleep)
             return end;
     }
 }
@@ -414,9 +413,9 @@ bool Machine::hasProgramEnded() const
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
     setSlices(sliceLength);
-    const std::uint64_t before = instructionCount();
+    std::uint64_t left = limit.value_or(0);
     const Scheduler::End end = execution.run(
-        [&] { return limit ? runInstructions(*limit - std::min(*limit, instructionCount() - before)) : simulation.scheduler.run(); },
+        [&] { return limit ? runInstructions(left) : simulation.scheduler.run(); },
         [this] { return hasProgramEnded(); });
     if (unhandled)
         return {Result::Failed, 1, describeException()};

@@ -92,7 +92,7 @@ private:
     void reset(int level);
     void forgetEnd(); // of a program that has failed
     void setSlices(std::uint64_t instructions);
-    Scheduler::End runInstructions(std::uint64_t limit);
+    Scheduler::End runInstructions(std::uint64_t &left);
     bool hasProgramEnded() const;
     void transferState(const std::string &directory, bool isSaving);
     void printMessage(const std::string &text, int severity);

@@ -90,7 +90,7 @@ TEST(EveryModel, GivesItsChoicesToThatOfTheArchitecture)
 TEST(EveryModel, IsLikeNewAfterAPowerOnReset)
 {
     constexpr std::string_view mayDiffer[] = {
-        "CVAL", "TVAL", "CNTVOFF", "CNTVCT", "CSSELR", "CCSIDR", "DLR", "DSPSR", "PMEVCNTR", "PMXEVCNTR", "PMOVS", "Key", // UNKNOWN by architecture
+        "CVAL", "TVAL", "CNTVOFF", "CNTVCT", "CNTPCT", "CSSELR", "CCSIDR", "DLR", "DSPSR", "PMEVCNTR", "PMXEVCNTR", "PMOVS", "Key", // UNKNOWN by architecture
         "DBGPRCR",                                                                    // the debugger's, who wants to see the reset
         "CLUSTER",                                                                    // not the core's
         "ISS_FAR", "IMP_FFR", "DL1D", "IL1D", "L2MERRSR", "IMP_CPUPPMCR_EL3", "RND", // their products keep them
