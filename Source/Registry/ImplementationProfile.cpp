@@ -40,6 +40,6 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const kq::Paramete
                              [](const std::string &text) { std::fprintf(stderr, "warning: %s\n", text.c_str()); });
     profile.addValues(parameters, all, true);
     if ((*found)->hasSharedUnit())
-        parameters.set("dxm_kind", "B");
+        parameters.set("dxm_kind", (*found)->hasTransportNodes() ? "C" : "B");
     parameters.set("cpu_profile", name);
 }

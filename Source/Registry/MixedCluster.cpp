@@ -5,6 +5,7 @@
 #include "Registry/ParameterCompletion.h"
 #include "Registry/ParameterGroups.h"
 #include "Registry/Products/Row.h"
+#include "Registry/TargetInfoV8ABase.h"
 
 #include <algorithm>
 #include <charconv>
@@ -259,7 +260,7 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             completion.parameters.set(prefix + row.name, given.contains(ofHost) ? given.valueOf(ofHost) : row.valueText());
         }
         completion.parameters.set(prefix + "memory.force_l2_per_core", true);
-        completion.parameters.set(prefix + "dxm_kind", "B");
+        completion.parameters.set(prefix + "dxm_kind", dynamic_cast<const TargetInfoV8ABase &>(model).hasTransportNodes() ? "C" : "B");
         completion.parameters.set(prefix + "NUM_CORES", cores);
         first += cores;
     }

@@ -214,7 +214,7 @@ std::unique_ptr<kq::Component> TargetInfoV8ABase::create(kq::SimulationContext *
     parameters.set("cpu_type", getBaseName());
     if (hasSharedUnit()) {
         parameters.set("memory.force_l2_per_core", true);
-        parameters.set("dxm_kind", "B");
+        parameters.set("dxm_kind", hasTransportNodes() ? "C" : "B");
         parameters.set("has_per_core_clocks", true);
     }
     return std::make_unique<QorRuvelCluster>(instanceName, context, parameters, makeCore, getProfile());

@@ -15,6 +15,8 @@ public:
     // Of each core, as debuggers see them. A TLB can be one for instructions and data.
     enum SubUnits : std::uint8_t { Caches = 1, SeparateTlbs = 2, UnifiedTlb = 4 };
 
+    virtual bool hasTransportNodes() const { return false; } // in the unit that its cores share
+
 protected:
     explicit TargetInfoV8ABase(QorRuvelCluster::CoreFactory makeCore) : makeCore(makeCore) {}
 
@@ -33,7 +35,6 @@ protected:
     virtual CoreRange getCoreRange() const { return {0, 8, 1}; }
     // Cores that a unit joins have their level 2 caches for themselves.
     virtual bool hasSharedUnit() const { return false; }
-    virtual bool hasTransportNodes() const { return false; } // in that unit
     virtual std::span<const char *const> getMissingParameters() const { return {}; } // of the cluster, that its profile would offer
     virtual bool hasVersion9Parameters() const { return false; }
     virtual bool hasClassicParameters() const { return false; }

@@ -185,7 +185,7 @@ CacheDescriptor describeLevel3(const kq::ParameterMap &cluster, CacheDescriptor:
     std::uint32_t size = cluster.getUint32("l3cache-size"), ways = cluster.getUint32("l3cache-ways");
     if (cluster.contains("dxm_kind") && cluster.getString("dxm_kind").starts_with('C')) {
         constexpr std::uint32_t smallestOfThreeQuarters = 0x180000, usualWays = 16;
-        if (cluster.contains("num_nodes") && cluster.getUint32("num_nodes") == 0) // the core is connected directly
+        if (cluster.getUint32("num_nodes") == 0) // the core is connected directly
             size = 0;
         for (std::uint32_t threeQuarters = smallestOfThreeQuarters; threeQuarters <= 8 * smallestOfThreeQuarters; threeQuarters *= 2)
             if (size == threeQuarters && ways == usualWays)

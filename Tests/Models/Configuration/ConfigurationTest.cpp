@@ -1,9 +1,13 @@
+#include "Core/Component/Core.h"
+#include "Core/SystemRegisters/SysCoproc.h"
+#include "Core/SystemRegisters/SystemRegister.h"
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreIdentification.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Framework/ParameterMap.h"
+#include "Host/Machine.h"
 #include "Models/Configuration/Caches.h"
 #include "Models/Configuration/ControlRegisters.h"
 #include "Models/Configuration/ExternalAborts.h"
@@ -149,12 +153,17 @@ TEST(CacheConfiguration, GeometryFollowsFromSizesAndWays)
     EXPECT_EQ(odd.caches.instructionCaches[0].lineLengthCode, 6u);
     EXPECT_EQ(odd.caches.levelOfCoherence, 2u);
 
-    for (const auto &[kind, ways, sets] : {std::tuple{"A", 16u, 3072u}, {"C", 12u, 4096u}}) {
-        const Configured uneven({{"l3cache-size", "0x300000"}, {"dxm_kind", kind}});
-        EXPECT_EQ(uneven.caches.dataCaches[2].ways, ways) << kind;
-        EXPECT_EQ(uneven.caches.dataCaches[2].sets, sets) << kind;
+    // Three quarters of a cache lack ways in the newer shared units, else sets.
+    constexpr SysRegEncoding csselr{3, 2, 0, 0, 0}, ccsidr{3, 1, 0, 0, 0};
+    for (const auto &[model, ways] : {std::pair{"QOR_Pravo-Furno", 16u}, {"QOR_Pravo-Kaldo", 12u}}) {
+        host::Machine machine(model, {{"l3cache-size", "0x300000"}});
+        SysCoproc &registers = machine.getCore().getSystemRegisters();
+        CoreState &state = machine.getCore().getState();
+        registers.findRuvelRegister(csselr.key())->debugWrite(state, 2 << 1, csselr.key());
+        std::uint64_t value = 0;
+        registers.findRuvelRegister(ccsidr.key())->debugRead(state, value, ccsidr.key());
+        EXPECT_EQ((value >> 3 & 0x3FF) + 1, ways) << model;
     }
-
 }
 
 TEST(FeatureConfiguration, IdentificationIsRevisedAndTold)
