@@ -61,7 +61,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     else
         sctlr[NonSecureBank] = registers.sctlr.value | (startsInEL1 ? inputs32 : 0) | fixed;
 
-    scr = registers.scr.value & ~(el3IsAArch64 ? 0 : Scr::masksOfNonSecure);
+    scr = registers.scr.value & ~(el3IsAArch64 ? 0 : Scr::masksOfNonSecure | registers.scr.unknown); // AArch32 knows all of it
     maskOverrides = monitorsInterrupts = 0;
     if (!features.hasEL3)
         scr = withBit(withBit(scr, lowerAArch64Bit, nextResetAArch64), nonSecureBit, resetNonSecure);
