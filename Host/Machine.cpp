@@ -255,6 +255,8 @@ void Machine::startIn(bool aarch64)
 void Machine::reset(int level)
 {
     forgetEnd();
+    if (kq::v1_scheduler::SchedulerRunnable *const ended = simulation.scheduler.broken())
+        ended->clearBreak(); // by which its program has ended the run
     control.reset(level);
 }
 

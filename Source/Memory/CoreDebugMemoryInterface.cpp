@@ -4,6 +4,7 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/InstructionSide/CompilationCache.h"
 
 #include <algorithm>
 #include <bit>
@@ -146,7 +147,9 @@ std::uint32_t CoreDebugMemoryInterface::write(std::uint64_t address, const void 
     std::vector<std::uint8_t> copy(bytes, bytes + std::size_t{unitSize} * count);
     orderBytes(copy.data(), unitSize, count);
     const std::uint32_t moved = transfer<qx::AccessWrite>(address, copy.data(), unitSize, count);
-    if (moved)
+    if (moved) {
         memory.coreMemoryChanged();
+        memory.getCompilationCache()->synchronize(); // nobody else does after a debugger's change of code
+    }
     return moved;
 }

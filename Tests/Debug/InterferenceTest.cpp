@@ -46,6 +46,26 @@ TEST(Interference, ProgramsDontNoticeADebugger)
     }
 }
 
+TEST(Interference, ProgramsRunAgainBehindAResetAndWithPatchedCode)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    machine.load(QUORIN_ROOT "/Guests/hello.elf");
+    AttachedDebugger debugger(machine);
+    testing::internal::CaptureStdout();
+    for (int run = 0; run < 2; ++run) {
+        EXPECT_EQ(machine.run().end, host::Machine::Result::Exited);
+        EXPECT_EQ(debugger.target.OskiExecReset(0), OskiStatusOk);
+    }
+    testing::internal::GetCapturedStdout();
+    constexpr std::uint32_t secureMonitor = 0; // a space of memory
+    for (std::uint32_t value = 1; value < 9; ++value) {
+        const std::uint32_t loop[] = {0xD2800005 | value << 5 /* mov x5, #value */, 0x17FFFFFF};
+        debugger.writeMemory(secureMonitor, 0, loop, sizeof loop);
+        machine.run(1000);
+        EXPECT_EQ(debugger.read("X5"), value);
+    }
+}
+
 // They wait for the next loop, also when a debugger stops the core before that.
 TEST(Interference, InterruptsComeAtTheSameInstructions)
 {
