@@ -285,9 +285,10 @@ TEST(Pravo32, TakesAnotherModeInPlaceOfOneThatItRefuses)
     }
 }
 
-TEST(Pravo32, ChoosesWhatUnpredictableInstructionsComeTo)
+TEST(Pravo32, HasTheInstructionsOfItsTimeAndChoosesWhatUnpredictableOnesComeTo)
 {
-    constexpr std::uint32_t twoHalves = 0xE0800291, fromOddRegister = 0xE1C310D0, baseInList = 0xE8B30008, toNoField = 0xE120F003;
+    constexpr std::uint32_t twoHalves = 0xE0800291, fromOddRegister = 0xE1C310D0, baseInList = 0xE8B30008, toNoField = 0xE120F003,
+                            swap = 0xE1012093, clrex = 0xF57FF01F, barrier = 0xF57FF05F, unallocatedHint = 0xF411F000;
     constexpr struct {
         const char *name, *model;
         std::uint32_t word;
@@ -313,20 +314,7 @@ TEST(Pravo32, ChoosesWhatUnpredictableInstructionsComeTo)
         {"vmrs pc, fpsid", "QOR_Pravo-Dimor", 0xEEF0FA10, true},
         {"vmrs pc, fpsid", "QOR_Pravo-Delso", 0xEEF0FA10, false},
         {"vmov s0, pc", "QOR_Pravo-Lidvo", 0xEE00FA10, true},
-    };
-    for (const auto &[name, model, word, exists] : cases)
-        EXPECT_EQ(Kernel::has(model, word), exists) << model << ": " << name;
-}
-
-// Before the multiprocessing extensions nobody can switch a swap off, and all hints do something.
-TEST(Pravo32, HasTheInstructionsOfItsTime)
-{
-    constexpr std::uint32_t swap = 0xE1012093, clrex = 0xF57FF01F, barrier = 0xF57FF05F, unallocatedHint = 0xF411F000;
-    constexpr struct {
-        const char *name, *model;
-        std::uint32_t word;
-        bool exists;
-    } cases[] = {
+        // Before the multiprocessing extensions nobody can switch a swap off, and all hints do something.
         {"swp r2, r3, [r1]", "QOR_Qualdo", swap, true},
         {"swp r2, r3, [r1]", "QOR_Pravo-Bluvo", swap, true},
         {"swp r2, r3, [r1]", "QOR_Pravo-DabroMP", swap, false},
