@@ -91,7 +91,7 @@ bool DecoderDriver::runAtCurrentPc()
     if (!holder)
         return false;
     const std::uint8_t *code = holder->entryFor(pc);
-    if (!code) {
+    if (!code && !holder->isTranslated(pc)) {
         translate(pc, *holder);
         // The page may have changed meanwhile.
         code = pages.current().getCodeEntry(pc);
@@ -112,7 +112,7 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     coreState.traces->fire(CoreTrace::StartCompile, start);
     if (holder.guestCode)
         holder.branchTargets = findBranchTargets(decoder.getInstructionSet(), holder.guestCode->bytes.data());
-    const bool hasWords = holder.guestCode && decoder.fetchGranule() == sizeof(std::uint32_t) && !holder.guestCode->latency;
+    const bool hasWords = holder.guestCode && decoder.fetchGranule() == sizeof(std::uint32_t) && !holder.guestCode->latency && holder.guestCode->isWhole;
     words = hasWords && !(ruvel && ruvel->hasBigEndianCode) ? holder.guestCode : nullptr;
     instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
     decoder.beginTranslation(*translator, *this, captureState(false));
@@ -205,6 +205,8 @@ bool DecoderDriver::read(FetchRequest &request)
         if (!pages.current().fetch(request))
             return false;
     } else {
+        if (!current->guestCode->isWhole && !pages.current().mayFetch(*current, request.address))
+            return false;
         current->guestCode->fetch(request);
     }
     request.value = inMemoryOrder(request.value, request.size);

@@ -94,6 +94,7 @@ public:
         std::array<std::uint8_t, pageSize> bytes{};
         std::bitset<units> fetched; // what instructions were read from
         bool isNonSecure = false;
+        bool isWhole = true; // else some of it may not be fetched: see CompileContext::mayFetch
         std::uint64_t latency = 0; // ticks for each byte
 
         void fetch(FetchRequest &request)

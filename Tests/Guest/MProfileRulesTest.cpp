@@ -109,54 +109,59 @@ TEST(MProfileRules, ACoreLocksUpWhereNoHandlerCouldReturn)
     }
 }
 
-// Whatever has been used before, with the unit on or off meanwhile
+// Whatever has been used before, with the unit on or off meanwhile; also where it begins in the middle of running code
 TEST(MProfileRules, ARegionCountsFromItsChangeOn)
 {
     constexpr std::uint32_t unitControl = space + 0xD94, number = space + 0xD98, base = space + 0xD9C, attributes = space + 0xDA0, memoryAttributes = space + 0xDC0;
-    constexpr std::uint32_t page = 0xA000, faults = 0x9000, on = 5;
-    for (const char *const model : mainlines) {
-        const bool isVersion8 = model == mainlines[1];
-        MProfileProgram program;
-        program.handler(4, 0x2000, [&] {
-            program.count(faults);
-            program.mov(1, page);
-            program.code({0x9806, 0x4288, 0xD301, 0x9805, 0x3803}); // ldr r0, [sp, #24]; cmp r0, r1; blo .+6; ldr r0, [sp, #20]; subs r0, #3
-            program.code({0x3002, 0x9006, 0x4770});                 // adds r0, #2; str r0, [sp, #24]; bx lr
-        });
-        const auto protect = [&](bool isWritable, bool isCode) {
-            program.write(base, isVersion8 ? page | (isWritable ? 2 : 6) | !isCode : page);
-            program.write(attributes, isVersion8 ? 0xAFE1 : (isWritable ? 3u : 7u) << 24 | !isCode << 28 | 0x17);
-            program.code({0xF3BF, 0x8F6F}); // isb
-        };
-        const auto use = [&] { // a store, and a call of code there
-            program.mov(4, page);
-            program.code({0x6065});          // str r5, [r4, #4]
-            program.mov(5, page | 1);
-            program.code({0x47A8, 0xBF00}); // blx r5; nop
-        };
-        program.data(page, 0xBF004770); // bx lr; nop
-        program.write(MProfileProgram::handlerControl, 7 << 16);
-        program.write(memoryAttributes, 0xFF);
-        program.write(number, 1);
-        program.write(unitControl, on);
-        use();
-        protect(true, true);
-        use();
-        protect(false, true); // 1
-        use();
-        protect(true, false); // 1
-        use();
-        protect(true, true);
-        use();
-        program.write(unitControl, 0);
-        protect(false, true);
-        use();
-        program.write(unitControl, on); // 1
-        use();
-        program.write(attributes, 0);
-        use();
-        program.read(0, faults);
-        program.exit(0);
-        EXPECT_EQ(program.run(model), "3") << model;
-    }
+    constexpr std::uint32_t faults = 0x9000, on = 5;
+    const struct {
+        std::uint32_t page, log2Size;
+    } regions[] = {{0xA000, 12}, {0xA020, 5}};
+    for (const char *const model : mainlines)
+        for (const auto [page, log2Size] : regions) {
+            const bool isVersion8 = model == mainlines[1];
+            MProfileProgram program;
+            program.handler(4, 0x2000, [&] {
+                program.count(faults);
+                program.mov(1, page);
+                program.code({0x9806, 0x4288, 0xD301, 0x9805, 0x3803}); // ldr r0, [sp, #24]; cmp r0, r1; blo .+6; ldr r0, [sp, #20]; subs r0, #3
+                program.code({0x3002, 0x9006, 0x4770});                 // adds r0, #2; str r0, [sp, #24]; bx lr
+            });
+            const auto protect = [&](bool isWritable, bool isCode) {
+                program.write(base, isVersion8 ? page | (isWritable ? 2 : 6) | !isCode : page);
+                program.write(attributes, isVersion8 ? (page + (1 << log2Size) - 32) | 1 : (isWritable ? 3u : 7u) << 24 | !isCode << 28 | (log2Size - 1) << 1 | 1);
+                program.code({0xF3BF, 0x8F6F}); // isb
+            };
+            const auto use = [&] { // a store, and a call of code there
+                program.mov(4, page);
+                program.code({0x6065});          // str r5, [r4, #4]
+                program.mov(5, (page - 4) | 1);
+                program.code({0x47A8, 0xBF00}); // blx r5; nop
+            };
+            program.data(page - 4, 0xBF00BF00);
+            program.data(page, 0xBF004770); // bx lr; nop
+            program.write(MProfileProgram::handlerControl, 7 << 16);
+            program.write(memoryAttributes, 0xFF);
+            program.write(number, 1);
+            program.write(unitControl, on);
+            use();
+            protect(true, true);
+            use();
+            protect(false, true); // 1
+            use();
+            protect(true, false); // 1
+            use();
+            protect(true, true);
+            use();
+            program.write(unitControl, 0);
+            protect(false, true);
+            use();
+            program.write(unitControl, on); // 1
+            use();
+            program.write(attributes, 0);
+            use();
+            program.read(0, faults);
+            program.exit(0);
+            EXPECT_EQ(program.run(model), "3") << model << ' ' << page;
+        }
 }

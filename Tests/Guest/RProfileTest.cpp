@@ -223,6 +223,42 @@ TEST(RProfile, ProtectsMemoryToThePart)
     }
 }
 
+// The region begins in the middle of code that has run before, and lets it pass and not by turns.
+TEST(RProfile, StopsCodeWhereARegionForbidsIt)
+{
+    constexpr std::uint32_t guarded = 0x4100, of256Bytes = 7 << 1 | 1, everything = 31 << 1 | 1, normal = 0x30C, neverExecuted = 1 << 12;
+    RKernel kernel;
+    kernel.at(Kernel::PrefetchVector);
+    kernel.branch(0xA0);
+    kernel.at(0xA0);
+    kernel.word(0xE2844001); // add r4, r4, #1
+    kernel.word(0xE1B0F00A); // movs pc, r10
+    kernel.at(guarded - 4);
+    kernel.word(0xE2855001); // add r5, r5, #1
+    kernel.word(0xE12FFF1A); // bx r10
+
+    kernel.at(start);
+    kernel.mov(4, 0);
+    kernel.mov(5, 0);
+    kernel.region(0, 0, everything, normal);
+    kernel.region(1, guarded, of256Bytes, normal);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.word(0xE3800001); // orr r0, r0, #1
+    kernel.mcr(Kernel::sctlr, 0);
+    for (const std::uint32_t refusal : {0u, neverExecuted, 0u, neverExecuted, neverExecuted}) {
+        kernel.region(1, guarded, of256Bytes, normal | refusal);
+        kernel.isb();
+        kernel.mov(6, guarded - 4);
+        for (unsigned call = 0; call < 2; ++call) {
+            kernel.word(0xE1A0A00F); // mov r10, pc
+            kernel.word(0xE12FFF16); // bx r6
+        }
+    }
+    kernel.word(0xE0844205); // add r4, r4, r5, lsl #4
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(10 * 16 + 6));
+}
+
 // Region 1 lies over region 0, and covers the upper half of the second page for privileged reads only.
 TEST(RProfile, TellsToolsWhichRegionAnAccessFound)
 {

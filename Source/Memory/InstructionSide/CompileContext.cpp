@@ -89,7 +89,7 @@ ISidePage *CompileContext::upToDatePage(std::uint64_t address)
 ISidePage *CompileContext::mapPage(std::uint64_t address)
 {
     qx::MemoryMapping *mapping = cache.memory.translateFetch(address);
-    if (!mapping->isValid() || std::uint64_t{1} << mapping->getPageSizeLog2(address) < TranslationHolder::pageSize)
+    if (!mapping->isValid())
         return nullptr;
     const std::uint64_t physical = mapping->getOutputAddress(address);
     const bool nonSecure = mapping->getTransactionAttributes(qx::ReadAccess)->attributes & qx::MemoryAttributes::NonSecure;
@@ -102,14 +102,19 @@ ISidePage *CompileContext::mapPage(std::uint64_t address)
     else
         std::rotate(candidates.begin(), known, known + 1);
     ISidePage &page = *candidates.front();
-    page.attach(*mapping);
+    page.attach(*mapping, std::uint64_t{1} << mapping->getPageSizeLog2(address) >= TranslationHolder::pageSize);
     return &page;
+}
+
+bool CompileContext::mayFetch(TranslationHolder &holder, std::uint64_t address)
+{
+    return static_cast<ISidePage &>(holder).mayFetch(address);
 }
 
 bool CompileContext::fetch(FetchRequest &request)
 {
     auto *page = static_cast<ISidePage *>(findHolder(request.address));
-    if (!page)
+    if (!page || !page->mayFetch(request.address))
         return cache.fetchOverBus(request);
     page->fetch(request);
     return true;

@@ -24,6 +24,8 @@ public:
     TranslationHolder *findHolder(std::uint64_t address);
     // Host code for the address; null when there is none.
     const std::uint8_t *getCodeEntry(std::uint64_t address);
+    // Whether code of the page, which was found and isn't whole, may run at the address. Nothing is recorded.
+    bool mayFetch(TranslationHolder &holder, std::uint64_t address);
     // Reads an instruction. When it returns false the memory system has recorded the fault.
     bool fetch(FetchRequest &request);
 

@@ -18,6 +18,9 @@ class CompileContext;
 // write would take the long way: such a page isn't watched but compared after every synchronisation of the core's
 // context, which the architecture demands between changing code and running it. So is one that lies in a cache, line by line.
 // Cores without caches see their own stores at once, and compilers rely on it: there every page is watched.
+//
+// Where a memory region ends within the page, some parts of it may run and others not. Each is looked at when code there is
+// translated, or has been.
 class ISidePage final : public TranslationHolder, private qx::MemoryMapping::Observer {
 public:
     ISidePage(CompileContext &context, std::uint64_t address, std::uint64_t physicalAddress, bool nonSecure);
@@ -30,8 +33,9 @@ public:
     }
     bool isNonSecure() const { return memory.isNonSecure; }
     bool isWatched() const;
-    // The present address space's translation of the page's addresses, which leads to where it lies.
-    void attach(qx::MemoryMapping &newMapping);
+    // The present address space's translation of the page's addresses, which leads to where it lies, or that of a part.
+    void attach(qx::MemoryMapping &newMapping, bool isOfWholePage);
+    bool mayFetch(std::uint64_t address) { return memory.isWhole || parts.allowed[partOf(address)] || examine(address); }
 
     // Makes copy and code fit memory, before the page is used. False when the address may not be fetched from, or memory can't be read directly.
     bool refresh(std::uint64_t address);
@@ -43,6 +47,11 @@ public:
     void giveUpCode(); // before the page is next used
 
 private:
+    static constexpr std::uint64_t partSize = 32; // the smallest memory region
+    static std::size_t partOf(std::uint64_t address) { return address % pageSize / partSize; }
+    bool examine(std::uint64_t address); // its part
+    bool isReadAlike(qx::MemoryAttributes other) const;
+    void observe(qx::MemoryMapping &newMapping);
     void mappingInvalidated(qx::MemoryMapping *old) override;
     void acquireDirectAccess(std::uint64_t address); // that is fetched
     bool readInPieces();
@@ -63,4 +72,7 @@ private:
 
     bool codeIsObsolete = false;
     GuestCode memory;
+    struct Parts {
+        std::bitset<pageSize / partSize> examined, allowed;
+    } parts; // unless the page is whole
 };
