@@ -10,6 +10,8 @@ struct PowerOfTwoRegion {
     std::uint32_t base = 0;
     std::uint32_t attributes = 0; // size and enable in the lower half, type and permissions in the upper one
 
+    bool operator==(const PowerOfTwoRegion &) const = default;
+
     struct Extent {
         std::uint64_t begin = 0, end = 0;
         std::uint32_t missingParts = 0;

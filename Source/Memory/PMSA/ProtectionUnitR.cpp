@@ -50,9 +50,14 @@ void ProtectionUnitR::change(std::uint32_t PowerOfTwoRegion::*field, std::uint32
 {
     if (regionCount == 0)
         return;
-    std::uint32_t &stored = regions[number].*field;
-    stored = (stored & ~mask) | value;
-    onChange();
+    PowerOfTwoRegion &region = regions[number];
+    const PowerOfTwoRegion before = region;
+    region.*field = (region.*field & ~mask) | value;
+    if (region == before || number >= regionCount)
+        return;
+    for (const PowerOfTwoRegion &version : {before, region})
+        if (const PowerOfTwoRegion::Extent extent = extentOf(version); extent.end)
+            onChange(extent.begin, extent.end - 1);
 }
 
 // Empty for a region that doesn't lie at a multiple of its size, too.

@@ -25,8 +25,8 @@ public:
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 
-    // After each change of what the unit says
-    std::function<void()> onChange;
+    // After each change of what the unit says about some addresses
+    std::function<void(std::uint64_t first, std::uint64_t last)> onChange;
 
     std::uint32_t readType() const { return regionCount << 8; } // MPUIR
     std::uint32_t readNumber() const { return number; }         // RGNR
@@ -40,7 +40,7 @@ public:
     void writeAccess(std::uint32_t value) { change(&PowerOfTwoRegion::attributes, 0xFFFF0000, (value & 0x173F) << 16); }
 
 private:
-    void change(std::uint32_t PowerOfTwoRegion::*field, std::uint32_t mask, std::uint32_t value);
+    void change(std::uint32_t PowerOfTwoRegion::*field, std::uint32_t mask, std::uint32_t value); // of the selected region
     PowerOfTwoRegion::Extent extentOf(PowerOfTwoRegion region) const;
     Area defaultAreaAt(std::uint32_t address, bool isData) const;
 

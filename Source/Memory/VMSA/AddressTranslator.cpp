@@ -457,6 +457,14 @@ void AddressTranslator::invalidateAll()
     unknownOfGuests.clear();
 }
 
+void AddressTranslator::forgetRange(std::uint64_t first, std::uint64_t last)
+{
+    forEachEntry([=](TLBEntry &entry) {
+        if (entry.vaBase <= last && (entry.vaBase | entry.vaMask) >= first)
+            entry.release();
+    });
+}
+
 void AddressTranslator::poweredOn()
 {
     constexpr std::uint8_t bothSides = 3;

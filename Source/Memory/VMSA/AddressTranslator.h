@@ -82,6 +82,7 @@ public:
     void invalidateStage1(const TLBInvalidateRequest &request, bool keepWalkCache);
     void invalidateStage2(const TLBInvalidateRequest &request, bool keepWalkCache);
     void invalidateAll();
+    void forgetRange(std::uint64_t first, std::uint64_t last); // of input addresses, in all regimes
     // Power has come back: nobody knows what the TLBs hold.
     void poweredOn();
     void invalidateFlatEntries() { flatTlb.invalidateAll(); }

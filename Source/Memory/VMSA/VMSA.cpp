@@ -70,7 +70,7 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     translator.el1.isBeforeVersion7 = translator.el3.isBeforeVersion7 = features.isBeforeVersion7();
     if (configuration.hasProtectionUnit) {
         protectionUnit = std::make_unique<ProtectionUnitR>(configuration.protectedRegions, configuration.smallestProtectedRegion, translator.el3);
-        protectionUnit->onChange = [this] { protectionChanged(); };
+        protectionUnit->onChange = [this](std::uint64_t first, std::uint64_t last) { protectionChanged(first, last); };
         translator.el3.protection = protectionUnit.get();
     }
     if (features.isVersion8R) {
@@ -876,13 +876,20 @@ void VMSA::granuleRegistersWritten()
     });
 }
 
+static constexpr std::uint32_t regionsKey = 20; // of registerWork
+
 void VMSA::protectionChanged()
 {
-    constexpr std::uint32_t regionsKey = 20;
     registerWork.post(regionsKey, [this] {
         translator.invalidateAll();
         contextChanged();
     });
+}
+
+// Only between these addresses
+void VMSA::protectionChanged(std::uint64_t first, std::uint64_t last)
+{
+    registerWork.post(regionsKey, [=, this] { translator.forgetRange(first, last); });
 }
 
 // EL1 has tables of its own, or its protection unit. EL2's has its say in both cases.

@@ -210,6 +210,7 @@ private:
     void stage2RegistersWritten();
     void granuleRegistersWritten();
     void protectionChanged();
+    void protectionChanged(std::uint64_t first, std::uint64_t last);
     void chooseTranslation();
     bool readPhysicalRange(std::uint64_t operand, TLBInvalidateRequest &request) const;
     void postMaintenance(const TLBInvalidateData &data, bool isBroadcast);
