@@ -357,20 +357,23 @@ std::uint64_t Machine::instructionCount() const
     return count;
 }
 
-void Machine::setSlices(std::uint64_t instructions)
+void Machine::setSlices(std::uint64_t instructions, bool areExact)
 {
-    for (Core *core : cores)
+    for (Core *core : cores) {
         if (core->getScheduler().getTicksPerCall() != instructions)
             core->getScheduler().setTicksPerCall(instructions);
+        core->getState().setStopsAnywhere(CoreState::ForHost, areExact);
+    }
 }
 
 // The scheduler knows only time: it gets what all cores together need for the rest, again and again, for some may sleep.
-// While all do, it goes straight to what happens next. Slices get shorter towards the limit: in the end, a core only
-// goes on to the end of its loop or block.
+// While all do, it goes straight to what happens next. Translated code ends a slice behind its loop or block: near the
+// limit, where that would be too late, it does so anywhere, and one core at a time has its turn.
 Scheduler::End Machine::runInstructions(std::uint64_t &left)
 {
     // Whoever sleeps longer isn't woken by what still happens, such as a periodic timer with its interrupt masked.
     constexpr auto longestSleep = static_cast<std::uint64_t>(3600 / Scheduler::tickLength);
+    constexpr std::uint64_t longestBlock = 1024;
     double together = 0; // in instructions per cycle of the platform
     for (Core *core : cores)
         together += double(core->getScheduler().getClockMultiplier()) / core->getScheduler().getClockDivider();
@@ -383,11 +386,13 @@ Scheduler::End Machine::runInstructions(std::uint64_t &left)
     };
     std::uint64_t count = instructionCount(), asleepSince = scheduler.currentTimeTicks();
     for (;;) {
-        const std::uint64_t slice = std::clamp<std::uint64_t>(left / (16 * cores.size()), 1, sliceLength), atOnce = slice * cores.size();
-        setSlices(slice);
-        const std::uint64_t next = std::max(left - std::min(left, atOnce), atOnce);
-        const Scheduler::End end
-            = scheduler.run(std::max(timeAfter(static_cast<double>(next) / together) - 1, scheduler.timeOfNext()));
+        const std::uint64_t margin = 2 * longestBlock * cores.size();
+        const bool isNear = left <= margin;
+        const std::uint64_t free = isNear ? left : left - margin, slice = std::clamp<std::uint64_t>(free / cores.size(), 1, sliceLength),
+                            turn = std::min(free, slice * cores.size());
+        setSlices(slice, isNear);
+        const Scheduler::End end = isNear ? scheduler.runNext()
+                                          : scheduler.run(std::max(timeAfter(static_cast<double>(free - turn) / together), scheduler.timeOfNext()));
         const std::uint64_t before = std::exchange(count, instructionCount());
         const std::uint64_t executed = count - (count < before ? 0 : before); // cores count anew behind a reset
         if (executed)
@@ -414,7 +419,7 @@ bool Machine::hasProgramEnded() const
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
-    setSlices(sliceLength);
+    setSlices(sliceLength, false);
     std::uint64_t left = limit.value_or(0);
     const Scheduler::End end = execution.run(
         [&] { return limit ? runInstructions(left) : simulation.scheduler.run(); },

@@ -55,7 +55,7 @@ public:
         int exitCode;
         std::string message; // why it failed
     };
-    // Runs until the guest exits, or has executed about this many instructions.
+    // Runs until the guest exits, or has executed this many instructions.
     Result run(std::optional<std::uint64_t> limit = {});
 
     // Ends a run() on another thread, also while a debugger holds it.
@@ -75,7 +75,7 @@ public:
 
     // Of all cores.
     std::uint64_t instructionCount() const;
-    // Instructions between two moments at which the rest of the platform may run; the last ones before a limit have shorter slices.
+    // Instructions between two moments at which the rest of the platform may run; towards a limit there are fewer.
     // It isn't part of the saved state.
     void setSliceLength(std::uint64_t instructions) { sliceLength = instructions; }
 
@@ -91,7 +91,7 @@ private:
     void startIn(bool aarch64);
     void reset(int level);
     void forgetEnd(); // of a program that has failed
-    void setSlices(std::uint64_t instructions);
+    void setSlices(std::uint64_t instructions, bool areExact);
     Scheduler::End runInstructions(std::uint64_t &left);
     bool hasProgramEnded() const;
     void transferState(const std::string &directory, bool isSaving);

@@ -40,6 +40,7 @@ public:
     Activity(Scheduler &scheduler, const char *name)
         : scheduler(scheduler)
         , name(name)
+        , number(scheduler.activitiesMade++)
     {
         scheduler.activities.push_back(this);
     }
@@ -57,6 +58,7 @@ public:
 
     Scheduler &scheduler;
     const std::string name;
+    const std::uint64_t number;
     bool scheduled = false;
 };
 
@@ -139,7 +141,7 @@ public:
     {
         for (Thread *thread : std::exchange(waiting, {})) {
             thread->waitsFor = nullptr;
-            scheduler.schedule(*thread, scheduler.now);
+            scheduler.wake(*thread);
         }
     }
 
@@ -232,6 +234,19 @@ void Scheduler::schedule(Activity &activity, std::uint64_t time)
     agenda.insert(place, {time, &activity});
 }
 
+// Who is woken at the same moment goes on in the order in which it was made. Whom an event reaches first depends on how a run
+// got there, and must not tell one that was restored from one that wasn't.
+void Scheduler::wake(Activity &activity)
+{
+    if (activity.scheduled)
+        return;
+    activity.scheduled = true;
+    auto place = agenda.end();
+    while (place != agenda.begin() && place[-1].time <= now && place[-1].activity->number < activity.number)
+        --place;
+    agenda.insert(place, {now, &activity});
+}
+
 void Scheduler::withdraw(Activity &activity)
 {
     if (!activity.scheduled)
@@ -284,28 +299,43 @@ Scheduler::End Scheduler::run(std::uint64_t until)
 {
     limit = until;
     brokenRunnable = nullptr;
-    for (;;) {
-        if (attention.exchange(false)) {
-            runPostedCallbacks();
-            if (stopRequested.exchange(false))
-                return End::Stopped;
-        }
-        if (brokenRunnable)
-            return End::Break;
-        if (agenda.empty())
-            return End::Idle;
-        const Entry next = agenda.back();
-        if (next.time > until) {
-            now = until;
-            return End::TimeReached;
-        }
-        agenda.pop_back();
-        next.activity->scheduled = false;
-        now = next.time;
-        if (rate > 0)
-            holdBack();
-        next.activity->happen();
+    for (;;)
+        if (const std::optional<End> end = proceed())
+            return *end;
+}
+
+Scheduler::End Scheduler::runNext()
+{
+    limit = timeOfNext();
+    brokenRunnable = nullptr;
+    if (const std::optional<End> end = proceed())
+        return *end;
+    return brokenRunnable ? End::Break : End::TimeReached;
+}
+
+std::optional<Scheduler::End> Scheduler::proceed()
+{
+    if (attention.exchange(false)) {
+        runPostedCallbacks();
+        if (stopRequested.exchange(false))
+            return End::Stopped;
     }
+    if (brokenRunnable)
+        return End::Break;
+    if (agenda.empty())
+        return End::Idle;
+    const Entry next = agenda.back();
+    if (next.time > limit) {
+        now = limit;
+        return End::TimeReached;
+    }
+    agenda.pop_back();
+    next.activity->scheduled = false;
+    now = next.time;
+    if (rate > 0)
+        holdBack();
+    next.activity->happen();
+    return {};
 }
 
 void Scheduler::stop()

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 namespace cp {
@@ -30,6 +31,8 @@ public:
 
     // Runs the platform until a time in ticks.
     End run(std::uint64_t until = ~std::uint64_t{0});
+    // Lets only the next thing happen: one turn of a thread, a timer or what was posted.
+    End runNext();
     // When something happens next; now if nothing is left.
     std::uint64_t timeOfNext() const { return agenda.empty() ? now : agenda.back().time; }
     // Makes run() return soon; callable from any host thread.
@@ -70,10 +73,13 @@ private:
     };
 
     void schedule(Activity &activity, std::uint64_t time);
+    void wake(Activity &activity);
     void withdraw(Activity &activity);
     void runPostedCallbacks();
     void holdBack();
+    std::optional<End> proceed(); // up to the limit; how that ends the run, if it does
 
+    std::uint64_t activitiesMade = 0;
     std::vector<Activity *> activities; // in the order in which they were made
     std::vector<Entry> agenda; // latest first; among equal times the first to be scheduled is the last entry
     std::uint64_t now = 0;

@@ -134,7 +134,7 @@ TEST(GuestPrograms, AreLimitedInInstructionsWhateverTheClocks)
         const std::uint32_t loop[] = {0x91000400 /* add x0, x0, #1 */, 0x17ffffff /* b 0 */};
         machine.write(0, loop, sizeof loop);
         EXPECT_EQ(machine.run(100'000).end, Machine::Result::LimitReached);
-        EXPECT_NEAR(double(machine.instructionCount()), 100'000, 10) << (settings.empty() ? "" : settings[0].first);
+        EXPECT_EQ(machine.instructionCount(), 100'000) << (settings.empty() ? "" : settings[0].first);
     }
 }
 
@@ -195,8 +195,7 @@ TEST(GuestPrograms, AreLimitedInInstructionsThoughTheySleep)
         Machine machine("QOR_Sarnv8-A_MP", {});
         program.loadInto(machine);
         EXPECT_EQ(machine.run(instructions).end, Machine::Result::LimitReached) << bit;
-        EXPECT_GE(machine.instructionCount(), instructions) << bit;
-        EXPECT_LE(machine.instructionCount(), instructions + 10) << bit;
+        EXPECT_EQ(machine.instructionCount(), instructions) << bit;
     }
 }
 

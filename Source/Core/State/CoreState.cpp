@@ -326,13 +326,15 @@ void CoreState::attachMemory(MemoryInterface &attached)
 void CoreState::hostArithmeticChanged()
 {
     if (CompilationCache *code = memory ? memory->getCompilationCache() : nullptr)
-        code->selectTranslations(isAArch64State() && usesHostArithmetic, stopping);
+        code->selectTranslations(isAArch64State() && usesHostArithmetic, stopsAnywhere());
 }
 
-void CoreState::setStopsAnywhere(bool on)
+void CoreState::setStopsAnywhere(StopsAnywhere forWhom, bool on)
 {
-    stopping = on;
-    hostArithmeticChanged();
+    const bool stopped = stopsAnywhere();
+    stopping = static_cast<std::uint8_t>(on ? stopping | forWhom : stopping & ~forWhom);
+    if (stopsAnywhere() != stopped)
+        hostArithmeticChanged();
 }
 
 void CoreState::setMaxLatency(std::uint32_t instructions)

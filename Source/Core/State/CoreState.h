@@ -244,9 +244,11 @@ public:
     bool isSampleDue() const { return sampler && sampler->isDue(); }
     void beginSample() { sampler->begin(); }
     void endSample() { sampler->end(); }
-    // Translated code looks at the time before each instruction; it has translations of its own for that.
-    void setStopsAnywhere(bool on);
-    bool stopsAnywhere() const { return stopping; }
+    // Translated code looks at the time before each instruction while somebody wants it to; it has translations of its own
+    // for that.
+    enum StopsAnywhere : std::uint8_t { ForSampler = 1, ForHost = 2 };
+    void setStopsAnywhere(StopsAnywhere forWhom, bool on);
+    bool stopsAnywhere() const { return stopping != 0; }
     // The most instructions that a block may hold, 1 to 1024; anything else means 1024.
     void setMaxLatency(std::uint32_t instructions);
     std::uint32_t getMaxLatency() const { return maxLatency; }
@@ -325,7 +327,7 @@ private:
     bool debugAccess = false;
     bool eventLineSet = false;
     std::uint32_t maxLatency = 1024;
-    bool stopping = false;
+    std::uint8_t stopping = 0;
 
     std::shared_ptr<CoreCodeBlockAllocator> blocks; // with the memory system: who goes last takes it along
     std::vector<std::unique_ptr<CoreStateContext>> contexts;
