@@ -51,6 +51,8 @@ public:
         // Pages are to be translated afresh for each access, and none gets direct access to memory.
         virtual bool mustRebuildPage() = 0;
         virtual void reportAlignmentFault(A, bool /*isRead*/) {}
+        // Any access to the page may go to host memory now, without a cost.
+        virtual void directAccessBegan(A /*page*/, bool /*isRead*/, std::uint8_t * /*host*/) {}
         // The page's entry had a host pointer until now.
         virtual void directAccessEnded(A /*page*/, bool /*isRead*/) {}
         // Anything but PageAccessOk ends the access with that status before any part is made.

@@ -446,6 +446,8 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     }
     entry.hostPage = host;
     entry.allowsUnaligned = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
+    if (entry.allowsUnaligned && !cost)
+        owner.directAccessBegan(pageAddress, isRead<Access>, host);
     reviewExclusives();
 }
 

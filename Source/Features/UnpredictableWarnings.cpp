@@ -372,6 +372,21 @@ const Row rows[] = {
      "DISPLAY UNPREDICTABLE state on context switch"},
 };
 
+class WarningSource : public kq::EventSourceBase {
+public:
+    WarningSource(const Row &row, const std::function<void()> &requestCodeCacheFlush)
+        : EventSourceBase(std::string("ArchMsg.Warning.") + row.name, row.description, row.fields)
+        , requestCodeCacheFlush(requestCodeCacheFlush)
+    {
+    }
+
+protected:
+    void subscriptionsChanged() override { requestCodeCacheFlush(); }
+
+private:
+    const std::function<void()> requestCodeCacheFlush;
+};
+
 // The kinds that decoders report; all others are "unpredictable" without a reason.
 constexpr struct DecodeCase {
     std::uint32_t kind;
@@ -388,10 +403,10 @@ constexpr struct DecodeCase {
 
 }
 
-void UnpredictableWarnings::publish(kq::ComponentTrace &registry)
+void UnpredictableWarnings::publish(kq::ComponentTrace &registry, const std::function<void()> &requestCodeCacheFlush)
 {
     for (const Row &row : rows) {
-        auto *const source = new kq::EventSourceBase(std::string("ArchMsg.Warning.") + row.name, row.description, row.fields);
+        auto *const source = new WarningSource(row, requestCodeCacheFlush);
         registry.addOwnedTraceSource(source);
         sources[static_cast<std::size_t>(row.id)] = source;
     }

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <span>
 
 struct DecodeCaseReport;
@@ -52,7 +53,8 @@ enum class UnpredictableWarning : std::uint8_t {
 class UnpredictableWarnings {
 public:
     // The registry keeps the sources; before, nothing is reported. Trace tools find all of them on every core, also what it can't meet.
-    void publish(kq::ComponentTrace &registry);
+    // Translated code leaves out the cases that nobody watches: it is to be translated anew when that changes.
+    void publish(kq::ComponentTrace &registry, const std::function<void()> &requestCodeCacheFlush);
 
     template <class... Values>
     void note(UnpredictableWarning warning, const Values &...values) const

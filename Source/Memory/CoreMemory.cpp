@@ -231,6 +231,7 @@ void CoreMemory::enterState()
     MemoryAccessInterface &access = *dataSide->getMemoryAccess();
     access.selectContext(view);
     access.setAlignmentControls(controls.alignmentCheck);
+    access.setDeviceMemory(controls.isDeviceMemory);
     access.setAddress64(controls.is64Bit);
     dataSide->setUse64BitMasters(controls.is64Bit);
     dataSide->setSeparateUnprivileged(controls.separateUnprivileged);
@@ -277,7 +278,7 @@ std::uint64_t CoreMemory::contextKey()
 {
     const std::array<bool, 2> data = views[view].dataTopByte, fetch = views[view].fetchTopByte;
     const auto key = [](std::uint64_t value, KeyBit bit) { return value << bit; };
-    return key(bigEndian, BigEndian) | key(controls.alignmentCheck, AlignmentCheck)
+    return key(bigEndian, BigEndian) | key(controls.alignmentCheck, AlignmentCheck) | key(controls.isDeviceMemory, DeviceMemory)
            | key(exceptionLevel, ExceptionLevel) | key(view, ViewIndex) | key(data[0], DataLowTopByte)
            | key(data[1], DataHighTopByte) | key(fetch[0], FetchLowTopByte) | key(fetch[1], FetchHighTopByte);
 }

@@ -127,6 +127,7 @@ protected:
     // Of the regime that is in use now.
     struct RegimeControls {
         bool alignmentCheck = false;
+        bool isDeviceMemory = false;    // what no protection unit or table describes
         bool ignoresLowBits = false;    // of unaligned addresses, but for a word that is loaded: it is turned by them
         bool hasBytesFromAbove = false; // the first byte of a word is its highest one, for accesses to less than a word
         bool is64Bit = true;

@@ -29,6 +29,7 @@ public:
         DataHighTopByte = 10,
         FetchLowTopByte = 11,
         FetchHighTopByte = 12,
+        DeviceMemory = 13,
     };
 
     virtual ~MemoryTranslationContext() = default;

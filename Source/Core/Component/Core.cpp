@@ -253,7 +253,7 @@ void Core::attachMemory(MemoryInterface &newMemory)
 void Core::setUnpredictablePolicy(UnpredictablePolicy *policy)
 {
     state->unpredictablePolicy = policy;
-    policy->warnings.publish(traceRegistry);
+    policy->warnings.publish(traceRegistry, [this] { state->requestCodeCacheFlush(); });
 }
 
 // ---- Life

@@ -1,6 +1,7 @@
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/DSideMappedFastFuncs.h"
 #include "Memory/MemorySystem.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
@@ -201,6 +202,11 @@ std::uint8_t *CoreMemoryDSideMappedBusMaster::getHostPage(std::uint64_t address,
 void CoreMemoryDSideMappedBusMaster::reviewExclusives(std::uint64_t address, bool isRead)
 {
     withMaster(DataAccessKind::Normal, [&](auto &master) { master.reviewExclusives(address, isRead); });
+}
+
+bool CoreMemoryDSideMappedBusMaster::isCrossingPagesWatched() const
+{
+    return policy && policy->warnings.isWatched(UnpredictableWarning::CrossesPages);
 }
 
 void CoreMemoryDSideMappedBusMaster::raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead)

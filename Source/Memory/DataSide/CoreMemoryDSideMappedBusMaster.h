@@ -44,6 +44,7 @@ public:
     void setSeparateUnprivileged(bool on) override { separateUnprivileged = on; }
     void setReadsWholeQuadwords(bool on) override { wholeQuadwords = on; }
     bool readsWholeQuadwords() const { return wholeQuadwords; }
+    bool isCrossingPagesWatched() const; // by trace tools
     void setAddressing(bool withoutLowBits, bool fromAbove) override
     {
         lowBitsIgnored = withoutLowBits;

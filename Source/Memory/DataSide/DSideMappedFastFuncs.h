@@ -9,12 +9,12 @@
 #include <map>
 
 class CoreCodeBlockAllocator;
-struct DirectPage;
+struct DirectRun;
 
-// Writes the loads and stores of translated code. A translation holds a copy to or from the page of host memory that the
-// instruction used last, and a call of a shared stub for other pages; there is one for each shape of access. The stub looks
-// among the pages used lately, walks the page table, and leaves everything else (pages without a host pointer, faults) to
-// MemoryAccess.
+// Writes the loads and stores of translated code. A translation holds a copy to or from the run of host memory that the
+// instruction used last, and a call of a shared stub for other memory; there is one for each shape of access. The stub looks
+// among the runs and pages used lately, walks the page table, and leaves everything else (pages without a host pointer, faults)
+// to MemoryAccess.
 class DSideMappedFastFuncs final : public MemoryAccess {
 public:
     DSideMappedFastFuncs(CoreMemoryDSideMappedBusMaster &dataSide, bool ppbLittleEndian);
@@ -32,7 +32,7 @@ public:
                           std::uint32_t attributes, bool copyOnFault) override;
     void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code, CGLabel &abort,
                            std::uint32_t attributes) override;
-    bool accessesInPlace() const override { return outOfLine && !bigEndianData; }
+    bool accessesInPlace() const override;
     void emitInPlace(bool isRead, std::uint32_t size, const AccessInPlace &access, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
     void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
     void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
@@ -52,13 +52,18 @@ private:
         bool copyOnFault;
         bool bigEndian;
         bool strictAlignment;
+        bool deviceMemory;
+        bool seesPageEnds; // for trace tools
         bool address64;
         bool isAArch64; // the core, not only the regime of its translations
         std::uint32_t context;
-        bool notesPage = false; // for the instruction: r11 says where
+        bool notesRun = false; // for the instruction: r11 says where
 
         // Exclusive accesses use the pages of normal ones, as far as no monitor outside wants to see them.
-        bool usesDirectPages() const { return kind != DataAccessKind::Unprivileged && !bigEndian && !isAlwaysChecked(); }
+        bool usesDirectPages() const { return kind != DataAccessKind::Unprivileged && !bigEndian && !isAlwaysChecked() && !seesPageEnds; }
+        // Unaligned accesses never get to host memory, or fault in so much of it that no run is known without a look at them.
+        bool isAlwaysAligned() const { return attributes || isExclusive(); }
+        bool looksAtAlignment() const { return isAlwaysAligned() || strictAlignment || deviceMemory; }
         bool isAlwaysChecked() const { return attributes & qx::AccessFlags::alwaysChecked; }
         bool isExclusive() const { return kind == DataAccessKind::Exclusive; }
         // AArch32 code calculates addresses with 32 bits, whatever its regime has.
@@ -68,8 +73,8 @@ private:
 
     void emitAccess(Shape shape, CodeGen &code, CGLabel &abort);
     void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
-    HostMemory findPageOfInstruction(const Shape &shape, std::uint32_t total, const DirectPage &place, HostRegister base,
-                                     std::int32_t distance, CodeGen &code, CGLabel &other);
+    HostMemory findRunOfInstruction(const Shape &shape, std::uint32_t total, const DirectRun &place, HostRegister base,
+                                    std::int32_t distance, CodeGen &code, CGLabel &other);
     void callStub(const Shape &shape, CodeGen &code, CGLabel &abort);
     Shape oneElement(bool isRead, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes) const;
     Shape severalElements(bool isRead, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
@@ -81,7 +86,7 @@ private:
     void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeDirectLookup(const Shape &shape, CodeGen &code);
     void writePlaceOfPage(const Shape &shape, CodeGen &code);
-    void writePageNote(const Shape &shape, CodeGen &code);
+    void writeRunNote(const Shape &shape, CodeGen &code);
     void checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow);
     void finishExclusive(const Shape &shape, CodeGen &code);
     void endOwnReservation(const Shape &shape, HostRegister base, std::int32_t distance, CodeGen &code);

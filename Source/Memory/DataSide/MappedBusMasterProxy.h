@@ -18,7 +18,7 @@ public:
         bool exclusive = false;
     };
 
-    // What translated code knows of direct pages, if anything; it is told when one ends.
+    // What translated code knows of direct pages, if anything.
     struct Known {
         DirectPages *pages = nullptr;
         DirectPageTable *table = nullptr;
@@ -38,6 +38,7 @@ public:
     qx::MemoryCoreCallbackInterface *getCostSink() override;
     bool mustRebuildPage() override;
     void reportAlignmentFault(A address, bool isRead) override;
+    void directAccessBegan(A page, bool isRead, std::uint8_t *host) override;
     void directAccessEnded(A page, bool isRead) override;
     qx::PageAccessStatus resolvePageCrossing(qx::PageCrossingRequest &request, qx::PageCrossingDecision &decision, std::uint32_t flags) override;
 

@@ -18,6 +18,7 @@ public:
     CoreState *getCoreState() const override { return coreState; }
     void setBigEndianData(bool on) override { bigEndianData = on; }
     void setAlignmentControls(bool strict) override { strictAlignment = strict; }
+    void setDeviceMemory(bool mostly) override { deviceMemory = mostly; }
     void setAddress64(bool on) override { address64 = on; }
     void selectContext(std::uint32_t index) override;
 
@@ -56,6 +57,7 @@ protected:
     bool bigEndianData = false;
     bool address64 = false;
     bool strictAlignment = false;
+    bool deviceMemory = false;
 
 private:
     // How an access of several elements is made: in units of this many bytes, which must be aligned or may be anywhere.

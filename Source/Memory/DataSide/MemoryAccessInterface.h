@@ -26,8 +26,8 @@ struct AccessInPlace {
     std::uint32_t signExtension = 0; // a load makes them signed numbers of so many bytes
     // ... or up to 16 bytes in a vector register, whose rest a load clears.
     std::optional<HostVector> vector{};
-    // ... or, in AArch32, any number of elements of which this moves each between its place in memory and wherever it is,
-    // with the help of rcx. The code of a load is only written where the access is.
+    // ... or any number of elements, of which this moves each between its place in memory and wherever it is, with the help of
+    // rcx. In AArch32 the code of a load is only written where the access is.
     std::function<void(CodeGen &, HostMemory first)> move{};
     // Memory for several elements, and for 16 bytes, which a store finds there too: not every access can do without.
     std::byte *buffer = nullptr;
@@ -49,6 +49,8 @@ public:
     virtual void setBigEndianData(bool on) = 0;
     // strict: every unaligned access faults.
     virtual void setAlignmentControls(bool strict) = 0;
+    // While most memory is Device memory, where unaligned accesses fault, code looks at the alignment itself.
+    virtual void setDeviceMemory(bool /*mostly*/) {}
     // Addresses keep all 64 bits, else the low 32.
     virtual void setAddress64(bool on) = 0;
     // The translation context, which has page tables of its own: 0 to 15.

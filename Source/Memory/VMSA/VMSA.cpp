@@ -389,6 +389,7 @@ CoreMemory::RegimeControls VMSA::regimeControls()
     constexpr unsigned allowsUnaligned = 22;
     const bool isStrict = hasBit(registers.getSctlr(), Sctlr::A), ignoresLowBits = registers.isBeforeVersion7 && !isStrict && !hasBit(registers.getSctlr(), allowsUnaligned);
     return {.alignmentCheck = isStrict || ignoresLowBits,
+            .isDeviceMemory = !hasBit(registers.getSctlr(), Sctlr::M),
             .ignoresLowBits = ignoresLowBits,
             .hasBytesFromAbove = hasBytesFromAbove(),
             .is64Bit = registers.is64Bit,

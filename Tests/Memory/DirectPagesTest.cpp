@@ -1,0 +1,46 @@
+#include "Memory/DataSide/DirectPages.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr std::uint64_t page = DirectPageTable::pageSize, megabyte = 1 << 20;
+
+// The longest run that is known where the address lies.
+const DirectRun &runAt(const DirectPageTable &table, std::uint64_t address)
+{
+    return table.runs[(address >> DirectPageTable::runShift) % table.runs.size()];
+}
+
+TEST(DirectPages, JoinNeighboursThatAreNeighboursInTheHostToo)
+{
+    DirectPageTable table;
+    for (std::uint64_t address = 0; address < 5 * megabyte; address += page)
+        table.add(address, 0x7000'0000);
+    table.add(5 * megabyte, 0x9000'0000);
+    EXPECT_EQ(runAt(table, 4 * megabyte).first, 0);
+    EXPECT_EQ(runAt(table, 4 * megabyte).length, 5 * megabyte);
+}
+
+TEST(DirectPages, LeaveARunThatIsCut)
+{
+    DirectPageTable table;
+    for (std::uint64_t address = 0; address < 3 * megabyte; address += page)
+        table.add(address, 0);
+    table.drop(page);
+    for (const DirectRun &run : table.runs)
+        EXPECT_FALSE(run.contains(page));
+    EXPECT_TRUE(runAt(table, 2 * megabyte).contains(2 * page));
+    EXPECT_EQ(runAt(table, 2 * megabyte).length, 3 * megabyte - 2 * page);
+}
+
+TEST(DirectPages, EndWhereTheAddressSpaceDoes)
+{
+    DirectPageTable table;
+    table.add(0 - page, 0);
+    table.add(0, 0);
+    EXPECT_EQ(runAt(table, 0).length, page);
+    EXPECT_EQ(runAt(table, 0 - page).length, page);
+}
+
+}
