@@ -667,6 +667,7 @@ private:
     void branchToLoaded(bool isReturn);
     bool transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std::int32_t lowest, std::int32_t writeback);
     void transferVectorInPlace(bool isStore, Reg, const Address &);
+    bool transferVectorPairInPlace(bool isStore, unsigned bytes, Reg first, Reg second, const Address &);
     void transferVectors(bool isStore, std::initializer_list<Reg> registers, const Address &);
     struct AtomicUpdate {
         std::uint32_t size; // log2 of the bytes
