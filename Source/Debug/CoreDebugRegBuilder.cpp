@@ -368,7 +368,7 @@ const LevelRegister levelState[] = {
      [](const CoreFeatures &) { return true; }},
     {{"DCACHE_CLEAN_AND_INVALIDATE_ALL", 1, OskiAccess::WriteOnly, "Clean and invalidate all data caches attached to this processing element", nullptr,
       [](Core &core, std::uint64_t) {
-          core.getMemory().getVMSAInterface()->maintainCaches({CacheOperation::Data, CacheOperation::CleanInvalidate, CacheOperation::All}, CacheOperation::everyLevel);
+          core.getMemory().getVMSAInterface()->maintainLevels(CacheOperation::CleanInvalidate, MemoryVMSAInterface::Levels::Every);
       }},
      [](const CoreFeatures &) { return true; }},
     {{"INVALIDATE_TLB", 1, OskiAccess::WriteOnly, "Invalidate all TLBs", nullptr, [](Core &core, std::uint64_t) { invalidateTlbs(core); }},

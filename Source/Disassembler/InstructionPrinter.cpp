@@ -18,13 +18,15 @@ namespace {
 std::unique_ptr<BuiltinDisassembler> makeBuiltin(const CoreFeatures &features)
 {
     struct Variant {
-        unsigned version, only32Bit, only64Bit, subVariant;
+        ArchitectureVersion version;
+        unsigned only32Bit, only64Bit, subVariant;
     };
-    constexpr Variant variants[] = {{83, 33, 34, 30}, {82, 30, 31, 28}, {81, 27, 28, 24}, {0, 22, 23, 24}};
-    constexpr Variant ofMProfile[] = {{80, 20, 23, 20}, {70, 18, 23, 20}, {0, 14, 23, 0}};
+    using enum ArchitectureVersion;
+    constexpr Variant variants[] = {{V8_3, 33, 34, 30}, {V8_2, 30, 31, 28}, {V8_1, 27, 28, 24}, {V6, 22, 23, 24}};
+    constexpr Variant ofMProfile[] = {{V8, 20, 23, 20}, {V7, 18, 23, 20}, {V6, 14, 23, 0}};
     constexpr unsigned cryptography = 16, atomics = 17, dotProduct = 20;
 
-    const unsigned version = features.hasLrcpc ? 83 : features.architectureVersion;
+    const ArchitectureVersion version = features.hasLrcpc ? V8_3 : features.architectureVersion;
     const bool isMProfile = features.profile == CoreFeatures::MProfile;
     const std::span<const Variant> candidates = isMProfile ? std::span<const Variant>(ofMProfile) : variants;
     const Variant &variant = *std::ranges::find_if(candidates, [&](const Variant &row) { return version >= row.version; });

@@ -7,5 +7,5 @@
 // those for real-time software.
 inline bool hasKestrix(const CoreFeatures &features)
 {
-    return features.profile == CoreFeatures::ClassicProfile && features.architectureVersion == 70 && features.hasSecurityExtension && !features.isKestrixOff;
+    return features.profile == CoreFeatures::ClassicProfile && features.architectureVersion == ArchitectureVersion::V7 && features.hasSecurityExtension && !features.isKestrixOff;
 }

@@ -263,13 +263,13 @@ void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const cha
 void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &ownParameters)
 {
     const auto core = static_cast<std::uint32_t>(cores.size());
-    const bool isOverPowerDown = resolveOptionalFeature(state.features.architectureVersion >= 85, parameters, "has_v8_5_debug_over_power_down");
+    const bool isOverPowerDown = resolveOptionalFeature(state.features.architectureVersion >= ArchitectureVersion::V8_5, parameters, "has_v8_5_debug_over_power_down");
     const bool hasLock = !isOverPowerDown && isOn(parameters, "has_software_lock");
     auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, numberIn(ownParameters, "DBGPIDR"), hasLock);
     V8DebugBackend &debug = registers->debug;
     debug.options = {isOverPowerDown, state.features.hasRealmManagement || isOn(parameters, "ignore_DBGPRCR_CWRR"),
                      static_cast<std::uint32_t>(numberIn(parameters, "dbgitr_buffer_size")), numberIn(parameters, "register_reset_data"), numberIn(parameters, "delayed_dbgreg_between_secure_views") != 0,
-                     resolveOptionalFeature(state.features.architectureVersion >= 82, parameters, "has_large_va")};
+                     resolveOptionalFeature(state.features.architectureVersion >= ArchitectureVersion::V8_2, parameters, "has_large_va")};
 
     const std::uint64_t wanted = numberIn(ownParameters, "cti-number_of_triggers");
     CrossTriggerUnit &triggers = crossTriggers.add({

@@ -326,7 +326,7 @@ void QorRuvel::buildCore(std::uint32_t core)
         productRegisters.back()->defineRegisters(units, own.getBool("SMPnAMP"));
         processor.addSavedState(*productRegisters.back());
     }
-    const bool asksDevice = resolveOptionalFeature(features.architectureVersion >= 85, parameters, "has_external_rndr");
+    const bool asksDevice = resolveOptionalFeature(features.architectureVersion >= ArchitectureVersion::V8_5, parameters, "has_external_rndr");
     if (asksDevice && !features.hasEL3)
         cluster.message("External random number generator (has_external_rndr) cannot be enabled unless EL3 is supported.External random number generator will be disabled.", kq::Component::Warning);
     else if (asksDevice && !state.externalRandomNumbers)

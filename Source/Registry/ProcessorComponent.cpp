@@ -91,7 +91,7 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
     SemiHostConfig semihosting;
     semihosting.enable = parameters.getBool("semihosting-enable");
     semihosting.a32Svc = parameters.getUlong("semihosting-QOR_SVC");
-    if (features.architectureVersion >= 80) {
+    if (features.architectureVersion >= ArchitectureVersion::V8) {
         semihosting.a32Hlt = parameters.getUlong("semihosting-A32_HLT");
         semihosting.t32Hlt = parameters.getUlong("semihosting-T32_HLT");
     } else {

@@ -100,7 +100,7 @@ bool CoreStateContext::takeException()
         if (UnpredictablePolicy *const policy = coreState.unpredictablePolicy) {
             policy->warnings.note(UnpredictableWarning::BranchUnaligned, pc);
             // Before version 8 there was no such fault.
-            if (coreState.features.architectureVersion >= 80 && policy->unalignedBranchFaults()) {
+            if (coreState.features.architectureVersion >= ArchitectureVersion::V8 && policy->unalignedBranchFaults()) {
                 coreState.runFlags &= ~RunFlag::MisalignedPc;
                 coreState.raisePCAlignmentFault(true);
                 return true;

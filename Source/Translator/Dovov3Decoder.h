@@ -99,7 +99,7 @@ protected:
     void changeProcessorState(std::uint32_t imod, std::uint32_t interrupts, bool changesMode, std::uint32_t mode);
     void setEndianness(bool big);
     // By SCTLR.DZ, which only cores of version 7 without security states have, or by CCR of the M profile
-    bool canTrapDivisions() const { return features.profile == CoreFeatures::MProfile || (features.architectureVersion == 70 && !features.hasSecurityExtension); }
+    bool canTrapDivisions() const { return features.profile == CoreFeatures::MProfile || (features.architectureVersion == ArchitectureVersion::V7 && !features.hasSecurityExtension); }
     void setPrivilegedAccessNever(bool on);
     void decodeReturnFromException(bool before, bool increment);
     void decodeStoreReturnState(bool before, bool increment);
@@ -118,7 +118,7 @@ protected:
     void checkBranchToJ(Reg target)
     {
         constexpr std::uint32_t exceptionClass = 0x0Au << 26, longInstruction = 1 << 25;
-        if (features.hasEL2 && features.architectureVersion < 80)
+        if (features.hasEL2 && features.architectureVersion < ArchitectureVersion::V8)
             emitCheck<&Op::branchToJTrapCheck>(exceptionClass | longInstruction | conditionSyndrome() | target.number());
     }
     void checkNotPc(Unpredictable::Field operand, Reg reg, Unpredictable::Case kind = Unpredictable::PcOperand)
@@ -130,7 +130,7 @@ protected:
     void checkGeneral(Unpredictable::Field operand, Reg reg)
     {
         checkNotPc(operand, reg);
-        if (reg == sp && (features.profile == CoreFeatures::MProfile || (instructionSet != InstructionSet::A32 && features.architectureVersion < 80)))
+        if (reg == sp && (features.profile == CoreFeatures::MProfile || (instructionSet != InstructionSet::A32 && features.architectureVersion < ArchitectureVersion::V8)))
             report(Unpredictable::R13Operand, operand);
     }
     // What has been reported doesn't make the instruction UNDEFINED at once.

@@ -26,9 +26,9 @@ private:
 
     // --- The M profile
     bool isMProfile() const { return features.profile == CoreFeatures::MProfile; }
-    bool isVersion6M() const { return isMProfile() && features.architectureVersion == 60; }
+    bool isVersion6M() const { return isMProfile() && features.architectureVersion == ArchitectureVersion::V6; }
     // Without what version 7 has in addition
-    bool isBaselineM() const { return isMProfile() && (features.architectureVersion == 60 || features.mProfileVariant == 1); }
+    bool isBaselineM() const { return isMProfile() && (features.architectureVersion == ArchitectureVersion::V6 || features.mProfileVariant == 1); }
     bool hasInstructionMProfile() const; // of two halfwords
     void decodeSpecialRegister();
     bool hasSpecialRegister(std::uint32_t number) const;

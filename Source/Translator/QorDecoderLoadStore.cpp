@@ -97,7 +97,7 @@ void QorDecoder::decodeSynchronization()
 void QorDecoder::decodeSwap()
 {
     const Reg rn = baseField(19, 16), rt = field(15, 12), rt2 = field(3, 0);
-    if (features.architectureVersion >= 80 || bits(21, 20) != 0 || isPc(rn) || isPc(rt) || isPc(rt2))
+    if (features.architectureVersion >= ArchitectureVersion::V8 || bits(21, 20) != 0 || isPc(rn) || isPc(rt) || isPc(rt2))
         return replaceWithUndefined();
     if (features.hasMultiprocessing)
         emitCheck<&Op::checkSwapAllowed>();

@@ -15,7 +15,7 @@ TEST(InstructionPrinter, KnowsTheInstructionsOfTheMProfile)
     for (bool usesLibrary : {true, false}) {
         CoreFeatures features;
         features.profile = CoreFeatures::MProfile;
-        features.architectureVersion = 80;
+        features.architectureVersion = ArchitectureVersion::V8;
         features.usesVelinDisassembler = usesLibrary;
         InstructionPrinter printer(features);
         for (const auto &test : cases) {
@@ -59,7 +59,7 @@ TEST(InstructionPrinter, KnowsExtensions)
     for (const auto &[instructionSet, isOfMProfile, opcode, expected] : cases) {
         CoreFeatures features;
         features.profile = isOfMProfile ? CoreFeatures::MProfile : features.profile;
-        features.architectureVersion = isOfMProfile ? 81 : 84;
+        features.architectureVersion = isOfMProfile ? ArchitectureVersion::V8_1 : ArchitectureVersion::V8_4;
         features.usesVelinDisassembler = true;
         InstructionPrinter printer(features);
         char text[100];
@@ -87,7 +87,7 @@ TEST(InstructionPrinter, PrintsEachInstructionSetWithEitherDisassembler)
     };
     for (bool usesLibrary : {true, false}) {
         CoreFeatures features;
-        features.architectureVersion = 84;
+        features.architectureVersion = ArchitectureVersion::V8_4;
         features.hasDotProduct = true;
         features.usesVelinDisassembler = usesLibrary;
         InstructionPrinter printer(features);

@@ -106,11 +106,11 @@ TEST(ProcessorComponent, NamesThreadsAfterTheirPhysicalCore)
 
 TEST(ProcessorComponent, ReadsSemihostingByArchitectureVersion)
 {
-    const struct { std::uint32_t version; kq::ParameterMap parameters; std::uint32_t a32Hlt, t32Hlt; } cases[] = {
-        {80, {}, 0xF000, 0x3C},
-        {80, {{"semihosting-A32_HLT", "1"}, {"semihosting-QOR_HLT", "2"}}, 1, 0x3C},
-        {70, {{"semihosting-QOR_HLT", "2"}}, UINT32_MAX, UINT32_MAX},
-        {70, {{"semihosting-QOR_HLT", "2"}, {"semihosting-hlt-enable", "1"}}, 2, UINT32_MAX},
+    const struct { ArchitectureVersion version; kq::ParameterMap parameters; std::uint32_t a32Hlt, t32Hlt; } cases[] = {
+        {ArchitectureVersion::V8, {}, 0xF000, 0x3C},
+        {ArchitectureVersion::V8, {{"semihosting-A32_HLT", "1"}, {"semihosting-QOR_HLT", "2"}}, 1, 0x3C},
+        {ArchitectureVersion::V7, {{"semihosting-QOR_HLT", "2"}}, UINT32_MAX, UINT32_MAX},
+        {ArchitectureVersion::V7, {{"semihosting-QOR_HLT", "2"}, {"semihosting-hlt-enable", "1"}}, 2, UINT32_MAX},
     };
     for (const auto &test : cases) {
         std::string log;

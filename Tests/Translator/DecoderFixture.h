@@ -18,7 +18,7 @@ public:
     {
         state.exceptionLevel = instructionSet == InstructionSet::A64 ? 3 : 1;
         features.profile = CoreFeatures::SixtyFourBitProfile;
-        features.architectureVersion = 80;
+        features.architectureVersion = ArchitectureVersion::V8;
         features.semihostingEnabled = true;
         features.hasSevl = true;
     }

@@ -129,7 +129,7 @@ void PowerChannel::shutDown()
 {
     // What its caches hold would be lost.
     if (MemoryVMSAInterface *const mmu = state.memory->getVMSAInterface(); mmu && state.features.threadIndex == 0)
-        mmu->maintainCaches({CacheOperation::Data, CacheOperation::Clean, CacheOperation::All}, CacheOperation::everyLevel);
+        mmu->maintainLevels(CacheOperation::Clean, MemoryVMSAInterface::Levels::Every);
     state.setRunState(CoreRunState::Shutdown);
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);
     threadMode = ThreadOff;

@@ -14,7 +14,7 @@ constexpr EventSet only(E event) { return EventSet{0} | event; }
 
 bool hasStalls(const CoreFeatures &features) { return features.pmuVersion >= 4; }
 bool hasOperations(const CoreFeatures &features) { return features.pmuVersion >= 5; }
-bool hasRemoteAccesses(const CoreFeatures &features) { return features.architectureVersion >= 82; }
+bool hasRemoteAccesses(const CoreFeatures &features) { return features.architectureVersion >= ArchitectureVersion::V8_2; }
 bool hasBranchKinds(const CoreFeatures &features) { return features.hasBranchEvents; }
 bool hasAccesses(const CoreFeatures &features) { return features.hasAccessEvents; }
 bool hasCalls(const CoreFeatures &features) { return features.hasCallEvents; }

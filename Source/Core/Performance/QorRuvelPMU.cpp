@@ -239,7 +239,7 @@ bool QorRuvelPMU::isProhibited(std::uint32_t index) const
     const std::uint64_t hypervisor = core.getMdcrEl2(), monitor = core.readMdcrEl3();
     const bool inMonitor = core.currentLevelByte == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
     // Before version 8.2 a debugger's signals decided, which allow it.
-    const bool stopped = (isSecure && features.architectureVersion >= 82 && !hasBit(monitor, countSecure))
+    const bool stopped = (isSecure && features.architectureVersion >= ArchitectureVersion::V8_2 && !hasBit(monitor, countSecure))
                          || (core.currentLevelByte == 2 && !isHypervisors(index) && hasBit(hypervisor, notInHypervisor))
                          || (inMonitor && features.pmuVersion >= freezingVersion && hasBit(monitor, notInMonitor)
                              && !(isHypervisors(index) && hasBit(monitor, countSecure)));

@@ -22,7 +22,7 @@ void CoreStateTran::traceBranch(std::uint64_t target, std::uint32_t kind)
     if (kind & ExchangesSet && isAArch32State() && features.profile != CoreFeatures::MProfile)
         targetSet = isIndirect ? target & toT32 : set ^ toT32;
     if (isIndirect && isAArch32State()) {
-        const bool keepsHalfword = targetSet != 0 || (features.architectureVersion >= 80 && unpredictablePolicy && unpredictablePolicy->unalignedBranchFaults());
+        const bool keepsHalfword = targetSet != 0 || (features.architectureVersion >= ArchitectureVersion::V8 && unpredictablePolicy && unpredictablePolicy->unalignedBranchFaults());
         target &= keepsHalfword ? ~1ull : ~3ull;
     }
     traces->fire(isIndirect ? CoreTrace::BraIndir : CoreTrace::BraDir, pc, set, target, targetSet, isConditional, instructionCount, coreNumber, (kind & IsBranchWithLink) != 0);

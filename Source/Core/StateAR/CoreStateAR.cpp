@@ -228,7 +228,7 @@ void CoreStateAR::writeMonitorsInterrupts(std::uint32_t value)
 
 bool CoreStateAR::hasOnlyMonitorMode() const
 {
-    return features.hasEL3 && !features.hasEL2 && features.architectureVersion < 80;
+    return features.hasEL3 && !features.hasEL2 && features.architectureVersion < ArchitectureVersion::V8;
 }
 
 std::uint32_t CoreStateAR::lockedMasks() const

@@ -559,7 +559,7 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
             vectors->setProgress(static_cast<std::uint32_t>(pc), static_cast<std::uint32_t>(value));
         setT32State(value & t32InStatus);
         awaitsTarget = features.mProfile.signsReturnAddresses && value & targetAwaited;
-        changeExceptionNumber(value & (features.architectureVersion > 60 ? numberInStatus : 0x3F));
+        changeExceptionNumber(value & (features.architectureVersion > ArchitectureVersion::V6 ? numberInStatus : 0x3F));
         break;
     case IndexFpscr:
         writeFpscr(value);

@@ -273,7 +273,7 @@ std::uint32_t CoreStateM::lockupAddress() const
 // An instruction can't go on.
 void CoreStateM::lockUp(EventTraceM::LockupCause cause)
 {
-    enterLockup(features.architectureVersion == 70 ? static_cast<std::uint32_t>(pc) : lockupAddress(), cause);
+    enterLockup(features.architectureVersion == ArchitectureVersion::V7 ? static_cast<std::uint32_t>(pc) : lockupAddress(), cause);
 }
 
 void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cause)
@@ -750,7 +750,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     for (const std::uint32_t word : order.empty() ? frameOrders[features.mProfile.popOrder] : std::span<const std::uint8_t>(order))
         if (const std::uint32_t fault = popWord(frame + word * 4, words[word]))
             return failReturn(fault, returnCode);
-    const std::uint32_t status = words[Status], number = status & (features.architectureVersion > 60 ? 0x1FF : 0x3F);
+    const std::uint32_t status = words[Status], number = status & (features.architectureVersion > ArchitectureVersion::V6 ? 0x1FF : 0x3F);
     if ((number != 0) != toHandler)
         return failReturn(noteUsageFault(InvalidPc, securityState, number ? EventTraceM::StatusWithNumber : EventTraceM::StatusWithoutNumber), returnCode);
     const auto popGeneral = [&] {

@@ -122,8 +122,8 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
 
     // --- Who has them, and who sees them
     constexpr auto mainline = [](const Space &space, unsigned) { return space.core.isMainline(); };
-    constexpr auto version6 = [](const Space &space, unsigned) { return space.core.features.architectureVersion == 60; };
-    constexpr auto newerThan6 = [](const Space &space, unsigned) { return space.core.features.architectureVersion > 60; };
+    constexpr auto version6 = [](const Space &space, unsigned) { return space.core.features.architectureVersion == ArchitectureVersion::V6; };
+    constexpr auto newerThan6 = [](const Space &space, unsigned) { return space.core.features.architectureVersion > ArchitectureVersion::V6; };
     constexpr auto version8 = [](const Space &space, unsigned) { return space.core.features.isV8MProfile(); };
     constexpr auto before8 = [](const Space &space, unsigned) { return !space.core.features.isV8MProfile(); };
     constexpr auto mainline7 = [](const Space &space, unsigned) { return space.core.isMainline() && !space.core.features.isV8MProfile(); };
@@ -134,7 +134,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     constexpr auto withTick = [](const Space &space, unsigned) { return space.timers[msecurity::Secure] != nullptr; };
     constexpr auto handlerWord = [](const Space &space, unsigned number) { return number > 1 || space.core.isMainline(); };
     constexpr auto interruptWord = [](const Space &space, unsigned number) {
-        return space.core.features.architectureVersion > 60 && number * 32 < space.core.exceptions.getInterruptCount();
+        return space.core.features.architectureVersion > ArchitectureVersion::V6 && number * 32 < space.core.exceptions.getInterruptCount();
     };
     constexpr auto targetWord = [](const Space &space, unsigned number) {
         return space.core.features.hasSecurityExtension && number * 32 < space.core.exceptions.getInterruptCount();

@@ -339,7 +339,7 @@ void SystemControlSpace::writePriorities(std::uint32_t firstException, std::uint
         if (!core.exceptions.isActive(exception) || core.exceptions.getPriority(exception) == before)
             continue;
         warn(core, UnpredictableWarning::PriorityOfActive);
-        if (core.features.architectureVersion == 60)
+        if (core.features.architectureVersion == ArchitectureVersion::V6)
             core.exceptions.setPriority(exception, before);
     }
 }
@@ -443,7 +443,7 @@ std::uint64_t SystemControlSpace::readResetControl(const Access &access) const
     const ExceptionStateM &exceptions = core.exceptions;
     const bool hasOneFaultHandler = exceptions.isNonSecureHandlingFaults() || (core.features.isV8MProfile() && !core.features.hasSecurityExtension);
     const std::uint32_t secureOnly = access.security == Secure ? exceptions.isSecurePrioritized() << 14 | resetIsSecure << 3 : 0;
-    return (core.features.architectureVersion > 60 ? keyStatus : 0) | core.memory->isBigEndian() << 15 | (core.isMainline() ? exceptions.getPriorityGrouping(stateOf(access)) << 8 : 0)
+    return (core.features.architectureVersion > ArchitectureVersion::V6 ? keyStatus : 0) | core.memory->isBigEndian() << 15 | (core.isMainline() ? exceptions.getPriorityGrouping(stateOf(access)) << 8 : 0)
         | hasOneFaultHandler << 13 | secureOnly | (hasErrorBarrier && seesFaults(access)) << 5 | core.banked[access.security].hasFixedTiming << 4
         | resetRequested << 2;
 }

@@ -120,7 +120,7 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     arrayField(serializer, "scxtnum", contextNumbers);
     arrayField(serializer, "trfcr", traceFilters);
 
-    if (features.architectureVersion < 80) {
+    if (features.architectureVersion < ArchitectureVersion::V8) {
         serializer.field("kxecr", &kestrixConfiguration);
         serializer.field("kxehbr", &kestrixHandlers);
         serializer.field("mask_overrides", &maskOverrides);

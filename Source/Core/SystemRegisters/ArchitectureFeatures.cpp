@@ -60,7 +60,7 @@ constexpr auto hasTagControls = [](const Core &core) { return core.features.hasT
 constexpr auto hasActivityRegisters = [](const Core &core) { return core.features.hasActivityMonitors && core.features.activityMonitors.hasRegisters; };
 constexpr auto hasTags = has<&Features::memoryTaggingSupportLevel>;
 constexpr auto countsThreads = [](const Core &core) { return core.features.threadMonitoring == 1; };
-constexpr auto fromVersion8_4 = has<&Features::architectureVersion, 84>;
+constexpr auto fromVersion8_4 = [](const Core &core) { return core.features.architectureVersion >= ArchitectureVersion::V8_4; };
 constexpr auto beforeVersion8_4 = [](const Core &core) { return !fromVersion8_4(core); };
 constexpr auto aarch32AtEL1 = [](const Core &core) { return core.features.max32BitEL >= 1; };
 constexpr auto aarch32AtEL2 = [](const Core &core) { return core.features.max32BitEL >= 2; };

@@ -84,11 +84,12 @@ void defineImplementationDefined(const RegisterUnits &units)
 
 bool registerTable::isReserved(const CoreFeatures &features, unsigned crm, unsigned op2, std::uint64_t value)
 {
-    constexpr std::uint32_t always = ~0u; // ... until a feature needs it
+    using enum ArchitectureVersion;
+    constexpr ArchitectureVersion always{0xFF}; // ... until a feature needs it
     constexpr struct {
         unsigned crm, op2;
-        std::uint32_t version;
-    } later[] = {{2, 6, 82}, {2, 7, 82}, {3, 4, 85}, {3, 5, 86}, {3, 6, always}, {6, 2, always}, {7, 2, 82}};
+        ArchitectureVersion version;
+    } later[] = {{2, 6, V8_2}, {2, 7, V8_2}, {3, 4, V8_5}, {3, 5, V8_6}, {3, 6, always}, {6, 2, always}, {7, 2, V8_2}};
     const auto found = std::ranges::find_if(later, [&](const auto &row) { return row.crm == crm && row.op2 == op2; });
     return !value && found != std::end(later) && features.architectureVersion < found->version;
 }

@@ -27,7 +27,7 @@ private:
     {
         const bool isWide = features.profile == CoreFeatures::SixtyFourBitProfile;
         const std::uint32_t identification = features.profile == CoreFeatures::MProfile ? features.mProfile.cpuid : features.midr;
-        return dumpValues(eventClass, callback, user, {identification, features.architectureVersion, isWide ? 8u : 4u});
+        return dumpValues(eventClass, callback, user, {identification, static_cast<std::uint32_t>(features.architectureVersion), isWide ? 8u : 4u});
     }
 
     const CoreFeatures &features;

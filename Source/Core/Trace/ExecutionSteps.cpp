@@ -97,7 +97,7 @@ private:
     {
         const bool isMProfile = features.profile == CoreFeatures::MProfile, is64Bit = features.profile == CoreFeatures::SixtyFourBitProfile;
         const std::uint32_t variant = isMProfile ? features.mProfileVariant : 0;
-        const std::uint32_t major = is64Bit || variant ? 8 : 7, minor = is64Bit ? features.architectureVersion % 10 : 0;
+        const std::uint32_t major = is64Bit || variant ? 8 : 7, minor = is64Bit ? static_cast<std::uint32_t>(features.architectureVersion) % 10 : 0;
         const char *const profile = !isMProfile ? "A" : variant == 1 ? "M_Baseline" : variant == 2 ? "M_Mainline" : "M";
         std::string extensions;
         const auto add = [&](bool has, const char *name) {

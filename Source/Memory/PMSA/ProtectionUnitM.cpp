@@ -91,7 +91,7 @@ void ProtectionUnitM::serialize(cp::SerializationInterface &serializer)
 ProtectionUnitM::Extent ProtectionUnitM::extentOf(const Region &region) const
 {
     if (!hasLimits)
-        return region.getExtent(features.architectureVersion > 60 ? granule : 256);
+        return region.getExtent(features.architectureVersion > ArchitectureVersion::V6 ? granule : 256);
     if (!(region.attributes & 1))
         return {};
     return {region.base & ~(granule - 1), std::uint64_t{region.attributes | (granule - 1)} + 1};
@@ -215,7 +215,7 @@ std::uint32_t ProtectionUnitM::readMpuRasrOrRlar(std::uint32_t alias) const
 void ProtectionUnitM::writeMpuRasrOrRlar(std::uint32_t value, std::uint32_t alias)
 {
     constexpr std::uint32_t type = 7 << 19, implemented = 0x173FFF3F, withoutPrivilegedExecuteNever = ~(1u << 4);
-    const bool hasType = features.architectureVersion > 60;
+    const bool hasType = features.architectureVersion > ArchitectureVersion::V6;
     const std::uint32_t region = select(alias);
     if (region >= regions.size())
         return;

@@ -237,7 +237,7 @@ static std::vector<TraceField> fieldsOf(const CoreFeatures &features, std::span<
         const std::string_view name = field.name;
         if ((name == "VADDR" || name == "VBASE") && !features.hasAArch64)
             field.size = 4;
-        else if (name == "MEMTYPE" && features.architectureVersion < 80)
+        else if (name == "MEMTYPE" && features.architectureVersion < ArchitectureVersion::V8)
             field.names = memoryTypes7;
     }
     return adapted;

@@ -46,8 +46,6 @@ struct alignas(8) CacheOperation { // of a size that processors copy at once
     // The operand says which, for all data caches how many levels.
     enum Scope : std::uint8_t { BySetWay, ToCoherency, ToUnification, All, AllInnerShareable, ToPersistence, ToPhysicalAliasing };
 
-    static constexpr std::uint64_t everyLevel = ~0ull;
-
     Side side;
     Function function;
     Scope scope;

@@ -1,12 +1,11 @@
 #pragma once
 
+#include "Memory/VMSA/MaintenanceOperations.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
 
-struct AtOperation;
-struct CacheOperation;
-struct TlbiOperation;
 class ProtectionUnit8;
 class V8LORegion;
 class VMSATLB;
@@ -87,6 +86,13 @@ public:
     virtual void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) = 0;
     // False leaves the fault of an address that maintenance may not reach.
     virtual bool maintainCaches(const CacheOperation &operation, std::uint64_t operand) = 0;
+    // Data caches as a whole, from the first level on.
+    enum class Levels : std::uint64_t { Every = ~0ull };
+    static constexpr Levels upTo(std::uint32_t selection) { return Levels{(selection >> 1 & 7) + 1}; } // as in CSSELR
+    void maintainLevels(CacheOperation::Function function, Levels levels)
+    {
+        maintainCaches({CacheOperation::Data, function, CacheOperation::All}, static_cast<std::uint64_t>(levels));
+    }
     // The result is in PAR_EL1, for AArch32 in the PAR of a bank, perhaps in its short format. False: an abort on the way is to
     // be taken as an exception instead.
     virtual bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, std::optional<std::uint32_t> bank32) = 0;

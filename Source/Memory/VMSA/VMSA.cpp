@@ -292,7 +292,7 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
     serializer.field("contextidr_el1", &translator.el1.contextId);
     serializer.field("dacr32_el2", &translator.el1.dacr);
     serializer.field("par_el1", &par[1]);
-    if (features.architectureVersion < 80)
+    if (features.architectureVersion < ArchitectureVersion::V8)
         serializer.field("fcse_ns", &translator.el1.processId);
     if (features.hasEL2) {
         vmsa::VirtualisationContext &context = translator.stage2.context;
@@ -307,7 +307,7 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
         level("_el3", translator.el3);
         serializer.field("contextidr_s", &translator.el3.contextId);
         serializer.field("dacr_s", &translator.el3.dacr);
-        if (features.architectureVersion < 80)
+        if (features.architectureVersion < ArchitectureVersion::V8)
             serializer.field("fcse_s", &translator.el3.processId);
         serializer.field("par_s", &par[0]);
     }

@@ -55,12 +55,13 @@ void ArchitectureOptions::readVersions(const kq::ParameterMap &parameters, kq::C
     }
 
     if (hasV85Extension) {
-        versionNumber = 90;
+        version = ArchitectureVersion::V9;
     } else {
         // Later versions have no number of their own.
-        for (int version = V8_1; version <= V8_6; ++version)
-            if (versions[version])
-                versionNumber = 81 + version - V8_1;
+        constexpr int first = static_cast<int>(ArchitectureVersion::V8_1);
+        for (int number = V8_1; number <= V8_6; ++number)
+            if (versions[number])
+                version = static_cast<ArchitectureVersion>(first + number - V8_1);
     }
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Features/ArchitectureVersion.h"
+
 #include <array>
 #include <cstdint>
 
@@ -18,8 +20,7 @@ struct ArchitectureOptions {
 
     std::array<bool, NumberOfVersions> versions{};
     bool is(Version version) const { return versions[version]; }
-    // Ten times the version: 80, 81 ... 90.
-    std::uint32_t versionNumber = 80;
+    ArchitectureVersion version = ArchitectureVersion::V8;
 
     bool hasEL2 = true;
     bool hasEL3 = true;

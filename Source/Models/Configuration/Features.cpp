@@ -125,7 +125,7 @@ private:
 
     void readIdentification()
     {
-        features.architectureVersion = options.versionNumber;
+        features.architectureVersion = options.version;
         features.profile = CoreFeatures::SixtyFourBitProfile;
         features.midr = revisedMidr(core, core.getUint32("MIDR"));
         features.aidr = core.getUint32("AIDR");
@@ -285,7 +285,7 @@ private:
         features.pointerAuthenticationLevel = second == 0 ? cluster.getBool("has_enhanced_pac") : second <= 3 ? second + 1 : 0;
         features.announcesQarma3 = cluster.getBool("has_qarma3_pac");
 
-        if (features.hasFgt && options.versionNumber < 85) {
+        if (features.hasFgt && options.version < ArchitectureVersion::V8_5) {
             warn("Cherry-picking of Qorv8.6-FGT (has_fgt) to pre-Qorv8.5 implementations is not supported, FGT is disabled.");
             features.hasFgt = false;
         } else if (features.hasFgt && !options.hasEL2 && !options.hasEL3) {
@@ -380,7 +380,7 @@ private:
         constexpr const char *two = "To fix this, use parameters spec_exec_restriction and or spec_exec_restriction_aarch32.";
         constexpr const char *three = "To fix this, use parameters spec_exec_restriction, pfr1_csv2_frac and or spec_exec_restriction_aarch32.";
         const std::string name = reporter.getName();
-        const bool isBefore85 = options.versionNumber < 85;
+        const bool isBefore85 = options.version < ArchitectureVersion::V8_5;
         if (level == 0 && aarch32Level != 0) {
             reporter.messagef(kq::Component::Warning,
                               "%s: Invalid configuration (ID_AA64PFR0_EL1.CSV2 == 0, ID_PFR0_EL1.CVS2 == %u) reverting ID_PFR0_EL1.CVS2 to default.\n%s",
@@ -407,7 +407,7 @@ private:
         std::uint32_t fraction = cluster.getUint32("pfr1_csv2_frac");
         std::uint32_t aarch32Level = cluster.getUint32("restriction_on_speculative_execution_aarch32");
         repairSpeculationRestriction(level, fraction, aarch32Level);
-        const std::uint32_t byVersion = options.versionNumber >= 85;
+        const std::uint32_t byVersion = options.version >= ArchitectureVersion::V8_5;
         const auto resolve = [&](std::uint32_t value) { return value == 1 || value == 2 ? value : byVersion; };
         features.speculationRestrictionLevel = resolve(level);
         features.speculationRestrictionLevelInAArch32 = resolve(aarch32Level);

@@ -621,12 +621,12 @@ void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::
 
 void Pravo32Registers::invalidateDataCaches(std::uint32_t, std::uint32_t)
 {
-    memory->getVMSAInterface()->maintainCaches({CacheOperation::Data, CacheOperation::Invalidate, CacheOperation::All}, CacheOperation::everyLevel);
+    memory->getVMSAInterface()->maintainLevels(CacheOperation::Invalidate, MemoryVMSAInterface::Levels::Every);
 }
 
 void Pravo32Registers::cleanDataCaches(std::uint32_t highestLevel, std::uint32_t)
 {
-    memory->getVMSAInterface()->maintainCaches({CacheOperation::Data, CacheOperation::CleanInvalidate, CacheOperation::All}, (highestLevel >> 1 & 7) + 1);
+    memory->getVMSAInterface()->maintainLevels(CacheOperation::CleanInvalidate, MemoryVMSAInterface::upTo(highestLevel));
 }
 
 void Pravo32Registers::readTlbEntry(std::uint32_t selection, std::uint32_t)

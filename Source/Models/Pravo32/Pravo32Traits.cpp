@@ -128,7 +128,7 @@ static void chooseSize(CacheDescriptor &cache, std::span<const std::uint32_t> si
 
 void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const
 {
-    features.architectureVersion = bit == pravo32::Qualdo ? 60 : 70;
+    features.architectureVersion = bit == pravo32::Qualdo ? ArchitectureVersion::V6 : ArchitectureVersion::V7;
     features.profile = CoreFeatures::ClassicProfile;
     constexpr std::size_t isar0 = 7;
     features.divisionLevel = identification[isar0] >> 24 & 15;

@@ -166,7 +166,7 @@ void QorSarnv7M::configure(const kq::ParameterMap &parameters, const MProfileDes
     CoreFeatures &features = getCoreFeatures(0);
     features.profile = CoreFeatures::MProfile;
     features.architectureVersion = description.architectureVersion;
-    features.mProfileVariant = description.architectureVersion < 80 ? 0 : description.isBaseline ? 1 : 2;
+    features.mProfileVariant = description.architectureVersion < ArchitectureVersion::V8 ? 0 : description.isBaseline ? 1 : 2;
     features.mProfile = profile;
     features.mProfile.refusesUnalignedBranches = description.unpredictable.refusesUnalignedBranches;
     features.busMasterIdOverride = true;

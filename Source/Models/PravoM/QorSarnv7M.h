@@ -33,7 +33,7 @@ class QorSarnv7M;
 
 // What a model says of its core.
 struct MProfileDescription {
-    std::uint32_t architectureVersion; // ten times the version
+    ArchitectureVersion architectureVersion;
     bool isBaseline = false;           // of version 8
     std::uint32_t accessPortId = 0x04770041; // which external debuggers read
     bool hasInputOutputPort = false;   // Data accesses go there first, and come back where nobody takes them.

@@ -23,7 +23,7 @@ constexpr ParameterRow configurableRows[] = {
 
 MProfileDescription odmar(const kq::ParameterMap &parameters)
 {
-    MProfileDescription core{.architectureVersion = 60, .ports = {portsBeforeVersion8, waitAndObservation, debugPort}};
+    MProfileDescription core{.architectureVersion = ArchitectureVersion::V6, .ports = {portsBeforeVersion8, waitAndObservation, debugPort}};
     core.features.cpuid = 0x410CC200;
     core.features.interruptCount = parameters.getUint32("NUM_IRQ");
     core.features.hasSysTick = parameters.getBool("SYST");

@@ -37,7 +37,7 @@ constexpr ParameterRow ovratRows[] = {
 
 MProfileDescription version7(const kq::ParameterMap &parameters, std::uint32_t cpuid)
 {
-    MProfileDescription core{.architectureVersion = 70, .ports = {portsBeforeVersion8, auxiliaryFaults}};
+    MProfileDescription core{.architectureVersion = ArchitectureVersion::V7, .ports = {portsBeforeVersion8, auxiliaryFaults}};
     MProfileFeatures &features = core.features;
     core.settings.isBigEndian = parameters.getBool(bigEndian.name);
     features.cpuid = cpuid;

@@ -384,7 +384,7 @@ constexpr Names ofProducts{"NUMIRQ", "SAU", {"MPU_S", "MPU_NS"}, {"INITSVTOR", "
 
 MProfileDescription baseline(const kq::ParameterMap &parameters, const Names &names, std::uint32_t cpuid)
 {
-    MProfileDescription core{.architectureVersion = 80, .isBaseline = true, .busErrors = MProfileDescription::withRefusedWrites(BusErrors::Precise)};
+    MProfileDescription core{.architectureVersion = ArchitectureVersion::V8, .isBaseline = true, .busErrors = MProfileDescription::withRefusedWrites(BusErrors::Precise)};
     const bool isSecure = core.hasSecurityExtension = parameters.getBool("SECEXT");
     core.settings.sharesFaultAddress = false;
     core.ports = {isSecure ? names.vectors : names.vectorsWithoutSecurity, waitAndObservation, auxiliaryFaults, debugPort};

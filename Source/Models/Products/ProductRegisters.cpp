@@ -26,7 +26,6 @@ std::uint64_t ProductRegister::Context::number(const char *parameter) const
 namespace {
 
 constexpr std::uint64_t coherencyBit = 1 << 6;
-constexpr CacheOperation flush{CacheOperation::Data, CacheOperation::CleanInvalidate, CacheOperation::All};
 
 // Lower levels write a register only when the higher ones have opened it to them.
 class Gate final : public SystemRegisterAccessControl {
@@ -473,7 +472,7 @@ void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
         std::uint32_t getValue(std::uint32_t) override { return 0; }
         AccessOutcome setValue(std::uint32_t value, std::uint32_t) override
         {
-            mmu.maintainCaches(flush, (value >> 1 & 7) + 1);
+            mmu.maintainLevels(CacheOperation::CleanInvalidate, mmu.upTo(value));
             return AccessOutcome::Allowed;
         }
 
@@ -486,7 +485,7 @@ void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
     units.registers.addRuvelRegister("DC CIALL", name, SysRegEncoding{1, 1, 15, 14, 0}.key(),
                                      std::make_shared<RuvelSystemRegisterSimple>(
                                          accessList(units, std::array{el1, tidcp, el1Write}), 64, &units.mmu, [](void *) -> std::uint64_t { return 0; },
-                                         [](void *mmu, std::uint64_t) { static_cast<MemoryVMSAInterface *>(mmu)->maintainCaches(flush, CacheOperation::everyLevel); }));
+                                         [](void *mmu, std::uint64_t) { static_cast<MemoryVMSAInterface *>(mmu)->maintainLevels(CacheOperation::CleanInvalidate, MemoryVMSAInterface::Levels::Every); }));
     if (hasAArch32(units.features))
         units.registers.addRegister32(name, Cp15Encoding{15, 1, 14, 0}, std::make_shared<Classic>(accessList(units, std::array{el1Write}), units.mmu));
 }
@@ -499,7 +498,7 @@ void ProductRegisters::connectRandomNumbers(const RegisterUnits &units)
         return cell ? cell : findCell("IMP_" + name);
     };
     const Cell *const base = find("CPURNDBR_EL3"), *const number = find("CPURNDPEID_EL3");
-    if (!base || !number || !units.features.hasEL3 || !resolveOptionalFeature(units.features.architectureVersion >= 85, parameters, "has_external_rndr"))
+    if (!base || !number || !units.features.hasEL3 || !resolveOptionalFeature(units.features.architectureVersion >= ArchitectureVersion::V8_5, parameters, "has_external_rndr"))
         return;
     units.state.externalRandomNumbers = [base, number, &memory = units.memory](bool isReseeded) {
         constexpr std::uint64_t baseBits = 0xFFFFFFFF0000, numberBits = 0x7FF;

@@ -32,7 +32,7 @@ struct BasicRuvelCore {
 private:
     const CoreFeatures &configure(Adjust *adjust)
     {
-        features.architectureVersion = 80;
+        features.architectureVersion = ArchitectureVersion::V8;
         features.profile = CoreFeatures::SixtyFourBitProfile;
         features.hasAArch64 = features.hasEL2 = features.hasEL3 = true;
         features.max32BitEL = -1;

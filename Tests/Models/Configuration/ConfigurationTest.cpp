@@ -61,7 +61,7 @@ TEST(ArchitectureOptions, AVersionBringsThoseBelowIt)
     EXPECT_TRUE(newestOfEight.options.is(Options::V8_1));
     EXPECT_FALSE(newestOfEight.options.is(Options::V9_0));
     EXPECT_EQ(newestOfEight.options.max32BitEL, -1);
-    EXPECT_EQ(newestOfEight.options.versionNumber, 86u);
+    EXPECT_EQ(newestOfEight.options.version, ArchitectureVersion::V8_6);
     EXPECT_TRUE(newestOfEight.messages.empty());
 }
 

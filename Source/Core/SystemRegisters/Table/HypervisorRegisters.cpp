@@ -18,7 +18,7 @@ bool hasNoEL2(const CoreFeatures &features) { return !features.hasEL2; }
 bool hasSecureEL2AndAArch32(const CoreFeatures &features) { return features.hasSecureEL2 && features.max32BitEL >= 1; }
 bool hasNoEL2ButTraps(const CoreFeatures &features) { return !features.hasEL2 && features.hasFgt; }
 bool hasNoEL2ButContextNumbers(const CoreFeatures &features) { return !features.hasEL2 && hasContextNumbers(features); }
-bool hasNoEL2ButVersion84(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 84; }
+bool hasNoEL2ButVersion84(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= ArchitectureVersion::V8_4; }
 bool hasEL2WithTables(const CoreFeatures &features) { return features.hasEL2 && !features.isVersion8R; }
 bool hasHostWithTables(const CoreFeatures &features) { return hasEL2AndHost(features) && !features.isVersion8R; }
 bool hasSecureEL2WithTables(const CoreFeatures &features) { return features.hasSecureEL2 && !features.isVersion8R; }

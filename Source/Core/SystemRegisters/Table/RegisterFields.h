@@ -11,10 +11,15 @@ bool has(const CoreFeatures &features)
     return features.*field >= level;
 }
 
-template <unsigned version>
+template <ArchitectureVersion version>
+bool isFrom(const CoreFeatures &features)
+{
+    return features.architectureVersion >= version;
+}
+template <ArchitectureVersion version>
 bool isBefore(const CoreFeatures &features)
 {
-    return features.architectureVersion < version;
+    return !isFrom<version>(features);
 }
 
 inline bool hasContextNumbers(const CoreFeatures &features) { return features.hasSoftwareContextNumbers(); }
@@ -23,16 +28,16 @@ inline bool hasAuthentication(const CoreFeatures &features) { return features.ha
 // --- Identification
 
 inline constexpr Field idMmfr3Fields[] = {
-    {"PAN", 16, 4, "Privileged Access Never", "Not supported,Supported,Supported and new ATS1CPRP and ATS1CPWP instructions supported", has<&CoreFeatures::architectureVersion, 82>},
+    {"PAN", 16, 4, "Privileged Access Never", "Not supported,Supported,Supported and new ATS1CPRP and ATS1CPWP instructions supported", isFrom<ArchitectureVersion::V8_2>},
 };
 
 inline constexpr Field idMmfr4Fields[] = {
     {"AC2", 4, 4, "ACTLR2 and HACTLR2", "Not supported,Supported"},
-    {"RAS", 0, 4, "RAS: SError interrupt generation due to an external abort on speculative reads", "Not supported,Supported", has<&CoreFeatures::architectureVersion, 82>},
-    {"XNX", 8, 4, "EL0/EL1 execute control distinction at stage 2", "Not supported,Supported", has<&CoreFeatures::architectureVersion, 82>},
-    {"CnP", 12, 4, "Common not Private translations", "Not supported,Supported", has<&CoreFeatures::architectureVersion, 82>},
-    {"HAD", 16, 4, "Hierarchical Attribute Disables", "Not supported,Supported,Supported and hardware allcoation supported", has<&CoreFeatures::architectureVersion, 82>},
-    {"LSM", 20, 4, "LSMAOE and nTLSMD controls", "Not supported,Supported", has<&CoreFeatures::architectureVersion, 82>},
+    {"RAS", 0, 4, "RAS: SError interrupt generation due to an external abort on speculative reads", "Not supported,Supported", isFrom<ArchitectureVersion::V8_2>},
+    {"XNX", 8, 4, "EL0/EL1 execute control distinction at stage 2", "Not supported,Supported", isFrom<ArchitectureVersion::V8_2>},
+    {"CnP", 12, 4, "Common not Private translations", "Not supported,Supported", isFrom<ArchitectureVersion::V8_2>},
+    {"HAD", 16, 4, "Hierarchical Attribute Disables", "Not supported,Supported,Supported and hardware allcoation supported", isFrom<ArchitectureVersion::V8_2>},
+    {"LSM", 20, 4, "LSMAOE and nTLSMD controls", "Not supported,Supported", isFrom<ArchitectureVersion::V8_2>},
 };
 
 inline constexpr Field idMmfr5Fields[] = {
@@ -64,7 +69,7 @@ inline constexpr Field pfr1Fields[] = {
 };
 
 inline constexpr Field isar1Fields[] = {
-    {"DPB", 0, 4, "DC CVAP, DC CVADP", "Not supported,CVAP Supported, Both CVAP CVADP Supported", has<&CoreFeatures::architectureVersion, 82>},
+    {"DPB", 0, 4, "DC CVAP, DC CVADP", "Not supported,CVAP Supported, Both CVAP CVADP Supported", isFrom<ArchitectureVersion::V8_2>},
 };
 
 inline constexpr Field isar2Fields[] = {
@@ -78,8 +83,8 @@ inline constexpr Field isar2Fields[] = {
 };
 
 inline constexpr Field mmfr0Fields[] = {
-    {"PAR", 0, 4, "Physical address range", "4GBytes,64GBytes,1TByte,4TBytes,16TBytes,256Tbytes", isBefore<82>},
-    {"PAR", 0, 4, "Physical address range", "4GBytes,64GBytes,1TByte,4TBytes,16TBytes,256Tbytes,4PBytes", has<&CoreFeatures::architectureVersion, 82>},
+    {"PAR", 0, 4, "Physical address range", "4GBytes,64GBytes,1TByte,4TBytes,16TBytes,256Tbytes", isBefore<ArchitectureVersion::V8_2>},
+    {"PAR", 0, 4, "Physical address range", "4GBytes,64GBytes,1TByte,4TBytes,16TBytes,256Tbytes,4PBytes", isFrom<ArchitectureVersion::V8_2>},
     {"ASIDS", 4, 4, "Number of ASID bits", "8,Reserved,16"},
     {"ENDIAN", 8, 4, "BigEndain configuration supported", "Not Supported,Supported"},
     {"SECURE", 12, 4, "Secure vs Non-secure Memory distinction", "Not supported,Supported"},
@@ -89,8 +94,8 @@ inline constexpr Field mmfr0Fields[] = {
 inline constexpr Field mmfr1Fields[] = {
     {"VH", 8, 4, "Virtualisation Host Extensions", "Not supported,Supported"},
     {"ETS", 36, 4, "Enhanced Translation Synchronization", "Not supported,Supported"},
-    {"XNX", 28, 4, "EL0/EL1 execute control distinction at stage 2", "Not supported,Supported", has<&CoreFeatures::architectureVersion, 82>},
-    {"PAN", 20, 4, "Privileged Access Never", "Not supported,Supported,Supported and new AT S1E1RP and AT S1E1WP instructions supported", has<&CoreFeatures::architectureVersion, 82>},
+    {"XNX", 28, 4, "EL0/EL1 execute control distinction at stage 2", "Not supported,Supported", isFrom<ArchitectureVersion::V8_2>},
+    {"PAN", 20, 4, "Privileged Access Never", "Not supported,Supported,Supported and new AT S1E1RP and AT S1E1WP instructions supported", isFrom<ArchitectureVersion::V8_2>},
     {"nTLBPA", 48, 4, "Non-coherent caches as intermediate caching of translation table walk", "Not supported,Supported"},
     {"TIDCP1", 52, 4, "Indicates whether SCTLR_EL1.TIDCP and SCTLR_EL2.TIDCP is implemented in AArch64 state", "Not supported, Supported", has<&CoreFeatures::hasTidcp1>},
 };

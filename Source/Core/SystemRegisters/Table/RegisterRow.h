@@ -253,7 +253,7 @@ inline bool hasEL3(const CoreFeatures &features) { return features.hasEL3; }
 inline bool hasEL2(const CoreFeatures &features) { return features.hasEL2; }
 inline bool hasSecureEL2(const CoreFeatures &features) { return features.hasSecureEL2; }
 inline bool hasNoEL2(const CoreFeatures &features) { return !features.hasEL2; }
-inline bool hasNoEL2ButHost(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= 81; }
+inline bool hasNoEL2ButHost(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= ArchitectureVersion::V8_1; }
 inline bool hasHost(const CoreFeatures &features) { return features.hasVirtualizationHostExtensions; }
 inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitEL >= 0; }
 
