@@ -164,21 +164,15 @@ constexpr struct {
     {{3, 0, 0, 6, 2}, "ID_AA64ISAR2_EL1", "AArch64 Instruction Set Attribute Register 2"},
 };
 
-enum Product : std::uint32_t { Jentik = 1, Jarlo = 2, Halvo = 4, Furno = 8, Folby = 16, Gadrel = 32, Gumbra = 64, everything = 127 };
-
-constexpr struct {
-    const char *name; // in that of the model
-    Product product;
-} productNames[] = {
-    {"Jentik", Jentik}, {"Jarlo", Jarlo},   {"Halvo", Halvo},   {"Furno", Furno},   {"Folby", Folby},
-    {"Fiskel", Folby},  {"Gorsk", Folby},   {"Gadrel", Gadrel}, {"Gumbra", Gumbra}, {"Fenwi", Gumbra},
-};
+using namespace product;
+// As debuggers know them
+constexpr Products likeFolby = Folby | Fiskel | Gorsk, likeGumbra = Gumbra | Fenwi, everyKnown = Jentik | Jarlo | Halvo | Furno | likeFolby | Gadrel | likeGumbra;
 
 constexpr OskiAccess ReadOnly = OskiAccess::ReadOnly, WriteOnly = OskiAccess::WriteOnly, ReadWrite = OskiAccess::ReadWrite;
 constexpr SysRegEncoding none{0, 0, 0, 0, 0}, randomNumbers{3, 3, 2, 4, 0}, activityMonitors{3, 3, 13, 2, 1};
 
 constexpr struct {
-    std::uint32_t products;
+    Products products;
     const char *name;
     SysRegEncoding encoding;
     std::uint32_t width;
@@ -189,16 +183,15 @@ constexpr struct {
 #include "Debug/ProductRegisters.inc"
 };
 
-// Clusters of two products have none of the registers that each product is known for.
-std::uint32_t productOf(const std::string &modelName)
+// Clusters of two products have none of the registers that each product is known for, nor has the architecture's own model.
+Products productOf(Core &core)
 {
     const std::string_view vendor = "QOR_";
-    const auto row = std::ranges::find_if(productNames, [&](const auto &row) { return modelName.find(row.name) != std::string::npos; });
-    return row == std::end(productNames) || modelName.find('_', vendor.size()) != std::string::npos ? 0u : row->product;
+    return core.getModelName().find('_', vendor.size()) != std::string::npos ? 0 : core.getState().features.product;
 }
 
 // What is IMPLEMENTATION DEFINED has a prefix in newer manuals, which debuggers only show for one.
-std::string nameFor(std::uint32_t product, const SysRegEncoding &encoding, const std::string &name)
+std::string nameFor(Products product, const SysRegEncoding &encoding, const std::string &name)
 {
     for (const std::string_view prefix : {"SYS_IMP_", "IMP_", "INP_"})
         if (name.starts_with(prefix) && product != Jarlo)
@@ -993,7 +986,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             return OskiStatusOk;
         },
     };
-    const std::uint32_t product = productOf(core.getModelName());
+    const Products product = productOf(core);
     for (std::uint32_t group = 0; group < std::size(systemGroups); ++group) {
         beginGroup(systemGroups[group], access);
         for (const auto &row : productRegisters)

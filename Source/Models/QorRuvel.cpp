@@ -38,14 +38,14 @@
 #include <span>
 #include <stdexcept>
 
-static const ProductTraits *findProduct(const kq::ParameterMap &parameters)
+static Products productOf(const kq::ParameterMap &parameters)
 {
-    return findProductTraits(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"));
+    return findProduct(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"));
 }
 
 static kq::ParameterMap withOwnSettings(kq::ParameterMap parameters)
 {
-    if (const ProductTraits *product = findProduct(parameters))
+    if (const ProductTraits *product = findProductTraits(productOf(parameters)))
         imposeOwnSettings(*product, parameters);
     return parameters;
 }
@@ -57,8 +57,8 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     , options(parameters, cluster)
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
-    , product(findProduct(parameters))
-    , pravo32(findPravo32Traits(parameters.getString("cpu_type")))
+    , product(findProductTraits(productOf(parameters)))
+    , pravo32(findPravo32Traits(productOf(parameters)))
     , processorMemory(cluster, group.count, cluster.getDomain())
 {
     if (!parameters.contains("cpu_profile") && !isEnvelopeModel(parameters.getString("cpu_type")))
@@ -146,6 +146,7 @@ void QorRuvel::configureCore(std::uint32_t core)
     CoreCacheConfiguration &caches = cluster.getCoreCaches(index);
     const kq::ParameterMap own = coreParameters(core);
 
+    features.product = productOf(parameters);
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
     configureControlRegisters(parameters, memoryConfiguration, caches, features);
@@ -159,7 +160,7 @@ void QorRuvel::configureCore(std::uint32_t core)
     }
     if (pravo32) {
         pravo32->configure(own, features, caches);
-        features.hasCodeEndianness = pravo32->bit == pravo32::Lambro || (pravo32->bit == pravo32::Lefto && parameters.getBool("INST_ENDIAN"));
+        features.hasCodeEndianness = pravo32->bit == product::Lambro || (pravo32->bit == product::Lefto && parameters.getBool("INST_ENDIAN"));
     }
     if (isVersion8R()) {
         constexpr std::uint64_t defaultMapForPrivileged = 1 << 17;

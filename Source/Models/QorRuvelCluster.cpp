@@ -102,7 +102,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     , checkpoint(debugInterface)
     , counter(getHierarchicalName() + ".counter", context)
     , domain(context)
-    , pravo32(findPravo32Traits(parameters.valueOf("cpu_type")))
+    , pravo32(findPravo32Traits(findProduct(parameters.valueOf("cpu_type"))))
     , inputs(std::make_unique<CoreSignals[]>(std::size(coreInputs)))
     , configuration(std::make_unique<CoreSignals[]>(std::size(resetInputs)))
 {
@@ -225,7 +225,7 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
     for (std::size_t input = 0; input < std::size(resetInputs); ++input)
-        if (const bool CoreResetInputs::*const which = resetInputs[input].input; which == &CoreResetInputs::cfgie ? pravo32 && pravo32->bit & pravo32::lambros
+        if (const bool CoreResetInputs::*const which = resetInputs[input].input; which == &CoreResetInputs::cfgie ? pravo32 && pravo32->bit & product::lambros
                                                                                                                : pravo32 || which != &CoreResetInputs::cfgnmfi)
             publishAll(resetInputs[input].port, configuration[input]);
     for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
@@ -251,7 +251,7 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishAll("smpnamp", coherency);
     publishPeerPort(profile ? profile->findPortAlias("clusterid") : "clusterid", clusterId);
     publishPeerPort(profile ? profile->findPortAlias("periphbase") : "periphbase", peripheralBase);
-    if (pravo32 && pravo32->bit & pravo32::Lefto) // Pravo32Ports has that of the second core.
+    if (pravo32 && pravo32->bit & product::Lefto) // Pravo32Ports has that of the second core.
         publishPeerPortIndexed("event", event, 0);
     else
         publishPeerPort("event", event);
@@ -692,7 +692,7 @@ bool QorRuvelCluster::setFeature(const char *name, const char *value)
         pravo32Ports->ignoreNormalMemory(isOn);
         return true;
     }
-    if (pravo32 && pravo32->bit & (pravo32::Delso | pravo32::Dovra) && std::string_view(name) == "HAS_KESTRIX") {
+    if (pravo32 && pravo32->bit & (product::Delso | product::Dovra) && std::string_view(name) == "HAS_KESTRIX") {
         for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
             getCoreFeatures(core).isKestrixOff = !isOn;
             stateOf(core).requestCodeCacheFlush();
@@ -881,7 +881,7 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     const bool hasOwnTimers = !pravo32 || pravo32->hasVirtualization();
     if (!isSet("disable_periph_decoder") && hasOwnTimers)
         interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters,
-                                                                GICWindows::Kind{.hasFramesOfOthers = pravo32 != nullptr, .refusesReads = pravo32 && pravo32->bit == pravo32::Dimor}, *interruptController);
+                                                                GICWindows::Kind{.hasFramesOfOthers = pravo32 != nullptr, .refusesReads = pravo32 && pravo32->bit == product::Dimor}, *interruptController);
     interruptController->onOutputs = [this](unsigned core, const GIC::Outputs &outputs) {
         driveSignal(core, CoreSignal::Irq, outputs.irq);
         driveSignal(core, CoreSignal::Fiq, outputs.fiq);
@@ -1038,7 +1038,7 @@ std::uint64_t QorRuvelCluster::findInterruptRegisters(std::uint64_t peripherals)
 // Messages of Lidvo and Lonka about the base of peripherals name the bits, and come only while the platform drives it.
 bool QorRuvelCluster::knowsLowestBaseBits() const
 {
-    return pravo32 && pravo32->bit & pravo32::lidvos;
+    return pravo32 && pravo32->bit & product::lidvos;
 }
 
 void QorRuvelCluster::onPeripheralBase(std::uint64_t address)

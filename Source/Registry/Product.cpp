@@ -70,51 +70,51 @@ public:
         const CpuProfile &halvoBase = profile(&profile(&withSharedUnit, largeCoreRows), {}, resetInputs);
 
         constexpr std::uint32_t pairs = 0b1010, upToEight = 0b10101011;
-        add({.name = "QOR_Pravo-Gadrel"}, gadrel);
-        add({.name = "QOR_Pravo-Folby"}, folby);
-        add({.name = "QOR_Pravo-Gorsk"}, profile(&gadrel, gorskRows));
-        add({.name = "QOR_Kavlo-Kiplo", .maxCores = 4, .hasSharedUnit = true}, kiplo);
-        add({.name = "QOR_Pravo-Hestra", .maxCores = 4, .hasSharedUnit = true}, profile(&kiplo, hestraRows));
-        add({.name = "QOR_Pravo-Hodra", .maxCores = 4, .hasSharedUnit = true}, profile(&kiplo, hodraRows));
-        add({.name = "QOR_Kavlo-Kuvra", .maxCores = 4, .hasSharedUnit = true}, kuvra);
-        add({.name = "QOR_Pravo-Hurlo", .maxCores = 4, .hasSharedUnit = true}, hurlo);
-        add({.name = "QOR_Pravo-Ivrel", .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&hurlo, ivrelRows));
-        add({.name = "QOR_Pravo-Jubra", .maxCores = 4, .hasSharedUnit = true}, jubra);
-        add({.name = "QOR_Pravo-Halvo", .maxCores = 4, .hasSharedUnit = true, .lacks = ofBusAndPatches}, profile(&halvoBase, halvoRows));
-        add({.name = "QOR_Pravo-Furno", .sizes = 0b110001111, .defaultCores = 9, .maxCores = 9, .hasSharedUnit = true, .lacks = ofSharedUnit}, profile(&furnoBase, furnoRows));
-        add({.name = "QOR_Pravo-Fiskel"}, fiskel);
-        add({.name = "QOR_Dornal", .isListed = false}, profile(&fiskel, dornalRows));
-        add({.name = "QOR_Pravo-Fenwi"}, profile(&fiskel, fenwiRows, ownResetInputs));
-        add({.name = "QOR_Kavlo-Kelbin", .defaultCores = 8, .hasSharedUnit = true, .threadsPerCore = 2}, kelbin);
-        add({.name = "QOR_Pravo-Gilvo", .sizes = 0b10101010, .defaultCores = 8, .hasSharedUnit = true, .hasLockStep = true, .threadsPerCore = 2}, profile(&kelbin, gilvoRows));
-        add({.name = "QOR_Pravo-Gelmo", .defaultCores = 8, .hasSharedUnit = true, .threadsPerCore = 2}, profile(&kelbin, gelmoRows));
-        add({.name = "QOR_Pravo-Gumbra", .lacks = ofBusAndPatches}, gumbra);
-        add({.name = "QOR_Pravo-Hibbet", .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&kiplo, hibbetRows));
-        add({.name = "QOR_Gesmo", .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&jubra, gesmoRows));
-        add({.name = "QOR_Pravo-Izmo", .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&hurlo, izmoRows));
-        add({.name = "QOR_K4417_902", .lacks = ofBusAndPatches, .isProfile = false, .isListed = false}, profile(&gumbra, k4417Rows));
+        add({.product = product::Gadrel}, gadrel);
+        add({.product = product::Folby}, folby);
+        add({.product = product::Gorsk}, profile(&gadrel, gorskRows));
+        add({.product = product::Kiplo, .maxCores = 4, .hasSharedUnit = true}, kiplo);
+        add({.product = product::Hestra, .maxCores = 4, .hasSharedUnit = true}, profile(&kiplo, hestraRows));
+        add({.product = product::Hodra, .maxCores = 4, .hasSharedUnit = true}, profile(&kiplo, hodraRows));
+        add({.product = product::Kuvra, .maxCores = 4, .hasSharedUnit = true}, kuvra);
+        add({.product = product::Hurlo, .maxCores = 4, .hasSharedUnit = true}, hurlo);
+        add({.product = product::Ivrel, .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&hurlo, ivrelRows));
+        add({.product = product::Jubra, .maxCores = 4, .hasSharedUnit = true}, jubra);
+        add({.product = product::Halvo, .maxCores = 4, .hasSharedUnit = true, .lacks = ofBusAndPatches}, profile(&halvoBase, halvoRows));
+        add({.product = product::Furno, .sizes = 0b110001111, .defaultCores = 9, .maxCores = 9, .hasSharedUnit = true, .lacks = ofSharedUnit}, profile(&furnoBase, furnoRows));
+        add({.product = product::Fiskel}, fiskel);
+        add({.product = product::Dornal, .isListed = false}, profile(&fiskel, dornalRows));
+        add({.product = product::Fenwi}, profile(&fiskel, fenwiRows, ownResetInputs));
+        add({.product = product::Kelbin, .defaultCores = 8, .hasSharedUnit = true, .threadsPerCore = 2}, kelbin);
+        add({.product = product::Gilvo, .sizes = 0b10101010, .defaultCores = 8, .hasSharedUnit = true, .hasLockStep = true, .threadsPerCore = 2}, profile(&kelbin, gilvoRows));
+        add({.product = product::Gelmo, .defaultCores = 8, .hasSharedUnit = true, .threadsPerCore = 2}, profile(&kelbin, gelmoRows));
+        add({.product = product::Gumbra, .lacks = ofBusAndPatches}, gumbra);
+        add({.product = product::Hibbet, .sizes = pairs, .maxCores = 4, .hasSharedUnit = true, .hasLockStep = true}, profile(&kiplo, hibbetRows));
+        add({.product = product::Gesmo, .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&jubra, gesmoRows));
+        add({.product = product::Izmo, .sizes = upToEight, .defaultCores = 8, .hasSharedUnit = true, .isListed = false}, profile(&hurlo, izmoRows));
+        add({.product = product::K4417, .lacks = ofBusAndPatches, .isProfile = false, .isListed = false}, profile(&gumbra, k4417Rows));
         const auto addNewer = [&](Product::Facts facts, const CpuProfile &values) {
             facts.hasSharedUnit = true;
             facts.isListed = false;
             facts.generation = ProductGeneration::Version9;
             add(facts, values);
         };
-        addNewer({.name = "QOR_Vindar", .sizes = 0xFF, .defaultCores = 8}, vindar);
-        addNewer({.name = "QOR_Pravo-Kaldo", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, kaldo);
-        addNewer({.name = "QOR_Pravo-Jentik", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, profile(&kaldo, jentikRows));
-        addNewer({.name = "QOR_Pravo-Jarlo", .sizes = 0b10101111, .defaultCores = 8, .ofFirstRevision = jarloFirstRevision}, profile(&version85, jarloRows));
-        addNewer({.name = "QOR_Kavlo-Korsi", .sizes = 1, .defaultCores = 1, .maxCores = 1, .fewestCores = 1}, profile(&kaldo, korsiRows));
-        addNewer({.name = "QOR_Torvik", .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, torvik);
-        addNewer({.name = "QOR_Pellin", .sizes = upToEight, .defaultCores = 8, .fewestCores = 1}, profile(&torvik, pellinRows));
+        addNewer({.product = product::Vindar, .sizes = 0xFF, .defaultCores = 8}, vindar);
+        addNewer({.product = product::Kaldo, .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, kaldo);
+        addNewer({.product = product::Jentik, .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, profile(&kaldo, jentikRows));
+        addNewer({.product = product::Jarlo, .sizes = 0b10101111, .defaultCores = 8, .ofFirstRevision = jarloFirstRevision}, profile(&version85, jarloRows));
+        addNewer({.product = product::Korsi, .sizes = 1, .defaultCores = 1, .maxCores = 1, .fewestCores = 1}, profile(&kaldo, korsiRows));
+        addNewer({.product = product::Torvik, .sizes = 0xFF, .defaultCores = 8, .fewestCores = 1}, torvik);
+        addNewer({.product = product::Pellin, .sizes = upToEight, .defaultCores = 8, .fewestCores = 1}, profile(&torvik, pellinRows));
         const auto addRealTime = [&](Product::Facts facts, const CpuProfile &values) {
             facts.isRProfile = true;
             facts.isProfile = facts.isListed = false;
             add(facts, values);
         };
         const CpuProfile &realTime = profile(&profile(nullptr, everyProductRows), sharedLevel2Rows), &lurvo = profile(&realTime, lurvoRows, lurvoPorts);
-        addRealTime({.name = "QOR_PravoLurvo", .sizes = 0b101111, .defaultCores = 6, .maxCores = 6, .coreName = "QOR_PravoLurvo", .words = "QOR PravoLurvo MP"}, lurvo);
-        addRealTime({.name = "QOR_Pravo-Lysko", .maxCores = 4}, profile(&lurvo, lyskoRows));
-        addRealTime({.name = "QOR_Pravo-Obrin", .sizes = 0xFF, .defaultCores = 8}, profile(&realTime, obrinRows, obrinPorts));
+        addRealTime({.product = product::Lurvo, .sizes = 0b101111, .defaultCores = 6, .maxCores = 6, .coreName = "QOR_PravoLurvo", .words = "QOR PravoLurvo MP"}, lurvo);
+        addRealTime({.product = product::Lysko, .maxCores = 4}, profile(&lurvo, lyskoRows));
+        addRealTime({.product = product::Obrin, .sizes = 0xFF, .defaultCores = 8}, profile(&realTime, obrinRows, obrinPorts));
         const auto addClassic = [&](Product::Facts facts, const CpuProfile &values) {
             facts.sizes = facts.maxCores == 1 ? 0 : 0b1111;
             facts.defaultCores = facts.maxCores;
@@ -126,30 +126,30 @@ public:
         const CpuProfile &version7 = profile(nullptr, version7Rows), &withLevel2 = profile(&version7, withLevel2Rows),
                          &withInterruptController = profile(&withLevel2, withInterruptControllerRows);
         const CpuProfile &delso = profile(&withLevel2, delsoRows), &dabro = profile(&version7, dabroRows), &bexil = profile(&dabro, bexilRows);
-        addClassic({.name = "QOR_Pravo-Dimor", .maxCores = 4}, profile(&withInterruptController, dimorRows));
-        addClassic({.name = "QOR_Pravo-Delso", .maxCores = 4}, delso);
-        addClassic({.name = "QOR_Pravo-Dovra", .maxCores = 4}, profile(&delso, dovraRows));
-        addClassic({.name = "QOR_Pravo-Bofra", .maxCores = 4}, profile(&withInterruptController, bofraRows));
-        addClassic({.name = "QOR_Pravo-DabroMP", .maxCores = 4, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-DabroMP", .words = "QOR PRAVODABROMP"},
+        addClassic({.product = product::Dimor, .maxCores = 4}, profile(&withInterruptController, dimorRows));
+        addClassic({.product = product::Delso, .maxCores = 4}, delso);
+        addClassic({.product = product::Dovra, .maxCores = 4}, profile(&delso, dovraRows));
+        addClassic({.product = product::Bofra, .maxCores = 4}, profile(&withInterruptController, bofraRows));
+        addClassic({.product = product::DabroMP, .maxCores = 4, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-DabroMP", .words = "QOR PRAVODABROMP"},
                    profile(&dabro, snoopControlRows, snoopControlPorts));
-        addClassic({.name = "QOR_Pravo-DabroUP", .maxCores = 1, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-DabroUP", .words = "QOR PRAVODABROUP"},
+        addClassic({.product = product::DabroUP, .maxCores = 1, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-DabroUP", .words = "QOR PRAVODABROUP"},
                    profile(&dabro, uniprocessorRows));
-        addClassic({.name = "QOR_Pravo-BexilMP", .maxCores = 4, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-BexilMP", .words = "QOR PRAVOBEXILMP"},
+        addClassic({.product = product::BexilMP, .maxCores = 4, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-BexilMP", .words = "QOR PRAVOBEXILMP"},
                    profile(&bexil, snoopControlRows, snoopControlPorts));
-        addClassic({.name = "QOR_Pravo-Bexil", .maxCores = 1, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-BexilUP", .words = "QOR PRAVOBEXILUP"},
+        addClassic({.product = product::BexilUP, .maxCores = 1, .subUnits = Product::Caches | Product::UnifiedTlb, .coreName = "QOR_Pravo-BexilUP", .words = "QOR PRAVOBEXILUP"},
                    profile(&bexil, uniprocessorRows));
-        addClassic({.name = "QOR_Pravo-Bluvo", .maxCores = 1, .isSingleCore = true, .coreName = "QOR_Pravo-Bluvo", .words = "QOR PRAVOBLUVO"},
+        addClassic({.product = product::Bluvo, .maxCores = 1, .isSingleCore = true, .coreName = "QOR_Pravo-Bluvo", .words = "QOR PRAVOBLUVO"},
                    profile(&withLevel2, bluvoRows, bluvoPorts));
         const CpuProfile &ofRProfile = profile(&version7, rProfileRows);
-        addClassic({.name = "QOR_Pravo-Lambro", .maxCores = 1, .subUnits = Product::Caches, .isSingleCore = true, .coreName = "QOR_Pravo-Lambro", .words = "QOR PRAVOLAMBRO"},
+        addClassic({.product = product::Lambro, .maxCores = 1, .subUnits = Product::Caches, .isSingleCore = true, .coreName = "QOR_Pravo-Lambro", .words = "QOR PRAVOLAMBRO"},
                    profile(&ofRProfile, lambroRows, lambroPorts));
         const CpuProfile &lefto = profile(&ofRProfile, leftoRows, leftoPorts);
-        addClassic({.name = "QOR_Pravo-Lefto", .maxCores = 2, .subUnits = 0, .coreName = "QOR_Pravo-Lefto", .words = "QOR PRAVOLEFTO"},
+        addClassic({.product = product::Lefto, .maxCores = 2, .subUnits = 0, .coreName = "QOR_Pravo-Lefto", .words = "QOR PRAVOLEFTO"},
                    QVEnvironmentVariables::is_env_present("KORVEX_V7_1_ENABLE_WALKCACHES") ? profile(&lefto, walkCacheRows) : lefto);
         const CpuProfile &lidvo = profile(&ofRProfile, lidvoRows, snoopControlPorts);
-        addClassic({.name = "QOR_Pravo-Lidvo", .maxCores = 2, .subUnits = Product::Caches, .joinsPairs = true, .coreName = "QOR_Pravo-Lidvo", .words = "QOR PRAVOLIDVO"}, lidvo);
-        addClassic({.name = "QOR_Pravo-Lonka", .maxCores = 4, .subUnits = Product::Caches, .joinsPairs = true, .coreName = "QOR_Pravo-Lonka", .words = "QOR PRAVOLONKA"}, profile(&lidvo, lonkaRows));
-        addClassic({.name = "QOR_Qualdo", .maxCores = 1, .subUnits = Product::UnifiedTlb, .isSingleCore = true, .coreName = "QOR_Qualdo", .words = "Umbrel"},
+        addClassic({.product = product::Lidvo, .maxCores = 2, .subUnits = Product::Caches, .joinsPairs = true, .coreName = "QOR_Pravo-Lidvo", .words = "QOR PRAVOLIDVO"}, lidvo);
+        addClassic({.product = product::Lonka, .maxCores = 4, .subUnits = Product::Caches, .joinsPairs = true, .coreName = "QOR_Pravo-Lonka", .words = "QOR PRAVOLONKA"}, profile(&lidvo, lonkaRows));
+        addClassic({.product = product::Qualdo, .maxCores = 1, .subUnits = Product::UnifiedTlb, .isSingleCore = true, .coreName = "QOR_Qualdo", .words = "Umbrel"},
                    profile(&version7, qualdoRows, qualdoPorts));
         for (const Product &product : products)
             all.push_back(&product);
@@ -165,7 +165,7 @@ private:
     }
     void add(const Product::Facts &facts, const CpuProfile &values)
     {
-        CpuProfile &own = profiles.emplace_back(facts.name, &values, std::span<const ParameterOverride>());
+        CpuProfile &own = profiles.emplace_back(nameOf(facts.product), &values, std::span<const ParameterOverride>());
         own.isOfSingleCore = facts.isSingleCore;
         products.emplace_back(Core::create, facts, own);
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Features/Products.h"
 #include "Registry/CpuProfile.h"
 #include "Registry/ImplementationProfile.h"
 #include "Registry/TargetInfoV8ABase.h"
@@ -14,7 +15,7 @@
 class Product final : public TargetInfoV8ABase {
 public:
     struct Facts {
-        const char *name;
+        Products product;
         std::uint32_t sizes = 0b1111; // bit n: there is a fixed size of n + 1 cores
         std::uint32_t defaultCores = 4, maxCores = 8;
         std::uint32_t fewestCores = 0;
@@ -38,7 +39,7 @@ public:
     {
     }
 
-    std::string getBaseName() const override { return facts.name; }
+    std::string getBaseName() const override { return nameOf(facts.product); }
     const char *getFamily() const override;
     const CpuProfile *getProfile() const override { return &profile; }
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;

@@ -7,7 +7,7 @@
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Models/Pravo32/Pravo32Registers.h"
 
-using namespace pravo32;
+using namespace product;
 
 static TightlyCoupledMemories &memoriesOf(const Pravo32Ports::Core &core)
 {
@@ -41,7 +41,7 @@ std::uint32_t CoupledMemoryPorts::SlavePort::route(qx::RemapRequest &request)
 CoupledMemoryPorts::CoupledMemoryPorts(kq::Component &cluster, std::vector<Core> newCores)
     : cores(std::move(newCores))
 {
-    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    const Products model = cores.front().registers.getTraits().bit;
     std::vector<const Core *> all;
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
         TightlyCoupledMemories &memories = memoriesOf(cores[core]);
@@ -74,7 +74,7 @@ CoupledMemoryPorts::~CoupledMemoryPorts() = default;
 
 void CoupledMemoryPorts::publishInputs(kq::Component &cluster)
 {
-    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    const Products model = cores.front().registers.getTraits().bit;
     const std::uint32_t count = model == Lambro ? 1 : model & (Lefto | Lidvo) ? 2 : maxCores;
     const auto publish = [&](const char *name, kq::Port &port, std::uint32_t core) {
         if (model == Lambro)

@@ -10,18 +10,18 @@
 #include <algorithm>
 #include <cstring>
 
-using namespace pravo32;
+using namespace product;
 
 namespace {
 
-constexpr Pravo32Models withDebugPorts = dimors | dabros | lidvos;
+constexpr Products withDebugPorts = dimors | dabros | lidvos;
 constexpr std::uint32_t firstUnit = 0x10000, spaceOfCore = 0x2000, spaceOfUnit = 0x1000;
 
 // By DebugPorts::Input
 constexpr struct {
     V8DebugBackend::Input input;
     const char *name;
-    Pravo32Models models;
+    Products models;
 } inputPorts[] = {
     {V8DebugBackend::Input::Enable, "dbgen", withDebugPorts},
     {V8DebugBackend::Input::SecureEnable, "spiden", dimors | dabros},
@@ -31,7 +31,7 @@ constexpr struct {
     {V8DebugBackend::Input::RestartRequest, "dbgrestart", withDebugPorts},
 };
 
-std::uint64_t peripheralIdOf(const CoreFeatures &features, Pravo32Models model)
+std::uint64_t peripheralIdOf(const CoreFeatures &features, Products model)
 {
     constexpr std::uint64_t common = 0x4'000B'B000, partOfDimors = 0xC0F;
     const std::uint64_t revision = model == Bofra ? features.midr & 15 : 0;
@@ -40,9 +40,9 @@ std::uint64_t peripheralIdOf(const CoreFeatures &features, Pravo32Models model)
 
 }
 
-bool DebugPorts::existOn(Pravo32Models model) { return model & withDebugPorts; }
+bool DebugPorts::existOn(Products model) { return model & withDebugPorts; }
 
-DebugPorts::DebugPorts(kq::Component &cluster, const kq::ParameterMap &parameters, Pravo32Models model, const std::vector<Core> &cores)
+DebugPorts::DebugPorts(kq::Component &cluster, const kq::ParameterMap &parameters, Products model, const std::vector<Core> &cores)
     : model(model)
     , table({})
     , slave(cluster.colonQualifiedName("debug_window"), cluster.getSimulationContext(), 0, 3)

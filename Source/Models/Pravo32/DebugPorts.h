@@ -26,9 +26,9 @@ public:
         SysCoproc &systemRegisters;
     };
     // Publishes the ports at the cluster.
-    DebugPorts(kq::Component &cluster, const kq::ParameterMap &parameters, Pravo32Models model, const std::vector<Core> &cores);
+    DebugPorts(kq::Component &cluster, const kq::ParameterMap &parameters, Products model, const std::vector<Core> &cores);
     // Whether the product has any
-    static bool existOn(Pravo32Models model);
+    static bool existOn(Products model);
 
     void serialize(cp::SerializationInterface &serializer);
 
@@ -65,7 +65,7 @@ private:
     qx::Tx_Result write(qx::WriteTransaction transaction) { return access(transaction, false); }
     qx::Tx_Result debugWrite(qx::WriteTransaction transaction) { return access(transaction, true); }
 
-    const Pravo32Models model;
+    const Products model;
     std::vector<Unit> units;
     DebugRomTable table;
     qx::BusSlave slave; // behind "dev_debug_s"

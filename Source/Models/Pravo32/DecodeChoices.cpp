@@ -4,6 +4,7 @@
 #include "Translator/UnpredictableDecodeModifier.h"
 
 using namespace pravo32;
+using namespace product;
 
 namespace {
 
@@ -12,12 +13,12 @@ using enum DecodeChoice::Outcome;
 using enum DecodeChoice::Sets;
 constexpr std::uint32_t any = DecodeChoice::any;
 
-constexpr Pravo32Models delsos = Delso | Dovra, strict = Bofra, withTables = dimors | dabros | lidvos, undefinesPairs = Bofra | delsos | dabros | lidvos,
+constexpr Products delsos = Delso | Dovra, strict = Bofra, withTables = dimors | dabros | lidvos, undefinesPairs = Bofra | delsos | dabros | lidvos,
                         likeDabro = dabros | lidvos, refusing = strict | bexils;
 
 // The first row that fits counts. What isn't here is done as far as the operands allow.
 constexpr struct {
-    Pravo32Models models;
+    Products models;
     DecodeChoice choice;
 } rows[] = {
     // --- Conditions of instructions that can't have one
@@ -196,7 +197,7 @@ constexpr struct {
 
 }
 
-std::vector<DecodeChoice> decodeChoicesOfPravo32(Pravo32Models model)
+std::vector<DecodeChoice> decodeChoicesOfPravo32(Products model)
 {
     return choicesOf(rows, model);
 }

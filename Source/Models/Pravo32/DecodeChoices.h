@@ -6,4 +6,4 @@
 #include <vector>
 
 // What UNPREDICTABLE instructions come to on a 32-bit product.
-std::vector<DecodeChoice> decodeChoicesOfPravo32(Pravo32Models model);
+std::vector<DecodeChoice> decodeChoicesOfPravo32(Products model);

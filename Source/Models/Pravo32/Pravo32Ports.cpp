@@ -20,12 +20,12 @@
 #include <algorithm>
 #include <cstdlib>
 
-using namespace pravo32;
+using namespace product;
 
 namespace {
 
 struct UnusedPort {
-    Pravo32Models models;
+    Products models;
     const char *name;
     std::uint32_t count = 0; // 0: one, without a number in its name
 };
@@ -50,7 +50,7 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
     , cores(std::move(newCores))
     , controller(controller)
 {
-    constexpr Pravo32Models withFilter = Delso | Dovra;
+    constexpr Products withFilter = Delso | Dovra;
     const Pravo32Traits &traits = cores.front().registers.getTraits();
     if (traits.bit & withFilter) {
         filter = std::make_unique<AddressFilter>(cluster, parameters, busMaster);
@@ -123,7 +123,7 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
 
 void Pravo32Ports::publishUnused(kq::Component &cluster)
 {
-    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    const Products model = cores.front().registers.getTraits().bit;
     const auto publish = [&](const auto &rows, auto &ports) {
         for (const auto &[models, name, count] : rows) {
             if (!(models & model))
@@ -156,7 +156,7 @@ void Pravo32Ports::publishOverflowOutputs(kq::Component &cluster)
 
 void Pravo32Ports::publishHandlerPorts(kq::Component &cluster)
 {
-    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    const Products model = cores.front().registers.getTraits().bit;
     for (std::uint32_t core = 0; core < (model == Lefto ? 2 : 1); ++core) {
         HandlerPorts &ports = handlerPorts[core];
         if (model == Lefto) {
@@ -203,7 +203,7 @@ void Pravo32Ports::onControlInput(std::uint32_t input, kq::Signal::State level)
 
 void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters)
 {
-    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    const Products model = cores.front().registers.getTraits().bit;
     const auto findSwitches = [&]() -> std::uint32_t {
         if (!(model & lidvos))
             return model == DabroMP ? 0x79 : 1;
@@ -293,7 +293,7 @@ void Pravo32Ports::coreResetChanged(bool isAsserted)
 
 bool Pravo32Ports::setOption(std::string_view name, const std::string &value)
 {
-    const Pravo32Models model = cores.front().registers.getTraits().bit;
+    const Products model = cores.front().registers.getTraits().bit;
     if (model & lambros) {
         const auto number = static_cast<std::uint32_t>(std::strtoll(value.c_str(), nullptr, 0));
         return std::ranges::all_of(cores, [&](const Core &core) { return core.registers.setBuildOption(name, number); });

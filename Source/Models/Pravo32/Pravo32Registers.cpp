@@ -26,7 +26,7 @@ using namespace registerTable;
 struct Pravo32Registers::Row {
     enum Keep : std::uint8_t { Reset, SurvivesReset, OfCluster };
 
-    Pravo32Models models;
+    Products models;
     const char *name;
     Cp15Encoding encoding;
     std::array<Rule *, 3> secure, nonSecure; // who may access the copy of each security state
@@ -63,7 +63,7 @@ namespace {
 
 using Registers = Pravo32Registers;
 using Row = Pravo32Registers::Row;
-using namespace pravo32;
+using namespace product;
 
 constexpr Rule *el0WriteEL3 = shared<&SharedAccessControls::readEL0WriteEL3>, *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
                *secureLock = shared<&SharedAccessControls::secureLock>, *tidcp = hyp<&HypTrapControls::tidcp>;
@@ -465,7 +465,7 @@ struct LockFields {
     unsigned shift; // of the next place
     std::uint32_t places;
 };
-static constexpr LockFields lockFieldsOf(Pravo32Models model)
+static constexpr LockFields lockFieldsOf(Products model)
 {
     return model & dabros ? LockFields{28, 4} : model == Qualdo ? LockFields{26, 8} : LockFields{22, 32};
 }
@@ -495,8 +495,8 @@ void Pravo32Registers::apply(const Row &row)
     if (!row.value.lockedTlb)
         return;
     memory->getVMSAInterface()->tlbLock(row.value.lockedTlb == Row::Value::OfData)
-        = {.places = places, .next = (value >> shift) % places, .first = traits.bit == pravo32::Bluvo ? value >> 27 : 0, .isOn = (value & 1) != 0,
-           .ofNonSecure = (nonSecureAccess >> opensToNonSecure & 1) != 0, .countsAll = traits.bit == pravo32::Bluvo};
+        = {.places = places, .next = (value >> shift) % places, .first = traits.bit == product::Bluvo ? value >> 27 : 0, .isOn = (value & 1) != 0,
+           .ofNonSecure = (nonSecureAccess >> opensToNonSecure & 1) != 0, .countsAll = traits.bit == product::Bluvo};
 }
 
 // It tells where the next entry goes.

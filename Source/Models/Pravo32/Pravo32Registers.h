@@ -61,7 +61,7 @@ public:
     struct Context {
         const kq::ParameterMap &parameters, &core;
         std::uint32_t cores;
-        Pravo32Models model;
+        Products model;
     };
 
     std::uint32_t readCacheType(std::uint32_t bank) const;

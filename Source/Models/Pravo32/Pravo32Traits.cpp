@@ -59,61 +59,62 @@ static constexpr std::uint32_t midrOfQualdo = 0x4117B361, level1OfQualdo[] = {0x
 static constexpr Identification identificationOfQualdo{0x111, 1, 0, 0x01130003, 0x10030302, 0x01222110, 0, 0x00140011, 0x12002111, 0x11231111, 0x01102131, 0x141};
 
 static constexpr Pravo32Traits products[] = {
-    {.name = "QOR_Pravo-Dimor", .bit = pravo32::Dimor, .identification = identifyDimor(0x10201105, 0x20000000, 0x10011142), .revision = 0x10000,
+    {.bit = product::Dimor, .identification = identifyDimor(0x10201105, 0x20000000, 0x10011142), .revision = 0x10000,
      .cacheType = 0x8444C003, .events = 0x3FFF0F3F, .floatingPoint = floatingPointOfDimor(0x410340F0, 0xFFF7009F), .nonSecureAccess = 0x60000,
      .instructionCacheSizes = only32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDimor, .interruptController = "pravo-dimor", .control = {0x00C50078, 0x72183C07}},
-    {.name = "QOR_Pravo-Delso", .bit = pravo32::Delso, .identification = identifyDimor(0x10101105, 0x40000000, 0x00011142), .revision = 0,
+    {.bit = product::Delso, .identification = identifyDimor(0x10101105, 0x40000000, 0x00011142), .revision = 0,
      .cacheType = 0x84448003, .events = 0x3BFF0F3F, .floatingPoint = floatingPointOfDimor(0x410330D0, 0xFFC0009F), .nonSecureAccess = 0x70000,
      .instructionCacheSizes = from32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDelso, .control = {0x00C50078, 0x72183807}},
-    {.name = "QOR_Pravo-Dovra", .bit = pravo32::Dovra, .identification = identifyDimor(0x10101105, 0x40000000, 0x00011142), .revision = 0,
+    {.bit = product::Dovra, .identification = identifyDimor(0x10101105, 0x40000000, 0x00011142), .revision = 0,
      .cacheType = 0x84448003, .events = 0x3BFF0F3F, .floatingPoint = floatingPointOfDimor(0x410330E0, 0xFFC0009F), .nonSecureAccess = 0x70000,
      .instructionCacheSizes = from32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDelso, .control = {0x00C50078, 0x72183807}},
-    {.name = "QOR_Pravo-Bofra", .bit = pravo32::Bofra, .identification = identifyDimor(0x10101105, 0x40000000, 0x10011142), .revision = 0,
+    {.bit = product::Bofra, .identification = identifyDimor(0x10101105, 0x40000000, 0x10011142), .revision = 0,
      .cacheType = 0x84448003, .events = 0x23FFFFFF, .floatingPoint = floatingPointOfDimor(0x41023070, 0xFFF7009F, 0xC000), .nonSecureAccess = 0x40000,
      .instructionCacheSizes = from8K, .dataCacheSizes = from8K, .level2Sizes = level2OfBofra, .sharedInterrupts = 480, .interruptController = "pravo-bofra", .control = {0x00C50078, 0x72183C07}},
-    {.name = "QOR_Pravo-DabroMP", .bit = pravo32::DabroMP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83338003,
+    {.bit = product::DabroMP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83338003,
      .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
      .level2Sizes = {}, .interruptController = "pravo-dabro", .control = {0x00C50078, 0x72003C07}},
-    {.name = "QOR_Pravo-DabroUP", .bit = pravo32::DabroUP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83038003,
+    {.bit = product::DabroUP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83038003,
      .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
      .level2Sizes = {}, .control = {0x00C50078, 0x72003C07}},
-    {.name = "QOR_Pravo-BexilMP", .bit = pravo32::BexilMP, .identification = identifyBexil(0x00100103), .revision = midrOfBexil, .cacheType = 0x80038003,
+    {.bit = product::BexilMP, .identification = identifyBexil(0x00100103), .revision = midrOfBexil, .cacheType = 0x80038003,
      .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
      .level2Sizes = {}, .interruptController = "pravo-dabro", .control = {0x00C50078, 0x72003C07}},
-    {.name = "QOR_Pravo-Bexil", .bit = pravo32::BexilUP, .identification = identifyBexil(0x00100003), .revision = midrOfBexil, .cacheType = 0x80038003,
+    {.bit = product::BexilUP, .identification = identifyBexil(0x00100003), .revision = midrOfBexil, .cacheType = 0x80038003,
      .floatingPoint = floatingPointOfBexil, .nonSecureAccess = 0x40000, .instructionCacheSizes = from4K, .dataCacheSizes = from4K,
      .level2Sizes = {}, .control = {0x00C50078, 0x72003C07}},
-    {.name = "QOR_Pravo-Bluvo", .bit = pravo32::Bluvo, .identification = identificationOfBluvo, .revision = midrOfBluvo, .cacheType = 0x82048004,
+    {.bit = product::Bluvo, .identification = identificationOfBluvo, .revision = midrOfBluvo, .cacheType = 0x82048004,
      .floatingPoint = floatingPointOfBluvo, .nonSecureAccess = 0x70000, .instructionCacheSizes = level1OfBluvo,
      .dataCacheSizes = level1OfBluvo, .level2Sizes = level2OfBluvo, .control = {0x00C50078, 0x72003807}},
-    {.name = "QOR_Pravo-Lambro", .bit = pravo32::Lambro, .identification = identificationOfLambro, .revision = midrOfLambro, .cacheType = 0x8003C003,
+    {.bit = product::Lambro, .identification = identificationOfLambro, .revision = midrOfLambro, .cacheType = 0x8003C003,
      .floatingPoint = floatingPointOfLambro(0x5B02A726), .nonSecureAccess = 0x20000, .instructionCacheSizes = level1OfLambro,
      .dataCacheSizes = level1OfLambro, .level2Sizes = {}, .control = {0x00E50878, 0x430A7407}},
-    {.name = "QOR_Pravo-Lefto", .bit = pravo32::Lefto, .identification = identificationOfLefto, .revision = midrOfLefto, .cacheType = 0x8003C003,
+    {.bit = product::Lefto, .identification = identificationOfLefto, .revision = midrOfLefto, .cacheType = 0x8003C003,
      .floatingPoint = floatingPointOfLambro(0x5B02A733), .nonSecureAccess = 0x20000, .instructionCacheSizes = level1OfLambro,
      .dataCacheSizes = level1OfLambro, .level2Sizes = {}, .control = {0x00E50878, 0x430A7407}},
-    {.name = "QOR_Pravo-Lidvo", .bit = pravo32::Lidvo, .identification = identificationOfLidvo, .revision = 0, .cacheType = 0x8333C003,
+    {.bit = product::Lidvo, .identification = identificationOfLidvo, .revision = 0, .cacheType = 0x8333C003,
      .floatingPoint = floatingPointOfLidvo(0x5B02A740), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
      .dataCacheSizes = from4K, .level2Sizes = {}, .sharedInterrupts = 480, .interruptController = "pravo-lidvo", .control = {0x00C50078, 0x422A3C07}},
-    {.name = "QOR_Pravo-Lonka", .bit = pravo32::Lonka, .identification = identificationOfLidvo, .revision = 0, .cacheType = 0x8333C003,
+    {.bit = product::Lonka, .identification = identificationOfLidvo, .revision = 0, .cacheType = 0x8333C003,
      .floatingPoint = floatingPointOfLidvo(0x41023180), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
      .dataCacheSizes = from4K, .level2Sizes = {}, .sharedInterrupts = 480, .interruptController = "pravo-lonka", .control = {0x00C50078, 0x422A3C07}},
-    {.name = "QOR_Qualdo", .bit = pravo32::Qualdo, .identification = identificationOfQualdo, .revision = midrOfQualdo, .cacheType = 0x1D152152,
+    {.bit = product::Qualdo, .identification = identificationOfQualdo, .revision = midrOfQualdo, .cacheType = 0x1D152152,
      .floatingPoint = {0x410120B3, 0xF3F79F9F, {0x11111111, 0}, {0x11111111, 0}, 0, 0}, .nonSecureAccess = 0,
      .instructionCacheSizes = level1OfQualdo, .dataCacheSizes = level1OfQualdo, .level2Sizes = {}, .control = {0x00050078, 0x33E0FB87}},
 };
+static_assert(coversEach(products, &Pravo32Traits::bit, product::upToVersion7));
 
-const Pravo32Traits *findPravo32Traits(std::string_view name)
+const Pravo32Traits *findPravo32Traits(Products product)
 {
-    const auto found = std::ranges::find(products, name, &Pravo32Traits::name);
+    const auto found = std::ranges::find(products, product, &Pravo32Traits::bit);
     return found == std::end(products) ? nullptr : found;
 }
 
 const char *Pravo32Traits::findClusterName() const
 {
-    constexpr std::pair<Pravo32Models, const char *> names[] = {
-        {pravo32::dimors, "QORPravoDimorCluster"}, {pravo32::dabros, "QORPravoDabroCluster"}, {pravo32::bexils, "QORPravoBexilCluster"},
-        {pravo32::Lefto, "QORPravoLeftoCluster"},  {pravo32::Lidvo, "QORPravoLidvoCluster"},  {pravo32::Lonka, "QORPravoLonkaCluster"},
+    constexpr std::pair<Products, const char *> names[] = {
+        {product::dimors, "QORPravoDimorCluster"}, {product::dabros, "QORPravoDabroCluster"}, {product::bexils, "QORPravoBexilCluster"},
+        {product::Lefto, "QORPravoLeftoCluster"},  {product::Lidvo, "QORPravoLidvoCluster"},  {product::Lonka, "QORPravoLonkaCluster"},
     };
     const auto found = std::ranges::find_if(names, [this](const auto &row) { return row.first & bit; });
     return found == std::end(names) ? nullptr : found->second;
@@ -128,49 +129,49 @@ static void chooseSize(CacheDescriptor &cache, std::span<const std::uint32_t> si
 
 void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const
 {
-    features.architectureVersion = bit == pravo32::Qualdo ? ArchitectureVersion::V6 : ArchitectureVersion::V7;
+    features.architectureVersion = bit == product::Qualdo ? ArchitectureVersion::V6 : ArchitectureVersion::V7;
     features.profile = CoreFeatures::ClassicProfile;
     constexpr std::size_t isar0 = 7;
     features.divisionLevel = identification[isar0] >> 24 & 15;
-    features.hasMultiprocessing = !(bit & (pravo32::Qualdo | pravo32::Bluvo | pravo32::Lambro));
+    features.hasMultiprocessing = !(bit & (product::Qualdo | product::Bluvo | product::Lambro));
     features.hasHalt = features.hasSevl = false;
     features.debug.isClassic = true;
     features.debug.isLockedAtReset = hasVirtualization();
-    if (!(bit & (pravo32::dimors | pravo32::dabros | pravo32::lidvos))) // which have inputs to forbid debugging
+    if (!(bit & (product::dimors | product::dabros | product::lidvos))) // which have inputs to forbid debugging
         features.debug.authenticationInputs = 0;
     features.hasHalfDoubleConversion = features.hasSimdDirectedRounding = features.hasSimdMaxMinNumber = false;
     features.pmuVersion = hasVirtualization() ? 2 : 1;
     features.eventFilters = hasVirtualization() ? 0xF8000000 : 0;
     features.commonEvents[0] = events;
     features.commonEvents[1] = 0;
-    features.hasAccessEvents = bit & (pravo32::Dimor | pravo32::Delso | pravo32::Dovra);
-    features.hidesNoCounters = bit & (pravo32::Dimor | pravo32::Bofra);
-    features.refusedBankedRegister = bit & (pravo32::Delso | pravo32::Dovra) ? CoreFeatures::ChangesNothing : bit == pravo32::Dimor ? CoreFeatures::IsCurrentModes : CoreFeatures::ByArchitecture;
-    features.trapsReservedIdentification = bit & (pravo32::Dimor | pravo32::Bofra);
+    features.hasAccessEvents = bit & (product::Dimor | product::Delso | product::Dovra);
+    features.hidesNoCounters = bit & (product::Dimor | product::Bofra);
+    features.refusedBankedRegister = bit & (product::Delso | product::Dovra) ? CoreFeatures::ChangesNothing : bit == product::Dimor ? CoreFeatures::IsCurrentModes : CoreFeatures::ByArchitecture;
+    features.trapsReservedIdentification = bit & (product::Dimor | product::Bofra);
     chooseSize(caches.instructionCaches[0], instructionCacheSizes);
     chooseSize(caches.dataCaches[0], dataCacheSizes);
     if (caches.dataCaches[1].present())
         chooseSize(caches.dataCaches[1], level2Sizes);
-    if (bit & pravo32::lidvos) { // Who has one has both.
+    if (bit & product::lidvos) { // Who has one has both.
         if (!core.getUint32("icache-size"))
             caches.instructionCaches[0].sets = caches.dataCaches[0].sets;
         if (!core.getUint32("dcache-size"))
             caches.dataCaches[0].sets = caches.instructionCaches[0].sets;
     }
-    if (bit & (pravo32::Bluvo | pravo32::Lambro)) {
+    if (bit & (product::Bluvo | product::Lambro)) {
         features.busMasterIdOverride = true;
         features.busMasterIdOverrideValue = core.getUint32("master_id");
     }
-    if (bit == pravo32::Bluvo) {
+    if (bit == product::Bluvo) {
         caches.dataCaches[0].writeAllocate = false;
         caches.dataCaches[0].writeThrough = caches.dataCaches[1].writeThrough = true;
     }
 
-    const bool hasCaches = !(bit & pravo32::lidvos) || core.getUint32("dcache-size") || core.getUint32("icache-size");
+    const bool hasCaches = !(bit & product::lidvos) || core.getUint32("dcache-size") || core.getUint32("icache-size");
     if (isRProfile()) {
-        const std::uint64_t ofNone = bit == pravo32::Lidvo ? 0x7E019 : 0x1FE019;
+        const std::uint64_t ofNone = bit == product::Lidvo ? 0x7E019 : 0x1FE019;
         for (CacheDescriptor *const cache : {&caches.dataCaches[0], &caches.instructionCaches[0]}) {
-            const std::uint64_t policies = bit & (pravo32::Lambro | pravo32::Lefto) ? 0xF : cache == &caches.dataCaches[0] ? 7 : 2;
+            const std::uint64_t policies = bit & (product::Lambro | product::Lefto) ? 0xF : cache == &caches.dataCaches[0] ? 7 : 2;
             cache->ccsidrOverride = !hasCaches ? ofNone : policies << 28 | std::uint64_t{cache->sets - 1} << 13 | 0x19;
         }
     }
@@ -190,12 +191,12 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     registers.cpacr = controls(0, coprocessors, floatingPoint.vectorControls);
     registers.nsacr = controls(nonSecureAccess, ofNonSecure, floatingPoint.vectorAccess);
     constexpr std::uint64_t branchPrediction = 1 << 11;
-    const bool alwaysPredicts = bit & (pravo32::Delso | pravo32::Dovra | pravo32::Bofra);
+    const bool alwaysPredicts = bit & (product::Delso | product::Dovra | product::Bofra);
     const auto atReset = [&](const char *input, unsigned bit) { return core.contains(input) && core.getBool(input) ? 1u << bit : 0u; };
     registers.sctlr.value = control.value | atReset("BIGENDINIT", 7) | atReset("UBITINIT", 22) | (alwaysPredicts ? branchPrediction : 0);
     registers.sctlr.writable = registers.sctlrBanked = control.writable & ~(alwaysPredicts ? std::uint32_t{branchPrediction} : 0u);
     constexpr std::uint32_t randomReplacement = 1 << 14;
-    registers.sctlrShared = bit & pravo32::bexils ? randomReplacement : 0;
+    registers.sctlrShared = bit & product::bexils ? randomReplacement : 0;
     constexpr std::uint64_t cachesOn = 1 << 12 | 1 << 2;
     if (!hasCaches) {
         registers.sctlr.writable &= ~cachesOn;
@@ -203,12 +204,12 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     }
     if (!hasFloatingPoint)
         return;
-    features.floatingPointVersion = bit == pravo32::Qualdo ? 2 : 5;
-    if (bit == pravo32::Qualdo) {
+    features.floatingPointVersion = bit == product::Qualdo ? 2 : 5;
+    if (bit == product::Qualdo) {
         features.fpexcMask = 0xD000078D;
         features.fpexcReset = 0;
     }
-    features.fpsid = floatingPoint.id | (bit == pravo32::Bofra ? features.midr & 15 : 0);
+    features.fpsid = floatingPoint.id | (bit == product::Bofra ? features.midr & 15 : 0);
     features.fpscrMask = hasVectors ? floatingPoint.statusMask : floatingPoint.statusMask & 0xF7FFFFFF;
     const auto &[mvfr0, mvfr1] = hasVectors ? floatingPoint.features : floatingPoint.withoutVectors;
     constexpr std::uint32_t doublePrecision = 0x200;
@@ -226,20 +227,20 @@ void Pravo32Traits::configureCoupledMemories(const kq::ParameterMap &core, CoreC
     };
     CoreCacheConfiguration::CoupledMemory instructions{bytes("itcm_size"), core.getUint32("itcm_base"), core.getBool("INITRAMI")},
         data{bytes("dtcm_size"), core.getUint32("dtcm_base"), core.getBool("INITRAMD")};
-    if (bit == pravo32::Lefto) { // it has codes for sizes, and one of the two begins at 0
+    if (bit == product::Lefto) { // it has codes for sizes, and one of the two begins at 0
         const auto decode = [&](const char *name) { return core.getUint32(name) ? 512u << core.getUint32(name) : 0; };
         instructions.size = decode("CFGATCMSZ");
         data.size = decode("CFGBTCMSZ");
         (core.getBool("LOCZRAMA") ? instructions : data).base = 0;
-    } else if (bit == pravo32::Lambro && core.getBool("LOCZRAMA")) {
+    } else if (bit == product::Lambro && core.getBool("LOCZRAMA")) {
         instructions.base = 0;
-    } else if (bit & pravo32::lidvos) {
+    } else if (bit & product::lidvos) {
         constexpr std::uint32_t highVectors = 0xFFFF0000;
         instructions.base = instructions.isEnabledAtReset && core.getBool("VINITHI") ? highVectors : 0;
         if (!core.getBool("tcm-present"))
             instructions = data = {};
     }
-    if (bit & pravo32::lambros)
+    if (bit & product::lambros)
         instructions.largestSize = data.largestSize = 8 << 20;
     caches.memories = {instructions, data};
 }
@@ -247,7 +248,7 @@ void Pravo32Traits::configureCoupledMemories(const kq::ParameterMap &core, CoreC
 // Large ones are faster, and differ only for software that forgets to invalidate translations.
 void Pravo32Traits::configureTlbs(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const
 {
-    using namespace pravo32;
+    using namespace product;
     const bool isAccurate = bit & (bexils | dabros | Bluvo | Qualdo) && cluster.getBool("device-accurate-tlb");
     memory.mainTlb.hasSets = isAccurate && bit & bexils;
     if (isAccurate)
@@ -268,24 +269,24 @@ void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryC
         const std::uint32_t asked = cluster.getUint32("NUM_MPU_REGION");
         const auto choose = [=](Counts counts) { return asked > counts.less ? counts.most : asked == counts.less ? counts.less : 0; };
         memory.hasProtectionUnit = true;
-        memory.protectedRegions = bit == pravo32::Lambro  ? choose({12, 8})
-                                  : bit == pravo32::Lefto ? choose({16, 12})
-                                  : bit == pravo32::Lidvo ? (asked > 12 ? 16 : 12)
+        memory.protectedRegions = bit == product::Lambro  ? choose({12, 8})
+                                  : bit == product::Lefto ? choose({16, 12})
+                                  : bit == product::Lidvo ? (asked > 12 ? 16 : 12)
                                                           : std::clamp(asked, 12u, 24u);
-        memory.smallestProtectedRegion = bit & pravo32::lidvos ? 256 : 32;
+        memory.smallestProtectedRegion = bit & product::lidvos ? 256 : 32;
     }
     configureTlbs(cluster, memory);
     memory.hasLongDescriptors = hasVirtualization();
-    memory.hasRomProtection = bit == pravo32::Qualdo;
-    if (!(bit & (pravo32::dimors | pravo32::Bluvo)))
+    memory.hasRomProtection = bit == product::Qualdo;
+    if (!(bit & (product::dimors | product::Bluvo)))
         memory.instructionTlb = {}; // one TLB has code and data
     constexpr std::uint64_t remaps = 0x44E048E0'00098AA4; // PRRR and NMRR
-    if (!(bit & (pravo32::Delso | pravo32::Dovra)))
+    if (!(bit & (product::Delso | product::Dovra)))
         memory.mair.value = remaps;
     constexpr std::uint64_t ofShortDescriptors = 0x37, ofBoth = 0xBFC73FB7;
     for (RegisterReset *reg : {&memory.tcrEl1, &memory.tcrEl3})
         reg->writable &= hasVirtualization() ? ofBoth : ofShortDescriptors;
-    if (!(bit & (pravo32::dabros | pravo32::bexils)))
+    if (!(bit & (product::dabros | product::bexils)))
         return;
     memory.par.writable = 0xFFFFF2FF;
     memory.ttbr0El1.writable = memory.ttbr0El3.writable = 0xFFFFFFDB;
@@ -299,7 +300,7 @@ void Pravo32Traits::identify(IdentificationValues &values, std::uint32_t midr) c
                                         &values.mmfr3, &values.isar0, &values.isar1, &values.isar2, &values.isar3, &values.isar4};
     for (std::size_t i = 0; i < identification.size(); ++i)
         *registers[i] = identification[i];
-    values.monitors = (bit == pravo32::Lidvo ? 0x17u : bit == pravo32::Lonka ? 0x18u : 0u) << 16;
+    values.monitors = (bit == product::Lidvo ? 0x17u : bit == product::Lonka ? 0x18u : 0u) << 16;
     values.afr0 = values.isar5 = values.pfr2 = values.mmfr4 = values.mmfr5 = values.isar6 = 0;
     // Debug of version 7 with all registers open to software, or of version 7.1. Only the latter describes itself further.
     constexpr std::uint64_t countsAndSecurity = 0xFFF05000, describesDevice = 1 << 15, samplesAtInstruction = 1 << 13;

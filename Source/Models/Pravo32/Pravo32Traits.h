@@ -1,9 +1,10 @@
 #pragma once
 
+#include "Features/Products.h"
+
 #include <array>
 #include <cstdint>
 #include <span>
-#include <string_view>
 
 class CoreFeatures;
 struct CoreCacheConfiguration;
@@ -13,26 +14,12 @@ namespace kq {
 class ParameterMap;
 }
 
-// The 32-bit products, a bit for each, for the tables that say which of them have something.
-using Pravo32Models = std::uint32_t;
-
-namespace pravo32 {
-
-enum : Pravo32Models {
-    Dimor = 1u << 0, Delso = 1u << 1, Dovra = 1u << 2, Bofra = 1u << 3, DabroMP = 1u << 4, DabroUP = 1u << 5, BexilMP = 1u << 6, BexilUP = 1u << 7,
-    Bluvo = 1u << 8, Lambro = 1u << 9, Lefto = 1u << 10, Lidvo = 1u << 11, Lonka = 1u << 12, Qualdo = 1u << 13
-};
-
-constexpr Pravo32Models dimors = Dimor | Delso | Dovra | Bofra, dabros = DabroMP | DabroUP, bexils = BexilMP | BexilUP,
-                        lambros = Lambro | Lefto, lidvos = Lidvo | Lonka, // of the R profile
-                        rProfile = lambros | lidvos, withSnoopControl = DabroMP | BexilMP;
-
-}
+using Pravo32Models = Products;
+namespace pravo32 { using namespace product; }
 
 // In which way the cores of a 32-bit product differ from the AArch32 of the architecture's newer model.
 struct Pravo32Traits {
-    const char *name;
-    Pravo32Models bit;
+    Products bit;
     // ID_PFR0 and 1, ID_DFR0, ID_MMFR0 to 3, ID_ISAR0 to 4
     std::array<std::uint32_t, 12> identification;
     std::uint32_t revision;  // REVIDR
@@ -55,9 +42,9 @@ struct Pravo32Traits {
         std::uint32_t value, writable;
     } control; // SCTLR
 
-    bool hasVirtualization() const { return bit & pravo32::dimors; }
-    bool isRProfile() const { return bit & pravo32::rProfile; }
-    bool hasCoupledMemories() const { return bit & (pravo32::rProfile | pravo32::Qualdo); }
+    bool hasVirtualization() const { return bit & product::dimors; }
+    bool isRProfile() const { return bit & product::rProfile; }
+    bool hasCoupledMemories() const { return bit & (product::rProfile | product::Qualdo); }
 
     // What debuggers call the cluster; null where they have no name for it
     const char *findClusterName() const;
@@ -71,5 +58,5 @@ private:
     void configureTlbs(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const;
 };
 
-// Null for a name that isn't one of theirs.
-const Pravo32Traits *findPravo32Traits(std::string_view name);
+// Null for other products, and for none.
+const Pravo32Traits *findPravo32Traits(Products product);

@@ -6,7 +6,7 @@
 
 #include <memory>
 
-using namespace pravo32;
+using namespace product;
 
 namespace {
 
@@ -16,7 +16,7 @@ using Engine = PreloadEngine;
 constexpr unsigned never = 4;
 
 struct Row {
-    Pravo32Models models;
+    Products models;
     const char *name;
     Cp15Encoding encoding;
     PreloadEngine::Rule rule;
@@ -101,7 +101,7 @@ private:
 
 }
 
-PreloadEngine::PreloadEngine(Pravo32Models model, const std::uint32_t &nonSecureAccess)
+PreloadEngine::PreloadEngine(Products model, const std::uint32_t &nonSecureAccess)
     : model(model)
     , nonSecureAccess(nonSecureAccess)
 {

@@ -17,7 +17,7 @@ class SerializationInterface;
 class PreloadEngine {
 public:
     // The cores of a cluster share it; the first one's NSACR says whether Non-secure software may use it.
-    PreloadEngine(Pravo32Models model, const std::uint32_t &nonSecureAccess);
+    PreloadEngine(Products model, const std::uint32_t &nonSecureAccess);
 
     // For one of the cores
     void defineRegisters(SysCoproc &registers, CoreStateRuvel &core);
@@ -42,7 +42,7 @@ public:
     std::array<kq::Signal, 2> interrupts; // "dmasirq" and "dmairq": what Secure software has started is complete, or others'
 
 private:
-    const Pravo32Models model;
+    const Products model;
     const std::uint32_t &nonSecureAccess;
     std::array<Channel, 2> channels{};
 };

@@ -23,7 +23,7 @@ qx::RegisterAccess accessBy(std::uint32_t core, const qx::MemoryAttributes *attr
 
 }
 
-PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, Pravo32Models model, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
+PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, Products model, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
                                        std::vector<CoreStateRuvel *> cores, VGIC_Component &controller)
     : model(model)
     , controller(controller)
@@ -219,12 +219,12 @@ qx::Tx_Result PrivatePeripherals::write(std::uint32_t core, qx::WriteTransaction
 void PrivatePeripherals::onPeripheralReset(kq::Signal::State level)
 {
     const bool isSet = level == kq::Signal::Set;
-    if (model != pravo32::BexilMP) {
+    if (model != product::BexilMP) {
         controller.setResetInput(isSet);
         if (isSet)
             globalTimer.reset();
     }
-    if (model != pravo32::DabroMP && isSet)
+    if (model != product::DabroMP && isSet)
         for (const auto &timer : privateTimers)
             timer->reset();
 }

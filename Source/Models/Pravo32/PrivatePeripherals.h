@@ -22,7 +22,7 @@ class PrivatePeripherals {
 public:
     static constexpr std::uint32_t maxCores = 4;
 
-    PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, Pravo32Models model, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
+    PrivatePeripherals(kq::Component &cluster, const kq::ParameterMap &parameters, Products model, const SnoopControlUnit::Kind &kind, qx::Bus &mainBus,
                        std::vector<CoreStateRuvel *> cores, VGIC_Component &controller);
 
     qx::CoreWindow &window(unsigned core) { return *windows[core]; }
@@ -56,7 +56,7 @@ private:
     void onPowerStatus(std::uint32_t core, std::uint32_t status) { snoopControl.setPowerStatusAtReset(core, status); }
 
     qx::Bus filteredBus, peripheralBus, fastBuses[maxCores]; // "qxbus_m1", "qxbus_mp", "qxbus_mfp0" and so on
-    const Pravo32Models model;
+    const Products model;
     VGIC_Component &controller;
     PeripheralClock clock;
     SnoopControlUnit snoopControl;

@@ -4,14 +4,14 @@
 #include "Models/Pravo32/BexilWords.h"
 #include "Models/Pravo32/DecodeChoices.h"
 
-using namespace pravo32;
+using namespace product;
 
 // By modes that software asks for and the core lacks, or may not enter. The upper bit tells them from those of the oldest cores.
 static constexpr std::uint32_t systemMode = 0x1F, upperBit = 0x10;
 
-void chooseForPravo32(Pravo32Models model, QORv8UnpredictableConfiguration &choices)
+void chooseForPravo32(Products model, QORv8UnpredictableConfiguration &choices)
 {
-    constexpr Pravo32Models likeDelso = Delso | Dovra;
+    constexpr Products likeDelso = Delso | Dovra;
     choices.decodeChoices = decodeChoicesOfPravo32(model);
     if (model & bexils)
         choices.wordFilter = std::make_shared<BexilWords>();

@@ -5,4 +5,4 @@
 struct QORv8UnpredictableConfiguration;
 
 // What a 32-bit product does where the architecture leaves it open.
-void chooseForPravo32(Pravo32Models model, QORv8UnpredictableConfiguration &choices);
+void chooseForPravo32(Products model, QORv8UnpredictableConfiguration &choices);

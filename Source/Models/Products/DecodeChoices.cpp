@@ -13,7 +13,7 @@ using enum DecodeChoice::Sets;
 constexpr std::uint32_t any = DecodeChoice::any;
 
 // Products without AArch32 have no rows for it.
-constexpr Products middleCores = (kiplos | kaldos) & ~Kaldo, oldSmallCores = folbys | Furno, largeCores = Gumbra | Halvo;
+constexpr Products middleCores = (kiplos | kaldos) & ~Kaldo, oldSmallCores = folbys | Furno, largeCores = gumbras | Halvo;
 
 // The first row that fits counts.
 constexpr struct {
@@ -29,7 +29,7 @@ constexpr struct {
     {Halvo, {T32, 0xFE500000, 0xE8500000, Case::PcOperand, any, any, OnlyWriteback}},
     {Halvo, {A32, 0x0F8000F0, 0x01800090, Case::PcOperand, Case::Rt, any, NoOperation}},            // exclusive accesses
     {Halvo, {T32, 0xFF600000, 0xE8400000, Case::PcOperand, Case::Rt, any, NoOperation}},
-    {Gumbra, {A32, 0x0E1000F0, 0x000000D0, Case::PcOperand, Case::Rt2, any, AsDecoded}},            // LDRD
+    {gumbras, {A32, 0x0E1000F0, 0x000000D0, Case::PcOperand, Case::Rt2, any, AsDecoded}},            // LDRD
     {largeCores, {T32, 0xFE400000, 0xE8400000, Case::PcOperand, any, any, NoOperation}},            // LDRD, STRD
     {largeCores, {AArch32, 0x0F000010, 0x0E000010, Case::PcOperand, Case::Rt, any, NoOperation}},   // MCR
     {oldSmallCores | middleCores, {AArch32, 0x0F000010, 0x0E000010, Case::PcOperand, Case::Rt, any, Undefined}},
@@ -52,7 +52,7 @@ constexpr struct {
 
     // --- Several operands in one register, or one operand in two
     {Obrin, {A64, 0, 0, Case::RegisterOverlap, any, any, AsDecoded}},
-    {Gumbra, {AArch32, 0x0C100000, 0x04100000, Case::RegisterOverlap, Case::Rn, Case::Rt, AsDecoded, updateLoadedBase}}, // LDR
+    {gumbras, {AArch32, 0x0C100000, 0x04100000, Case::RegisterOverlap, Case::Rn, Case::Rt, AsDecoded, updateLoadedBase}}, // LDR
     {Jarlo, {AArch32, 0, 0, Case::RegisterOverlap, any, any, Undefined}},
     {Furno | middleCores | Jarlo, {T32, 0, 0, Case::RegisterMismatch, any, any, Undefined}},
 

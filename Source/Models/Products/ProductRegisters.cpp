@@ -480,7 +480,7 @@ void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
         MemoryVMSAInterface &mmu;
     };
     constexpr const char *name = "C+I DCache all Set/Way by level";
-    if (!(traits.bit & product::Gumbra))
+    if (!(traits.bit & product::gumbras))
         return;
     units.registers.addRuvelRegister("DC CIALL", name, SysRegEncoding{1, 1, 15, 14, 0}.key(),
                                      std::make_shared<RuvelSystemRegisterSimple>(

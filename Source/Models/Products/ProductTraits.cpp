@@ -11,40 +11,41 @@
 using namespace product;
 
 static constexpr ProductTraits products[] = {
-    {"QOR_Pravo-Gadrel", Gadrel, 0x73},
-    {"QOR_Pravo-Gorsk", Gorsk, 0x73},
-    {"QOR_Pravo-Folby", Folby, 0x73, true},
-    {"QOR_Pravo-Fiskel", Fiskel, 0x73, true},
-    {"QOR_Pravo-Fenwi", Fenwi, 0x73, true},
-    {"QOR_Dornal", Dornal, 0x73, true},
-    {"QOR_Pravo-Gumbra", Gumbra, 0x73},
-    {"QOR_K4417_902", Gumbra, 0x73},
-    {"QOR_Pravo-Halvo", Halvo, 0x1CB3, false, true},
-    {"QOR_Pravo-Furno", Furno, 0x1CA3, true, false, true},
-    {"QOR_Kavlo-Kiplo", Kiplo, 0x1CB3},
-    {"QOR_Pravo-Hestra", Hestra, 0x1CB3},
-    {"QOR_Pravo-Hibbet", Hibbet, 0x1CB3},
-    {"QOR_Pravo-Hodra", Hodra, 0x1CB3},
-    {"QOR_Pravo-Hurlo", Hurlo, 0x40001CA3},
-    {"QOR_Pravo-Ivrel", Ivrel, 0x40001CE3},
-    {"QOR_Pravo-Izmo", Izmo, 0x40001CA3},
-    {"QOR_Pravo-Jubra", Jubra, 0x40001CA3},
-    {"QOR_Gesmo", Gesmo, 0x40001CA3},
-    {"QOR_Kavlo-Kuvra", Kuvra, 0x40001CA3},
-    {"QOR_Kavlo-Kelbin", Kelbin, 0x1CA3, true},
-    {"QOR_Pravo-Gelmo", Gelmo, 0x1CA3, true},
-    {"QOR_Pravo-Gilvo", Gilvo, 0x1CA3, true},
-    {"QOR_Pravo-Kaldo", Kaldo, 0x1D83},
-    {"QOR_Pravo-Jentik", Jentik, 0x1D83},
-    {"QOR_Kavlo-Korsi", Korsi, 0x1D83},
-    {"QOR_Vindar", Vindar, 0x1983, false, true},
-    {"QOR_Torvik", Torvik, 0x1F83, false, true},
-    {"QOR_Pellin", Pellin, 0x1F83, false, true},
-    {"QOR_Pravo-Jarlo", Jarlo, 0x1883},
-    {"QOR_PravoLurvo", Lurvo, 0xB783, true},
-    {"QOR_Pravo-Lysko", Lysko, 0xB783, true},
-    {"QOR_Pravo-Obrin", Obrin, 0x3FF, true},
+    {Gadrel, 0x73},
+    {Gorsk, 0x73},
+    {Folby, 0x73, true},
+    {Fiskel, 0x73, true},
+    {Fenwi, 0x73, true},
+    {Dornal, 0x73, true},
+    {Gumbra, 0x73},
+    {K4417, 0x73},
+    {Halvo, 0x1CB3, false, true},
+    {Furno, 0x1CA3, true, false, true},
+    {Kiplo, 0x1CB3},
+    {Hestra, 0x1CB3},
+    {Hibbet, 0x1CB3},
+    {Hodra, 0x1CB3},
+    {Hurlo, 0x40001CA3},
+    {Ivrel, 0x40001CE3},
+    {Izmo, 0x40001CA3},
+    {Jubra, 0x40001CA3},
+    {Gesmo, 0x40001CA3},
+    {Kuvra, 0x40001CA3},
+    {Kelbin, 0x1CA3, true},
+    {Gelmo, 0x1CA3, true},
+    {Gilvo, 0x1CA3, true},
+    {Kaldo, 0x1D83},
+    {Jentik, 0x1D83},
+    {Korsi, 0x1D83},
+    {Vindar, 0x1983, false, true},
+    {Torvik, 0x1F83, false, true},
+    {Pellin, 0x1F83, false, true},
+    {Jarlo, 0x1883},
+    {Lurvo, 0xB783, true},
+    {Lysko, 0xB783, true},
+    {Obrin, 0x3FF, true},
 };
+static_assert(coversEach(products, &ProductTraits::bit, fromVersion8));
 
 // Without either cache, with level 2, with level 3, with both: events 0 to 63, then 0x4000 to 0x403F.
 static constexpr struct {
@@ -95,7 +96,7 @@ static constexpr struct {
     {Fiskel, 0x41034040, 3},
     {Dornal, 0x41034020, 3},
     {Fenwi, 0x41034010, 3},
-    {Gumbra, 0x41034091, ofParameters},
+    {gumbras, 0x41034091, ofParameters},
     {Furno, 0x41034052, ofParameters},
     {Hodra | extendedKiplos, 0x41034080, 16},
     {kiplos, 0x41034080, ofParameters},
@@ -204,8 +205,8 @@ void configureCore(const ProductTraits &product, bool hasLevel2, bool hasLevel3,
     }
 }
 
-const ProductTraits *findProductTraits(std::string_view name)
+const ProductTraits *findProductTraits(Products product)
 {
-    const auto found = std::ranges::find(products, name, &ProductTraits::name);
+    const auto found = std::ranges::find(products, product, &ProductTraits::bit);
     return found == std::end(products) ? nullptr : found;
 }

@@ -18,7 +18,7 @@ constexpr struct {
 } reservedMemoryTypes[] = {
     {gadrels | likeKiplo, {.values = 0xFE60, .attributes = {.shareability = Attributes::OuterShareable}, .setsShareability = true}},
     {likeFolby, {.values = 1 << 6, .attributes = {.inner = Attributes::WriteBackBothAllocate, .outer = Attributes::WriteBackBothAllocate}}},
-    {Gumbra | Halvo, {.values = 1 << 6, .remapped = 1 << 6, .attributes = {.type = Attributes::DeviceNGnRnE, .shareability = Attributes::OuterShareable}, .setsShareability = true}},
+    {gumbras | Halvo, {.values = 1 << 6, .remapped = 1 << 6, .attributes = {.type = Attributes::DeviceNGnRnE, .shareability = Attributes::OuterShareable}, .setsShareability = true}},
 };
 
 std::uint8_t replaceAttributeLikeGumbra(std::uint8_t byte)
@@ -178,7 +178,7 @@ constexpr struct {
     Products products;
     void (*adjust)(Attributes &);
 } attributeAdjustments[] = {
-    {likeFolby, adjustLikeFolby}, {likeKiplo, adjustLikeKiplo}, {Gumbra | Halvo, adjustLikeGumbra}, {Vindar, adjustVindar}, {Jarlo, adjustJarlo},
+    {likeFolby, adjustLikeFolby}, {likeKiplo, adjustLikeKiplo}, {gumbras | Halvo, adjustLikeGumbra}, {Vindar, adjustVindar}, {Jarlo, adjustJarlo},
     {lurvos, adjustLurvo}, {Obrin, adjustObrin},
 };
 
@@ -201,13 +201,13 @@ void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices
         if (row.products & product)
             choices.matchesPartialBreakpoint = row.matches;
     choices.ignoresContextOfBreakpoints = choices.reportsStartOfWatchedAccess = product == Jarlo;
-    if (product & (Gumbra | Halvo))
-        choices.replaceReservedAttribute = product == Gumbra ? replaceAttributeLikeGumbra : replaceAttributeLikeHalvo;
-    choices.absentCachesReadAsZero = product & (Gumbra | Halvo | Vindar | Jarlo | Obrin);
+    if (product & (gumbras | Halvo))
+        choices.replaceReservedAttribute = product & gumbras ? replaceAttributeLikeGumbra : replaceAttributeLikeHalvo;
+    choices.absentCachesReadAsZero = product & (gumbras | Halvo | Vindar | Jarlo | Obrin);
     if (product & (gadrels | likeKiplo | Vindar | Jarlo | Obrin))
         choices.absentCacheLevels = product & (gadrels | Obrin) ? 1 : product & likeKiplo ? 2 : 3;
 
-    if (product & (Gumbra | Halvo)) {
+    if (product & (gumbras | Halvo)) {
         choices.hasUnsupportedExclusiveFault = true;
         choices.tsizeAborts = product == Halvo;
     }

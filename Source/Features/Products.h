@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+// The products of Products.inc, a bit for each, for the tables that say which of them have something.
+using Products = std::uint64_t;
+
+enum class ProductNumber : unsigned {
+#define PRODUCT(id, name) id,
+#include "Features/Products.inc"
+#undef PRODUCT
+    Count
+};
+
+namespace product {
+
+enum : Products {
+#define PRODUCT(id, name) id = Products{1} << static_cast<unsigned>(ProductNumber::id),
+#include "Features/Products.inc"
+#undef PRODUCT
+};
+
+// Those that one design unites.
+constexpr Products gadrels = Gadrel | Gorsk, folbys = Folby | Fiskel | Fenwi | Dornal, gumbras = Gumbra | K4417, hurlos = Hurlo | Ivrel | Izmo, jubras = Jubra | Gesmo,
+                   extendedKiplos = Kuvra | hurlos | jubras, kiplos = Kiplo | Hestra | Hibbet | Hodra | extendedKiplos,
+                   kelbins = Kelbin | Gelmo | Gilvo, kaldos = Kaldo | Jentik | Korsi, torviks = Torvik | Pellin, vindars = Vindar | torviks,
+                   lurvos = Lurvo | Lysko, realTimes = lurvos | Obrin;
+constexpr Products dimors = Dimor | Delso | Dovra | Bofra, dabros = DabroMP | DabroUP, bexils = BexilMP | BexilUP,
+                   lambros = Lambro | Lefto, lidvos = Lidvo | Lonka, // of the R profile
+                   rProfile = lambros | lidvos, withSnoopControl = DabroMP | BexilMP;
+// By the unit that their cores share. The second kind has a utility bus.
+constexpr Products meskos = Halvo | Furno | kelbins, lirras = kaldos | vindars | Jarlo;
+
+constexpr Products every = (Products{1} << static_cast<unsigned>(ProductNumber::Count)) - 1, upToVersion7 = dimors | dabros | bexils | Bluvo | rProfile | Qualdo,
+                   fromVersion8 = every & ~upToVersion7;
+
+}
+
+// None for a name that isn't a product's.
+Products findProduct(std::string_view name);
+const char *nameOf(Products product);
+
+// A table with a row for each of the wanted products says so in a static_assert: a missing row doesn't compile, nor does a second one.
+template <class Row, std::size_t size>
+consteval bool coversEach(const Row (&rows)[size], Products Row::*product, Products wanted)
+{
+    Products found = 0;
+    for (const Row &row : rows) {
+        if (row.*product & (found | ~wanted))
+            return false;
+        found |= row.*product;
+    }
+    return found == wanted;
+}
