@@ -166,6 +166,15 @@ private:
     int saved;
 };
 
+// All output is written when the run has ended. To take the machine apart lasts as long as a million instructions, and only
+// plug-ins could notice.
+int end(const Options &options, int code)
+{
+    if (options.plugins.empty())
+        std::_Exit(code);
+    return code;
+}
+
 } // namespace
 
 int main(int count, char **arguments)
@@ -192,7 +201,7 @@ try {
         printStatistics(machine.instructionCount(), time.count());
     if (result.end == host::Machine::Result::LimitReached && !options.saveTo.empty()) {
         machine.save(options.saveTo);
-        return 0;
+        return end(options, 0);
     }
     if (!options.saveTo.empty())
         std::fprintf(stderr, "quorin: the run has ended before the limit, so nothing is saved\n");
@@ -203,9 +212,9 @@ try {
         std::fprintf(stderr, "quorin: %s\n", result.message.c_str());
     if (std::ferror(stdout)) {
         std::fprintf(stderr, "quorin: some of the guest's output could not be written\n");
-        return result.exitCode ? result.exitCode : 1;
+        return end(options, result.exitCode ? result.exitCode : 1);
     }
-    return result.exitCode;
+    return end(options, result.exitCode);
 } catch (const kq::RequestedList &list) {
     std::fputs(list.what(), stdout);
     return 0;
