@@ -228,6 +228,7 @@ void Compiler::storeMoved(Reg reg, HostRegister sum, std::int32_t distance)
 
 void Compiler::forget()
 {
+    finishSeries();
     known = {};
     copies = {};
 }
@@ -366,6 +367,8 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     currentOpcode = opcode;
     currentItState = itState;
     isConditional = looksAtTime = isAccessTraced = false;
+    if (!continuesSeries())
+        finishSeries();
     // Only the targets of branches can be entered; who comes to another place gets a translation that begins there.
     const bool isEntered = singleInstruction || holder->isBranchTarget(address);
     if (isEntered || mode != InstCompileMode::EntryPoint)
@@ -453,18 +456,21 @@ void Compiler::commitNextPc()
 
 void Compiler::exitAfterInstruction()
 {
+    finishSeries();
     noteStraightEnd(code);
     leaveStraightAt(code, nextPc());
 }
 
 void Compiler::jumpToAddress(std::uint64_t address)
 {
+    finishSeries();
     noteStraightEnd(code);
     branchTo(address);
 }
 
 void Compiler::exitToAddress(std::uint64_t address)
 {
+    finishSeries();
     noteStraightEnd(code);
     leaveAt(code, address);
 }

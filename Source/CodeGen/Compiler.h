@@ -733,6 +733,37 @@ private:
     void storeScalar(Reg rd, HostVector from, unsigned bytes);
     void checkResult(HostVector, unsigned bytes, bool maybeTiny, CGLabel &fails);
     void storeResult(Reg rd, HostVector from, unsigned bytes, bool maybeTiny, CGLabel &fails);
+
+    // Calculations of AArch64 with nothing between them are a series. Whether their results are the guest's is found out at its
+    // end, for all of them at once. Until then they are in host registers only, and the core state still has what routines need
+    // to make them again.
+    struct FloatResult {
+        Reg rd;
+        unsigned elementBytes, bytes; // a scalar is one element
+        bool maybeTiny;               // see checkResult
+    };
+    struct FloatSeries {
+        struct Step {
+            const void *routine;
+            std::uint64_t operands;
+            FloatResult result;
+            HostVector place;
+            bool isSource = false; // of another step, which has a NaN when this one has
+            bool isLast = true;    // to write its register
+            bool isChecked() const { return isSource && !result.maybeTiny; }
+        };
+        std::vector<Step> steps;
+    } series;
+    static constexpr bool isCommutative(PackedInstruction i) { return i == PackedInstruction::addp || i == PackedInstruction::mulp; }
+    // Lets the host calculate; "calculate" says where it has put the result.
+    void calculateFloat(const void *routine, std::uint64_t operands, const FloatResult &, const std::vector<Reg> &sources,
+                        const std::function<HostVector()> &calculate);
+    bool continuesSeries() const; // the current instruction
+    bool isInSeries(HostVector place) const;
+    bool isInSeries(Reg) const; // its value
+    void finishSeries();
+    void checkSeries(CGLabel &fails);
+    std::optional<HostVector> gatherTinyResults(std::size_t &next);
     void storeFpscrFlags();
 
     // --- Vectors. Host code computes in xmm0, from the first source there and the second in xmm1; xmm3 is for constants.
@@ -743,6 +774,8 @@ private:
 
     std::byte *vectorAddress(Reg reg) // to be written, perhaps
     {
+        if (isInSeries(reg))
+            finishSeries();
         dropCopy(reg);
         return static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id));
     }
@@ -785,7 +818,7 @@ private:
     void endLoopWithTail(std::int32_t offset);
     void askBranchCache(std::int32_t offset, bool isCounted);
 
-    bool calculateFloatsInPlace(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const std::function<HostMemory()> &loadSecond,
+    bool calculateFloatsInPlace(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, std::optional<Reg> rm, const std::function<HostMemory()> &makeSecond,
                                 const VectorOperands &);
     void calculateFloats(VectorTwoSource, const VectorForm &, Reg rd, const std::function<void()> &loadSources, const VectorOperands &);
     void calculateFloats(VectorOneSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);
@@ -868,9 +901,9 @@ private:
     // Results also stay in vector registers of the host for a while, so that the next reader needn't wait for memory, which
     // has them too.
     struct VectorCopies {
-        static constexpr unsigned none = 32, firstHost = 6; // xmm6 to xmm13
-        std::array<std::uint8_t, 8> registers{none, none, none, none, none, none, none, none};
-        std::array<std::uint8_t, 8> bytes{}; // above which there are zeros
+        static constexpr unsigned none = 32, firstHost = 6; // xmm6 to xmm15
+        std::array<std::uint8_t, 10> registers{none, none, none, none, none, none, none, none, none, none};
+        std::array<std::uint8_t, 10> bytes{}; // above which there are zeros
         unsigned next = 0;
         unsigned callsInCode = 0, callsInCold = 0; // of the host, when they were valid
     } copies;

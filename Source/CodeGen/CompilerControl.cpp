@@ -445,6 +445,7 @@ void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t 
 {
     if ((known.allowedAccess & accessMask) == accessMask)
         return;
+    finishSeries();
     if (!isConditional)
         known.allowedAccess |= accessMask;
     if (state.features.profile == CoreFeatures::MProfile)

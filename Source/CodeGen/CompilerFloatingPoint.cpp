@@ -56,6 +56,8 @@ std::uint8_t Compiler::placeOf(Reg reg) const
 
 HostMemory Compiler::element(Reg reg, unsigned bytes)
 {
+    if (isInSeries(reg))
+        finishSeries();
     dropCopy(reg);
     return variable(static_cast<std::uint64_t *>(state.getVectorRegisterAddress(reg.id))).as(bytes);
 }
@@ -71,7 +73,7 @@ std::optional<HostVector> Compiler::copyOf(Reg reg) const
 HostVector Compiler::placeForResult(std::initializer_list<Reg> kept)
 {
     if (!isA64() || singleInstruction)
-        return xmm0;
+        return xmm2;
     if (!hasCopies())
         copies = {.callsInCode = code.hostCalls, .callsInCold = cold.hostCalls};
     const auto isKept = [&](std::uint8_t number) {
@@ -80,7 +82,7 @@ HostVector Compiler::placeForResult(std::initializer_list<Reg> kept)
     unsigned place;
     do
         place = copies.next++ % copies.registers.size();
-    while (isKept(copies.registers[place]));
+    while (isKept(copies.registers[place]) || isInSeries(HostVector{static_cast<std::uint8_t>(copies.firstHost + place)}));
     copies.registers[place] = copies.none;
     return HostVector{static_cast<std::uint8_t>(copies.firstHost + place)};
 }
@@ -214,11 +216,14 @@ void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, const st
 void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t operands)
 {
     constexpr std::uint32_t trapEnables = CoreStateDovo::exceptionFlags << 8;
+    if (&to == &code)
+        finishSeries();
     // Conversions have general registers as source or destination.
     state.emitStorePinnedRegisters(to, isA64());
     emitHostCall(to, routine, {core(), operands});
     state.emitLoadPinnedRegisters(to, isA64());
-    if (!(state.fpscrControlMask & trapEnables))
+    const bool mayTrap = state.fpscrControlMask & trapEnables && !(isA64() && state.usesHostArithmetic);
+    if (!mayTrap)
         return;
     CGLabel complete;
     to.test(eax, eax);
@@ -261,14 +266,16 @@ void Compiler::calculateFp(const FpRoutines &routines, std::optional<PackedInstr
         callFpRoutine(code, routines[format], operands);
         return;
     }
+    if (isCommutative(*host) && !copyOf(rn) && copyOf(rm)) // the host has one source in memory
+        std::swap(rn, rm);
     const unsigned bytes = bytesOf(format);
-    executeFp(routines[format], operands, [&](CGLabel &fails) {
+    const bool maybeTiny = host == PackedInstruction::mulp || host == PackedInstruction::divp; // tiny sums are exact
+    calculateFloat(reinterpret_cast<const void *>(routines[format]), std::bit_cast<std::uint64_t>(operands), {rd, bytes, bytes, maybeTiny}, {rn, rm}, [&] {
         const HostVector n = scalarSource(rn, bytes, xmm0);
         const HostMemory m = vectorSource(rm, bytes);
         const HostVector result = placeForResult();
         code.scalar(*host, result, n, m, bytes);
-        // Tiny sums are exact.
-        storeResult(rd, result, bytes, host == PackedInstruction::mulp || host == PackedInstruction::divp, fails);
+        return result;
     });
 }
 
@@ -282,12 +289,12 @@ void Compiler::calculateFused(const FpRoutines &routines, void (CodeGen::*host)(
         return;
     }
     const unsigned bytes = bytesOf(format);
-    executeFp(routines[format], operands, [&](CGLabel &fails) {
+    calculateFloat(reinterpret_cast<const void *>(routines[format]), std::bit_cast<std::uint64_t>(operands), {rd, bytes, bytes, true}, {rn, rm, ra}, [&] {
         const HostVector result = placeForResult({rn, rm, ra});
         const HostVector n = scalarSource(rn, bytes, xmm1);
         loadScalar(result, ra, bytes);
         (code.*host)(result, n, vectorSource(rm, bytes));
-        storeResult(rd, result, bytes, true, fails);
+        return result;
     });
 }
 

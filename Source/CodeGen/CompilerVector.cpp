@@ -355,7 +355,7 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
             store();
         return;
     }
-    if (calculateFloatsInPlace(operation, form, rd, rn, [&] { return vectorSource(rm, 16); }, operands))
+    if (calculateFloatsInPlace(operation, form, rd, rn, rm, nullptr, operands))
         return;
     if (form.element == VectorElement::Float)
         calculateFloats(operation, form, rd, [&] {
@@ -394,11 +394,16 @@ void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm fo
     if (form.element != VectorElement::Float)
         return callVectorRoutine(vector::twoSource, operands);
     const auto repeatElement = [&] {
-        code.movzx(rcx, vectorElement(rm, form.size, index));
-        broadcast(xmm1, rcx, form.size);
+        const auto copy = copyOf(rm);
+        if (copy && form.size >= 2 && usesVectorInstructions) {
+            code.shuffleWords(xmm1, *copy, *copy, form.size == 2 ? index * 0x55 : index ? 0xEE : 0x44);
+        } else {
+            code.movzx(rcx, vectorElement(rm, form.size, index));
+            broadcast(xmm1, rcx, form.size);
+        }
         return inRegister(xmm1, 16);
     };
-    if (calculateFloatsInPlace(operation, form, rd, rn, repeatElement, operands))
+    if (calculateFloatsInPlace(operation, form, rd, rn, {}, repeatElement, operands))
         return;
     calculateFloats(operation, form, rd, [&] {
         repeatElement();

@@ -161,9 +161,9 @@ void Compiler::checkOrdered(HostVector a, HostVector b, unsigned elementBytes, u
     checkOnes(code, xmm2, bytes, fails);
 }
 
-// The usual way in AArch64, where the sources stay in their registers; the second one may have to be made first. False for
+// The usual way in AArch64, where the sources stay in their registers; without rm, the second one has to be made first. False for
 // other calculations.
-bool Compiler::calculateFloatsInPlace(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, const std::function<HostMemory()> &loadSecond,
+bool Compiler::calculateFloatsInPlace(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, std::optional<Reg> rm, const std::function<HostMemory()> &makeSecond,
                                       const VectorOperands &operands)
 {
     const std::optional<PackedInstruction> instruction = findPacked(operation);
@@ -171,18 +171,23 @@ bool Compiler::calculateFloatsInPlace(VectorTwoSource operation, const VectorFor
         return false;
     const bool isFused = operation == MultiplyAdd || operation == MultiplySubtract;
     const unsigned elementBytes = 1u << form.size;
-    executeFloats(vector::floatTwoSource, operands, true, [&](CGLabel &fails) {
-        const HostMemory second = loadSecond();
+    const bool maybeTiny = operation != Add && operation != Subtract;
+    if (rm && isCommutative(*instruction) && !copyOf(rn) && copyOf(*rm)) // the host has one source in memory
+        std::swap(rn, *rm);
+    std::vector<Reg> sources{rn, rm.value_or(rn)};
+    if (isFused)
+        sources.push_back(rd);
+    calculateFloat(reinterpret_cast<const void *>(vector::floatTwoSource), std::bit_cast<std::uint64_t>(operands), {rd, elementBytes, 16, maybeTiny}, sources, [&] {
+        const HostMemory second = rm ? vectorSource(*rm, 16) : makeSecond();
         const HostVector first = wholeSource(rn, xmm0);
-        const HostVector result = isFused ? xmm2 : placeForResult();
+        const HostVector result = isFused ? placeForResult({rd, rn, rm.value_or(rn)}) : placeForResult();
         if (isFused) {
             loadVector(result, rd);
             code.fusedPacked(*instruction, result, first, second, elementBytes);
         } else {
             code.packed(*instruction, result, first, second, elementBytes);
         }
-        checkResults(result, elementBytes, 16, operation == Add || operation == Subtract ? Zeros::Exact : Zeros::Refused, fails);
-        storeVector(rd, result, 16);
+        return result;
     });
     return true;
 }

@@ -692,6 +692,12 @@ void CodeGen::pmovmskb(HostRegister to, HostVector from)
     instruction(0x66, 0x0fd7, to.number, HostRegister{from.number, 4}, false, false);
 }
 
+void CodeGen::shuffleWords(HostVector to, HostVector a, HostVector b, unsigned selection)
+{
+    vex(Prefix::None, OpcodeMap::Byte0F, false, 0xc6, to, a, inRegister(b, 16));
+    byte(selection);
+}
+
 void CodeGen::packed(PackedInstruction op, HostVector to, HostVector from, unsigned bytes)
 {
     instruction(bytes == 8 ? 0x66 : 0, 0x0f00 | static_cast<unsigned>(op), to.number, HostRegister{from.number, 4}, false, false);

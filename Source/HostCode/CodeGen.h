@@ -197,6 +197,8 @@ public:
     void vector(VectorInstruction, HostVector to, HostVector a, const HostMemory &b);
     void shift(VectorShift, HostVector, unsigned count);
     void pmovmskb(HostRegister to, HostVector from); // the highest bit of each byte
+    // On processors with AVX: two of the four words of a, then two of b, each by two bits of the selection.
+    void shuffleWords(HostVector to, HostVector a, HostVector b, unsigned selection);
 
     // The control and status word of floating point
     void ldmxcsr(const HostMemory &from) { instruction(0, 0x0fae, 2, from, false, false); }

@@ -290,7 +290,7 @@ public:
         for (unsigned i = 0; i < count; ++i) {
             // Few instructions leave vectors in host registers and use them there: these stand around each of the others once.
             std::vector<std::uint32_t> sequence;
-            if (set == Set::A64 && i < words.size()) {
+            if (set == Set::A64 && i < words.size() && !startsWithNumbers) {
                 addCalculations(sequence, 0);
                 sequence.push_back(words[i]);
                 addCalculations(sequence, 8);
@@ -316,6 +316,32 @@ public:
             ADD_FAILURE() << textOf(sequence) << "blocks: " << blocks.result << "\nalone:  " << alone.result;
         }
         EXPECT_GT(ended, count / 2);
+    }
+
+    // What the host calculates for A64 programs, several in a row, and now and then something else. Two numbers have a product
+    // that is rounded up to the smallest normal one.
+    void compareCalculations(unsigned count)
+    {
+        constexpr std::uint32_t calculations[] = {
+            0x1E600800, 0x1E600800, 0x1E601800, 0x1E602800, 0x1E602800, 0x1E603800, 0x1E61C000, 0x1F400000, 0x1F608000, // doubles
+            0x1E200800, 0x1E201800, 0x1E202800, 0x1E203800, 0x1E21C000, 0x1F000000, // singles
+            0x6E60DC00, 0x6E60DC00, 0x6E60FC00, 0x4E60D400, 0x4EE0D400, 0x4E60CC00, 0x4EE0CC00, 0x4FC09000, 0x4FC01000, // vectors of doubles
+            0x6E20DC00, 0x6E20FC00, 0x4E20D400, 0x4EA0D400, 0x4E20CC00, 0x4EA0CC00, 0x4F809000, 0x4F801000, // and of singles
+        };
+        constexpr unsigned kinds[][2] = {{0, 9}, {9, 15}, {15, 24}, {24, 32}};
+        const std::vector<std::uint32_t> others = words;
+        startsWithNumbers = true;
+        for (unsigned i = 0; i < count; ++i) {
+            const auto &[first, last] = kinds[random() % 4];
+            words.assign(1, others[random() % others.size()]);
+            for (unsigned word = 0; word < 12; ++word) {
+                const std::uint32_t calculation = calculations[random() % 16 ? first + random() % (last - first) : random() % std::size(calculations)];
+                const bool hasOneSource = (calculation & 0xFFBFFC00) == 0x1E21C000, hasThree = calculation >> 24 == 0x1F;
+                words.push_back(calculation | random() % 8 | random() % 8 << 5 | (hasOneSource ? 0 : random() % 8 << 16) | (hasThree ? random() % 8 << 10 : 0));
+            }
+            compare(1);
+        }
+        words = others;
     }
 
     std::vector<std::uint32_t> words;
@@ -375,6 +401,14 @@ private:
         Start start;
         std::ranges::generate(start.x, value);
         std::ranges::generate(start.vectors, [&] { return random() % 2 ? value() : (value() & 0x800FFFFF'FFFFFFFF) | (0x3F0ull + random() % 32) << 52; });
+        if (startsWithNumbers) {
+            constexpr std::uint64_t numbers[] = {
+                0x3FF0000000000000, 0xBFF8000000000000, 0x4000000000000000, 0x3FF0000000000001, 0, 1ull << 63, 0x0010000000000000, 0x8010000000000000,
+                0x20B0000000000001, 0x1F4FFFFFFFFFFFFE, 0x20B0000000000001, 0x9F4FFFFFFFFFFFFE, 0x7FEFFFFFFFFFFFFF, 0x000FFFFFFFFFFFFF, 0x7FF0000000000000,
+                0x7FF8000000000123, 0xFFF4000000000000, 0x218000011E7FFFFE, 0x1E7FFFFE21800001, 0x3F80000000800000, 0x7FC0000140000000, 0xC000000000000000};
+            const bool hasPlainOnes = random() % 2;
+            std::ranges::generate(start.vectors, [&] { return numbers[random() % (hasPlainOnes ? 12 : std::size(numbers))]; });
+        }
         std::ranges::generate(start.memory, value);
         start.x[3] = start.x[7] = data + dataSize / 2;
         start.flags = random() & 0xF0000000;
@@ -402,6 +436,7 @@ private:
     }
 
     Set set;
+    bool startsWithNumbers = false;
     std::mt19937 random;
     std::vector<Encoding> encodings;
     Runner blocks, alone;
@@ -417,4 +452,9 @@ TEST(RandomSequences, DoTheSameAsTheirInstructionsAlone)
         EXPECT_GT(sequences.words.size(), 300u);
         sequences.compare(randomCases(2000));
     }
+}
+
+TEST(RandomSequences, CalculateTheSameTogether)
+{
+    Sequences(Set::A64, 2).compareCalculations(randomCases(3000));
 }

@@ -59,6 +59,7 @@ public:
     // Of singles, then of doubles, in each element of a vector: the bits without the sign, and a number
     alignas(16) const std::uint64_t magnitudes[2][2] = {{0x7FFFFFFF7FFFFFFF, 0x7FFFFFFF7FFFFFFF}, {0x7FFFFFFFFFFFFFFF, 0x7FFFFFFFFFFFFFFF}};
     alignas(16) const std::uint64_t smallestNormals[2][2] = {{0x0080000000800000, 0x0080000000800000}, {0x0010000000000000, 0x0010000000000000}};
+    alignas(16) const std::uint64_t upperHalvesOfSmallestDoubles[2] = {0x0010000000100000, 0x0010000000100000};
     // The host's control and status word as translated code runs with it: default modes, and the flags that its
     // calculations have raised. They are the guest's too, and join fpscrStatus when somebody wants to know.
     static constexpr std::uint32_t hostModes = 0x1F80;

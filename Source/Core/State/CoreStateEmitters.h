@@ -67,7 +67,7 @@ public:
     // The guest's registers alone.
     void emitLoadPinnedRegisters(CodeGen &, bool isAArch64);
     void emitStorePinnedRegisters(CodeGen &, bool isAArch64);
-    // What code keeps for a while in xmm6 to xmm13, which host calls change.
+    // What code keeps for a while in xmm6 to xmm15, which host calls change.
     void emitLoadVectorCopies(CodeGen &);
     void emitStoreVectorCopies(CodeGen &);
 
