@@ -306,10 +306,11 @@ Scheduler::End Scheduler::run(std::uint64_t until)
 
 Scheduler::End Scheduler::runNext()
 {
-    limit = timeOfNext();
+    limit = reached = timeOfNext();
     brokenRunnable = nullptr;
     if (const std::optional<End> end = proceed())
         return *end;
+    now = std::max(now, std::min(reached, timeOfNext()));
     return brokenRunnable ? End::Break : End::TimeReached;
 }
 
@@ -360,6 +361,7 @@ void Scheduler::advance(std::uint64_t ticks)
     }
     if (!current || current->ending)
         return;
+    reached = time;
     schedule(*current, time);
     current->pause();
 }

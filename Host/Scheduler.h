@@ -31,7 +31,8 @@ public:
 
     // Runs the platform until a time in ticks.
     End run(std::uint64_t until = ~std::uint64_t{0});
-    // Lets only the next thing happen: one turn of a thread, a timer or what was posted.
+    // Lets only the next thing happen: one turn of a thread, a timer or what was posted. The time that a thread takes passes, up
+    // to what happens then.
     End runNext();
     // When something happens next; now if nothing is left.
     std::uint64_t timeOfNext() const { return agenda.empty() ? now : agenda.back().time; }
@@ -84,6 +85,7 @@ private:
     std::vector<Entry> agenda; // latest first; among equal times the first to be scheduled is the last entry
     std::uint64_t now = 0;
     std::uint64_t limit = 0; // of the run in progress
+    std::uint64_t reached = 0; // by the thread that has had the last turn
     std::uint64_t quantum;
     std::uint64_t syncLatency;
     Thread *current = nullptr;
