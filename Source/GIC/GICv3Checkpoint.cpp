@@ -409,20 +409,22 @@ void CPUInterface::serialize(SerializationInterface &serializer)
         serializer.field("disabled", &bypass->isDisabled);
         arrayField(serializer, "disabled_for_group", bypass->isDisabledFor);
     });
-    serializer.field("delayed_effects", &waitingEffects);
-    bool isWaiting = written.has_value();
-    serializer.field("has_delayed_settings", &isWaiting);
-    if (!isWaiting)
-        written.reset();
-    else if (!written)
-        written.emplace();
-    if (written) {
-        serializer.start_object("delayed_settings");
-        written->own.serialize(serializer);
-        serializer.field("ICH_HCR", &written->ofGuest.control);
-        serializer.field("ICH_VMCR", &written->ofGuest.guestControl);
-        serializer.end_object("delayed_settings");
-    }
+    elementsField<LateWrite>(serializer, "delayed_settings", written, [&](LateWrite &write) {
+        serializer.start_object(nullptr);
+        fieldBy(serializer, "register", std::string(rowOf(write.setting).name), [&](const std::string &name) {
+            unsigned number = 0;
+            while (number < settingCount && rowOf(Setting{static_cast<std::uint8_t>(number)}).name != name)
+                ++number;
+            if (number == settingCount)
+                throw std::runtime_error("no write of " + name + " can wait");
+            write.setting = Setting{static_cast<std::uint8_t>(number)};
+        });
+        serializer.field("value", &write.value);
+        serializer.field("read_value", &write.readBack);
+        serializer.field("at_el3", &write.writer.isAtEL3);
+        serializer.field("non_secure", &write.writer.isNonSecure);
+        serializer.end_object(nullptr);
+    });
     elementsField<std::uint64_t>(serializer, "delayed_interrupts", waitingInterrupts, [&](std::uint64_t &command) { serializer.field(nullptr, &command); });
     serializer.field("id_length", &idLength);
     serializer.field("virtual_id_length", &virtualIdLength);
@@ -438,6 +440,8 @@ void VirtualCPUInterface::serialize(const char *name, SerializationInterface &se
     elementsField<std::pair<unsigned, std::uint64_t>>(serializer, "delayed_ICH_LR", writtenLists, [&](auto &list) {
         serializer.start_object(nullptr);
         serializer.field("index", &list.first);
+        if (list.first >= listCount)
+            throw std::runtime_error("there is no list register " + std::to_string(list.first));
         serializer.field("value", &list.second);
         serializer.end_object(nullptr);
     });

@@ -235,6 +235,51 @@ TEST(GICv3, MissingBarriersShow)
         }
 }
 
+// What hypervisors count changes while a guest's write waits for its barrier.
+TEST(GICv3, LateWritesChangeTheirRegisterAlone)
+{
+    constexpr SysRegEncoding iccCtlr{3, 0, 12, 12, 4}, ichAp1r0{3, 4, 12, 9, 0};
+    constexpr std::uint64_t virtualIrqs = 1 << 4, secondCall = vectorsEL2 + 0x600;
+    InterruptedProgram program;
+    const std::uint64_t code = program.here();
+    program.at(vectorsEL2 + fromLowerLevel);
+    program.mrs(5, ichHcr);
+    program.extract(8, 5, 0, 1);
+    program.mov(9, 1);
+    program.subtract(8, 9, 8);
+    program.branchIfZero(8, secondCall);
+    program.set(hcrEL2, 1ull << 31 | virtualIrqs);
+    program.set(ichHcr, 1);
+    program.set(ichAp1r0, 1 << 4);
+    program.eret();
+    program.at(secondCall);
+    program.extract(5, 5, 27, 5);
+    program.exit(5);
+    program.at(code);
+    program.hvc(0);
+    program.set(iccCtlr, 1);
+    program.set(iccEoir1, 50); // in no list register
+    program.isb();
+    program.hvc(0);
+    EXPECT_EQ(::outcomeOf(program, {{"GICDISABLE", "0"}, {"has_delayed_sysreg", "1"}}), "1");
+}
+
+// The switches of a level are those that software finds there.
+TEST(GICv3, SwitchesTakeEffectWhenTheyAreRead)
+{
+    constexpr std::uint64_t ignored = 0x7;
+    for (const bool isRead : {false, true}) {
+        GuestProgram program;
+        program.set(iccSreEL3, ignored);
+        if (isRead)
+            program.mrs(6, iccSreEL3);
+        program.mrs(5, iccSreEL1); // has the same switches
+        program.extract(5, 5, 1, 2);
+        program.exit(5);
+        EXPECT_EQ(program.run({{"GICDISABLE", "0"}, {"has_delayed_sysreg", "1"}}).exitCode, isRead ? 3 : 0);
+    }
+}
+
 TEST(GICv3, TraceToolsHearWhichRegistersAnInterruptChanges)
 {
     constexpr unsigned id = 5;
@@ -251,6 +296,7 @@ TEST(GICv3, TraceToolsHearWhichRegistersAnInterruptChanges)
                                        [&](const host::TraceEvent &event) { updates[event.text("REG_NAME")].push_back(event.number("VALUE")); });
     machine.run(10000);
     const std::pair<const char *, std::vector<std::uint64_t>> expected[] = {
+        {"ICC_PMR_EL1", {0xF8}}, {"ICC_IGRPEN1_EL3", {1}}, {"ICC_IGRPEN1_EL1_NS", {}}, // software wrote the last
         {"GICC_AHPPIR", {id, 1023}}, {"ICC_HPPIR1_EL1", {id, 1023}}, {"GICC_RPR", {0, 0xFF}}, {"ICC_AP1R0_EL1_NS", {1, 0}}, {"ICC_AP1R0_EL1_S", {}},
     };
     for (const auto &[name, values] : expected)

@@ -127,8 +127,7 @@ void CPUInterface::reset(bool isPowerOn)
     guest.reset();
     update();
     if (traces.hears(InterfaceEvent::RegisterUpdated) || traces.hears(InterfaceEvent::LongRegisterUpdated))
-        for (const RegisterValue &value : registerValues(true))
-            tellOfUpdate(value);
+        tellOfReset();
 }
 
 // --- The link
@@ -346,21 +345,14 @@ void CPUInterface::answerForGuest(bool isTaken, std::uint32_t id)
 
 void CPUInterface::causeEffects(unsigned effects)
 {
-    waitingEffects |= effects;
-    if (!delaysEffects)
-        applyEffects();
+    if (collectedEffects)
+        *collectedEffects |= effects;
+    else
+        carryOut(effects);
 }
 
-void CPUInterface::applyEffects()
+void CPUInterface::carryOut(unsigned effects)
 {
-    const UpdateWatch watch(*this);
-    const unsigned effects = std::exchange(waitingEffects, 0);
-    if (written) {
-        exchangeWritten();
-        written.reset();
-    }
-    for (const std::uint64_t word : std::exchange(waitingInterrupts, {}))
-        submit(softwareInterrupts, Command::fromWord(Command::GenerateSGI, word));
     if (effects & Signals)
         update();
     if (effects & Enables)
@@ -368,26 +360,24 @@ void CPUInterface::applyEffects()
     if (!enabled[pending.group])
         release();
     if (effects & GuestSignals)
-        guest.applySettings();
+        guest.settingsChanged();
     if (effects & GuestEnables)
         sendGuestEnables();
-}
-
-void CPUInterface::exchangeWritten()
-{
-    std::swap(static_cast<InterfaceSettings &>(*this), written->own);
-    guest.exchangeSettings(written->ofGuest);
 }
 
 // --- Security
 
 bool CPUInterface::isAtEL3() const
 {
+    if (lateWriter)
+        return lateWriter->isAtEL3;
     return core.currentLevelByte == 3 && (core.isEL3AArch64() || core.getCurrentMode() == MonitorMode);
 }
 
 bool CPUInterface::isNonSecureBank() const
 {
+    if (lateWriter)
+        return lateWriter->isNonSecure;
     return core.currentLevelByte == 3 ? hasBit(core.readScrEl3(), Scr::NS) : core.nonSecure;
 }
 
@@ -765,8 +755,10 @@ void CPUInterface::setPriorityMask(std::uint32_t value, bool fromNonSecure, cons
         value = (value & 0xFF) >> 1 | nonSecureHalf;
     }
     const std::uint8_t old = std::exchange(priorityMask, value & implementedPriority);
-    if (old != priorityMask)
+    if (old != priorityMask) {
+        traces.fire(InterfaceEvent::RegisterUpdated, std::uint64_t{priorityMask}, reg);
         update();
+    }
     if (priorityHint && !(tellsChangesOnly && old == priorityMask)) {
         Command write(Command::UpstreamWrite);
         write.set(11, 4, Command::PriorityChanged);
@@ -806,6 +798,7 @@ std::uint64_t CPUInterface::readICC_APR(unsigned group, unsigned index) const
 void CPUInterface::writeICC_APR(std::uint32_t value, unsigned group, unsigned index)
 {
     const bool isOwn = group == 1 && isNonSecureBank();
+    wrote(group ? "ICC_AP1R" : "ICC_AP0R", index, "_EL1");
     writePriorities(value, group == 0 ? Group::Zero : isOwn ? Group::NonSecureOne : Group::SecureOne, index, group == 1 && isNonSecure() && hasSecurity(), isOwn);
     update();
 }
@@ -958,12 +951,10 @@ void CPUInterface::writeICC_SGIR(std::uint64_t value, SGIRegister reg)
             command.set(59, 56, field(47, 44));
         }
     }
-    if (delaysEffects) {
+    if (delaysEffects)
         waitingInterrupts.push_back(command.word());
-        waitingEffects |= SoftwareInterrupts;
-    } else {
+    else
         submit(softwareInterrupts, command);
-    }
 }
 
 }

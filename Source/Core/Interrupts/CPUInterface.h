@@ -14,6 +14,7 @@
 #include <deque>
 #include <functional>
 #include <optional>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -67,8 +68,8 @@ public:
     // What registers were written for happens now at the latest.
     void contextChanged() override
     {
-        if (waitingEffects)
-            applyEffects();
+        if (delaysEffects)
+            applyWritten();
     }
     void defineRegisters(const RegisterUnits &units) override;
     void publishTraceSources(kq::ComponentTrace &registry) override;
@@ -129,37 +130,17 @@ public:
     // None where software must use system registers instead
     void forEachRegister(Page page, const std::function<void(const qx::FrameRegister &)> &visit) const;
 
-    // --- Writes that wait for a barrier (has_delayed_sysreg): until then, software finds what it has written, and nothing else changes.
-    template <class Read>
-    auto readWritten(Read read)
-    {
-        if (!written)
-            return read();
-        exchangeWritten();
-        const auto value = read();
-        exchangeWritten();
-        return value;
-    }
-    template <class Write>
-    void writeLate(Write write)
-    {
-        if (!delaysEffects)
-            return write();
-        if (!written)
-            written = Written{*this, guest.getSettings()};
-        exchangeWritten();
-        write();
-        exchangeWritten();
-        causeEffects(Signals);
-    }
-    // What takes effect at once does so for what has been written, too.
-    template <class Write>
-    void writeBoth(Write write)
-    {
-        write();
-        if (written)
-            writeLate(write);
-    }
+    // --- Control registers, whose writes can wait for a barrier (has_delayed_sysreg): until then, software finds what the register
+    // will say, and nothing else changes. They take effect in this order.
+    enum class Setting : std::uint8_t {
+        ICH_VMCR, ICH_HCR, ICV_BPR0, ICV_BPR1, ICV_IGRPEN0, ICV_IGRPEN1, ICV_CTLR,
+        ICC_BPR0, ICC_BPR1, ICC_IGRPEN0, ICC_IGRPEN1, ICC_IGRPEN1_EL3, ICC_CTLR_EL1, ICC_CTLR_EL3,
+        ICC_SRE_EL3, ICC_SRE_EL2, ICC_SRE_EL1, // each allows the next
+    };
+    static constexpr unsigned settingCount = static_cast<unsigned>(Setting::ICC_SRE_EL1) + 1;
+    // The switches of the levels don't wait for longer than until somebody looks at them.
+    std::uint32_t readSetting(Setting setting, bool isDebugger);
+    void writeSetting(Setting setting, std::uint32_t value);
 
     // --- What decides about accesses
     // At EL1 the register is the guest's, not the core's own.
@@ -189,7 +170,8 @@ public:
         std::uint64_t value;
         bool isLong = false;
     };
-    // Trace tools hear of the registers that have another value when it is gone. One within another does nothing.
+    // Trace tools hear of the registers that have another value when it is gone, but for those that software has written itself.
+    // One within another does nothing.
     class UpdateWatch {
     public:
         explicit UpdateWatch(CPUInterface &interface);
@@ -202,10 +184,16 @@ public:
         const bool watches;
         std::vector<RegisterValue> before;
     };
+    // The register that software has written, "ICH_LR" and 3 for instance
+    void wrote(const char *name, unsigned number, const char *end = "")
+    {
+        if (isWatched)
+            ownWrites.push_back(name + std::to_string(number) + end);
+    }
     // Drives an input of the core if the line has changed.
     void drive(CoreSignal signal, bool &line, bool level);
     // What a register write has changed there, for the core or for the redistributor
-    enum Effect : unsigned { Signals = 1, Enables = 2, GuestSignals = 4, GuestEnables = 8, SoftwareInterrupts = 16 };
+    enum Effect : unsigned { Signals = 1, Enables = 2, GuestSignals = 4, GuestEnables = 8 };
     void causeEffects(unsigned effects);
     // The core tells interrupts that can't be masked from others.
     bool seesNonMaskable() const;
@@ -230,9 +218,18 @@ private:
         std::deque<Command> waiting;
         bool isBusy = false;
     };
-    struct Written {
-        InterfaceSettings own;
-        VirtualCPUInterface::Settings ofGuest;
+    struct Writer {
+        bool isAtEL3 = false, isNonSecure = false;
+    };
+    struct LateWrite {
+        Setting setting{};
+        std::uint32_t value = 0, readBack = 0;
+        Writer writer;
+    };
+    struct SettingRow {
+        const char *name;
+        std::uint32_t (*read)(CPUInterface &);
+        void (*write)(CPUInterface &, std::uint32_t);
     };
     struct Bypass {
         bool line = false, nonMaskableLine = false;
@@ -244,10 +241,11 @@ private:
     };
 
     static std::span<const qx::FrameRow<CPUInterface>> registerRows();
+    static const SettingRow &rowOf(Setting setting);
 
     void introduce();
-    // For trace tools; after a reset, they know banked registers by their usual names.
-    std::vector<RegisterValue> registerValues(bool isAfterReset);
+    std::vector<RegisterValue> registerValues();
+    void tellOfReset();
     void tellOfUpdate(const RegisterValue &value) const;
     void tellOfLegacy(Bypass &bypass, bool level, bool isFiq);
     void receive(std::uint8_t length, const std::uint8_t *bytes);
@@ -259,8 +257,11 @@ private:
     void finishQuiescing();
     void sendEnables();
     void release();
-    void applyEffects();
-    void exchangeWritten();
+    void carryOut(unsigned effects);
+    void applyWritten();
+    void apply(std::span<const LateWrite> writes);
+    std::vector<LateWrite>::iterator findWritten(Setting setting);
+    std::uint32_t valueAfter(const LateWrite &write);
 
     bool isNonSecure() const { return !isAtEL3() && isNonSecureBank(); }
     bool hasSecurity() const;
@@ -342,13 +343,15 @@ private:
     Bypass irqBypass, fiqBypass;
     bool irq = false, fiq = false, nonMaskableIrq = false, nonMaskableFiq = false;
 
-    std::optional<Written> written;
-    unsigned waitingEffects = 0;
+    std::vector<LateWrite> written;               // by setting
     std::vector<std::uint64_t> waitingInterrupts; // commands that send them
+    std::optional<Writer> lateWriter;             // whose write takes effect now
+    unsigned *collectedEffects = nullptr;         // of several writes
 
     AccessMonitor accesses;
     qx::RegisterFrame<CPUInterface> registers;
     bool isWatched = false;
+    std::vector<std::string> ownWrites; // while it is
 
     // --- Of the link
     bool distributorHasNoSecurity = false, redistributorHasRange = false;

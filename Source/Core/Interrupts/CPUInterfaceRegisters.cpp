@@ -79,16 +79,16 @@ bool CPUInterface::accessPage(Page page, PageAccess &pageAccess, const qx::Regis
         return true;
     }
     const UpdateWatch watch(*this);
-    if (pageAccess.isWrite)
-        contextChanged();
     const auto access = [&](auto &frame) {
+        if (isWatched && pageAccess.isWrite)
+            frame.forEachRegister([&](const char *, const qx::FrameRegister &reg) {
+                if (reg.offset == pageAccess.offset)
+                    ownWrites.push_back(reg.name() + (reg.name() == "GICC_CTLR" ? isRestricted(accessor) ? "_NS" : "_S" : ""));
+            });
         return pageAccess.isWrite ? frame.write(pageAccess.offset, pageAccess.bytes, pageAccess.value, accessor)
                                   : frame.read(pageAccess.offset, pageAccess.bytes, pageAccess.value, accessor);
     };
-    const bool isDone = page == Page::Own ? access(registers) : page == Page::Hypervisor ? access(guest.hypervisorPage) : access(guest.page);
-    if (pageAccess.isWrite || !accessor.isDebugger)
-        contextChanged();
-    return isDone;
+    return page == Page::Own ? access(registers) : page == Page::Hypervisor ? access(guest.hypervisorPage) : access(guest.page);
 }
 
 void CPUInterface::forEachRegister(Page page, const std::function<void(const qx::FrameRegister &)> &visit) const

@@ -3,7 +3,10 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include <algorithm>
+#include <initializer_list>
+#include <iterator>
 #include <string_view>
+#include <utility>
 
 // What trace tools hear of registers that change by themselves
 
@@ -21,36 +24,43 @@ std::string nameInAArch32(const std::string &name)
     return name.compare(level + 1, 2, "EL") != 0 || name.size() != level + 4 ? name : name.substr(0, level);
 }
 
-// Those that never change by themselves, or that take an interrupt
+// Those that never change by themselves, that take an interrupt, or whose other name is told
 bool isOfNoInterest(std::string_view name)
 {
-    return name.ends_with("IAR") || name.ends_with("IIDR") || name.ends_with("VTR") || name.ends_with("STATUSR");
+    constexpr std::string_view names[] = {
+        "GICC_PMR", "GICC_BPR", "GICC_ABPR", "ICC_PMR_EL1", "ICC_BPR1_EL1_S", "ICC_BPR1_EL1_NS", "ICC_RPR_EL1", "ICC_SRE_EL3",
+        "GICH_HCR", "GICH_MISR", "ICH_EISR_EL2", "ICH_ELRSR_EL2", "GICV_RPR", "GICV_HPPIR", "GICV_AHPPIR",
+    };
+    return std::ranges::find(names, name) != std::end(names) || name.starts_with("GICV_APR");
+}
+
+bool isBanked(std::string_view name, std::string_view usual)
+{
+    return name.starts_with(usual) && (name.substr(usual.size()) == "_S" || name.substr(usual.size()) == "_NS");
 }
 
 }
 
-std::vector<CPUInterface::RegisterValue> CPUInterface::registerValues(bool isAfterReset)
+std::vector<CPUInterface::RegisterValue> CPUInterface::registerValues()
 {
     std::vector<RegisterValue> values;
-    const auto add = [&](const std::string &name, std::uint64_t value) { values.push_back({isAfterReset && !core.isConfiguredForAArch64() ? nameInAArch32(name) : name, value}); };
-    // Both copies, or the one that software finds
+    const auto add = [&](const std::string &name, std::uint64_t value) { values.push_back({name, value}); };
     const auto addBanked = [&](const std::string &name, auto read) {
-        if (isAfterReset)
-            return add(name, read(isNonSecureBank()));
         add(name + "_S", read(false));
         add(name + "_NS", read(true));
     };
     const auto addPage = [&](auto &page) {
         page.forEachRegister([&](const char *, const qx::FrameRegister &reg) {
             const std::string name = reg.name();
-            if (!reg.canRead || isOfNoInterest(name) || (name.starts_with("GICH_LR") && reg.number >= guest.listRegisters()))
+            if (!reg.canRead || name.ends_with("IAR") || name.ends_with("IIDR") || name.ends_with("VTR") || name.ends_with("STATUSR")
+                || (name.starts_with("GICH_LR") && reg.number >= guest.listRegisters()))
                 return;
             const auto read = [&](bool isNonSecure) {
                 std::uint64_t value = 0;
                 page.read(reg.offset, reg.bytes, value, {.security = isNonSecure ? nonSecure : secure, .isDebugger = true});
                 return value;
             };
-            if (name == "GICC_CTLR" && !isAfterReset)
+            if (name == "GICC_CTLR")
                 addBanked(name, read);
             else
                 add(name, read(false));
@@ -61,8 +71,7 @@ std::vector<CPUInterface::RegisterValue> CPUInterface::registerValues(bool isAft
     add("ICC_HPPIR0_EL1", viewOfGroup0());
     add("ICC_HPPIR1_EL1", viewOfGroup1());
     add("ICC_BPR0_EL1", binaryPoint0);
-    add("ICC_BPR1_EL1", banks[false].binaryPoint1);
-    add("ICC_BPR1_EL1_ns", banks[true].binaryPoint1);
+    addBanked("ICC_BPR1_EL1", [&](bool isNonSecure) { return banks[isNonSecure].binaryPoint1; });
     add("ICC_PMR_EL1", priorityMask);
     add("ICC_RPR_EL1", active.running());
     add("ICC_IGRPEN0_EL1", enabled.group0);
@@ -87,10 +96,8 @@ std::vector<CPUInterface::RegisterValue> CPUInterface::registerValues(bool isAft
         for (unsigned i = 0; i < 4; ++i)
             add("ICH_AP" + std::to_string(group) + "R" + std::to_string(i) + "_EL2", guest.readICH_APR(group, i));
     for (unsigned i = 0; i < guest.listRegisters(); ++i)
-        values.push_back({"ICH_LR" + std::to_string(i), guest.readICH_LR(i), true});
+        values.push_back({"ICH_LR" + std::to_string(i), guest.listAt(i), true});
     values.push_back({"ICH_VIR", guest.readInjected(), true});
-    if (isAfterReset) // of the guest's own, they hear when they change
-        return values;
 
     addPage(guest.page);
     add("ICV_PMR_EL1", guest.readICV_PMR());
@@ -102,6 +109,39 @@ std::vector<CPUInterface::RegisterValue> CPUInterface::registerValues(bool isAft
         add("ICV_IGRPEN" + number + "_EL1", guest.readICV_IGRPEN(group));
     }
     return values;
+}
+
+// All of them, whether or not they have changed, in an order that tools know, each by its usual name
+void CPUInterface::tellOfReset()
+{
+    const std::vector<RegisterValue> values = registerValues();
+    const auto tell = [&](const std::string &source, const std::string &name) {
+        const std::string own = source + (isNonSecureBank() ? "_NS" : "_S");
+        const auto found = std::ranges::find_if(values, [&](const RegisterValue &reg) { return reg.name == source || reg.name == own; });
+        if (found != values.end())
+            tellOfUpdate({core.isConfiguredForAArch64() ? name : nameInAArch32(name), found->value, found->isLong});
+    };
+    const auto tellAll = [&](std::initializer_list<const char *> names) {
+        for (const std::string name : names) {
+            if (const std::size_t place = name.find('#'); place == std::string::npos)
+                tell(name, name);
+            else
+                for (unsigned i = 0; i < 4; ++i)
+                    tell(std::string(name).replace(place, 1, std::to_string(i)), std::string(name).replace(place, 1, std::to_string(i)));
+        }
+    };
+    tellAll({"GICC_CTLR", "GICC_RPR", "GICC_PMR", "GICC_BPR", "GICC_ABPR", "GICC_HPPIR", "GICC_AHPPIR", "GICC_APR#"});
+    tellAll({"ICC_CTLR_EL1", "ICC_CTLR_EL3", "ICC_HPPIR0_EL1", "ICC_HPPIR1_EL1", "ICC_BPR0_EL1", "ICC_BPR1_EL1"});
+    tell("ICC_BPR1_EL1_NS", "ICC_BPR1_EL1_ns");
+    tellAll({"ICC_PMR_EL1", "ICC_RPR_EL1", "ICC_IGRPEN0_EL1", "ICC_IGRPEN1_EL1", "ICC_IGRPEN1_EL3", "ICC_SRE_EL3", "ICC_SRE_EL2", "ICC_SRE_EL1", "ICC_AP0R#_EL1", "ICC_AP1R#_EL1"});
+    tellAll({"GICH_HCR", "GICH_VMCR", "GICH_MISR", "GICH_EISR0", "GICH_EISR1", "GICH_ELRSR0", "GICH_ELRSR1"});
+    tell("GICH_APR", "GICH_APR0");
+    for (unsigned i = 0; i < guest.listRegisters(); ++i)
+        tell("GICH_LR" + std::to_string(i), "GICH_LR" + std::to_string(i));
+    tellAll({"ICH_HCR_EL2", "ICH_VMCR_EL2", "ICH_MISR_EL2", "ICH_EISR_EL2", "ICH_ELRSR_EL2", "ICH_AP0R#_EL2", "ICH_AP1R#_EL2"});
+    for (const RegisterValue &reg : values)
+        if (reg.isLong)
+            tellOfUpdate(reg);
 }
 
 void CPUInterface::tellOfUpdate(const RegisterValue &reg) const
@@ -119,17 +159,26 @@ CPUInterface::UpdateWatch::UpdateWatch(CPUInterface &interface)
     if (!watches)
         return;
     interface.isWatched = true;
-    before = interface.registerValues(false);
+    before = interface.registerValues();
 }
 
 CPUInterface::UpdateWatch::~UpdateWatch()
 {
     if (!watches)
         return;
-    const std::vector<RegisterValue> after = interface.registerValues(false);
-    for (std::size_t i = 0; i < after.size(); ++i)
-        if (after[i].value != before[i].value)
-            interface.tellOfUpdate(after[i]);
+    const std::vector<std::string> written = std::exchange(interface.ownWrites, {});
+    const std::vector<RegisterValue> after = interface.registerValues();
+    // Hypervisors find list registers in one place or the other.
+    const char *const elsewhere = interface.usesSystemRegisters(2, true) ? "GICH_LR" : "ICH_LR";
+    for (std::size_t i = 0; i < after.size(); ++i) {
+        RegisterValue reg = after[i];
+        if (reg.value == before[i].value || isOfNoInterest(reg.name) || reg.name.starts_with(elsewhere)
+            || std::ranges::any_of(written, [&](const std::string &name) { return reg.name == name || isBanked(reg.name, name); }))
+            continue;
+        if (reg.name.starts_with("GICH_EISR") || reg.name.starts_with("GICH_ELRSR"))
+            reg.name.pop_back(); // tools know both words by one name
+        interface.tellOfUpdate(reg);
+    }
     interface.isWatched = false;
 }
 

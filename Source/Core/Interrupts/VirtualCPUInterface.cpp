@@ -201,10 +201,16 @@ void VirtualCPUInterface::writeICH_HCR(std::uint32_t value)
     physical.causeEffects(CPUInterface::GuestSignals);
 }
 
-void VirtualCPUInterface::applySettings()
+void VirtualCPUInterface::applyWrittenLists()
 {
-    for (const auto &[index, list] : std::exchange(writtenLists, {}))
+    for (const auto &[index, list] : std::exchange(writtenLists, {})) {
+        physical.wrote("ICH_LR", index);
         lists[index] = list;
+    }
+}
+
+void VirtualCPUInterface::settingsChanged()
+{
     if (injected && !canReceive())
         returnInterrupt();
     update();
@@ -232,18 +238,33 @@ void VirtualCPUInterface::writeICH_APR(std::uint32_t value, unsigned group, unsi
     if (group == 0 && priorityGroup(group) != Group::Zero)
         return;
     const CPUInterface::UpdateWatch watch(physical);
+    physical.wrote(group ? "ICH_AP1R" : "ICH_AP0R", index, "_EL2");
     active.write(value, priorityGroup(group), index);
     physical.causeEffects(CPUInterface::GuestSignals);
+}
+
+std::uint64_t VirtualCPUInterface::fitList(std::uint64_t value) const
+{
+    const std::uint64_t implementedId = longIds ? 0xFFFFFF : 0xFFFF, implementedPriority = 0xFF << (8 - priorityBits) & 0xFF;
+    const std::uint64_t physicalId = physical.extendedRange ? 0x1FFF : 0x3FF;
+    const std::uint64_t state = 0xFull << 60 | (physical.hasNonMaskable ? nonMaskableBit : 0);
+    return value & (state | implementedPriority << 48 | physicalId << 32 | implementedId);
 }
 
 void VirtualCPUInterface::writeICH_LR(std::uint64_t value, unsigned index)
 {
     const CPUInterface::UpdateWatch watch(physical);
-    const std::uint64_t implementedId = longIds ? 0xFFFFFF : 0xFFFF, implementedPriority = 0xFF << (8 - priorityBits) & 0xFF;
-    const std::uint64_t physicalId = physical.extendedRange ? 0x1FFF : 0x3FF;
-    const std::uint64_t state = 0xFull << 60 | (physical.hasNonMaskable ? nonMaskableBit : 0);
-    const std::uint64_t list = value & (state | implementedPriority << 48 | physicalId << 32 | implementedId);
-    (physical.delaysEffects ? writtenLists[index] : lists[index]) = list;
+    if (physical.delaysEffects) {
+        writtenLists[index] = fitList(value);
+        return;
+    }
+    physical.wrote("ICH_LR", index);
+    setList(fitList(value), index);
+}
+
+void VirtualCPUInterface::setList(std::uint64_t list, unsigned index)
+{
+    lists[index] = list;
     const std::uint32_t id = physicalIdOf(list);
     if (physical.isVersion2 && list & hardware && !isFree(list) && (id < firstPrivate || isSpecial(id)))
         physical.traces.fire(InterfaceEvent::PrivateInterruptListed, index, id, true, list);
@@ -425,8 +446,7 @@ void VirtualCPUInterface::writeICV_BPR(std::uint32_t value, unsigned group)
 
 void VirtualCPUInterface::writeICV_PMR(std::uint32_t value)
 {
-    physical.writeBoth([&] { writeICH_VMCR((guestControl & ~(0xFFu << priorityMask)) | value << priorityMask); });
-    update();
+    writeICH_VMCR((guestControl & ~(0xFFu << priorityMask)) | value << priorityMask);
 }
 
 void VirtualCPUInterface::writeICV_IGRPEN(std::uint32_t value, unsigned group)
@@ -463,7 +483,8 @@ void VirtualCPUInterface::writeListPage(std::uint32_t value, unsigned index)
     if (index >= listCount)
         return;
     const auto field = [value](unsigned lsb, unsigned width) { return std::uint64_t{value >> lsb & ((1u << width) - 1)}; };
-    writeICH_LR(field(0, 10) | field(10, 10) << 32 | field(23, 5) << 51 | field(28, 2) << 62 | field(30, 1) << 60 | field(31, 1) << 61 | (lists[index] & nonMaskableBit), index);
+    const std::uint64_t state = field(28, 2) << 62 | field(30, 1) << 60 | field(31, 1) << 61 | (lists[index] & nonMaskableBit);
+    setList(fitList(field(0, 10) | field(10, 10) << 32 | field(23, 5) << 51 | state), index);
 }
 
 std::uint32_t VirtualCPUInterface::pendingPage(bool onlyGroup1) const

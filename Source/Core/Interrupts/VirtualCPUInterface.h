@@ -75,6 +75,7 @@ public:
     void writeICV_CTLR(std::uint32_t value);
 
     unsigned listRegisters() const { return listCount; }
+    std::uint64_t listAt(unsigned index) const { return lists[index]; }
     unsigned activePriorityRegisters() const { return active.registers(); }
     bool hasLongIds() const { return longIds; }
     std::uint64_t readInjected() const { return injected; }
@@ -93,12 +94,14 @@ public:
         std::uint32_t control, guestControl;
     };
     Settings getSettings() const { return {control, guestControl}; }
-    void exchangeSettings(Settings &others)
+    void setSettings(const Settings &settings)
     {
-        std::swap(control, others.control);
-        std::swap(guestControl, others.guestControl);
+        control = settings.control;
+        guestControl = settings.guestControl;
     }
-    void applySettings();
+    bool hasWrittenLists() const { return !writtenLists.empty(); }
+    void applyWrittenLists();
+    void settingsChanged();
 
 private:
     static constexpr unsigned maxLists = 64;
@@ -126,6 +129,8 @@ private:
     void setGuestControl(std::uint32_t value);
 
     // --- In memory
+    std::uint64_t fitList(std::uint64_t value) const;
+    void setList(std::uint64_t list, unsigned index);
     std::uint32_t readListPage(unsigned index) const;
     void writeListPage(std::uint32_t value, unsigned index);
     std::uint32_t acknowledgePage(bool onlyGroup1, bool takes);

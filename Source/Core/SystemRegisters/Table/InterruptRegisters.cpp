@@ -9,6 +9,7 @@ namespace {
 using Interface = GICv3::CPUInterface;
 using Guest = GICv3::VirtualCPUInterface;
 using Access = GICv3::CPUInterfaceAccessControls;
+using Setting = Interface::Setting;
 
 template <auto control>
 SystemRegisterAccessControl *interruptRule(const RegisterUnits &units)
@@ -24,70 +25,66 @@ constexpr Rule *group0 = interruptRule<&Access::group0>, *group1 = interruptRule
 constexpr auto isVirtual0 = &Interface::isVirtualGroup0Access, isVirtual1 = &Interface::isVirtualGroup1Access;
 constexpr auto isVirtual = &Interface::isVirtualAccess;
 
-// Control registers: where software has to wait for its writes with a barrier, these take effect late.
-template <bool isSetting>
-auto readFrom(Interface &interface, auto read)
-{
-    if constexpr (isSetting)
-        return interface.readWritten(read);
-    else
-        return read();
-}
-template <bool isSetting>
-void writeTo(Interface &interface, auto write)
-{
-    const Interface::UpdateWatch watch(interface);
-    if constexpr (isSetting)
-        interface.writeLate(write);
-    else
-        write();
-}
-
 // A register that guests of a hypervisor have to themselves: the same name reaches theirs or the core's own. Write-only
 // registers have no getters, and the other way round.
-template <bool isSetting, auto toGuest, auto get, auto set, auto guestGet, auto guestSet, unsigned... index>
-std::shared_ptr<RuvelSystemRegister> createVirtualised(SystemRegisterAccessList access, const RegisterUnits &units)
+template <auto toGuest, auto get, auto set, auto guestGet, auto guestSet, unsigned... index>
+std::shared_ptr<RuvelSystemRegister> virtualised(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     RuvelSystemRegisterSimple::Getter *getter = nullptr;
     RuvelSystemRegisterSimple::Setter *setter = nullptr;
     if constexpr (!std::is_null_pointer_v<decltype(get)>)
         getter = [](void *unit) -> std::uint64_t {
             auto &interface = *static_cast<Interface *>(unit);
-            return readFrom<isSetting>(interface, [&]() -> std::uint64_t { return (interface.*toGuest)() ? (interface.guest.*guestGet)(index...) : (interface.*get)(index...); });
+            return (interface.*toGuest)() ? (interface.guest.*guestGet)(index...) : (interface.*get)(index...);
         };
     if constexpr (!std::is_null_pointer_v<decltype(set)>)
         setter = [](void *unit, std::uint64_t value) {
             auto &interface = *static_cast<Interface *>(unit);
+            const Interface::UpdateWatch watch(interface);
             const auto number = static_cast<std::uint32_t>(value);
-            writeTo<isSetting>(interface, [&] { (interface.*toGuest)() ? (interface.guest.*guestSet)(number, index...) : (interface.*set)(number, index...); });
+            (interface.*toGuest)() ? (interface.guest.*guestSet)(number, index...) : (interface.*set)(number, index...);
         };
     return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), 32, units.state.interruptInterface, getter, setter);
 }
-template <auto... members>
-constexpr Create *virtualised = createVirtualised<false, members...>;
-template <auto... members>
-constexpr Create *virtualisedSettings = createVirtualised<true, members...>;
 
-// One that guests don't have
-template <auto get, auto set>
-std::shared_ptr<RuvelSystemRegister> settings(SystemRegisterAccessList access, const RegisterUnits &units)
+// Control registers, whose writes may take effect late. Guests have some of them to themselves.
+class SettingRegister final : public RuvelSystemRegister {
+public:
+    using ToGuest = bool (Interface::*)() const;
+    SettingRegister(SystemRegisterAccessList access, Interface &interface, Setting own, Setting ofGuest, ToGuest toGuest)
+        : RuvelSystemRegister(std::move(access))
+        , interface(interface)
+        , own(own)
+        , ofGuest(ofGuest)
+        , toGuest(toGuest)
+    {
+    }
+
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override
+    {
+        value = interface.readSetting(setting(), false);
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override
+    {
+        interface.writeSetting(setting(), static_cast<std::uint32_t>(value));
+        return AccessOutcome::Allowed;
+    }
+    void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override { value = interface.readSetting(setting(), true); }
+    unsigned getWidth() const override { return 32; }
+
+private:
+    Setting setting() const { return toGuest && (interface.*toGuest)() ? ofGuest : own; }
+
+    Interface &interface;
+    const Setting own, ofGuest;
+    const ToGuest toGuest;
+};
+
+template <Setting own, Setting ofGuest = own, SettingRegister::ToGuest toGuest = nullptr>
+std::shared_ptr<RuvelSystemRegister> setting(SystemRegisterAccessList access, const RegisterUnits &units)
 {
-    static constexpr auto owner = [](Interface &interface) -> auto & {
-        if constexpr (std::is_same_v<typename MemberOf<decltype(get)>::Unit, Guest>)
-            return interface.guest;
-        else
-            return interface;
-    };
-    return std::make_shared<RuvelSystemRegisterSimple>(
-        std::move(access), 32, units.state.interruptInterface,
-        [](void *unit) -> std::uint64_t {
-            auto &interface = *static_cast<Interface *>(unit);
-            return readFrom<true>(interface, [&] { return (owner(interface).*get)(); });
-        },
-        [](void *unit, std::uint64_t value) {
-            auto &interface = *static_cast<Interface *>(unit);
-            writeTo<true>(interface, [&] { (owner(interface).*set)(static_cast<std::uint32_t>(value)); });
-        });
+    return std::make_shared<SettingRegister>(std::move(access), *units.state.interruptInterface, own, ofGuest, toGuest);
 }
 
 enum Acknowledged : unsigned { Group0, Group1, NonMaskables };
@@ -152,29 +149,29 @@ constexpr Row rows[] = {
     {"ICC_EOIR1_EL1", "End of Interrupt Register, Group 1", {3, 0, 12, 12, 1}, {el1Write, debugIrq, group1}, virtualised<isVirtual1, nullptr, &Interface::writeICC_EOIR, nullptr, &Guest::writeICV_EOIR, 1>},
     {"ICC_HPPIR0_EL1", "Highest priority pending interrupt, G0", {3, 0, 12, 8, 2}, {el1Read, group0}, virtualised<isVirtual0, &Interface::readICC_HPPIR, nullptr, &Guest::readICV_HPPIR, nullptr, 0>},
     {"ICC_HPPIR1_EL1", "Highest priority pending interrupt, G1", {3, 0, 12, 12, 2}, {el1Read, group1}, virtualised<isVirtual1, &Interface::readICC_HPPIR, nullptr, &Guest::readICV_HPPIR, nullptr, 1>},
-    {"ICC_BPR0_EL1", "Binary point register, Group 0", {3, 0, 12, 8, 3}, {el1, group0}, virtualisedSettings<isVirtual0, &Interface::readICC_BPR, &Interface::writeICC_BPR, &Guest::readICV_BPR, &Guest::writeICV_BPR, 0>},
-    {"ICC_BPR1_EL1", "Binary point register, Group 1", {3, 0, 12, 12, 3}, {el1, group1}, virtualisedSettings<isVirtual1, &Interface::readICC_BPR, &Interface::writeICC_BPR, &Guest::readICV_BPR, &Guest::writeICV_BPR, 1>},
+    {"ICC_BPR0_EL1", "Binary point register, Group 0", {3, 0, 12, 8, 3}, {el1, group0}, setting<Setting::ICC_BPR0, Setting::ICV_BPR0, isVirtual0>},
+    {"ICC_BPR1_EL1", "Binary point register, Group 1", {3, 0, 12, 12, 3}, {el1, group1}, setting<Setting::ICC_BPR1, Setting::ICV_BPR1, isVirtual1>},
     {"ICC_DIR_EL1", "Deactivate interrupt register", {3, 0, 12, 11, 1}, {el1Write, deactivation}, virtualised<isVirtual, nullptr, &Interface::writeICC_DIR, nullptr, &Guest::writeICV_DIR>},
     {"ICC_PMR_EL1", "Priority mask register", {3, 0, 4, 6, 0}, {el1, common}, virtualised<isVirtual, &Interface::readICC_PMR, &Interface::writeICC_PMR, &Guest::readICV_PMR, &Guest::writeICV_PMR>},
     {"ICC_RPR_EL1", "Running priority register", {3, 0, 12, 11, 3}, {el1Read, common}, unit<&Interface::readICC_RPR, nullptr>},
-    {"ICC_CTLR_EL1", "Control register (EL1)", {3, 0, 12, 12, 4}, {el1, debugBoth, common}, virtualisedSettings<isVirtual, &Interface::readICC_CTLR_EL1, &Interface::writeICC_CTLR_EL1, &Guest::readICV_CTLR, &Guest::writeICV_CTLR>},
-    {"ICC_CTLR_EL3", "Control register (EL3)", {3, 6, 12, 12, 4}, {el3, sre}, settings<&Interface::readICC_CTLR_EL3, &Interface::writeICC_CTLR_EL3>, hasEL3},
-    {"ICC_SRE_EL3", "System Registers Enable, EL3", {3, 6, 12, 12, 5}, {el3, shared<&SharedAccessControls::secureLock>, shared<&SharedAccessControls::secureLock2>}, settings<&Interface::readICC_SRE_EL3, &Interface::writeICC_SRE_EL3>, hasEL3},
-    {"ICC_SRE_EL2", "System Registers Enable, EL2", {3, 4, 12, 9, 5}, {el2, sreEL2}, settings<&Interface::readICC_SRE_EL2, &Interface::writeICC_SRE_EL2>, hasEL2},
-    {"ICC_SRE_EL1", "System Registers Enable, EL1", {3, 0, 12, 12, 5}, {el1, sreEL1}, settings<&Interface::readICC_SRE_EL1, &Interface::writeICC_SRE_EL1>},
-    {"ICC_IGRPEN0_EL1", "Group 0 interrupt enable", {3, 0, 12, 12, 6}, {el1, fineTrap<39>, group0}, virtualisedSettings<isVirtual0, &Interface::readICC_IGRPEN, &Interface::writeICC_IGRPEN, &Guest::readICV_IGRPEN, &Guest::writeICV_IGRPEN, 0>},
-    {"ICC_IGRPEN1_EL1", "Group 1 interrupt enable", {3, 0, 12, 12, 7}, {el1, debugIrq, fineTrap<39>, group1}, virtualisedSettings<isVirtual1, &Interface::readICC_IGRPEN, &Interface::writeICC_IGRPEN, &Guest::readICV_IGRPEN, &Guest::writeICV_IGRPEN, 1>},
-    {"ICC_IGRPEN1_EL3", "Group 1 interrupt enables", {3, 6, 12, 12, 7}, {el3, group1}, settings<&Interface::readICC_IGRPEN1_EL3, &Interface::writeICC_IGRPEN1_EL3>, hasEL3},
+    {"ICC_CTLR_EL1", "Control register (EL1)", {3, 0, 12, 12, 4}, {el1, debugBoth, common}, setting<Setting::ICC_CTLR_EL1, Setting::ICV_CTLR, isVirtual>},
+    {"ICC_CTLR_EL3", "Control register (EL3)", {3, 6, 12, 12, 4}, {el3, sre}, setting<Setting::ICC_CTLR_EL3>, hasEL3},
+    {"ICC_SRE_EL3", "System Registers Enable, EL3", {3, 6, 12, 12, 5}, {el3, shared<&SharedAccessControls::secureLock>, shared<&SharedAccessControls::secureLock2>}, setting<Setting::ICC_SRE_EL3>, hasEL3},
+    {"ICC_SRE_EL2", "System Registers Enable, EL2", {3, 4, 12, 9, 5}, {el2, sreEL2}, setting<Setting::ICC_SRE_EL2>, hasEL2},
+    {"ICC_SRE_EL1", "System Registers Enable, EL1", {3, 0, 12, 12, 5}, {el1, sreEL1}, setting<Setting::ICC_SRE_EL1>},
+    {"ICC_IGRPEN0_EL1", "Group 0 interrupt enable", {3, 0, 12, 12, 6}, {el1, fineTrap<39>, group0}, setting<Setting::ICC_IGRPEN0, Setting::ICV_IGRPEN0, isVirtual0>},
+    {"ICC_IGRPEN1_EL1", "Group 1 interrupt enable", {3, 0, 12, 12, 7}, {el1, debugIrq, fineTrap<39>, group1}, setting<Setting::ICC_IGRPEN1, Setting::ICV_IGRPEN1, isVirtual1>},
+    {"ICC_IGRPEN1_EL3", "Group 1 interrupt enables", {3, 6, 12, 12, 7}, {el3, group1}, setting<Setting::ICC_IGRPEN1_EL3>, hasEL3},
     {"ICC_SGI1R_EL1", "Generate Group 1 SGI", {3, 0, 12, 11, 5}, {el1Write, common, sending}, send<Interface::SGI1R>},
     {"ICC_ASGI1R_EL1", "Generate G1 SGI for other security state", {3, 0, 12, 11, 6}, {el1Write, common, sending}, send<Interface::ASGI1R>},
     {"ICC_SGI0R_EL1", "Generate Group 0 SGI", {3, 0, 12, 11, 7}, {el1Write, common, sending}, send<Interface::SGI0R>},
 
-    {"ICH_HCR_EL2", "GIC Hypervisor control register", {3, 4, 12, 11, 0}, {el2, sre}, settings<&Guest::readICH_HCR, &Guest::writeICH_HCR>, hasEL2},
+    {"ICH_HCR_EL2", "GIC Hypervisor control register", {3, 4, 12, 11, 0}, {el2, sre}, setting<Setting::ICH_HCR>, hasEL2},
     {"ICH_VTR_EL2", "Read-only implementation parameters", {3, 4, 12, 11, 1}, {el2Read, sre}, unit<&Guest::readICH_VTR, nullptr>, hasEL2},
     {"ICH_MISR_EL2", "Maintenance interrupt status", {3, 4, 12, 11, 2}, {el2Read, sre}, unit<&Guest::readICH_MISR, nullptr>, hasEL2},
     {"ICH_EISR_EL2", "End of interrupt status", {3, 4, 12, 11, 3}, {el2Read, sre}, unit<&Guest::readICH_EISR, nullptr>, hasEL2},
     {"ICH_ELRSR_EL2", "Empty list register status", {3, 4, 12, 11, 5}, {el2Read, sre}, unit<&Guest::readICH_ELRSR, nullptr>, hasEL2},
-    {"ICH_VMCR_EL2", "Virtual machine configuration", {3, 4, 12, 11, 7}, {el2, sre}, settings<&Guest::readICH_VMCR, &Guest::writeICH_VMCR>, hasEL2},
+    {"ICH_VMCR_EL2", "Virtual machine configuration", {3, 4, 12, 11, 7}, {el2, sre}, setting<Setting::ICH_VMCR>, hasEL2},
 };
 
 template <unsigned n>
