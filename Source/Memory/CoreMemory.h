@@ -68,7 +68,7 @@ public:
     bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload) override;
     void beginTransaction() override;
     void endTransaction(bool isCommitted) override;
-    std::uint64_t transactionFailure() override { return transaction ? transaction->failure : 0; }
+    TransactionFailure transactionFailure() override { return transaction ? TransactionFailure{transaction->failure, transaction->reason} : TransactionFailure{}; }
     std::optional<FaultInfo> writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size) override;
     std::optional<std::uint64_t> readDevice(std::uint64_t physical) override;
     void clearExclusive() override;

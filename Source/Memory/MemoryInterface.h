@@ -146,8 +146,12 @@ public:
     // What the core stores from now on is put back unless the transaction is committed.
     virtual void beginTransaction() {}
     virtual void endTransaction(bool /*isCommitted*/) {}
-    // Why an access has been refused, as TSTART reports it; 0 when that wasn't the reason.
-    virtual std::uint64_t transactionFailure() { return 0; }
+    // Why an access has been refused, as TSTART reports it and as trace tools read it; 0 when that wasn't the reason.
+    struct TransactionFailure {
+        std::uint64_t cause = 0;
+        const char *reason = "";
+    };
+    virtual TransactionFailure transactionFailure() { return {}; }
 
     // A unit fills a buffer in the address space of an exception level, whichever level runs now. Answers with the fault, if
     // there is one; the core's own is kept.

@@ -44,6 +44,7 @@ public:
     std::vector<Tag> tags;
 
     std::uint64_t failure = NoFailure;
+    const char *reason = "";
 
 private:
     const TransactionFeatures &features;

@@ -100,10 +100,10 @@ constexpr PerformanceEvent events[] = {
     {0x4039, "TME_FAILURE_NEST", only(E::TransactionTooDeep), 0, hasTransactions},
     {0x403A, "TME_FAILURE_ERR", only(E::TransactionMetError), 0, hasTransactions},
     {0x403B, "TME_FAILURE_IMP", only(E::TransactionMetImplementation), 0, hasTransactions},
-    {0x403C, "TME_FAILURE_MEM", 0, 0, hasTransactions}, // no other core runs meanwhile
+    {0x403C, "TME_FAILURE_MEM", only(E::TransactionMetOthers), 0, hasTransactions},
     {0x403D, "TME_FAILURE_SIZE", only(E::TransactionTooLarge), 0, hasTransactions},
-    {0x403E, "TME_FAILURE_TLBI", 0, 0, hasTransactions},
-    {0x403F, "TME_FAILURE_WSET", 0, 0, hasTransactions},
+    {0x403E, "TME_FAILURE_TLBI", 0, 0, hasTransactions}, // no other core runs meanwhile
+    {0x403F, "TME_FAILURE_WSET", only(E::TransactionStoredTooMuch), 0, hasTransactions},
     {0x8107, "BR_SKIP_RETIRED", skipped, 0, hasBranchKinds},
     {0x8108, "BR_IMMED_TAKEN_RETIRED", only(E::DirectBranch), 0, hasBranchKinds},
     {0x8109, "BR_IMMED_SKIP_RETIRED", only(E::SkippedDirectBranch), 0, hasBranchKinds},

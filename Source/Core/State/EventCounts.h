@@ -56,6 +56,8 @@ enum class CountedEvent : std::uint8_t {
     TransactionMetError,
     TransactionMetImplementation,
     TransactionTooLarge,
+    TransactionMetOthers, // in memory that they share
+    TransactionStoredTooMuch,
     InstructionInTransaction,
     VectorInstruction, // of the M profile, then what is special about some
     FloatVectorInstruction,

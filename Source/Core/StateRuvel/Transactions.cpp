@@ -10,6 +10,7 @@
 #include "Memory/MemoryInterface.h"
 
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 namespace {
@@ -73,6 +74,7 @@ void Transactions::countFailure(std::uint64_t cause)
     constexpr std::pair<std::uint64_t, CountedEvent> reasons[] = {
         {Cancelled, CountedEvent::TransactionCancelled}, {Implementation, CountedEvent::TransactionMetImplementation}, {Error, CountedEvent::TransactionMetError},
         {TooLarge, CountedEvent::TransactionTooLarge}, {TooDeep, CountedEvent::TransactionTooDeep},
+        {Others, CountedEvent::TransactionMetOthers},
     };
     for (const auto &[bit, event] : reasons)
         if (cause & bit)
@@ -198,8 +200,12 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
 
 void Transactions::failByException()
 {
-    const std::uint64_t byMemory = core.memory->transactionFailure();
-    fail(byMemory ? byMemory : core.softwareStepActive ? Debug : Error, "Suppressed synchronous exception");
+    const auto [cause, reason] = core.memory->transactionFailure();
+    if (!cause)
+        return fail(core.softwareStepActive ? Debug : Error, "Suppressed synchronous exception");
+    if (std::string_view(reason) == "WSET") // the write set is full
+        core.events.add(CountedEvent::TransactionStoredTooMuch);
+    fail(cause, reason);
 }
 
 void Transactions::failByInterrupt(std::uint32_t mask)
