@@ -162,6 +162,7 @@ TEST(PerformanceMonitor, TellsTraceToolsOfOverflowsWhenTheyHappen)
     program.branch(program.here());
     host::Machine machine("QOR_Sarnv8-A_MP", {});
     program.loadInto(machine);
+    machine.run(100); // they may come late
     std::vector<std::uint64_t> moments;
     const host::TraceListener overflows(*machine.getCore().getTraceRegistry().FindTraceSource("PMU_COUNTER_OVERFLOW"), [&](const host::TraceEvent &event) {
         EXPECT_EQ(event.number("INTERRUPT"), 0u);

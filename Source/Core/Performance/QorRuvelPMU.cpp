@@ -101,6 +101,7 @@ QorRuvelPMU::QorRuvelPMU(CoreStateRuvel &core, const std::string &instanceName, 
     overflowTimer.timerCallback.signal.addBehaviour<&QorRuvelPMU::onTimer>(this);
     for (std::uint32_t index = 0; index < maxEventCounters; ++index)
         ownCounters[index] = counterRule([this, index] { return checkOwner(index); });
+    core.traces->onOverflowListeners = [this] { contextChanged(); };
 }
 
 void QorRuvelPMU::connect(kq::ClockSignal &clock)

@@ -546,6 +546,24 @@ bool isOfCore(const EnumName *names, std::uint32_t value, const CoreFeatures &fe
     return true;
 }
 
+class OverflowSource final : public kq::EventSourceBase {
+public:
+    OverflowSource(const char *name, const char *description, const std::function<void()> &onListeners)
+        : EventSourceBase(name, description)
+        , onListeners(onListeners)
+    {
+    }
+
+private:
+    void activationChanged(bool) override
+    {
+        if (onListeners)
+            onListeners();
+    }
+
+    const std::function<void()> &onListeners;
+};
+
 }
 
 CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::function<void()> &requestCodeCacheFlush)
@@ -556,6 +574,8 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
         auto &source = sources[static_cast<unsigned>(row.id)];
         if (row.origin == TranslatedCode)
             source = std::make_unique<JXTraceSource>(row.name, row.description, requestCodeCacheFlush);
+        else if (row.id == CoreTrace::PmuCounterOverflow)
+            source = std::make_unique<OverflowSource>(row.name, row.description, onOverflowListeners);
         else
             source = std::make_unique<kq::EventSourceBase>(row.name, row.description);
         for (TraceField field : row.fields) {

@@ -113,6 +113,9 @@ public:
         bool &muted;
     };
 
+    // Called when somebody begins or ends to listen, between instructions. Only for overflows, which the core otherwise notices late.
+    std::function<void()> onOverflowListeners;
+
     // The sources stay here and must outlive the registry's use.
     void publish(kq::ComponentTrace &registry);
 

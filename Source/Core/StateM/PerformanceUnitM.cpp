@@ -98,6 +98,10 @@ PerformanceUnitM::PerformanceUnitM(CoreStateM &core, std::uint32_t counterCount,
     , overflowTimer(instanceName + ".pmu_overflow_timer", context)
 {
     overflowTimer.timerCallback.signal.addBehaviour<&PerformanceUnitM::waitForOverflow>(this);
+    core.traces->onOverflowListeners = [this] {
+        if (enabled)
+            updateCounters();
+    };
     counters[cycles].event = findEvent(cpuCycles);
 }
 
@@ -280,7 +284,7 @@ std::uint64_t PerformanceUnitM::instructionsToLook() const
     std::uint64_t next = 0;
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
         const Counter &counter = counters[index];
-        const bool isTraced = control & TraceOnOverflow && index < 8, isAwaited = hasBit(interrupts, index) || (control & FreezeOnOverflow && index != cycles)
+        const bool isTraced = control & TraceOnOverflow && index < 8, isAwaited = hasBit(interrupts, index) || core.traces->isActive(CoreTrace::PmuCounterOverflow) || (control & FreezeOnOverflow && index != cycles)
             || (index % 2 == 0 && counters[index + 1].type == chain && hasBit(interrupts, index + 1));
         if (!counter.isCounting || !counter.event || !counter.event->plus || !(isTraced || isAwaited))
             continue;
