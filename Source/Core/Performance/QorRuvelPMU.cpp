@@ -135,6 +135,7 @@ void QorRuvelPMU::serialize(cp::SerializationInterface &serializer)
     serializer.field("pmovsset_el0", &overflowed);
     serializer.field("pmselr_el0", &selected);
     serializer.field("pmuserenr_el0", &userPermissions);
+    serializer.field("watched", &watched);
     serializer.start_array("events", nullptr);
     for (std::uint64_t &word : core.events.words)
         serializer.field(nullptr, &word);

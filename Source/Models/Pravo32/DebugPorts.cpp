@@ -187,8 +187,9 @@ void DebugPorts::onHalted(std::uint32_t core, kq::Signal::State level)
 void DebugPorts::serialize(cp::SerializationInterface &serializer)
 {
     serializer.start_array("debug_units", nullptr);
-    for (const Unit &unit : units) {
+    for (Unit &unit : units) {
         serializer.start_object(nullptr);
+        serializer.field("dbgack", &unit.isHalted);
         unit.registers->serialize(serializer);
         serializer.end_object(nullptr);
     }

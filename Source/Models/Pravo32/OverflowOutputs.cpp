@@ -44,6 +44,5 @@ void OverflowOutputs::serialize(cp::SerializationInterface &serializer)
     serializer.start_array("overflow_outputs", nullptr);
     for (std::uint32_t &set : sets)
         serializer.field(nullptr, &set);
-    serializer.end_array("overflow_outputs");
-    watch();
+    serializer.end_array("overflow_outputs"); // the monitor knows by itself what to watch
 }
