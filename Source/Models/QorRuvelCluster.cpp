@@ -542,6 +542,7 @@ void QorRuvelCluster::createMonitor()
     sharedRegisters.onReset = [this] { monitor->reset(); };
     publishPeerPort("clusterpmuirq", monitor->interrupt);
     publishPeerPort("pmuirq_cluster", monitor->interrupt);
+    errorRecords.onError = [this] { monitor->countMemoryError(); };
 }
 
 void QorRuvelCluster::createClusterPower()

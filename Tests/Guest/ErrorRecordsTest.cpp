@@ -48,6 +48,36 @@ TEST(ErrorRecords, TellSoftwareOfAnExternalAbort)
     EXPECT_EQ(log.values.at("ERXADDR_EL1"), nowhere);
 }
 
+// Though the register has the same value as before.
+TEST(ErrorRecords, TellTraceToolsOfEachAddress)
+{
+    constexpr std::uint64_t all = 0xFFFFFFFF;
+    GuestProgram program;
+    program.set(vbarEl3, 0x1000);
+    program.set(errselr, 0);
+    program.set(erxctlr, 1);
+    program.mov(3, nowhere);
+    program.load(4, 3);
+    program.at(0x1200);
+    program.addConstant(9, 9, 1);
+    program.set(errselr, 1);
+    program.set(erxstatus, all);
+    program.mov(6, 2);
+    program.subtract(6, 6, 9);
+    program.branchIfZero(6, program.here() + 8);
+    program.eret();
+    program.exit(9);
+    host::Machine machine("QOR_Sarnv8-A_MP", errors);
+    program.loadInto(machine);
+    Vrex::v1::TraceSource &updates = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE64");
+    unsigned addresses = 0;
+    const host::TraceListener listener(updates, [&](const host::TraceEvent &event) {
+        addresses += std::string(updates.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))) == "ERXADDR_EL1";
+    });
+    EXPECT_EQ(machine.run(1'000'000).exitCode, 2);
+    EXPECT_EQ(addresses, 2u);
+}
+
 // The countdown runs again and again; each fault reaches EL3 as an SError.
 TEST(ErrorRecords, LetSoftwareTryItsHandlers)
 {

@@ -79,6 +79,7 @@ CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettin
                                    kq::SimulationContext *context)
     : injectionAccess(std::make_unique<InjectionAccess>(*this))
     , core(core)
+    , shared(shared)
     , settings(settings)
     , own(settings.records.size())
     , selectionWarning("ArchMsg.Warning.RAS_ErrselrUnpredictableState",
@@ -88,10 +89,10 @@ CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettin
 {
     for (std::uint32_t number = 0; number < own.size(); ++number) {
         const bool isShared = this->settings.records[number].isOfCluster;
-        if (isShared && shared.size() <= number)
-            shared.resize(number + 1);
+        if (isShared && shared.records.size() <= number)
+            shared.records.resize(number + 1);
         const std::uint32_t node = number == 0 || this->settings.records[number].startsNode ? number : entries.back().node;
-        entries.push_back({&this->settings.records[number], isShared ? &shared[number] : &own[number], node});
+        entries.push_back({&this->settings.records[number], isShared ? &shared.records[number] : &own[number], node});
     }
     for (std::uint32_t number = 0; number < std::size(registersOfRecord); ++number)
         (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + number, registersOfRecord[number]);
@@ -300,7 +301,6 @@ void CoreErrorRecords::record(const Error &error)
     const Entry &entry = entries[error.record], &node = nodeOf(error.record);
     const std::uint64_t features = node.settings->features, control = node.record->control;
     Record &record = *entry.record;
-    const Record before = record;
     const std::uint64_t fault = std::exchange(injected, 0);
 
     const bool isCritical = error.isCritical && feature::critical.of(features);
@@ -315,39 +315,40 @@ void CoreErrorRecords::record(const Error &error)
         overflows = record.status & Valid && !(counts && held == type) ? true : outcome.overflows;
 
     std::uint64_t status = withError(record.status | (isCritical ? +CriticalError : 0), type, counts);
-    if (type == ErrorType::Corrected && counts && !(record.status & MiscValid)) {
+    const bool isCounted = type == ErrorType::Corrected && counts && !(record.status & MiscValid);
+    if (isCounted) {
         const bool isRepeated = (record.status & CodeMask) == (std::uint32_t{error.detail} << 8 | error.code);
         record.misc[0] = countCorrected(record.misc[0], features, isRepeated);
     }
     if (replacesSyndrome && !(node.settings->injection & KeepsSyndrome && fault))
         status = (status & ~std::uint64_t{CodeMask}) | std::uint32_t{error.detail} << 8 | error.code;
     status |= Valid;
+    const bool hasAddress = fault ? !(node.settings->injection & WithAddress) : replacesSyndrome && error.address;
+    if (hasAddress && !(record.status & AddressValid))
+        record.address = error.address.value_or(0);
     if (fault) {
-        if (!(node.settings->injection & WithAddress) && !(record.status & AddressValid))
-            record.address = error.address.value_or(0);
         status &= ~std::uint64_t{AddressValid | InBand | Overflow | Poisoned | CriticalError};
         status |= (fault & WithAddress ? +AddressValid : 0) | (fault & WithInBand ? +InBand : 0) | (fault & WithOverflow ? +Overflow : 0)
                 | (fault & WithPoison ? +Poisoned : 0) | (fault & IsCritical ? +CriticalError : 0);
     } else {
         status |= overflows ? +Overflow : 0;
-        if (replacesSyndrome && error.address) {
-            if (!(record.status & AddressValid))
-                record.address = *error.address;
-            status |= AddressValid;
-        }
+        status |= hasAddress ? +AddressValid : 0;
         if (replacesSyndrome && status & Uncorrected && respondsInBand(features, control))
             status |= InBand;
     }
-    if (replacesSyndrome && feature::timestamp.of(features)) {
+    const bool hasTime = replacesSyndrome && feature::timestamp.of(features);
+    if (hasTime) {
         constexpr std::uint64_t otherTime = 0xDEADFE11FEE1DEAD;
         record.misc[3] = feature::timestamp.of(features) == 1 && core.timer ? core.timer->getCNTPCT() : otherTime;
     }
     record.status = status;
     if (!entry.settings->isOfCluster) {
         reportUpdate(ERXSTATUS, status);
-        for (const auto &[number, old, value] : {std::tuple(ERXADDR, before.address, record.address), {ERXMISC0, before.misc[0], record.misc[0]}, {ERXMISC3, before.misc[3], record.misc[3]}})
-            if (value != old)
+        for (const auto &[number, isWritten, value] : {std::tuple(ERXADDR, hasAddress, record.address), {ERXMISC0, isCounted, record.misc[0]}, {ERXMISC3, hasTime, record.misc[3]}})
+            if (isWritten)
                 reportUpdate(number, value);
+    } else if (shared.onError) {
+        shared.onError();
     }
     updateInterrupts();
 }

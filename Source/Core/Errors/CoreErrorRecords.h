@@ -12,6 +12,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -24,7 +25,10 @@ struct FaultInfo;
 class CoreErrorRecords final : public CoreUnit {
 public:
     // Some records are those of the cluster: the first core that has them makes them.
-    using Shared = std::deque<ras::Record>;
+    struct Shared {
+        std::deque<ras::Record> records;
+        std::function<void()> onError; // may be null
+    };
 
     CoreErrorRecords(CoreStateRuvel &core, const ras::ErrorRecordSettings &settings, Shared &shared, const std::string &instanceName,
                      kq::SimulationContext *context);
@@ -105,6 +109,7 @@ private:
     void reportUpdate(std::uint32_t number, std::uint64_t value) const; // to trace tools, as that of the register
 
     CoreStateRuvel &core;
+    const Shared &shared;
     const ras::ErrorRecordSettings settings;
     std::deque<ras::Record> own;
     std::deque<Entry> entries;

@@ -27,11 +27,12 @@ public:
     // Behind the registers.
     void reset() override;
     void serialize(cp::SerializationInterface &serializer) override;
+    void countMemoryError() { count(MemoryErrors, 1); }
 
     kq::Signal interrupt;
 
 private:
-    enum Event : std::uint16_t { Cycles = 0x11, Overflows = 0x1E, Allocations = 0x29, Refills = 0x2A, Accesses = 0x2B };
+    enum Event : std::uint16_t { Cycles = 0x11, MemoryErrors = 0x1A, Overflows = 0x1E, Allocations = 0x29, Refills = 0x2A, Accesses = 0x2B };
     static constexpr unsigned cycleCounter = 31;
     struct Counter {
         std::uint64_t value = 0;
