@@ -118,6 +118,7 @@ PPUv1::PPUv1(const std::string &instanceName, kq::SimulationContext *context, co
     : Component(instanceName, context)
     , parameters(given)
     , isForCore(parameters.getBool("is_core_ppu"))
+    , deviceStartsItself(resetValue(parameters, "device_starts_itself") != 0)
     , hasLock(parameters.getBool("lock_support"))
     , hasLatestLockInterrupt(parameters.getBool("RevD_support"))
     , identification0(identify(parameters))
@@ -200,11 +201,11 @@ void PPUv1::reset()
     reportedStatus = PowerMode::OffEmulated;
 
     powerDownOutput.drive(!isOn);
-    if (isOn && wasOn) // Nobody has switched the device off.
+    if (isOn && wasOn && deviceStartsItself) // Nobody has switched it off.
         status.power = PowerMode::On;
     if (isOn) {
         evaluatePolicy();
-        if (isForCore && status.power != PowerMode::On && !channel.prequest.isUnconnected()) { // A core refuses that its own reset has switched on already.
+        if (isForCore && deviceStartsItself && status.power != PowerMode::On) { // A core refuses that its own reset has switched on already.
             status.power = policy.power = PowerMode::On;
             clearInterrupts(~0u);
             clearAdditionalInterrupts(~0u);

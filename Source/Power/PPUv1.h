@@ -126,7 +126,7 @@ private:
     void traceRegisters(const char *cause);
 
     const kq::ParameterMap parameters;
-    const bool isForCore, hasLock, hasLatestLockInterrupt;
+    const bool isForCore, deviceStartsItself, hasLock, hasLatestLockInterrupt;
     const std::uint32_t identification0, identification1, implementer;
     const std::uint32_t staticModes, dynamicModes; // that are supported, a bit for each
 

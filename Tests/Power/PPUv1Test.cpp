@@ -168,6 +168,18 @@ TEST(PPUv1, TriesOnceToWakeACoreThatRefuses)
     EXPECT_EQ(platform.requests.size(), 1u);
 }
 
+TEST(PPUv1, AsksTheDeviceAgainAfterEachReset)
+{
+    constexpr std::uint32_t transition = 1, denied = 4;
+    Platform platform({{"is_core_ppu", "true"}, {"default_power_state_on", "true"}});
+    EXPECT_EQ(platform.mode(), on);
+    platform.accepts = false;
+    platform.unit->control.reset(0);
+    EXPECT_EQ(platform.requests, (std::vector<std::uint32_t>{on, on}));
+    EXPECT_EQ(platform.mode(), off);
+    EXPECT_EQ(platform.read(ISR), transition | denied);
+}
+
 TEST(PPUv1, HearsWhatTheDeviceReportsBeforeItAnswers)
 {
     Platform platform({{"is_core_ppu", "true"}, {"dynamic_off", "true"}, {"dynamic_on", "true"}});

@@ -26,6 +26,7 @@ constexpr Value values[] = {
 };
 // Registers after a reset, whatever parameters say
 constexpr Value registers[] = {
+    {"device_starts_itself", "1", "1"},
     {"ppu_pwcr_reset_value", "0x0707FE01", "0x0007A201"},
     {"ppu_imr_reset_value", "0x3A", "0x3A"},
     {"ppu_aimr_reset_value", "0x1E", "0x6"},
