@@ -866,7 +866,8 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
         std::vector<GICv3::CPUInterface *> interfaces;
         for (std::uint32_t core = 0; core < clusterNumCores; ++core)
             interfaces.push_back(stateOf(core).interruptInterface);
-        interfacePages = std::make_unique<GICv3::InterfacePages>(colonQualifiedName("gic_cpuif"), getSimulationContext(), parameters, std::move(interfaces));
+        interfacePages = new GICv3::InterfacePages(colonQualifiedName("gic_cpuif_decoder_cluster"), getSimulationContext(), parameters, std::move(interfaces));
+        addChild(interfacePages);
     }
     if (!parameters.getBool("internal_vgic") || clusterNumCores > GIC::maxCores)
         return;

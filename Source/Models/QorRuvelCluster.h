@@ -171,7 +171,7 @@ private:
 
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
     std::unique_ptr<GICWindows> interruptControllerPages;
-    std::unique_ptr<GICv3::InterfacePages> interfacePages; // null: software only has system registers
+    GICv3::InterfacePages *interfacePages = nullptr; // a child; null: software only has system registers
     const Pravo32Traits *const pravo32;                    // null unless the cores are 32-bit products
     Pravo32Ports *pravo32Ports = nullptr; // the same
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224

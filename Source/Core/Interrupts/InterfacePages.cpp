@@ -1,16 +1,28 @@
 #include "Core/Interrupts/InterfacePages.h"
 
+#include "Framework/EnvironmentVariables.h"
 #include "Framework/ParameterMap.h"
+#include "Framework/Version.h"
 
 #include <algorithm>
 #include <cstring>
+#include <iostream>
+#include <sstream>
 
 namespace GICv3 {
 
 namespace {
 
 constexpr std::uint64_t page = 0x1000;
+constexpr std::uint64_t toAlias = 0xF000; // from the guest's pages, in version 3
 constexpr unsigned log2FrameOfOther = 9; // each of the other cores has this much of the page
+
+std::string hexadecimal(std::uint64_t value)
+{
+    std::ostringstream text;
+    text << "0x" << std::hex << value;
+    return text.str();
+}
 
 unsigned levelWithoutPages(const kq::ParameterMap &parameters)
 {
@@ -25,22 +37,36 @@ bool InterfacePages::areWanted(const kq::ParameterMap &parameters)
 }
 
 InterfacePages::InterfacePages(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, std::vector<CPUInterface *> interfaces)
-    : base(parameters.getUint64("PERIPHBASE"))
+    : Component(name, context)
+    , base(parameters.getUint64("PERIPHBASE"))
     , size(parameters.getUint64("gic.PERIPH-size"))
     , interfaces(std::move(interfaces))
+    , traces("GICv3CPUInterfaceDecoder", quorinVersion)
+    , decoded("GICV3_DECODER_DECODE", "Trace accesses through the GICv3 decoder (not including pass-through).",
+              {{"ADDR", "Address of the access."}, {"READnWRITE", "Whether this transaction is a read (rather than a write)."},
+               {"FORCE_SECURE", "Whether this transaction is using the input port that forces transaction attributes to secure."},
+               {"ADDR_OUTPUT_OFFSET", "The output offset for this transaction."}, {"OUTPUT_PORT_NAME", "The name of the output port that we're using"}})
+    , passed("GICV3_DECODER_PASSTHRU", "Trace accesses through the GICv3 decoder that are being passed straight-through.",
+             {{"ADDR", "Address of the access."}, {"READnWRITE", "Whether this transaction is a read (rather than a write)."}})
 {
+    traces.addTraceSource(&decoded);
+    traces.addTraceSource(&passed);
+    registerOskiInterface("", &traces);
+    control.populateOskiMap.addBehaviour<&InterfacePages::populateOskiMap>(this);
     const bool isOwnThere = levelWithoutPages(parameters) == 0, isVersion2 = parameters.getBool("gicv3.gicv2-only");
     const auto ifThere = [&](Owner owner) { return isOwnThere ? owner : Owner::Bus; };
     const std::uint64_t guest = parameters.getUint64("gic.GICV-offset"), ofOthers = parameters.getUint64("gic.GICH-other-CPU-offset");
     const std::uint64_t alias = parameters.getUint64("gic.GICV-alias");
-    areas = {{parameters.getUint64("gic.GICC-offset"), 2 * page, ifThere(Owner::Own)},
-             {parameters.getUint64("gic.GICH-offset"), page, ifThere(Owner::Hypervisor)}};
+    if (!isVersion2)
+        checkGuestPages(guest, alias);
+    areas = {{parameters.getUint64("gic.GICC-offset"), 2 * page, ifThere(Owner::Own), "cpu", "GICC registers"},
+             {parameters.getUint64("gic.GICH-offset"), page, ifThere(Owner::Hypervisor), "hyp", "GICH registers"}};
     if (ofOthers)
-        areas.push_back({ofOthers, page, ifThere(Owner::HypervisorOfOther)});
-    areas.push_back({guest, 2 * page, Owner::Guest});
+        areas.push_back({ofOthers, page, ifThere(Owner::HypervisorOfOther), "hyp_other", "GICH registers for other CPUs"});
+    areas.push_back({guest, 2 * page, Owner::Guest, "virtual", "GICV registers"});
     if (alias || !isVersion2)
-        areas.push_back({alias ? alias : guest + 0xF000, 2 * page, Owner::Guest});
-    areas.push_back({parameters.getUint64("gic.GICD-offset"), page, Owner::Bus});
+        areas.push_back({alias ? alias : guest + toAlias, 2 * page, Owner::Guest, "virtual", "GICV registers (alias)"});
+    areas.push_back({parameters.getUint64("gic.GICD-offset"), page, Owner::Bus, nullptr, nullptr});
 
     for (std::uint32_t core = 0; core < this->interfaces.size(); ++core) {
         windows.push_back(std::make_unique<qx::CoreWindow>(name + std::to_string(core), context, size));
@@ -53,6 +79,24 @@ InterfacePages::InterfacePages(const std::string &name, kq::SimulationContext *c
     }
 }
 
+// Version 3 says where they are.
+void InterfacePages::checkGuestPages(std::uint64_t guest, std::uint64_t alias)
+{
+    if (guest % page)
+        message("GICV-base " + hexadecimal(guest) + " provided is not 64k aligned which is a requirement in GICv3", Error);
+    if (alias == guest + toAlias)
+        message("GICV-alias specified when gicv2-only is false, omitting the parameter will yield the same result as GICv3 mandates the alias be present at GICV-base + 0xF000", Warning);
+    else if (alias)
+        message("GICV-alias is specified as " + hexadecimal(alias) + " which is not the expected " + hexadecimal(guest + toAlias), Error);
+}
+
+void InterfacePages::print() const
+{
+    for (const Area &area : areas)
+        if (area.owner != Owner::Bus)
+            std::cerr << "GICv3 map: " << hexadecimal(base + area.start) << "--" << hexadecimal(base + area.start + area.size - 1) << ": " << area.text << ".\n";
+}
+
 const InterfacePages::Area *InterfacePages::find(std::uint64_t offset) const
 {
     const auto found = std::ranges::find_if(areas, [&](const Area &area) { return offset - area.start < area.size; });
@@ -61,9 +105,12 @@ const InterfacePages::Area *InterfacePages::find(std::uint64_t offset) const
 
 void InterfacePages::moveTo(std::uint64_t newBase)
 {
-    base = newBase;
+    const bool isNew = std::exchange(base, newBase) != newBase || !isPlaced;
+    isPlaced = true;
     for (const auto &window : windows)
         window->control.allBusMapChanging();
+    if (isNew && QVEnvironmentVariables::getNumber("KORVEX_GIC_MEMORY_MAP"))
+        print();
 }
 
 std::uint32_t InterfacePages::route(qx::RemapRequest &request)
@@ -71,9 +118,12 @@ std::uint32_t InterfacePages::route(qx::RemapRequest &request)
     const std::uint64_t offset = request.address - base;
     const Area *const area = offset < size ? find(offset) : nullptr;
     if (offset >= size || (area && area->owner == Owner::Bus)) {
+        if (offset >= size || !area->name)
+            passed.fire(request.address, request.isRead);
         request.allowDirectAccess = true;
         return qx::CoreWindow::bus;
     }
+    decoded.fire(request.address, request.isRead, false, offset - (area ? area->start : 0), area ? area->name : "ignore");
     request.targetPage = offset & ~(page - 1);
     return area ? qx::CoreWindow::registers : qx::QXBusMapperControl::discard;
 }

@@ -2,6 +2,9 @@
 
 #include "Core/Interrupts/CPUInterface.h"
 #include "Bus/CoreWindow.h"
+#include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
+#include "Framework/TraceSource.h"
 
 #include <memory>
 #include <string>
@@ -11,7 +14,7 @@ namespace GICv3 {
 
 // Lets software of version 2 find the CPU interfaces of a cluster where it looks for them: each core has its own view of
 // the pages at the cluster's peripheral base. What lies there besides is the bus's, or nothing.
-class InterfacePages {
+class InterfacePages final : public kq::Component {
 public:
     // The parameters are those of the cluster.
     InterfacePages(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, std::vector<CPUInterface *> interfaces);
@@ -27,8 +30,12 @@ private:
     struct Area {
         std::uint64_t start, size;
         Owner owner;
+        const char *name; // for trace tools
+        const char *text; // for people
     };
 
+    void checkGuestPages(std::uint64_t guest, std::uint64_t alias);
+    void print() const;
     const Area *find(std::uint64_t offset) const;
     std::uint32_t route(qx::RemapRequest &request);
     qx::Tx_Result read(std::uint32_t core, qx::ReadTransaction transaction) { return access(core, transaction, false, false); }
@@ -39,10 +46,15 @@ private:
     qx::Tx_Result access(std::uint32_t core, const Transaction &transaction, bool isWrite, bool isDebugger);
 
     std::uint64_t base;
+    bool isPlaced = false;
     const std::uint64_t size;
     std::vector<Area> areas;
     const std::vector<CPUInterface *> interfaces; // by core
     std::vector<std::unique_ptr<qx::CoreWindow>> windows;
+
+    kq::ComponentTrace traces;
+    trace_source_t<std::uint64_t, bool, bool, std::uint64_t, trace_fixed_length_string<10>> decoded;
+    trace_source_t<std::uint64_t, bool> passed;
 };
 
 }
