@@ -184,7 +184,7 @@ void GIC::noteWaiting(unsigned word)
             note(interface.waiting, interface.interrupts.begin(), privateInterrupts);
 }
 
-GIC::Candidate GIC::findCandidate(unsigned core) const
+GIC::Candidate GIC::findCandidate(unsigned core, std::uint8_t groups) const
 {
     Candidate best;
     for (unsigned word = 0; word < waiting.size(); ++word)
@@ -192,7 +192,7 @@ GIC::Candidate GIC::findCandidate(unsigned core) const
             const unsigned id = 32 * word + std::countr_zero(left);
             const Interrupt &interrupt = interruptOf(core, id);
             const bool isForCore = word == 0 || interfaces.size() == 1 || hasBit(interrupt.targets, core);
-            if (isForCore && hasBit(enabledGroups, interrupt.group1) && interrupt.priority < best.priority)
+            if (isForCore && hasBit(groups, interrupt.group1) && interrupt.priority < best.priority)
                 best = {id, interrupt.priority, interrupt.group1};
         }
     return best;
@@ -229,10 +229,22 @@ void GIC::noteGuestOutputs(unsigned core)
     outputs.maintenance = guest.maintenance;
 }
 
+// Nothing comes of the best interrupt, which software may not expect.
+void GIC::warnOfDisabledGroup(unsigned core)
+{
+    const Candidate best = findCandidate(core, 3);
+    const bool isHeldBack = best.id != none && !hasBit(enabledGroups, best.group1);
+    if (std::exchange(interfaces[core].heldBack, isHeldBack ? best.id : +none) != best.id && isHeldBack)
+        messages.tell(GICSeverity::Warning, "cpu%u: Highest priority interrupt is id%u (priority %u) and is to Group%u (%s), but the GICD_CTLR has disabled this group and so "
+                      "IRQ/FIQ are deasserted despite an interrupt being pending.  This may not be what you expect.", core, best.id, best.priority, +best.group1, best.group1 ? "non-secure" : "secure");
+}
+
 void GIC::update(unsigned core)
 {
     Interface &interface = interfaces[core];
-    const Candidate candidate = findCandidate(core);
+    if (enabledGroups != 3)
+        warnOfDisabledGroup(core);
+    const Candidate candidate = findCandidate(core, enabledGroups);
     const bool isWanted = isSignalled(interface, candidate), isOn = hasBit(interface.control, candidate.group1);
     const bool asFiq = !candidate.group1 && interface.control & group0IsFiq;
     Outputs now = interface.outputs;

@@ -102,6 +102,7 @@ private:
         std::array<Interrupt, privateInterrupts> interrupts;
         std::uint32_t control = 0; // as Secure software sees it
         std::uint8_t priorityMask = 0;
+        unsigned heldBack = none; // the interrupt that users have last heard of
         std::array<std::uint8_t, 2> binaryPoint{}; // of groups 0 and 1
         // Priorities of the interrupts that the core is at, a bit for each, by group
         std::array<std::uint32_t, 2> activePriorities{};
@@ -143,7 +144,9 @@ private:
     // --- Which interrupt a core takes
     void setInput(Interrupt &interrupt, bool level);
     void noteWaiting(unsigned word); // interrupts 32 * word and behind it have changed
-    Candidate findCandidate(unsigned core) const;
+    // The best interrupt of these groups
+    Candidate findCandidate(unsigned core, std::uint8_t groups) const;
+    void warnOfDisabledGroup(unsigned core);
     unsigned runningPriority(const Interface &interface) const;
     bool isSignalled(const Interface &interface, const Candidate &candidate) const;
     bool passesIrq(const Interface &interface) const;

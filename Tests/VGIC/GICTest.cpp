@@ -239,6 +239,17 @@ TEST_F(GICTest, ALockKeepsSecureConfiguration)
     EXPECT_EQ(log.texts.front(), "VGIC: cpu0 tried to write to GICD_CTLR register with 0x00000000 but due to configuration lock-down (CFGSDISABLE), then the EnableGrp0 change will be ignored.\n");
 }
 
+TEST_F(GICTest, UsersHearOfAnInterruptWhoseGroupIsOff)
+{
+    constexpr unsigned id = 40;
+    prepare(id, 0x80);
+    distributor(control, 2);
+    distributor(0x200 + 4, 1u << (id - 32)); // pending
+    EXPECT_FALSE(irq[0]);
+    ASSERT_EQ(log.texts.size(), 1u);
+    EXPECT_TRUE(log.texts.front().starts_with("VGIC: cpu0: Highest priority interrupt is id40 (priority 128) and is to Group0 (secure), but the GICD_CTLR has disabled this group")) << log.texts.front();
+}
+
 // --- The styles
 
 TEST(GICStyles, CoresInterruptEachOther)
