@@ -42,8 +42,7 @@ public:
             const auto route = parse(std::string(item.value), allowsAny);
             if (!route)
                 throw std::runtime_error("The cpu affinity value " + std::string(item.value) + " is not valid");
-            const std::string place = std::string(what) + " specified in " + name + " parameter for interrupt " + std::to_string(*id);
-            routes[static_cast<std::uint32_t>(*id)] = fit(*route, place, false);
+            routes[static_cast<std::uint32_t>(*id)] = fit(*route, what, std::string(name) + " parameter for interrupt " + std::to_string(*id), false);
         }
         return routes;
     }
@@ -56,7 +55,7 @@ public:
         const auto route = parse(text, allowsAny);
         if (!route)
             throw std::runtime_error("The value specified for " + std::string(name) + " parameter is not valid ");
-        return fit(*route, std::string(what) + " specified in " + name + " parameter", true);
+        return fit(*route, what, std::string(name) + " parameter", true);
     }
 
 private:
@@ -70,15 +69,16 @@ private:
         return affinities && affinities->size() == 1 ? std::optional(Route{affinities->front()}) : std::nullopt;
     }
 
-    Route fit(Route route, const std::string &place, bool tellsOfMode) const
+    Route fit(Route route, const char *what, const std::string &where, bool tellsOfMode) const
     {
+        const std::string value = std::string("The ") + what + ' ' + (route.toAny ? "*" : affinityText(route.affinity)) + " specified in " + where + " is not valid. ";
         if (!configuration.hasAffinity3 && route.affinity >> 24) {
-            warn("The " + place + " is not valid. The affinity3 value should be zero when GICD.A3V is zero. The affinity3 value will be forced to zero.", false);
+            warn(value + "The affinity3 value should be zero when GICD.A3V is zero. The affinity3 value will be forced to zero.", false);
             route.affinity &= 0xFFFFFF;
         }
         if (configuration.hasNoAnyCoreRouting && route.toAny) {
             if (tellsOfMode)
-                warn("The " + place + " is not valid. It corresponds to IRM=1 when IRM is RAZ/WI", false);
+                warn(value + "It corresponds to IRM=1 when IRM is RAZ/WI", false);
             route.toAny = false;
         }
         return route;
@@ -188,6 +188,7 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     hasInvalidation = flag("GICR-invalidate-registers-implemented");
     if (translationServices >= 2 && flag("monolithic"))
         warn("requested " + std::to_string(translationServices) + " ITSs but also to be monolithic. 'monolithic' parameter is ignored.", true);
+    hasOneProperties = flag("monolithic") && translationServices < 2;
     if (translationServices && hasDirectMessages)
         warn("requested a non-zero ITS-count but with direct-lpi-support. This is not supported and may result in unpredictable behaviour.", false);
     canDisableMessages = flag("allow-LPIEN-clear");

@@ -30,6 +30,7 @@ struct Configuration {
 
     // --- Identification
     std::uint32_t implementation; // GICD_IIDR, GICR_IIDR and GITS_IIDR
+    bool hasOneProperties; // what a core's GICR_PROPBASER says holds for all
     std::uint64_t distributorId, redistributorId, translationId; // the bytes of the PIDR registers; 0: the architecture's own
     unsigned architecture() const { return isVersion2 ? 2 : hasVirtualMessages ? 4 : 3; }
     bool hasStatus;         // registers that record wrong accesses

@@ -218,7 +218,7 @@ bool Distributor::mayUsePrivate(const qx::RegisterAccess &access, bool isRead, I
 {
     const bool isRefused = isRouted(true) && (access.security == nonSecure || isRouted(false));
     if (isRefused && !access.isDebugger) {
-        report(SoftwareError::LegacyAccessToRouted, access.requester);
+        report(SoftwareError::AccessWithOtherRouting, access.requester);
         tellOfRouting(access, isRead, std::string("GICD_") + nameOf(field) + std::to_string(access.index));
     }
     return !isRefused;

@@ -23,7 +23,7 @@ namespace GICv3 {
 enum class SoftwareError : std::uint8_t {
     AccessWhilePoweredDown = 1,
     PowerDownWhileAwake = 2,
-    LegacyAccessToRouted = 3,
+    AccessWithOtherRouting = 3,
     PropertiesInUse = 4,
     PendingTableInUse = 5,
     MessagesStayOn = 6,

@@ -463,6 +463,8 @@ std::optional<std::uint32_t> InterruptTranslationService::findCore(std::uint64_t
     const auto core = cores.find(target);
     if (!core && !settings.findsCoresByAddress)
         monitor.fire(UnitEvent::InvalidTargetAddress, target >> 16, name);
+    else if (!core)
+        router.fire(UnitEvent::RouterWithoutRedistributor, target);
     return core;
 }
 

@@ -25,8 +25,8 @@ std::string MessageFrame::Settings::text() const
 
 MessageFrame::MessageFrame(const Settings &settings, std::uint64_t product, std::uint32_t implementation, Distributor &distributor)
     : settings(settings)
-    , identification(product)
-    , implementation((implementation & ~0xF0FFFu) | (product >> 32 & 15) << 8 | (product >> 12 & 0x7F))
+    , identification(product ? product : Identification::designer)
+    , implementation((implementation & ~0xF0FFFu) | (identification >> 32 & 15) << 8 | (identification >> 12 & 0x7F))
     , distributor(distributor)
     , frame(*this, registerRows(), &monitor)
 {

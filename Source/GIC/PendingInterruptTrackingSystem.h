@@ -48,6 +48,7 @@ public:
     void add(Type type, const Interrupt &interrupt);
     void remove(std::uint32_t id);
     bool isEmpty() const;
+    bool contains(std::uint32_t id) const { return waiting.contains(id); }
     // The CPU interface still has some.
     bool hasOffers() const { return offers != 0; }
     // All messages (LPIs)

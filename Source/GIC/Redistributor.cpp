@@ -369,10 +369,25 @@ void Redistributor::tellOfUpdate(InterruptField field, std::uint32_t id) const
 {
     if (!monitor.isWanted(UnitEvent::RegisterUpdated))
         return;
-    const bool isExtended = id >= firstShared;
-    const std::uint32_t first = id & ~31u, number = isExtended ? (id - firstExtendedPrivate) / 32 + 1 : 0;
-    const DistributorInterruptSet &set = isExtended ? extendedInterrupts : interrupts;
-    monitor.fire(UnitEvent::RegisterUpdated, set.read(field, first, {}), std::string("GICR_") + nameOf(field) + std::to_string(number) + (isExtended ? "E" : ""));
+    const std::uint32_t first = id & ~31u;
+    const DistributorInterruptSet &set = id >= firstShared ? extendedInterrupts : interrupts;
+    monitor.fire(UnitEvent::RegisterUpdated, set.read(field, first, {}), registerName(field, first));
+}
+
+std::string Redistributor::registerName(InterruptField field, std::uint32_t firstId)
+{
+    const std::string name = std::string("GICR_") + nameOf(field);
+    if (field == InterruptField::NonSecureAccess)
+        return name;
+    const bool isExtended = firstId >= firstShared;
+    return name + std::to_string((isExtended ? firstId - firstExtendedPrivate + firstShared : firstId) * bitsOf(field) / 32) + (isExtended ? "E" : "");
+}
+
+void Redistributor::withdraw(std::uint32_t id)
+{
+    if (power == Asleep && waiting.contains(id))
+        monitor.fire(UnitEvent::DroppedAsleep, 0);
+    waiting.remove(id);
 }
 
 // Tools know some registers by other names here. They hear of interrupts that are routed by affinity, then of all others.

@@ -4,8 +4,8 @@ namespace GICv3 {
 
 Identification::Identification(std::uint64_t product, unsigned part, unsigned architecture)
 {
-    constexpr std::uint64_t usesJedecCode = 1 << 19, frameOf64K = 4ull << 36, revision = 0xF << 20, size = 0xFull << 36;
-    bytes = product ? product : part | usesJedecCode;
+    constexpr std::uint64_t frameOf64K = 4ull << 36, revision = 0xF << 20, size = 0xFull << 36;
+    bytes = product ? product : part | designer;
     bytes = (bytes & ~(revision | size)) | architecture << 20 | frameOf64K;
 }
 

@@ -12,6 +12,8 @@ struct Identification {
 
     std::uint8_t read(unsigned index) const { return static_cast<std::uint8_t>(bytes >> 8 * index); }
     static std::uint8_t readComponent(unsigned index);
+    // Who designed the unit, in these bytes
+    static constexpr std::uint64_t designer = 4ull << 32 | 1 << 19 | 0x3B << 12;
 
     std::uint64_t bytes;
 };

@@ -41,6 +41,7 @@ public:
     std::uint32_t readSoftwareInterrupts() const { return queried; }
 
     // --- Interrupts of any guest
+    const Guest &getResident() const { return resident; }
     bool isHere(std::uint64_t pendingTable) const { return isResident && resident.pendingTable == pendingTable; }
     static bool isPending(QXBusMaster &memory, const Guest &guest, std::uint32_t id, const qx::MemoryAttributes &attributes = QXBusMaster::usual);
     void setPending(const Guest &guest, std::uint32_t id, std::uint32_t doorbell);

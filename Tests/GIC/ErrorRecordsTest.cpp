@@ -60,7 +60,7 @@ TEST_F(ErrorRecordsTest, TellWhatTheyCanDo)
         EXPECT_EQ(read(records + features), expected.features);
     }
     EXPECT_EQ(read(records + 0xFFE0), 0x95u);
-    EXPECT_EQ(read(records + 0xFFE8), 0x38u);
+    EXPECT_EQ(read(records + 0xFFE8), 0x3Bu);
 }
 
 TEST_F(ErrorRecordsTest, CanBeHiddenFromNonSecureSoftware)

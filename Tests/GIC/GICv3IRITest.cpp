@@ -102,6 +102,32 @@ TEST_F(RoutedByPlatformTest, InterruptsGoWhereParametersSay)
     }
 }
 
+TEST(GICv3Routing, TellsUsersWhichValuesTheControllerCannotHold)
+{
+    const struct {
+        const char *parameter, *value, *message;
+    } cases[] = {
+        {"fixed-routed-spis", "40=1.0.0.1", "The fixed affinity value 1.0.0.1 specified in fixed-routed-spis parameter for interrupt 40 is not valid. The affinity3 value"},
+        {"irouter-default-reset", "2.0.0.1", "The default reset value 2.0.0.1 specified in irouter-default-reset parameter is not valid. The affinity3 value"},
+    };
+    for (const auto &[parameter, value, message] : cases) {
+        testing::internal::CaptureStdout();
+        make("GICv3IRI", {{"CPU-affinities", "0.0.0.0"}, {parameter, value}, {"A3-affinity-supported", "0"}});
+        EXPECT_NE(testing::internal::GetCapturedStdout().find(message), std::string::npos) << parameter;
+    }
+}
+
+struct OnePropertyTableTest : GICv3IRITest {
+    OnePropertyTableTest() : GICv3IRITest({{"monolithic", "1"}, {"direct-lpi-support", "1"}}) {}
+};
+
+TEST_F(OnePropertyTableTest, HoldsForAllCores)
+{
+    constexpr std::uint64_t propertyTable = 0x70;
+    write(firstCore + propertyTable, 0x5000F);
+    EXPECT_EQ(read(farCore + propertyTable), 0x5000Fu);
+}
+
 struct NonMaskablesTest : GICv3IRITest {
     NonMaskablesTest() : GICv3IRITest({{"has_nmi", "1"}}) {}
 };
@@ -307,6 +333,35 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
 }
 
+TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
+{
+    constexpr std::uint64_t modifiers = 0xD00, active = 0x300, kinds = 0xC00;
+    const struct {
+        std::uint64_t reg;
+        bool isNonSecure, isWrite;
+        std::uint32_t control; // which interrupts are routed by affinity: the Secure ones, the others
+        const char *told;      // null: nothing
+    } cases[] = {
+        {enables, false, false, 0x30, nullptr}, {enables, false, false, 0, "GICR_ISENABLER0"}, {enables, true, true, 0, "GICR_ISENABLER0"}, {enables, true, true, 0x30, nullptr},
+        {groups, false, false, 0, nullptr},     {active, false, false, 0, nullptr},             {active, false, true, 0, "GICR_ISACTIVER0"},    {priorities + 20, false, false, 0x20, "GICR_IPRIORITYR5"},
+        {kinds + 4, false, false, 0, "GICR_ICFGR1"}, {modifiers, false, false, 0x30, nullptr},
+    };
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::string told;
+    const kq::TraceListener listener(*dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_0_0_0_0")->ObtainInterface("kq.ComponentTrace", 0, nullptr))
+                                          .FindTraceSource("ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState"), [&](const kq::TraceEvent &event) { told = event.text("REG_NAME"); });
+    for (const auto &[reg, isNonSecure, isWrite, routing, expected] : cases) {
+        kq::Signal reset;
+        kq::connectPorts(reset, gic->findPort("reset"));
+        reset.drive(true); // routing stays on once it is
+        write(distributor + control, routing);
+        told.clear();
+        isWrite ? write(firstCore + privateFrame + reg, 0, isNonSecure) : static_cast<void>(read(firstCore + privateFrame + reg, isNonSecure));
+        EXPECT_EQ(told, expected ? expected : "") << std::hex << reg << ' ' << routing << isNonSecure << isWrite;
+    }
+}
+
 TEST_F(GICv3IRITest, TraceToolsLearnTheValuesAfterAReset)
 {
     constexpr unsigned id = 80;
@@ -427,8 +482,10 @@ TEST_F(ExtendedRangesTest, HaveMoreInterruptsOfBothKinds)
 
 TEST_F(ExtendedRangesTest, DevicesSendMessagesThroughAPageOfTheirOwn)
 {
-    constexpr std::uint64_t page = 0x300000, typeOfPage = 8, send = 0x40;
+    constexpr std::uint64_t page = 0x300000, typeOfPage = 8, send = 0x40, implementer = 0xFCC, designer = 0xFE4;
     EXPECT_EQ(read(page + typeOfPage), 64u << 16 | 32);
+    EXPECT_EQ(read(page + implementer), 0x43Bu);
+    EXPECT_EQ(read(page + designer), read(distributor + 0xF000 + designer) & 0xF0) << "its lower half is of the part's number";
     write(page + send, 96);
     EXPECT_EQ(cores[0].offered, none);
     write(page + send, 80);
