@@ -1,6 +1,7 @@
 #include "Debug/CacheView.h"
 
 #include "Cache/Cache.h"
+#include "Debug/MonitorView.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 
@@ -21,7 +22,7 @@ CacheView::CacheView(cache::Cache &cache)
         addRegisters();
         addMemory();
     }
-    addReservations();
+    addReservationRegisters(*this, cache.reservations, cache.getLines().getGeometry().lineLength);
     addTables();
     cache.unregisterOskiInterface("");
     cache.registerOskiInterface("", this);
@@ -72,32 +73,6 @@ void CacheView::addRegisters()
     add("CACHE_RET_PADDR", "Returned cache PADDR", Address);
     for (std::uint32_t word = 0; word < data.size(); ++word)
         add("CACHE_RET_DATA_" + std::to_string(word), "Cache line data return", Data + word);
-}
-
-void CacheView::addReservations()
-{
-    const auto functions = std::make_shared<RegisterFunctions>(RegisterFunctions{.read = [this](std::uint32_t id, std::uint64_t *value) { return readReservation(id, *value); }});
-    for (std::uint32_t number = 0; number < cache.reservations.size(); ++number) {
-        const auto add = [&](ReservationWord word, const char *name, std::uint32_t width, const char *description) {
-            return AddRegister({.name = name, .description = description, .groups = "GLOBAL_MONITOR_" + std::to_string(number), .id = number * ReservationWords + word,
-                                .width = width, .access = OskiAccess::ReadOnly, .functions = functions});
-        };
-        add(MasterId, "GLOBAL_MONITOR_MASTER_ID", 64, "Global monitor master id");
-        AddRegisterField(add(State, "GLOBAL_MONITOR_STATE", 1, "Global monitor state"), {"STATE", "Global monitor state", 0, 1, "Open,Exclusive"});
-        add(Reserved, "GLOBAL_MONITOR_ADDRESS", 64, "Global monitor address");
-        AddRegisterField(add(Security, "GLOBAL_MONITOR_SECURE_STATE", 1, "Global monitor Secure state"), {"NS", "Global monitor secure state", 0, 1, "Secure,Non Secure"});
-        add(Extent, "GLOBAL_MONITOR_EXTENT", 11, "Global monitor extent in bytes");
-        AddRegisterField(add(Space, "GLOBAL_MONITOR_PAS_STATE", 2, "Global monitor PAS state"), {"PAS", "Global monitor PAS state", 0, 2, "Secure,Non Secure,Root,Realm"});
-    }
-}
-
-CacheView::Status CacheView::readReservation(std::uint32_t id, std::uint64_t &value) const
-{
-    const std::uint32_t lineLength = cache.getLines().getGeometry().lineLength;
-    const auto [masterId, address, isHeld] = cache.reservations[id / ReservationWords]();
-    const std::uint64_t values[ReservationWords] = {masterId, isHeld, address.alignedTo(lineLength).address(), address.isNonSecure(), isHeld ? lineLength : 0, address.space()};
-    value = values[id % ReservationWords];
-    return zorvane::OskiStatusOk;
 }
 
 // --- Tables

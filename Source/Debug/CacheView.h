@@ -24,16 +24,13 @@ public:
 
 private:
     enum RegisterId : std::uint32_t { Info, Selection, Place, Tag, Address = 5, Data };
-    enum ReservationWord : std::uint32_t { MasterId, State, Reserved, Security, Extent, Space, ReservationWords };
 
     void addRegisters();
-    void addReservations();
     void addMemory();
     void addTables();
     nuvio::r0master::NuvioValue::Object describeLine(std::uint64_t index);
     nuvio::r0master::NuvioValue::Object describeReservation(std::uint64_t index);
     Status readRegister(std::uint32_t id, std::uint64_t &value) const;
-    Status readReservation(std::uint32_t id, std::uint64_t &value) const;
     Status select(std::uint64_t selection);
     Status readContents(cache::SpaceAddress address, std::uint8_t *data, std::uint32_t size);
 

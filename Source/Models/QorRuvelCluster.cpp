@@ -9,10 +9,12 @@
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/CacheView.h"
+#include "Debug/MonitorView.h"
 #include "Debug/TLBView.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Models/ClusterDebug.h"
 #include "Models/CoreMasterPorts.h"
@@ -540,9 +542,9 @@ void QorRuvelCluster::createMonitor()
     monitor = add<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache());
     monitor->publishTraceSources(sharedUnit->getTraces());
     sharedRegisters.onReset = [this] { monitor->reset(); };
+    errorRecords.onError = [this] { monitor->countMemoryError(); };
     publishPeerPort("clusterpmuirq", monitor->interrupt);
     publishPeerPort("pmuirq_cluster", monitor->interrupt);
-    errorRecords.onError = [this] { monitor->countMemoryError(); };
 }
 
 void QorRuvelCluster::createClusterPower()
@@ -743,8 +745,28 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         unit->serialize(*serializer);
 }
 
+// What debuggers find with a core's data cache even while its state isn't modelled.
+void QorRuvelCluster::listMonitors()
+{
+    monitors.clear();
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels()) {
+            const auto [first, count] = std::pair(model->getGroup().first, model->getGroup().count);
+            for (std::uint32_t core = 0; core < count;) {
+                const std::uint32_t own = core; // of the first thread, whose cache it is
+                Reservations reservations;
+                do
+                    reservations.push_back([&memory = model->getMemory().getCoreMemory(core)] { return memory.getReservation(); });
+                while (++core < count && getCoreFeatures(first + core).threadIndex);
+                if (const CacheDescriptor &cache = getCoreCaches(first + own).dataCaches[0]; cache.present() && !model->getMemory().getLevel1(own, true))
+                    monitors.push_back(std::make_unique<MonitorView>(*this, cpuName(first + own) + ".l1dcache", std::move(reservations), cache.geometry().lineLength));
+            }
+        }
+}
+
 void QorRuvelCluster::listCaches()
 {
+    listMonitors();
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
             for (cache::Cache *const cache : model->getMemory().getCaches())

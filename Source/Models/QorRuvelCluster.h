@@ -27,6 +27,7 @@
 #include <vector>
 
 class CacheView;
+class MonitorView;
 class ClusterUnit;
 class ClusterDebug;
 class CoreMasterPorts;
@@ -102,6 +103,7 @@ private:
     void createCores(CoreFactory makeCore);
     void publishPorts(const CpuProfile *profile);
     void connectCoreSignals(std::uint32_t core);
+    void listMonitors();
     void listCaches();
     void listTlbs();
     void compareCaches();
@@ -168,6 +170,7 @@ private:
     ClusterPower *power = nullptr; // null without a unit that can be switched off
     std::vector<std::unique_ptr<TLBView>> tlbs; // of 32-bit products
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
+    std::vector<std::unique_ptr<MonitorView>> monitors; // in place of data caches
 
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
     std::unique_ptr<GICWindows> interruptControllerPages;

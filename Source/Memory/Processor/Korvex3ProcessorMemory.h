@@ -53,6 +53,7 @@ public:
     void restartAccesses();
     // Of a core; null unless its state is modelled.
     cache::Cache *getLevel1(std::uint32_t core, bool isData) const;
+    ZQ3VMSAPerCoreMemory &getCoreMemory(std::uint32_t core) { return *cores.at(core); }
     const std::vector<cache::Cache *> &getCaches() const { return caches; }
     // As the pins of a core say; its own caches lose their lines unless they are to keep them.
     void holdInReset(std::uint32_t core, bool isHeld, bool keepsLevel1, bool keepsLevel2);

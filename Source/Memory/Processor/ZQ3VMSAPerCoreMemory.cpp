@@ -76,6 +76,14 @@ void ZQ3VMSAPerCoreMemory::Way::lead(kq::Port &newTarget)
     joint.connectTo(newTarget);
 }
 
+cache::Cache::Reservation ZQ3VMSAPerCoreMemory::getReservation()
+{
+    const L1ExclusiveMonitorPolicy &monitor = vmsa.getExclusiveMonitor();
+    if (!monitor.hasGlobalReservation())
+        return {};
+    return {vmsa.getBusMasterId(), {monitor.getMark().address, monitor.getMark().attributes}, true};
+}
+
 // From memory to the core
 void ZQ3VMSAPerCoreMemory::placeCaches()
 {
@@ -90,11 +98,7 @@ void ZQ3VMSAPerCoreMemory::placeCaches()
         vmsa.getBusPort(true)->aceSnoopRequest.removeBehaviour<&ZQ3VMSAPerCoreMemory::snooped>(this);
         if (!firstThread)
             own.data->getTraces().addTraceSource(&vmsa.getExclusiveMonitor().globalTrace);
-        own.data->reservations.push_back([this] {
-            const L1ExclusiveMonitorPolicy &monitor = vmsa.getExclusiveMonitor();
-            return monitor.hasGlobalReservation() ? cache::Cache::Reservation{vmsa.getBusMasterId(), {monitor.getMark().address, monitor.getMark().attributes}, true}
-                                                  : cache::Cache::Reservation{};
-        });
+        own.data->reservations.push_back([this] { return getReservation(); });
     }
     CacheLevels &levels = vmsa.getCacheLevels();
     levels.setInstructionCache(own.instructions);

@@ -1,14 +1,12 @@
 #pragma once
 
+#include "Cache/Cache.h"
 #include "Memory/VMSA/TLBInvalidateData.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <memory>
 #include <vector>
 
-namespace cache {
-class Cache;
-}
 namespace qx {
 class FastRAMSwitch;
 }
@@ -28,6 +26,8 @@ public:
     ~ZQ3VMSAPerCoreMemory();
 
     VMSA &getVmsa() { return vmsa; }
+    // For exclusive accesses to memory that others share
+    cache::Cache::Reservation getReservation();
     cache::Cache *getLevel1(bool isData) const { return isData ? own.data : own.instructions; }
     const CoreCacheConfiguration &getConfiguration() const { return caches; }
     // Where the configuration wants them by now. The caches of a core's first thread come first.

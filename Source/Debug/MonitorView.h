@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Cache/Cache.h"
+#include "Debug/TLBView.h"
+
+#include <functional>
+#include <string>
+#include <vector>
+
+// What masters have reserved for exclusive accesses, one after the other
+using Reservations = std::vector<std::function<cache::Cache::Reservation()>>;
+
+// Registers for them, a group for each. Both must outlive the view's use.
+void addReservationRegisters(kq::OskiBase &view, const Reservations &reservations, std::uint32_t lineLength);
+
+// Stands in for the view of a core's data cache while the state of caches isn't modelled: debuggers find the reservations there.
+class MonitorView final : private NoTraces, public kq::OskiBase {
+public:
+    // Joins the component's views under its own name there.
+    MonitorView(kq::Component &component, const std::string &name, Reservations reservations, std::uint32_t lineLength);
+    ~MonitorView() override;
+
+private:
+    kq::Component &component;
+    const std::string name;
+    const Reservations reservations;
+};
