@@ -467,12 +467,7 @@ void QorRuvelCluster::connectBuses()
     const auto isSet = [&](const char *ofProducts) { return shared.contains(ofProducts) && shared.getBool(ofProducts); };
     kq::Port *way = &externalBus->findPort("qxbus_s");
     const std::uint32_t nodes = unitTraces && shared.contains("num_nodes") ? shared.getUint32("num_nodes") : 1;
-    const bool isDirectlyConnected = nodes == 0, isUnknown = nodes > 4 && nodes != 8;
-    if (isUnknown)
-        message(getName() + ".PYX: Invalid value " + std::to_string(nodes) + " given for parameter num_nodes, so stop simulation here and exit\n", Error);
-    if ((isDirectlyConnected || isUnknown) && clusterNumCores > 1)
-        message("The parameter num_nodes value is indicating a Direct Connect configuration, but the number of cores in the cluster is > 1 which cannot support the "
-                "Direct Connect configuration. Please set num_nodes > 0 to remove this warning, otherwise behaviour will be unpredictable.", Warning);
+    const bool isDirectlyConnected = nodes == 0;
     if (isSet("has_peripheral_port") && isDirectlyConnected) {
         message("The parameter num_nodes value is indicating Direct Connect configuration but has_peripheral_port is true, which is not possible in the "
                 "Direct Connect configuration. Hence no peripheral port will be available. Please set num_nodes > 0 or has_peripheral_port = false to "
