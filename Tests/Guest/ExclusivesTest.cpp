@@ -2,6 +2,7 @@
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Debug/AttachedDebugger.h"
 #include "Framework/ParameterMap.h"
 #include "Guest/BusWatcher.h"
 #include "Guest/LeveledProgram.h"
@@ -232,6 +233,24 @@ TEST(GuestExclusives, CachesTellWhatIsReservedInThem)
     machine.run();
     constexpr std::uint64_t line = value & ~63;
     EXPECT_EQ(changes, (std::vector<std::pair<std::uint64_t, std::uint64_t>>{{1, line}, {0, line}, {1, flags}}));
+}
+
+TEST(GuestExclusives, DebuggersSeeWhatIsReserved)
+{
+    for (const char *const isModelled : {"0", "1"}) {
+        ExclusiveProgram program;
+        program.loadExclusive(5, 9);
+        program.storeExclusive(6, 5, 9);
+        program.loadExclusive(5, 10);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", isModelled}});
+        program.loadInto(machine);
+        AttachedDebugger monitor(machine, "cluster.cpu0.l1dcache");
+        EXPECT_EQ(monitor.read("GLOBAL_MONITOR_STATE"), 0u) << isModelled;
+        machine.run(1000);
+        EXPECT_EQ(monitor.read("GLOBAL_MONITOR_STATE"), 1u) << isModelled;
+        EXPECT_EQ(monitor.read("GLOBAL_MONITOR_ADDRESS"), flags) << isModelled;
+    }
 }
 
 TEST(GuestExclusives, MostStoresFailIfAsked)

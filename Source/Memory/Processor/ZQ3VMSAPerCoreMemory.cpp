@@ -79,7 +79,8 @@ void ZQ3VMSAPerCoreMemory::Way::lead(kq::Port &newTarget)
 cache::Cache::Reservation ZQ3VMSAPerCoreMemory::getReservation()
 {
     const L1ExclusiveMonitorPolicy &monitor = vmsa.getExclusiveMonitor();
-    if (!monitor.hasGlobalReservation())
+    const bool isHeld = own.data ? monitor.hasGlobalReservation() : monitor.reservation == L1ExclusiveMonitorPolicy::marked;
+    if (!isHeld)
         return {};
     return {vmsa.getBusMasterId(), {monitor.getMark().address, monitor.getMark().attributes}, true};
 }
