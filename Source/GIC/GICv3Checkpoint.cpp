@@ -396,7 +396,7 @@ void CPUInterface::serialize(SerializationInterface &serializer)
     InterfaceSettings::serialize(serializer);
     serializer.field("priority_mask", &priorityMask);
     const std::pair<const char *, bool *> flags[] = {
-        {"fiq_enable", &fiqEnabled}, {"ack_ctl", &acknowledgesAll},
+        {"fiq_enable", &fiqEnabled}, {"ack_ctl", &acknowledgesAll}, {"cfgsdisable", &isLocked},
         {"irq_out", &irq}, {"fiq_out", &fiq}, {"irq_nmi_out", &nonMaskableIrq}, {"fiq_nmi_out", &nonMaskableFiq},
         {"disable_security", &distributorHasNoSecurity}, {"range_selector", &redistributorHasRange},
     };

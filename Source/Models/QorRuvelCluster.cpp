@@ -886,6 +886,7 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
         interfacePages = new GICv3::InterfacePages(colonQualifiedName("gic_cpuif_decoder_cluster"), getSimulationContext(), parameters, std::move(interfaces));
         addChild(interfacePages);
     }
+    controllerLock.setValue.addBehaviour<&QorRuvelCluster::onControllerLock>(this);
     if (!parameters.getBool("internal_vgic") || clusterNumCores > GIC::maxCores)
         return;
     const std::uint32_t interrupts = GIC::privateInterrupts + parameters.getUint32("dic-spi_count");
@@ -893,7 +894,6 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     style.hasSecurity = getCoreFeatures(0).hasEL3;
     interruptController = new VGIC_Component(colonQualifiedName("vgic"), "GICv2", getSimulationContext(), style);
     addChild(interruptController);
-    controllerLock.setValue.addBehaviour<&QorRuvelCluster::onControllerLock>(this);
     const auto isSet = [&](const char *ofProducts) { return parameters.contains(ofProducts) && parameters.getBool(ofProducts); };
     if (isSet("CFGSDISABLE"))
         interruptController->setLocked(true);
@@ -920,7 +920,12 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
 
 void QorRuvelCluster::onControllerLock(kq::Signal::State level)
 {
-    interruptController->setLocked(level == kq::Signal::Set);
+    const bool isLocked = level == kq::Signal::Set;
+    if (interruptController)
+        interruptController->setLocked(isLocked);
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+        if (GICv3::CPUInterface *const interface = stateOf(core).interruptInterface)
+            interface->setLocked(isLocked);
 }
 
 // The interrupt controller lies there, too.

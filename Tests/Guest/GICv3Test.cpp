@@ -475,6 +475,28 @@ TEST(GICv3, TellsThePlatformOfLinesThatPassACoreBy)
     }
 }
 
+TEST(GICv3, LocksTheSecureSwitchesOfVersion2)
+{
+    constexpr std::uint64_t coreInterface = 0x13082000;
+    constexpr std::uint32_t switches = 0xB, ofGroup1 = 2;
+    for (const bool isLocked : {false, true}) {
+        GuestProgram program;
+        writeWord(program, coreInterface, switches);
+        program.word(0xB9400285); // LDR W5, [X20]
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"GICDISABLE", "0"}, {"gicv3.gicv2-only", "1"}});
+        program.loadInto(machine);
+        kq::Signal lock;
+        kq::connectPorts(lock, machine.getModel().findPort("cfgsdisable"));
+        lock.drive(isLocked);
+        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.gic_cpuif_decoder_cluster")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        std::string pages;
+        const host::TraceListener listener(*traces.FindTraceSource("GICV3_DECODER_DECODE"), [&](const host::TraceEvent &event) { pages = event.text("OUTPUT_PORT_NAME"); });
+        EXPECT_EQ(machine.run(1000).exitCode, isLocked ? ofGroup1 : switches);
+        EXPECT_EQ(pages, "cpu");
+    }
+}
+
 // Where nothing is Secure, a hypervisor takes an interrupt of each group.
 TEST(GICv3, ServesCoresWithOneSecurityState)
 {

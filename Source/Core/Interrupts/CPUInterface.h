@@ -77,6 +77,9 @@ public:
     // The core's exception level or security state is another one, or where it takes interrupts.
     void coreChanged() { update(); }
 
+    // Keeps Secure configuration, for software of version 2 (CFGSDISABLE).
+    void setLocked(bool locked) { isLocked = locked; }
+
     Comms redistributor;    // "redistributor_s"
     kq::Signal maintenance;          // "vcpumntirq"
     kq::Signal legacyIrq, legacyFiq; // "legacy_irq" and "legacy_fiq": inputs that pass by and don't reach the core
@@ -339,6 +342,7 @@ private:
     std::uint8_t priorityMask = 0;
     bool fiqEnabled = false;      // GICC_CTLR.FIQEn
     bool acknowledgesAll = false; // GICC_CTLR.AckCtl
+    bool isLocked = false;
 
     Bypass irqBypass, fiqBypass;
     bool irq = false, fiq = false, nonMaskableIrq = false, nonMaskableFiq = false;

@@ -125,6 +125,10 @@ void CPUInterface::writeControl(std::uint32_t value, const qx::RegisterAccess &a
         enabled.nonSecureGroup1 = value & 1;
         banks[true].endMode = modeOf(secureEndMode);
         setBypasses(1, value / fiqBypassDisable0);
+    } else if (isVersion2 && isLocked) {
+        enabled.nonSecureGroup1 = value & group1Enable;
+        banks[true].endMode = modeOf(nonSecureEndMode);
+        setBypasses(1, value / fiqBypassDisable0 >> 2);
     } else {
         enabled.group0 = value & group0Enable;
         enabled.nonSecureGroup1 = value & group1Enable;
