@@ -1121,6 +1121,35 @@ TEST(RProfile8, KeepsWhatSoftwareCannotChange)
     }
 }
 
+// The second table base is for guests with tables, also where a guest hypervisor would find it in memory.
+TEST(RProfile8, HasASecondTableBaseOnlyBesideTables)
+{
+    constexpr SysRegEncoding vbarEL1{3, 0, 12, 0, 0}, hcrEL2{3, 4, 1, 1, 0}, vtcr{3, 4, 2, 1, 2}, spsr{3, 4, 4, 0, 0}, elr{3, 4, 4, 0, 1}, ttbr1{3, 0, 2, 0, 1};
+    constexpr std::uint64_t handlers = 0x1000, guest = 0x3000, tables = 1u << 31;
+    constexpr struct {
+        const char *model;
+        std::uint64_t control;
+        bool exists;
+    } cases[] = {{"QOR_Sarnv8-R_MP", 0, false}, {"QOR_Sarnv8-R_MP", tables, true}, {"QOR_Pravo-Obrin", 0, false}};
+    for (const auto &[model, control, exists] : cases) {
+        const bool isProduct = std::string_view(model) == "QOR_Pravo-Obrin";
+        GuestProgram program;
+        program.set(vbarEL1, handlers);
+        program.set(vtcr, control);
+        program.set(hcrEL2, 1u << 31);
+        program.set(spsr, 0x3C5);
+        program.set(elr, guest);
+        program.eret();
+        program.at(guest);
+        program.mrs(4, ttbr1);
+        program.mov(4, 1);
+        program.exit(4);
+        program.at(handlers + 0x200);
+        program.exit(31);
+        EXPECT_EQ(program.run(isProduct ? host::Settings{} : host::Settings{{"has_aarch64", "1"}}, model).exitCode, exists) << model;
+    }
+}
+
 TEST(RProfile8, HasAMasterPortForEachCore)
 {
     constexpr std::uint32_t result = 0x800;

@@ -1,3 +1,5 @@
+#include "Core/SystemRegisters/Table/NestedRegisters.h"
+
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 #include <utility>
@@ -122,7 +124,7 @@ private:
 };
 
 // The register itself, or what a guest hypervisor finds in its place. The rules of a register of EL2 refuse EL1, so that
-// others guard what is in its place.
+// others guard what is in its place. Where the usual rules hold in any case, those that models add come on top.
 class NestedRegister final : public RuvelSystemRegister {
 public:
     NestedRegister(SystemRegisterAccessList rules, bool hasOwnRules, const CoreStateRuvel &state, CoreStateRuvel::NestedCondition condition,
@@ -141,11 +143,17 @@ public:
     AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) override { return target().write(core, value, key); }
     AccessOutcome checkRead(bool nonSecure, unsigned level) override
     {
-        return hasOwnRules && isReplaced() ? RuvelSystemRegister::checkRead(nonSecure, level) : usual->checkRead(nonSecure, level);
+        if (hasOwnRules)
+            return isReplaced() ? RuvelSystemRegister::checkRead(nonSecure, level) : usual->checkRead(nonSecure, level);
+        const AccessOutcome outcome = usual->checkRead(nonSecure, level);
+        return outcome == AccessOutcome::Allowed ? RuvelSystemRegister::checkRead(nonSecure, level) : outcome;
     }
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override
     {
-        return hasOwnRules && isReplaced() ? RuvelSystemRegister::checkWrite(nonSecure, level) : usual->checkWrite(nonSecure, level);
+        if (hasOwnRules)
+            return isReplaced() ? RuvelSystemRegister::checkWrite(nonSecure, level) : usual->checkWrite(nonSecure, level);
+        const AccessOutcome outcome = usual->checkWrite(nonSecure, level);
+        return outcome == AccessOutcome::Allowed ? RuvelSystemRegister::checkWrite(nonSecure, level) : outcome;
     }
     void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { shown().debugRead(core, value, key); }
     void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { shown().debugWrite(core, value, key); }
@@ -164,6 +172,19 @@ private:
     const std::shared_ptr<RuvelSystemRegister> replacement;
 };
 
+void replaceByNested(SysCoproc &registers, const CoreStateRuvel &state, std::uint32_t key, CoreStateRuvel::NestedCondition condition,
+                     SystemRegisterAccessList rules, std::shared_ptr<RuvelSystemRegister> replacement)
+{
+    const bool isForEL2 = SysRegEncoding::fromKey(key).op1 >= 4;
+    const auto nested = std::make_shared<NestedRegister>(std::move(rules), isForEL2, state, condition, std::move(replacement));
+    nested->usual = registers.replaceRuvelRegister(key, nested);
+}
+
+}
+
+void defineNestedRegister(SysCoproc &registers, CoreStateRuvel &state, std::uint32_t key, std::uint32_t offset, CoreStateRuvel::NestedCondition condition)
+{
+    replaceByNested(registers, state, key, condition, {}, std::make_shared<RegisterInMemory>(state, offset));
 }
 
 void defineNestedRegisters(const RegisterUnits &units)
@@ -178,9 +199,7 @@ void defineNestedRegisters(const RegisterUnits &units)
         SystemRegisterAccessList rules;
         if (guard)
             rules.add(guard(units));
-        const bool isForEL2 = encoding.op1 >= 4;
-        const auto nested = std::make_shared<NestedRegister>(std::move(rules), isForEL2, units.state, condition, std::move(replacement));
-        nested->usual = registers.replaceRuvelRegister(encoding.key(), nested);
+        replaceByNested(registers, units.state, encoding.key(), condition, std::move(rules), std::move(replacement));
     };
     const auto inMemory = [&](std::uint32_t offset) { return std::make_shared<RegisterInMemory>(units.state, offset); };
 
