@@ -174,25 +174,25 @@ PageAccessStatus MappedBusMaster<A>::writeUnaligned(A address, const void *data,
 
 template <class A>
 template <class Access>
-PageAccessStatus MappedBusMaster<A>::accessTags(A address, std::uint8_t *tags, std::uint32_t count)
+PageAccessStatus MappedBusMaster<A>::accessTags(A address, std::uint8_t *tags, std::uint32_t count, std::uint32_t flags)
 {
     const std::uint32_t inPage = std::min<std::uint32_t>(count, (pageSize - (address & (pageSize - 1))) / 16);
-    const PageAccessStatus status = onPage<Access>(address, [&](auto &page) { return page.accessTags(address, tags, inPage); });
+    const PageAccessStatus status = onPage<Access>(address, [&](auto &page) { return page.accessTags(address, tags, inPage, flags); });
     if (status != PageAccessOk || inPage == count)
         return status;
-    return accessTags<Access>(owner.rangeEndForAddress(address), tags ? tags + inPage : nullptr, count - inPage);
+    return accessTags<Access>(owner.rangeEndForAddress(address), tags ? tags + inPage : nullptr, count - inPage, flags);
 }
 
 template <class A>
 PageAccessStatus MappedBusMaster<A>::readTags(A address, std::uint8_t *tags, std::uint32_t count)
 {
-    return accessTags<AccessRead>(address, tags, count);
+    return accessTags<AccessRead>(address, tags, count, 0);
 }
 
 template <class A>
-PageAccessStatus MappedBusMaster<A>::writeTags(A address, const std::uint8_t *tags, std::uint32_t count)
+PageAccessStatus MappedBusMaster<A>::writeTags(A address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags)
 {
-    return accessTags<AccessWrite>(address, const_cast<std::uint8_t *>(tags), count);
+    return accessTags<AccessWrite>(address, const_cast<std::uint8_t *>(tags), count, AccessFlags::storesTags | flags);
 }
 
 template <class A>

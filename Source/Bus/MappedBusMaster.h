@@ -78,7 +78,7 @@ public:
 
     // The allocation tags of count times 16 bytes, from an address that is aligned to that; see PageState.
     PageAccessStatus readTags(A address, std::uint8_t *tags, std::uint32_t count);
-    PageAccessStatus writeTags(A address, const std::uint8_t *tags, std::uint32_t count);
+    PageAccessStatus writeTags(A address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
 
     // Host memory of the page that the address lies in; null when it can't be accessed directly.
     std::uint8_t *getReadHostPage(A address, std::uint32_t flags);
@@ -107,7 +107,7 @@ public:
 private:
     template <class Access> PageAccessStatus access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     template <class Access> PageAccessStatus accessUnaligned(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    template <class Access> PageAccessStatus accessTags(A address, std::uint8_t *tags, std::uint32_t count);
+    template <class Access> PageAccessStatus accessTags(A address, std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
     template <class Access> std::uint8_t *getHostPage(A address, std::uint32_t flags);
 
     template <class Access> void copyDirectly(const PageEntry<A, Access> &entry, A address, void *data, std::uint32_t size) const;

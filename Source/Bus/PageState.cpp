@@ -390,14 +390,13 @@ bool PageState<A, Access>::passesTagCheck(Record &record, MemoryMapping &mapping
 }
 
 template <class A, class Access>
-PageAccessStatus PageState<A, Access>::accessTags(A address, std::uint8_t *tags, std::uint32_t count)
+PageAccessStatus PageState<A, Access>::accessTags(A address, std::uint8_t *tags, std::uint32_t count, std::uint32_t flags)
 {
     Record &record = recordOf(address);
     MemoryMapping &mapping = mappingFor(record, address);
     const bool isValid = mapping.isValid();
     std::uint64_t stopAddress = address;
-    const AccessCheck check = mapping.checkAccess(address, accessKind<Access>, 4, stopAddress, count,
-                                                  isRead<Access> ? 0 : AccessFlags::storesTags);
+    const AccessCheck check = mapping.checkAccess(address, accessKind<Access>, 4, stopAddress, count, flags);
     if (check == AccessCheck::Retry)
         return PageAccessRefresh;
     if (!isValid)

@@ -33,7 +33,7 @@ public:
 
     // Reads or writes the allocation tags of count times 16 bytes, all in this page, at an address aligned to that. Memory
     // without tags has zeroes, and ignores writes. A write without values only has its faults.
-    PageAccessStatus accessTags(A address, std::uint8_t *tags, std::uint32_t count);
+    PageAccessStatus accessTags(A address, std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
 
     // Exclusive accesses may follow the others to host memory once it is known that no monitor wants to see them.
     void reviewExclusives();

@@ -36,11 +36,11 @@ std::uint32_t QUORIN_HOST_CALL storeTagBlock(CoreStateTran *core, std::uint64_t 
     return core->asCoreStateRuvel()->tags->storeBlock(address, source);
 }
 
-std::uint32_t QUORIN_HOST_CALL fillTagBlock(CoreStateTran *core, std::uint64_t address, std::uint64_t tag)
+std::uint32_t QUORIN_HOST_CALL storeZeroedBlock(CoreStateTran *core, std::uint64_t address, std::uint64_t tag)
 {
     const std::uint32_t size = 4u << core->asCoreStateRuvel()->features.zeroBlockSize;
     core->traceStoredRange(address & ~std::uint64_t{size - 1}, size);
-    return core->asCoreStateRuvel()->tags->fillBlock(address, tag, true);
+    return core->asCoreStateRuvel()->tags->storeZeroedBlock(address, tag);
 }
 
 } // namespace
@@ -133,7 +133,7 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
     if (extent != Extent::Block)
         callCore(&storeTag, r12, r8, extent == Extent::TwoGranules ? 2 : 1, zero);
     else if (zero)
-        callCore(&fillTagBlock, r12, r8);
+        callCore(&storeZeroedBlock, r12, r8);
     else
         callCore(&storeTagBlock, r12, r8);
     code.test(ecx, ecx);

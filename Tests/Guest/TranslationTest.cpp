@@ -139,19 +139,21 @@ TEST(GuestMemory, DevicesCantBeZeroedInBlocks)
     ofMemory.load(5, 9);
     ofMemory.exit(5);
     EXPECT_EQ(outcomeOf(ofMemory), "0");
-    for (const bool isInUse : {false, true}) {
-        TranslatedProgram program;
-        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
-        program.set(sctlrEL1, 0x30D00800); // without translation all is Device memory
-        program.isb();
-        program.mov(9, 0x20000);
-        if (isInUse)
-            program.store(9, 9);
-        program.word(zeroBlock);
-        program.mov(5, 99);
-        program.exit(5);
-        EXPECT_EQ(outcomeOf(program), "33") << "an alignment fault";
-    }
+    constexpr std::uint32_t tagBlock = 0xD50B7469, tagAndZeroBlock = 0xD50B7489; // dc gva, x9; dc gzva, x9
+    for (const std::uint32_t instruction : {zeroBlock, tagBlock, tagAndZeroBlock})
+        for (const bool isInUse : {false, true}) {
+            TranslatedProgram program;
+            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 6);
+            program.set(sctlrEL1, 0x30D00800); // without translation all is Device memory
+            program.isb();
+            program.mov(9, 0x20000);
+            if (isInUse)
+                program.store(9, 9);
+            program.word(instruction);
+            program.mov(5, 99);
+            program.exit(5);
+            EXPECT_EQ(outcomeOf(program, {{"memory_tagging_support_level", "2"}}), "33") << "an alignment fault of " << std::hex << instruction;
+        }
 }
 
 TEST(GuestMemory, MaintenanceReachesCoresOfOtherKinds)

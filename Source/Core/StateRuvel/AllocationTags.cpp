@@ -168,9 +168,9 @@ bool AllocationTags::read(std::uint64_t address, std::uint8_t *values, std::uint
 }
 
 // Without a right to tags, a store still has its faults.
-bool AllocationTags::write(std::uint64_t address, const std::uint8_t *values, std::uint32_t count)
+bool AllocationTags::write(std::uint64_t address, const std::uint8_t *values, std::uint32_t count, std::uint32_t flags)
 {
-    const bool isDone = core.memory->getSlowMemoryAccess()->writeTags(address, areUsable() ? values : nullptr, count) == 1;
+    const bool isDone = core.memory->getSlowMemoryAccess()->writeTags(address, areUsable() ? values : nullptr, count, flags) == 1;
     trace(CoreTrace::MemtagStores, CoreTrace::MemtagStoreInst, address, values, count, isDone);
     return isDone;
 }
@@ -191,18 +191,22 @@ bool AllocationTags::zero(std::uint64_t address, std::uint32_t count)
                                                              qx::AccessFlags::ignoresTags) == 1;
 }
 
+// In accesses that fit the records of traces
+bool AllocationTags::storeZeroes(std::uint64_t address, std::uint32_t count)
+{
+    constexpr std::uint32_t most = 8;
+    constexpr std::uint64_t stored[most * granule / 8] = {};
+    const bool isDone = zero(address, count);
+    for (std::uint32_t first = 0; first < count; first += most)
+        core.traceAccess(address + first * granule, CoreStateTran::IsStore | 8 << 8 | std::min(count - first, most) * granule, isDone ? CoreStateTran::AccessDone : CoreStateTran::AccessAborted, stored);
+    return isDone;
+}
+
 std::uint32_t AllocationTags::store(std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes)
 {
     std::array<std::uint8_t, 2> values;
     values.fill(static_cast<std::uint8_t>(of(source)));
-    if (!write(address, values.data(), count))
-        return false;
-    if (!zeroes)
-        return true;
-    constexpr std::uint64_t stored[4] = {};
-    const bool isDone = zero(address, count);
-    core.traceAccess(address, CoreStateTran::IsStore | 8 << 8 | count * granule, isDone ? CoreStateTran::AccessDone : CoreStateTran::AccessAborted, stored);
-    return isDone;
+    return write(address, values.data(), count) && (!zeroes || storeZeroes(address, count));
 }
 
 std::uint32_t AllocationTags::storeBlock(std::uint64_t address, std::uint64_t source)
@@ -215,13 +219,22 @@ std::uint32_t AllocationTags::storeBlock(std::uint64_t address, std::uint64_t so
     return write(address, values.data(), count);
 }
 
+std::uint32_t AllocationTags::storeZeroedBlock(std::uint64_t address, std::uint64_t tag)
+{
+    const std::uint32_t count = granulesOf(core.features.zeroBlockSize);
+    address &= ~(count * granule - 1);
+    std::array<std::uint8_t, mostGranules> values;
+    values.fill(tag & 15);
+    return write(address, values.data(), count) && storeZeroes(address, count);
+}
+
 std::uint32_t AllocationTags::fillBlock(std::uint64_t address, std::uint64_t tag, bool zeroes)
 {
     const std::uint32_t count = granulesOf(core.features.zeroBlockSize);
     address &= ~(count * granule - 1);
     std::array<std::uint8_t, mostGranules> values;
     values.fill(tag & 15);
-    bool isDone = write(address, values.data(), count);
+    bool isDone = write(address, values.data(), count, qx::AccessFlags::needsNormalMemory);
     core.reportBlock(CoreTrace::TaggedBlock, address, count * granule, isDone, tag & 15);
     if (isDone && zeroes) {
         isDone = zero(address, count);

@@ -41,10 +41,11 @@ public:
     // The tag of an address, for one or two times 16 bytes, which may be zeroed.
     std::uint32_t store(std::uint64_t address, std::uint64_t source, std::uint32_t count, bool zeroes);
     std::uint32_t storeBlock(std::uint64_t address, std::uint64_t source);
-    // One tag for the block that DC ZVA would zero.
+    // One tag for the block that DC ZVA would zero, which is zeroed, too: as a store, or as maintenance of caches.
+    std::uint32_t storeZeroedBlock(std::uint64_t address, std::uint64_t tag);
     std::uint32_t fillBlock(std::uint64_t address, std::uint64_t tag, bool zeroes);
     // Those of count times 16 bytes. Without a right to tags, a store still has its faults.
-    bool write(std::uint64_t address, const std::uint8_t *values, std::uint32_t count);
+    bool write(std::uint64_t address, const std::uint8_t *values, std::uint32_t count, std::uint32_t flags = 0);
 
     // The tag so many steps after another one, counting those alone that neither GCR_EL1 nor the mask excludes; 0 when all
     // are excluded.
@@ -60,6 +61,7 @@ private:
     bool areUsable() const;
     bool read(std::uint64_t address, std::uint8_t *values, std::uint32_t count);
     bool zero(std::uint64_t address, std::uint32_t count);
+    bool storeZeroes(std::uint64_t address, std::uint32_t count);
     void trace(CoreTrace access, CoreTrace instruction, std::uint64_t address, const std::uint8_t *values, std::uint32_t count, bool isDone);
     std::uint32_t draw();
     void reseed();

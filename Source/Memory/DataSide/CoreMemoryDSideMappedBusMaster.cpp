@@ -149,9 +149,9 @@ std::uint32_t CoreMemoryDSideMappedBusMaster::readTags(std::uint64_t address, st
     return withMaster(DataAccessKind::Normal, [&](auto &master) { return statusOf(master.readTags(address, tags, count)); });
 }
 
-std::uint32_t CoreMemoryDSideMappedBusMaster::writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count)
+std::uint32_t CoreMemoryDSideMappedBusMaster::writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags)
 {
-    return withMaster(DataAccessKind::Normal, [&](auto &master) { return statusOf(master.writeTags(address, tags, count)); });
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return statusOf(master.writeTags(address, tags, count, flags)); });
 }
 
 std::uint32_t CoreMemoryDSideMappedBusMaster::zeroBlock(std::uint64_t address)

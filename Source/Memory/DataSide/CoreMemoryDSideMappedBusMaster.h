@@ -65,7 +65,7 @@ public:
                                  DataAccessKind kind, std::uint32_t flags);
     // The allocation tags of count times 16 bytes, from an aligned address on.
     std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count);
-    std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count);
+    std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
     std::uint32_t zeroBlock(std::uint64_t address);
     void clearExclusive();
     std::uint64_t *getReservation(); // see L1ExclusiveMonitorPolicy

@@ -241,10 +241,10 @@ std::uint32_t MemoryAccess::readTags(std::uint64_t address, std::uint8_t *tags, 
     return dataSide.readTags(address, tags, count);
 }
 
-std::uint32_t MemoryAccess::writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count)
+std::uint32_t MemoryAccess::writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags)
 {
     if (address % 16 == 0)
-        return dataSide.writeTags(address, tags, count);
+        return dataSide.writeTags(address, tags, count, flags);
     dataSide.raiseAlignmentFault(address, DataAccessKind::Normal, false);
     return FastAccessAborted;
 }

@@ -113,7 +113,7 @@ public:
     // The allocation tags of count times 16 bytes, one byte each. Stores need an aligned address; without values they have
     // their faults alone.
     virtual std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count) = 0;
-    virtual std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count) = 0;
+    virtual std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags) = 0;
 
     // DC ZVA
     virtual std::uint32_t zeroBlock(std::uint64_t address) = 0;
