@@ -215,8 +215,8 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
             return PageAccessOk;
     }
 
-    if ((flags & AccessFlags::updates) && check == AccessCheck::Proceed && count == 1)
-        if (const auto status = updateFar(record, mapping, address, data, log2Size, flags))
+    if ((flags & AccessFlags::updates) && check == AccessCheck::Proceed && count != 0)
+        if (const auto status = updateFar(record, mapping, address, data, log2Size, count, flags))
             return *status;
 
     // No bus is wider than 8 bytes.
@@ -273,7 +273,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
 }
 
 template <class A, class Access>
-std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t flags)
+std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     AtomicUpdate *const update = mapping.getAtomicUpdate();
     if (!update)
@@ -290,7 +290,7 @@ std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, 
             return PageAccessAborted;
         }
         std::uint64_t stopAddress = address;
-        const AccessCheck check = mapping.checkAccess(address, ReadModifyWriteAccess, log2Size, stopAddress, 1, flags);
+        const AccessCheck check = mapping.checkAccess(address, ReadModifyWriteAccess, log2Size, stopAddress, count, flags);
         if (check == AccessCheck::Retry)
             return PageAccessRefresh;
         update->state = AtomicUpdate::None;

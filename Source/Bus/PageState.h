@@ -68,7 +68,7 @@ private:
     PageAccessStatus accessPieces(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     PageAccessStatus accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     // An access of an instruction that changes a value (see AtomicUpdate); nothing when the core makes it as any other.
-    std::optional<PageAccessStatus> updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t flags);
+    std::optional<PageAccessStatus> updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     template <class Direction> bool isHostMemory(const Record &record, std::uint64_t busAddress);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);

@@ -676,11 +676,13 @@ private:
         bool acquire, release;
         Reg expected{guest::zero}; // of a comparison
     };
-    void offerUpdate(const AtomicUpdate &, CGLabel &abort);
+    void offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult, CGLabel &abort);
     void updateMemory(const AtomicUpdate &, const std::function<void()> &emitUpdate);
     // For trace tools, around the accesses of an atomic instruction, with the address in r12. Both change the registers that a call does.
     void beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult);
-    void reportExpected(unsigned bytes, std::initializer_list<Reg> registers);
+    // Puts what an atomic instruction stores and expects where traces find it, before anything can fail.
+    void bufferOperands(unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected);
+    void reportExpected(unsigned bytes);
     void endAtomic(const void *loaded);
     void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,
                             const std::function<void(std::byte *buffer)> &moveElements, unsigned alignment = 1);

@@ -44,21 +44,27 @@ void Compiler::beginAtomic(std::uint32_t loadKind, unsigned bytes, std::initiali
     callCore(hostRoutine<&CoreStateTran::traceAtomic>, r12, static_cast<const void *>(nullptr));
 }
 
-// A comparison shows as a store of what was expected, beside that of the new value.
-void Compiler::reportExpected(unsigned bytes, std::initializer_list<Reg> registers)
+void Compiler::bufferOperands(unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected)
 {
-    constexpr std::uint32_t ownKind = 15 << 20;
-    if (!isAccessTraced)
+    if (!state.traces->isAnyActive(CoreTrace::CoreStores, CoreTrace::MemoryWrites))
         return;
-    std::byte *const values = state.transferBuffer + 4 * bytes;
-    std::byte *place = values;
-    for (const Reg reg : registers) {
-        load(rcx, reg);
-        code.mov(variable(place).as(bytes), rcx.as(bytes));
-        place += bytes;
-    }
-    callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, (access & ~ownKind) | CoreStateTran::IsComparison, CoreStateTran::AccessDone,
-             static_cast<const void *>(values));
+    const auto put = [&](std::byte *place, std::initializer_list<Reg> registers) {
+        for (const Reg reg : registers) {
+            load(rcx, reg);
+            code.mov(variable(place).as(bytes), rcx.as(bytes));
+            place += bytes;
+        }
+    };
+    put(state.transferBuffer, operands);
+    put(state.transferBuffer + CoreStateTran::expectedElement * bytes, expected);
+}
+
+// A comparison shows as a store of what was expected, beside that of the new value.
+void Compiler::reportExpected(unsigned bytes)
+{
+    if (isAccessTraced)
+        callCore(hostRoutine<&CoreStateTran::traceAccess>, r12, (access & ~std::uint32_t{CoreStateTran::AnyAtomicAccess}) | CoreStateTran::IsComparison,
+                 CoreStateTran::AccessDone, static_cast<const void *>(state.transferBuffer + CoreStateTran::expectedElement * bytes));
 }
 
 std::uint32_t Compiler::atomicFlags(const Address &address, bool hasResult) const
@@ -74,28 +80,30 @@ void Compiler::endAtomic(const void *loaded)
 }
 
 // A load that has stopped may be asked for the whole update (see qx::AtomicUpdate).
-void Compiler::offerUpdate(const AtomicUpdate &update, CGLabel &abort)
+void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_list<Reg> operands, std::initializer_list<Reg> expected, bool hasResult, CGLabel &abort)
 {
     using Payload = qx::AtomicPayload;
-    const unsigned bytes = 1u << update.size;
-    const bool compares = update.kind == CoreStateTran::IsComparedStore;
+    const bool compares = kind == CoreStateTran::IsComparedStore;
     Payload &payload = state.atomicUpdate.payload;
-    const auto put = [&](std::uint8_t *place, Reg value) {
-        if (const auto host = pinnedHost(value))
-            cold.mov(rax, *host);
-        else
-            state.emitLoadRegisterExtended(cold, rax, value.id, CoreStateEmitters::Extend::None);
-        cold.mov(variable(place).as(bytes), rax.as(bytes));
+    std::uint8_t *place = payload.operand;
+    const auto put = [&](std::initializer_list<Reg> registers) {
+        for (const Reg reg : registers) {
+            if (const auto host = pinnedHost(reg))
+                cold.mov(rax, *host);
+            else
+                state.emitLoadRegisterExtended(cold, rax, reg.id, CoreStateEmitters::Extend::None);
+            cold.mov(variable(place).as(bytes), rax.as(bytes));
+            place += bytes;
+        }
     };
     cold.cmp(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Asked);
     cold.jump(HostCondition::NotEqual, abort);
     cold.mov(variable(&state.atomicUpdate.state).as(1), qx::AtomicUpdate::Ready);
-    cold.mov(variable(&payload.operation).as(1), compares ? std::uint32_t{Payload::CompareAndSwap} : (update.kind - CoreStateTran::IsAtomicOperation) >> 20);
-    cold.mov(variable(&payload.size), bytes);
-    cold.mov(variable(&payload.wantsPrior).as(1), update.oldValue.id != guest::zero || update.kind >= CoreStateTran::IsSwap);
-    if (compares)
-        put(payload.operand, update.expected);
-    put(payload.operand + (compares ? bytes : 0), update.operand);
+    cold.mov(variable(&payload.operation).as(1), compares ? std::uint32_t{Payload::CompareAndSwap} : isA64() ? (kind - CoreStateTran::IsAtomicOperation) >> 20 : std::uint32_t{Payload::Swap});
+    cold.mov(variable(&payload.size).as(1), bytes * static_cast<std::uint32_t>(operands.size()));
+    cold.mov(variable(&payload.wantsPrior).as(1), hasResult);
+    put(expected);
+    put(operands);
 }
 
 // Writes code that turns the old value, in rcx, into the new one. Registers only change when the store has succeeded.
@@ -111,33 +119,33 @@ void Compiler::updateMemory(const AtomicUpdate &update, const std::function<void
     formAddress(address);
     checkOrderedAlignment({.size = size}, false, abort, true); // the load comes first
     const bool compares = kind == CoreStateTran::IsComparedStore;
+    const bool showsLoad = oldValue.id != guest::zero || kind >= CoreStateTran::IsSwap || !isA64(); // others only store then
     beginAtomic(compares ? std::uint32_t{CoreStateTran::IsComparison} : kind, bytes, {operand}, {expected}, hasResult);
+    bufferOperands(bytes, {operand}, {expected});
     beginAccess(kind | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 1);
-    isAccessTraced &= oldValue.id != guest::zero || kind >= CoreStateTran::IsSwap; // others only store then
+    isAccessTraced &= showsLoad;
     const std::int32_t debt = code.debt();
     code.bindOwing(again);
     dataSide.emitLoad(bytes, code, stopped, flags);
     cold.bind(stopped);
-    offerUpdate(update, abort);
+    compares ? offerUpdate(kind, bytes, {operand}, {expected}, true, abort) : offerUpdate(kind, bytes, {operand}, {}, showsLoad, abort);
     cold.owe(-debt);
     cold.jump(again);
     code.mov(old, rcx);
     reportAccess(&state.loadedValue);
     const bool isLoadTraced = isAccessTraced;
-    if (beginAccess(CoreStateTran::IsStore | kind | (release ? CoreStateTran::IsOrdered : 0u), bytes, 1)) {
-        load(rcx, operand);
-        code.mov(bufferedValue(), rcx);
-    }
+    beginAccess(CoreStateTran::IsStore | kind | (release ? CoreStateTran::IsOrdered : 0u) | (showsLoad ? 0u : CoreStateTran::IsWithoutResult), bytes, 1);
     if (isLoadTraced || isAccessTraced || state.traces->isActive(CoreTrace::PreCoreStore))
         code.mov(rcx, old);
     emitUpdate();
     dataSide.emitStore(bytes, code, abort, flags);
     if (compares)
-        reportExpected(bytes, {expected});
+        reportExpected(bytes);
     reportAccess();
     endAtomic(&state.loadedValue);
     code.mov(rcx, old);
     store(oldValue, rcx);
+    isAccessTraced |= isLoadTraced;
     abortAt(abort, syndrome);
 }
 
@@ -194,21 +202,29 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
 {
     const unsigned bytes = 1u << size;
     const HostRegister value = rcx.as(bytes);
-    std::byte *const oldValues = state.transferBuffer, *const newValues = oldValues + 2 * bytes;
+    std::byte *const newValues = state.transferBuffer, *const oldValues = newValues + 2 * bytes;
     const auto element = [&](std::byte *pair, unsigned index) { return variable(pair + index * bytes).as(bytes); };
     const Reg expected[] = {rs, partnerOf(rs)}, replacement[] = {rt, partnerOf(rt)};
 
-    CGLabel abort, differs, write;
+    CGLabel abort, again, stopped, differs, write;
     const Address address{.base = rn};
-    const std::uint32_t flags = atomicFlags(address, true);
+    const std::uint32_t flags = atomicFlags(address, true) | qx::AccessFlags::updates;
     formAddress(address);
     checkAlignmentWithin16(2 * bytes, 0, abort, false);
 
     beginAtomic(CoreStateTran::IsComparison, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]}, true);
+    bufferOperands(bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]});
     beginAccess(CoreStateTran::IsComparedStore | (acquire ? CoreStateTran::IsOrdered : 0u), bytes, 2);
+    const std::int32_t debt = code.debt();
+    code.bindOwing(again);
     code.mov(rcx, oldValues);
-    dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, abort, flags, false);
+    dataSide.emitReadElements(bytes, 2, DataAccessKind::Normal, code, stopped, flags, false);
+    cold.bind(stopped);
+    offerUpdate(CoreStateTran::IsComparedStore, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]}, true, abort);
+    cold.owe(-debt);
+    cold.jump(again);
     reportAccess(oldValues);
+    const bool isLoadTraced = isAccessTraced;
     beginAccess(CoreStateTran::IsStore | CoreStateTran::IsComparedStore | (release ? CoreStateTran::IsOrdered : 0u), bytes, 2);
     for (const unsigned index : {0, 1}) {
         load(rcx, replacement[index]);
@@ -225,12 +241,13 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     cold.jump(write);
     code.bind(write);
     dataSide.emitWriteElements(bytes, 2, DataAccessKind::Normal, code, abort, flags);
-    reportExpected(bytes, {expected[0], expected[1]});
+    reportExpected(bytes);
     reportAccess(newValues);
     endAtomic(oldValues);
     for (const unsigned index : {0, 1}) {
         code.movzx(rcx, element(oldValues, index));
         store(expected[index], rcx);
     }
+    isAccessTraced |= isLoadTraced;
     abortAt(abort, syndrome);
 }

@@ -234,9 +234,11 @@ void Compiler::reportAccess(HostArgument data, HostArgument response)
 {
     countEvent(access & CoreStateTran::IsStore ? CountedEvent::Store : CountedEvent::Load);
     const std::uint32_t elementBytes = access >> 8 & 0x7F;
-    if (elementBytes > 1 && state.events.isAsked(CountedEvent::UnalignedAccess)) {
+    const bool isAtomic = access >= CoreStateTran::IsAtomicOperation, isCounted = !isAtomic || access & CoreStateTran::IsStore;
+    const std::uint32_t alignment = isAtomic ? access & 0xFF : elementBytes;
+    if (alignment > 1 && isCounted && state.events.isAsked(CountedEvent::UnalignedAccess)) {
         CGLabel aligned;
-        code.test(r12, elementBytes - 1);
+        code.test(r12, alignment - 1);
         code.jump(HostCondition::Zero, aligned);
         countEvent(CountedEvent::UnalignedAccess);
         code.bind(aligned);

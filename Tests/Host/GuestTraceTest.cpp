@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Debug/CoreTraceInterface.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/WarningLog.h"
@@ -10,6 +11,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <map>
+#include <memory>
 #include <set>
 #include <string>
 
@@ -630,4 +633,36 @@ TEST(GuestTrace, ShowsTheOperandsOfAtomicInstructions)
     });
     machine.run(std::size(code));
     EXPECT_EQ(log, (std::vector<std::string>{"ADD, 3 0 0 0,, 0 0 0 0", "CAS, 0 0 0 0, 3 0 0 0, 3 0 0 0", "SWP, 3 0 0 0,, failed"}));
+}
+
+// Whatever else is shown of them, they are one access; one that fails shows all that it would have done.
+TEST(GuestTrace, ShowsAtomicInstructionsOnce)
+{
+    constexpr std::uint32_t ldadd = 0xB8210002, stadd = 0xB821001F, cas = 0x88A17C05; // w1, w2, [x0]; w1, [x0]; w1, w5, [x0]
+    const struct {
+        std::uint32_t instruction;
+        std::uint64_t address;
+        const char *log;
+    } cases[] = {
+        {ldadd, 0x20002, "load 1, store 1, unaligned, "}, {stadd, 0x20002, "store 1, unaligned, "}, {cas, 0x20002, "load 1, store 1, store 1, unaligned, "},
+        {ldadd, 0x1000000000, "load 0, store 0, "},      {stadd, 0x1000000000, "store 0, "},      {cas, 0x1000000000, "store 0, load 0, store 0, "},
+    };
+    for (const auto &[instruction, address, expected] : cases) {
+        TranslatedProgram program;
+        program.set(sctlrEL1, 0x30D01805 | 1 << 6); // nAA
+        program.mov(0, address);
+        program.mov(1, 3);
+        program.word(instruction);
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_large_system_ext", "1"}, {"has_unaligned_single_copy_atomicity", "2"}});
+        program.loadInto(machine);
+        std::string log;
+        const auto note = [&](const char *name) {
+            return [&log, name](const host::TraceEvent &event) { log += name + std::to_string(event.number("RESPONSE")) + ", "; };
+        };
+        auto &registry = machine.getCore().getTraceRegistry();
+        const host::TraceListener loads(*registry.FindTraceSource("CORE_LOADS"), note("load ")), stores(*registry.FindTraceSource("CORE_STORES"), note("store "));
+        const host::TraceListener unaligned(*registry.FindTraceSource("UNALIGNED_LDST_RETIRED"), [&](const host::TraceEvent &) { log += "unaligned, "; });
+        machine.run(program.here() / 4);
+        EXPECT_EQ(log, expected) << std::hex << instruction << " at " << address;
+    }
 }

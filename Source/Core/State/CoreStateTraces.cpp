@@ -150,6 +150,12 @@ void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::ui
     const std::uint32_t size = access & 0xFF, elementSize = access >> 8 & 0x7F;
     std::uint8_t bytes[255];
     std::memcpy(bytes, data, size);
+// An atomic instruction shows as several accesses, but counts as one.
+static bool isLastPart(std::uint32_t access)
+{
+    return access & CoreStateTran::IsStore && (access & CoreStateTran::AnyAtomicAccess) != CoreStateTran::IsComparison;
+}
+
     if (memory->isBigEndian())
         reverseElements(bytes, size, elementSize);
     reportAccess(isStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads,
@@ -158,7 +164,10 @@ void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::ui
                   .isOrdered = (access & IsOrdered) != 0, .isOfVector = (access & IsOfVector) != 0, .response = static_cast<std::uint8_t>(response)});
 
     const std::uint32_t sizeCode = static_cast<std::uint32_t>(std::countr_zero(elementSize));
-    if (address % elementSize)
+    const bool isAtomic = access >= IsAtomicOperation;
+    if (isAtomic && !isLastPart(access))
+        return;
+    if (address % (isAtomic ? size : elementSize))
         traces->fire(CoreTrace::UnalignedAccess, address, size / elementSize, sizeCode);
     const std::uint32_t alignment = features.optimalAlignment;
     if (alignment && elementSize > 1 && address % (alignment == 1 ? elementSize : 1u << alignment))
@@ -196,8 +205,6 @@ void CoreState::traceFailedAccess()
     const auto [address, kind] = std::exchange(failedAccess, {});
     if (!kind)
         return;
-    // An atomic access may have failed before it stored.
-    const std::uint32_t direction = memory->faultInfo().isWrite ? std::uint32_t{IsStore} : 0;
     constexpr std::byte none[255] = {};
     traceAccess(address, (kind & ~IsStore) | direction, AccessAborted, direction ? static_cast<const void *>(transferBuffer) : none);
 }
@@ -205,6 +212,16 @@ void CoreState::traceFailedAccess()
 void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
 {
     std::uint64_t physical;
+    if (kind >= IsAtomicOperation) { // whichever of its accesses failed
+        const std::uint32_t elementSize = kind >> 8 & 0x7F;
+        if ((kind & AnyAtomicAccess) == IsComparedStore)
+            traceAccess(address, ((kind | IsStore) & ~AnyAtomicAccess) | IsComparison, AccessAborted, transferBuffer + expectedElement * elementSize);
+        if (!(kind & IsWithoutResult))
+            traceAccess(address, kind & ~IsStore, AccessAborted, none);
+        return traceAccess(address, kind | IsStore, AccessAborted, transferBuffer);
+    }
+    // A swap of AArch32 may have failed before it stored.
+    const std::uint32_t direction = memory->faultInfo().isWrite ? std::uint32_t{IsStore} : 0;
     qx::MemoryAttributes attributes;
     if (!memory->currentDebugInterface().locate(address, physical, attributes))
         return;

@@ -146,6 +146,7 @@ public:
     // Bytes in bits 7:0, of an element in bits 15:8; from bit 20 on, the trace's number for the kind of access
     enum AccessKind : std::uint32_t {
         IsLoad = 0,
+        IsWithoutResult = 1 << 15, // of an atomic operation: it only stores for the core
         IsStore = 1 << 16,
         IsUnprivileged = 1 << 17,
         IsOrdered = 1 << 18,
@@ -155,7 +156,10 @@ public:
         IsSwap = 11 << 20,
         IsComparison = 12 << 20,
         IsComparedStore = 13 << 20,
+        AnyAtomicAccess = 15 << 20,
     };
+    // The transfer buffer has what an atomic operation stores, and what it expects from this element on.
+    static constexpr unsigned expectedElement = 4;
     enum AccessResponse : std::uint32_t { AccessAborted, AccessDone, ExclusiveFailed };
     void traceStoredRange(std::uint64_t address, std::uint32_t bytes) { traces->fire(CoreTrace::StoredRange, address, address + bytes - 1); }
     virtual void traceBeforeAccess(std::uint32_t /*isStore*/) {}

@@ -195,7 +195,9 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         }
     }
 
-    const std::uint8_t needed = requiredPermission(kind);
+    // An atomic operation begins with a read, but must be allowed to write before that.
+    const std::uint32_t wholeKind = kind == qx::ReadAccess && flags & qx::AccessFlags::atomic ? +qx::ReadModifyWriteAccess : kind;
+    const std::uint8_t needed = requiredPermission(wholeKind);
     if (!permissions.allow(needed)) {
         if (flags & qx::AccessFlags::nonFaulting)
             return AccessCheck::Stopped;
@@ -203,11 +205,11 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
             if (memorySystem.features.watchpointChoices.keepTableEntries && hitsWatchpoint(address, count << elementSizeLog2, true))
                 return AccessCheck::Stopped;
             // The walk that notes the write ends this mapping.
-            return memorySystem.updateDirtyState(address, request, kind) ? AccessCheck::Retry : AccessCheck::Stopped;
+            return memorySystem.updateDirtyState(address, request, wholeKind) ? AccessCheck::Retry : AccessCheck::Stopped;
         }
         // An atomic access that could at least read is refused as a write.
         const bool isWrite = kind == qx::WriteAccess
-                             || (kind != qx::ReadAccess && permissions.allow(permissionFor(request, qx::ReadAccess)));
+                             || (wholeKind != qx::ReadAccess && permissions.allow(permissionFor(request, qx::ReadAccess)));
         memorySystem.reportFault(request.isData, address, entry.permissionFault(permissions, needed), isWrite);
         return AccessCheck::Stopped;
     }
