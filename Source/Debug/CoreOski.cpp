@@ -52,6 +52,7 @@ CoreOski::CoreOski(Core &core, const std::string &instanceName, kq::SimulationCo
     registerInterface("zorvane.OskiDisassembler2", 0, disassembler.get());
     registerInterface("zorvane.SOskiDisassembler2", 0, systemDisassembler.get());
     registerInterface("SystemTraceInterface1", 0, &traceComponents);
+    core.getTraceRegistry().makeComponent = [this](const char *name, const char *typeName) -> kq::ComponentTrace & { return traceComponents.addTraceComponent(name, typeName); };
     registerInterface(kq::ComponentRegistry::interfaceName, 0, &services);
 }
 

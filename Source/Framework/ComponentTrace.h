@@ -3,6 +3,7 @@
 #include "Framework/CAInterface.h"
 #include "Framework/TraceInterface.h"
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -27,6 +28,10 @@ public:
 
     std::uint32_t getNumHiddenTraceSources() const { return hidden.sources.size(); }
     EventSourceBase *getHiddenTraceSource(std::uint32_t index) { return hidden.sorted()[index]; }
+
+    // Another list of the same component, for one of its units. It has the name afterwards; null where the owner has only this list.
+    ComponentTrace *addComponent(const char *name, const char *typeName) { return makeComponent ? &makeComponent(name, typeName) : nullptr; }
+    std::function<ComponentTrace &(const char *name, const char *typeName)> makeComponent;
 
     // The component's debug interface: answers the requests that this object doesn't.
     void setProvider(zorvane::CAInterface *newProvider) { provider = newProvider; }

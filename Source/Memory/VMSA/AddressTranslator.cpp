@@ -1,8 +1,10 @@
 #include "Memory/VMSA/AddressTranslator.h"
 
 #include "Features/CoreCacheConfiguration.h"
+#include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/ProtectionMap.h"
 
@@ -44,6 +46,7 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     , el2(configuration, caches)
     , el3(configuration, caches)
     , stage2(configuration, caches, *this)
+    , features(features)
     , configuration(configuration)
     , caches(caches)
     , generator(std::move(generator))
@@ -55,10 +58,32 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     if (configuration.hasRealms)
         granules = std::make_unique<GranuleProtection>(configuration, caches.physicalAddressBits, *this->generator);
     el2.hasHighRange = false;
-    dataTlb.setTrace(&trace);
+    dataTlb.setTrace(&trace.tlbs);
     if (instructionTlb)
-        instructionTlb->setTrace(&trace);
-    walkCache.setTrace(&trace);
+        instructionTlb->setTrace(&trace.tlbs);
+    walkCache.setTrace(&trace.walkCache);
+}
+
+void AddressTranslator::publishTraceSources(kq::ComponentTrace &registry)
+{
+    trace.publish(registry);
+    const auto publishTlb = [&](VMSATLB &tlb, const char *name) {
+        kq::ComponentTrace *const own = registry.addComponent(name, "TLB");
+        if (!own)
+            return;
+        tlb.setTrace(ownTlbTraces.emplace_back(std::make_unique<TlbTraceSources>(features, configuration.reportsUnsharedCaching, &trace.tlbs)).get());
+        tlb.getTrace()->publish(*own);
+    };
+    publishTlb(dataTlb, instructionTlb ? "DTLB" : "UTLB");
+    if (instructionTlb)
+        publishTlb(*instructionTlb, "ITLB");
+    if (kq::ComponentTrace *const own = configuration.stage1WalkCacheSize ? registry.addComponent("S1WALKCACHE", "WALKCACHE") : nullptr) {
+        ownWalkCacheTrace = std::make_unique<WalkCacheTraceSources>(features, &trace.walkCache);
+        walkCache.setTrace(ownWalkCacheTrace.get());
+        ownWalkCacheTrace->publish(*own);
+    }
+    if (features.hasEL2)
+        stage2.publishTraceSources(registry, features);
 }
 
 TranslationRegisters &AddressTranslator::registersOf(TranslationRegime regime)
@@ -132,7 +157,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
         TLBEntry *entry = tlb.lookup(key);
         if (!request.debug)
             time += latencies.tlb;
-        trace.tlbLookup(key, request.isData, entry);
+        tlb.getTrace()->lookedUp(key, request.isData, entry);
         if (entry
             && !(writes(request.access) && entry->allowedWithDirtyUpdate(requiredPermission(request), request.pan)))
             return entry;
@@ -162,9 +187,11 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
         return entry;
     if (onUse && !entry->isFlat && !request.debug)
         onUse({entry->pas, entry->paBase, entry->paBase | entry->vaMask, entry->vaBase, entry->getAttributes()});
-    if (tlb.insert(*entry))
-        trace.tlbFilled(*entry, request.isData);
-    else
+    if (tlb.insert(*entry)) {
+        tlb.getTrace()->filled(*entry, request.isData);
+        if (onFill)
+            onFill(request.isData);
+    } else {
         entry->accessFault = FaultInfo(ABT_TLB_CONFLICT, 1, entry->level);
     return entry;
 }
@@ -228,7 +255,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
     const LastTable start = isShort ? LastTable{} : walkCache.lookup(key);
     const bool hasWalkCache = configuration.stage1WalkCacheSize != 0;
     if (!isShort && hasWalkCache) {
-        trace.walkCacheLookup(key, start.regionSizeLog2 != 0);
+        walkCache.getTrace()->lookedUp(key, start.regionSizeLog2 != 0);
         if (!request.debug)
             time += latencies.walkCache;
     }
@@ -239,7 +266,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
         return new TLBEntry(result.fault);
     if (hasWalkCache && !start.regionSizeLog2 && result.lastTable.regionSizeLog2) {
         walkCache.fill(key, result.lastTable);
-        trace.walkCacheFilled(key, result.lastTable);
+        walkCache.getTrace()->filled(key, result.lastTable);
     }
 
     // In AArch32 two tables can share a gigabyte, of which one has a block.
@@ -409,7 +436,9 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
 
 void AddressTranslator::invalidateStage1(const TLBInvalidateRequest &request, bool keepWalkCache)
 {
-    trace.tlbFlushed(request);
+    trace.tlbs.flushed(request);
+    for (const auto &own : ownTlbTraces)
+        own->flushed(request);
     dataTlb.invalidate(request);
     if (instructionTlb)
         instructionTlb->invalidate(request);
@@ -446,7 +475,9 @@ void AddressTranslator::serialize(cp::SerializationInterface &serializer)
 
 void AddressTranslator::invalidateAll()
 {
-    trace.tlbFlushedWhole();
+    trace.tlbs.flushedWhole();
+    for (const auto &own : ownTlbTraces)
+        own->flushedWhole();
     dataTlb.invalidateAll();
     if (instructionTlb)
         instructionTlb->invalidateAll();

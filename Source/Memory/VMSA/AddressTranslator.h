@@ -18,6 +18,7 @@
 #include <memory>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 namespace vmsa {
 
@@ -59,6 +60,9 @@ public:
     } latencies;
 
     MMUTraceSources trace;
+    // Each TLB and each cache of walks also has a component of its own, where the registry has others.
+    void publishTraceSources(kq::ComponentTrace &registry);
+    std::function<void(bool isData)> onFill; // of a TLB, for performance monitors
     // A table couldn't be read. True when the walk goes on with the descriptor that the callee has made up.
     std::function<bool(const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor)> onReadAbort;
     // A page is about to be used, or a table is. May be empty.
@@ -124,12 +128,15 @@ private:
     bool mayAccessTable(const TableAddress &address, const WalkRequest &request, int level, FaultInfo &fault);
     VMSATLB &tlbFor(bool isData) { return isData || !instructionTlb ? dataTlb : *instructionTlb; }
 
+    const CoreFeatures &features;
     const CoreMemoryConfiguration &configuration;
     const CoreCacheConfiguration &caches;
     std::unique_ptr<VMSAWalkTransactionGenerator> generator;
     UnpredictablePolicy *policy = nullptr;
     std::uint64_t time = 0;
 
+    std::vector<std::unique_ptr<TlbTraceSources>> ownTlbTraces;
+    std::unique_ptr<WalkCacheTraceSources> ownWalkCacheTrace;
     VMSATLB dataTlb; // for both sides when there is no instruction TLB
     std::unique_ptr<VMSATLB> instructionTlb;
     VMSATLB flatTlb; // regimes without translation: one entry spans all addresses

@@ -255,72 +255,29 @@ static std::vector<TraceField> translationFieldsOf(const CoreFeatures &features,
 
 MMUTraceSources::MMUTraceSources(const CoreFeatures &features, const CoreMemoryConfiguration &configuration)
     : coreNumber(features.coreIndex)
+    , tlbs(features, configuration.reportsUnsharedCaching, nullptr)
+    , walkCache(features, nullptr)
     , translation("MMU_TRANS", "Address translation information.", translationFieldsOf(features, configuration))
     , uncheckedAccess("NOT_TAG_CHECKED_INST", "MTE Tag not checked for current instruction.")
     , tableRead("MMU_TTB_READ", "This event is triggered by reads caused by a translation table walk.", tableReadFields)
     , tableWrite("MMU_TTB_WRITE", "This event is triggered by writes caused by a translation table walk.", tableWriteFields)
     , preTableRead("PRE_TTB_READ", "This event is triggered before reads caused by a translation table walk.",
                    preTableReadFields)
-    , tlbHit("MMU_TLB_HIT", "TLB accesses hit.", fieldsOf(features, lookupFields))
-    , tlbMiss("MMU_TLB_MISS", "TLB access miss.", fieldsOf(features, lookupFields))
-    , tlbFill("MMU_TLB_FILL", "TLB fill.", fieldsOf(features, fillFields))
-    , tlbEvict("MMU_TLB_EVICT", "TLB evict.", fieldsOf(features, entryFields))
-    , tlbConflict("MMU_TLB_CONFLICT", "TLB conflict.", fieldsOf(features, conflictFields))
-    , tlbSpill("MMU_TLB_SPILL", "TLB removals caused by fill to a occupied slot.")
-    , tlbFlushes{{"MMU_TLB_FLUSH", "TLB flush."},
-                 {"MMU_TLB_FLUSH_ADDR", "TLB flush, match address.", flushAddressFields},
-                 {"MMU_TLB_FLUSH_ADDR_RANGE", "TLB flush, match address range.", flushRangeFields},
-                 {"MMU_TLB_FLUSH_ASID", "TLB flush, match ASID.", flushAsidFields},
-                 {"MMU_TLB_FLUSH_VMID", "TLB flush, match VMID.", flushVmidFields},
-                 {"MMU_TLB_FLUSH_ALL", "TLB flush all entries."}}
-    , walkCacheHit("WALK_CACHE_HIT", "Walk Cache accesses that hit.", fieldsOf(features, walkCacheLookupFields))
-    , walkCacheMiss("WALK_CACHE_MISS", "Walk Cache access that missed.", fieldsOf(features, walkCacheLookupFields))
-    , walkCacheFill("WALK_CACHE_FILL", "Walk Cache fill event.", fieldsOf(features, walkCacheFillFields))
-    , walkCacheEvict("WALK_CACHE_EVICT", "Walk Cache evict event.", fieldsOf(features, walkCacheEvictFields))
-    , walkCacheSpill("WALK_CACHE_SPILL", "Walk Cache removals caused by fill to an occupied slot.")
-    , walkCacheFlushes{{"WALK_CACHE_FLUSH", "Walk Cache flush event."},
-                       {"WALK_CACHE_FLUSH_ADDR", "Walk Cache flush (match address)  event.", walkCacheFlushAddressFields},
-                       {"WALK_CACHE_FLUSH_ADDR_RANGE", "Walk Cache flush (match address range) event.", walkCacheFlushRangeFields},
-                       {"WALK_CACHE_FLUSH_ASID", "Walk Cache flush (match ASID) event.", walkCacheFlushAsidFields},
-                       {"WALK_CACHE_FLUSH_VMID", "Walk Cache flush (match VMID) event.", walkCacheFlushVmidFields},
-                       {"WALK_CACHE_FLUSH_ALL", "Walk Cache flush all entries event."}}
     , unknownContents("ArchMsg.Warning.tlb_contents_unknown",
                       "Translation has been enabled without invalidating the TLB.\n"
                       "DISPLAY Translation was enabled in the %{NON_SECURE:(Secure|Non-secure)} EL%{EL:d} translation regime (vmid=%{VMID:x})\n"
                       "    without invalidating %{INVALIDITY:(|d-side |i-side |)}entries since power-on: %{INVALIDITY:(|D|I|)}TLB could contain "
                       "UNKNOWN content",
                       unknownContentsFields)
-    , reportsUnsharedCaching(configuration.reportsUnsharedCaching)
-    , unsharedCaching("ArchMsg.Error.normal_nsh_wb_cacheable_access",
-                      "TLB Fill: Normal memory with non-shareable and inner/outer-WriteBack attributes.\n", unsharedCachingFields)
 {
-}
-
-void MMUTraceSources::FlushSources::fire(const TLBInvalidateRequest &request)
-{
-    any.fire();
-    const bool nonSecure = isNonSecure(request.regime), hypervisor = isHypervisor(request.regime);
-    if (request.match != TLBInvalidateRequest::Everything) {
-        if (request.first == request.last)
-            address.fire(request.first, nonSecure, hypervisor, exceptionLevelOf(request.regime));
-        else
-            range.fire(request.first, request.last, nonSecure, hypervisor, exceptionLevelOf(request.regime));
-    }
-    if (request.byAsid)
-        asid.fire(request.asid);
-    if (request.byVmid)
-        vmid.fire(request.vmid);
 }
 
 void MMUTraceSources::publish(kq::ComponentTrace &registry)
 {
-    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{
-             &translation, &uncheckedAccess, &tableRead, &tableWrite, &preTableRead, &tlbHit, &tlbMiss, &tlbFill, &tlbEvict, &tlbConflict,
-             &tlbSpill, &walkCacheHit, &walkCacheMiss, &walkCacheFill, &walkCacheEvict, &walkCacheSpill, &unknownContents, &unsharedCaching})
+    for (kq::EventSourceBase *source : std::initializer_list<kq::EventSourceBase *>{&translation, &uncheckedAccess, &tableRead, &tableWrite, &preTableRead, &unknownContents})
         registry.addTraceSource(source);
-    for (FlushSources *flushes : {&tlbFlushes, &walkCacheFlushes})
-        for (kq::EventSourceBase *source : {&flushes->any, &flushes->address, &flushes->range, &flushes->asid, &flushes->vmid, &flushes->all})
-            registry.addTraceSource(source);
+    tlbs.publish(registry);
+    walkCache.publish(registry);
 }
 
 void MMUTraceSources::translated(std::uint64_t address, bool isData, const TLBEntry &entry)
@@ -341,40 +298,6 @@ void MMUTraceSources::translated(std::uint64_t address, bool isData, const TLBEn
                      packed(permissions.stage2), attributes.xs, entry.pas);
 }
 
-void MMUTraceSources::report(kq::EventSourceBase &source, const TLBLookupKey &key, bool isData)
-{
-    source.fire(coreNumber, isData, key.address, key.asid, key.vmid, isNonSecure(key.regime), isHypervisor(key.regime),
-                exceptionLevelOf(key.regime));
-}
-
-void MMUTraceSources::report(kq::EventSourceBase &source, const TLBEntry &entry)
-{
-    source.fire(coreNumber, entry.sizeLog2, entry.vaBase, entry.paBase, entry.asid, entry.vmid,
-                isNonSecure(entry.regime), isHypervisor(entry.regime), exceptionLevelOf(entry.regime), entry.asid >= 0,
-                entry.pas, spaceOf(entry.regime));
-}
-
-void MMUTraceSources::tlbFilled(const TLBEntry &entry, bool isData)
-{
-    if (onFill)
-        onFill(isData);
-    const MemoryAttributes &attributes = entry.getAttributes();
-    if (reportsUnsharedCaching && attributes.isNormal() && (attributes.inner | attributes.outer) & MemoryAttributes::WriteBack
-        && attributes.shareability == MemoryAttributes::NonShareable)
-        unsharedCaching.fire(exceptionLevelOf(entry.regime), isNonSecure(entry.regime), entry.vaBase, entry.paBase);
-    if (!tlbFill.isActive())
-        return;
-    const auto has = [](std::uint32_t word, std::uint32_t flag) { return (word & flag) != 0; };
-    using Attributes = MemoryAttributes;
-    tlbFill.fire(coreNumber, isData, entry.sizeLog2, entry.vaBase, entry.paBase, entry.asid, entry.vmid,
-                 isNonSecure(entry.regime), isHypervisor(entry.regime), exceptionLevelOf(entry.regime), entry.asid >= 0,
-                 entry.pas == PhysicalSpace::NonSecure, attributes.type, attributes.outer & Attributes::KindMask,
-                 has(attributes.outer, Attributes::ReadAllocate), has(attributes.outer, Attributes::WriteAllocate),
-                 attributes.inner & Attributes::KindMask, has(attributes.inner, Attributes::ReadAllocate),
-                 has(attributes.inner, Attributes::WriteAllocate), attributes.shareability, entry.xn, entry.pxn,
-                 entry.contiguousHint, matchesAllTags(entry), entry.registers->epan, attributes.xs, entry.pas, spaceOf(entry.regime));
-}
-
 void MMUTraceSources::report(kq::EventSourceBase &source, const TableAccess &access)
 {
     source.fire(access.request.isData, !access.isShort, access.request.stage, access.level,
@@ -382,30 +305,168 @@ void MMUTraceSources::report(kq::EventSourceBase &source, const TableAccess &acc
                 access.descriptor, access.aborted, access.outputAddress, exceptionLevelOf(access.request.regime));
 }
 
-void MMUTraceSources::walkCacheLookup(const TLBLookupKey &key, bool hit)
-{
-    (hit ? walkCacheHit : walkCacheMiss)
-        .fire(key.address, key.asid, key.vmid, isNonSecure(key.regime), isHypervisor(key.regime),
-              exceptionLevelOf(key.regime));
-}
-
-void MMUTraceSources::walkCacheFilled(const TLBLookupKey &key, const LastTable &table)
-{
-    const std::uint64_t offset = (std::uint64_t{1} << table.regionSizeLog2) - 1;
-    walkCacheFill.fire(table.regionSizeLog2, key.address & ~offset, lastLevel, table.address, key.asid, key.vmid,
-                       isNonSecure(key.regime), isHypervisor(key.regime), exceptionLevelOf(key.regime),
-                       table.space == PhysicalSpace::NonSecure, table.privilegedOnly | table.readOnly << 1, table.uxn, table.pxn);
-}
-
-void MMUTraceSources::walkCacheEvicted(const TLBLookupKey &key, const LastTable &table)
-{
-    walkCacheEvict.fire(table.regionSizeLog2, key.address, lastLevel, table.address, key.asid, key.vmid, isNonSecure(key.regime), isHypervisor(key.regime),
-                        exceptionLevelOf(key.regime));
-}
-
 void MMUTraceSources::contentsUnknown(TranslationRegime regime, std::uint32_t vmid, std::uint8_t sides)
 {
     unknownContents.fire(vmid, exceptionLevelOf(regime), isNonSecure(regime), sides);
+}
+
+// --- TLBs
+
+void FlushTraceSources::fire(const TLBInvalidateRequest &request)
+{
+    any.fire();
+    const bool nonSecure = isNonSecure(request.regime), hypervisor = isHypervisor(request.regime);
+    if (request.match != TLBInvalidateRequest::Everything) {
+        if (request.first == request.last)
+            address.fire(request.first, nonSecure, hypervisor, exceptionLevelOf(request.regime));
+        else
+            range.fire(request.first, request.last, nonSecure, hypervisor, exceptionLevelOf(request.regime));
+    }
+    if (request.byAsid)
+        asid.fire(request.asid);
+    if (request.byVmid)
+        vmid.fire(request.vmid);
+}
+
+void FlushTraceSources::publish(kq::ComponentTrace &registry)
+{
+    for (kq::EventSourceBase *source : {&any, &address, &range, &asid, &vmid, &all})
+        registry.addTraceSource(source);
+}
+
+TlbTraceSources::TlbTraceSources(const CoreFeatures &features, bool reportsUnsharedCaching, TlbTraceSources *ofAll)
+    : coreNumber(features.coreIndex)
+    , ofAll(ofAll)
+    , hit("MMU_TLB_HIT", "TLB accesses hit.", fieldsOf(features, lookupFields))
+    , miss("MMU_TLB_MISS", "TLB access miss.", fieldsOf(features, lookupFields))
+    , fill("MMU_TLB_FILL", "TLB fill.", fieldsOf(features, fillFields))
+    , evict("MMU_TLB_EVICT", "TLB evict.", fieldsOf(features, entryFields))
+    , conflict("MMU_TLB_CONFLICT", "TLB conflict.", fieldsOf(features, conflictFields))
+    , spill("MMU_TLB_SPILL", "TLB removals caused by fill to a occupied slot.")
+    , flushes{{"MMU_TLB_FLUSH", "TLB flush."},
+              {"MMU_TLB_FLUSH_ADDR", "TLB flush, match address.", flushAddressFields},
+              {"MMU_TLB_FLUSH_ADDR_RANGE", "TLB flush, match address range.", flushRangeFields},
+              {"MMU_TLB_FLUSH_ASID", "TLB flush, match ASID.", flushAsidFields},
+              {"MMU_TLB_FLUSH_VMID", "TLB flush, match VMID.", flushVmidFields},
+              {"MMU_TLB_FLUSH_ALL", "TLB flush all entries."}}
+    , reportsUnsharedCaching(reportsUnsharedCaching)
+    , unsharedCaching("ArchMsg.Error.normal_nsh_wb_cacheable_access",
+                      "TLB Fill: Normal memory with non-shareable and inner/outer-WriteBack attributes.\n", unsharedCachingFields)
+{
+}
+
+void TlbTraceSources::publish(kq::ComponentTrace &registry)
+{
+    for (kq::EventSourceBase *source : {&hit, &miss, &fill, &evict, &conflict, &spill, &unsharedCaching})
+        registry.addTraceSource(source);
+    flushes.publish(registry);
+}
+
+void TlbTraceSources::lookedUp(const TLBLookupKey &key, bool isData, bool isHit)
+{
+    (isHit ? hit : miss).fire(coreNumber, isData, key.address, key.asid, key.vmid, isNonSecure(key.regime), isHypervisor(key.regime), exceptionLevelOf(key.regime));
+    if (ofAll)
+        ofAll->lookedUp(key, isData, isHit);
+}
+
+void TlbTraceSources::report(kq::EventSourceBase TlbTraceSources::*source, const TLBEntry &entry)
+{
+    (this->*source).fire(coreNumber, entry.sizeLog2, entry.vaBase, entry.paBase, entry.asid, entry.vmid, isNonSecure(entry.regime), isHypervisor(entry.regime),
+                         exceptionLevelOf(entry.regime), entry.asid >= 0, entry.pas, spaceOf(entry.regime));
+    if (ofAll)
+        ofAll->report(source, entry);
+}
+
+void TlbTraceSources::spilled()
+{
+    spill.fire();
+    if (ofAll)
+        ofAll->spilled();
+}
+
+void TlbTraceSources::filled(const TLBEntry &entry, bool isData)
+{
+    if (ofAll)
+        ofAll->filled(entry, isData);
+    const MemoryAttributes &attributes = entry.getAttributes();
+    if (reportsUnsharedCaching && attributes.isNormal() && (attributes.inner | attributes.outer) & MemoryAttributes::WriteBack
+        && attributes.shareability == MemoryAttributes::NonShareable)
+        unsharedCaching.fire(exceptionLevelOf(entry.regime), isNonSecure(entry.regime), entry.vaBase, entry.paBase);
+    if (!fill.isActive())
+        return;
+    const auto has = [](std::uint32_t word, std::uint32_t flag) { return (word & flag) != 0; };
+    using Attributes = MemoryAttributes;
+    fill.fire(coreNumber, isData, entry.sizeLog2, entry.vaBase, entry.paBase, entry.asid, entry.vmid,
+              isNonSecure(entry.regime), isHypervisor(entry.regime), exceptionLevelOf(entry.regime), entry.asid >= 0,
+              entry.pas == PhysicalSpace::NonSecure, attributes.type, attributes.outer & Attributes::KindMask,
+              has(attributes.outer, Attributes::ReadAllocate), has(attributes.outer, Attributes::WriteAllocate),
+              attributes.inner & Attributes::KindMask, has(attributes.inner, Attributes::ReadAllocate),
+              has(attributes.inner, Attributes::WriteAllocate), attributes.shareability, entry.xn, entry.pxn,
+              entry.contiguousHint, entry.registers && matchesAllTags(entry), entry.registers && entry.registers->epan, attributes.xs, entry.pas, spaceOf(entry.regime));
+}
+
+// --- Caches of walks
+
+WalkCacheTraceSources::WalkCacheTraceSources(const CoreFeatures &features, WalkCacheTraceSources *ofAll)
+    : ofAll(ofAll)
+    , hit("WALK_CACHE_HIT", "Walk Cache accesses that hit.", fieldsOf(features, walkCacheLookupFields))
+    , miss("WALK_CACHE_MISS", "Walk Cache access that missed.", fieldsOf(features, walkCacheLookupFields))
+    , fill("WALK_CACHE_FILL", "Walk Cache fill event.", fieldsOf(features, walkCacheFillFields))
+    , evict("WALK_CACHE_EVICT", "Walk Cache evict event.", fieldsOf(features, walkCacheEvictFields))
+    , spill("WALK_CACHE_SPILL", "Walk Cache removals caused by fill to an occupied slot.")
+    , flushes{{"WALK_CACHE_FLUSH", "Walk Cache flush event."},
+              {"WALK_CACHE_FLUSH_ADDR", "Walk Cache flush (match address)  event.", walkCacheFlushAddressFields},
+              {"WALK_CACHE_FLUSH_ADDR_RANGE", "Walk Cache flush (match address range) event.", walkCacheFlushRangeFields},
+              {"WALK_CACHE_FLUSH_ASID", "Walk Cache flush (match ASID) event.", walkCacheFlushAsidFields},
+              {"WALK_CACHE_FLUSH_VMID", "Walk Cache flush (match VMID) event.", walkCacheFlushVmidFields},
+              {"WALK_CACHE_FLUSH_ALL", "Walk Cache flush all entries event."}}
+{
+}
+
+void WalkCacheTraceSources::publish(kq::ComponentTrace &registry)
+{
+    for (kq::EventSourceBase *source : {&hit, &miss, &fill, &evict, &spill})
+        registry.addTraceSource(source);
+    flushes.publish(registry);
+}
+
+void WalkCacheTraceSources::lookedUp(const TLBLookupKey &key, bool isHit)
+{
+    (isHit ? hit : miss).fire(key.address, key.asid, key.vmid, isNonSecure(key.regime), isHypervisor(key.regime), exceptionLevelOf(key.regime));
+    if (ofAll)
+        ofAll->lookedUp(key, isHit);
+}
+
+void WalkCacheTraceSources::filled(const TLBLookupKey &key, const LastTable &table)
+{
+    const std::uint64_t offset = (std::uint64_t{1} << table.regionSizeLog2) - 1;
+    fill.fire(table.regionSizeLog2, key.address & ~offset, lastLevel, table.address, key.asid, key.vmid,
+              isNonSecure(key.regime), isHypervisor(key.regime), exceptionLevelOf(key.regime),
+              table.space == PhysicalSpace::NonSecure, table.privilegedOnly | table.readOnly << 1, table.uxn, table.pxn);
+    if (ofAll)
+        ofAll->filled(key, table);
+}
+
+void WalkCacheTraceSources::evicted(const TLBLookupKey &key, const LastTable &table)
+{
+    evict.fire(table.regionSizeLog2, key.address, lastLevel, table.address, key.asid, key.vmid, isNonSecure(key.regime), isHypervisor(key.regime),
+               exceptionLevelOf(key.regime));
+    if (ofAll)
+        ofAll->evicted(key, table);
+}
+
+void WalkCacheTraceSources::spilled()
+{
+    spill.fire();
+    if (ofAll)
+        ofAll->spilled();
+}
+
+void WalkCacheTraceSources::flushed(const TLBInvalidateRequest &request)
+{
+    flushes.fire(request);
+    if (ofAll)
+        ofAll->flushed(request);
 }
 
 } // namespace vmsa

@@ -15,12 +15,66 @@ namespace vmsa {
 struct LastTable;
 struct WalkRequest;
 
+// The sources for what is flushed, of a TLB or a walk cache.
+struct FlushTraceSources {
+    kq::EventSourceBase any, address, range, asid, vmid, all;
+
+    void fire(const TLBInvalidateRequest &request);
+    void publish(kq::ComponentTrace &registry);
+};
+
+// What a TLB reports to trace tools, or all those of a core together. Single ones pass on what happens to entries.
+class TlbTraceSources {
+public:
+    TlbTraceSources(const CoreFeatures &features, bool reportsUnsharedCaching, TlbTraceSources *ofAll);
+    void publish(kq::ComponentTrace &registry);
+
+    void lookedUp(const TLBLookupKey &key, bool isData, bool hit);
+    void filled(const TLBEntry &entry, bool isData);
+    void conflicted(const TLBEntry &entry) { report(&TlbTraceSources::conflict, entry); }
+    void evicted(const TLBEntry &entry) { report(&TlbTraceSources::evict, entry); }
+    void spilled();
+    void flushed(const TLBInvalidateRequest &request) { flushes.fire(request); }
+    void flushedWhole() { flushes.all.fire(); }
+
+    const std::uint32_t coreNumber;
+
+private:
+    void report(kq::EventSourceBase TlbTraceSources::*source, const TLBEntry &entry);
+
+    TlbTraceSources *const ofAll;
+    kq::EventSourceBase hit, miss, fill, evict, conflict, spill;
+    FlushTraceSources flushes;
+    const bool reportsUnsharedCaching;
+    kq::EventSourceBase unsharedCaching;
+};
+
+// The same for a cache of walks.
+class WalkCacheTraceSources {
+public:
+    WalkCacheTraceSources(const CoreFeatures &features, WalkCacheTraceSources *ofAll);
+    void publish(kq::ComponentTrace &registry);
+
+    void lookedUp(const TLBLookupKey &key, bool isHit);
+    void filled(const TLBLookupKey &key, const LastTable &table);
+    void evicted(const TLBLookupKey &key, const LastTable &table);
+    void spilled();
+    void flushed(const TLBInvalidateRequest &request);
+
+private:
+    WalkCacheTraceSources *const ofAll;
+    kq::EventSourceBase hit, miss, fill, evict, spill;
+    FlushTraceSources flushes;
+};
+
 // What an MMU reports to trace tools.
 class MMUTraceSources {
 public:
     MMUTraceSources(const CoreFeatures &features, const CoreMemoryConfiguration &configuration);
 
     const std::uint32_t coreNumber;
+    TlbTraceSources tlbs;              // of stage 1
+    WalkCacheTraceSources walkCache;
 
     void publish(kq::ComponentTrace &registry);
     // Called when translations begin or cease to be listened to.
@@ -32,16 +86,6 @@ public:
     // Accesses to tagged memory without a comparison of tags. Who asks for them gets all, if pages are then accessed by way of here.
     bool seesUncheckedAccesses() const { return uncheckedAccess.isActive(); }
     void accessedUnchecked() { uncheckedAccess.fire(); }
-
-    void tlbLookup(const TLBLookupKey &key, bool isData, bool hit) { report(hit ? tlbHit : tlbMiss, key, isData); }
-    void tlbFilled(const TLBEntry &entry, bool isData);
-    // Called with the same, for performance monitors.
-    std::function<void(bool isData)> onFill;
-    void tlbConflicted(const TLBEntry &entry) { report(tlbConflict, entry); }
-    void tlbEvicted(const TLBEntry &entry) { report(tlbEvict, entry); }
-    void tlbSpilled() { tlbSpill.fire(); }
-    void tlbFlushed(const TLBInvalidateRequest &request) { tlbFlushes.fire(request); }
-    void tlbFlushedWhole() { tlbFlushes.all.fire(); }
 
     // A descriptor of a table, at its address before and after stage 2.
     struct TableAccess {
@@ -60,12 +104,6 @@ public:
     void tableReadDone(const TableAccess &access) { report(tableRead, access); }
     void tableWriteDone(const TableAccess &access) { report(tableWrite, access); }
 
-    void walkCacheLookup(const TLBLookupKey &key, bool hit);
-    void walkCacheFilled(const TLBLookupKey &key, const LastTable &table);
-    void walkCacheEvicted(const TLBLookupKey &key, const LastTable &table);
-    void walkCacheSpilled() { walkCacheSpill.fire(); }
-    void walkCacheFlushed(const TLBInvalidateRequest &request) { walkCacheFlushes.fire(request); }
-
     // Translation begins with what the TLBs happen to have held at power-on: bit 0 on the data side, bit 1 on the other.
     void contentsUnknown(TranslationRegime regime, std::uint32_t vmid, std::uint8_t sides);
 
@@ -80,25 +118,10 @@ private:
         }
     };
 
-    void report(kq::EventSourceBase &source, const TLBLookupKey &key, bool isData);
-    void report(kq::EventSourceBase &source, const TLBEntry &entry);
     void report(kq::EventSourceBase &source, const TableAccess &access);
-    // The sources for what is flushed, of a TLB or a walk cache.
-    struct FlushSources {
-        kq::EventSourceBase any, address, range, asid, vmid, all;
-
-        void fire(const TLBInvalidateRequest &request);
-    };
 
     TranslationSource translation, uncheckedAccess;
-    kq::EventSourceBase tableRead, tableWrite, preTableRead;
-    kq::EventSourceBase tlbHit, tlbMiss, tlbFill, tlbEvict, tlbConflict, tlbSpill;
-    FlushSources tlbFlushes;
-    kq::EventSourceBase walkCacheHit, walkCacheMiss, walkCacheFill, walkCacheEvict, walkCacheSpill;
-    FlushSources walkCacheFlushes;
-    kq::EventSourceBase unknownContents;
-    const bool reportsUnsharedCaching;
-    kq::EventSourceBase unsharedCaching;
+    kq::EventSourceBase tableRead, tableWrite, preTableRead, unknownContents;
 };
 
 } // namespace vmsa

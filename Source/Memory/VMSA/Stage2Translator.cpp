@@ -2,6 +2,7 @@
 
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Framework/ComponentTrace.h"
 #include "Memory/VMSA/ProtectionMap.h"
 #include "Memory/VMSA/TLBEntry.h"
 
@@ -28,18 +29,39 @@ Stage2Translator::Stage2Translator(const CoreMemoryConfiguration &configuration,
 {
 }
 
+void Stage2Translator::publishTraceSources(kq::ComponentTrace &registry, const CoreFeatures &features)
+{
+    if (kq::ComponentTrace *const ofTlb = registry.addComponent("S2TLB", "TLB")) {
+        tlbTrace = std::make_unique<TlbTraceSources>(features, false, nullptr);
+        tlbTrace->publish(*ofTlb);
+        tlb.setTrace(tlbTrace.get());
+    }
+    if (kq::ComponentTrace *const ofCache = context.configuration.stage2WalkCacheSize ? registry.addComponent("S2WALKCACHE", "WALKCACHE") : nullptr) {
+        walkCacheTrace = std::make_unique<WalkCacheTraceSources>(features, nullptr);
+        walkCacheTrace->publish(*ofCache);
+        walkCache.setTrace(walkCacheTrace.get());
+    }
+}
+
 TLBEntry *Stage2Translator::translate(std::uint64_t ipa, PhysicalSpace space, const WalkRequest &request)
 {
     const bool nonSecure = space != PhysicalSpace::Secure;
-    TLBEntry *entry = tlb.lookup({ipa, request.regime, 0, context.getVmid(), nonSecure});
+    const TLBLookupKey key{ipa, request.regime, 0, context.getVmid(), nonSecure};
+    TLBEntry *entry = tlb.lookup(key);
+    if (tlbTrace)
+        tlbTrace->lookedUp(key, request.isData, entry);
     if (entry && !(writes(request.access) && entry->s2DirtyBitModifier))
         return entry;
     if (entry)
         entry->release();
 
     entry = protection ? protectedEntry(ipa, space, request) : walk(ipa, nonSecure, request);
-    if (entry->accessFault.status == NO_FAULT && !entry->notCacheable && !tlb.insert(*entry))
+    if (entry->accessFault.status != NO_FAULT || entry->notCacheable)
+        return entry;
+    if (!tlb.insert(*entry))
         entry->accessFault = FaultInfo(ABT_TLB_CONFLICT, 2, entry->stage2Level);
+    else if (tlbTrace)
+        tlbTrace->filled(*entry, request.isData);
     return entry;
 }
 
@@ -88,6 +110,8 @@ TLBEntry *Stage2Translator::walk(std::uint64_t ipa, bool nonSecure, const WalkRe
     ipaWalk.stage = 2;
     const TLBLookupKey key = {ipa, request.regime, 0, context.getVmid(), nonSecure};
     const LastTable start = walkCache.lookup(key);
+    if (walkCacheTrace)
+        walkCacheTrace->lookedUp(key, start.regionSizeLog2 != 0);
     const WalkResult result = walkLongDescriptors(context.selectRange(ipa, nonSecure), tables, context.configuration,
                                                   ipaWalk, start, context.policy);
     if (result.fault.status != NO_FAULT) {
@@ -95,8 +119,11 @@ TLBEntry *Stage2Translator::walk(std::uint64_t ipa, bool nonSecure, const WalkRe
         entry->accessFault.ipa = {ipa, nonSecure};
         return entry;
     }
-    if (!start.regionSizeLog2 && result.lastTable.regionSizeLog2)
+    if (!start.regionSizeLog2 && result.lastTable.regionSizeLog2) {
         walkCache.fill(key, result.lastTable);
+        if (walkCacheTrace)
+            walkCacheTrace->filled(key, result.lastTable);
+    }
 
     auto *entry = new TLBEntry(ipa, result.sizeLog2, result.outputAddress, result.space, request.regime);
     entry->asid = 0;
@@ -190,6 +217,8 @@ bool Stage2Translator::translateTableAddress(TableAddress &address, MemoryAttrib
 
 void Stage2Translator::invalidate(const TLBInvalidateRequest &request, bool keepWalkCache)
 {
+    if (tlbTrace)
+        tlbTrace->flushed(request);
     tlb.invalidate(request);
     if (!keepWalkCache)
         walkCache.flush(request);
@@ -197,6 +226,8 @@ void Stage2Translator::invalidate(const TLBInvalidateRequest &request, bool keep
 
 void Stage2Translator::invalidateAll()
 {
+    if (tlbTrace)
+        tlbTrace->flushedWhole();
     tlb.invalidateAll();
     walkCache.flushAll();
 }

@@ -1,11 +1,13 @@
 #pragma once
 
+#include "Memory/VMSA/MMUTraceSources.h"
 #include "Memory/VMSA/PageTableWalk.h"
 #include "Memory/VMSA/VMSATLB.h"
 #include "Memory/VMSA/VirtualisationContext.h"
 #include "Memory/VMSA/WalkCache.h"
 
 #include <cstdint>
+#include <memory>
 
 class TLBEntry;
 
@@ -16,6 +18,9 @@ class Stage2Translator {
 public:
     Stage2Translator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
                      PageTableAccess &tables);
+
+    // As components of their own, where the registry has others.
+    void publishTraceSources(kq::ComponentTrace &registry, const CoreFeatures &features);
 
     VirtualisationContext context;
     const ProtectionMap *protection = nullptr; // in place of tables
@@ -40,6 +45,8 @@ private:
     TLBEntry *walk(std::uint64_t ipa, bool nonSecure, const WalkRequest &request);
 
     PageTableAccess &tables;
+    std::unique_ptr<TlbTraceSources> tlbTrace; // null while nobody can listen
+    std::unique_ptr<WalkCacheTraceSources> walkCacheTrace;
     VMSATLB tlb;
     WalkCache walkCache;
 };

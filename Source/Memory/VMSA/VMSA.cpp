@@ -158,7 +158,7 @@ void VMSA::orderNextStore()
 
 MemoryInterface::CoreBinding VMSA::attachCore(qx::MemoryCoreCallbackInterface *callback, CoreCodeBlockAllocator *allocator, DebuggerImpl *debugger, CoreState *coreState)
 {
-    translator.trace.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
+    translator.onFill = [this](bool isData) { count(isData ? CountedEvent::DataTlbRefill : CountedEvent::InstructionTlbRefill); };
     return CoreMemory::attachCore(callback, allocator, debugger, coreState);
 }
 
@@ -197,7 +197,7 @@ void VMSA::registerTraceSources(kq::ComponentTrace &registry)
         registry.addTraceSource(&getExclusiveMonitor().globalTrace);
     if (coreState)
         registerTrace = std::make_unique<TranslationRegisterTrace>(*coreState, configuration.hidesUnknownResets);
-    translator.trace.publish(registry);
+    translator.publishTraceSources(registry);
     cacheLevels.registerTraceSources(registry);
     if (configuration.comparesAttributes)
         registry.addTraceSource(&attributeConflicts.source);

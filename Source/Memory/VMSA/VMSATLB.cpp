@@ -104,7 +104,7 @@ bool VMSATLB::makeRoomFor(const TLBEntry &entry)
         if (!other || !sameSpace(*other, entry))
             continue;
         if (trace)
-            trace->tlbConflicted(entry);
+            trace->conflicted(entry);
         if (conflictAborts)
             return false;
         other->release();
@@ -128,7 +128,7 @@ std::uint32_t VMSATLB::takeSlot()
         victim = (victim + 1) % static_cast<std::uint32_t>(slots.size());
     slots[victim].entry->release();
     if (trace)
-        trace->tlbSpilled();
+        trace->spilled();
     victim = (victim + 1) % static_cast<std::uint32_t>(slots.size());
     return takeSlot();
 }
@@ -186,7 +186,7 @@ void VMSATLB::put(TLBEntry &entry, std::uint32_t index)
 void VMSATLB::remove(TLBEntry &entry)
 {
     if (trace)
-        trace->tlbEvicted(entry);
+        trace->evicted(entry);
     std::uint32_t *link = &bucketOf(entry);
     while (*link != entry.slot)
         link = &slots[*link].nextInBucket;

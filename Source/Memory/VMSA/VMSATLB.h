@@ -14,7 +14,7 @@ namespace cp {
 class SerializationInterface;
 }
 namespace vmsa {
-class MMUTraceSources;
+class TlbTraceSources;
 }
 
 // The address space and the address that an access looks up.
@@ -69,8 +69,8 @@ public:
     VMSATLB(const VMSATLB &) = delete;
     VMSATLB &operator=(const VMSATLB &) = delete;
 
-    void setTrace(vmsa::MMUTraceSources *sources) { trace = sources; }
-    const vmsa::MMUTraceSources *getTrace() const { return trace; }
+    void setTrace(vmsa::TlbTraceSources *sources) { trace = sources; }
+    vmsa::TlbTraceSources *getTrace() const { return trace; } // null until there are any
 
     TLBEntry *lookup(const TLBLookupKey &key) const;
     // False when the entry was refused: it still belongs to the caller then.
@@ -134,7 +134,7 @@ private:
     const std::uint32_t capacity;
     const Role role;
     const bool conflictAborts, hasSets;
-    vmsa::MMUTraceSources *trace = nullptr;
+    vmsa::TlbTraceSources *trace = nullptr;
     TLBCrossCheck *const crossCheck; // null unless the user looks for forgotten maintenance
     std::vector<Slot> slots;
     std::vector<std::int32_t> asids; // of the slots: an address space is looked for in all of them

@@ -34,7 +34,7 @@ void WalkCache::fill(const TLBLookupKey &key, const LastTable &table)
     } else {
         report(entries[next]);
         if (trace)
-            trace->walkCacheSpilled();
+            trace->spilled();
         entries[next] = entry;
         next = (next + 1) % capacity;
     }
@@ -43,7 +43,7 @@ void WalkCache::fill(const TLBLookupKey &key, const LastTable &table)
 void WalkCache::report(const Entry &entry) const
 {
     if (trace)
-        trace->walkCacheEvicted(entry.key, entry.table);
+        trace->evicted(entry.key, entry.table);
 }
 
 void WalkCache::flushAll()
@@ -56,7 +56,7 @@ void WalkCache::flushAll()
 void WalkCache::flush(const TLBInvalidateRequest &request)
 {
     if (trace)
-        trace->walkCacheFlushed(request);
+        trace->flushed(request);
     const bool byAddress = request.match == TLBInvalidateRequest::InputAddress;
     std::erase_if(entries, [&](const Entry &entry) {
         const std::uint64_t last = entry.key.address | ((std::uint64_t{1} << entry.table.regionSizeLog2) - 1);

@@ -8,7 +8,7 @@
 
 namespace vmsa {
 
-class MMUTraceSources;
+class WalkCacheTraceSources;
 
 // Remembers the last table of walks by region of input addresses, so that later walks there read one descriptor.
 class WalkCache {
@@ -17,7 +17,8 @@ public:
 
     // Negative sizes mean the largest one, 0 keeps nothing.
     explicit WalkCache(std::int32_t size);
-    void setTrace(MMUTraceSources *sources) { trace = sources; }
+    void setTrace(WalkCacheTraceSources *sources) { trace = sources; }
+    WalkCacheTraceSources *getTrace() const { return trace; } // null until there are any
 
     // An empty table when the region isn't known.
     LastTable lookup(const TLBLookupKey &key) const;
@@ -33,7 +34,7 @@ private:
 
     void report(const Entry &entry) const;
 
-    MMUTraceSources *trace = nullptr;
+    WalkCacheTraceSources *trace = nullptr;
     std::size_t capacity;
     std::size_t next = 0;
     std::vector<Entry> entries;
