@@ -67,6 +67,7 @@ struct CoreMemoryConfiguration {
     bool outputs52Bit = false;                  // either of the two
     bool largeVirtualAddress = false;
     bool txszUndersizeFaults = false;
+    bool limitsDataAddresses = true;            // physical ones, as those of fetches always are
     bool checksUpperAddressBits = false;        // bits 15:12 of descriptors for 64 KB, also where addresses are shorter
     bool tableBase52Bit = false;                // base registers carry address bits 51:48 in bits 5:2
     std::uint32_t vmidBits = 8;

@@ -337,8 +337,10 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (features.isVersion8R) {
         defineProtectionRegisters(units, canTranslateAtEL1());
         for (const unsigned level : {1u, 2u})
-            if (ProtectionUnit8 *const unit = memory.getVMSAInterface()->getRegionsOfLevel(level))
+            if (ProtectionUnit8 *const unit = memory.getVMSAInterface()->getRegionsOfLevel(level)) {
                 unit->wrapsSelection = isObrin();
+                unit->ignoresRegions = isSet("VAL_ignore_mpu_region");
+            }
         units.state.addUnit<MemoryErrorTraces>();
     }
     if (pravo32) {

@@ -109,7 +109,7 @@ ProtectionUnit8::Area ProtectionUnit8::areaAt(std::uint64_t address, bool isData
     area.level = 0;
     const std::uint64_t control = registers.getSctlr();
     area.isBackground = hasBit(control, defaultMapForPrivileged);
-    if (hasBit(control, enable)) {
+    if (hasBit(control, enable) && !ignoresRegions) {
         const Region *found = nullptr;
         bool overlaps = false;
         for (const Region &region : regions) {

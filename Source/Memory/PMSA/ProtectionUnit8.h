@@ -38,6 +38,7 @@ public:
     std::uint32_t readSelection() const { return selection; } // PRSELR
     void writeSelection(std::uint64_t value);
     bool wrapsSelection = false; // else one of a region that isn't there is ignored
+    bool ignoresRegions = false; // memory is as while the unit is off
     std::uint64_t readEnables() const; // PRENR: a bit for each region
     void writeEnables(std::uint64_t value);
     // PRBAR and PRLAR of a region, as AArch64 has them

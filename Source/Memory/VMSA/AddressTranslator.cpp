@@ -133,13 +133,13 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
         return protectedEntry(request, registers);
 
     if (!stage1Enabled || isProtectedStage1) {
-        if (request.address >> caches.physicalAddressBits)
+        if (request.address >> caches.physicalAddressBits && (configuration.limitsDataAddresses || !request.isData))
             return new TLBEntry(FaultInfo(ABT_ADDRESS_SIZE, 1, 0));
         request.asid = TLBEntry::flatAsid;
         if (request.intermediateAttributes && !withStage2 && !isProtected())
             return makeFlatEntry(request, registers);
         if (!withStage2 && !isProtected()) {
-            if (TLBEntry *entry = flatTlb.lookup({registers.processId ? request.address : 0, request.regime, TLBEntry::flatAsid}))
+            if (TLBEntry *entry = flatTlb.lookup({request.address, request.regime, TLBEntry::flatAsid}))
                 return entry;
             TLBEntry *entry = makeFlatEntry(request, registers);
             flatTlb.insert(*entry);
@@ -193,6 +193,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
             onFill(request.isData);
     } else {
         entry->accessFault = FaultInfo(ABT_TLB_CONFLICT, 1, entry->level);
+    }
     return entry;
 }
 
@@ -226,7 +227,7 @@ TLBEntry *AddressTranslator::makeRegionEntry(const TranslationRequest &request, 
 TLBEntry *AddressTranslator::makeFlatEntry(const TranslationRequest &request, TranslationRegisters &registers)
 {
     const unsigned size = registers.processId ? log2ProcessSize : registers.is64Bit ? caches.physicalAddressBits : 32;
-    const std::uint64_t base = registers.processId ? request.address >> size << size : 0;
+    const std::uint64_t base = request.address >> size << size;
     auto *entry = new TLBEntry(base, size, base, spaceOf(request.regime), request.regime);
     entry->isFlat = true;
     entry->asid = TLBEntry::flatAsid;

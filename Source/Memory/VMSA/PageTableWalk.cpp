@@ -109,7 +109,7 @@ private:
         return false;
     }
 
-    bool outputFits(std::uint64_t address) const { return !(address & ~ones(range.outputSize)); }
+    bool outputFits(std::uint64_t address) const { return !(address & ~ones(range.outputSize)) || (request.isData && !configuration.limitsDataAddresses); }
 
     bool readEntry()
     {

@@ -110,6 +110,7 @@ void configureTranslationFeatures(const kq::ParameterMap &parameters, const Opti
     memory.ttlHint = mandatory(Options::V8_4, "has_tlbi_ttl");
     memory.supersections = parameters.getUint32("has_supersections") != 0;
 
+    memory.limitsDataAddresses = !parameters.contains("VAL_disable_address_size_fault") || !parameters.getBool("VAL_disable_address_size_fault");
     memory.pageBasedHardwareAttributes = parameters.getUint32("page_based_hardware_attributes");
     memory.hierarchicalPermissionDisables = options.is(Options::V8_1) || memory.pageBasedHardwareAttributes;
     memory.aarch32HierarchicalPermissionDisables = memory.pageBasedHardwareAttributes
