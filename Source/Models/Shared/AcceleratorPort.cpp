@@ -7,9 +7,16 @@ static std::uint32_t numberIn(const kq::ParameterMap &parameters, const char *na
     return parameters.contains(name) ? parameters.getUint32(name) : 0;
 }
 
+static bool isSet(const kq::ParameterMap &parameters, const char *name)
+{
+    return parameters.contains(name) && parameters.getBool(name);
+}
+
 AcceleratorPort::AcceleratorPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters)
     : mask(numberIn(parameters, "memory.acp.AxCACHE_mask") & qx::MemoryAttributes::InnerMask)
     , pattern(numberIn(parameters, "memory.acp.AxCACHE_pattern"))
+    , supportsExclusives(isSet(parameters, "memory.acp.supports_exclusives"))
+    , sharesFurther(isSet(parameters, "memory.acp.force_outer_shared"))
     , mapper(name, context, 1, {})
 {
     control.remap.addBehaviour<&AcceleratorPort::route>(this);
@@ -20,10 +27,13 @@ std::uint32_t AcceleratorPort::route(qx::RemapRequest &request)
 {
     constexpr std::uint32_t cluster = 0;
     std::uint32_t &attributes = request.attributes.attributes;
+    using Attributes = qx::MemoryAttributes;
+    if (sharesFurther && (attributes & Attributes::ShareabilityMask) == Attributes::InnerShareable)
+        attributes ^= Attributes::InnerShareable | Attributes::OuterShareable;
     if ((attributes & mask) != pattern)
         return qx::QXBusMapperControl::refuse;
     request.allowDirectAccess = !(attributes & qx::MemoryAttributes::Exclusive);
-    if (!request.allowDirectAccess) {
+    if (!request.allowDirectAccess && !supportsExclusives) {
         attributes &= ~std::uint32_t{qx::MemoryAttributes::Exclusive};
         request.intermediary = this;
     }

@@ -8,7 +8,7 @@
 #include <string>
 
 // What devices may ask of the cores' caches at "acp_s": accesses to the kinds of memory that the cluster is made for. Exclusive
-// ones are made, but answered as if nobody monitored them.
+// ones are mostly made, but answered as if nobody monitored them.
 class AcceleratorPort : private qx::RemapTransactionIntermediary {
 public:
     AcceleratorPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters);
@@ -22,6 +22,8 @@ private:
     qx::Tx_Result interceptWrite(std::uint64_t address, qx::TransactionRecord &record, Continuation &next) override;
 
     const std::uint32_t mask, pattern; // that the inner attributes have to have there
+    const bool supportsExclusives;
+    const bool sharesFurther;          // what devices share with the cluster alone
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;
 };
