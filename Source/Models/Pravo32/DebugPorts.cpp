@@ -146,7 +146,8 @@ qx::Tx_Result DebugPorts::access(const Transaction &transaction, bool isDebugger
     const Place place = placeOf(transaction.address, isRead);
     if (!place.window) {
         // Cores that begin with big-endian data have the word the other way round.
-        const auto core = static_cast<std::size_t>(transaction.address / spaceOfCore % maxCores);
+        const std::uint32_t coresWithPages = model == Lidvo ? 2 : maxCores;
+        const auto core = static_cast<std::size_t>(transaction.address / spaceOfCore % coresWithPages);
         const bool isSwapped = !isDebugger && core < units.size() && units[core].core->resetInputs.bigEndianExceptions;
         const std::uint64_t value = !place.isOfTriggers ? 0 : isSwapped ? __builtin_bswap32(triggerValue) : triggerValue;
         if constexpr (isRead)
