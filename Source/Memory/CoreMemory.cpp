@@ -280,7 +280,7 @@ std::uint64_t CoreMemory::contextKey()
     const auto key = [](std::uint64_t value, KeyBit bit) { return value << bit; };
     return key(bigEndian, BigEndian) | key(controls.alignmentCheck, AlignmentCheck) | key(controls.isDeviceMemory, DeviceMemory)
            | key(exceptionLevel, ExceptionLevel) | key(view, ViewIndex) | key(data[0], DataLowTopByte)
-           | key(data[1], DataHighTopByte) | key(fetch[0], FetchLowTopByte) | key(fetch[1], FetchHighTopByte);
+           | key(data[1], DataHighTopByte) | key(fetch[0], FetchLowTopByte) | key(fetch[1], FetchHighTopByte) | key(controls.hasBytesFromAbove, BytesFromAbove);
 }
 
 // --- The exclusive monitor

@@ -30,6 +30,7 @@ public:
         FetchLowTopByte = 11,
         FetchHighTopByte = 12,
         DeviceMemory = 13,
+        BytesFromAbove = 14, // the first halfword of a word is the upper one, for instructions too
     };
 
     virtual ~MemoryTranslationContext() = default;

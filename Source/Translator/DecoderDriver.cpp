@@ -145,7 +145,7 @@ void DecoderDriver::translateBlock(std::uint64_t address, TranslationHolder &hol
         const std::uint64_t last = address + instruction.size - 1;
         // What goes on in the next page is kept with this one, as long as somebody can tell when it changes.
         const bool goesOn = !holder.contains(last);
-        if (!fetched || (goesOn && !pages.current().findHolder(last))) {
+        if (!fetched || (goesOn && (hasHalfwordsFromAbove() || !pages.current().findHolder(last)))) {
             const auto mode = fetched ? InstCompileMode::StraddlesLine : InstCompileMode::FetchFailed;
             ++(fetched ? statistics.straddles : statistics.fetchFailures);
             translator->startInstruction(address, mode, 0, 0, 0, BranchTargetValidity::NotChecked);
@@ -199,8 +199,16 @@ std::uint64_t DecoderDriver::inMemoryOrder(std::uint64_t value, std::uint32_t by
     return ruvel && ruvel->hasBigEndianCode ? __builtin_bswap64(value) >> (64 - 8 * bytes) : value;
 }
 
+bool DecoderDriver::hasHalfwordsFromAbove() const
+{
+    return coreState.memory->getMemorySystem()->currentKey() >> MemoryTranslationContext::BytesFromAbove & 1;
+}
+
 bool DecoderDriver::read(FetchRequest &request)
 {
+    constexpr std::uint64_t otherHalfword = 2;
+    if (request.size == otherHalfword && hasHalfwordsFromAbove())
+        request.address ^= otherHalfword;
     if (!current || !current->guestCode || !current->contains(request.address)) {
         if (!pages.current().fetch(request))
             return false;

@@ -49,6 +49,7 @@ private:
     bool fetchParts(); // of the instruction, as the instruction set has them
     bool isJoinedWithNext(std::uint64_t unit) const; // an IT instruction
     std::uint64_t inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const;
+    bool hasHalfwordsFromAbove() const; // as before version 7 with big-endian memory
     bool read(FetchRequest &request); // mostly from the page that is being translated
     void measureInstruction();
     TranslationState captureState(bool singleInstruction) const;

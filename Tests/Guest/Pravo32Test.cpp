@@ -1772,6 +1772,25 @@ TEST(Pravo32, ProtectsQuartersOfPagesBeforeVersion7)
     constexpr std::uint32_t allButSecondQuarter = 0xF3E, forAll = 0xFFE; // a small page that may be cached
     const struct {
         std::uint32_t descriptor, offset, controls, result;
+// Halfwords of code lie as those of data do, and 32-bit instructions as words.
+TEST(Pravo32, FetchesHalfwordsFromAboveBeforeVersion7)
+{
+    constexpr std::uint32_t bigEndian = 1 << 7, code = 0x5000;
+    Kernel kernel;
+    kernel.data(0x4000, 0xC0E);
+    kernel.translate(0x4000);
+    kernel.set(Kernel::sctlr, bigEndian | 1);
+    kernel.mov(3, code | 1);
+    kernel.mov(4, 0);
+    kernel.word(0xE12FFF33); // blx r3
+    kernel.exit(4);
+    kernel.at(code);
+    kernel.word(0x34010064); // adds r4, #1; lsls r4, r4, #1
+    kernel.word(0x34050064); // adds r4, #5; lsls r4, r4, #1
+    kernel.word(0x477046C0); // bx lr
+    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), "14");
+}
+
     } cases[] = {
         {forAll, 0xC00, 0, 5}, {allButSecondQuarter, 0x3FC, 0, 5}, {allButSecondQuarter, 0x400, 0, aborted}, {allButSecondQuarter, 0x800, 0, 5}, {forAll, 0xC00, extendedFormat, aborted},
     };
