@@ -486,9 +486,15 @@ TEST(Pravo32, GivesUnpredictableInstructionsOtherOperands)
         {"movw pc, #0x300", "QOR_Pravo-DabroUP", 0xE300F300, 1, 99},
         {"movw pc, #0x300", "QOR_Pravo-Lidvo", 0xE300F300, 1, 0xFF},
         {"umull r0, pc, r1, r2", "QOR_Pravo-Lidvo", 0xE08F0291, 0, 3 * 0xFF},
+        {"vldm r0!, {40 singles}", "QOR_Pravo-Dimor", 0xECB00A28, 0, 0x2000 + 128},
+        {"vldm r0!, {20 doubles}", "QOR_Pravo-Dimor", 0xECB00B28, 0, 0x2000 + 128},
     };
     for (const auto &[name, model, word, reg, result] : cases) {
         Kernel kernel;
+        kernel.set({1, 0, 0, 2}, 0xF00000); // CPACR
+        kernel.isb();
+        kernel.mov(0, 1 << 30);
+        kernel.word(0xEEE80A10); // vmsr fpexc, r0
         kernel.data(0x2000, 100);
         kernel.data(0x2004, 200);
         kernel.mov(0, 0x2000);
@@ -1766,12 +1772,6 @@ TEST(Pravo32, AccessesMemoryAsBeforeVersion7)
     }
 }
 
-TEST(Pravo32, ProtectsQuartersOfPagesBeforeVersion7)
-{
-    constexpr std::uint32_t table = 0x4000, pages = 0x8000, page = 0x100000, section = 0xC0E, aborted = 0xBAD, extendedFormat = 1 << 23;
-    constexpr std::uint32_t allButSecondQuarter = 0xF3E, forAll = 0xFFE; // a small page that may be cached
-    const struct {
-        std::uint32_t descriptor, offset, controls, result;
 // Halfwords of code lie as those of data do, and 32-bit instructions as words.
 TEST(Pravo32, FetchesHalfwordsFromAboveBeforeVersion7)
 {
@@ -1791,6 +1791,12 @@ TEST(Pravo32, FetchesHalfwordsFromAboveBeforeVersion7)
     EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), "14");
 }
 
+TEST(Pravo32, ProtectsQuartersOfPagesBeforeVersion7)
+{
+    constexpr std::uint32_t table = 0x4000, pages = 0x8000, page = 0x100000, section = 0xC0E, aborted = 0xBAD, extendedFormat = 1 << 23;
+    constexpr std::uint32_t allButSecondQuarter = 0xF3E, forAll = 0xFFE; // a small page that may be cached
+    const struct {
+        std::uint32_t descriptor, offset, controls, result;
     } cases[] = {
         {forAll, 0xC00, 0, 5}, {allButSecondQuarter, 0x3FC, 0, 5}, {allButSecondQuarter, 0x400, 0, aborted}, {allButSecondQuarter, 0x800, 0, 5}, {forAll, 0xC00, extendedFormat, aborted},
     };

@@ -58,8 +58,8 @@ constexpr struct {
     {Dimor, {A32, 0x0FC000F0, 0x00000090, Case::PcOperand, Case::Rd, any, AsDecoded, flagsOfPc}},
     {Dimor, {AArch32, 0x0F000E10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, fpTransferWithoutPc}},  // VMOV
     {Dimor, {AArch32, 0x0FE00ED0, 0x0C400A10, Case::PcOperand, any, any, AsDecoded, fpTransferWithoutPc}},       // ... of two registers
-    {Dimor, {AArch32, 0x0E000E00, 0x0C000A00, Case::RegisterRange, any, any, AsDecoded, asDecoded}},             // VLDM and VSTM
-    {Dimor, {AArch32, 0x0E000E00, 0x0C000A00, Case::TooManyRegisters, any, any, AsDecoded, asDecoded}},
+    {Dimor, {AArch32, 0x0E000E00, 0x0C000A00, Case::RegisterRange, any, any, AsDecoded, transferAsFarAsPossible}},             // VLDM and VSTM
+    {Dimor, {AArch32, 0x0E000E00, 0x0C000A00, Case::TooManyRegisters, any, any, AsDecoded, transferAsFarAsPossible}},
     {Dimor | delsos, {A32, 0x0FFFFFFF, 0x012FFF3F, Case::PcOperand, any, any, AsDecoded, callPc}},
     {Dimor | delsos, {T32, 0xFFFFFFFF, 0x000047F8, Case::PcOperand, any, any, AsDecoded, callPc}},
     {Dimor | delsos, {A32, 0x0C100000, 0x04000000, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},            // STR and STRB

@@ -2,6 +2,7 @@
 
 #include "Translator/UnpredictableInstruction.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -426,7 +427,23 @@ void movePcToFp(Instruction &instruction)
         std::get<1>(*arguments) = pc;
 }
 
-void asDecoded(Instruction &) { }
+void transferAsFarAsPossible(Instruction &instruction)
+{
+    auto *const arguments = instruction.find<&Op::transferFpRegisters>();
+    if (!arguments)
+        return;
+    const bool isDouble = instruction.bit(8);
+    const std::uint32_t words = instruction.bits(7, 0), unit = isDouble ? 2 : 1;
+    const std::uint32_t count = std::min(words / unit % (64 / unit), 32 / unit);
+    if (count == 0)
+        return instruction.drop();
+    std::uint32_t &transferred = std::get<3>(*arguments);
+    transferred = std::min(transferred, count);
+    // The base moves by as much.
+    const auto distance = static_cast<std::int32_t>(4 * (unit * count + words % unit));
+    auto &offset = std::get<GuestAddress>(*arguments).offset;
+    offset = offset < 0 ? -distance : distance;
+}
 
 void transferWithoutWriteback(Instruction &instruction)
 {

@@ -38,7 +38,7 @@ void movePcToFp(UnpredictableInstruction &);
 void transferWithoutWriteback(UnpredictableInstruction &); // VLDM and its like
 
 // --- All
-void asDecoded(UnpredictableInstruction &); // which the decoder would refuse otherwise
+void transferAsFarAsPossible(UnpredictableInstruction &); // VLDM and VSTM of more registers than there are
 void callPc(UnpredictableInstruction &); // BLX PC
 void accessAtPc(UnpredictableInstruction &); // which isn't written back
 
