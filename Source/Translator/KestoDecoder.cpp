@@ -21,6 +21,11 @@ void KestoDecoder::decodeInstruction()
     const bool isBreakpoint = (word & 0xFFFFFF00) == 0xBE00;
     if (inItBlock() && !isBreakpoint && itState >> 4 < DecodedInst::always)
         beginConditional(itState >> 4, branchType());
+    if (isMProfile() && itState && !inItBlock()) { // software says that a transfer was interrupted, which begins anew
+        if (!transfersRegisterAndLower(itState >> 4))
+            report(Unpredictable::Continuation);
+        emit<&Op::setItState>(0);
+    }
     decodeEncoding();
     // An IT instruction has begun a new block.
     if (inItBlock() && result.nextItState == next)
@@ -70,6 +75,20 @@ BranchType KestoDecoder::branchType() const
     }
     const bool writesPc = matchesAny({{0xFF70F000, 0xF850F000}, {0xFF70F000, 0xF830F000}, {0xFF70F000, 0xF910F000}, {0xFFD0F000, 0xF810F000}});
     return writesPc ? BranchType::Indirect : BranchType::None;
+}
+
+bool KestoDecoder::transfersRegisterAndLower(std::uint32_t number) const
+{
+    const auto isIn = [number](std::uint32_t list) { return list >> number & 1 && list & ((1u << number) - 1); };
+    if (matchesAny({{0xFFFFF000, 0xC000}}) || matchesAny({{0xFFFFF600, 0xB400}})) // LDM and STM, PUSH and POP
+        return isIn(word & 0xFF) || (word >> 12 == 0xB && word & 0x100 && number == (word >> 11 & 1 ? 15u : 14u) && word & 0xFF);
+    if (matchesAny({{0xFFC00000, 0xE8800000}, {0xFFC00000, 0xE9000000}}))
+        return isIn(word & 0xFFFF);
+    if (!matchesAny({{0xFE000E00, 0xEC000A00}}))
+        return false;
+    const bool isDouble = bit(8);
+    const std::uint32_t first = isDouble ? bit(22) << 4 | bits(15, 12) : bits(15, 12), count = bits(7, 0) / 2;
+    return number > first && number < first + count;
 }
 
 // --- IT blocks

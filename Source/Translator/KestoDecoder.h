@@ -58,6 +58,8 @@ private:
     // --- IT blocks
     bool inItBlock() const { return current.itState & 15; }
     bool moreInItBlock() const { return current.itState & 7; }
+    // Of registers of floating point, pairs of those of 32 bits count.
+    bool transfersRegisterAndLower(std::uint32_t number) const;
     // UNPREDICTABLE in an IT block, or unless it ends there.
     void notInItBlock();
     void lastInItBlock();

@@ -48,6 +48,7 @@ public:
         DebugState = 33,       // not for use while the core is halted
         UnknownFpRegister = 35, // a system register of floating point
         UnalignedPc = 36,       // as a base
+        Continuation = 37,      // of a transfer that isn't this one
     };
     enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, StatusMask = 16, Size = 17 };
 

@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <map>
 
 // What parameters and inputs of M-profile cores change, and what they do with UNPREDICTABLE instructions.
 
@@ -295,6 +296,34 @@ TEST(MProfileConfiguration, TracesTellWhyExceptionsHappen)
     Driven<kq::Signal>(machine, "cpuwait").port.drive(false);
     machine.run(1000);
     EXPECT_EQ(events, "signal 8 0\nreason 0 0 6 16\nreason 2 2 6 32\nreason 3 3 3 62\nstacking 0 0\nstacking 1 0\nreason 5 0 3 32\n");
+}
+
+TEST(MProfileConfiguration, TracesTellWhatStaysAsItIs)
+{
+    constexpr std::uint32_t interruptedAtR2 = 2 << 12 | 1 << 24, stackedStatus = 28;
+    MProfileProgram program;
+    program.handler(11, 0x600, [&] { // has its caller's next instruction seem interrupted, which transfers no registers
+        program.mov(0, interruptedAtR2);
+        program.code({0x9000 | stackedStatus / 4}); // str r0, [sp, #28]
+        program.returnToCaller();
+    });
+    program.handler(hardFault, 0x700, [&] { program.code({0xDE00}); }); // which locks the core up
+    program.svc();
+    program.mov(0, 1);
+    program.code({0xDE00});
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::map<std::uint64_t, unsigned> causes;
+    unsigned warnings = 0;
+    const host::TraceListener cycles(*registry.FindTraceSource("LOCKUP_CYCLE"), [&](const host::TraceEvent &event) { ++causes[event.number("CAUSE")]; }),
+        continuations(*registry.FindTraceSource("ArchMsg.Warning.unpredictable_ici_bits"), [&](const host::TraceEvent &) { ++warnings; });
+    Driven<kq::Signal>(machine, "cpuwait").port.drive(false);
+    machine.run(1000);
+    EXPECT_EQ(warnings, 1u);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_FALSE(machine.getCore().getState().runUntilStop());
+    EXPECT_EQ(causes, (decltype(causes){{1, 3}})) << "one for each cycle";
 }
 
 TEST(MProfileConfiguration, GoesOnWhereErrorsOfTheBusAreIgnored)

@@ -553,7 +553,7 @@ void CoreStateM::writeRegisterByIndex(std::uint32_t index, std::uint64_t value64
         if (isMainline()) {
             const std::uint32_t others = saturation | (features.mProfile.hasSignalProcessing ? greaterOrEqualBits : 0);
             cpsrWord = (cpsrWord & ~others) | (value & others);
-            itWord = value & ifThenActive ? value & itBits : 0; // else it is the progress of a vector instruction
+            itWord = value & ifThenActive || !vectors ? value & itBits : 0; // else it is the progress of a vector instruction
         }
         if (vectors)
             vectors->setProgress(static_cast<std::uint32_t>(pc), static_cast<std::uint32_t>(value));
@@ -753,7 +753,10 @@ bool CoreStateM::runUntilStop()
 
     if (lockedUp) {
         if (!takableException()) {
-            scheduler->sleepUntilWoken();
+            if (eventTrace.staysLockedUp())
+                scheduler->consumeInstructions(1); // who watches sees each cycle
+            else
+                scheduler->sleepUntilWoken();
             return false;
         }
         leaveLockup();

@@ -170,8 +170,15 @@ void EventTraceM::modeChanged(bool isLockedUp)
 
 void EventTraceM::lockupEntered(LockupCause cause)
 {
+    lockupCause = cause;
     lockups.fire(std::uint8_t{cause});
     modeChanged(true);
+}
+
+bool EventTraceM::staysLockedUp()
+{
+    lockups.fire(std::uint8_t{lockupCause});
+    return lockups.isActive();
 }
 
 void EventTraceM::lockupLeft()

@@ -38,6 +38,7 @@ public:
     // --- Lock-up
     enum LockupCause : std::uint8_t { NotLockedUp, SynchronousFault, VectorRefused, Unstacking, SupervisorCall = 6, BreakpointInstruction, DerivedException = 10 };
     void lockupEntered(LockupCause cause);
+    bool staysLockedUp(); // for another cycle; false when nobody wants to know
     void lockupLeft();
 
     // --- Inputs and comparators
@@ -62,5 +63,6 @@ private:
     void modeChanged(bool isLockedUp);
 
     const CoreStateM &core;
+    LockupCause lockupCause = NotLockedUp;
     kq::EventSourceBase reasons, frames, contexts, lockups, modes, signals, matches, debugEvents, gateways, unpredictableAccesses, counterConflicts;
 };
