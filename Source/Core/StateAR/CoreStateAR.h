@@ -323,6 +323,15 @@ protected:
     // Of the current AArch32 instruction set.
     CoreStateContext *chooseExecutionContext();
 
+    // Trace tools hear of all registers that an exception writes, also of those that get the values that they had. Some stand for
+    // those of three levels, for the saved status of all modes, or for two copies.
+    enum TracedRegister : std::uint32_t {
+        TracedEsr = 0, TracedSpsr = 3, TracedElr = 6, TracedFar = 9, TracedHpfar = 12, TracedSpsrOfModes = 14, TracedElrHyp = 21, TracedDfsr = 24,
+        TracedDfar = 26, TracedIfsr = 28, TracedIfar = 30, TracedHsr = 32, TracedHdfar = 33, TracedHifar = 34, TracedHpfar32 = 35,
+    };
+    void tellWritten(TracedRegister first, std::uint32_t number = 0) { writtenByException |= std::uint64_t{1} << (first + number); }
+    std::uint64_t writtenByException = 0;
+
 private:
     void setSignal(CoreSignal signal, bool asserted);
     void enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset);

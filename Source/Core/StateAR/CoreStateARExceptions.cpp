@@ -440,10 +440,15 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     writeCPSRMasked(value, written);
     pc = handler;
     traces->fire(CoreTrace::Spsr, oldStatus, std::exchange(banked.spsr, oldStatus), mode, coreNumber);
+    constexpr std::uint8_t modes[] = {SupervisorMode, IrqMode, FiqMode, AbortMode, UndefinedMode, MonitorMode, HypMode};
+    tellWritten(TracedSpsrOfModes, static_cast<std::uint32_t>(std::ranges::find(modes, mode) - modes));
     if (mode == HypMode) {
         banked.elrHyp = returnAddress;
-        if (vectorOffset < 0x18)
+        tellWritten(TracedElrHyp);
+        if (vectorOffset < 0x18) {
             hsr.low = pendingSyndrome;
+            tellWritten(TracedHsr);
+        }
     } else {
         const std::uint32_t before = std::exchange(r[14], returnAddress);
         if (traces->isActive(CoreTrace::CoreRegs))
@@ -467,6 +472,8 @@ void CoreStateAR::recordAbortFault(ExceptionRoute route)
     if (route.level == 2) {
         (fault.isData ? hypFaultAddress.low : hypFaultAddress.high) = address;
         hpfar = fault.ipa.address >> 8 & ~0xFull;
+        tellWritten(fault.isData ? TracedHdfar : TracedHifar);
+        tellWritten(TracedHpfar32);
         return;
     }
     const std::uint32_t bank = nonSecure || el3IsAArch64;
@@ -474,6 +481,7 @@ void CoreStateAR::recordAbortFault(ExceptionRoute route)
     if (fault.isCodeMaintenance && !fault.isLongDescriptor && features.reportsCodeMaintenanceApart) {
         constexpr std::uint32_t ofMaintenance = 0x2804, statusBits = 0x163F;
         ifsr[bank] = status & statusBits;
+        tellWritten(TracedIfsr, bank);
         dfsr[bank].low = ofMaintenance;
         faultAddress[bank].low = address;
     } else if (fault.isData) {
@@ -483,4 +491,6 @@ void CoreStateAR::recordAbortFault(ExceptionRoute route)
         ifsr[bank] = status;
         faultAddress[bank].high = address;
     }
+    tellWritten(fault.isData ? TracedDfsr : TracedIfsr, bank);
+    tellWritten(fault.isData ? TracedDfar : TracedIfar, bank);
 }

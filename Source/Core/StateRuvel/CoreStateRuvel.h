@@ -413,10 +413,6 @@ private:
 
     // --- Registers of the exception levels
     std::uint64_t spEL[4] = {};    // but for the stack pointer in use, which lives in sp
-    // Trace tools hear of all registers that an exception writes, also of those that get the values that they had.
-    enum TracedRegister : std::uint32_t { TracedEsr = 0, TracedSpsr = 3, TracedElr = 6, TracedFar = 9, TracedHpfar = 12 };
-    void tellWritten(TracedRegister registersOfLevels, std::uint32_t level) { writtenByException |= 1u << (registersOfLevels + level - 1); }
-    std::uint32_t writtenByException = 0;
     std::vector<std::uint64_t> systemRegistersBefore; // an exception, for trace tools
     std::uint64_t elr[4] = {};
     std::uint64_t spsr[4] = {};

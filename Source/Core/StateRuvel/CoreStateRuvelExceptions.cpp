@@ -373,12 +373,12 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     } else {
         spsr[level] = saved;
         elr[level] = preferredReturn;
-        tellWritten(TracedSpsr, level);
-        tellWritten(TracedElr, level);
+        tellWritten(TracedSpsr, level - 1);
+        tellWritten(TracedElr, level - 1);
     }
     if (kind == ExceptionKind::Synchronous || kind == ExceptionKind::SError) {
         writeEsr(syndrome | accessSyndrome, level);
-        tellWritten(TracedEsr, level);
+        tellWritten(TracedEsr, level - 1);
     }
     if (hasFaultAddress)
         recordFaultAddress(level);
@@ -447,7 +447,7 @@ std::uint32_t CoreStateRuvel::completeSyndrome() const
 void CoreStateRuvel::recordFaultAddress(std::uint64_t address, std::uint32_t level)
 {
     writeFar(address, level);
-    tellWritten(TracedFar, level);
+    tellWritten(TracedFar, level - 1);
 }
 
 void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
@@ -463,7 +463,7 @@ void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
         const std::uint64_t page = fault.ipa.address >> 12 << 4;
         const bool marked = !nonSecure && fault.ipa.nonSecure == 1;
         writeHpfarEl2(page | std::uint64_t{marked} << nonSecureSpace);
-        tellWritten(TracedHpfar, 1);
+        tellWritten(TracedHpfar);
     }
 }
 

@@ -42,7 +42,7 @@ std::uint64_t coprocessorRegister(CoreStateRuvel &core)
 }
 
 constexpr Row rows[] = {
-    // The first ones by the numbers of CoreStateRuvel::TracedRegister
+    // The first ones by the numbers of CoreStateAR::TracedRegister
     {"ESR_EL1", true, false, ofLevel<&CoreStateRuvel::readEsr, 1>},
     {"ESR_EL2", true, false, ofLevel<&CoreStateRuvel::readEsr, 2>},
     {"ESR_EL3", true, false, ofLevel<&CoreStateRuvel::readEsr, 3>},
@@ -161,8 +161,10 @@ void CoreStateRuvel::reportChangedRegisters()
 {
     for (std::uint32_t i = 0; i < systemRegistersBefore.size(); ++i) {
         const Row &row = rows[i];
-        const std::uint64_t value = exists(row, features) ? row.read(*this) : 0;
-        if (row.isAArch64 == aarch64 && (value != systemRegistersBefore[i] || (i < 32 && hasBit(writtenByException, i))))
+        if (row.isAArch64 != aarch64 || !exists(row, features))
+            continue;
+        const std::uint64_t value = row.read(*this);
+        if (value != systemRegistersBefore[i] || (i < 64 && hasBit(writtenByException, i)))
             traces->fire(sourceOf(row), i, value, 0, nonSecure != 0);
     }
     systemRegistersBefore.clear();
