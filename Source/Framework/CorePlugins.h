@@ -131,6 +131,10 @@ struct ExtensionRegisterName {
     const char *name;
     std::uint8_t op0, op1, crn, crm, op2;
     std::uint8_t lowestLevel; // that may use it
+    // Where a guest hypervisor finds it instead (HCR_EL2.NV2): so far behind VNCR_EL2, and with which HCR_EL2.NV1.
+    enum : std::int32_t { NotInMemory = -1 };
+    std::int32_t memoryOffset = NotInMemory;
+    enum class Nested : std::uint8_t { WithoutNV1, WithNV1, Always } nested = Nested::Always;
 };
 
 // MRC and MCR, or for 64 bits MRRC and MCRR, which have neither CRn nor opc2. Coprocessor 14 or 15.
@@ -140,6 +144,7 @@ struct CoprocessorRegisterName {
     std::uint8_t lowestLevel;
     std::uint8_t coprocessor = 15;
     std::uint8_t bits = 32;
+    enum class Copy : std::uint8_t { Both, Secure, NonSecure } copy = Copy::Both; // the other one stays as it is
 };
 
 // Sees what software reads from a register that the core has, and what it writes, and can change both. Debuggers see the
@@ -202,6 +207,8 @@ public:
     // An instruction that the core would call undefined, or one of a coprocessor that an M-profile core doesn't have. False: it
     // remains one.
     virtual bool execute(const Instruction &) { return false; }
+    // Whether the extension wants to execute an instruction that the core has. It is asked about each, once it is translated.
+    virtual bool replaces(const Instruction &) { return false; }
     // The instruction as text, for debuggers and traces. It is asked about all that they show; false leaves it to the core.
     virtual bool disassemble(const Instruction &, char * /*text*/, std::size_t /*size*/) { return false; }
     // The code by which software knows its own pointers; false leaves it to the core's algorithm.
@@ -210,9 +217,28 @@ public:
     virtual bool completesBarrier() { return true; }
     // The core has done more than its power allows, and is to become slower for a while.
     virtual void throttle() {}
-    // What the core does where the architecture leaves that open. Choices have the names and the values of the parameters that
-    // make them; each is asked for once.
-    virtual std::int64_t choose(const char * /*parameter*/, std::int64_t usual) { return usual; }
+};
+
+// --- What the architecture leaves open
+
+class ChoosingCore {
+public:
+    virtual const char *getName() = 0;
+    virtual std::uint32_t getNumber() = 0;
+
+protected:
+    ~ChoosingCore() = default;
+};
+
+// The last plug-in of this kind counts also for cores that are made later.
+class CoreChoices {
+public:
+    static constexpr const char *interfaceName = "UnpredictablePolicyInterface";
+    using Core = ChoosingCore;
+
+    virtual ~CoreChoices() = default;
+    // Choices have the names and the values of the parameters that make them; each is asked for once.
+    virtual std::int64_t choose(const char *parameter, std::int64_t usual) = 0;
 };
 
 // --- Trace units

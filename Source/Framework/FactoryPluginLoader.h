@@ -28,7 +28,8 @@ bool isPluginVersion(int major, int minor, int patch);
 template<class Factory>
 class FactoryPluginLoader final : public kq::FactoryPluginInterface<Factory> {
 public:
-    // Base of an object that waits for a factory. Factories that were handed over before it was made don't reach it.
+    // Base of an object that waits for a factory. Factories that were handed over before it was made don't reach it, unless it
+    // asks for the latest.
     class Client {
     public:
         virtual void factoryAvailable(Factory *factory) = 0;
@@ -36,6 +37,7 @@ public:
     protected:
         Client(kq::SimulationContext *context, const char *interfaceName);
         virtual ~Client();
+        Factory *getLatestFactory() const { return loader ? loader->latest : nullptr; } // null when there is none
 
     private:
         const char *const interfaceName;
@@ -52,6 +54,7 @@ private:
     const char *const interfaceName;
     std::mutex lock;
     std::vector<Client *> clients;
+    Factory *latest = nullptr;
 };
 
 template<class Factory>
@@ -104,6 +107,7 @@ bool FactoryPluginLoader<Factory>::registerFactory(Factory *factory, int major, 
     if (!kq::isPluginVersion(major, minor, patch))
         return false;
     std::lock_guard guard(lock);
+    latest = factory;
     for (auto *client : clients)
         client->factoryAvailable(factory);
     return true;

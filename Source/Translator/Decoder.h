@@ -41,6 +41,8 @@ public:
         // Code at the address can be reached from the code that is being translated.
         virtual void noteBranchTarget(std::uint64_t address) = 0;
         virtual void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) = 0;
+        // Whether a plug-in executes the instruction, as one that the core doesn't have.
+        virtual bool isForPlugin(const DecodedInst &) { return false; }
         // What is UNPREDICTABLE of an instruction.
         virtual void noteCases(std::span<const DecodeCaseReport>) {}
 
@@ -136,6 +138,7 @@ protected:
     bool unconditional = true;
     bool isReplaced = false;     // UNDEFINED, whatever else is wrong with it
     bool isAdmitted = true;      // by the core's own filter, if it has one
+    bool isForPlugin = false;    // which is asked about all that is UNDEFINED
 
     // What the instruction owes at its end.
     bool loads = false;

@@ -375,6 +375,11 @@ void DecoderDriver::forEachBreakpointAt(std::uint64_t address, const std::functi
     coreState.debugger->forEachBreakpointAt(address, instruction.size, visit);
 }
 
+bool DecoderDriver::isForPlugin(const DecodedInst &decoded)
+{
+    return coreState.isForPlugin(decoded.instructionSet, decoded.address, decoded.architecturalOpcode(), decoded.size);
+}
+
 void DecoderDriver::noteCases(std::span<const DecodeCaseReport> cases)
 {
     coreState.unpredictablePolicy->warnings.note(cases);

@@ -38,7 +38,7 @@ void KestoDecoder::decodeEncoding()
         result.continueBlock = false;
         return emit<&Op::invalidEntry>();
     }
-    if (!isAdmitted || (features.isBeforeVersion7() && cameWithVersion7()) || (state.itDisabled && inItBlock() && isDisabledInItBlock()))
+    if (!isAdmitted || isForPlugin || (features.isBeforeVersion7() && cameWithVersion7()) || (state.itDisabled && inItBlock() && isDisabledInItBlock()))
         return replaceWithUndefined();
     isWide() ? decode32() : decode16();
 }

@@ -7,10 +7,10 @@ void QorDecoder::decodeInstruction()
     constexpr std::uint32_t noCondition = 15;
     const std::uint32_t condition = bits(31, 28);
     if (condition == noCondition)
-        return decodeUnconditional();
+        return isForPlugin ? replaceWithUndefined() : decodeUnconditional();
     if (condition != DecodedInst::always)
         beginConditional(condition, branchType());
-    decodeConditional();
+    isForPlugin ? replaceWithUndefined() : decodeConditional();
 }
 
 bool QorDecoder::cameWithVersion7() const

@@ -11,6 +11,8 @@ void RuvelDecoder::decodeInstruction()
             modifier->recordCase(UnpredictableDecodeModifier::DebugState);
         return replaceWithUndefined();
     }
+    if (isForPlugin)
+        return replaceWithUndefined();
     switch (bits(28, 25)) {
     case 0b1000: case 0b1001:
         return decodeDataProcessingImmediate();

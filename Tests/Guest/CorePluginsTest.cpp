@@ -16,6 +16,7 @@
 #include "Guest/MProfileProgram.h"
 #include "Guest/Pravo32Kernel.h"
 #include "Memory/MemoryInterface.h"
+#include "Registry/InternalCpuFactory.h"
 #include "Translator/CodeGeneratorMaker.h"
 
 #include <gtest/gtest.h>
@@ -98,10 +99,10 @@ struct Walk final : kq::InstructionPrefetcher {
     static inline std::string text;
 };
 
-// An instruction that counts the ones of X0 in X1, and a register that it adds them to.
+// An instruction that counts the ones of X0 in X1, also in place of CLZ, and a register that it adds them to.
 struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
     using Kind = kq::CoreExtension;
-    static constexpr std::uint32_t opcode = 0x00001234;
+    static constexpr std::uint32_t opcode = 0x00001234, clz = 0xDAC01001; // clz x1, x0
     static constexpr SysRegEncoding sum{3, 3, 15, 14, 7}, taken{3, 0, 0, 0, 0};
 
     explicit OnesCounter(kq::ExtensibleCore &core)
@@ -112,13 +113,14 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
     }
     bool execute(const kq::Instruction &instruction) override
     {
-        if (instruction.opcode != opcode)
+        if (instruction.opcode != opcode && instruction.opcode != clz)
             return false;
         const int ones = std::popcount(core.readRegister(0));
         core.writeRegister(1, ones);
         total += ones;
         return true;
     }
+    bool replaces(const kq::Instruction &instruction) override { return instruction.opcode == clz; }
     bool disassemble(const kq::Instruction &instruction, char *text, std::size_t size) override
     {
         return instruction.opcode == opcode && std::snprintf(text, size, "ones x1, x0");
@@ -131,17 +133,20 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
 };
 
 // Doubles what thread registers are told, and says one more than they hold. Further registers keep what they are told, unless
-// that is odd; Non-secure software can't read them.
+// that is odd; Non-secure software can't read them. One is there for Secure software alone.
 struct ChangedRegisters final : kq::CoreExtension, private kq::ExtensionRegister, private kq::RegisterInterceptor {
     using Kind = kq::CoreExtension;
     static constexpr SysRegEncoding wide{3, 3, 13, 0, 2};
-    static constexpr Cp15Encoding narrow{13, 0, 0, 4}, added{15, 0, 7, 0};
+    static constexpr Cp15Encoding narrow{13, 0, 0, 4}, added{15, 0, 7, 0}, ofSecure{15, 0, 7, 1};
 
     explicit ChangedRegisters(kq::ExtensibleCore &core)
     {
         core.interceptRegister({"TPIDR_EL0", wide.op0, wide.op1, wide.crn, wide.crm, wide.op2, 0}, *this);
         EXPECT_TRUE(core.interceptCoprocessorRegister({"TPIDRPRW", narrow.crn, narrow.opc1, narrow.crm, narrow.opc2, 1}, *this));
         EXPECT_TRUE(core.addCoprocessorRegister({"KEPT", added.crn, added.opc1, added.crm, added.opc2, 1}, *this));
+        using enum kq::CoprocessorRegisterName::Copy;
+        EXPECT_TRUE(core.addCoprocessorRegister({.name = "KEPT_S", .crn = 15, .opc1 = 0, .crm = 7, .opc2 = 1, .lowestLevel = 1, .copy = Secure}, *this));
+        EXPECT_FALSE(core.addCoprocessorRegister({.name = "KEPT_S", .crn = 15, .opc1 = 0, .crm = 7, .opc2 = 1, .lowestLevel = 1, .copy = Secure}, *this));
         EXPECT_TRUE(core.addCoprocessorRegister({.name = "KEPT_64", .crn = 0, .opc1 = 5, .crm = 7, .opc2 = 0, .lowestLevel = 1, .bits = 64}, *this));
         EXPECT_FALSE(core.addCoprocessorRegister({.name = "none", .crn = 0, .opc1 = 5, .crm = 7, .opc2 = 1, .lowestLevel = 1, .bits = 64}, *this));
         EXPECT_FALSE(core.interceptRegister({"none", 3, 3, 15, 14, 7, 1}, *this));
@@ -205,7 +210,13 @@ struct Doubler final : kq::CoreExtension {
     kq::ExtensibleCore &core;
 };
 
-// Work that a barrier waits for; and some choices.
+struct OtherChoice final : kq::CoreChoices {
+    using Kind = kq::CoreChoices;
+    explicit OtherChoice(kq::ChoosingCore &) {}
+    std::int64_t choose(const char *parameter, std::int64_t usual) override { return std::string(parameter) == "tlbi_invalid_xt_behave_as_undef" ? !usual : usual; }
+};
+
+// Work that a barrier waits for.
 struct Supervisor final : kq::CoreExtension, private kq::ExtensionRegister {
     using Kind = kq::CoreExtension;
     static constexpr Cp15Encoding free{15, 6, 13, 7}, taken{0, 0, 0, 0};
@@ -218,7 +229,6 @@ struct Supervisor final : kq::CoreExtension, private kq::ExtensionRegister {
         latest = this;
     }
     bool completesBarrier() override { return !isBusy; }
-    std::int64_t choose(const char *parameter, std::int64_t usual) override { return std::string(parameter) == "tlbi_invalid_xt_behave_as_undef" ? !usual : usual; }
     std::uint64_t read() override { return total; }
     bool write(std::uint64_t value) override { return total += value, true; }
     bool sign(const kq::Signature &signature, std::uint64_t &code) override { return code = ~signature.value, signature.key == 0; }
@@ -366,7 +376,7 @@ TEST(CorePlugins, AddInstructionsAndRegisters)
         program.msr(OnesCounter::sum, 5);
         program.mov(0, 0xFF);
         program.word(OnesCounter::opcode);
-        program.word(OnesCounter::opcode);
+        program.word(OnesCounter::clz);
         program.mrs(5, OnesCounter::sum);
         program.add(5, 5, 1);
         program.exit(5);
@@ -396,10 +406,11 @@ TEST(CorePlugins, ChangeWhatRegistersSay)
     kernel.mov(3, 0);
     kernel.word(0xEC432F57); // mcrr p15, #5, r2, r3, c7
     kernel.mrc(4, ChangedRegisters::narrow);
-    kernel.mrc(5, ChangedRegisters::added);
+    kernel.mrc(5, ChangedRegisters::ofSecure);
     kernel.word(0xE0844005); // add r4, r4, r5
     kernel.exit(4);
-    refused.set(ChangedRegisters::added, 3);
+    refused.leaveSecureState();
+    refused.mrc(4, ChangedRegisters::ofSecure);
     refused.exit(4);
     const auto run = [&](const char *model, const auto &guest) {
         host::Machine machine(model, {});
@@ -511,10 +522,30 @@ TEST(CorePlugins, AddRegistersForAArch32)
     EXPECT_EQ(machine.run(10'000).exitCode, 23);
 }
 
+// All cores that a simulation has, or gets later.
+TEST(CorePlugins, ChooseForCoresThatAreMadeLater)
+{
+    Plugin<OtherChoice> plugin;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    kq::SimulationContext &context = *machine.getModel().getSimulationContext();
+    ASSERT_TRUE(kq::registerPlugin(context, plugin));
+    const int ofFirst = plugin.models;
+    EXPECT_GT(ofFirst, 0);
+    InternalCpuFactory *made = nullptr;
+    std::string error;
+    ASSERT_EQ(makeCpuFactory("QOR_Sarnv8-A_MP", &made, &error), InternalCpuFactory::Success);
+    const std::unique_ptr<InternalCpuFactory> factory(made);
+    kq::Component *later = nullptr;
+    ASSERT_EQ(factory->instantiate(&later, &context, "later", {}, &error), InternalCpuFactory::Success) << error;
+    const std::unique_ptr<kq::Component> owned(later);
+    EXPECT_EQ(plugin.models, 2 * ofFirst);
+}
+
 TEST(CorePlugins, HoldCoresAtBarriersAndMakeTheirChoices)
 {
     constexpr std::uint32_t invalidTlbi = 0xD508871F & ~31u; // tlbi vmalle1, x0
     Plugin<Supervisor> plugin;
+    Plugin<OtherChoice> choices;
     LeveledProgram program;
     program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
     program.mov(6, 1);
@@ -528,6 +559,7 @@ TEST(CorePlugins, HoldCoresAtBarriersAndMakeTheirChoices)
         program.loadInto(machine);
         if (isLoaded) {
             ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+            ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), choices));
             Supervisor::isBusy = true;
             machine.run(10'000);
             EXPECT_EQ(machine.getCore().getState().readRegisterByIndex(6), 1u);

@@ -3,6 +3,7 @@
 #include "Bus/TransactionAttributes.h"
 #include "Core/Component/CodeGeneratorSlot.h"
 #include "Core/Component/CoreExtensions.h"
+#include "Core/Component/ChoicesSlot.h"
 #include "Core/Component/FaultInjectorSlot.h"
 #include "Core/Component/TraceUnitSlot.h"
 #include "Core/Component/ProcessorParameters.h"
@@ -210,6 +211,7 @@ void Core::createUnits(CounterComponent *counter)
     scheduler.setTimingModels(timingModels.get());
     state->addUnit<CodeGeneratorSlot>(*state, owner.getSimulationContext(), [this](const std::string &text) { owner.message(text, kq::Component::Fatal); });
     state->addUnit<FaultInjectorSlot>(*state, *debugInterface, owner.getSimulationContext());
+    state->addUnit<ChoicesSlot>(*state, owner.getSimulationContext());
     CoreStateRuvel *const ruvel = state->asCoreStateRuvel();
     if (!ruvel) {
         state->debugBackend = &state->addUnit<ArchitecturalDebugBackend>();

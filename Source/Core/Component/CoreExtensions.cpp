@@ -7,7 +7,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/SystemRegisters/SysCoproc.h"
-#include "Features/UnpredictablePolicy.h"
+#include "Core/SystemRegisters/Table/NestedRegisters.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/DecodedInst.h"
@@ -148,21 +148,109 @@ private:
     PluginRule rule;
 };
 
+// Copies for Secure and Non-secure software that have nothing in common. One may be missing.
+template <class Value>
+class SeparateCopies final : public SystemRegister<Value> {
+public:
+    SeparateCopies() : SystemRegister<Value>({}, {}) {}
+    std::shared_ptr<SystemRegister<Value>> copies[2];
+
+    Value getValue(std::uint32_t bank) override { return copies[bank] ? copies[bank]->getValue(bank) : 0; }
+    AccessOutcome setValue(Value value, std::uint32_t bank) override { return copies[bank] ? copies[bank]->setValue(value, bank) : AccessOutcome::Undefined; }
+    Value peekValue(std::uint32_t bank) override { return copies[bank] ? copies[bank]->peekValue(bank) : 0; }
+    AccessOutcome pokeValue(Value value, std::uint32_t bank) override { return copies[bank] ? copies[bank]->pokeValue(value, bank) : AccessOutcome::Undefined; }
+    bool isBanked() const override { return true; }
+    AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override
+    {
+        return copies[bank] ? copies[bank]->checkRead(bank, nonSecure, level) : AccessOutcome::Undefined;
+    }
+    AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) override
+    {
+        return copies[bank] ? copies[bank]->checkWrite(bank, nonSecure, level) : AccessOutcome::Undefined;
+    }
+};
+
 Cp15Encoding encodingOf(const CoprocessorRegisterName &name) { return {name.crn, name.opc1, name.crm, name.opc2, name.coprocessor}; }
 Cp15Encoding64 wideEncodingOf(const CoprocessorRegisterName &name) { return {name.opc1, name.crm, name.coprocessor}; }
 std::uint32_t keyOf(const ExtensionRegisterName &name) { return SysRegEncoding{name.op0, name.op1, name.crn, name.crm, name.op2}.key(); }
 
-// Null for none
-const std::string *findName(const SysCoproc &registers, const CoprocessorRegisterName &name)
-{
-    const auto nameOf = [](const auto *reg) { return reg ? &reg->getName() : nullptr; };
-    return name.bits == 64 ? nameOf(registers.findRegister64(wideEncodingOf(name))) : nameOf(registers.findRegister32(encodingOf(name)));
-}
+// The place that a name stands for: one or both copies of a register of 32 or 64 bits.
+template <class Value>
+class CoprocessorPlace {
+public:
+    using Register = std::shared_ptr<SystemRegister<Value>>;
+
+    CoprocessorPlace(SysCoproc &registers, const CoprocessorRegisterName &name)
+        : registers(registers)
+        , name(name)
+        , present(find())
+        , separate(dynamic_cast<SeparateCopies<Value> *>(present))
+    {
+    }
+    bool isTaken() const { return separate && !isOfBoth() ? separate->copies[bank()] != nullptr : present != nullptr; }
+
+    void add(Register reg) const
+    {
+        if (isOfBoth())
+            return define(std::move(reg));
+        if (separate)
+            return static_cast<void>(separate->copies[bank()] = std::move(reg));
+        const auto copies = std::make_shared<SeparateCopies<Value>>();
+        copies->copies[bank()] = std::move(reg);
+        define(copies);
+    }
+    void intercept(kq::RegisterInterceptor &interceptor) const
+    {
+        const auto intercepted = std::make_shared<InterceptedCoprocessorRegister<Value>>(interceptor);
+        if (isOfBoth()) {
+            intercepted->own = replace(intercepted);
+        } else if (separate) {
+            intercepted->own = std::exchange(separate->copies[bank()], intercepted);
+        } else {
+            const auto copies = std::make_shared<SeparateCopies<Value>>();
+            intercepted->own = copies->copies[!bank()] = replace(copies);
+            copies->copies[bank()] = intercepted;
+        }
+    }
+
+private:
+    static constexpr bool isWide = sizeof(Value) == sizeof(std::uint64_t);
+
+    bool isOfBoth() const { return name.copy == CoprocessorRegisterName::Copy::Both; }
+    unsigned bank() const { return name.copy == CoprocessorRegisterName::Copy::NonSecure; }
+    SystemRegister<Value> *find() const
+    {
+        if constexpr (isWide)
+            return registers.findRegister64(wideEncodingOf(name));
+        else
+            return registers.findRegister32(encodingOf(name));
+    }
+    void define(Register reg) const
+    {
+        if constexpr (isWide)
+            registers.addRegister64(name.name, wideEncodingOf(name), std::move(reg));
+        else
+            registers.addRegister32(name.name, encodingOf(name), std::move(reg));
+    }
+    Register replace(Register reg) const
+    {
+        if constexpr (isWide)
+            return registers.replaceRegister64(wideEncodingOf(name), std::move(reg));
+        else
+            return registers.replaceRegister32(encodingOf(name), std::move(reg));
+    }
+
+    SysCoproc &registers;
+    const CoprocessorRegisterName &name;
+    SystemRegister<Value> *const present;
+    SeparateCopies<Value> *const separate;
+};
 
 // Says why a register can't be added or intercepted.
 bool refuse(const char *request, const CoprocessorRegisterName &name, const char *reason)
 {
-    std::fprintf(stderr, "cannot %s register { coproc=%u crn=%u opc1=%u crm=%u opc2=%u bank=0 }: %s\n", request, name.coprocessor, name.crn, name.opc1, name.crm, name.opc2, reason);
+    std::fprintf(stderr, "cannot %s register { coproc=%u crn=%u opc1=%u crm=%u opc2=%u bank=%u }: %s\n", request, name.coprocessor, name.crn, name.opc1, name.crm, name.opc2,
+                 name.copy == CoprocessorRegisterName::Copy::NonSecure, reason);
     return false;
 }
 
@@ -193,11 +281,8 @@ CoreExtensions::~CoreExtensions()
 
 void CoreExtensions::factoryAvailable(Plugin *plugin)
 {
-    if (kq::CoreExtension *const extension = plugin->create(*this)) {
+    if (kq::CoreExtension *const extension = plugin->create(*this))
         extensions.push_back({plugin, extension});
-        if (core.unpredictablePolicy)
-            core.unpredictablePolicy->reconsider([extension](const char *choice, std::int64_t usual) { return extension->choose(choice, usual); });
-    }
     core.requestCodeCacheFlush(); // it may use a register that didn't exist
 }
 
@@ -227,11 +312,21 @@ bool CoreExtensions::execute(std::uint32_t size)
     return true;
 }
 
+static std::uint8_t numberOf(InstructionSet set)
+{
+    return set == InstructionSet::A64 ? kq::A64Set : set == InstructionSet::T32 ? kq::T32Set : kq::A32Set;
+}
+
+bool CoreExtensions::replaces(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const
+{
+    const kq::Instruction instruction{address, opcode, size, numberOf(set)};
+    return std::ranges::any_of(extensions, [&](const Extension &known) { return known.extension->replaces(instruction); });
+}
+
 bool CoreExtensions::print(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::span<char> text) const
 {
     const bool isShort = set == InstructionSet::T32 && !(opcode >> 16);
-    const std::uint8_t number = set == InstructionSet::A64 ? kq::A64Set : set == InstructionSet::T32 ? kq::T32Set : kq::A32Set;
-    const kq::Instruction instruction{address, opcode, static_cast<std::uint8_t>(isShort ? 2 : 4), number};
+    const kq::Instruction instruction{address, opcode, static_cast<std::uint8_t>(isShort ? 2 : 4), numberOf(set)};
     return std::ranges::any_of(extensions, [&](const Extension &known) { return known.extension->disassemble(instruction, text.data(), text.size()); });
 }
 
@@ -315,6 +410,12 @@ bool CoreExtensions::addRegister(const ExtensionRegisterName &name, kq::Extensio
     if (const RuvelSystemRegister *const present = registers->findRuvelRegister(keyOf(name)))
         return refuse("add", name, "register already exists as " + present->getName());
     registers->addRuvelRegister(name.name, "added by a plug-in", keyOf(name), std::make_shared<AddedRegister>(fromLevel(name.lowestLevel), reg));
+    if (name.memoryOffset != ExtensionRegisterName::NotInMemory && core.features.hasVncrEL2) {
+        using enum CoreStateRuvel::NestedCondition;
+        constexpr CoreStateRuvel::NestedCondition conditions[] = {WithoutNV1, WithNV1, WithAnyNV1};
+        registerTable::defineNestedRegister(*registers, *core.asCoreStateRuvel(), keyOf(name), static_cast<std::uint32_t>(name.memoryOffset),
+                                            conditions[static_cast<std::size_t>(name.nested)]);
+    }
     // Hypervisors have bits for two registers that no core brings itself.
     constexpr std::pair<SysRegEncoding, unsigned> trapped[] = {{{3, 0, 1, 2, 4}, 54}, {{3, 3, 13, 0, 5}, 55}}; // SMPRI_EL1, TPIDR2_EL0
     const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
@@ -334,13 +435,13 @@ bool CoreExtensions::addCoprocessorRegister(const CoprocessorRegisterName &name,
         return refuse("add", name, name.coprocessor == 14 ? "only 32-bit registers can be added to this coprocessor" : "only 32- or 64-bit registers can be added to this coprocessor");
     if (name.bits == 64 && (name.crn || name.opc2))
         return refuse("add", name, "invalid encoding for this coprocessor");
-    if (findName(*registers, name))
-        return refuse("add", name, "register already exists");
-    if (name.bits == 64)
-        registers->addRegister64(name.name, wideEncodingOf(name), std::make_shared<AddedCoprocessorRegister<std::uint64_t>>(fromLevel(name.lowestLevel), reg));
-    else
-        registers->addRegister32(name.name, encodingOf(name), std::make_shared<AddedCoprocessorRegister<std::uint32_t>>(fromLevel(name.lowestLevel), reg));
-    return true;
+    const auto add = [&]<class Value>(const CoprocessorPlace<Value> &place) {
+        if (place.isTaken())
+            return refuse("add", name, "register already exists");
+        place.add(std::make_shared<AddedCoprocessorRegister<Value>>(fromLevel(name.lowestLevel), reg));
+        return true;
+    };
+    return name.bits == 64 ? add(CoprocessorPlace<std::uint64_t>(*registers, name)) : add(CoprocessorPlace<std::uint32_t>(*registers, name));
 }
 
 bool CoreExtensions::interceptRegister(const ExtensionRegisterName &name, kq::RegisterInterceptor &interceptor)
@@ -354,16 +455,15 @@ bool CoreExtensions::interceptRegister(const ExtensionRegisterName &name, kq::Re
 
 bool CoreExtensions::interceptCoprocessorRegister(const CoprocessorRegisterName &name, kq::RegisterInterceptor &interceptor)
 {
-    if (!registers || !findName(*registers, name))
+    const auto intercept = [&]<class Value>(const CoprocessorPlace<Value> &place) {
+        if (!place.isTaken())
+            return refuse("intercept", name, "register does not exist");
+        place.intercept(interceptor);
+        return true;
+    };
+    if (!registers)
         return refuse("intercept", name, "register does not exist");
-    if (name.bits == 64) {
-        const auto intercepted = std::make_shared<InterceptedCoprocessorRegister<std::uint64_t>>(interceptor);
-        intercepted->own = registers->replaceRegister64(wideEncodingOf(name), intercepted);
-    } else {
-        const auto intercepted = std::make_shared<InterceptedCoprocessorRegister<std::uint32_t>>(interceptor);
-        intercepted->own = registers->replaceRegister32(encodingOf(name), intercepted);
-    }
-    return true;
+    return name.bits == 64 ? intercept(CoprocessorPlace<std::uint64_t>(*registers, name)) : intercept(CoprocessorPlace<std::uint32_t>(*registers, name));
 }
 
 kq::RegisterAccess CoreExtensions::ask(const char *rule, bool isWrite, bool nonSecure, unsigned level)

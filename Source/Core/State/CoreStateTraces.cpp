@@ -60,6 +60,12 @@ void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, st
     instructionPrinter->print(set, address, opcode, itState, text.data(), text.size());
 }
 
+bool CoreState::isForPlugin(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const
+{
+    const CoreExtensions *const extensions = find<CoreExtensions>();
+    return extensions && extensions->replaces(set, address, opcode, size);
+}
+
 void CoreState::finishInstructionTrace()
 {
     if (!std::exchange(instructionTraced, false))
@@ -144,18 +150,18 @@ void CoreState::traceBeforeAccess(std::uint32_t isStore)
     traces->fire(isStore ? CoreTrace::PreCoreStore : CoreTrace::PreCoreLoad, localTime, scheduler ? scheduler->getHostTime() + localTime : 0);
 }
 
-void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response, const void *data)
-{
-    const bool isStore = access & IsStore;
-    const std::uint32_t size = access & 0xFF, elementSize = access >> 8 & 0x7F;
-    std::uint8_t bytes[255];
-    std::memcpy(bytes, data, size);
 // An atomic instruction shows as several accesses, but counts as one.
 static bool isLastPart(std::uint32_t access)
 {
     return access & CoreStateTran::IsStore && (access & CoreStateTran::AnyAtomicAccess) != CoreStateTran::IsComparison;
 }
 
+void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::uint32_t response, const void *data)
+{
+    const bool isStore = access & IsStore;
+    const std::uint32_t size = access & 0xFF, elementSize = access >> 8 & 0x7F;
+    std::uint8_t bytes[255];
+    std::memcpy(bytes, data, size);
     if (memory->isBigEndian())
         reverseElements(bytes, size, elementSize);
     reportAccess(isStore ? CoreTrace::CoreStores : CoreTrace::CoreLoads,
@@ -206,12 +212,6 @@ void CoreState::traceFailedAccess()
     if (!kind)
         return;
     constexpr std::byte none[255] = {};
-    traceAccess(address, (kind & ~IsStore) | direction, AccessAborted, direction ? static_cast<const void *>(transferBuffer) : none);
-}
-
-void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
-{
-    std::uint64_t physical;
     if (kind >= IsAtomicOperation) { // whichever of its accesses failed
         const std::uint32_t elementSize = kind >> 8 & 0x7F;
         if ((kind & AnyAtomicAccess) == IsComparedStore)
@@ -222,6 +222,12 @@ void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
     }
     // A swap of AArch32 may have failed before it stored.
     const std::uint32_t direction = memory->faultInfo().isWrite ? std::uint32_t{IsStore} : 0;
+    traceAccess(address, (kind & ~IsStore) | direction, AccessAborted, direction ? static_cast<const void *>(transferBuffer) : none);
+}
+
+void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
+{
+    std::uint64_t physical;
     qx::MemoryAttributes attributes;
     if (!memory->currentDebugInterface().locate(address, physical, attributes))
         return;
