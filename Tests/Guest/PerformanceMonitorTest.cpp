@@ -468,6 +468,30 @@ TEST(ClusterMonitor, GoesOnBehindAnOverflow)
     EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Kaldo"), "3");
 }
 
+// Here one that software injects.
+TEST(ClusterMonitor, CountsMemoryErrors)
+{
+    constexpr SysRegEncoding control{3, 0, 15, 5, 0}, enableSet{3, 0, 15, 5, 1}, type{3, 0, 15, 6, 1}, count{3, 0, 15, 6, 2};
+    constexpr SysRegEncoding recordSelection{3, 0, 5, 3, 1}, recordControl{3, 0, 5, 4, 1}, status{3, 0, 5, 4, 2}, injection{3, 0, 5, 4, 5}, countdown{3, 0, 5, 4, 6};
+    constexpr std::uint64_t memoryErrors = 0x1A, detects = 1, corrected = 1 << 6, countsDown = 1ull << 31;
+    for (const unsigned record : {0, 1}) { // of the cluster, of the core
+        GuestProgram program;
+        program.set(type, memoryErrors);
+        program.set(enableSet, 1);
+        program.set(control, 1);
+        program.set(recordSelection, record);
+        program.set(recordControl, detects);
+        program.set(countdown, 100);
+        program.set(injection, countsDown | corrected);
+        const std::uint64_t again = program.here();
+        program.mrs(6, status);
+        program.branchIfZero(6, again);
+        program.mrs(5, count);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {}, "QOR_Vindar"), record ? "0" : "1");
+    }
+}
+
 TEST(ActivityMonitor, CountsWhatSoftwareAndProductsChoose)
 {
     GuestProgram program;

@@ -240,3 +240,31 @@ TEST(Transactions, AreCounted)
         EXPECT_EQ(outcome(program), std::to_string(test.count)) << test.what;
     }
 }
+
+// As often as such an event happened, also when the other set of accesses was full.
+TEST(Transactions, TellWhichAccessesWereTooMany)
+{
+    constexpr SysRegEncoding pmcr{3, 3, 9, 12, 0}, pmcntenset{3, 3, 9, 12, 1}, eventType{3, 3, 14, 12, 0}, eventCount{3, 3, 14, 8, 0};
+    constexpr std::uint64_t tooManyStores = 0x403F, behindFailure = 0x3000;
+    for (const bool areStores : {false, true}) {
+        TransactionalProgram program;
+        program.set(eventType, tooManyStores);
+        program.set(pmcntenset, 1);
+        program.set(pmcr, 1);
+        program.isb();
+        program.start(5);
+        program.branchIfZero(5, program.here() + 8);
+        program.branch(behindFailure);
+        for (int line = 0; line < 3; ++line) {
+            areStores ? program.store(3, 4) : program.load(6, 4);
+            program.addConstant(4, 4, 64);
+        }
+        program.commit();
+        program.mov(5, 9);
+        program.exit(5);
+        program.at(behindFailure);
+        program.mrs(5, eventCount);
+        program.exit(5);
+        EXPECT_EQ(outcome(program, {{"tme_write-set-size", "64"}, {"tme_read-set-size", "64"}}), std::to_string(areStores));
+    }
+}
