@@ -333,6 +333,23 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
         EXPECT_EQ(counts[i], cases[i].expected) << cases[i].name;
 }
 
+TEST_F(GICv3IRITest, RedistributorsTellOfInterruptsThatEndBeforeTheirCoreWakes)
+{
+    constexpr unsigned id = 80;
+    constexpr std::uint64_t ended = 0x280;
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    std::uint64_t dropped = 0;
+    dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_0_0_0_0")->ObtainInterface("kq.ComponentTrace", 0, nullptr))
+        .FindTraceSource("ArchMsg.Info.GICv3_DroppedInternalPacket")->RegisterCounter64(&dropped);
+    for (const bool sleeps : {false, true}) {
+        write(firstCore + waker, sleeps ? 2 : 0);
+        makePending(id);
+        write(distributor + ended + id / 32 * 4, 1u << id % 32);
+        EXPECT_EQ(dropped, sleeps);
+    }
+}
+
 TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
 {
     constexpr std::uint64_t modifiers = 0xD00, active = 0x300, kinds = 0xC00;
@@ -517,6 +534,30 @@ TEST_F(GuestsTest, GetMessagesOfDevicesWithoutTheirHypervisor)
     write64(frames[1] + control, 0);
     EXPECT_EQ(cores[1].offeredToGuest, none);
     EXPECT_EQ(access<std::uint64_t>(frames[1] + control, false), pendingOfGuest | pendingLast);
+}
+
+struct InvalidationTest : GuestsTest {
+    InvalidationTest() : GuestsTest({{"GICR-invalidate-registers-implemented", "1"}, {"direct-lpi-support", "0"}}) {}
+};
+
+TEST_F(InvalidationTest, ReachesTheGuestThatRuns)
+{
+    constexpr std::uint64_t ofGuest = valid;
+    for (const std::uint64_t reg : {0xA0, 0xB0}) { // of one message, of all
+        memory[propertiesOfGuest + message - firstMessage] = isOn & ~1;
+        command({0x29, std::uint64_t{guest} << 32, valid | frames[0], pendingOfGuest | 15});             // VMAPP
+        command({0x2A, std::uint64_t{guest} << 32 | event, std::uint64_t{doorbell} << 32 | message, 0}); // VMAPTI
+        write64(frames[0] + propertyBase, propertiesOfGuest | 15);
+        write64(frames[0] + control, valid | pendingOfGuest);
+        sendMessage();
+        EXPECT_EQ(cores[0].offeredToGuest, none);
+        memory[propertiesOfGuest + message - firstMessage] = isOn;
+        write64(frames[0] + reg, message);
+        EXPECT_EQ(cores[0].offeredToGuest, none) << "one of the hypervisor's";
+        write64(frames[0] + reg, ofGuest | message);
+        EXPECT_EQ(cores[0].takeForGuest(), message) << reg;
+        write64(frames[0] + control, 0);
+    }
 }
 
 // A kernel stops while messages wait, and the next one finds them where the first one's redistributor has left them.
