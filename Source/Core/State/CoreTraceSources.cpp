@@ -555,9 +555,9 @@ public:
     }
 
 private:
-    void activationChanged(bool) override
+    void activationChanged(bool isActive) override
     {
-        if (onListeners)
+        if (isActive && onListeners)
             onListeners();
     }
 

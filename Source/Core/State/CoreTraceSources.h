@@ -113,7 +113,7 @@ public:
         bool &muted;
     };
 
-    // Called when somebody begins or ends to listen, between instructions. Only for overflows, which the core otherwise notices late.
+    // Called when somebody begins to listen to overflows, between instructions: the core notices them late otherwise.
     std::function<void()> onOverflowListeners;
 
     // The sources stay here and must outlive the registry's use.
