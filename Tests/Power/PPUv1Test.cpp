@@ -178,6 +178,13 @@ TEST(PPUv1, AsksTheDeviceAgainAfterEachReset)
     EXPECT_EQ(platform.requests, (std::vector<std::uint32_t>{on, on}));
     EXPECT_EQ(platform.mode(), off);
     EXPECT_EQ(platform.read(ISR), transition | denied);
+
+    platform.accepts = true;
+    platform.unit->findPort("devpactive").disconnectAll();
+    platform.unit->control.reset(0);
+    EXPECT_EQ(platform.read(PWPR), off) << "nobody accepts";
+    EXPECT_EQ(platform.read(ISR), transition | denied);
+    EXPECT_TRUE(platform.hasInterrupt);
 }
 
 TEST(PPUv1, HearsWhatTheDeviceReportsBeforeItAnswers)
