@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <vector>
 
 namespace qx {
@@ -16,6 +17,8 @@ class Node;
 class Message {
 public:
     virtual ~Message() = default;
+    // For people: what is invalidated, and for whom
+    virtual std::string text() const = 0;
 };
 
 // What units tell their nodes to through a port: one for those below it, one for those above.

@@ -69,6 +69,8 @@ public:
     void maintainAddress(const Maintenance &operation, SpaceAddress address);
     // For changed code, which another master may have told of: a line, or null for all
     void invalidateInstructions(const SpaceAddress *line);
+    // What masters owe each other, whether or not it concerns caches
+    void hear(const DVM::Message &message) const;
 
     // What isn't shared with masters beyond the cache looks non-shareable to them: shareability below the level. They needn't hear
     // of such maintenance either.

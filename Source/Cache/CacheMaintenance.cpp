@@ -95,11 +95,17 @@ void Cache::invalidateInstructions(const SpaceAddress *line)
 {
     constexpr Maintenance invalidation{.cleans = false, .invalidates = true};
     if (isInReset)
-        messages.reportMaintenanceInReset(line);
-    else if (line)
+        return;
+    if (line)
         maintainAddress(invalidation, *line);
     else
         maintainAll(invalidation, everySpace);
+}
+
+void Cache::hear(const DVM::Message &message) const
+{
+    if (isInReset)
+        messages.reportMaintenanceInReset(message);
 }
 
 }

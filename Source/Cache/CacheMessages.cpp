@@ -1,5 +1,6 @@
 #include "Cache/CacheMessages.h"
 
+#include "Bus/DVM.h"
 #include "Cache/CacheTraceSources.h"
 #include "Cache/LineStore.h"
 #include "Framework/Component.h"
@@ -161,16 +162,11 @@ void CacheMessages::reportInReset(const std::string &request, const char *behind
         print("\n\n*** ERROR: Cache " + cache.getHierarchicalName() + " received " + request + " whilst it was in reset!" + behind);
 }
 
-void CacheMessages::reportMaintenanceInReset(const SpaceAddress *line) const
+void CacheMessages::reportMaintenanceInReset(const DVM::Message &message) const
 {
-    if (!areWanted(1))
-        return;
-    constexpr const char *spaces[] = {"s", "ns", "root", "realm"};
-    char operation[48] = "phyicinv-s+ns";
-    if (line)
-        std::snprintf(operation, sizeof operation, "phyicinv-%s-pa:0x%016llx", spaces[line->space()], static_cast<unsigned long long>(line->address()));
-    print(cache.getHierarchicalName() + ": Received a Distributed Virtual Memory (DVM) message whilst cache is held in reset.\n"
-          "This could deadlock the hardware.  Message is:-\n    " + operation);
+    if (areWanted(1))
+        print(cache.getHierarchicalName() + ": Received a Distributed Virtual Memory (DVM) message whilst cache is held in reset.\n"
+              "This could deadlock the hardware.  Message is:-\n    " + message.text());
 }
 
 void CacheMessages::reportLateReset() const

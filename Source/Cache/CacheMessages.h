@@ -6,6 +6,9 @@
 #include <string>
 #include <vector>
 
+namespace DVM {
+class Message;
+}
 namespace kq {
 class Component;
 }
@@ -44,8 +47,8 @@ public:
     void reportAccessInReset(std::uint64_t address, const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes) const;
     // Of another kind, which is ignored. More can follow the sentence.
     void reportInReset(const std::string &request, const char *behind = "\n") const;
-    // Maintenance by other masters, of a line of code or of all
-    void reportMaintenanceInReset(const SpaceAddress *line) const;
+    // Maintenance by other masters
+    void reportMaintenanceInReset(const DVM::Message &message) const;
     // The signal comes for the first time, and too late.
     void reportLateReset() const;
 

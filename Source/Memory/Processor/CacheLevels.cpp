@@ -167,6 +167,13 @@ void CacheLevels::invalidateInstructions(const cache::SpaceAddress *line)
         instructionCache->invalidateInstructions(line);
 }
 
+void CacheLevels::hear(const DVM::Message &message) const
+{
+    for (const cache::Cache *const own : {instructionCache, dataCaches[0]})
+        if (own)
+            own->hear(message);
+}
+
 cache::Cache *CacheLevels::findCache(std::string_view prefix) const
 {
     if (prefix == "icache" || prefix == "l1_icache")

@@ -14,6 +14,9 @@ namespace cache {
 class Cache;
 class SpaceAddress;
 }
+namespace DVM {
+class Message;
+}
 class CoreFeatures;
 struct CoreCacheConfiguration;
 
@@ -57,6 +60,8 @@ public:
     void setBroadcastTarget(BroadcastCacheMaintenance &target) { others = &target; }
     // By this core or another
     void invalidateInstructions(const cache::SpaceAddress *line);
+    // From another core, before it takes effect
+    void hear(const DVM::Message &message) const;
 
     // By the name of its parameter, if the state of the cache is modelled.
     std::optional<std::uint64_t> getLatency(std::string_view name) const;

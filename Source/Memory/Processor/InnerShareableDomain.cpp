@@ -23,32 +23,42 @@ void InnerShareableDomain::join(VMSA &core)
 void InnerShareableDomain::handle(const DVM::Message &message)
 {
     if (const auto *const translations = dynamic_cast<const DVM::TlbInvalidate *>(&message))
-        for (VMSA *const core : cores)
-            core->invalidateTlbLocal(translations->data);
+        invalidateTlbs(*translations, nullptr);
     else if (const auto *const instructions = dynamic_cast<const DVM::InstructionInvalidate *>(&message))
-        invalidateInstructions(instructions->line);
+        invalidateInstructions(*instructions);
 }
 
 void InnerShareableDomain::broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data)
 {
-    for (VMSA *const core : cores)
-        if (core != &source)
-            core->invalidateTlbLocal(data);
+    const DVM::TlbInvalidate message(data);
+    invalidateTlbs(message, &source);
     if (reachesOthers)
-        broadcast(DVM::TlbInvalidate(data));
+        broadcast(message);
 }
 
 void InnerShareableDomain::broadcastInstructionInvalidate(const cache::SpaceAddress *line)
 {
-    invalidateInstructions(line);
+    const DVM::InstructionInvalidate message(line);
+    invalidateInstructions(message);
     if (reachesOthers)
-        broadcast(DVM::InstructionInvalidate(line));
+        broadcast(message);
 }
 
-void InnerShareableDomain::invalidateInstructions(const cache::SpaceAddress *line)
+void InnerShareableDomain::invalidateTlbs(const DVM::TlbInvalidate &message, const VMSA *source)
 {
     for (VMSA *const core : cores)
-        core->getCacheLevels().invalidateInstructions(line);
+        if (core != source) {
+            core->getCacheLevels().hear(message);
+            core->invalidateTlbLocal(message.data);
+        }
+}
+
+void InnerShareableDomain::invalidateInstructions(const DVM::InstructionInvalidate &message)
+{
+    for (VMSA *const core : cores) {
+        core->getCacheLevels().hear(message);
+        core->getCacheLevels().invalidateInstructions(message.line);
+    }
 }
 
 void InnerShareableDomain::allowFarAtomics(bool areAllowed)

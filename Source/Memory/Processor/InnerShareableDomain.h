@@ -12,6 +12,10 @@
 
 struct TLBInvalidateData;
 class VMSA;
+namespace DVM {
+struct InstructionInvalidate;
+struct TlbInvalidate;
+}
 
 // All cores of a cluster, of whichever kind they are: maintenance by one reaches the others, and a store-exclusive by one ends
 // the reservations of the others. Maintenance also reaches other clusters where the platform joins them.
@@ -39,7 +43,9 @@ public:
 
 private:
     void handle(const DVM::Message &message) override;
-    void invalidateInstructions(const cache::SpaceAddress *line);
+    // Of all cores but the source
+    void invalidateTlbs(const DVM::TlbInvalidate &message, const VMSA *source);
+    void invalidateInstructions(const DVM::InstructionInvalidate &message);
 
     // The reservation of one core, a block of 64 bytes
     struct Reservation {

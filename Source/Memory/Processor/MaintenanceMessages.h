@@ -9,11 +9,15 @@ namespace DVM {
 
 struct TlbInvalidate final : Message {
     explicit TlbInvalidate(const TLBInvalidateData &data) : data(data) {}
+    std::string text() const override;
+
     const TLBInvalidateData &data;
 };
 
 struct InstructionInvalidate final : Message {
     explicit InstructionInvalidate(const cache::SpaceAddress *line) : line(line) {}
+    std::string text() const override;
+
     const cache::SpaceAddress *const line; // null for all
 };
 
