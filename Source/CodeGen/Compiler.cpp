@@ -258,6 +258,7 @@ void Compiler::leaveStraightAt(CodeGen &to, std::uint64_t address)
 
 void Compiler::checkInterrupted(std::uint64_t address, const std::uint8_t *next)
 {
+    finishSeries();
     // A single instruction is left anyway.
     if (singleInstruction) {
         looksAtTime = true;
