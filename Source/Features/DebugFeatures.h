@@ -46,6 +46,8 @@ struct DebugFeatures {
     bool alignsRestartAddress = false;  // of T32 code
     bool openChannelWhileHalted = false; // the traps of the channel's other registers don't hold then
 
+    bool hasTraceRegisters = true; // for software, once a plug-in brings a trace unit
+
     bool locksNeedPermission = false;   // to debug the core from outside, for which the registers are locked
 
     // A bit for each of the inputs DBGEN and SPIDEN; those without one are asserted for good.

@@ -625,6 +625,7 @@ TEST(CorePlugins, BringTraceUnits)
         std::uint64_t access;
         SysRegEncoding reg;
         int result;
+        bool isForSoftware = true;
     } cases[] = {
         {"there is none", false, 0, programming, undefined},
         {"it has registers", true, 0, programming, 42 + 1000 % 256},
@@ -632,6 +633,7 @@ TEST(CorePlugins, BringTraceUnits)
         {"some may be refused", true, 0, selection, undefined},
         {"and some only read", true, 0, status, undefined},
         {"the kernel traps itself", true, trapsTrace, programming, trapped},
+        {"only debuggers have a way to it", true, 0, programming, undefined, false},
     };
     for (const auto &test : cases) {
         Plugin<Recorder> plugin;
@@ -643,7 +645,7 @@ TEST(CorePlugins, BringTraceUnits)
         program.msr(test.reg, 5);
         program.mrs(6, test.reg);
         program.exit(6);
-        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"trace_has_sysreg_access", test.isForSoftware ? "1" : "0"}});
         program.loadInto(machine);
         if (test.isLoaded) {
             ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
@@ -653,7 +655,7 @@ TEST(CorePlugins, BringTraceUnits)
         constexpr SysRegEncoding identification{3, 0, 0, 5, 0};
         std::uint64_t features = 0;
         machine.getCore().getSystemRegisters().findRuvelRegister(identification.key())->debugRead(machine.getCore().getState(), features, identification.key());
-        EXPECT_EQ(features >> 4 & 15, test.isLoaded);
+        EXPECT_EQ(features >> 4 & 15, test.isLoaded && test.isForSoftware);
 
         TraceUnitSlot &slot = *machine.getCore().getState().find<TraceUnitSlot>();
         TraceWindow window(slot, 3);

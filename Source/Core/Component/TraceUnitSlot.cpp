@@ -7,6 +7,7 @@
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Features/CoreFeatures.h"
 
 #include <string>
 
@@ -103,12 +104,19 @@ TraceUnitSlot::~TraceUnitSlot()
         plugin->destroy(unit);
 }
 
+bool TraceUnitSlot::hasRegisters() const
+{
+    return unit && core.features.debug.hasTraceRegisters;
+}
+
 // The first counts.
 void TraceUnitSlot::factoryAvailable(Plugin *newPlugin)
 {
     if (unit || !(unit = newPlugin->create(*this)))
         return;
     plugin = newPlugin;
+    if (!hasRegisters())
+        return;
     addRegisters();
     core.requestCodeCacheFlush();
 }

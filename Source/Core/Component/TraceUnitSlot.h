@@ -22,6 +22,7 @@ public:
     ~TraceUnitSlot() override;
 
     bool isTaken() const { return unit; }
+    bool hasRegisters() const; // for software
     // By the number of the register's word. False when there is no unit, or it refuses.
     bool read(unsigned word, unsigned bytes, std::uint64_t &value, kq::TraceUnit::Requester who) { return unit && unit->read(word, bytes, value, who); }
     bool write(unsigned word, unsigned bytes, std::uint64_t value, kq::TraceUnit::Requester who) { return unit && unit->write(word, bytes, value, who); }

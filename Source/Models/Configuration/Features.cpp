@@ -377,6 +377,8 @@ private:
     // The identification registers of both execution states have to agree.
     void repairSpeculationRestriction(std::uint32_t &level, std::uint32_t &fraction, std::uint32_t &aarch32Level) const
     {
+        if (features.isVersion8R && features.hasAArch64) // there is nothing of AArch32
+            return;
         constexpr const char *two = "To fix this, use parameters spec_exec_restriction and or spec_exec_restriction_aarch32.";
         constexpr const char *three = "To fix this, use parameters spec_exec_restriction, pfr1_csv2_frac and or spec_exec_restriction_aarch32.";
         const std::string name = reporter.getName();
@@ -462,6 +464,7 @@ private:
         debug.stepsBeforeCatching = catchForm ? catchForm == behindSteps : !cluster.getBool("exception_catch_before_software_step");
         debug.forgetsCatchOnHalting = cluster.getBool("clear_ec_in_debug_state");
         debug.hasAuxiliaryControl = cluster.getBool("has_edacr");
+        debug.hasTraceRegisters = cluster.getBool("trace_has_sysreg_access");
         debug.showsOpenWidthsAsAArch64 = cluster.getBool("unpred_edscr_rw_unknown_bits_read_as_1");
         debug.hidesErrorRecords = cluster.getBool("edpfr_ras_unknown_bits_read_as_0");
         debug.ignoresFirstSample = cluster.getBool("is_first_pcsr_sample_ignored");

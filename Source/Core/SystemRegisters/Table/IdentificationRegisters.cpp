@@ -67,7 +67,7 @@ public:
     {
         constexpr std::uint64_t hasTraceRegisters = 1 << 4;
         const TraceUnitSlot *const trace = core.find<TraceUnitSlot>();
-        result = value | (trace && trace->isTaken() ? hasTraceRegisters : 0);
+        result = value | (trace && trace->hasRegisters() ? hasTraceRegisters : 0);
         return AccessOutcome::Allowed;
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
