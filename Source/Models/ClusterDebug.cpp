@@ -27,12 +27,14 @@ constexpr const char *hypervisorPorts[] = {"hiden", "hniden"}; // the last input
 constexpr const char *powerParameter = "user_defined_rom_table_debug_power_config";
 constexpr unsigned powerDomainCount = 32;
 
+constexpr const char *activityUnit = "amu"; // among the places of units
 constexpr std::uint64_t pageSize = 0x1000, spaceOfCore = 0x100000;
 
 // Triggers by their numbers, in each direction
 enum InputTrigger : unsigned { HasHalted, MonitorOverflow, FirstExternal = 4 };
 enum OutputTrigger : unsigned { Halt, Restart, Interrupt };
 
+constexpr std::uint32_t claimTags = 0xFA4; // of the cross triggers
 constexpr std::uint32_t firstTracedTrigger = 0x1000; // of the registers that trace tools hear of, by offsets behind it
 
 bool isOn(const kq::ParameterMap &parameters, const char *name) { return parameters.contains(name) && parameters.getBool(name); }
@@ -65,7 +67,7 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
                coreCount);
     activityPlaces = readPlaces(parameters,
                                 {"amu_mmap_address", "all_addrs_are_absolute_wrt_systembus", "AMU base address param",
-                                 "A JSON element in parameter amu_mmap_address has wrong type: ", "AMU base adddress param", {{"amu", "AMU base address param"}}},
+                                 "A JSON element in parameter amu_mmap_address has wrong type: ", "AMU base adddress param", {{activityUnit, "AMU base address param"}}},
                                 coreCount);
     readPowerDomains(parameters, coreCount);
     if (tables != Tables::None)
@@ -144,6 +146,8 @@ kq::JSONValue ClusterDebug::readPlaces(const kq::ParameterMap &parameters, const
         for (const kq::JSONValue &core : list)
             for (const auto &[key, subject] : which.units) {
                 if (std::string_view(key) == "rom" && (tables == Tables::Flat || !core.hasKey(key)))
+                    continue;
+                if (key == activityUnit && !core.hasKey(key)) // which needn't be anywhere
                     continue;
                 if ((core.hasKey(key) ? core.get(key) : missing).asInteger<std::uint64_t>() % pageSize)
                     refuse(subject + " should be atleast 4K aligned.");
@@ -288,7 +292,8 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         },
     });
     triggers.forEachRegister([&](const qx::FrameRegister &reg) {
-        (*state.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, firstTracedTrigger + reg.offset, reg.name().c_str());
+        const std::string name = reg.offset == claimTags ? "UnknownCTI" : reg.name(); // as trace tools know them
+        (*state.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, firstTracedTrigger + reg.offset, name.c_str());
     });
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
     debug.windows = {registers.get(), &triggers};
@@ -316,7 +321,8 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
     if (QorRuvelAMU *const activity = state.find<QorRuvelAMU>(); activity && numberIn(parameters, "amu_has_external_interface")) {
         cores[core].activity = std::make_unique<ActivityRegisterBlock>(state, *activity, numberIn(parameters, "AMPIDR") | numberIn(parameters, "revision_number") << 20,
                                                                        static_cast<std::uint32_t>(numberIn(parameters, "AMIIDR") | numberIn(parameters, "revision_number") << 16));
-        const std::uint64_t place = activityPlaces.kind() == kq::JSONValue::Null ? 0 : activityPlaces.get("cores").at(core).get("amu").asInteger<std::uint64_t>();
+        const bool hasPlace = activityPlaces.kind() != kq::JSONValue::Null && activityPlaces.get("cores").at(core).hasKey(activityUnit);
+        const std::uint64_t place = hasPlace ? activityPlaces.get("cores").at(core).get(activityUnit).asInteger<std::uint64_t>() : 0;
         if (place)
             activityBus.place(place, *cores[core].activity);
     }

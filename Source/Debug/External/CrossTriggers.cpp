@@ -115,7 +115,7 @@ void CrossTriggerUnit::findChanges(const std::function<void(std::uint32_t offset
     constexpr std::uint32_t firstInput = 0x020, firstOutput = 0x0A0, registerBytes = 4;
     const std::pair<std::uint32_t, std::uint32_t> values[] = {
         {0x000, control}, {0x010, latched}, {0x014, application}, {0x01C, pulsed}, {0x130, inputs}, {0x134, outputs},
-        {0x138, channelsIn}, {0x13C, channelsOut}, {0x140, gate}, {0xF00, integration}, {0xFB0, lock.key},
+        {0x138, channelsIn}, {0x13C, channelsOut}, {0x140, gate}, {0xF00, integration}, {0xFA4, claimTags}, {0xFB0, lock.key},
     };
     std::uint32_t *known = found.data();
     const auto look = [&](std::uint32_t offset, std::uint32_t value) {

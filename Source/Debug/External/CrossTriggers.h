@@ -83,7 +83,7 @@ private:
 
     CrossTriggers *matrix;
     std::uint32_t pulsed = 0, latched = 0, triggered = 0;
-    std::array<std::uint32_t, 11 + 2 * maxTriggers> found{}; // the values that trace tools know
+    std::array<std::uint32_t, 12 + 2 * maxTriggers> found{}; // the values that trace tools know
     SoftwareLock lock;
     qx::RegisterFrame<CrossTriggerUnit> frame;
 };
