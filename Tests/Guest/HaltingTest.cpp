@@ -540,18 +540,18 @@ TEST(Halting, ADebuggerIsToldWhatItMayDo)
 
 TEST(Halting, UnitsAreIdentified)
 {
-    constexpr std::uint32_t EDAA32PFR = 0xD60, EDDEVARCH = 0xFBC, EDDEVID = 0xFC8, samples = 3, hasAuxiliaryControl = 1 << 24, isOverPowerDown = 1 << 4;
+    constexpr std::uint32_t EDPFR = 0xD20, EDDFR = 0xD28, EDAA32PFR = 0xD60, EDDEVARCH = 0xFBC, EDDEVID = 0xFC8, samples = 3, hasAuxiliaryControl = 1 << 24, isOverPowerDown = 1 << 4;
     const struct {
         const char *model;
         host::Settings settings;
-        std::uint32_t architecture, capabilities, aarch32;
+        std::uint32_t architecture, capabilities, aarch32, processor, debug;
     } cases[] = {
-        {"QOR_Sarnv8-A_MP", {}, 0x6A15, hasAuxiliaryControl | samples, 0},
-        {"QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}, {"has_v8_5_debug_over_power_down", "2"}}, 0x9A15, hasAuxiliaryControl | isOverPowerDown, 0},
-        {"QOR_Sarnv8-R_MP", {}, 0x6A05, hasAuxiliaryControl | samples, 0x145},
-        {"QOR_Sarnv8-R_MP", {{"has_aarch64", "1"}, {"has_qor_v8-4", "1"}}, 0x9A05, hasAuxiliaryControl, 0x2000F},
+        {"QOR_Sarnv8-A_MP", {}, 0x6A15, hasAuxiliaryControl | samples, 0, 0x2222, 0xF0F0F100},
+        {"QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}, {"has_v8_5_debug_over_power_down", "2"}}, 0x9A15, hasAuxiliaryControl | isOverPowerDown, 0, 0x20112222, 0xF0F0F600},
+        {"QOR_Sarnv8-R_MP", {}, 0x6A05, hasAuxiliaryControl | samples, 0x145, 0, 0xF0F0F100},
+        {"QOR_Sarnv8-R_MP", {{"has_aarch64", "1"}, {"has_qor_v8-4", "1"}}, 0x9A05, hasAuxiliaryControl, 0x2000F, 0x20110122, 0xF0F0F500},
     };
-    for (const auto &[model, settings, architecture, capabilities, aarch32] : cases) {
+    for (const auto &[model, settings, architecture, capabilities, aarch32, processor, debug] : cases) {
         host::Machine machine(model, settings);
         DebugRegisterBlock block(machine.getCore().getRuvelState(), machine.getCore().getSystemRegisters(), 0);
         const auto read = [&](std::uint32_t offset) {
@@ -562,6 +562,8 @@ TEST(Halting, UnitsAreIdentified)
         EXPECT_EQ(read(EDDEVARCH) & 0xFFFF, architecture) << model << std::hex << architecture;
         EXPECT_EQ(read(EDDEVID), capabilities) << model << std::hex << architecture;
         EXPECT_EQ(read(EDAA32PFR), aarch32) << model << std::hex << architecture;
+        EXPECT_EQ(read(EDPFR), processor) << model << std::hex << architecture;
+        EXPECT_EQ(read(EDDFR), debug) << model << std::hex << architecture;
     }
 }
 
@@ -615,5 +617,19 @@ TEST(Halting, InterruptsAreMaskedInWhatTheDebuggerMayDebug)
             debugger.block.debug.setInput(input, std::ranges::find(test.allowed, input) != test.allowed.end());
         EXPECT_EQ(debugger.block.debug.masksInterrupts(EL1), test.ofEL1) << test.rule;
         EXPECT_EQ(debugger.block.debug.masksInterrupts(EL3), test.ofEL3) << test.rule;
+    }
+
+    // Before version 8.4, the debugger chooses how much of it.
+    constexpr struct {
+        std::uint32_t choice;
+        bool maySecure, ofEL1, ofEL3;
+    } choices[] = {{1, true, false, false}, {2, true, true, false}, {3, true, true, true}, {3, false, false, false}};
+    for (const auto &[choice, maySecure, ofEL1, ofEL3] : choices) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {}); // in Secure state
+        ExternalDebugger debugger(machine);
+        debugger.write(EDSCR, choice * masksInterrupts);
+        debugger.block.debug.setInput(Input::SecureEnable, maySecure);
+        EXPECT_EQ(debugger.block.debug.masksInterrupts(EL1), ofEL1) << choice;
+        EXPECT_EQ(debugger.block.debug.masksInterrupts(EL3), ofEL3) << choice;
     }
 }

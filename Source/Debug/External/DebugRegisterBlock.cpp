@@ -1,5 +1,6 @@
 #include "Debug/External/DebugRegisterBlock.h"
 
+#include "Core/Component/TraceUnitSlot.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
@@ -8,6 +9,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -76,9 +78,21 @@ constexpr auto capabilities = [](Block &block, const qx::RegisterAccess &) -> st
     return (has.debug.samplesProgramCounter() ? 3 : 0) | block.debug.options.isOverPowerDown << 4 | has.debug.hasAuxiliaryControl << 24;
 };
 
-constexpr auto processorFeatures = [](Block &block, const qx::RegisterAccess &access) {
-    constexpr std::uint64_t errorRecords = 15u << 28;
-    return identification<4>(block, access) & ~(block.core.features.debug.hidesErrorRecords ? errorRecords : 0);
+// Cores without AArch64 only tell of floating point, vectors and the interrupt controller.
+constexpr auto processorFeatures = [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t {
+    constexpr std::uint64_t errorRecords = 15u << 28, realms = std::uint64_t{15} << 52, absent = 15;
+    const CoreFeatures &has = block.core.features;
+    if (!has.hasAArch64)
+        return (has.hasFloatingPoint() ? 0 : absent << 16) | (has.advancedSimdVersion ? 0 : absent << 20) | (block.core.interruptInterface ? 1 << 24 : 0);
+    return identification<4>(block, access) & ~(realms | (has.debug.hidesErrorRecords ? errorRecords : 0));
+};
+
+constexpr auto debugFeatures = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
+    const CoreFeatures &has = block.core.features;
+    const TraceUnitSlot *const trace = block.core.find<TraceUnitSlot>();
+    const std::uint64_t monitors = has.pmuVersion == 0 ? 0 : has.pmuVersion <= 3 ? 1 : std::min(has.pmuVersion, 7u), filtersTrace = std::uint64_t{1} << 40;
+    return (trace && trace->hasRegisters()) << 4 | monitors << 8 | std::uint64_t{has.breakpointCount - 1} << 12 | std::uint64_t{has.watchpointCount - 1} << 20
+           | std::uint64_t{std::max(has.contextBreakpointCount, 1u) - 1} << 28 | (has.hasSelfHostedTraceExtension ? filtersTrace : 0);
 };
 
 constexpr auto samplingFormat = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return samples(block, 0) ? 2 : 0; };
@@ -110,7 +124,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x808, "DBGWCR#_EL1", get<&Debug::getDBGWCR>, set<&Debug::setDBGWCR>, {.count = 16, .stride = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
     {0xD00, "MIDR_EL1", identification<0>, nullptr},
     {0xD20, "EDPFR", processorFeatures, nullptr, {.bytes = 8}},
-    {0xD28, "EDDFR", identification<5>, nullptr, {.bytes = 8}},
+    {0xD28, "EDDFR", debugFeatures, nullptr, {.bytes = 8}},
     {0xD30, "ID_AA64ISAR0_EL1", identification<6>, nullptr, {.bytes = 8}},
     {0xD38, "ID_AA64MMFR0_EL1", identification<7>, nullptr, {.bytes = 8}},
     {0xD60, "EDAA32PFR", aarch32Features, nullptr, {.exists = describesAArch32}},
@@ -185,10 +199,9 @@ bool DebugRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_
 {
     const Viewer viewer(debug, access);
     warnDuringReset(false, offset);
-    constexpr std::uint32_t refused = 0xDEADBEEF;
     const bool isAccepted = noteRefusal(frame.read(offset, bytes, value, access)) && finish();
     if (!isAccepted)
-        value = refused;
+        value = refusedRead(offset);
     return isAccepted;
 }
 

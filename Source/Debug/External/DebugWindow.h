@@ -21,6 +21,12 @@ public:
     virtual void forEachRegister(const std::function<void(const qx::FrameRegister &reg)> &) const {}
 };
 
+// What a refused read gives, by the place of its bytes in a doubleword.
+constexpr std::uint64_t refusedRead(std::uint64_t address)
+{
+    return 0xDEADBEEF >> 8 * (address & 7);
+}
+
 // One beat of a transaction. Where there is no window, there are zeros.
 qx::Tx_Result accessWindow(DebugWindow *window, const qx::ReadTransaction &transaction, DebugWindow::Requester requester, bool isDebugger);
 qx::Tx_Result accessWindow(DebugWindow *window, const qx::WriteTransaction &transaction, DebugWindow::Requester requester, bool isDebugger);

@@ -138,7 +138,7 @@ qx::Tx_Result DebugPorts::access(const Transaction &transaction, bool isDebugger
     const auto bytes = std::min<std::uint64_t>(transaction.record->beatSize(), 8);
     const std::uint32_t word = transaction.attributes ? transaction.attributes->attributes : 0;
     if (!isFromOutside && !isDebugger && !(isOpenToSoftware && word & qx::MemoryAttributes::Privileged)) {
-        constexpr std::uint64_t refused = 0xDEADBEEF;
+        const std::uint64_t refused = refusedRead(transaction.address);
         if constexpr (isRead)
             std::memcpy(transaction.record->data, &refused, bytes);
         return qx::Tx_Result::SlaveError;
