@@ -112,7 +112,6 @@ TEST(DebugBus, ListsTheUnitsOfEachCore)
         {onSystemBus, R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": [{"rom": 8}]})", ": ROM base address should be atleast 4K aligned."},
         {onSystemBus, R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": [{"ed": 4096, "cti": 0, "pmu": 8}]})", "PMU base address should be atleast 4K aligned."},
         {activity, R"({"format": "all_addrs_are_absolute_wrt_systembus"})", "AMU base adddress param format not correct. Cores should be an array."},
-        {activity, R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": [{}]})", "A JSON element in parameter amu_mmap_address has wrong type: "},
         {activity, R"({"cores": [{"amu": 0}]})", "A JSON element in parameter amu_mmap_address has wrong type: "},
     };
     for (const auto &[parameter, places, message] : mistakes) {
@@ -124,6 +123,8 @@ TEST(DebugBus, ListsTheUnitsOfEachCore)
         }
         EXPECT_NE(reported.find(message), std::string::npos) << places << " gives " << reported;
     }
+    EXPECT_NO_THROW(host::Machine("QOR_Sarnv8-A_MP", {{"has_amu", "1"}, {"amu_has_external_interface", "2"},
+                                                      {activity, R"({"format": "all_addrs_are_absolute_wrt_systembus", "cores": [{}]})"}})) << "nowhere";
 }
 
 TEST(DebugBus, LockedRegistersAnswerWithAnError)
@@ -133,6 +134,10 @@ TEST(DebugBus, LockedRegistersAnswerWithAnError)
     BusDebugger debugger(machine);
     std::uint32_t value = 0;
     EXPECT_EQ(debugger.access.read({}, 0x10000 + EDSCR, {&value, 2}), qx::Tx_Result::SlaveError);
+    EXPECT_EQ(value, 0xDEADBEEF);
+    value = 0;
+    EXPECT_EQ(debugger.access.read({}, 0x10000 + EDSCR + 2, {&value, 1}), qx::Tx_Result::SlaveError);
+    EXPECT_EQ(value, 0xDEADu);
     debugger.write(0x10000 + OSLAR, 0);
     EXPECT_EQ(debugger.read(0x10000 + EDSCR) & stateMask, running);
 }
@@ -211,7 +216,8 @@ TEST(DebugBus, ShowsItsAccessesToTraceTools)
 
 TEST(DebugBus, ShowsChangesOfTriggersToTraceTools)
 {
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    constexpr std::uint32_t claimSet = 0x20FA0;
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.cti-number_of_claim_bits", "4"}});
     BusDebugger debugger(machine);
     Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_UPDATE32");
     std::vector<std::string> found;
@@ -222,7 +228,8 @@ TEST(DebugBus, ShowsChangesOfTriggersToTraceTools)
     debugger.write(0x20000 + CTIGATE, 2);
     debugger.write(0x20000 + CTIGATE, 2);
     debugger.write(0x20000 + CTIAPPPULSE, 2);
-    EXPECT_EQ(found, (std::vector<std::string>{"CTICONTROL=1", "CTIGATE=2", "CTICHANPULSE=2", "CTICHOUTSTATUS=2", "CTICHANPULSE=0", "CTICHOUTSTATUS=0"}));
+    debugger.write(claimSet, 5);
+    EXPECT_EQ(found, (std::vector<std::string>{"CTICONTROL=1", "CTIGATE=2", "CTICHANPULSE=2", "CTICHOUTSTATUS=2", "CTICHANPULSE=0", "CTICHOUTSTATUS=0", "UnknownCTI=5"}));
 }
 
 TEST(DebugBus, SoftwareUnlocksRegistersBeforeItChangesThem)
@@ -474,6 +481,21 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
         write(prcr, resetRequest);
         machine.run(1000);
         EXPECT_EQ(read(dscr) & state, 5u << 2 | 3) << model << ": the reset's vector";
+        write(drcr, restart);
+        machine.run(1000);
+        write(dscr, 1 << 15);
+        write(prcr, resetRequest);
+        machine.run(10);
+        EXPECT_EQ(read(dscr) & state, 5u << 2 | 2) << model << ": it is a debug exception, too";
+        machine.run(1000);
+        constexpr std::uint32_t prsr = 0x314, dsccr = 0x28;
+        write(oslar, 0xC5ACCE55);
+        std::uint32_t value = 0;
+        EXPECT_EQ(access.read({}, units + bvr0, {&value, 2}), qx::Tx_Result::SlaveError) << model << ": locked";
+        read(prsr);
+        write(oslar, 0);
+        write(dsccr, 15);
+        EXPECT_EQ(read(dsccr), machine.getCore().getState().features.hasEL2 ? 0u : 7u) << model;
     }
 }
 

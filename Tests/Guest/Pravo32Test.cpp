@@ -73,6 +73,8 @@ TEST(Pravo32, IdentifiesItself)
         {"QOR_Pravo-Lambro", "no KXEHBR", {1, 6, 0, 0, 14}, undefined},
         {"QOR_Pravo-Bluvo", "DBGDIDR: version 7, whose registers software can use", {0, 0, 0, 0, 14}, 0x35137021},
         {"QOR_Pravo-Dimor", "DBGDIDR: version 7.1", {0, 0, 0, 0, 14}, 0x3515D020},
+        {"QOR_Pravo-Lambro", "DBGDIDR without security states", {0, 0, 0, 0, 14}, 0x35132012},
+        {"QOR_Pravo-Lambro", "DBGAUTHSTATUS of a single state", {7, 0, 14, 6, 14}, 0xF0},
         {"QOR_Pravo-Dimor", "DBGDEVID1", {7, 0, 1, 7, 14}, 1},
         {"QOR_Pravo-Bluvo", "no DBGDEVID1", {7, 0, 1, 7, 14}, undefined},
         {"QOR_Pravo-Bexil", "DBGPID0", {7, 0, 8, 7, 14}, 0xE1},
@@ -1283,11 +1285,20 @@ TEST(Pravo32, SavesAndRestoresDebugRegisters)
         kernel.word(0xE4967004); // ldr r7, [r6], #4
         kernel.mcr(state, 7);
     });
-    kernel.mrc(4, breakpoint);
-    kernel.mrc(5, lockStatus);
+    kernel.mrc(4, lockStatus);
+    kernel.set(lock, 0);
+    kernel.mrc(5, breakpoint);
     kernel.addRegister(4, 4, 5);
     kernel.exit(4);
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(address + 3));
+
+    for (const Cp15Encoding reg : {breakpoint, Cp15Encoding{0, 0, 1, 0, 14}, Cp15Encoding{1, 0, 0, 0, 14}}) {
+        Kernel locked;
+        locked.set(lock, key);
+        locked.mrc(5, reg);
+        locked.exit(5);
+        EXPECT_EQ(locked.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(undefined)) << reg.crn << reg.crm;
+    }
 }
 
 TEST(Pravo32, KeepsDebugRegistersThatDoNothing)

@@ -56,12 +56,35 @@ V8DebugBackend::V8DebugBackend(CoreStateRuvel &core)
     core.debugBackend = this;
 }
 
+void V8DebugBackend::powerChanged(bool isOn)
+{
+    powerChanges.fire(isOn);
+    if (!isOn)
+        powerStatus |= wasPoweredDown;
+}
+
+bool V8DebugBackend::isOfVersion70() const
+{
+    return features.isClassic && !core.features.hasEL2;
+}
+
+bool V8DebugBackend::isClosedForSaving() const
+{
+    return isOfVersion70() && (osLocked || powerStatus & wasPoweredDown);
+}
+
+SystemRegisterAccessControl &V8DebugBackend::makeRule(std::function<bool()> isUndefined)
+{
+    return *ownRules.emplace_back(std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>(
+        [isUndefined = std::move(isUndefined)](bool, unsigned) { return isUndefined() ? AccessOutcome::Undefined : AccessOutcome::Allowed; }));
+}
+
 SystemRegisterAccessControl *V8DebugBackend::ruleOfChannel(SystemRegisterAccessControl *rule)
 {
     using Rule = SystemRegisterAccessControls::GenericSystemRegisterAccessControl;
     if (!rule || !features.openChannelWhileHalted)
         return rule;
-    return channelRules.emplace_back(std::make_unique<Rule>([this, rule](bool nonSecure, unsigned level) {
+    return ownRules.emplace_back(std::make_unique<Rule>([this, rule](bool nonSecure, unsigned level) {
         return isHalted() ? AccessOutcome::Allowed : rule->checkRead(nonSecure, level); // none of them tells reads from writes
     })).get();
 }
@@ -80,7 +103,10 @@ void V8DebugBackend::reset(bool powerOn)
     }
     reportedEvent.reset();
     constexpr unsigned haltingDebug = 14; // before version 8, the reset is a vector that can be caught
-    const bool isResetCaught = features.isClassic ? hasBit(caughtVectors, 0) && hasBit(monitorControl, haltingDebug) : *caughtEvents & Reset;
+    const bool isVectorCaught = features.isClassic && !powerOn && hasBit(caughtVectors, 0), halts = hasBit(monitorControl, haltingDebug);
+    const bool isResetCaught = features.isClassic ? isVectorCaught && halts : *caughtEvents & Reset;
+    if (isVectorCaught && !halts && areDebugExceptionsEnabled())
+        core.catchVector();
     pendingEvents = (isResetCaught ? +Reset : 0u) | (eventControl & HaltingStep);
     powerStatus |= wasReset;
     hasSampled = false;
@@ -88,7 +114,8 @@ void V8DebugBackend::reset(bool powerOn)
         updateChannelSignals();
         return;
     }
-    powerStatus |= wasPoweredDown;
+    if (!isOfVersion70())
+        powerStatus |= wasPoweredDown;
     monitorControl = debuggersStatus = 0;
     osLocked = features.isLockedAtReset;
     setEDECCR(0);
@@ -180,7 +207,12 @@ bool V8DebugBackend::isAArch32Kernel() const
 
 bool V8DebugBackend::isSecure() const
 {
-    return core.features.hasEL3 && !core.nonSecure;
+    return core.features.hasEL3 && !core.nonSecure && !hasOneState();
+}
+
+bool V8DebugBackend::hasOneState() const
+{
+    return features.isClassic && !core.features.hasSecurityExtension;
 }
 
 std::uint32_t V8DebugBackend::exceptionLevel() const
@@ -254,6 +286,8 @@ bool V8DebugBackend::isDoubleLocked() const
 std::uint32_t V8DebugBackend::getAuthenticationStatus() const
 {
     const bool secure = isSecureInvasiveEnabled();
+    if (hasOneState())
+        return 0xA0 | secure << 4 | isNonSecureWatched() << 6;
     const bool bothStates = core.features.hasEL3 || core.features.hasSecureEL2;
     const std::uint32_t ofSecure = 0xA0 | secure << 4 | isSecureWatched() << 6, ofNonSecure = 0xA | authentication.invasive | isNonSecureWatched() << 2;
     std::uint32_t status = (bothStates || !core.nonSecure ? ofSecure : 0) | (bothStates || core.nonSecure ? ofNonSecure : 0);

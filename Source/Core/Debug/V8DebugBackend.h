@@ -42,7 +42,7 @@ public:
     bool matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, bool isPrivileged) override;
     bool catchesVector(std::uint32_t vectorOffset) override;
     void setMethodOfEntry(DebugEvent event) override;
-    void powerChanged(bool isOn) override { powerChanges.fire(isOn); }
+    void powerChanged(bool isOn) override;
 
     // --- What the platform says, and hears
     enum class Input { Enable, SecureEnable, NonInvasiveEnable, SecureNonInvasiveEnable, RealmEnable, RootEnable, HaltRequest, RestartRequest,
@@ -140,6 +140,10 @@ public:
     bool isLocked() const { return osLocked; }
     std::uint32_t getOSLSR() const; // also tells how the registers can be saved
     DebugStateSaver saver{*this};
+    // The first version 7 keeps everybody from most registers while they are locked, and after a loss of power until somebody has
+    // read that it happened.
+    bool isOfVersion70() const;
+    bool isClosedForSaving() const;
     std::uint32_t countBreakpoints() const;
     std::uint32_t countWatchpoints() const;
     std::uint32_t getOSDLR() const { return osDoubleLock; }
@@ -188,6 +192,8 @@ public:
     const std::unique_ptr<SystemRegisterAccessControl> userChannelTrap, softwareAccessTrap;
     // The rule as it holds for registers that belong to the channel but don't carry its data.
     SystemRegisterAccessControl *ruleOfChannel(SystemRegisterAccessControl *rule);
+    // One for registers that are UNDEFINED at times.
+    SystemRegisterAccessControl &makeRule(std::function<bool()> isUndefined);
 
 private:
     static constexpr std::uint32_t transmitFull = 1u << 29, receiveFull = 1u << 30;
@@ -238,7 +244,8 @@ private:
     // While the core runs, its transfers are seen by a debugger as late as other writes.
     void transfer(std::function<void()> change);
     void setClassicStatus(std::uint64_t value);
-    bool isSecureInvasiveEnabled() const { return authentication.invasive && authentication.secureInvasive; }
+    bool hasOneState() const; // of security, before version 8
+    bool isSecureInvasiveEnabled() const { return authentication.invasive && (authentication.secureInvasive || hasOneState()); }
     bool isEveryStateOpen() const;
     bool isSecureWatched() const;
     bool hasHypEnables() const;
@@ -346,5 +353,5 @@ private:
     trace_source_t<bool> powerChanges;
     std::array<Point, maxBreakpoints> breakpoints, watchpoints;
     std::optional<std::uint32_t> vectorPoint; // checks all instructions for those at vectors
-    std::vector<std::unique_ptr<SystemRegisterAccessControl>> channelRules;
+    std::vector<std::unique_ptr<SystemRegisterAccessControl>> ownRules;
 };

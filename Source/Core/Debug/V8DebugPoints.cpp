@@ -444,7 +444,7 @@ void V8DebugBackend::setDBGVCR(std::uint64_t value)
 {
     constexpr std::uint32_t ofOneState = 0xDE, ofReset = 1, ofHyp = 0xFE0000;
     const CoreFeatures &has = core.features;
-    vectorCatch = value & ((!has.hasEL3 ? ofOneState : has.max32BitEL >= 3 ? 0xDE00DCDE : 0xDE0000DE)
+    vectorCatch = value & ((!has.hasEL3 || hasOneState() ? ofOneState : has.max32BitEL >= 3 ? 0xDE00DCDE : 0xDE0000DE)
                            | (!features.isClassic ? 0 : has.hasEL2 ? ofReset | ofHyp : ofReset));
     takeEffect(features.delaysPoints, [this, vectors = vectorCatch] { catchVectors(vectors); });
 }

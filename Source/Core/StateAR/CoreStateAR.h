@@ -81,6 +81,12 @@ public:
     bool isBelowEnabledEL2() const { return currentLevelByte < 2 && isEL2Enabled(); }
     bool isTgeSet() const { return hasBit(hcr.applied, Hcr::TGE); }
     bool isEL3AArch64() const { return el3IsAArch64; }
+    // The core takes a debug exception before its next instruction, which is that of a vector.
+    void catchVector()
+    {
+        vectorCatchPending = true;
+        runFlags |= RunFlag::PendingWork;
+    }
 
     // --- System control registers
     enum Bank : std::uint32_t { SecureBank, NonSecureBank, HypBank }; // EL3, EL1 and EL2 in AArch64

@@ -456,9 +456,9 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     }
     if (debugger)
         debugger->exceptionTaken(DebuggerImpl::aarch32VectorNumber(mode, vectorOffset, nonSecure));
-    vectorCatchPending = debugBackend && debugBackend->catchesVector(vectorOffset);
-    if (vectorCatchPending)
-        runFlags |= RunFlag::PendingWork;
+    vectorCatchPending = false;
+    if (debugBackend && debugBackend->catchesVector(vectorOffset))
+        catchVector();
     contextSynchronization();
     if (debugBackend && debugBackend->catchesExceptions)
         debugBackend->levelEntered(false);

@@ -7,6 +7,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 
+#include <cstdio>
 #include <utility>
 
 namespace {
@@ -27,14 +28,17 @@ enum StatusBits : std::uint32_t {
     SendsInstructions = 1 << 13,
     Failed = 1 << 6,
 };
-constexpr std::uint32_t reasonAndState = 0x3F, sharedWithSoftware = 0x6007D140, writtenByBoth = 0x0000D000;
+constexpr std::uint32_t reasonOfEvent = 0x3C, state = 3, sharedWithSoftware = 0x6007D140, writtenByBoth = 0x0000D000;
 
-// While the operating system of a core with Hyp mode has locked the registers, it saves or restores them.
+// While the operating system has locked the registers, it saves or restores them.
 bool isOpen(const Block &block, const qx::RegisterAccess &access)
 {
-    constexpr std::uint32_t locked = 2;
-    return access.isDebugger || access.requester != DebugWindow::ExternalDebugger || !block.core.features.hasEL2 || !(block.debug.getOSLSR() & locked);
+    return access.isDebugger || (block.debug.isOfVersion70() ? !block.debug.isClosedForSaving() : access.requester != DebugWindow::ExternalDebugger || !block.debug.isLocked());
 }
+// The versions keep different ones open then.
+bool isOpenBefore71(const Block &block, const qx::RegisterAccess &access) { return block.debug.isOfVersion70() || isOpen(block, access); }
+bool isOpenFrom71(const Block &block, const qx::RegisterAccess &access) { return !block.debug.isOfVersion70() || isOpen(block, access); }
+bool isSaving(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isLocked(); }
 
 bool hasBreakpoint(const Block &block, unsigned number) { return number < block.core.features.breakpointCount; }
 bool hasWatchpoint(const Block &block, unsigned number) { return number < block.core.features.watchpointCount; }
@@ -43,6 +47,14 @@ bool lacksHypMode(const Block &block, unsigned) { return !block.core.features.ha
 
 template <unsigned crm, unsigned opc2, unsigned coprocessor = 15>
 constexpr auto copyOf = [](Block &block, const qx::RegisterAccess &) { return block.readSystemRegister(crm, opc2, coprocessor); };
+
+// Registers that software of version 7.0 finds, too
+template <unsigned crn, unsigned crm, unsigned opc2>
+constexpr auto readShared = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.findSystemRegister({crn, 0, crm, opc2, 14})->peekValue(0); };
+template <unsigned crn, unsigned crm, unsigned opc2>
+constexpr auto writeShared = [](Block &block, std::uint64_t value, const qx::RegisterAccess &) {
+    block.findSystemRegister({crn, 0, crm, opc2, 14})->setValue(static_cast<std::uint32_t>(value), 0);
+};
 
 constexpr auto componentByte = [](Block &, const qx::RegisterAccess &access) -> std::uint64_t { return 0xB105900D >> 8 * access.index & 0xFF; };
 
@@ -67,12 +79,14 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x018, "DBGWFAR", get<&Debug::watchpointFaultAddress>, set<&Debug::watchpointFaultAddress>, {.isOpen = isOpen}},
     {0x01C, "DBGVCR", get<&Debug::getDBGVCR>, set<&Debug::setDBGVCR>, {.isOpen = isOpen}},
     {0x024, "DBGECR", get<&Debug::getEDECR>, set<&Debug::setEDECR>, {.writable = 1}},
+    {0x028, "DBGDSCCR", readShared<0, 10, 0>, writeShared<0, 10, 0>, {.exists = lacksHypMode, .isOpen = isOpen}},
+    {0x02C, "DBGDSMCR", readShared<0, 11, 0>, writeShared<0, 11, 0>, {.exists = lacksHypMode, .isOpen = isOpen}},
     {0x080, "DBGDTRRX", get<&Debug::received>, set<&Block::giveWord>, {.isOpen = isOpen}},
     {0x084, "DBGITR", constant<0>, set<&Block::writeInstruction>, {.exists = hasHypMode, .isOpen = isOpen}},
-    {0x084, "DBGITR", get<&Block::samplePc>, set<&Block::writeInstruction>, {.exists = lacksHypMode}},
+    {0x084, "DBGITR", get<&Block::samplePc>, set<&Block::writeInstruction>, {.exists = lacksHypMode, .isOpen = isOpen}},
     {0x088, "DBGDSCR", get<&Block::readStatus>, set<&Block::writeStatus>, {.isOpen = isOpen}},
     {0x08C, "DBGDTRTX", get<&Block::takeWord>, set<&Debug::sent>, {.isOpen = isOpen}},
-    {0x090, "DBGDRCR", constant<0>, set<&Debug::writeDBGDRCR>, {.isOpen = isOpen}},
+    {0x090, "DBGDRCR", constant<0>, set<&Debug::writeDBGDRCR>},
     {0x0A0, "DBGPCSR", get<&Block::samplePc>, nullptr, {.isOpen = isOpen}},
     {0x0A4, "DBGCIDSR", get<&Block::sampledContext>, nullptr, {.exists = hasHypMode, .isOpen = isOpen}},
     {0x0A8, "DBGVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = hasHypMode, .isOpen = isOpen}},
@@ -86,14 +100,15 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x304, "DBGOSLSR", get<&Debug::getOSLSR>, nullptr},
     {0x308, "DBGOSSRR", [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t { return access.isDebugger ? 0 : block.debug.saver.read(); },
      [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.saver.write(static_cast<std::uint32_t>(value)); },
-     {.merging = Merging::Zero, .exists = lacksHypMode}},
+     {.merging = Merging::Zero, .exists = lacksHypMode, .isOpen = isSaving}},
     {0x310, "DBGPRCR", get<&Debug::getEDPRCR>, set<&Debug::setEDPRCR>},
     {0x314, "DBGPRSR", get<&Block::readPowerStatus>, nullptr},
-    {0xD00, "DBGMIDR#", [](Block &block, const qx::RegisterAccess &access) { return block.readSystemRegister(0, access.index); }, nullptr, {.count = 8}},
-    {0xD20, "DBGID_PFR0#", [](Block &block, const qx::RegisterAccess &access) { return block.readSystemRegister(1 + access.index / 8, access.index % 8); }, nullptr, {.count = 14}},
-    {0xF00, "DBGITCTRL", get<&Block::integrationMode>, set<&Block::integrationMode>, {.writable = 1}},
-    {0xFA0, "DBGCLAIMSET", get<&Debug::getClaimSet>, set<&Debug::setClaimTags>, {.merging = Merging::Zero}},
-    {0xFA4, "DBGCLAIMCLR", get<&Debug::getClaimClear>, set<&Debug::clearClaimTags>, {.merging = Merging::Zero}},
+    {0xD00, "DBGMIDR#", [](Block &block, const qx::RegisterAccess &access) { return block.readSystemRegister(0, access.index); }, nullptr, {.count = 8, .isOpen = isOpenFrom71}},
+    {0xD20, "DBGID_PFR0#", [](Block &block, const qx::RegisterAccess &access) { return block.readSystemRegister(1 + access.index / 8, access.index % 8); }, nullptr, {.count = 14, .isOpen = isOpenFrom71}},
+    {0xF00, "DBGITCTRL", get<&Block::integrationMode>, set<&Block::integrationMode>, {.writable = 1, .exists = hasHypMode, .isOpen = isOpen}},
+    {0xF00, "DBGITCTRL", readShared<7, 0, 4>, writeShared<7, 0, 4>, {.exists = lacksHypMode}},
+    {0xFA0, "DBGCLAIMSET", get<&Debug::getClaimSet>, set<&Debug::setClaimTags>, {.merging = Merging::Zero, .isOpen = isOpenBefore71}},
+    {0xFA4, "DBGCLAIMCLR", get<&Debug::getClaimClear>, set<&Debug::clearClaimTags>, {.merging = Merging::Zero, .isOpen = isOpenBefore71}},
     {0xFB8, "DBGAUTHSTATUS", get<&Debug::getAuthenticationStatus>, nullptr},
     {0xFC4, "DBGDEVID1", constant<1>, nullptr, {.exists = hasHypMode}},
     {0xFC8, "DBGDEVID", deviceId, nullptr},
@@ -118,6 +133,8 @@ void ClassicRegisterBlock::onAccess(const qx::FrameEvent &event)
 {
     const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen;
     isRefused |= isClosed;
+    if (constexpr std::uint32_t savedState = 0x308; isClosed && event.offset == savedState && !debug.isClosedForSaving())
+        std::fprintf(stderr, "Attempting to %s DBGOSSRR with OS lock clear\n", event.isWrite ? "write" : "read");
     if (auto &source = event.isWrite ? debug.mappedWrites : debug.mappedReads; source.isActive())
         source.fire(event.offset, event.access.security != 0, event.access.requester == ExternalDebugger, static_cast<std::uint32_t>(event.value), isClosed,
                     core.coreNumber, event.reg ? event.reg->name().c_str() : "unknown");
@@ -125,11 +142,10 @@ void ClassicRegisterBlock::onAccess(const qx::FrameEvent &event)
 
 bool ClassicRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
 {
-    constexpr std::uint32_t refused = 0xDEADBEEF;
     hasToWait = false;
     const bool isAccepted = frame.read(offset, bytes, value, access) && !std::exchange(isRefused, false);
     if (!isAccepted)
-        value = refused;
+        value = refusedRead(offset);
     return isAccepted;
 }
 
@@ -168,7 +184,8 @@ std::uint64_t ClassicRegisterBlock::readStatus(const Access &access)
     const std::uint32_t shared = debug.getDBGDSCRext(), transfer = debug.getEDSCR();
     if (!access.isDebugger)
         lastSeen = (shared & ReceiveFull ? LastReceiveFull : 0u) | (shared & TransmitFull ? LastTransmitFull : 0u) | (debug.isExecuting() ? 0u : std::uint32_t{LastCompleted});
-    return (shared & sharedWithSoftware) | debug.debuggersStatus | lastSeen | (transfer & (reasonAndState | HasAdvanced)) | (debug.isHalted() ? DiscardsAborts : 0u);
+    const std::uint32_t reason = (debug.isHalted() ? transfer : shared) & reasonOfEvent; // software is told of its exceptions in the same place
+    return (shared & sharedWithSoftware) | debug.debuggersStatus | lastSeen | reason | (transfer & (state | HasAdvanced)) | (debug.isHalted() ? DiscardsAborts : 0u);
 }
 
 void ClassicRegisterBlock::writeStatus(std::uint64_t value)

@@ -163,3 +163,22 @@ std::vector<std::shared_ptr<Register>> defineOpenDebugRegisters(const RegisterUn
         add("DBGCID" + std::to_string(byte), 7, 12 + byte, 7, fixed(component >> 8 * byte & 0xFF));
     return changing;
 }
+
+void closeLockedDebugRegisters(const RegisterUnits &units)
+{
+    Debug &debug = unitOf<Debug>(units);
+    SystemRegisterAccessControl &whileLocked = debug.makeRule([&debug] { return debug.isLocked(); }), &whileClosed = debug.makeRule([&debug] { return debug.isClosedForSaving(); }),
+                                &whileUnlocked = debug.makeRule([&debug] { return !debug.isLocked(); });
+    const auto close = [&](unsigned crn, unsigned crm, unsigned opc2, SystemRegisterAccessControl &rule) {
+        if (Register *const reg = units.registers.findRegister32({crn, 0, crm, opc2, debugCoprocessor}))
+            for (const std::uint32_t bank : {0, 1})
+                reg->addAccessRule(rule, bank);
+    };
+    enum Number : unsigned { Status = 1, Channel = 5, EventCatch = 9, RunControl = 36, Count = 128 }; // from DBGDIDR on, which is always open
+    for (unsigned number = Status; number < Count; ++number)
+        if (number != EventCatch && number != RunControl)
+            close(0, number % 16, number / 16, number == Status || number == Channel ? whileLocked : whileClosed);
+    close(1, 0, 0, whileLocked); // DBGDRAR and DBGDSAR
+    close(2, 0, 0, whileLocked);
+    close(1, 2, 4, whileUnlocked); // DBGOSSRR
+}

@@ -303,8 +303,8 @@ void Pravo32Traits::identify(IdentificationValues &values, std::uint32_t midr) c
     values.monitors = (bit == product::Lidvo ? 0x17u : bit == product::Lonka ? 0x18u : 0u) << 16;
     values.afr0 = values.isar5 = values.pfr2 = values.mmfr4 = values.mmfr5 = values.isar6 = 0;
     // Debug of version 7 with all registers open to software, or of version 7.1. Only the latter describes itself further.
-    constexpr std::uint64_t countsAndSecurity = 0xFFF05000, describesDevice = 1 << 15, samplesAtInstruction = 1 << 13;
-    values.didr = (values.didr & countsAndSecurity) | (midr >> 16 & 0xF0) | (midr & 15)
+    constexpr std::uint64_t security = 0x5000, counts = 0xFFF00000, describesDevice = 1 << 15, samplesAtInstruction = 1 << 13;
+    values.didr = (values.didr & (isRProfile() ? counts : counts | security)) | (midr >> 16 & 0xF0) | (midr & 15)
                   | (hasVirtualization() ? 5 << 16 | describesDevice : 3 << 16 | samplesAtInstruction);
     values.devid = hasVirtualization() ? values.devid : 0;
     values.devid1 = 1;

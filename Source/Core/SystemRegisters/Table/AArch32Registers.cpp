@@ -64,7 +64,7 @@ SystemRegisterAccessControl *resetVectorRead(const RegisterUnits &units)
 template <class Value>
 class AliasRegister : public SystemRegister<Value> {
 public:
-    // Without rules of its own, those of the target hold.
+    // Without rules from the start, those of the target hold, too.
     AliasRegister(const SystemRegisterAccessList &access, SysCoproc &registers, std::uint32_t target, unsigned lsb = 0)
         : SystemRegister<Value>(access, access)
         , hasRules(!access.isEmpty())
@@ -94,11 +94,13 @@ public:
     }
     AccessOutcome checkRead(std::uint32_t bank, bool nonSecure, unsigned level) override
     {
-        return hasRules ? SystemRegister<Value>::checkRead(bank, nonSecure, level) : registers.checkRuvelAccess(target, true, nonSecure, level);
+        const AccessOutcome own = SystemRegister<Value>::checkRead(bank, nonSecure, level);
+        return hasRules || own != AccessOutcome::Allowed ? own : registers.checkRuvelAccess(target, true, nonSecure, level);
     }
     AccessOutcome checkWrite(std::uint32_t bank, bool nonSecure, unsigned level) override
     {
-        return hasRules ? SystemRegister<Value>::checkWrite(bank, nonSecure, level) : registers.checkRuvelAccess(target, false, nonSecure, level);
+        const AccessOutcome own = SystemRegister<Value>::checkWrite(bank, nonSecure, level);
+        return hasRules || own != AccessOutcome::Allowed ? own : registers.checkRuvelAccess(target, false, nonSecure, level);
     }
 
 private:
