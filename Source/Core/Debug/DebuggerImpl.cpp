@@ -3,6 +3,7 @@
 #include "Core/State/CoreState.h"
 #include "Core/StateAR/BankedRegisters.h"
 #include "Framework/ComponentTrace.h"
+#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 
@@ -104,14 +105,25 @@ BreakpointAnswer DebuggerImpl::checkBreakpoint(std::uint32_t id)
     if (answer != BreakpointAnswer::Stop)
         return answer;
     // The core won't come to the checks of the others here: it passes them when it goes on.
+    const std::uint64_t size = currentInstructionSize();
     std::vector<std::uint32_t> others;
     for (auto other = points.upper_bound(id); other != points.end(); ++other)
-        if (other->second.accesses == Execution && !other->second.isSoftwares && other->second.place.touches(pc, state->isAArch64State() ? 4 : 2))
+        if (other->second.accesses == Execution && !other->second.isSoftwares && other->second.place.touches(pc, size))
             others.push_back(other->first);
     for (const std::uint32_t other : others)
         pass(other);
     stopCore();
     return answer;
+}
+
+std::uint64_t DebuggerImpl::currentInstructionSize() const
+{
+    const bool isT32 = !state->isAArch64State() && state->getInstructionSetState() != 0;
+    constexpr std::uint8_t firstOfLong = 0xE8; // the upper byte of the first halfword
+    std::uint8_t halfword[2] = {};
+    if (isT32)
+        state->memory->currentDebugInterface().read(state->getCurrentPC(), halfword, 1, sizeof halfword);
+    return !isT32 || halfword[1] >= firstOfLong ? 4 : 2;
 }
 
 BreakpointAnswer DebuggerImpl::pass(std::uint32_t id)

@@ -136,6 +136,7 @@ private:
     // A debugger's breakpoint at the present instruction.
     BreakpointAnswer pass(std::uint32_t id);
     std::uint64_t currentPc() const;
+    std::uint64_t currentInstructionSize() const;
     void reportWatchedAccess();
     void reportException(std::uint32_t number);
 
