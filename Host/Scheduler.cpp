@@ -76,7 +76,10 @@ public:
             stopWaiting();
         ending = true;
         while (fiber && !fiber->finished())
-            happen();
+            try {
+                happen();
+            } catch (...) { // it has ended, too
+            }
     }
 
     const char *getName() override { return name.c_str(); }
@@ -95,9 +98,12 @@ public:
 
     void happen() override
     {
-        Thread *const outer = std::exchange(scheduler.current, this);
+        struct Current {
+            Scheduler &scheduler;
+            Thread *const outer;
+            ~Current() { scheduler.current = outer; }
+        } const current{scheduler, std::exchange(scheduler.current, this)};
         fiber->resume();
-        scheduler.current = outer;
     }
 
     // It was waiting for a signal. Begun anew, it gets there by itself, and runs nothing on the way.

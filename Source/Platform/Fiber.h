@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <exception>
 #include <functional>
 
 namespace platform {
@@ -16,7 +17,7 @@ public:
     Fiber(const Fiber &) = delete;
     Fiber &operator=(const Fiber &) = delete;
 
-    // Runs the body from where it left off; returns when it suspends or ends.
+    // Runs the body from where it left off; returns when it suspends or ends, or throws what ended it.
     void resume();
     // Called by the body: goes back to whoever resumed it.
     void suspend();
@@ -32,6 +33,7 @@ private:
     void *own;         // stack pointer while suspended
     void *resumer = nullptr;
     bool done = false;
+    std::exception_ptr failure;
 
     // What the address sanitizer wants to know of a stack switch.
     void *ownFakeStack = nullptr, *resumerFakeStack = nullptr;

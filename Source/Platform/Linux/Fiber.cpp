@@ -102,7 +102,11 @@ void Fiber::start(Fiber *fiber) noexcept
 #ifdef __SANITIZE_ADDRESS__
     __sanitizer_finish_switch_fiber(nullptr, &fiber->resumerStack, &fiber->resumerStackSize);
 #endif
-    fiber->body();
+    try {
+        fiber->body();
+    } catch (...) {
+        fiber->failure = std::current_exception();
+    }
     fiber->done = true;
 #ifdef __SANITIZE_ADDRESS__
     __sanitizer_start_switch_fiber(nullptr, fiber->resumerStack, fiber->resumerStackSize);
@@ -119,6 +123,8 @@ void Fiber::resume()
 #ifdef __SANITIZE_ADDRESS__
     __sanitizer_finish_switch_fiber(resumerFakeStack, nullptr, nullptr);
 #endif
+    if (failure)
+        std::rethrow_exception(std::exchange(failure, nullptr));
 }
 
 void Fiber::suspend()
