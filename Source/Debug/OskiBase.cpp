@@ -39,6 +39,22 @@ std::string formatMessage(const char *prefix, const char *format, std::va_list a
 
 } // namespace
 
+// Bus units and clocks have nothing to tell debuggers but who they are.
+[[maybe_unused]] static const bool isOffered = [] {
+    ComponentTrace::makeProvider = [](ComponentTrace &traces) -> std::unique_ptr<CAInterface> {
+        struct View final : OskiBase {
+            explicit View(ComponentTrace &traces)
+                : OskiBase(traces.getInstanceName(), nullptr, traces)
+            {
+                copyText(features.targetName, traces.GetComponentTypeName());
+                copyText(features.targetVersion, traces.GetComponentVersion());
+            }
+        };
+        return std::make_unique<View>(traces);
+    };
+    return true;
+}();
+
 OskiBase::OskiBase(std::string name, Component *host, ComponentTrace &trace)
     : instanceName(std::move(name))
     , interfaces(instanceName)

@@ -1,5 +1,6 @@
 #include "Framework/Component.h"
 
+#include "Framework/ComponentTrace.h"
 #include "Framework/OutputStream.h"
 #include "Framework/PrintfHelper.h"
 
@@ -103,6 +104,8 @@ Port &Component::findPort(const std::string &name)
 void Component::registerOskiInterface(const std::string &suffix, zorvane::CAInterface *interface)
 {
     oskiInterfaces.try_emplace(oskiKey(suffix), interface);
+    if (auto *const traces = dynamic_cast<ComponentTrace *>(interface); traces && traces->getInstanceName().empty())
+        traces->setInstanceName(hierarchicalName + (suffix.empty() ? "" : "." + suffix));
 }
 
 zorvane::CAInterface *Component::unregisterOskiInterface(const std::string &suffix)

@@ -8,6 +8,8 @@
 
 namespace kq {
 
+ComponentTrace::ProviderMaker *ComponentTrace::makeProvider = nullptr;
+
 ComponentTrace::ComponentTrace(std::string typeName, std::string version)
     : typeName(std::move(typeName)), version(std::move(version)),
       showHidden(QVEnvironmentVariables::getNumber("KORVEX_SHOW_HIDDEN_TRACE_SOURCES") != 0)
@@ -68,6 +70,13 @@ void ComponentTrace::setComponentInfo(std::string newInstanceName, std::string n
     version = std::move(newVersion);
 }
 
+void ComponentTrace::beginPrinting()
+{
+    for (List *const list : {&published, &hidden})
+        for (EventSourceBase *const source : list->sources)
+            source->beginPrinting();
+}
+
 std::uint32_t ComponentTrace::indexOf(const std::string &name)
 {
     return published.find(name.c_str());
@@ -98,7 +107,10 @@ zorvane::CAInterface *ComponentTrace::ObtainInterface(const char *name, std::uin
                 *found = offer.revision;
             return this;
         }
-    return provider ? provider->ObtainInterface(name, revision, found) : nullptr;
+    if (makeProvider && !provider)
+        std::call_once(isProvided, [this] { ownProvider = makeProvider(*this); });
+    zorvane::CAInterface *const other = provider ? provider : ownProvider.get();
+    return other ? other->ObtainInterface(name, revision, found) : nullptr;
 }
 
 } // namespace kq

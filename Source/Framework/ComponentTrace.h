@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -36,7 +37,14 @@ public:
     // The component's debug interface: answers the requests that this object doesn't.
     void setProvider(zorvane::CAInterface *newProvider) { provider = newProvider; }
     void setComponentInfo(std::string newInstanceName, std::string newTypeName, std::string newVersion);
+    void setInstanceName(std::string newInstanceName) { instanceName = std::move(newInstanceName); }
     const std::string &getInstanceName() const { return instanceName; }
+
+    // Makes the provider of a component that has none, so that debuggers can ask who it is. Null where nothing knows debuggers.
+    using ProviderMaker = std::unique_ptr<zorvane::CAInterface>(ComponentTrace &traces);
+    static ProviderMaker *makeProvider;
+
+    void beginPrinting(); // of all sources, if they are printed
 
     // The position in the list, or noTraceIndex.
     std::uint32_t indexOf(const std::string &name);
@@ -63,6 +71,8 @@ private:
     List published, hidden;
     std::vector<std::unique_ptr<EventSourceBase>> owned;
     zorvane::CAInterface *provider = nullptr;
+    std::unique_ptr<zorvane::CAInterface> ownProvider;
+    std::once_flag isProvided;
     std::string instanceName, typeName, version;
     const bool showHidden;
 };

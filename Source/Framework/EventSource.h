@@ -97,6 +97,13 @@ public:
     // The fields that at least one subscription has selected, or all while the source is printed.
     std::uint32_t subscribedFieldMask() const;
 
+    // Tells the source that it is printed, once everybody is there who wants to hear of that.
+    void beginPrinting()
+    {
+        if (isPrinted)
+            activationChanged(true);
+    }
+
     void setOwner(ComponentTrace *registry) { owner = registry; }
     ComponentTrace *getOwner() const { return owner; }
 

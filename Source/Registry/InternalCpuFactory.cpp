@@ -1,13 +1,16 @@
 #include "Registry/InternalCpuFactory.h"
 
 #include "Framework/Component.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/RequestedList.h"
+#include "Framework/TracePrinter.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace {
 
@@ -41,7 +44,20 @@ public:
         return guarded(error, "Unable to create CPU component", [&] {
             kq::ParameterMap parameters = completeParameters(*model, modelName, hostParameters, instanceName);
             *component = model->create(context, instanceName, parameters).release();
+            if (kq::TracePrinter::wanted())
+                beginPrinting(**component);
         });
+    }
+
+    // Sources that have something to do when somebody listens couldn't begin before their component was complete.
+    static void beginPrinting(kq::Component &component)
+    {
+        kq::OskiMap interfaces;
+        component.control.populateOskiMap(interfaces, "");
+        std::set<zorvane::CAInterface *> begun;
+        for (const auto &[name, interface] : interfaces)
+            if (zorvane::CAInterface *const traces = interface->ObtainInterface("kq.ComponentTrace", 0, nullptr); traces && begun.insert(traces).second)
+                dynamic_cast<kq::ComponentTrace &>(*traces).beginPrinting();
     }
 
     // No exception reaches the host.

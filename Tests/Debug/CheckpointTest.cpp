@@ -115,7 +115,7 @@ TEST_F(CheckpointFiles, HoldTheStateInReadableText)
     saved.counter.alarms = {7, ~0ull};
     ASSERT_TRUE(saved.save(directory)) << saved.messages;
     EXPECT_EQ(read(), R"({
-    "component" : "",
+    "component" : "Unit",
     "version" : [11, 16, 26],
     "counter" : {
         "alarms" : [7, 18446744073709551615],
@@ -140,7 +140,7 @@ TEST_F(CheckpointFiles, ThatDontFitAreRefusedWithTheReason)
         const char *what, *old, *changed, *message;
     } cases[] = {
         {"another version", "26]", "25]", "version[2] is inconsistent: Expected 25, found 26"},
-        {"another component", "\"\"", "\"Timer\"", "component is inconsistent: Expected Timer, found"},
+        {"another component", "\"Unit\"", "\"Timer\"", "component is inconsistent: Expected Timer, found"},
         {"another configuration", "fast", "slow", "mode is inconsistent: Expected slow, found fast"},
         {"less configuration", "\"mode\" : \"fast\"", "", "JSON object has no key \"mode\""},
         {"a file that is cut off", "\"offset\" : 0\n    }", "", "Error parsing JSON"},
