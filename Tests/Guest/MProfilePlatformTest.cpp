@@ -1,5 +1,6 @@
 #include "Bus/CommonRAM.h"
 #include "Bus/TestMaster.h"
+#include "Core/Component/CacheSwitch.h"
 #include "Core/Component/Core.h"
 #include "Core/StateM/ErrorRecordsM.h"
 #include "Framework/Component.h"
@@ -374,23 +375,29 @@ TEST(MProfilePlatform, ModelsCaches)
     program.read(5, variable);
     program.code({0x0124, 0x1960}); // lsls r4, #4; adds r0, r4, r5
     program.exit(0);
-    host::Machine machine("QOR_Pravo-Ovrat", {{"dcache-state_modelled", "1"}});
-    program.loadInto(machine);
-    kq::Signal interrupt;
-    kq::connectPorts(interrupt, machine.getModel().findPort("intisr", 3));
-    const auto goOn = [&] {
-        interrupt.drive(true);
-        interrupt.drive(false);
-        return machine.run(1000);
-    };
-    std::uint32_t value = 0;
-    machine.run(1000);
-    machine.read(variable, &value, sizeof value);
-    EXPECT_EQ(value, 0u);
-    goOn();
-    machine.read(variable, &value, sizeof value);
-    EXPECT_EQ(value, 1u);
-    value = 3;
-    machine.write(variable, &value, sizeof value);
-    EXPECT_EQ(MProfileProgram::outcome(goOn()), std::to_string(0x13));
+    for (const bool isFromTheStart : {true, false}) {
+        host::Machine machine("QOR_Pravo-Ovrat", {{"dcache-state_modelled", isFromTheStart ? "1" : "0"}});
+        program.loadInto(machine);
+        if (!isFromTheStart) {
+            machine.run(2);
+            dynamic_cast<CacheSwitch &>(machine.getModel()).modelCaches(true, false);
+        }
+        kq::Signal interrupt;
+        kq::connectPorts(interrupt, machine.getModel().findPort("intisr", 3));
+        const auto goOn = [&] {
+            interrupt.drive(true);
+            interrupt.drive(false);
+            return machine.run(1000);
+        };
+        std::uint32_t value = 0;
+        machine.run(1000);
+        machine.read(variable, &value, sizeof value);
+        EXPECT_EQ(value, 0u);
+        goOn();
+        machine.read(variable, &value, sizeof value);
+        EXPECT_EQ(value, 1u);
+        value = 3;
+        machine.write(variable, &value, sizeof value);
+        EXPECT_EQ(MProfileProgram::outcome(goOn()), std::to_string(0x13));
+    }
 }

@@ -4,9 +4,17 @@
 #include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
 
 CachesM::CachesM(kq::Component &owner, ZQ3_PMSA_PravoM &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches)
-    : memory(memory)
+    : owner(owner)
+    , memory(memory)
+    , caches(caches)
     , turn(owner.getSimulationContext())
     , levels(*this, features, caches)
+{
+    levels.setBroadcastTarget(*this);
+    place();
+}
+
+void CachesM::place()
 {
     const auto add = [&](const char *name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration) {
         configuration.geometry = descriptor.geometry();
@@ -15,13 +23,12 @@ CachesM::CachesM(kq::Component &owner, ZQ3_PMSA_PravoM &memory, const CoreFeatur
         owner.addChild(cache);
         return cache;
     };
-    if (caches.modelsDataCaches)
+    if (caches.modelsDataCaches && !data)
         data = add("core0.l1dcache", caches.dataCaches[0], {});
-    if (caches.modelsInstructionCaches)
+    if (caches.modelsInstructionCaches && !instructions)
         instructions = add("core0.l1icache", caches.instructionCaches[0], {.isAsked = false, .policy = {.allocatesOnWrite = false, .isAlwaysBuffered = true}});
     levels.setDataCache(0, data);
     levels.setInstructionCache(instructions);
-    levels.setBroadcastTarget(*this);
 }
 
 void CachesM::reset(bool cold)

@@ -15,6 +15,8 @@ public:
     // They are children of the owner.
     CachesM(kq::Component &owner, ZQ3_PMSA_PravoM &memory, const CoreFeatures &features, const CoreCacheConfiguration &caches);
 
+    // Adds those that are modelled by now.
+    void place();
     // Null where none is modelled
     cache::Cache *getCache(bool isData) { return isData ? data : instructions; }
     void maintain(const CacheOperation &operation, std::uint32_t operand, bool isNonSecure) { levels.maintain(operation, operand, {.space = isNonSecure, .keepsData = isNonSecure && cleansForNonSecure}); }
@@ -29,7 +31,9 @@ private:
     void maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location) override;
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override { levels.invalidateInstructions(line); }
 
+    kq::Component &owner;
     ZQ3_PMSA_PravoM &memory;
+    const CoreCacheConfiguration &caches;
     cache::Turn turn;
     CacheLevels levels;
     cache::Cache *data = nullptr, *instructions = nullptr; // belong to the owner

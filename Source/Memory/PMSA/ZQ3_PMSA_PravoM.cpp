@@ -42,6 +42,8 @@ TightlyCoupledMemories &ZQ3_PMSA_PravoM::addCoupledMemories(kq::Component &owner
 
 void ZQ3_PMSA_PravoM::addCaches(kq::Component &owner)
 {
+    if (modelledCaches)
+        return modelledCaches->place();
     modelledCaches = std::make_unique<CachesM>(owner, *this, features, caches);
 }
 

@@ -33,8 +33,8 @@ const std::span<const ParameterRow> everyCoreRows = rows;
 static constexpr ParameterRow wayRows[] = {
     number("dcache-ways", 4, 1, 64, "L1 D-cache ways (sets are implicit from size)"),
     number("icache-ways", 2, 1, 64, "L1 I-cache ways (sets are implicit from size)"),
-    flag("dcache-state_modelled", false, "Set whether D-cache has stateful implementation"),
-    flag("icache-state_modelled", false, "Set whether I-cache has stateful implementation"),
+    flag("dcache-state_modelled", false, "Set whether D-cache has stateful implementation", RunTime),
+    flag("icache-state_modelled", false, "Set whether I-cache has stateful implementation", RunTime),
     withoutEffect(flag("duplicate_OSKI_TCM_writes", false, "Makes no difference: debuggers write to the coupled memories alone.")),
 };
 const std::span<const ParameterRow> cacheWayRows = wayRows;

@@ -9,12 +9,14 @@
 #include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
 #include "Framework/ParameterMap.h"
+#include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Models/PravoM/UnprivilegedDebugger.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -121,9 +123,10 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     // Trace tools find what the memory system has by then.
     if (description.memoryPorts.hasCoupledMemories)
         addCoupledMemories(description);
+    cleansForNonSecure = description.settings.cleansForNonSecure;
     if (const CoreCacheConfiguration &caches = getCoreCaches(0); caches.modelsDataCaches || caches.modelsInstructionCaches) {
         memory->addCaches(*this);
-        memory->getCaches()->cleansForNonSecure = description.settings.cleansForNonSecure;
+        memory->getCaches()->cleansForNonSecure = cleansForNonSecure;
     }
     processor.attachMemory(*memory);
     if (features.hasBitBand)
@@ -219,12 +222,46 @@ void QorSarnv7M::configureFloatingPoint(const MProfileDescription &description)
 
 // --- The way from the core to the bus and to its own registers
 
-void QorSarnv7M::connectPrivateBus(const MProfileDescription &description)
+void QorSarnv7M::placeCaches()
 {
     CachesM *const caches = memory->getCaches();
+    for (const bool isData : {false, true}) {
+        cache::Cache *const cache = caches ? caches->getCache(isData) : nullptr;
+        auto &[masters, way, isTaken] = cachePlaces[isData];
+        if (!cache || std::exchange(isTaken, true))
+            continue;
+        for (kq::Port *const master : masters) {
+            master->disconnectFrom(*way);
+            kq::connectPorts(*master, cache->findPort("upstream", 0));
+        }
+        kq::connectPorts(cache->findPort("downstream"), *way);
+    }
+}
+
+void QorSarnv7M::modelCaches(bool data, bool instructions)
+{
+    CoreCacheConfiguration &configuration = getCoreCaches(0);
+    configuration.modelsDataCaches |= data && configuration.dataCaches[0].sets;
+    configuration.modelsInstructionCaches |= instructions && configuration.instructionCaches[0].sets;
+    if (!configuration.modelsDataCaches && !configuration.modelsInstructionCaches)
+        return;
+    memory->addCaches(*this);
+    memory->getCaches()->cleansForNonSecure = cleansForNonSecure;
+    placeCaches();
+    // The core begins anew, by way of them.
+    memory->getCompilationCache()->expectCaches();
+    memory->dropAllMappings();
+    for (const CachePlace &place : cachePlaces)
+        for (kq::Port *const master : place.masters)
+            if (auto *const bus = dynamic_cast<qx::Bus *>(master); bus && !bus->busMapChanged.isUnbound())
+                bus->busMapChanged(0, ~std::uint64_t{0});
+    core->requestCodeCacheFlush();
+}
+
+void QorSarnv7M::connectPrivateBus(const MProfileDescription &description)
+{
     for (const auto &[isData, next] : {std::pair(true, &mapper), std::pair(false, &fetchMapper)}) {
         TightlyCoupledMemories *const coupled = memory->getCoupledMemories();
-        cache::Cache *const cache = caches ? caches->getCache(isData) : nullptr;
         // From the bus to the core, for which debuggers outside stand in
         kq::Port *way = &next->findPort("qxbus_s");
         if (isData && description.hasInputOutputPort) {
@@ -235,18 +272,18 @@ void QorSarnv7M::connectPrivateBus(const MProfileDescription &description)
             kq::connectPorts(ports.gasketIn, *way);
             way = &ports.gasketOut;
         }
-        if (cache) {
-            kq::connectPorts(cache->findPort("downstream"), *way);
-            way = &cache->findPort("upstream", 0);
-        }
-        if (coupled) {
-            kq::connectPorts(coupled->busSide(isData), *way);
-            way = &coupled->coreSide(isData);
-        }
-        kq::connectPorts(*memory->getBusPort(isData), *way);
+        std::vector<kq::Port *> masters{memory->getBusPort(isData)};
         if (isData)
-            kq::connectPorts(debugMapper.findPort("qxbus_m", AsTheCore), *way);
+            masters.push_back(&debugMapper.findPort("qxbus_m", AsTheCore));
+        for (kq::Port *const master : masters)
+            kq::connectPorts(*master, coupled ? coupled->coreSide(isData) : *way);
+        if (coupled) {
+            masters = {&coupled->busSide(isData)};
+            kq::connectPorts(*masters.front(), *way);
+        }
+        cachePlaces[isData] = {std::move(masters), way};
     }
+    placeCaches();
     kq::connectPorts(debugMapper.findPort("qxbus_m", ToDebugSpace), debugSlave.findPort("qxbus_s"));
     kq::connectPorts(debugMapper.findPort("control"), debugControl);
     kq::connectPorts(debugSlave.findPort("device"), debugDevice);

@@ -4,6 +4,7 @@
 #include "Bus/BusSlave.h"
 #include "Bus/FastRAM.h"
 #include "Bus/QXBusMapper.h"
+#include "Core/Component/CacheSwitch.h"
 #include "Core/Component/TickPort.h"
 #include "Core/StateM/DebugUnitM.h"
 #include "Core/StateM/ErrorRecordsM.h"
@@ -60,7 +61,7 @@ struct MProfileDescription {
 };
 
 // The component of an M-profile core, with its interrupt controller and timers.
-class QorSarnv7M final : public ProcessorComponent, private cp::Serializable {
+class QorSarnv7M final : public ProcessorComponent, public CacheSwitch, private cp::Serializable {
 public:
     using CoreFactory = std::unique_ptr<ProcessorCore> (*)(ProcessorComponent &owner, const std::string &instanceName,
                                                            const ClusterConfiguration::Core &records);
@@ -69,6 +70,8 @@ public:
     QorSarnv7M(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
                const MProfileDescription &description, CoreFactory makeCore);
     ~QorSarnv7M() override;
+
+    void modelCaches(bool data, bool instructions) override;
 
     // Ports that not every model has, or not by the same name.
     struct ModelPorts {
@@ -144,6 +147,15 @@ private:
     CoreStateM *core = nullptr; // belongs to the only core
     std::unique_ptr<UnpredictablePolicy> policy;
     std::unique_ptr<ZQ3_PMSA_PravoM> memory;
+    // Where the cache for instructions belongs, and that for data: whoever comes from the core reaches the way to the bus through it.
+    struct CachePlace {
+        std::vector<kq::Port *> masters;
+        kq::Port *way = nullptr;
+        bool isTaken = false;
+    };
+    std::array<CachePlace, 2> cachePlaces;
+    void placeCaches();
+    bool cleansForNonSecure = false; // what Non-secure software invalidates
     std::optional<BitBand> bitBand;
     std::optional<FlashPatch> patches[2]; // of code, and of data
     std::unique_ptr<SysTickTimer> timers[2]; // of each security state, where it has one
