@@ -118,4 +118,7 @@ TEST(MProfileOski, GivesDebuggersOfUnprivilegedCodeOnlyWhatIsTheirs)
     EXPECT_EQ(access.operator()<qx::AccessRead>(configuration), qx::Tx_Result::Ok);
     EXPECT_EQ(access.operator()<qx::AccessWrite>(configuration), qx::Tx_Result::SlaveError);
     EXPECT_EQ(access.operator()<qx::AccessRead>(errors), qx::Tx_Result::SlaveError);
+    constexpr std::uint32_t trigger = 0xE000EF00;
+    outside.write32(trigger, 3);
+    EXPECT_EQ(debugger.read("NVIC_ISPR0"), 0u);
 }
