@@ -112,7 +112,7 @@ void CpuProfile::addValues(kq::ParameterMap &parameters, const Cores &cores, boo
     });
 }
 
-void CpuProfile::checkFixedValues(const kq::ParameterMap &settings, const std::string &instanceName, const Cores &cores,
+void CpuProfile::checkFixedValues(const kq::ParameterMap &settings, const std::string &instanceName, const Names &nameOf, const Cores &cores,
                                   const std::function<void(const std::string &)> &warn) const
 {
     forEachPlace(cores, [&](const ParameterOverride &row, const std::string &prefix) {
@@ -124,7 +124,7 @@ void CpuProfile::checkFixedValues(const kq::ParameterMap &settings, const std::s
         char shown[64], wanted[128];
         std::snprintf(shown, sizeof shown, "0x%x", number);
         const auto complain = [&](const std::string &value, const std::string &expectation) {
-            warn(instanceName + "." + key + "=" + value + ": for " + name + " " + expectation);
+            warn(instanceName + "." + nameOf(key) + "=" + value + ": for " + name + " " + expectation);
         };
         if (row.range && (number < row.range->minimum || number > row.range->maximum)) {
             std::snprintf(wanted, sizeof wanted, "value should be in range [0x%llx, 0x%llx]",

@@ -69,7 +69,8 @@ public:
     // Adds the product's values, in place of those that are there only when asked to.
     void addValues(kq::ParameterMap &parameters, const Cores &cores, bool overwrite) const;
     // Tells of settings that contradict the product. Each text names the setting, its value and what would be right.
-    void checkFixedValues(const kq::ParameterMap &settings, const std::string &instanceName, const Cores &cores,
+    using Names = std::function<std::string(const std::string &name)>; // by which the host knows them
+    void checkFixedValues(const kq::ParameterMap &settings, const std::string &instanceName, const Names &nameOf, const Cores &cores,
                           const std::function<void(const std::string &)> &warn) const;
 
     const std::string &findPortAlias(const std::string &port) const;

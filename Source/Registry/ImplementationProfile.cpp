@@ -10,7 +10,7 @@
 #include <vector>
 
 void applyImplementationProfile(kq::ParameterMap &parameters, const kq::ParameterMap &given, const std::string &instanceName,
-                                ProductGeneration generation)
+                                ProductGeneration generation, const std::function<std::string(const std::string &name)> &hostNameOf)
 {
     const char *const variable = generation == ProductGeneration::Version8 ? "KORVEX_SARNV8_PROFILE" : "KORVEX_SARN_A_PROFILE";
     static constexpr const char *parameter = "impdef_regs_and_unpred_from_implementation";
@@ -36,7 +36,7 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const kq::Paramete
     }
     constexpr CpuProfile::Cores all{.count = 16, .threads = 16};
     const CpuProfile &profile = *(*found)->getProfile();
-    profile.checkFixedValues(given, instanceName, all,
+    profile.checkFixedValues(given, instanceName, hostNameOf, all,
                              [](const std::string &text) { std::fprintf(stderr, "warning: %s\n", text.c_str()); });
     profile.addValues(parameters, all, true);
     if ((*found)->hasSharedUnit())

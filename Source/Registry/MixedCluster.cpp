@@ -8,6 +8,7 @@
 #include "Registry/TargetInfoV8ABase.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <deque>
 #include <optional>
@@ -69,16 +70,21 @@ std::string subclusterName(std::size_t index)
     return "subcluster" + std::to_string(index);
 }
 
-// The number of the core to which a parameter belongs, and what follows it: "cpu4.RVBAR", 4 and ".RVBAR".
-std::optional<std::pair<std::uint32_t, std::string>> ofCore(const std::string &name)
+// The number of the part to which a parameter belongs, and what follows it: "cpu4.RVBAR", 4 and ".RVBAR".
+std::optional<std::pair<std::uint32_t, std::string>> ofPart(std::string_view kind, const std::string &name)
 {
-    std::uint32_t core;
-    if (!name.starts_with("cpu"))
+    std::uint32_t number;
+    if (!name.starts_with(kind))
         return {};
-    const auto [end, error] = std::from_chars(name.data() + 3, name.data() + name.size(), core);
+    const auto [end, error] = std::from_chars(name.data() + kind.size(), name.data() + name.size(), number);
     if (error != std::errc() || *end != '.')
         return {};
-    return std::pair(core, std::string(end));
+    return std::pair(number, std::string(end));
+}
+
+std::optional<std::pair<std::uint32_t, std::string>> ofCore(const std::string &name)
+{
+    return ofPart("cpu", name);
 }
 
 }
@@ -185,11 +191,6 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
     };
     const std::size_t count = most < 4 ? most : readCount("", "NUM_SUBCLUSTERS");
     completion.accept("NUM_SUBCLUSTERS");
-    // The model is described with all cores that its name promises, the one that is built may have fewer.
-    for (const auto &[name, value] : given)
-        if (const auto core = ofCore(name); (core && core->first < matchName(facts.name)) || name.starts_with("subcluster"))
-            completion.accept(name);
-
     const auto isOffered = [&](const std::string &name) {
         const std::size_t dot = name.rfind('.');
         const auto part = std::ranges::find(parts, name.substr(0, dot), &ModelPart::instanceName);
@@ -259,10 +260,27 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
             const std::string ofHost = !row.isPublished ? "" : given.contains(prefix + row.name) ? prefix + row.name : row.name;
             completion.parameters.set(prefix + row.name, given.contains(ofHost) ? given.valueOf(ofHost) : row.valueText());
         }
+        constexpr const char *failingStores = "percent_of_stexes_to_fail"; // of all cores alike
+        completion.parameters.setFrom(prefix + failingStores, completion.parameters, subclusterName(0) + "." + failingStores);
         completion.parameters.set(prefix + "memory.force_l2_per_core", true);
         completion.parameters.set(prefix + "dxm_kind", dynamic_cast<const TargetInfoV8ABase &>(model).hasTransportNodes() ? "C" : "B");
         completion.parameters.set(prefix + "NUM_CORES", cores);
         first += cores;
+    }
+    // The model is described with all cores that its name promises, the one that is built may have fewer. Parameters of those that are
+    // there have been looked at.
+    const auto isUnlisted = [](const std::string &name) {
+        return std::ranges::any_of(std::array{ParameterGroupId::UnlistedCore, ParameterGroupId::UnlistedCluster}, [&](ParameterGroupId group) {
+            const auto rows = getParameterGroup(group);
+            return std::ranges::find(rows, name.substr(name.find('.') + 1), &ParameterRow::name) != rows.end();
+        });
+    };
+    for (const auto &[name, value] : given) {
+        const auto core = ofCore(name), subcluster = ofPart("subcluster", name);
+        const bool isBuilt = core ? core->first < first : subcluster && subcluster->first < count;
+        const bool isPromised = core ? core->first < matchName(facts.name) : subcluster && subcluster->first < most;
+        if (isBuilt || (isPromised && (isOffered(name) || isUnlisted(name))))
+            completion.accept(name);
     }
     if (facts.isChosen() && first > mostChosenCores)
         throw std::range_error("Total sum of NUM_CORES for all subclusters in a cluster cannot exceed " + std::to_string(mostChosenCores));

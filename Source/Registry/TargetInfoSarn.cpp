@@ -21,7 +21,7 @@ void TargetInfoSarn::completeParameters(ParameterCompletion &completion, const s
 {
     const kq::ParameterMap given = completion.parameters;
     TargetInfoV8ABase::completeParameters(completion, modelName);
-    applyImplementationProfile(completion.parameters, given, completion.instanceName, generation);
+    applyImplementationProfile(completion.parameters, given, completion.instanceName, generation, [&](const std::string &name) { return completion.hostNameOf(name); });
 }
 
 std::string TargetInfoSarnR::getBaseName() const

@@ -80,6 +80,10 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completion.add("", getParameterGroup(group));
     if (getProfile())
         completion.add("", getParameterGroup(ClusterRevision));
+    // Who can't choose a patch level has that of MIDR.
+    constexpr const char *patchLevel = "patch_level";
+    if (std::ranges::find(getMissingParameters(), std::string_view(patchLevel)) != getMissingParameters().end())
+        completion.parameters.set(patchLevel, completion.parameters.getUint32("MIDR") & 15);
     const bool hasOwnLevel2 = hasSharedUnit() || completion.parameters.getBool("memory.force_l2_per_core");
     if (!hasOwnLevel2)
         completion.add("", getParameterGroup(L2Cache));
@@ -94,6 +98,14 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
         completion.accept(ofFirst);
         if (completion.parameters.valueOf(name).empty())
             completion.parameters.set(name, completion.parameters.getString(ofFirst));
+        completion.parameters.erase(ofFirst);
+    }
+    // Stores of all cores fail alike, also when they are to do so for those of the only kind.
+    const std::string failingStores = "percent_of_stexes_to_fail", ofFirst = "subcluster0." + failingStores;
+    const auto unlisted = getParameterGroup(UnlistedCluster);
+    completion.allow("subcluster0", std::span(std::ranges::find(unlisted, std::string_view(failingStores), &ParameterRow::name), 1));
+    if (completion.parameters.contains(ofFirst)) {
+        completion.parameters.setFrom(failingStores, completion.parameters, ofFirst);
         completion.parameters.erase(ofFirst);
     }
     // A host may give values to cores that the name promises but the number leaves out.

@@ -70,7 +70,7 @@ TEST_F(CpuProfileTest, SettingsReachTheGeneralModelUnderItsNames)
 TEST_F(CpuProfileTest, SaysWhichSettingsContradictTheProduct)
 {
     std::string warnings;
-    product.checkFixedValues({{"PA_SIZE", "48"}, {"has_el3", "1"}, {"dcache-size", "1"}}, "top", {},
+    product.checkFixedValues({{"PA_SIZE", "48"}, {"has_el3", "1"}, {"dcache-size", "1"}}, "top", std::identity(), {},
                              [&](const std::string &text) { warnings += text + "\n"; });
     EXPECT_EQ(warnings, "top.PA_SIZE=0x30: for QOR_Product value should be 0x28\n");
 }
