@@ -2,28 +2,84 @@
 
 #include "Cache/LatencyNames.h"
 
+#include <span>
+#include <string>
+
 static constexpr std::int64_t any = 0xFFFFFFFF;
 static constexpr const char *stateModelled = "cache_state_modelled", *maintenance = "cache_maintenance_latency";
+static constexpr const char *domainBoundary =
+    "If there are a set of caches that treat non-shared as shared then all of those caches should have bitmap_of_upstream_ports_that_treat_non_shared_as_shared set "
+    "and those caches that represent the boundary of where shared should be converted back to non-shared should have "
+    "bitmap_of_downstream_ports_that_is_the_domain_boundary_for_really_non_shared set for the appropriate downstream ports.";
+// Debuggers number them from 1; some tell of choices that caches here don't leave open.
+static constexpr ParameterRow unlisted = flag("", false, "null");
 static constexpr ParameterRow table[] = {
+    unlisted,
     number("number_of_sets", 2, 1, any, "Number of sets"),
     number("number_of_ways", 2, 1, any, "Number of ways"),
     number("cache_line_length_in_bytes", 16, 16, any, "Number of bytes in a cache line"),
+    flag("allow_prefetch_responses", true, "Allow prefetch responses."),
     flag(stateModelled, true, "Model the cache state.", RunTime),
-    number("read_latency", 0, 0, -1, "Ticks for each byte that is read", RunTime),
-    number("write_latency", 0, 0, -1, "Ticks for each byte that is written", RunTime),
-    number("snoop_data_transfer_latency", 0, 0, -1, "Ticks for each byte that another cache gets", RunTime),
-    number("snoop_issue_latency", 0, 0, -1, "Ticks for each question to other caches", RunTime),
-    number(maintenance, 0, 0, -1, "Ticks for each maintenance operation", RunTime),
-    number("read_access_latency", 0, 0, -1, "Ticks for each read of the bus width, in place of those for bytes", RunTime),
-    number("write_access_latency", 0, 0, -1, "Ticks for each write of the bus width, in place of those for bytes", RunTime),
-    number("read_bus_width_in_bytes", 8, 1, any, "What one read access takes at most"),
-    number("write_bus_width_in_bytes", 8, 1, any, "What one write access takes at most"),
+    flag("ignore_local_dvm_messages", false, "Ignore local DVM messages passed to us."),
+    number("percent_of_stexes_to_fail", 0, 0, 99, "The percent of store-exclusives to fail, even if they might have passed."),
+    number("bitmap_of_downstream_ports_with_a_snoop_channel", any, 0, any,
+           "Bitmap of which downstream ports have a snoop channel.  Thus ACE-Lite ports do not have a snoop channel, neither do I-side caches."),
+    text("reentrancy_support", "env",
+           "Must be one of: on/off/cacheglobal/env: 'on': hazard checking per cache line (normal mode), 'off': no hazard checking (use only for single "
+           "master systems), 'cacheglobal': hazard checking globally for cache (not per cache line, testing feature, provokes more hazards than "
+           "necessary), 'env' (or empty string): take value from QV_REENTRANCY_SUPPORT env var, if this is not set use 'on', default is 'env'"),
+    number("number_of_phantom_entries", 32, 1, any,
+           "Number of phantom entries in the cache. Phantom entries are used by certain cache operations to hold temporary data. Usually this should be "
+           "left at the default value which is safe for all systems containing up to 32 masters."),
+    number("read_latency", 0, 0, -1,
+           "Timing annotation latency for read accesses given in ticks per byte accessed. This is only used when cache_state_modelled=true", RunTime),
+    number("write_latency", 0, 0, -1,
+           "Timing annotation latency for write accesses given in ticks per byte accessed. This is only used when cache_state_modelled=true", RunTime),
+    number("snoop_data_transfer_latency", 0, 0, -1,
+           "Timing annotation latency for received snoop accesses that perform a data transfer given in ticks per byte accessed. This is only used when "
+           "cache_state_modelled=true", RunTime),
+    number("snoop_issue_latency", 0, 0, -1,
+           "Timing annotation latency for snoop accesses issued by this cache in total ticks. This is only used when cache_state_modelled=true", RunTime),
+    number(maintenance, 0, 0, -1,
+           "Timing annotation latency for cache maintenance operations received by this cache in total ticks. This is only used when "
+           "cache_state_modelled=true", RunTime),
+    number("read_access_latency", 0, 0, -1,
+           "Timing annotation latency for read accesses given in ticks per access (based on the size of read_bus_width_in_bytes). If this parameter is "
+           "non-zero, per-access latencies will be used instead of per-byte even if read_latency is set. This is only used when "
+           "cache_state_modelled=true", RunTime),
+    number("write_access_latency", 0, 0, -1,
+           "Timing annotation latency for write accesses given in ticks per access (based on the size of write_bus_width_in_bytes). If this parameter is "
+           "non-zero, per-access latencies will be used instead of per-byte even if write_latency is set. This is only used when "
+           "cache_state_modelled=true", RunTime),
+    number("read_bus_width_in_bytes", 8, 1, any, "Read bus width in bytes used to calculate per-access timing annotations"),
+    number("write_bus_width_in_bytes", 8, 1, any, "Write bus width in bytes used to calculate per-access timing annotations"),
+    number("cmo_eviction_attributes_policy", 0, 0, 2, "When a Cache Maintenance Operation received Dirty data from a snoop request then it has to write it downstream.  This describes what attributes to use:-\n"
+           "    0 -- use WriteThrough (recommended by Telvo)\n"
+           "    1 -- use model-only extensions to the snoop response to use the real attributes (not available in SystemC)\n"
+           "    2 -- use WriteBack"),
+    number("bitmap_of_downstream_ports_that_is_the_domain_boundary_for_really_non_shared", 0, 0, -1, domainBoundary),
+    number("bitmap_of_upstream_ports_that_treat_non_shared_as_shared", 0, 0, -1, domainBoundary),
 };
+static constexpr ParameterRow ofSharedCache[] = {unlisted, flag(stateModelled, false, "Model the cache state.", RunTime)};
+
+static std::span<const ParameterRow> tableOf(CacheParameters::Kind kind)
+{
+    return kind == CacheParameters::OfCore ? std::span<const ParameterRow>(table) : ofSharedCache;
+}
+
+static zorvane::OskiTargetInfo_t infoOf(CacheParameters::Kind kind)
+{
+    constexpr const char *names[] = {"QXCache", "QXCache", "MeskoCache", "MPAMCache", "LirraCache"};
+    const auto rows = tableOf(kind).subspan(1);
+    return ModelPart{{names[kind], "", kind >= CacheParameters::Mesko ? "L3 Cache" : "QX Cache", "Bus"}, "", {rows.begin(), rows.end()}}.makeTargetInfo();
+}
 
 static kq::ParameterMap describe(cache::Cache &cache)
 {
     const cache::Geometry &geometry = cache.getLines().getGeometry();
     kq::ParameterMap values;
+    for (const ParameterRow &row : table)
+        values.set(row.name, row.type == zorvane::ParameterType::String ? row.defaultString : std::to_string(row.defaultValue));
     values.set("number_of_sets", geometry.sets);
     values.set("number_of_ways", geometry.ways);
     values.set("cache_line_length_in_bytes", geometry.lineLength);
@@ -37,9 +93,9 @@ static std::uint64_t cache::Latencies::*findLatency(const std::string &name)
     return cache::findLatency(name == maintenance ? "maintenance_latency" : name);
 }
 
-CacheParameters::CacheParameters(cache::Cache &cache, kq::Port &debugPort)
-    : ComponentRuntimeParameters(table, describe(cache), debugPort, cache)
-    , targetInfo(ModelPart{{"QXCache", "", "QX Cache", "Bus"}, "", {std::begin(table), std::end(table)}}.makeTargetInfo())
+CacheParameters::CacheParameters(cache::Cache &cache, Kind kind, kq::Port &debugPort)
+    : ComponentRuntimeParameters(tableOf(kind), describe(cache), debugPort, cache)
+    , targetInfo(infoOf(kind))
     , cache(cache)
 {
 }

@@ -7,7 +7,8 @@
 // The parameters of a cache as debuggers read them. Its latencies can change while it is used.
 class CacheParameters final : public kq::ComponentRuntimeParameters {
 public:
-    CacheParameters(cache::Cache &cache, kq::Port &debugPort);
+    enum Kind { OfCore, OfRealTimeCore, Mesko, Mpam, Lirra }; // the last are shared by all cores
+    CacheParameters(cache::Cache &cache, Kind kind, kq::Port &debugPort);
 
     const zorvane::OskiTargetInfo_t targetInfo;
 

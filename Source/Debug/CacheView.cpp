@@ -10,10 +10,10 @@
 using namespace nuvio::r0master;
 using zorvane::OskiAccess;
 
-CacheView::CacheView(cache::Cache &cache)
+CacheView::CacheView(cache::Cache &cache, CacheParameters::Kind kind)
     : OskiBase(cache.getHierarchicalName(), cache.getSimulationContext() ? cache.getSimulationContext()->getHostComponent() : nullptr, cache.getTraces())
     , cache(cache)
-    , parameters(cache, getComponentPort())
+    , parameters(cache, kind, getComponentPort())
     , data(cache.getLines().getGeometry().lineLength / sizeof(std::uint64_t))
 {
     zorvane::copyText(features.targetName, cache.getName().c_str());

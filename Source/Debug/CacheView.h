@@ -17,7 +17,7 @@ class SpaceAddress;
 // it in messages get tables of the same.
 class CacheView final : public kq::OskiBase {
 public:
-    explicit CacheView(cache::Cache &cache);
+    CacheView(cache::Cache &cache, CacheParameters::Kind kind);
 
     cache::Cache &getCache() { return cache; }
     Status OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info) override;

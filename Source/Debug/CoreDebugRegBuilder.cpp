@@ -1118,7 +1118,8 @@ void CoreDebugRegBuilder::buildVectorsGroup()
     if (features.hasEL2) {
         if (features.hasSecureEL2)
             buildVectors("EL2", "Secure ", DebuggerImpl::SecureEL2Vectors);
-        buildVectors("EL2", features.hasSecureEL2 ? "Non-secure " : "", DebuggerImpl::EL2Vectors);
+        if (features.hasEL3 || !features.hasSecureEL2)
+            buildVectors("EL2", features.hasSecureEL2 ? "Non-secure " : "", DebuggerImpl::EL2Vectors);
         addReturn(2);
     }
     if (features.hasEL3) {

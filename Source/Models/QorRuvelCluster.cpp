@@ -165,6 +165,8 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
     registerOskiInterface("cluster", &debugInterface);
+    if (pravo32 && !getCoreFeatures(0).hasMultiprocessing) // the model is a core
+        registerOskiInterface("", unregisterOskiInterface(cpuName(0)));
 }
 
 template <class Unit, class... Arguments>
@@ -773,8 +775,12 @@ void QorRuvelCluster::listCaches()
 
 void QorRuvelCluster::listCache(cache::Cache &cache)
 {
-    if (std::ranges::none_of(caches, [&](const auto &view) { return &view->getCache() == &cache; }))
-        caches.push_back(std::make_unique<CacheView>(cache));
+    if (std::ranges::any_of(caches, [&](const auto &view) { return &view->getCache() == &cache; }))
+        return;
+    using enum CacheParameters::Kind;
+    const CoreFeatures &features = stateOf(0).features;
+    const auto ofCore = features.isVersion8R ? OfRealTimeCore : OfCore, shared = findLirraRegisters() ? Lirra : features.partitions.version ? Mpam : Mesko;
+    caches.push_back(std::make_unique<CacheView>(cache, &cache == sharedUnit->getCache() ? shared : ofCore));
 }
 
 void QorRuvelCluster::modelCaches(bool data, bool instructions)

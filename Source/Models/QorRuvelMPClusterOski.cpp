@@ -6,11 +6,15 @@
 #include "Framework/Version.h"
 #include "Registry/ProcessorComponent.h"
 
+#include <algorithm>
 #include <cstring>
+#include <span>
+#include <utility>
 
-QorRuvelMPClusterOski::QorRuvelMPClusterOski(ProcessorComponent &cluster, kq::ComponentTrace &trace)
-    : OskiBase(cluster.getHierarchicalName(), cluster.getSimulationContext() ? cluster.getSimulationContext()->getHostComponent() : nullptr, trace)
+QorRuvelMPClusterOski::QorRuvelMPClusterOski(ProcessorComponent &cluster, kq::ComponentTrace &trace, Group group)
+    : OskiBase(cluster.getHierarchicalName() + (group.name.empty() ? "" : "." + group.name), cluster.getSimulationContext() ? cluster.getSimulationContext()->getHostComponent() : nullptr, trace)
     , cluster(cluster)
+    , group(std::move(group))
 {
     zorvane::copyText(features.targetName, "RIRo8Revudav");
     zorvane::copyText(features.targetVersion, quorinVersion);
@@ -28,9 +32,12 @@ zorvane::CAInterface *QorRuvelMPClusterOski::ObtainInterface(const char *name, s
     if (!parameters && (std::strcmp(name, "zorvane.Oski2") == 0 || std::strcmp(name, "zorvane.SOski2") == 0))
         inSimulation([this] {
             std::vector<ProcessorCore *> cores;
-            for (const auto &core : cluster.getCores())
+            for (const auto &core : std::span(cluster.getCores()).subspan(group.first).first(std::min<std::size_t>(group.count, cluster.getCores().size())))
                 cores.push_back(core.get());
-            parameters = ProcessorParameters::create(cluster, "", std::move(cores), level3, cluster.getClusterConfiguration().parameters, getComponentPort());
+            const kq::ParameterMap &all = cluster.getClusterConfiguration().parameters;
+            parameters = ProcessorParameters::create(cluster, group.name, std::move(cores), level3, group.name.empty() ? all : all.subset(group.name), getComponentPort());
+            if (parameters && parameters->targetInfo.executesSoftware) // a model that is a core, and tells of itself as that
+                parameters.reset();
             return zorvane::OskiStatusOk;
         });
     return OskiBase::ObtainInterface(name, revision, found);

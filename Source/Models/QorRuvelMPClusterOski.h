@@ -3,7 +3,9 @@
 #include "Debug/OskiBase.h"
 #include "Framework/ComponentTrace.h"
 
+#include <cstdint>
 #include <memory>
+#include <string>
 
 class ProcessorComponent;
 class ProcessorParameters;
@@ -11,10 +13,14 @@ namespace cache {
 class Cache;
 }
 
-// What debuggers and plug-ins find of a cluster beside its cores.
+// What debuggers and plug-ins find of a cluster beside its cores, or of a group of equal cores where it has several.
 class QorRuvelMPClusterOski final : public kq::OskiBase {
 public:
-    QorRuvelMPClusterOski(ProcessorComponent &cluster, kq::ComponentTrace &trace);
+    struct Group {
+        std::string name; // empty for the whole cluster
+        std::uint32_t first, count;
+    };
+    QorRuvelMPClusterOski(ProcessorComponent &cluster, kq::ComponentTrace &trace, Group group = {"", 0, ~0u});
     ~QorRuvelMPClusterOski() override;
 
     void setTargetName(const char *name);
@@ -26,6 +32,7 @@ public:
 
 private:
     ProcessorComponent &cluster;
+    const Group group;
     cache::Cache *level3 = nullptr;
     std::unique_ptr<ProcessorParameters> parameters; // from the first debugger on
 };

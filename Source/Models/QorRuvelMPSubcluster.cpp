@@ -1,18 +1,10 @@
 #include "Models/QorRuvelMPSubcluster.h"
 
-#include "Framework/Version.h"
 #include "Models/QorRuvelCluster.h"
 
 #include <algorithm>
 #include <stdexcept>
 #include <string>
-
-QorRuvelMPSubclusterOski::QorRuvelMPSubclusterOski(kq::ComponentTrace &trace)
-    : OskiBase("cluster", nullptr, trace)
-{
-    zorvane::copyText(features.targetName, "RIRo8Revudav");
-    zorvane::copyText(features.targetVersion, quorinVersion);
-}
 
 QorRuvelMPSubcluster::QorRuvelMPSubcluster(QorRuvelCluster &cluster, const kq::ParameterMap &clusterParameters, std::uint32_t index,
                                            std::uint32_t firstThread, std::uint32_t firstCore)
@@ -46,8 +38,9 @@ QorRuvelMPSubcluster::QorRuvelMPSubcluster(QorRuvelCluster &cluster, const kq::P
     const std::uint32_t groups = cluster.getNumSubclusters();
     if (groups < 2)
         return;
-    debugInterface = std::make_unique<QorRuvelMPSubclusterOski>(trace);
-    cluster.registerOskiInterface("subcluster" + std::to_string(index), debugInterface.get());
+    const std::string name = "subcluster" + std::to_string(index);
+    debugInterface = std::make_unique<QorRuvelMPClusterOski>(cluster, trace, QorRuvelMPClusterOski::Group{name, firstThread, getThreadCount()});
+    cluster.registerOskiInterface(name, debugInterface.get());
     if (index + 1 == groups && getThreadCount() > 4)
         cluster.message(cluster.getHierarchicalName()
                             + ": Total number of big cores in an Pyxen(DXM) cluster cannot be more than 4. This is not a valid Pyxen configuration, although the QV "

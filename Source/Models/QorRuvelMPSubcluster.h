@@ -1,18 +1,12 @@
 #pragma once
 
-#include "Debug/OskiBase.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Models/QorRuvel.h"
+#include "Models/QorRuvelMPClusterOski.h"
 
 #include <memory>
 #include <vector>
-
-// What debuggers find of a group of equal cores where a cluster has several.
-class QorRuvelMPSubclusterOski final : public kq::OskiBase {
-public:
-    explicit QorRuvelMPSubclusterOski(kq::ComponentTrace &trace);
-};
 
 // One of the groups of equal cores that a cluster consists of. Its parameters are those named
 // "subcluster" and its number; a cluster that has none of these uses its own for all of them.
@@ -38,5 +32,5 @@ private:
     std::uint32_t threadsPerCore;
     std::vector<std::unique_ptr<QorRuvel>> coreModels;
     kq::ComponentTrace trace;
-    std::unique_ptr<QorRuvelMPSubclusterOski> debugInterface;
+    std::unique_ptr<QorRuvelMPClusterOski> debugInterface;
 };

@@ -18,7 +18,7 @@
 class AttachedDebugger : private zorvane::OskiCallbackObj {
 public:
     explicit AttachedDebugger(host::Machine &machine, const std::string &name = "cluster.cpu0")
-        : target(dynamic_cast<zorvane::Oski &>(*machine.debugInterfaces().at(name)->ObtainInterface("zorvane.Oski2", 0, nullptr)))
+        : target(find(machine.debugInterfaces(), name))
         , machine(machine)
     {
         char flags[eventCount] = {};
@@ -136,6 +136,12 @@ public:
     std::string output; // of the program
 
 private:
+    // Models of a single core are that core.
+    static zorvane::Oski &find(const kq::OskiMap &interfaces, const std::string &name)
+    {
+        return dynamic_cast<zorvane::Oski &>(*interfaces.at(interfaces.contains(name) ? name : "cluster")->ObtainInterface("zorvane.Oski2", 0, nullptr));
+    }
+
     template <class Command>
     std::uint32_t untilStopped(const Command &command)
     {

@@ -445,7 +445,9 @@ const std::string &Core::getModelName() const
 
 zorvane::OskiTargetInfo_t Core::publishParameters(kq::Port &debugPort)
 {
-    runtimeParameters = ProcessorParameters::create(owner, instanceName.substr(instanceName.rfind('.') + 1), {this}, nullptr, parameters, debugPort);
+    const std::string component = owner.getHierarchicalName(), own = instanceName.substr(std::min(component.size() + 1, instanceName.size()));
+    const std::string core = own.substr(0, own.find('.')); // threads have the parameters of their core
+    runtimeParameters = ProcessorParameters::create(owner, core, {this}, nullptr, parameters, debugPort);
     return runtimeParameters ? runtimeParameters->targetInfo : zorvane::OskiTargetInfo_t{};
 }
 

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <string>
 
 static std::uint64_t cache::Latencies::*findLevel3Latency(std::string_view name)
 {
@@ -37,6 +38,16 @@ static std::optional<bool> findCacheSwitch(std::string_view name)
     return name.starts_with("icache") || name.starts_with("l1_icache");
 }
 
+// What a model calls a parameter is how its debuggers know it; a cluster of several kinds of core has the names of each, and keeps
+// what all share with the first.
+static void addOfferedNames(kq::ParameterMap &values, const TargetInfoRegistryObject &model)
+{
+    for (const auto &[name, value] : values.subset("subcluster0"))
+        if (!values.contains(name))
+            values.set(name, value);
+    model.addOfferedNames(values);
+}
+
 std::unique_ptr<ProcessorParameters> ProcessorParameters::create(ProcessorComponent &owner, const std::string &part, std::vector<ProcessorCore *> cores,
                                                                  cache::Cache *level3, kq::ParameterMap values, kq::Port &debugPort)
 {
@@ -50,7 +61,14 @@ std::unique_ptr<ProcessorParameters> ProcessorParameters::create(ProcessorCompon
         own = parts.begin();
     if (own == parts.end())
         return nullptr;
-    model->addOfferedNames(values);
+    addOfferedNames(values, *model);
+    const kq::ParameterMap &all = owner.getClusterConfiguration().parameters;
+    for (std::uint32_t kind = 0; kind < owner.getNumSubclusters(); ++kind)
+        if (const auto *const ofKind = TargetInfoRegistry::findByName(all.valueOf("subcluster" + std::to_string(kind) + ".cpu_type")))
+            ofKind->addOfferedNames(values);
+    for (const ParameterRow &row : own->parameters)
+        if (!values.contains(row.name))
+            values.set(row.name, all.contains(row.name) ? all.valueOf(row.name) : row.type == zorvane::ParameterType::String ? row.defaultString : std::to_string(row.defaultValue));
     return std::unique_ptr<ProcessorParameters>(new ProcessorParameters(owner, *own, std::move(cores), level3, values, debugPort));
 }
 
