@@ -86,6 +86,14 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
 
     stubs.proceed = code.startRoutine();
     CGLabel timeLeft;
+    if (isA64()) { // a comparison may have left its name
+        CGLabel haveFlags;
+        code.test(variable(&state.hostFlags).as(1), state.IsComparison);
+        code.jump(HostCondition::Zero, haveFlags);
+        state.emitStorePinnedRegisters(code, true);
+        code.callHost(hostRoutine<&CoreStateCoreReg::settleFlags>, &state);
+        code.bind(haveFlags);
+    }
     code.test(tickBudget, tickBudget);
     code.jump(HostCondition::Greater, timeLeft);
     // Others get their turn; a debugger may even move the PC.
@@ -130,6 +138,7 @@ void Compiler::runTranslatedCode(const void *translation)
     goesStraight = false;
     state.quantum.deferAdjustments = true;
     stubs.enter(translation);
+    state.settleFlags();
     state.collectHostFlags();
     state.finishInstructionTrace();
     state.quantum.deferAdjustments = false;
@@ -147,6 +156,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     tracesInstructions = state.tracesInstructions();
     tracesRegisters = state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
     hostFlagsEnd = unreadFlagsEnd = nullptr;
+    comparison = {};
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
     dataSide.setOutOfLine(single ? nullptr : &cold);
@@ -481,14 +491,16 @@ void Compiler::placeLabel(CGLabel &label)
     // A branch with a condition goes on here only when it isn't taken.
     if (!isA64() || !isConditional)
         forget();
+    hostFlagsEnd = nullptr;
     if (&label == skippedBranchEnd) {
         code.owe(debtOfSkippedBranch);
         code.bindOwing(label);
         skippedBranchEnd = nullptr;
+        storeComparison(comparison.skipped);
+        comparison = {};
     } else {
         code.bind(label);
     }
-    hostFlagsEnd = nullptr;
 }
 
 void Compiler::jumpToLabel(CGLabel &label)
@@ -542,15 +554,18 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
     isConditional = condition < DecodedInst::always;
     if (!isConditional)
         return;
+    if (branch == BranchType::Immediate && !tracesConditions(branch)) { // nobody but this jump reaches the label
+        skippedBranchEnd = &failed;
+        debtOfSkippedBranch = code.debt();
+        if (comparison.name)
+            skipBehindComparison(condition, failed);
+        else
+            code.jumpOwing(opposite(testCondition(condition)), failed);
+        return;
+    }
     const HostCondition passes = testCondition(condition);
     if (!tracesConditions(branch)) {
-        if (branch == BranchType::Immediate) { // nobody but this jump reaches the label
-            skippedBranchEnd = &failed;
-            debtOfSkippedBranch = code.debt();
-            code.jumpOwing(opposite(passes), failed);
-        } else {
-            code.jump(opposite(passes), failed);
-        }
+        code.jump(opposite(passes), failed);
         return;
     }
     CGLabel passed;

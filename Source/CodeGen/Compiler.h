@@ -6,6 +6,7 @@
 #include "Core/State/PinnedRegisters.h"
 #include "HostCode/CodeGen.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Translator/ComparisonNames.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/OpTranslator.h"
 
@@ -612,6 +613,10 @@ private:
     HostCondition testCondition(std::uint32_t condition);
     bool hostHasFlags() { return code.cursor() == hostFlagsEnd; }
     void keepHostFlags() { hostFlagsEnd = code.cursor(); }
+    // A branch behind a comparison, whose flags are stored on each of its ways as far as they are needed there.
+    void skipBehindComparison(std::uint32_t condition, CGLabel &failed);
+    void storeComparison(FlagsNeed);
+    void compareAgain();
     void calculateShifted(Calculation, unsigned width, SecondOperand, bool setFlags, Reg rd, Reg rn, Reg rm, ShiftType shift,
                           std::uint32_t amount);
     void calculateConstant(Calculation, unsigned width, bool setFlags, Reg rd, Reg rn, std::uint64_t value);
@@ -926,6 +931,8 @@ private:
 
     // Code that goes on exactly here finds the guest's condition flags in the host's.
     const std::uint8_t *hostFlagsEnd = nullptr;
+    // Whose flags only the host has, up to the branch behind it and on the way where that isn't taken.
+    NamedComparison comparison;
 
     // Code of AArch32 that stored N, Z and maybe C and V, which nothing written up to here has looked at.
     struct StoredFlags {

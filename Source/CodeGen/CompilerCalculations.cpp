@@ -126,6 +126,12 @@ void Compiler::calculate(Calculation calculation, const Place &to, const Operand
 
 void Compiler::storeFlags(Calculation calculation)
 {
+    const bool canBeLater = isA64() && !singleInstruction && !tracesInstructions && checkInterval && !tracesConditions(BranchType::Immediate);
+    if (canBeLater && calculation == Calculation::Subtract) {
+        comparison = nameComparison(*holder, currentPc, checkInterval);
+        if (comparison.name)
+            return;
+    }
     switch (calculation) {
     case Calculation::Add:
     case Calculation::AddCarry:
@@ -351,6 +357,39 @@ void Compiler::addressOfPage(Reg rd, std::int32_t pages)
 }
 
 // --- Conditions
+
+void Compiler::skipBehindComparison(std::uint32_t condition, CGLabel &failed)
+{
+    constexpr HostCondition even[] = {HostCondition::Equal, HostCondition::AboveOrEqual, HostCondition::Negative, HostCondition::Overflow,
+                                      HostCondition::Above, HostCondition::GreaterOrEqual, HostCondition::Greater};
+    if (!hostHasFlags())
+        compareAgain();
+    const HostCondition passes = even[condition >> 1];
+    code.jumpOwing(condition & 1 ? passes : opposite(passes), failed);
+    storeComparison(comparison.taken);
+}
+
+void Compiler::storeComparison(FlagsNeed need)
+{
+    if (need == FlagsNeed::Name)
+        code.mov(variable(&state.hostFlags).as(4), comparison.name);
+    if (need != FlagsNeed::Flags)
+        return;
+    state.emitStoreNZCVSub(code);
+    keepHostFlags();
+}
+
+void Compiler::compareAgain()
+{
+    const std::uint32_t name = comparison.name;
+    const auto place = [](std::uint32_t number) { return Reg{static_cast<RegisterId>(guest::x0 + number)}; };
+    const unsigned width = name & state.ComparesDoublewords ? 8 : 4;
+    const HostRegister first = source(place(name / state.FirstCompared % 32), rcx.as(width));
+    if (name & state.ComparesConstant)
+        code.cmp(first, name >> 16);
+    else
+        code.cmp(first, source(place(name >> 16), r8.as(width)));
+}
 
 HostCondition Compiler::testCondition(std::uint32_t condition)
 {

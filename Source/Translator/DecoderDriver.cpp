@@ -115,7 +115,9 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     const bool hasWords = holder.guestCode && decoder.fetchGranule() == sizeof(std::uint32_t) && !holder.guestCode->latency && holder.guestCode->isWhole;
     words = hasWords && !(ruvel && ruvel->hasBigEndianCode) ? holder.guestCode : nullptr;
     instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
-    decoder.beginTranslation(*translator, *this, captureState(false));
+    const TranslationState context = captureState(false);
+    translator->checkInterval = context.hasBreakpoints || context.patches || context.stopsAfterAccesses ? 0 : context.checkInterval;
+    decoder.beginTranslation(*translator, *this, context);
     translator->beginTranslation(holder, false);
     pendingBlocks.assign(1, start);
     while (!pendingBlocks.empty()) {

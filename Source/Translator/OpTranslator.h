@@ -28,6 +28,9 @@ public:
     // The code goes into the holder, which learns where that of each instruction begins. A single instruction that is
     // translated to be run once isn't recorded there, and never goes on in other code.
     virtual void beginTranslation(TranslationHolder &, bool singleInstruction) = 0;
+    // Blocks look at the time where an instruction ends at a multiple of it; 0 when something may look at the core's state between
+    // any two of them.
+    std::uint64_t checkInterval = 0;
     virtual void endTranslation() = 0;
 
     // Runs translated code until it has to be left: there is no translation of the code that follows, a run flag is set,

@@ -295,8 +295,12 @@ public:
                 sequence.push_back(words[i]);
                 addCalculations(sequence, 8);
             }
-            for (const std::size_t length = 4 + random() % 20; sequence.size() < length;)
-                sequence.push_back(random() % 10 ? words[random() % words.size()] : branch());
+            for (const std::size_t length = 4 + random() % 20; sequence.size() < length;) {
+                const bool branches = random() % 10 == 0;
+                if (branches && set == Set::A64 && random() % 2)
+                    addComparison(sequence);
+                sequence.push_back(branches ? branch() : words[random() % words.size()]);
+            }
             const Start first = start();
             const bool isFault = differs(sequence, first);
             ended += !alone.result.empty();
@@ -381,6 +385,24 @@ private:
         constexpr std::uint32_t add2D = 0x4EE08400, exclusiveOr = 0x6E201C00, multiply4S = 0x6E20DC00, addD = 0x1E602800, addS = 0x1E202800;
         for (const std::uint32_t reg : {0, 1, 2, 5, 6})
             sequence.push_back(pick({add2D, add2D, exclusiveOr, multiply4S, addD, addS}) | pick({0, 1, 2, 5, 6}) << 16 | reg << 5 | (reg + distance));
+    }
+
+    // Whose flags may concern nobody but the next branch: among what follows are accesses that fail, and other comparisons.
+    void addComparison(std::vector<std::uint32_t> &sequence)
+    {
+        constexpr std::uint32_t load = 0xF9400000, add = 0x8B000000;
+        const auto compare = [&] {
+            const std::uint32_t first = pick({0, 1, 2, 5, 6}) << 5, second = pick({0, 1, 2, 5, 6}) << 16;
+            return pick({0xEB00001F | second, 0x6B00001F | second, 0xF100001F | second, 0x7100041Fu}) | first;
+        };
+        const auto any = [&] { return pick({load, add, add | 1 << 16}) | pick({0, 1, 2, 5, 6, 7}) << 5 | pick({0, 1, 2, 5, 6}); };
+        if (random() % 2) {
+            sequence.push_back(compare());
+            sequence.push_back(0x54000040 | random() % 14); // over one instruction
+            sequence.push_back(any());
+            sequence.push_back(any());
+        }
+        sequence.push_back(compare());
     }
 
     // Over some instructions, which may be more than there are: the core waits behind the last one.

@@ -62,8 +62,21 @@ int CoreStateCoreReg::coreRegisterIndex(RegisterId id) const
     return isInClass(id, r0, 15) ? static_cast<int>(id) : -1;
 }
 
+std::uint32_t CoreStateCoreReg::flagsOfComparison() const
+{
+    std::uint64_t a = x[hostFlags / FirstCompared % 32], b = hostFlags & ComparesConstant ? secondCompared : x[secondCompared];
+    if (!(hostFlags & ComparesDoublewords)) {
+        a <<= 32;
+        b <<= 32;
+    }
+    const std::uint64_t difference = a - b, overflow = (a ^ b) & (a ^ difference);
+    return static_cast<std::uint32_t>(difference >> 63 << 31 | std::uint64_t{difference == 0} << 30 | std::uint64_t{a >= b} << 29 | overflow >> 63 << 28);
+}
+
 std::uint32_t CoreStateCoreReg::getNZCV() const
 {
+    if (hostFlags & IsComparison)
+        return flagsOfComparison();
     return (hostFlags & HostFlagN ? 0x80000000u : 0) | (hostFlags & HostFlagZ ? 0x40000000u : 0)
         | (hostFlags & HostFlagC ? 0x20000000u : 0) | (hostFlags & HostFlagV ? 0x10000000u : 0);
 }

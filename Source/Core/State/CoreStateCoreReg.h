@@ -71,7 +71,16 @@ public:
 
     // N, Z, C and V as the host delivers and takes them with the fewest instructions; the other bits mean nothing.
     enum HostFlag : std::uint16_t { HostFlagV = 1, HostFlagC = 1 << 8, HostFlagZ = 1 << 14, HostFlagN = 1 << 15 };
-    std::uint16_t hostFlags = 0;
+    alignas(4) std::uint16_t hostFlags = 0;
+    // A comparison of AArch64 can leave its name there, in place of flags that others will replace before anybody asks. Its
+    // registers keep their values until then; translated code is never left with a name.
+    enum ComparisonName : std::uint16_t { FirstCompared = 1 << 1, ComparesDoublewords = 1 << 6, IsComparison = 1 << 7, ComparesConstant = 1 << 9 };
+    std::uint16_t secondCompared = 0; // the number of the register, as in the first one's place, or the constant
+    void settleFlags()
+    {
+        if (hostFlags & IsComparison)
+            setNZCV(flagsOfComparison());
+    }
     std::uint32_t cpsrWord = 0x10;   // Q, J, GE, E, A, I, F, T and the mode, where the CPSR has them
     std::uint32_t itWord = 0;        // IT[1:0] in bits 26:25, IT[7:2] in bits 15:10
     std::uint8_t illegalState = 0;   // the bits IL, DIT, PAN and SSBS
@@ -82,6 +91,8 @@ public:
     std::uint8_t nonSecure = 0;
 
 private:
+    std::uint32_t flagsOfComparison() const;
+
     static constexpr unsigned bytesForVector = 512;
 
     std::uint32_t vectorStride = 1;
