@@ -1,12 +1,12 @@
 #pragma once
 
+#include "CodeGen/ComparisonNames.h"
 #include "CodeGen/FloatingPointRoutines.h"
 #include "CodeGen/VectorRoutines.h"
 #include "Core/State/CoreState.h"
 #include "Core/State/PinnedRegisters.h"
 #include "HostCode/CodeGen.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
-#include "Translator/ComparisonNames.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/OpTranslator.h"
 

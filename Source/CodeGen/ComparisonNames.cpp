@@ -1,4 +1,4 @@
-#include "Translator/ComparisonNames.h"
+#include "CodeGen/ComparisonNames.h"
 
 #include "Core/State/CoreStateCoreReg.h"
 #include "Translator/BranchTargets.h"
