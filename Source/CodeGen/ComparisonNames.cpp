@@ -61,7 +61,8 @@ public:
     FlagsNeed along(std::uint64_t address, FlagsNeed need = FlagsNeed::None)
     {
         bool areChanged = false; // the registers that were compared
-        for (; steps > 0 && holder.contains(address); --steps, address += 4) {
+        for (; steps > 0 && holder.contains(address); address += 4) {
+            --steps; // also for the ways of a branch to itself
             // Read as if it were translated, so that a change is noticed.
             const std::uint32_t word = holder.guestCode->fetchWord(address);
             const Effect effect = effectOf(word);
