@@ -149,6 +149,31 @@ std::uint8_t *MappedBusMaster<A>::getHostPage(A address, std::uint32_t flags)
 }
 
 template <class A>
+template <class Access>
+bool MappedBusMaster<A>::transferDirectly(A address, void *data, std::uint32_t size)
+{
+    const PageEntry<A, Access> &entry = lookup<Access>(address);
+    if ((address & (pageSize - 1)) > pageSize - size || !entry.page)
+        return false;
+    if (!entry.hostPage)
+        return entry.page->copy(address, data, size);
+    copyDirectly(entry, address, data, size);
+    return true;
+}
+
+template <class A>
+bool MappedBusMaster<A>::readDirectly(A address, void *data, std::uint32_t size)
+{
+    return transferDirectly<AccessRead>(address, data, size);
+}
+
+template <class A>
+bool MappedBusMaster<A>::writeDirectly(A address, const void *data, std::uint32_t size)
+{
+    return transferDirectly<AccessWrite>(address, const_cast<void *>(data), size);
+}
+
+template <class A>
 PageAccessStatus MappedBusMaster<A>::read(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     return access<AccessRead>(address, data, log2Size, count, flags);

@@ -76,6 +76,10 @@ public:
     PageAccessStatus readUnaligned(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     PageAccessStatus writeUnaligned(A address, const void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
 
+    // A plain access of all bytes at once, if they lie in one page and in host memory. Else nothing happens, and it returns false.
+    bool readDirectly(A address, void *data, std::uint32_t size);
+    bool writeDirectly(A address, const void *data, std::uint32_t size);
+
     // The allocation tags of count times 16 bytes, from an address that is aligned to that; see PageState.
     PageAccessStatus readTags(A address, std::uint8_t *tags, std::uint32_t count);
     PageAccessStatus writeTags(A address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
@@ -109,6 +113,7 @@ private:
     template <class Access> PageAccessStatus accessUnaligned(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     template <class Access> PageAccessStatus accessTags(A address, std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
     template <class Access> std::uint8_t *getHostPage(A address, std::uint32_t flags);
+    template <class Access> bool transferDirectly(A address, void *data, std::uint32_t size);
 
     template <class Access> void copyDirectly(const PageEntry<A, Access> &entry, A address, void *data, std::uint32_t size) const;
     template <class Access> PageState<A, Access> &getPage(A address);

@@ -155,11 +155,17 @@ bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t siz
 template <class A, class Access>
 PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
-    const MemoryMapping *const mapping = recordOf(address).mapping;
-    const bool checked = !AccessFlags::mayGoDirectly(flags) || flags & AccessFlags::needsNormalMemory || (mapping && mapping->checksTags());
-    if (!checked && copyDirectly(address, data, count << log2Size))
+    const bool isPlain = AccessFlags::mayGoDirectly(flags) && !(flags & AccessFlags::needsNormalMemory);
+    if (isPlain && copy(address, data, count << log2Size))
         return PageAccessOk;
     return accessPieces(address, data, log2Size, count, flags);
+}
+
+template <class A, class Access>
+bool PageState<A, Access>::copy(A address, void *data, std::uint32_t size)
+{
+    const MemoryMapping *const mapping = recordOf(address).mapping;
+    return !(mapping && mapping->checksTags()) && copyDirectly(address, data, size);
 }
 
 template <class A, class Access>

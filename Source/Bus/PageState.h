@@ -28,6 +28,8 @@ public:
     // Count elements of 2^log2Size bytes, all in this page, at an address aligned to their size. With count 0 the page
     // only finds out whether it can be accessed directly. After PageAccessRefresh it doesn't fit its address any more.
     PageAccessStatus access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    // The same at once, for plain accesses to host memory. False when some of it can't be reached so: nothing has happened then.
+    bool copy(A address, void *data, std::uint32_t size);
     // Bytes at any address.
     PageAccessStatus accessUnaligned(A address, void *data, std::uint32_t count, std::uint32_t flags);
 

@@ -360,6 +360,8 @@ private:
     bool writeStack(std::uint32_t address, std::uint32_t word);
     template <class Access>
     bool reachStack(const Access &access);
+    // Whether nobody wants to see each word of a frame, so that it can be one access.
+    bool hasQuietStack(bool isStore) const;
     std::uint32_t pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words, std::span<const std::uint8_t> order);
     std::uint32_t popWord(std::uint32_t address, std::uint32_t &word, const FaultCauses &causes = {MemManageUnstacking, BusUnstacking});
     bool canHoldStack(std::uint32_t address) const;

@@ -358,11 +358,22 @@ bool CoreStateM::writeStack(std::uint32_t address, std::uint32_t word)
     return reachStack([&] { return memory->getSlowMemoryAccess()->write32(address, &word, 0) == 1; });
 }
 
+bool CoreStateM::hasQuietStack(bool isStore) const
+{
+    const bool isTraced = isStore ? traces->isAnyActive(CoreTrace::CoreStores, CoreTrace::MemoryWrites) : traces->isAnyActive(CoreTrace::CoreLoads, CoreTrace::MemoryReads);
+    return !isTraced && !memory->isBigEndian();
+}
+
 std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, std::span<const std::uint32_t> words,
                                     std::span<const std::uint8_t> order)
 {
     const std::uint32_t limit = getStackLimit(stack);
     std::uint32_t fault = None;
+    const bool isWhole = order.size() == words.size() && frame >= limit && canHoldStack(frame) && hasQuietStack(true);
+    if (isWhole && memory->getSlowMemoryAccess()->writeDirectly(frame, words.data(), static_cast<std::uint32_t>(words.size_bytes()))) {
+        stackPointer(stack) = frame;
+        return fault;
+    }
     for (std::size_t i = 0; i < order.size() && !fault; ++i) {
         const std::uint32_t address = frame + order[i] * 4;
         const std::uint32_t word = words[order[i]];
@@ -747,9 +758,12 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
         return failReturn(noteSecureFault(LazyStateError), returnCode);
     std::array<std::uint32_t, FrameWords> words;
     const std::vector<std::uint8_t> &order = settings.popOrder.general;
-    for (const std::uint32_t word : order.empty() ? frameOrders[features.mProfile.popOrder] : std::span<const std::uint8_t>(order))
-        if (const std::uint32_t fault = popWord(frame + word * 4, words[word]))
+    const bool isWhole = canHoldStack(frame) && hasQuietStack(false) && memory->getSlowMemoryAccess()->readDirectly(frame, words.data(), sizeof words);
+    for (const std::uint32_t word : order.empty() ? frameOrders[features.mProfile.popOrder] : std::span<const std::uint8_t>(order)) {
+        const std::uint32_t fault = isWhole ? +None : popWord(frame + word * 4, words[word]);
+        if (fault)
             return failReturn(fault, returnCode);
+    }
     const std::uint32_t status = words[Status], number = status & (features.architectureVersion > ArchitectureVersion::V6 ? 0x1FF : 0x3F);
     if ((number != 0) != toHandler)
         return failReturn(noteUsageFault(InvalidPc, securityState, number ? EventTraceM::StatusWithNumber : EventTraceM::StatusWithoutNumber), returnCode);

@@ -144,6 +144,16 @@ std::uint32_t CoreMemoryDSideMappedBusMaster::writeUnaligned(std::uint64_t addre
                       [&](auto &master) { return statusOf(master.writeUnaligned(address, data, log2Size, count, flags)); });
 }
 
+bool CoreMemoryDSideMappedBusMaster::readDirectly(std::uint64_t address, void *data, std::uint32_t size)
+{
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return master.readDirectly(address, data, size); });
+}
+
+bool CoreMemoryDSideMappedBusMaster::writeDirectly(std::uint64_t address, const void *data, std::uint32_t size)
+{
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return master.writeDirectly(address, data, size); });
+}
+
 std::uint32_t CoreMemoryDSideMappedBusMaster::readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count)
 {
     return withMaster(DataAccessKind::Normal, [&](auto &master) { return statusOf(master.readTags(address, tags, count)); });

@@ -63,6 +63,9 @@ public:
                                 DataAccessKind kind, std::uint32_t flags);
     std::uint32_t writeUnaligned(std::uint64_t address, const void *data, std::uint32_t log2Size, std::uint32_t count,
                                  DataAccessKind kind, std::uint32_t flags);
+    // See MemoryAccessSlowInterface.
+    bool readDirectly(std::uint64_t address, void *data, std::uint32_t size);
+    bool writeDirectly(std::uint64_t address, const void *data, std::uint32_t size);
     // The allocation tags of count times 16 bytes, from an aligned address on.
     std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count);
     std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);

@@ -249,6 +249,16 @@ std::uint32_t MemoryAccess::writeTags(std::uint64_t address, const std::uint8_t 
     return FastAccessAborted;
 }
 
+bool MemoryAccess::readDirectly(std::uint64_t address, void *data, std::uint32_t size)
+{
+    return dataSide.readDirectly(truncated(address), data, size);
+}
+
+bool MemoryAccess::writeDirectly(std::uint64_t address, const void *data, std::uint32_t size)
+{
+    return dataSide.writeDirectly(truncated(address), data, size);
+}
+
 std::uint8_t *MemoryAccess::getHostPage(std::uint64_t address, bool isRead)
 {
     return bigEndianData ? nullptr : dataSide.getHostPage(truncated(address), isRead);

@@ -37,6 +37,8 @@ public:
     std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count) override;
     std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags) override;
     std::uint32_t zeroBlock(std::uint64_t address) override;
+    bool readDirectly(std::uint64_t address, void *data, std::uint32_t size) override;
+    bool writeDirectly(std::uint64_t address, const void *data, std::uint32_t size) override;
     std::uint8_t *getHostPage(std::uint64_t address, bool isRead) override;
     void clearExclusive() override;
 

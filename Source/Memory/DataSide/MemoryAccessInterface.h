@@ -107,6 +107,11 @@ public:
     virtual std::uint32_t writeElements(std::uint64_t address, const void *data, std::uint32_t size, std::uint32_t count,
                                         DataAccessKind, std::uint32_t attributes) = 0;
 
+    // A normal access of all bytes at once, as they lie in memory. It isn't made, and they return false, unless host memory has them
+    // all in one page.
+    virtual bool readDirectly(std::uint64_t address, void *data, std::uint32_t size) = 0;
+    virtual bool writeDirectly(std::uint64_t address, const void *data, std::uint32_t size) = 0;
+
     // Where the page of an address lies in host memory, for accesses that nobody has to see; null where there is none.
     virtual std::uint8_t *getHostPage(std::uint64_t address, bool isRead) = 0;
 
