@@ -84,11 +84,25 @@ Targets scanWords(const std::uint8_t *page, std::uint32_t classMask, std::uint32
     return targets;
 }
 
+// The same for the classes of halfwords that branches begin with.
 Targets scanHalfwords(const std::uint8_t *page)
 {
+    const auto findInEight = [](const std::uint8_t *halfwords) {
+        const __m128i words = _mm_loadu_si128(reinterpret_cast<const __m128i *>(halfwords));
+        const auto belong = [&](std::uint16_t mask, std::uint16_t wanted) {
+            return _mm_cmpeq_epi16(_mm_and_si128(words, _mm_set1_epi16(static_cast<std::int16_t>(mask))), _mm_set1_epi16(static_cast<std::int16_t>(wanted)));
+        };
+        const __m128i isShort = _mm_or_si128(belong(0xF000, 0xD000), belong(0xF500, 0xB100));
+        return _mm_or_si128(isShort, belong(0xE800, 0xE000)); // 0b11100 and 0b11110
+    };
+    constexpr std::int64_t last = TranslationHolder::pageSize - 2; // might be the first half of an instruction
     Targets targets;
-    for (std::int64_t at = 0; at + 4 <= static_cast<std::int64_t>(TranslationHolder::pageSize); at += 2)
-        note(targets, at, distanceT32(wordAt(page + at)));
+    for (std::int64_t first = 0; first < last; first += 32) {
+        const __m128i found = _mm_packs_epi16(findInEight(page + first), findInEight(page + first + 16)); // a byte for each halfword
+        for (auto bits = static_cast<unsigned>(_mm_movemask_epi8(found)); bits; bits &= bits - 1)
+            if (const std::int64_t at = first + 2 * std::countr_zero(bits); at < last)
+                note(targets, at, distanceT32(wordAt(page + at)));
+    }
     return targets;
 }
 

@@ -110,7 +110,7 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     statistics = {};
     isTraced = coreState.traces->isActive(CoreTrace::CompileInst);
     coreState.traces->fire(CoreTrace::StartCompile, start);
-    if (holder.guestCode)
+    if (holder.guestCode && !std::exchange(holder.knowsBranchTargets, true))
         holder.branchTargets = findBranchTargets(decoder.getInstructionSet(), holder.guestCode->bytes.data());
     const bool hasWords = holder.guestCode && decoder.fetchGranule() == sizeof(std::uint32_t) && !holder.guestCode->latency && holder.guestCode->isWhole;
     words = hasWords && !(ruvel && ruvel->hasBigEndianCode) ? holder.guestCode : nullptr;

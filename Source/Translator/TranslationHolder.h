@@ -124,6 +124,7 @@ public:
 
     // Where direct branches of the page lead, as far as that is known: blocks begin there.
     std::bitset<units> branchTargets;
+    bool knowsBranchTargets = false; // of what the page holds now
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
 
     // Of the context that the code is for; null where it must always be looked up.

@@ -163,6 +163,7 @@ bool ISidePage::takeOver(const std::uint8_t *present)
         for (std::size_t unit = 0; unit < units && !codeIsObsolete; ++unit)
             codeIsObsolete = memory.fetched[unit] && std::memcmp(&memory.bytes[unit * unitSize], present + unit * unitSize, unitSize) != 0;
         std::memcpy(memory.bytes.data(), present, pageSize);
+        knowsBranchTargets = false;
     }
     if (!codeIsObsolete)
         return true;
