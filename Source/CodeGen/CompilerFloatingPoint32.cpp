@@ -154,9 +154,11 @@ void Compiler::readFpSystemRegister(Reg rt, std::uint32_t number)
     const CoreFeatures &features = state.features;
     switch (number) {
     case Fpscr:
-        state.emitLoadFpscr(code, ecx);
-        if (guest::isProgramCounter(rt.id))
+        if (guest::isProgramCounter(rt.id)) { // only the condition flags, which the host doesn't have
+            code.mov(ecx, variable(&state.fpscrStatus));
             return state.emitStoreNZCV(code, ecx);
+        }
+        state.emitLoadFpscr(code, ecx);
         break;
     case Fpexc: code.mov(ecx, variable(&state.fpexc)); break;
     case Fpsid: code.mov(ecx, features.fpsid); break;
