@@ -10,16 +10,16 @@ void RegisterWatch::add(const void *reg, std::uint32_t bank, std::uint32_t numbe
 
 std::shared_ptr<void> RegisterWatch::subscribe(Receiver receiver)
 {
-    *observer = [this](const Cp15Registers::ObservedAccess &access) {
+    observer->set([this](const Cp15Registers::ObservedAccess &access) {
         report(access.reg, access.bank, access.isWrite, false, access.before, access.value);
-    };
+    });
     auto *const added = new Receiver(std::move(receiver));
     receivers.push_back(added);
     return {added, [this](const Receiver *ended) {
                 std::erase(receivers, ended);
                 delete ended;
                 if (receivers.empty())
-                    *observer = nullptr;
+                    observer->set(nullptr);
             }};
 }
 

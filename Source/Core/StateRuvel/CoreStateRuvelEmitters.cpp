@@ -321,7 +321,9 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32
 
 bool CoreStateRuvel::emitQuietRegisterRead(CodeGen &code, std::uint32_t key, CGLabel &heard)
 {
-    if (!hasSpecialRegister(key) || mayLieInMemory(key) || key == special::fpsr)
+    if (!hasSpecialRegister(key))
+        return sysCoproc->emitQuietRead(code, r12, key, heard);
+    if (mayLieInMemory(key) || key == special::fpsr)
         return false;
     if (sysCoproc) {
         code.cmp(variable(&sysCoproc->areReadsTraced), 0);

@@ -44,6 +44,7 @@ public:
     }
     AccessOutcome checkRead(bool, unsigned) override { return check(reads); }
     AccessOutcome checkWrite(bool, unsigned) override { return check(writes); }
+    bool alwaysAllowsReads(unsigned level) const override { return reads == None || level > 1; }
 
 private:
     AccessOutcome check(Register reg) const

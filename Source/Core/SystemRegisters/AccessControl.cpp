@@ -1,5 +1,7 @@
 #include "Core/SystemRegisters/AccessControl.h"
 
+#include <algorithm>
+
 SystemRegisterAccessList::SystemRegisterAccessList(std::initializer_list<SystemRegisterAccessControl *> rules)
 {
     for (auto *rule : rules)
@@ -35,6 +37,11 @@ AccessOutcome SystemRegisterAccessList::checkRead(bool nonSecure, unsigned level
 AccessOutcome SystemRegisterAccessList::checkWrite(bool nonSecure, unsigned level)
 {
     return firstObjection([&](auto &control) { return control.checkWrite(nonSecure, level); });
+}
+
+bool SystemRegisterAccessList::alwaysAllowsReads(unsigned level) const
+{
+    return std::ranges::all_of(controls, [=](const auto *control) { return control->alwaysAllowsReads(level); });
 }
 
 AccessOutcome SystemRegisterAccessList::checkReadValue(std::uint64_t value, bool nonSecure, unsigned level)

@@ -27,6 +27,8 @@ public:
 
     virtual AccessOutcome checkRead(bool, unsigned) { return AccessOutcome::Allowed; }
     virtual AccessOutcome checkWrite(bool, unsigned) { return AccessOutcome::Allowed; }
+    // Nothing else will ever decide about reads from the level: translated code needn't ask.
+    virtual bool alwaysAllowsReads(unsigned /*level*/) const { return false; }
     // For rules that look at the value.
     virtual AccessOutcome checkReadValue(std::uint64_t, bool nonSecure, unsigned level) { return checkRead(nonSecure, level); }
     virtual AccessOutcome checkWriteValue(std::uint64_t, bool nonSecure, unsigned level) { return checkWrite(nonSecure, level); }
@@ -47,6 +49,7 @@ public:
 
     AccessOutcome checkRead(bool nonSecure, unsigned level) override;
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override;
+    bool alwaysAllowsReads(unsigned level) const override;
     AccessOutcome checkReadValue(std::uint64_t value, bool nonSecure, unsigned level) override;
     AccessOutcome checkWriteValue(std::uint64_t value, bool nonSecure, unsigned level) override;
 

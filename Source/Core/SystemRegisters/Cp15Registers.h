@@ -73,8 +73,24 @@ public:
         bool isWrite;
         std::uint64_t before, value; // a read changes nothing
     };
-    using AccessObserver = std::function<void(const ObservedAccess &)>;
-    // The observer is null while nobody watches, and may outlive the registers.
+    class AccessObserver {
+    public:
+        using Receiver = std::function<void(const ObservedAccess &)>;
+
+        void set(Receiver newReceiver) // null while nobody watches
+        {
+            isActive = newReceiver != nullptr;
+            receiver = std::move(newReceiver);
+        }
+        explicit operator bool() const { return isActive; }
+        void operator()(const ObservedAccess &access) const { receiver(access); }
+
+        std::uint8_t isActive = 0; // translated code looks
+
+    private:
+        Receiver receiver;
+    };
+    // The observer may outlive the registers.
     const std::shared_ptr<AccessObserver> accessObserver = std::make_shared<AccessObserver>();
 
     // Inputs of the core that keep Secure software from changing some registers.

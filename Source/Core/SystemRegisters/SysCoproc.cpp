@@ -247,6 +247,8 @@ AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)
     RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
+    if (reg->isAlwaysReadable(core->currentLevelByte))
+        return AccessEmission::AlwaysAllowed;
     gen.callHost(&checkAccess<true>, reg, core);
     gen.mov(x64::ecx, x64::eax);
     return AccessEmission::Emitted;
@@ -272,6 +274,20 @@ AccessEmission SysCoproc::emitRuvelRead(CodeGen &gen, HostRegister to, std::uint
     gen.mov(x64::ecx, x64::eax);
     gen.mov(to.as(8), variable(value));
     return AccessEmission::Emitted;
+}
+
+bool SysCoproc::emitQuietRead(CodeGen &gen, HostRegister to, std::uint32_t key, CGLabel &heard)
+{
+    const RuvelSystemRegister *const reg = registerFor(key);
+    const std::uint64_t *const storage = reg ? reg->getStorage() : nullptr;
+    if (!storage)
+        return false;
+    for (const std::uint8_t *const listens : {&areReadsTraced, &accessObserver->isActive}) {
+        gen.cmp(variable(listens), 0);
+        gen.jumpOwing(HostCondition::NotEqual, heard);
+    }
+    gen.mov(to.as(8), variable(storage));
+    return true;
 }
 
 AccessEmission SysCoproc::emitRuvelWrite(CodeGen &gen, HostRegister from, std::uint32_t key)

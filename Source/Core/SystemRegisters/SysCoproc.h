@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 
+class CGLabel;
 class CodeGen;
 class CoreState;
 struct HostRegister;
@@ -18,6 +19,7 @@ class ComponentTrace;
 enum class AccessEmission : std::uint32_t {
     Emitted = 0xFFE,
     EmittedContextChanging = 0x80000FFE, // translated code depends on the register: the block must end
+    AlwaysAllowed = 0,                   // there is nothing to look at in ecx
     NotHandled = 0x10000,                // there is no such register
 };
 
@@ -84,6 +86,8 @@ public:
     AccessEmission emitRuvelReadCheck(CodeGen &, std::uint32_t key);
     AccessEmission emitRuvelWriteCheck(CodeGen &, std::uint32_t key);
     AccessEmission emitRuvelRead(CodeGen &, HostRegister to, std::uint32_t key);
+    // The same without a call, for a register that is only storage: goes to the label while somebody wants to hear of it. False for others.
+    bool emitQuietRead(CodeGen &, HostRegister to, std::uint32_t key, CGLabel &heard);
     AccessEmission emitRuvelWrite(CodeGen &, HostRegister from, std::uint32_t key);
     bool isContextChanging(std::uint32_t key) const;
     // For trace tools: the core keeps some registers itself, where translated code accesses them. It only reports while

@@ -42,6 +42,11 @@ public:
     virtual AccessOutcome checkRead(bool nonSecure, unsigned level) { return access.checkRead(nonSecure, level); }
     virtual AccessOutcome checkWrite(bool nonSecure, unsigned level) { return access.checkWrite(nonSecure, level); }
 
+    // For translated code: where a read finds the value, if it does no more than that; and whether it is allowed from the level in
+    // any case.
+    virtual const std::uint64_t *getStorage() const { return nullptr; }
+    bool isAlwaysReadable(unsigned level) const { return getStorage() && access.alwaysAllowsReads(level); }
+
     // A debugger's access: unchecked, and without the side effects that some registers have.
     virtual void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) { read(core, value, key); }
     virtual void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) { write(core, value, key); }

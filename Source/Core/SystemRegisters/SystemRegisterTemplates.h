@@ -16,12 +16,14 @@ public:
     using Getter = std::uint64_t(void *unit);
     using Setter = void(void *unit, std::uint64_t value);
 
-    RuvelSystemRegisterSimple(SystemRegisterAccessList access, unsigned width, void *unit, Getter *get, Setter *set)
+    // A getter that only reads a field can come with that.
+    RuvelSystemRegisterSimple(SystemRegisterAccessList access, unsigned width, void *unit, Getter *get, Setter *set, const std::uint64_t *storage = nullptr)
         : RuvelSystemRegister(std::move(access))
         , width(width)
         , unit(unit)
         , get(get)
         , set(set)
+        , storage(storage)
     {
     }
 
@@ -37,12 +39,14 @@ public:
         return AccessOutcome::Allowed;
     }
     unsigned getWidth() const override { return width; }
+    const std::uint64_t *getStorage() const override { return storage; }
 
 private:
     unsigned width;
     void *unit;
     Getter *get;
     Setter *set;
+    const std::uint64_t *storage;
 };
 
 template <auto get, auto set = nullptr, class Unit>
@@ -87,6 +91,7 @@ public:
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
     unsigned getWidth() const override { return width; }
+    const std::uint64_t *getStorage() const override { return &value; }
 
 private:
     std::uint64_t value;

@@ -96,6 +96,26 @@ void writeUnit(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value
         unit.*set = value;
 }
 
+// The field of such a register, if it has one that is as wide.
+template <auto get, auto... index>
+const std::uint64_t *storageIn(typename MemberOf<decltype(get)>::Unit &unit)
+{
+    if constexpr (std::is_member_function_pointer_v<decltype(get)>) {
+        return nullptr;
+    } else {
+        const auto *field = [&] {
+            if constexpr (sizeof...(index) == 1)
+                return &(unit.*get)[(index, ...)];
+            else
+                return &(unit.*get);
+        }();
+        if constexpr (std::is_same_v<decltype(field), const std::uint64_t *>)
+            return field;
+        else
+            return nullptr;
+    }
+}
+
 // A register that a unit holds: calls its operations or uses its field, with an index where the unit has several.
 template <auto get, auto set, auto... index>
 std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const RegisterUnits &units)
@@ -107,7 +127,7 @@ std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const
     Unit &owner = unitOf<Unit>(units);
     return std::make_shared<RuvelSystemRegisterSimple>(
         std::move(access), 8 * sizeof(readUnit<get, index...>(owner)), &owner,
-        [](void *unit) -> std::uint64_t { return readUnit<get, index...>(*static_cast<Unit *>(unit)); }, setter);
+        [](void *unit) -> std::uint64_t { return readUnit<get, index...>(*static_cast<Unit *>(unit)); }, setter, storageIn<get, index...>(owner));
 }
 
 // An instruction in the space of registers: a write calls an operation of a unit.
