@@ -113,6 +113,16 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     lookup.emitLookup(code, leave);
     code.jump(rcx);
 
+    // Where there is time left, and nothing else to do first. The run loop finds a PC that no A32 instruction can have.
+    stubs.exchange = code.startRoutine();
+    code.test(tickBudget, tickBudget);
+    code.jump(HostCondition::LessOrEqual, leave);
+    code.cmp(variable(&state.runFlags), 0);
+    code.jump(HostCondition::NotEqual, leave);
+    code.test(r12d, instructionSet == InstructionSet::A32 ? 1 : 3);
+    code.jump(HostCondition::NotZero, leave);
+    lookup.emitExchange(code, leave);
+
     // The run loop would do no more than look for code, as happens here, except for software that steps, ticks that somebody
     // has taken off the slice, and what has a run flag.
     stubs.changeLevel = code.startRoutine();
@@ -135,7 +145,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
 void Compiler::runTranslatedCode(const void *translation)
 {
     const HostFloatingPoint ofHost;
-    goesStraight = false;
+    state.wentStraight = 0;
     state.quantum.deferAdjustments = true;
     stubs.enter(translation);
     state.settleFlags();
@@ -262,7 +272,7 @@ void Compiler::leaveAt(CodeGen &to, std::uint64_t address)
 void Compiler::leaveStraightAt(CodeGen &to, std::uint64_t address)
 {
     if (!looksAtTime && address > currentPc && TranslationHolder::pageOf(address) == TranslationHolder::pageOf(currentPc))
-        to.mov(variable(&goesStraight), 1);
+        to.mov(variable(&state.wentStraight), 1);
     leaveAt(to, address);
 }
 

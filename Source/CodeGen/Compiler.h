@@ -41,7 +41,7 @@ public:
     void beginTranslation(TranslationHolder &, bool singleInstruction) override;
     void endTranslation() override;
     void runTranslatedCode(const void *code) override;
-    bool wentStraight() override { return std::exchange(goesStraight, false); }
+    bool wentStraight() override { return std::exchange(state.wentStraight, std::uint8_t{0}); }
 
     // Whether the host has AVX. Else all calculations with vectors are made by routines.
     bool usesVectorInstructions = __builtin_cpu_supports("avx");
@@ -832,6 +832,7 @@ private:
     void executeFloats(VectorRoutine, const VectorOperands &, bool maybeInexact,
                        const std::function<void(CGLabel &fails)> &host);
     void checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails);
+    void checkNoTinyProducts(HostVector n, HostVector m, unsigned bytes, CGLabel &fails);
     enum class Zeros { Refused, Exact, ExactIfOfFactors }; // which are in xmm4 and xmm5
     void checkResults(HostVector results, unsigned elementBytes, unsigned bytes, Zeros, CGLabel &fails);
     void checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros, CGLabel &fails);
@@ -891,7 +892,6 @@ private:
     PowerMitigation *const mitigation; // null on most cores
     bool tracesRegisters = false;
     bool looksAtTime = false;  // the single instruction, at its end
-    bool goesStraight = false; // see wentStraight()
     bool isConditional = false; // the current instruction
     // What a branch with a condition owed when it wasn't taken.
     const CGLabel *skippedBranchEnd = nullptr;
@@ -952,6 +952,7 @@ private:
     struct {
         void(QUORIN_HOST_CALL *enter)(const void *code) = nullptr;
         const std::uint8_t *proceed = nullptr; // go on at the guest address in r12
+        const std::uint8_t *exchange = nullptr; // ... in the other instruction set, to which the state has changed
         const std::uint8_t *leave = nullptr;   // ... after a return to the run loop
         const std::uint8_t *raise = nullptr;   // call rax for the instruction at r12, then leave
         const std::uint8_t *changeLevel = nullptr; // ... then go on where that says

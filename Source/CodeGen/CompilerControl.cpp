@@ -106,7 +106,8 @@ void Compiler::branchImmediateExchange(std::int32_t offset)
     const std::uint64_t target = isT32() ? targetOf(offset) & ~3ull : targetOf(offset);
     traceBranch(target, CoreStateTran::IsBranchWithLink | CoreStateTran::ExchangesSet);
     changeInstructionSet(code);
-    leaveAt(code, target);
+    code.mov(guestPc, target);
+    code.jump(singleInstruction ? stubs.leave : stubs.exchange);
 }
 
 void Compiler::branchRegister(bool link, Reg target, bool isReturn)
@@ -144,7 +145,7 @@ void Compiler::branchToRegister(bool exchange)
         cold.bind(changes);
         changeInstructionSet(cold);
         cold.and_(r12d, isT32() ? alignmentOfA32 : ~1);
-        cold.jump(stubs.leave);
+        cold.jump(singleInstruction ? stubs.leave : stubs.exchange);
     }
     if (!isA64())
         code.and_(r12d, isT32() ? ~1 : alignmentOfA32);
@@ -405,7 +406,7 @@ void Compiler::checkBreakpoint(std::uint32_t number)
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, hit);
     cold.bind(hit);
-    cold.mov(variable(&goesStraight), 1); // without it, nobody would look at the time here
+    cold.mov(variable(&state.wentStraight), 1); // without it, nobody would look at the time here
     raise(cold, hostRoutine<&CoreStateTran::breakpointHook>, ecx);
 }
 

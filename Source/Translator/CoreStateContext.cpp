@@ -25,7 +25,7 @@ DecoderDriver &CoreStateContext::getDriver()
         std::unique_ptr<OpTranslator> translator = ofPlugin ? ofPlugin->make(instructionSet) : nullptr;
         if (!translator)
             translator = std::make_unique<Compiler>(instructionSet, coreState, *memory.getMemoryAccess(), [this] { return coreState.checkSlice(); });
-        driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getCompilationCache()->createDecodeContext(),
+        driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getCompilationCache()->getDecodeContext(instructionSet),
             std::move(translator));
     }
     return *driver;

@@ -15,6 +15,8 @@ public:
     // label: translated code is then left, to be entered again at that address. The code makes no calls; it may change
     // rax, rcx, rdx and r8 to r11.
     virtual void emitLookup(CodeGen &, CGLabel &notFound) = 0;
+    // Code of the other instruction set, A32 or T32, to which the guest has just changed: goes on there.
+    virtual void emitExchange(CodeGen &, CGLabel &notFound) = 0;
 };
 
 // A code generator whose translations a decode driver begins, ends and runs. Between beginTranslation() and

@@ -47,7 +47,7 @@ struct InstructionSideTest : testing::Test {
     std::shared_ptr<BlockAllocator> blocks = std::make_shared<BlockAllocator>([] { return std::size_t{1} << 20; }, [] {});
     VMSA vmsa{"core", features, caches, configuration, nullptr};
     CompilationCache &cache = *vmsa.getCompilationCache();
-    DecodeContext &context = cache.createDecodeContext();
+    DecodeContext &context = cache.getDecodeContext(InstructionSet::A64);
 };
 
 }

@@ -44,6 +44,7 @@ public:
     std::uint8_t coreNumber = 0;         // in the cluster
     std::uint8_t transactionDepth = 0;   // 0 outside transactions
     std::uint8_t debuggerStep = 0;       // one instruction runs at a debugger's request
+    std::uint8_t wentStraight = 0;       // see OpTranslator
     alignas(16) std::byte vectorCopies[10][16] = {}; // of host registers, while a memory access calls C++
     alignas(16) std::byte transferBuffer[128] = {}; // between translated code and the routines that it calls
 

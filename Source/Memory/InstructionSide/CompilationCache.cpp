@@ -6,6 +6,7 @@
 #include "Framework/EnvironmentVariables.h"
 #include "HostCode/BlockAllocator.h"
 #include "Memory/InstructionSide/ISidePage.h"
+#include "Translator/DecodedInst.h"
 
 #include <algorithm>
 #include <bit>
@@ -33,15 +34,24 @@ CompilationCache::~CompilationCache()
     memory.removeListener(this);
 }
 
-DecodeContext &CompilationCache::createDecodeContext()
+// Those of A32 and T32 come together: translated code finds one from the other.
+DecodeContext &CompilationCache::getDecodeContext(InstructionSet instructionSet)
 {
-    return *decodeContexts.emplace_back(std::make_unique<DecodeContext>(*this));
+    using enum InstructionSet;
+    std::unique_ptr<DecodeContext> &context = decodeContexts[instructionSet];
+    if (!context && (instructionSet == A32 || instructionSet == T32)) {
+        decodeContexts[A32] = std::make_unique<DecodeContext>(*this, nullptr);
+        decodeContexts[T32] = std::make_unique<DecodeContext>(*this, decodeContexts[A32].get());
+    } else if (!context) {
+        context = std::make_unique<DecodeContext>(*this, nullptr);
+    }
+    return *context;
 }
 
 void CompilationCache::translationContextChanged()
 {
     const std::uint64_t key = contextKey();
-    for (const auto &context : decodeContexts)
+    for (const auto &[instructionSet, context] : decodeContexts)
         context->select(key);
 }
 
@@ -62,7 +72,7 @@ void CompilationCache::selectTranslations(bool withHostArithmetic, bool thatStop
 
 bool CompilationCache::hasValidCode(std::uint64_t address) const
 {
-    for (const auto &context : decodeContexts)
+    for (const auto &[instructionSet, context] : decodeContexts)
         if (context->current().isRecent(address))
             return true;
     return false;
@@ -72,7 +82,7 @@ bool CompilationCache::hasValidCode(std::uint64_t address) const
 
 template <class Visit> void CompilationCache::forEachCompileContext(Visit &&visit)
 {
-    for (const auto &context : decodeContexts)
+    for (const auto &[instructionSet, context] : decodeContexts)
         context->forEachCompileContext(visit);
 }
 
@@ -113,7 +123,7 @@ void CompilationCache::invalidate(CodeInvalidation kind, std::uint64_t first, st
 {
     switch (kind) {
     case CodeInvalidation::Everything:
-        for (const auto &context : decodeContexts)
+        for (const auto &[instructionSet, context] : decodeContexts)
             context->clear();
         break;
     case CodeInvalidation::OutOfSpace:

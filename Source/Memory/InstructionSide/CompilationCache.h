@@ -6,11 +6,13 @@
 #include "Memory/MemorySystem.h"
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <unordered_map>
 #include <vector>
 
 class BlockAllocator;
+enum class InstructionSet : std::uint32_t;
 
 namespace qx {
 class Bus;
@@ -44,7 +46,8 @@ public:
     // Where translations go; before the first one.
     void setBlockAllocator(std::shared_ptr<BlockAllocator> allocator) { blocks = std::move(allocator); }
 
-    DecodeContext &createDecodeContext();
+    // Of an instruction set; made when it is first asked for.
+    DecodeContext &getDecodeContext(InstructionSet instructionSet);
     void selectAddressSpace(std::uint64_t id);
 
     void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
@@ -86,5 +89,5 @@ private:
     // All pages by physical address / page size.
     std::unordered_multimap<std::uint64_t, ISidePage *> pagesByPhysicalNumber;
     std::vector<ISidePage *> unwatchedPages; // looked at since the last synchronisation
-    std::vector<std::unique_ptr<DecodeContext>> decodeContexts;
+    std::map<InstructionSet, std::unique_ptr<DecodeContext>> decodeContexts;
 };

@@ -12,7 +12,11 @@ const CompileContext::RecentPages noPages;
 
 }
 
-DecodeContext::DecodeContext(CompilationCache &cache) : cache(cache), recentPages(&noPages) {}
+DecodeContext::DecodeContext(CompilationCache &cache, DecodeContext *other) : cache(cache), other(other), recentPages(&noPages)
+{
+    if (other)
+        other->other = this;
+}
 
 void DecodeContext::select(std::uint64_t contextKey)
 {
@@ -39,6 +43,26 @@ void DecodeContext::clear()
     compileContexts.clear();
     selected = nullptr;
     recentPages = &noPages;
+    jumpTargets = nullptr;
+}
+
+void DecodeContext::emitExchange(CodeGen &code, CGLabel &notFound)
+{
+    using namespace x64;
+    if (!other)
+        return code.jump(notFound);
+    CGLabel search;
+    code.mov(rdx, variable(&other->jumpTargets));
+    code.test(rdx, rdx);
+    code.jump(HostCondition::Zero, notFound);
+    JumpTargets::emitIndex(code);
+    code.lea(r8, memory(rdx, rax, 4));
+    code.cmp(guestPc, memory(r8, offsetof(JumpTargets::Target, address)));
+    code.jump(HostCondition::NotEqual, search);
+    code.jump(memory(r8, offsetof(JumpTargets::Target, code)));
+    code.bind(search);
+    other->emitLookup(code, notFound);
+    code.jump(rcx);
 }
 
 void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound)

@@ -11,12 +11,14 @@
 // (exception level, security state and so on), so there is a CompileContext for each.
 class DecodeContext final : public JumpTargetLookup {
 public:
-    explicit DecodeContext(CompilationCache &cache);
+    // The other one is that of the instruction set to which branches can change, or null.
+    DecodeContext(CompilationCache &cache, DecodeContext *other);
 
     // The one for the core's present state.
     CompileContext &current();
 
     void emitLookup(CodeGen &code, CGLabel &notFound) override;
+    void emitExchange(CodeGen &code, CGLabel &notFound) override;
 
     // The core changed to this state.
     void select(std::uint64_t contextKey);
@@ -29,6 +31,7 @@ public:
 
 private:
     CompilationCache &cache;
+    DecodeContext *other;
     std::map<std::uint64_t, std::unique_ptr<CompileContext>> compileContexts; // by the cache's key
     CompileContext *selected = nullptr; // null until code is looked for in the present state
     // Of the selected one, for translated code
