@@ -42,7 +42,7 @@ bool fitsHost(const VectorForm &form)
 } // namespace
 
 // Vectors of AArch32 have modes of their own: to nearest, and flushed to zero, which is why denormals are looked for. What
-// is flushed raises no inexact flag, unlike in the host: that must be set already.
+// is flushed raises no inexact flag, unlike in the host, where it may have been rounded: that must be set already.
 void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operands, bool maybeInexact,
                              const std::function<void(CGLabel &fails)> &host)
 {
@@ -82,6 +82,36 @@ void Compiler::checkNoDenormals(std::initializer_list<HostVector> sources, unsig
     code.pmovmskb(eax, xmm3);
     code.test(eax, bytes == 8 ? 0xff : 0xffff);
     code.jump(HostCondition::NotZero, fails);
+}
+
+// The same of products that may be too small for normal numbers, which only the host calls inexact: the routine has them until the
+// guest's flag is set. Denormals have been looked for. Changes xmm2 to xmm4.
+void Compiler::checkNoTinyProducts(HostVector n, HostVector m, unsigned bytes, CGLabel &fails)
+{
+    // The sum of two exponents, as they are stored, from which on not even what is left of a product beside an addend is rounded
+    alignas(16) static constexpr std::uint32_t tooSmall[4] = {150, 150, 150, 150};
+    constexpr unsigned inexactFlag = 4;
+    if (isA64())
+        return;
+    CGLabel look, fine;
+    code.bt(variable(&state.fpscrStatus), inexactFlag);
+    code.jump(HostCondition::NoCarry, look);
+    code.bind(fine);
+    cold.bind(look);
+    for (const auto &[exponent, source] : {std::pair(xmm2, n), std::pair(xmm3, m)}) {
+        cold.movdqa(exponent, source);
+        cold.shift(VectorShift::pslld, exponent, 1);
+        cold.shift(VectorShift::psrld, exponent, 24);
+    }
+    cold.movdqa(xmm4, xmm2);
+    cold.vector(VectorInstruction::paddd, xmm2, xmm3);
+    cold.vector(VectorInstruction::pcmpgtd, xmm2, variable(&tooSmall));
+    cold.vector(VectorInstruction::pminud, xmm4, xmm3);
+    cold.vector(VectorInstruction::pxor, xmm3, xmm3);
+    cold.vector(VectorInstruction::pcmpeqd, xmm4, xmm3);
+    cold.vector(VectorInstruction::por, xmm2, xmm4);
+    checkOnes(cold, xmm2, bytes, fails);
+    cold.jump(fine);
 }
 
 void Compiler::repeatLowerHalf(HostVector v)
@@ -221,6 +251,8 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         const bool isFused = operation == MultiplyAdd || operation == MultiplySubtract;
         loadOnlySources();
         checkNoDenormals({xmm0, xmm1}, bytes, fails);
+        if (isFused || operation == Multiply)
+            checkNoTinyProducts(xmm0, xmm1, bytes, fails);
         if (isFused) {
             code.movdqa(xmm2, xmm0);
             loadDestination(xmm0);
@@ -239,6 +271,7 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
     const auto twiceRounded = [&](CGLabel &fails) {
         loadOnlySources();
         checkNoDenormals({xmm0, xmm1}, bytes, fails);
+        checkNoTinyProducts(xmm0, xmm1, bytes, fails);
         keepFactors(xmm0, xmm1);
         code.packed(mulp, xmm0, xmm1, elementBytes);
         checkNormalResults(elementBytes, bytes, Zeros::ExactIfOfFactors, fails);
@@ -273,9 +306,9 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
     if (!usesVectorInstructions || !fitsHost(form))
         callVectorRoutine(vector::floatTwoSource, operands);
     else if (operation == TwiceRoundedMultiplyAdd || operation == TwiceRoundedMultiplySubtract)
-        executeFloats(vector::floatTwoSource, operands, true, twiceRounded);
+        executeFloats(vector::floatTwoSource, operands, false, twiceRounded);
     else if (instruction)
-        executeFloats(vector::floatTwoSource, operands, true, inexactly);
+        executeFloats(vector::floatTwoSource, operands, false, inexactly);
     else if (isExact)
         executeFloats(vector::floatTwoSource, operands, false, exactly);
     else
@@ -351,7 +384,7 @@ void Compiler::convertVector(VectorRoutine routine, const VectorForm &form, Reg 
     operands.index = static_cast<std::int8_t>(index);
     operands.merge = merge;
     const bool useHost = usesVectorInstructions && fitsHost(form) && form.size == 2 && index == 0;
-    executeFloats(routine, operands, true, useHost ? host : nullptr);
+    executeFloats(routine, operands, false, useHost ? host : nullptr);
 }
 
 void Compiler::vectorFixedToFp(VectorForm form, Reg rd, Reg rn, bool isUnsigned, std::uint32_t fractionBits, bool merge)
