@@ -9,6 +9,14 @@
 #include "Translator/CodeGeneratorMaker.h"
 #include "Translator/DecoderDriver.h"
 
+#include <optional>
+
+static std::optional<InstructionSet> exchangedFor(InstructionSet instructionSet)
+{
+    using enum InstructionSet;
+    return instructionSet == A32 ? std::optional(T32) : instructionSet == T32 ? std::optional(A32) : std::nullopt;
+}
+
 CoreStateContext::CoreStateContext(InstructionSet instructionSet, CoreState &coreState)
     : instructionSet(instructionSet), coreState(coreState), decoder(Decoder::make(instructionSet, coreState.features))
 {
@@ -25,7 +33,7 @@ DecoderDriver &CoreStateContext::getDriver()
         std::unique_ptr<OpTranslator> translator = ofPlugin ? ofPlugin->make(instructionSet) : nullptr;
         if (!translator)
             translator = std::make_unique<Compiler>(instructionSet, coreState, *memory.getMemoryAccess(), [this] { return coreState.checkSlice(); });
-        driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getCompilationCache()->getDecodeContext(instructionSet),
+        driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getCompilationCache()->getDecodeContext(instructionSet, exchangedFor(instructionSet)),
             std::move(translator));
     }
     return *driver;

@@ -6,6 +6,7 @@
 #include "HostCode/BlockAllocator.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/VMSA/VMSA.h"
+#include "Translator/DecodedInst.h"
 
 #include <gtest/gtest.h>
 

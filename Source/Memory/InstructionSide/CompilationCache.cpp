@@ -6,7 +6,6 @@
 #include "Framework/EnvironmentVariables.h"
 #include "HostCode/BlockAllocator.h"
 #include "Memory/InstructionSide/ISidePage.h"
-#include "Translator/DecodedInst.h"
 
 #include <algorithm>
 #include <bit>
@@ -34,17 +33,11 @@ CompilationCache::~CompilationCache()
     memory.removeListener(this);
 }
 
-// Those of A32 and T32 come together: translated code finds one from the other.
-DecodeContext &CompilationCache::getDecodeContext(InstructionSet instructionSet)
+DecodeContext &CompilationCache::getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other)
 {
-    using enum InstructionSet;
     std::unique_ptr<DecodeContext> &context = decodeContexts[instructionSet];
-    if (!context && (instructionSet == A32 || instructionSet == T32)) {
-        decodeContexts[A32] = std::make_unique<DecodeContext>(*this, nullptr);
-        decodeContexts[T32] = std::make_unique<DecodeContext>(*this, decodeContexts[A32].get());
-    } else if (!context) {
-        context = std::make_unique<DecodeContext>(*this, nullptr);
-    }
+    if (!context)
+        context = std::make_unique<DecodeContext>(*this, other ? &getDecodeContext(*other) : nullptr);
     return *context;
 }
 

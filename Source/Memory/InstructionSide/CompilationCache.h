@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -46,8 +47,8 @@ public:
     // Where translations go; before the first one.
     void setBlockAllocator(std::shared_ptr<BlockAllocator> allocator) { blocks = std::move(allocator); }
 
-    // Of an instruction set; made when it is first asked for.
-    DecodeContext &getDecodeContext(InstructionSet instructionSet);
+    // Of an instruction set, and maybe of another one to which branches change; made when it is first asked for.
+    DecodeContext &getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other = {});
     void selectAddressSpace(std::uint64_t id);
 
     void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
