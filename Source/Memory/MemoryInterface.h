@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/MemoryFaultInfo.h"
+#include "Memory/PointerLayout.h"
 
 #include <cstdint>
 #include <memory>
@@ -107,9 +108,7 @@ public:
 
     // The address without the top byte that fetches ignore, sign-extended where the regime asks for it.
     virtual std::uint64_t stripTag(std::uint64_t address) = 0;
-    virtual bool topByteIgnored(std::uint64_t address, bool isData) = 0;
-    // Virtual address bits of the range that an address lies in.
-    virtual std::uint32_t inputSize(std::uint64_t address, std::uint32_t rangeBit) = 0;
+    virtual const PointerLayouts &getPointerLayouts() = 0;
     virtual bool usesLongDescriptorFormat() = 0;
 
     // --- Control registers of the core that change translation --------------------------------------------

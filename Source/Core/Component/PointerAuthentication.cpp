@@ -22,15 +22,15 @@ bool isData(PointerAuthentication::WhichKey key)
     return key >= PointerAuthentication::DataA;
 }
 
-unsigned topBit(std::uint64_t pointer, bool isData, MemoryInterface &memory)
+unsigned topBit(std::uint64_t pointer, bool isData, const PointerLayouts &layouts)
 {
-    return memory.topByteIgnored(pointer, isData) ? 55 : 63;
+    return layouts[isSet(pointer, rangeBit)].ignoresTopByte(isData) ? 55 : 63;
 }
 
 // The bits of a pointer that hold no address, from the top bit down. The selector is the bit that tells its range.
-std::uint64_t fieldOf(std::uint64_t pointer, unsigned top, unsigned selector, MemoryInterface &memory)
+std::uint64_t fieldOf(std::uint64_t pointer, unsigned top, unsigned selector, const PointerLayouts &layouts)
 {
-    const unsigned bottom = memory.inputSize(pointer, selector);
+    const unsigned bottom = layouts[isSet(pointer, selector)].addressBits;
     return (bit(top) - bit(bottom)) | bit(top);
 }
 
@@ -105,11 +105,11 @@ std::uint64_t PointerAuthentication::sign(std::uint64_t pointer, std::uint64_t m
 {
     if (!mayUse(key))
         return pointer;
-    MemoryInterface &memory = *core.memory;
+    const PointerLayouts &layouts = core.memory->getPointerLayouts();
     const bool data = isData(key);
-    const bool hasTags = (level >= SecondVersion && core.features.hasConstantCodeField) || memory.topByteIgnored(0, data) || memory.topByteIgnored(~std::uint64_t{0}, data);
-    const unsigned selector = hasTags ? rangeBit : 63, top = topBit(pointer, data, memory);
-    const std::uint64_t field = fieldOf(pointer, top, selector, memory);
+    const bool hasTags = (level >= SecondVersion && core.features.hasConstantCodeField) || layouts[0].ignoresTopByte(data) || layouts[1].ignoresTopByte(data);
+    const unsigned selector = hasTags ? rangeBit : 63, top = topBit(pointer, data, layouts);
+    const std::uint64_t field = fieldOf(pointer, top, selector, layouts);
     const std::uint64_t canonical = extended(pointer, field, selector);
     std::uint64_t result = code(canonical, modifier, key);
     if (level >= SecondVersion)
@@ -130,9 +130,9 @@ std::uint64_t PointerAuthentication::authenticate(std::uint64_t pointer, std::ui
 
 std::uint64_t PointerAuthentication::checked(std::uint64_t pointer, std::uint64_t modifier, WhichKey key)
 {
-    MemoryInterface &memory = *core.memory;
-    const unsigned top = topBit(pointer, isData(key), memory);
-    const std::uint64_t field = fieldOf(pointer, top, rangeBit, memory);
+    const PointerLayouts &layouts = core.memory->getPointerLayouts();
+    const unsigned top = topBit(pointer, isData(key), layouts);
+    const std::uint64_t field = fieldOf(pointer, top, rangeBit, layouts);
     const std::uint64_t canonical = extended(pointer, field, rangeBit);
     const std::uint64_t difference = (pointer ^ code(canonical, modifier, key)) & field & ~bit(rangeBit);
     if (checks.isActive())
@@ -150,15 +150,15 @@ bool PointerAuthentication::faults(std::uint64_t result, WhichKey key, bool isCo
 {
     if (level < Faulting || (level == Faulting && isCombined))
         return false;
-    MemoryInterface &memory = *core.memory;
-    const std::uint64_t field = fieldOf(result, topBit(result, isData(key), memory), rangeBit, memory);
+    const PointerLayouts &layouts = core.memory->getPointerLayouts();
+    const std::uint64_t field = fieldOf(result, topBit(result, isData(key), layouts), rangeBit, layouts);
     return result != extended(result, field, rangeBit);
 }
 
 std::uint64_t PointerAuthentication::strip(std::uint64_t pointer, bool isData)
 {
-    MemoryInterface &memory = *core.memory;
-    return extended(pointer, fieldOf(pointer, topBit(pointer, isData, memory), rangeBit, memory), rangeBit);
+    const PointerLayouts &layouts = core.memory->getPointerLayouts();
+    return extended(pointer, fieldOf(pointer, topBit(pointer, isData, layouts), rangeBit, layouts), rangeBit);
 }
 
 std::uint64_t PointerAuthentication::genericCode(std::uint64_t value, std::uint64_t modifier)

@@ -244,7 +244,7 @@ void SBPSampler::noteAccess(SampleRecord::Kind kind, kq::TraceValues values)
     if (address > record.dataAddress.value_or(address))
         return;
     constexpr std::uint64_t topByte = std::uint64_t{0xFF} << 56;
-    record.dataAddress = core.memory->topByteIgnored(address, true) ? address : address & ~topByte;
+    record.dataAddress = core.memory->getPointerLayouts()[address >> 55 & 1].ignoresTopByteOfData ? address : address & ~topByte;
     record.isExclusive = value(Exclusivity) == 1;
     record.isAtomic = value(Exclusivity) > 2;
     record.isOrdered = value(Ordering) != 0;

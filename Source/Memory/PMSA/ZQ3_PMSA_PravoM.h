@@ -65,8 +65,11 @@ public:
     void serialize(cp::SerializationInterface &serializer) override;
     void registerTraceSources(kq::ComponentTrace &registry) override;
     std::uint64_t stripTag(std::uint64_t address) override { return address; }
-    bool topByteIgnored(std::uint64_t, bool) override { return false; }
-    std::uint32_t inputSize(std::uint64_t, std::uint32_t) override { return 32; }
+    const PointerLayouts &getPointerLayouts() override
+    {
+        static constexpr PointerLayouts plain;
+        return plain;
+    }
     bool usesLongDescriptorFormat() override { return false; }
     void dropAllMappings() override { mappings.clear(); }
     void revalidateWatchpoints() override { dropAllMappings(); }

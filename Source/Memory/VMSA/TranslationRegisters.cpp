@@ -237,6 +237,9 @@ void TranslationRegisters::derive()
         else
             deriveRange32(index);
     }
+    const std::array<bool, 2> data = changesTopByte(true), code = changesTopByte(false);
+    for (unsigned index : {0u, 1u})
+        pointers[index] = {data[index], code[index], static_cast<std::uint8_t>(ranges[index && hasHighRange].inputSize)};
 }
 
 void TranslationRegisters::deriveRange32(unsigned index)

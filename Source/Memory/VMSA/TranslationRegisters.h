@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Memory/PointerLayout.h"
 #include "Memory/VMSA/MemoryAttributes.h"
 
 #include <array>
@@ -151,6 +152,7 @@ public:
     // Whether lower, then upper addresses have their top byte changed.
     std::array<bool, 2> changesTopByte(bool isData) const;
     const WalkRangeParameters &getRange(unsigned index) const { return ranges[index]; }
+    const PointerLayouts &getPointerLayouts() const { return pointers; }
 
     const CoreMemoryConfiguration &configuration;
     const CoreCacheConfiguration &caches;
@@ -166,6 +168,7 @@ private:
     std::uint32_t asid = 0;
     WalkRangeParameters ranges[2];
     WalkRangeParameters noRange;
+    PointerLayouts pointers;
 };
 
 } // namespace vmsa

@@ -405,16 +405,9 @@ std::uint64_t VMSA::stripTag(std::uint64_t address)
     return currentRegisters().applyTopByte(address, false);
 }
 
-bool VMSA::topByteIgnored(std::uint64_t address, bool isData)
+const PointerLayouts &VMSA::getPointerLayouts()
 {
-    const vmsa::TranslationRegisters &registers = currentRegisters();
-    return registers.changesTopByte(isData)[registers.isHighAddress(address)];
-}
-
-std::uint32_t VMSA::inputSize(std::uint64_t address, std::uint32_t rangeBit)
-{
-    const vmsa::TranslationRegisters &registers = currentRegisters();
-    return registers.getRange(registers.hasHighRange && hasBit(address, rangeBit)).inputSize;
+    return currentRegisters().getPointerLayouts();
 }
 
 std::uint32_t VMSA::currentAddressSize()

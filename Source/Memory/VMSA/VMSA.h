@@ -56,10 +56,9 @@ public:
     void serialize(cp::SerializationInterface &serializer) override;
     std::uint32_t currentSecurityState() override;
     std::uint64_t stripTag(std::uint64_t address) override;
-    bool topByteIgnored(std::uint64_t address, bool isData) override;
+    const PointerLayouts &getPointerLayouts() override;
     // As the oldest cores have data that they call big-endian: see RegimeControls.
     bool hasBytesFromAbove();
-    std::uint32_t inputSize(std::uint64_t address, std::uint32_t rangeBit) override;
     bool usesLongDescriptorFormat() override { return !currentRegisters().usesShortDescriptors(); }
     void writeSctlr(std::uint64_t value, std::uint32_t bank) override;
     void writeSctlrEl2(std::uint64_t value) override;
