@@ -32,6 +32,11 @@ static bool readUnsafePan()
     return isUnsafe;
 }
 
+static bool showsExclusivePairs()
+{
+    return QVEnvironmentVariables::getNumber("KORVEX_JX_EXCLUSIVES") & 1 << 2;
+}
+
 CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &features,
                        const CoreCacheConfiguration &caches)
     : features(features)
@@ -56,7 +61,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     physicalBusMaster.setObserver(exclusiveMonitor.get());
     exclusiveMonitor->onLoss = [this] {
         if (coreState)
-            coreState->sendEvent(EventSource::GlobalMonitor);
+            coreState->sendEvent(showsExclusivePairs() ? EventSource::MicroArchitecture : EventSource::GlobalMonitor);
     };
     isidePort.setName(instanceName + ".corememory.qxbus_m_iside");
     dsidePort.setName(instanceName + ".corememory.qxbus_m_dside");
@@ -95,6 +100,9 @@ void CoreMemory::registerTraceSources(kq::ComponentTrace &registry)
 {
     trace.publish(registry);
     registry.addTraceSource(&exclusiveMonitor->trace);
+    if (showsExclusivePairs())
+        registry.addTraceSource(&exclusiveMonitor->pairs);
+    instructionSide->traces.publish(registry);
 }
 
 MemoryInterface::CoreBinding CoreMemory::attachCore(qx::MemoryCoreCallbackInterface *newCallback, CoreCodeBlockAllocator *allocator,

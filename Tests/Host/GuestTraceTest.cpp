@@ -418,13 +418,19 @@ TEST(GuestTrace, ShowsWhatInstructionsDoToMemoryBesideLoadsAndStores)
 
 TEST(GuestTrace, ShowsPrefetchesThatAreMade)
 {
+    constexpr std::uint32_t prefetch = 0xF9800400; // prfm pldl1keep, [x0, #8]
+    constexpr std::uint64_t unprivileged = 1 << 6, forbidden = 0x40000000;
     TranslatedProgram program;
+    program.data(TranslatedProgram::level2, TranslatedProgram::memory | unprivileged);
+    program.mov(0, forbidden);
+    program.word(0xD500419F); // msr pan, #1
+    program.word(prefetch);
     program.mov(0, 0x1000);
-    program.word(0xF9800400); // prfm pldl1keep, [x0, #8]
+    program.word(prefetch);
     program.word(0xF9800406); // no such level
     program.word(0xF9800418); // no such kind
     program.exit(31);
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}});
     program.loadInto(machine);
     std::vector<std::uint64_t> addresses;
     const host::TraceListener prefetches(*machine.getCore().getTraceRegistry().FindTraceSource("PREFETCH_MEMORY64"), [&](const host::TraceEvent &event) { addresses.push_back(event.number("VADDR")); });
@@ -686,4 +692,51 @@ TEST(GuestTrace, TellsTlbsApart)
     }
     machine.run(10'000);
     EXPECT_EQ(sides, (decltype(sides){{"ITLB", {0}}, {"DTLB", {1}}}));
+}
+
+// Also those that get the values that they had.
+TEST(GuestTrace, ShowsRegistersThatExceptionsOfAArch32Write)
+{
+    AArch32Kernel kernel;
+    kernel.set(AArch32Kernel::vbar, 0x1000);
+    kernel.set(AArch32Kernel::sctlr, 0xC50838 | 1 << 1); // checks alignment
+    kernel.mov(1, 0x2002);
+    const std::uint32_t again = kernel.here();
+    kernel.load(0, 1);
+    kernel.branch(again);
+    kernel.at(0x1000 + AArch32Kernel::DataVector);
+    kernel.returnWith(4);
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}});
+    kernel.loadInto(machine);
+    auto &registry = machine.getCore().getTraceRegistry();
+    Vrex::v1::TraceSource &source = *registry.FindTraceSource("SYSREG_UPDATE32");
+    unsigned updates = 0;
+    const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
+        updates += std::string_view(source.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG")))).starts_with("DFAR");
+    });
+    machine.run(50);
+    EXPECT_GT(updates, 10u);
+}
+
+TEST(GuestTrace, ShowsWhatHappensToExclusivePairs)
+{
+    constexpr std::uint32_t load = 0xC85F7C01, store = 0xC8027C01, clear = 0xD5033F5F; // ldxr x1, [x0]; stxr w2, x1, [x0]; clrex
+    setenv("KORVEX_JX_EXCLUSIVES", "4", 1);
+    TranslatedProgram program;
+    program.mov(0, 0x20000);
+    for (const std::uint32_t instruction : {load, store, store, load, clear})
+        program.word(instruction);
+    program.exit(31);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    unsetenv("KORVEX_JX_EXCLUSIVES");
+    program.loadInto(machine);
+    Vrex::v1::TraceSource &source = *machine.getCore().getTraceRegistry().FindTraceSource("ATOMIC_EXCLUSIVE_STATE_UPDATE");
+    std::vector<std::string> log;
+    const host::TraceListener listener(source, [&](const host::TraceEvent &event) {
+        log.push_back(std::string(source.FindField("EXCUSE")->FindEnumName(static_cast<std::uint32_t>(event.number("EXCUSE")))) + " " + std::to_string(event.number("VADDR")));
+    });
+    machine.run(10'000);
+    std::erase(log, "clear_exclusive 0"); // by each exception return
+    EXPECT_EQ(log, (std::vector<std::string>{"load-ex completed with DMI 131072", "store-ex completed with DMI 131072", "store-ex attempted in an open monitor state 131072",
+                                             "load-ex completed with DMI 131072"}));
 }

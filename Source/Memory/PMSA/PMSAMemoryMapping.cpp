@@ -3,6 +3,7 @@
 #include "Bus/TransactionResult.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Memory/PMSA/ZQ3_PMSA_PravoM.h"
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/TLBEntry.h"
 
@@ -90,9 +91,11 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
         if (memorySystem.getDebugger()->interruptsAccess(address, size, accesses))
             return AccessCheck::Stopped;
     }
-    if (request.exclusive)
+    if (request.exclusive) {
+        memorySystem.getExclusiveMonitor().virtualAddress = address;
         return memorySystem.accessExclusively(getOutputAddress(address), size, isWrite, area.attributes.isNormal(),
                                               area.attributes.shareability != MemoryAttributes::NonShareable, readAttributes);
+    }
     return AccessCheck::Proceed;
 }
 

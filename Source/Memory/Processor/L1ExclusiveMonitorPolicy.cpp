@@ -25,16 +25,51 @@ constexpr kq::TraceField globalFields[] = {
     {"PAS", "The Physical Address Space.", kq::FieldKind::Enumeration, 4, 0, spaces},
 };
 
+constexpr kq::EnumName pairStates[] = {{0, "exclusive/clean"}, {1, "exclusive/dirty"}, {2, "exclusive/indirect"}, {3, "open/clean"}, {4, "open/dirty"}};
+enum PairReason : std::uint8_t { NoChange, LoadedDirectly, LoadedOverBus, StoredDirectly, StoredOverBus, StoredElsewhere, StoredWithoutLoad, Cleared = 9 };
+constexpr kq::EnumName pairReasons[] = {{1, "load-ex completed with DMI"}, {2, "load-ex completed without DMI"}, {3, "store-ex completed with DMI"},
+                                        {4, "store-ex completed without DMI"}, {5, "load-ex has DMI but store-ex has none"},
+                                        {6, "store-ex attempted in an open monitor state"}, {7, "store-ex initially with DMI but lost it"},
+                                        {8, "non-load/store pair instruction"}, {9, "clear_exclusive"}, {0, "no state change"}};
+enum PairResult : std::uint8_t { Success, Failed, NoAccess, AddressDiffers = 9 };
+constexpr kq::EnumName pairResults[] = {{0, "success"}, {1, "monitor state fail"}, {2, "no access done"}, {3, "optimization not applicable to host"},
+                                        {5, "no DMI for write access"}, {6, "no DMI for read access"}, {7, "VA to PA translation failed"},
+                                        {8, "VA mismatch between load-ex and store-ex"}, {9, "PA mismatch between load-ex and store-ex"},
+                                        {10, "element count mismatch between load-ex and store-ex"}, {11, "element size mismatch between load-ex and store-ex"}};
+constexpr kq::TraceField pairFields[] = {
+    {"OLD_STATE", "Old state", kq::FieldKind::Enumeration, 1, 0, pairStates},
+    {"NEW_STATE", "New state", kq::FieldKind::Enumeration, 1, 0, pairStates},
+    {"EXCUSE", "Reason for this state change", kq::FieldKind::Enumeration, 1, 0, pairReasons},
+    {"VADDR", "Virtual address of first byte in monitored region", kq::FieldKind::Unsigned, 8},
+    {"SIZE", "Size of monitored region in bytes", kq::FieldKind::Unsigned, 4},
+    {"ELEMENT_SIZE", "Width of each element in bytes", kq::FieldKind::Unsigned, 4},
+    {"ACCESS_RESULT", "Result of load or store access", kq::FieldKind::Enumeration, 1, 0, pairResults},
+};
+
 }
 
 L1ExclusiveMonitorPolicy::L1ExclusiveMonitorPolicy(std::uint32_t masterId)
     : trace(*this, "LOCAL_MONITOR", "Local monitor activity", fields)
     , globalTrace(*this, "GLOBAL_MONITOR", "Global monitor activity", globalFields)
+    , pairs(*this, "ATOMIC_EXCLUSIVE_STATE_UPDATE", "State machine transition", pairFields)
     , masterId(masterId)
 {
 }
 
+void L1ExclusiveMonitorPolicy::tracePair(PairState next, std::uint8_t reason, std::uint8_t result)
+{
+    const bool isKnown = reason != Cleared;
+    const std::uint32_t size = isKnown ? mark.size : 0;
+    pairs.fire(std::exchange(pairState, next), next, reason, isKnown ? virtualAddress : 0, size, size, result);
+}
+
 void L1ExclusiveMonitorPolicy::clear()
+{
+    open();
+    tracePair(NoPair, Cleared, NoAccess);
+}
+
+void L1ExclusiveMonitorPolicy::open()
 {
     if (std::exchange(reservation, nothing) != nothing)
         trace.fire(Open, mark.address);
@@ -46,6 +81,7 @@ void L1ExclusiveMonitorPolicy::markExclusive(const Mark &newMark, bool shareable
     mark = newMark;
     if (!isKnown)
         trace.fire(Exclusive, mark.address);
+    tracePair(mark.isNormal ? Direct : Indirect, mark.isNormal ? LoadedDirectly : LoadedOverBus, Success);
     guard = NotNeeded;
     if (shareable && global) {
         global->mark(masterId, mark.address, mark.size);
@@ -103,9 +139,17 @@ bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::u
         clear();
         return forcedResult;
     }
-    if (reservation == nothing)
+    if (reservation == nothing) {
+        tracePair(NoPair, StoredWithoutLoad, Failed);
         return false;
-    clear();
+    }
+    open();
+    if (pairState == Direct && address != mark.address) {
+        tracePair(pairState, NoChange, AddressDiffers);
+        tracePair(NoPairAfterOthers, StoredElsewhere, Failed);
+    } else {
+        tracePair(NoPair, pairState == Direct ? StoredDirectly : StoredOverBus, Success);
+    }
     endGlobalReservation();
     if (failingShare && kq::nextRandom(chance) % 100 < failingShare)
         return false;

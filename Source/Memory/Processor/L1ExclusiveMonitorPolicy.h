@@ -79,6 +79,9 @@ public:
         L1ExclusiveMonitorPolicy &owner;
     };
     Trace trace, globalTrace;
+    // Each step from a load-exclusive to its store-exclusive, for those who look for errors in them.
+    Trace pairs;
+    std::uint64_t virtualAddress = 0; // of the exclusive access that is being made
     // Somebody else has stored there.
     void endGlobalReservation();
     bool hasGlobalReservation() const { return isReservedGlobally; }
@@ -100,6 +103,9 @@ public:
     bool isForced() const { return forced; }
 
 private:
+    void open();
+    enum PairState : std::uint8_t { Direct, DirectAfterOthers, Indirect, NoPair, NoPairAfterOthers } pairState = NoPair;
+    void tracePair(PairState next, std::uint8_t reason, std::uint8_t result);
     void traceGlobalReservation();
     void loseReservation();
     void invalidate(const qx::AddressRange &range) override;

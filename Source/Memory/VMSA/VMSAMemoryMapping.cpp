@@ -7,6 +7,7 @@
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/VMSA.h"
 
@@ -237,6 +238,7 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     if (isStore && (request.exclusive || flags & (qx::AccessFlags::ordered | qx::AccessFlags::atomic)))
         memorySystem.orderNextStore();
     if (request.exclusive) {
+        memorySystem.getExclusiveMonitor().virtualAddress = address;
         return memorySystem.accessExclusively(getOutputAddress(address), count << elementSizeLog2, isStore, attributes.isNormal(),
                                               attributes.shareability != MemoryAttributes::NonShareable, readAttributes);
     }
