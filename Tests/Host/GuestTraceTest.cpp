@@ -740,3 +740,27 @@ TEST(GuestTrace, ShowsWhatHappensToExclusivePairs)
     EXPECT_EQ(log, (std::vector<std::string>{"load-ex completed with DMI 131072", "store-ex completed with DMI 131072", "store-ex attempted in an open monitor state 131072",
                                              "load-ex completed with DMI 131072"}));
 }
+
+TEST(GuestTrace, ShowsHowCodeIsFound)
+{
+    setenv("KORVEX_SHOW_HIDDEN_TRACE_SOURCES", "1", 1);
+    GuestProgram program;
+    program.mov(0, 1);
+    program.exit(0);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    unsetenv("KORVEX_SHOW_HIDDEN_TRACE_SOURCES");
+    program.loadInto(machine);
+    std::map<std::string, unsigned> events;
+    std::vector<std::unique_ptr<host::TraceListener>> listeners;
+    for (const char *const name : {"isps_validateCodeEntry", "isps_fetchInstruction", "th_setup_DMI_for_region", "th_setting_up_write_snooper", "th_update_line", "th_dmi_revoked_for_vas"}) {
+        Vrex::v1::TraceSource *const source = machine.getCore().getTraceRegistry().FindTraceSource(name);
+        ASSERT_TRUE(source) << name;
+        listeners.push_back(std::make_unique<host::TraceListener>(*source, [&events, name](const host::TraceEvent &) { ++events[name]; }));
+    }
+    machine.run(100);
+    EXPECT_GT(events["isps_validateCodeEntry"], 0u);
+    EXPECT_EQ(events["th_setup_DMI_for_region"], 1u);
+    EXPECT_EQ(events["th_setting_up_write_snooper"], 1u);
+    EXPECT_EQ(events["th_update_line"], 1u);
+    EXPECT_EQ(events["th_dmi_revoked_for_vas"], 0u);
+}

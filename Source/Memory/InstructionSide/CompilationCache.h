@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/Channel.h"
+#include "Memory/InstructionSide/CodeTraceSources.h"
 #include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/InstructionSide/ObsolescenceTest.h"
 #include "Memory/MemorySystem.h"
@@ -61,6 +62,8 @@ public:
     void selectTranslations(bool hostArithmetic, bool stopsAnywhere);
     // Whether translated code for the address could run now.
     bool hasValidCode(std::uint64_t address) const;
+
+    CodeTraceSources traces;
 
 private:
     friend class CompileContext;

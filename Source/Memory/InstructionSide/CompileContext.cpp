@@ -37,7 +37,9 @@ TranslationHolder *CompileContext::findHolder(std::uint64_t address)
 const std::uint8_t *CompileContext::getCodeEntry(std::uint64_t address)
 {
     const TranslationHolder *holder = findHolder(address);
-    return holder ? holder->entryFor(address) : nullptr;
+    const std::uint8_t *const entry = holder ? holder->entryFor(address) : nullptr;
+    cache.traces.entryFound.fire(address, static_cast<const void *>(entry));
+    return entry;
 }
 
 ISidePage *CompileContext::findPage(std::uint64_t address)
@@ -117,6 +119,7 @@ bool CompileContext::fetch(FetchRequest &request)
     if (!page || !page->mayFetch(request.address))
         return cache.fetchOverBus(request);
     page->fetch(request);
+    cache.traces.fetched.fire(request.address, false);
     return true;
 }
 

@@ -1,11 +1,13 @@
 #include "Memory/InstructionSide/ISidePage.h"
 
 #include "Bus/MemoryCoreCallbackInterface.h"
+#include "Framework/Component.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 
@@ -121,8 +123,13 @@ void ISidePage::directAccessWithdrawn()
 {
     if (!host)
         return;
+    const bool wasWatched = isWatched();
     host = nullptr;
     ++withdrawals;
+    constexpr std::uint64_t first = 0, last = pageSize - 1;
+    cache.traces.withdrawnFromPage.fire(getPageBase(), first, last);
+    cache.traces.withdrawn.fire(first, last, true, wasWatched, isWatched());
+    traceLines(CodeTraceSources::AccessWithdrawn);
     memoryMayHaveChanged();
 }
 
@@ -171,8 +178,28 @@ bool ISidePage::takeOver(const std::uint8_t *present)
         return false;
     reset();
     memory.fetched.reset();
+    traceLines(CodeTraceSources::CodeGivenUp);
     codeIsObsolete = false;
     return true;
+}
+
+void ISidePage::traceLines(CodeTraceSources::Reason reason)
+{
+    kq::EventSourceBase &trace = cache.traces.lines;
+    if (!trace.isActive())
+        return;
+    constexpr std::size_t lines = 128, unitsOfLine = units / lines;
+    std::bitset<lines> valid, watched, translated;
+    if (host)
+        valid.set();
+    if (host && isWatched())
+        watched.set();
+    for (std::size_t unit = 0; unit < units; ++unit)
+        if (memory.fetched[unit])
+            translated.set(unit / unitsOfLine);
+    const auto bytesOf = [](const std::bitset<lines> &bits) { return kq::TraceBytes{&bits, sizeof bits}; };
+    const void *const page = host;
+    trace.fire(std::uint32_t{reason}, page, 0u, std::uint32_t{lines - 1}, bytesOf(valid), bytesOf(watched), bytesOf(translated), page, codeIsObsolete);
 }
 
 void ISidePage::acquireDirectAccess(std::uint64_t address)
@@ -190,7 +217,17 @@ void ISidePage::acquireDirectAccess(std::uint64_t address)
     if (record.hasGrant() && record.readHost && record.granted.contains(page)) {
         host = record.readHost + (physicalBase - record.granted.lo);
         memory.latency = core ? core->clampTime(record.readLatency) : 0;
+        cache.traces.accessGranted.fire(record.granted.lo, record.granted.hi, static_cast<const void *>(record.readHost), isWatched(), !record.writeHost);
+        if (isWatched()) {
+            cache.traces.watchBegins.fire(static_cast<const void *>(host));
+            traceLines(CodeTraceSources::AccessObserved);
+        }
         return;
+    }
+    constexpr std::int64_t endsAtUselessAccess = 1;
+    if (core && record.hasGrant() && record.writeHost && QVEnvironmentVariables::getNumber("KORVEX_WRITE_SNOOPER") == endsAtUselessAccess) {
+        core->message("Aborting simulation due to useless DMI", kq::Component::Fatal);
+        std::abort();
     }
     static bool hasWarnedOfNone = false, hasWarnedOfPart = false;
     bool &hasWarned = record.hasGrant() ? hasWarnedOfPart : hasWarnedOfNone;

@@ -2,6 +2,7 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Bus/TransactionAttributes.h"
+#include "Memory/InstructionSide/CodeTraceSources.h"
 #include "Memory/InstructionSide/FetchRequest.h"
 #include "Translator/TranslationHolder.h"
 
@@ -55,6 +56,7 @@ private:
     void mappingInvalidated(qx::MemoryMapping *old) override;
     void acquireDirectAccess(std::uint64_t address); // that is fetched
     bool readInPieces();
+    void traceLines(CodeTraceSources::Reason reason);
     bool takeOver(const std::uint8_t *present);
 
     static constexpr unsigned maxWithdrawals = 4;
