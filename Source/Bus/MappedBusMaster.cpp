@@ -2,6 +2,7 @@
 
 #include "Bus/MemoryCoreCallbackInterface.h"
 #include "Bus/PageState.h"
+#include "Framework/EnvironmentVariables.h"
 
 #include <algorithm>
 #include <cstring>
@@ -15,7 +16,10 @@ constexpr std::uint32_t pageSize = 0x1000;
 } // namespace
 
 template <class A>
-MappedBusMaster<A>::MappedBusMaster(Owner &owner, ChannelBusMaster &bus) : owner(owner), bus(bus)
+MappedBusMaster<A>::MappedBusMaster(Owner &owner, ChannelBusMaster &bus)
+    : owner(owner)
+    , bus(bus)
+    , copiesUnaligned(kq::parseBoolString(QVEnvironmentVariables::get_env("KORVEX_ENABLE_UNALIGNED_ACCESS_PREFETCH").value_or("1")).value_or(false))
 {
 }
 
@@ -124,7 +128,7 @@ PageAccessStatus MappedBusMaster<A>::accessUnaligned(A address, void *data, std:
     auto *bytes = static_cast<std::uint8_t *>(data);
     if (decision.doFirst && first != 0) {
         const auto &entry = lookup<Access>(address);
-        if (overflow == 0 && entry.hostPage && entry.allowsUnaligned && AccessFlags::mayGoDirectly(flags)) {
+        if (copiesUnaligned && overflow == 0 && entry.hostPage && entry.allowsUnaligned && AccessFlags::mayGoDirectly(flags)) {
             copyDirectly(entry, address, data, first);
             return PageAccessOk;
         }

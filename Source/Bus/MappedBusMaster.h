@@ -121,6 +121,7 @@ private:
 
     Owner &owner;
     ChannelBusMaster &bus;
+    const bool copiesUnaligned; // else such accesses take the long way
     AddressMap<A, AccessRead> readPages;
     AddressMap<A, AccessWrite> writePages;
 };
