@@ -535,7 +535,7 @@ bool isOfCore(const EnumName *names, std::uint32_t value, const CoreFeatures &fe
         return value == HypVector ? hasHyp : value < FirstVectorOfAArch64 || value >= FirstVectorOfKestrix || features.hasAArch64;
     if (names == bankedRegisters)
         return value == SP_hyp || value == ELR_hyp || value == SPSR_hyp ? hasHyp : value == SP_mon || value == LR_mon || value == SPSR_mon ? hasMonitor : true;
-    if (names == shortSecurityStates || names == securityStates)
+    if (names == shortSecurityStates || names == securityStates || names == addressSpaces)
         return value < FirstStateOfRealms || features.hasRealmManagement;
     if (names == processorModes && value < FirstModeOfAArch32) {
         const std::uint32_t level = value >> 2;

@@ -23,16 +23,16 @@ constexpr EnumName scopes[] = {
     {CacheOperation::ToUnification, "By MVA to PoU"},
     {CacheOperation::All, "All to PoU"},
     {CacheOperation::AllInnerShareable, "All Inner Shareable to PoU"},
-    {CacheOperation::ToPersistence, "By MVA to All PoP operations"},
     {CacheOperation::ToPhysicalAliasing, "By PA to PoPA"},
+    {CacheOperation::ToPersistence, "By MVA to All PoP operations"}, // where there is one
 };
 
-constexpr std::array<TraceField, 5> maintenanceFields(std::uint16_t registerBytes)
+std::array<TraceField, 5> maintenanceFields(std::uint16_t registerBytes, bool hasPersistence)
 {
     return {{{"CORE_NUM", "Core number in a multi processor.", FieldKind::Unsigned, 1},
              {"SIDE", "Inst / Data.", FieldKind::Enumeration, 1, 0, sides},
              {"FUNCTION", "Clean / Invalidate", FieldKind::Enumeration, 1, 0, functions},
-             {"SCOPE", "Affected region", FieldKind::Enumeration, 1, 0, scopes},
+             {"SCOPE", "Affected region", FieldKind::Enumeration, 1, 0, std::span(scopes).first(std::size(scopes) - !hasPersistence)},
              {"DATA", "Specified MVA or Set/way", FieldKind::Unsigned, registerBytes}}};
 }
 constexpr TraceField undefinedFields[] = {
@@ -54,7 +54,7 @@ CacheLevels::CacheLevels(Memory &memory, const CoreFeatures &features, const Cor
     : memory(memory)
     , features(features)
     , caches(caches)
-    , maintenance("CACHE_MAINTENANCE_OP", "Cache Maintenance Operation", maintenanceFields(features.profile == CoreFeatures::SixtyFourBitProfile ? 8 : 4))
+    , maintenance("CACHE_MAINTENANCE_OP", "Cache Maintenance Operation", maintenanceFields(features.profile == CoreFeatures::SixtyFourBitProfile ? 8 : 4, caches.persistenceLevel != 0))
     , undefinedContents("ArchMsg.Warning.cache_contents_unknown",
                         features.hasEL3 ? undefinedDescription : undefinedDescriptionWithoutStates, undefinedFields)
 {
