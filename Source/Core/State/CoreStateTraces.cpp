@@ -1,5 +1,6 @@
 #include "Core/State/CoreState.h"
 
+#include "Bus/MemoryMapping.h"
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateM/CustomDatapaths.h"
@@ -7,6 +8,7 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/MemorySystem.h"
 
 #include <algorithm>
 #include <bit>
@@ -235,6 +237,11 @@ void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
     constexpr std::uint32_t modifiable = 1 << 1, outerModifiable = 1 << 5; // never of devices
     if (isAArch64State() && ((operation & kind) == kind || (operation & level) == level || !(attributes.attributes & (modifiable | outerModifiable))))
         return; // no such operation, or not there
+    MemorySystem &system = *memory->getMemorySystem();
+    qx::MemoryMapping &mapping = (operation & kind) == instruction ? *system.translateFetch(address) : *system.translateData(address, false, false, false, 0, qx::ReadAccess);
+    std::uint64_t stopAddress;
+    if (!mapping.isValid() || mapping.checkAccess(address, qx::ReadAccess, 0, stopAddress, 0, qx::AccessFlags::nonFaulting) != qx::AccessCheck::Proceed)
+        return;
     if (memory->heedsPrefetches() && (operation & kind) != instruction)
         memory->prefetch(physical, attributes, (operation & kind) == store);
     if (isAArch64State())
