@@ -109,16 +109,36 @@ bool FastRAM::readLine(const std::string &line, std::uint64_t number)
 
 void FastRAM::setTrace(bool isOn)
 {
-    if (isOn && !isTraced)
+    if (isOn == isTraced)
+        return;
+    isTraced = isOn;
+    if (!isOn) {
+        std::printf("FastRAM: Trace disabled\n");
+        return;
+    }
+    if (!std::exchange(wasTraced, true))
         std::printf("FastRAM: CONSTRUCTED\n"
                     "FastRAM: Address space size = %d bits\n"
                     "FastRAM: Slab size          = %llu Mb\n"
-                    "FastRAM: Page size          = 4 kb\n"
-                    "FastRAM: Singleton size     = %zu kb\n",
-                    std::countr_zero(slabCount * slabSize), slabSize >> 20 | 0ull, (sizeof *this + slabCount * sizeof slabs[0]) >> 10);
-    else if (!isOn && isTraced)
-        std::printf("FastRAM: Trace disabled\n");
-    isTraced = isOn;
+                    "FastRAM: Page size          = 4 kb\n",
+                    std::countr_zero(slabCount * slabSize), slabSize >> 20 | 0ull);
+    std::printf("FastRAM: Singleton size     = %zu kb\n", (sizeof *this + slabCount * sizeof slabs[0]) >> 10);
+    std::printf("FastRAM: Default GlobalMonitor configuration...\n"); // as reservations work here
+    constexpr struct {
+        const char *name, *value;
+    } settings[] = {
+        {"number_of_monitors", "8"},
+        {"log2_granule_size", "0"},
+        {"match_secure_state", "true"},
+        {"match_access_width", "false"},
+        {"apply_access_width_criteria_to_non_excl_stores", "true"},
+        {"clear_on_stex_success", "true"},
+        {"clear_on_stex_address_mismatch", "true"},
+        {"clear_on_store_from_same_master", "false"},
+        {"clear_on_atomic_from_same_master", "true"},
+    };
+    for (const auto &[name, value] : settings)
+        std::printf("FastRAM:   GlobalMonitor.%-46s = %s\n", name, value);
 }
 
 bool FastRAM::refuse(const char *reason)

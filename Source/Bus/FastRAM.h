@@ -60,7 +60,7 @@ private:
     std::vector<Alias> aliases;
     std::vector<std::uint16_t> slabs = std::vector<std::uint16_t>(slabCount, none); // of the memory, for each of addresses
     std::vector<std::uint8_t> used = std::vector<std::uint8_t>(slabCount); // of slabs that are traced
-    bool isAllocated = false, isTraced = false;
+    bool isAllocated = false, isTraced = false, wasTraced = false;
     std::unique_ptr<CommonRAM> memory;
 };
 

@@ -91,6 +91,8 @@ TEST(FastRAM, SaysWhatTheFileChanges)
     testing::internal::CaptureStdout();
     host::Machine("QOR_Sarnv8-A_MP", {});
     const std::string text = testing::internal::GetCapturedStdout();
+    EXPECT_NE(text.find(" kb\nFastRAM: Default GlobalMonitor configuration...\n"
+                        "FastRAM:   GlobalMonitor.number_of_monitors                             = 8\n"), std::string::npos) << text;
     EXPECT_NE(text.find("FastRAM: Add range 0x00_00000000...00_03ffffff\n"
                         "FastRAM: Add range 0x00_40000000...00_43ffffff\n"
                         "FastRAM: Alias range 0x00_00000000...00_03ffffff <=> 0x00_40000000...00_43ffffff\n"
