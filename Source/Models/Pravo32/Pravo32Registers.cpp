@@ -46,6 +46,7 @@ struct Pravo32Registers::Row {
         Opened opened[2] = {}; // but what bits of NSACR allow them to
         std::uint32_t ownBits = 0;    // of each security state, whose others are common: it can write no more when it's Non-secure
         std::uint32_t neededAccess = 0; // bits of NSACR without which the register is undefined for Non-secure software
+        std::uint32_t lockingAccess = 0; // ... and with which that can't write it, instead of being allowed to
         bool drivesCoherency = false; // bit 6: the core takes part in it
         std::uint8_t holdsEvent = 0;  // the bit that keeps the event line set, if any
         std::uint8_t endsWaits = 0;   // the bit with which WFI doesn't wait, if any
@@ -254,7 +255,7 @@ public:
     }
     AccessOutcome checkWrite(std::uint32_t bank, bool isNonSecure, unsigned level) override
     {
-        return isNonSecure && !owner.isOpen(row) ? AccessOutcome::Undefined : SystemRegister::checkWrite(bank, isNonSecure, level);
+        return isNonSecure && (!owner.isOpen(row) || owner.isLocked(row)) ? AccessOutcome::Undefined : SystemRegister::checkWrite(bank, isNonSecure, level);
     }
     bool isBanked() const override { return row.value.isBanked; }
 
@@ -461,6 +462,11 @@ bool Pravo32Registers::isOpen(const Row &row) const
     return (row.value.neededAccess & ~nonSecureAccess) == 0;
 }
 
+bool Pravo32Registers::isLocked(const Row &row) const
+{
+    return (row.value.lockingAccess & nonSecureAccess) != 0;
+}
+
 // --- What registers decide for TLBs, caches and waits
 
 struct LockFields {
@@ -527,7 +533,7 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
     if (row.value.isSecure && state->nonSecure) {
         writable = row.value.ownBits;
         for (const auto &[bit, opened] : row.value.opened)
-            writable |= nonSecureAccess >> bit & 1 ? cell.writable & opened : 0;
+            writable |= (nonSecureAccess ^ row.value.lockingAccess) >> bit & 1 ? cell.writable & opened : 0;
     }
     std::uint32_t &stored = cell.values[row.value.isBanked ? bank : 0];
     stored = (stored & ~writable) | (value & writable);
