@@ -30,7 +30,7 @@ void Dovov3Decoder::queueTransfer(const Transfer &transfer)
         else if (modifier && rn == rt)
             modifier->storeWritebackOverlap();
     }
-    if (size != 2)
+    if (size != 2 || (isForUser && isLoad))
         checkNotPc(Unpredictable::Rt, rt);
     if (writeback)
         checkStackLimit(rn, offset);

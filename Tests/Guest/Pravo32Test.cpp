@@ -515,6 +515,20 @@ TEST(Pravo32, GivesUnpredictableInstructionsOtherOperands)
     }
 }
 
+TEST(Pravo32, IgnoresLoadsOfThePcForUsersOnLidvo)
+{
+    constexpr std::uint32_t code = 0x400;
+    Kernel kernel;
+    kernel.data(0x2000, 0x300);
+    kernel.mov(0, 0x2000);
+    kernel.mov(3, code | 1);
+    kernel.word(0xE12FFF33); // blx r3
+    kernel.exit(4);
+    kernel.at(code);
+    kernel.halfwords({0xF850, 0xFE00, 0x2407, 0x4770}); // ldrt pc, [r0]; movs r4, #7; bx lr
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lidvo"), "7");
+}
+
 // Where operands make no sense, Bexil has no instruction. Fixed bits don't matter.
 TEST(Pravo32, FindsFewUnpredictableInstructionsOnBexil)
 {
@@ -1719,6 +1733,28 @@ TEST(Pravo32, LocksSecureCopies)
             const AccessOutcome outcome = machine.getCore().getSystemRegisters().findRegister32(reg)->checkWrite(bank, false, 3);
             EXPECT_EQ(outcome == AccessOutcome::Allowed, bank ? isNonSecureOpen : isSecureOpen) << model << ", CRn " << reg.crn << ", bank " << bank;
         }
+    }
+}
+
+// Non-secure software takes its core into coherency itself, until Secure software forbids it.
+TEST(Pravo32, LocksCoherencyOfDabro)
+{
+    constexpr Cp15Encoding actlr{1, 0, 0, 1}, nsacr{1, 0, 1, 2};
+    for (const bool isLocked : {false, true}) {
+        Kernel kernel;
+        kernel.set(nsacr, isLocked << 18);
+        kernel.cps(Kernel::Monitor);
+        kernel.set(Kernel::scr, 1);
+        kernel.isb();
+        kernel.set(Kernel::vbar, 0x1000);
+        kernel.cps(Kernel::Supervisor);
+        kernel.set(actlr, 0xFF);
+        kernel.mrc(4, actlr);
+        kernel.exit(4);
+        kernel.at(0x1000 + Kernel::UndefinedVector);
+        kernel.mov(4, 99);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMP"), isLocked ? "99" : "64");
     }
 }
 
