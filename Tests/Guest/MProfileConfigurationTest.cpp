@@ -3,9 +3,11 @@
 #include "Core/Component/Core.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateM/SystemControlSpace.h"
+#include "Debug/LoneComponent.h"
 #include "Framework/Component.h"
 #include "Framework/RequestedList.h"
 #include "Framework/ValuePort.h"
+#include "Host/Simulation.h"
 #include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
@@ -324,6 +326,20 @@ TEST(MProfileConfiguration, TracesTellWhatStaysAsItIs)
     for (int i = 0; i < 2; ++i)
         EXPECT_FALSE(machine.getCore().getState().runUntilStop());
     EXPECT_EQ(causes, (decltype(causes){{1, 3}})) << "one for each cycle";
+}
+
+TEST(MProfileConfiguration, TellsTestBenchesWhatItIs)
+{
+    host::Simulation simulation;
+    const LoneComponent core("QOR_Lobrin", {{"is_validation_cpu", "1"}, {"CFGMEMALIAS", "4"}, {"CFGITCMSZ", "5"}}, &simulation);
+    const auto read = [&](const char *name) {
+        kq::ValueStatePort port;
+        kq::connectPorts(port, core->findPort(name));
+        return port.getValue();
+    };
+    EXPECT_EQ(read("coreconfig") & 0xF, 12u) << "it has protection regions";
+    EXPECT_EQ(read("config_input2") & 31, 4u);
+    EXPECT_EQ(read("config_input") >> 4 & 15, 5u);
 }
 
 TEST(MProfileConfiguration, GoesOnWhereErrorsOfTheBusAreIgnored)

@@ -19,6 +19,14 @@ public:
     kq::ValueStatePort programCounter;
     kq::Signal wakeUpEnable; // without it, the core sleeps on
     kq::Signal monitorsEnable; // is only traced
+    struct Word {
+        Word() { port.getValue.addBehaviour<&Word::read>(this); }
+        std::uint32_t read() { return value; }
+
+        std::uint32_t value = 0;
+        kq::ValueStatePort port;
+    };
+    Word configuration, memoryConfiguration, coupledMemories; // what the core was made with
 
 private:
     void onError(std::uint64_t word);

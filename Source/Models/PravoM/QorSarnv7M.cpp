@@ -15,6 +15,7 @@
 #include "Models/PravoM/UnprivilegedDebugger.h"
 #include "Translator/UnpredictableDecodeModifier.h"
 
+#include <bit>
 #include <cstring>
 #include <utility>
 
@@ -66,6 +67,23 @@ static void setPace(ProcessorCore &processor, const kq::ParameterMap &parameters
             processor.setRuntimeParameter(setting, 1);
 }
 
+static void describe(TestBenchPortsM &ports, const MProfileDescription &description, const kq::ParameterMap &parameters, const std::string &model)
+{
+    const MProfileFeatures &features = description.features;
+    const auto [first, second] = features.protectedRegions;
+    const bool isWhole = model == "QOR_Pravo-Ovrat" || model == "QOR_Sarnv8M", choosesDebug = model == "QOR_Pravo-Orvik" || model == "QOR_Pravo-Puvel";
+    const std::uint32_t debugLevel = choosesDebug ? parameters.getUint32("DBGLVL") : isWhole;
+    const bool hasController = description.wakeUpLines != 0, hasFloatingPoint = features.floatingPointVersion != 0;
+    ports.configuration.value = 8 | std::uint32_t{features.hasBitBand} << 28 | std::uint32_t{hasFloatingPoint} << 27 | std::uint32_t{isWhole} << 8 | debugLevel << 4
+                                | (hasController ? 1 << 17 | (PowerInterfaceM::fixedLines + features.interruptCount) << 18 : 0) | (first || second ? 4 : 0);
+    ports.memoryConfiguration.value = description.memoryPorts.alias >> 24 | std::uint32_t{hasFloatingPoint} << 5 | (features.vectorLevel & 3) << 6 | std::uint32_t{!second} << 8
+                                      | std::uint32_t{!first} << 9 | std::uint32_t{features.attributedRegions.empty()} << 10 | (hasController ? 3 << 12 : 0);
+    const auto sizeOf = [](const CoreCacheConfiguration::CoupledMemory &memory) { return memory.size ? static_cast<std::uint32_t>(std::bit_width(memory.size >> 10)) : 0; };
+    const auto &[ofInstructions, ofData] = description.coupledMemories;
+    ports.coupledMemories.value = std::uint32_t{ofInstructions.isEnabledAtReset} | std::uint32_t{ofData.isEnabledAtReset} << 1 | sizeOf(ofInstructions) << 4 | sizeOf(ofData) << 8
+                                  | (description.memoryPorts.peripheralBytes ? 1 << 15 : 0);
+}
+
 QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
                        const MProfileDescription &description, CoreFactory makeCore)
     : ProcessorComponent(instanceName, context, parameters)
@@ -93,7 +111,7 @@ QorSarnv7M::QorSarnv7M(const std::string &instanceName, kq::SimulationContext *c
     if (description.errorRecords)
         core->errorRecords = std::make_unique<ErrorRecordsM>(*description.errorRecords);
     if (parameters.getBool("is_validation_cpu"))
-        testBench.emplace(*core);
+        describe(testBench.emplace(*core), description, parameters, getClusterConfiguration().modelName);
     core->memoryPorts->onPeripheralChange = [this] { mapperControl.allBusMapChanging(); };
     if (description.monitorCounters)
         core->monitors = std::make_unique<PerformanceUnitM>(*core, description.monitorCounters, getHierarchicalName(), context);
@@ -497,6 +515,9 @@ void QorSarnv7M::publishCommonPorts()
     publishPeerPort("qx_ppbus_m", externalPrivateBus);
     publishPeerPort("bigend", ports.bigEndian);
     if (testBench) {
+        publishPeerPort("coreconfig", testBench->configuration.port);
+        publishPeerPort("config_input", testBench->coupledMemories.port);
+        publishPeerPort("config_input2", testBench->memoryConfiguration.port);
         publishPeerPort("imprec_abt", testBench->impreciseAbort);
         publishPeerPort("pc_monitor", testBench->programCounter);
         publishPeerPort("wakeupen", testBench->wakeUpEnable);
