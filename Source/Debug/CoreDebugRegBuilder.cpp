@@ -15,6 +15,7 @@
 #include "Core/StateRuvel/Transactions.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/Table/RegisterFields.h"
+#include "Debug/ComparisonRegisters.h"
 #include "Debug/CoreOski.h"
 #include "Debug/DebugAccess.h"
 #include "Debug/External/DebugWindow.h"
@@ -1161,6 +1162,15 @@ void CoreDebugRegBuilder::buildInternalStateGroup()
         }
     if (!core.getState().asCoreStateRuvel())
         return;
+    if (auto *const comparison = core.getState().find<ComparisonRegisters>()) {
+        beginGroup("Internal State", comparison->functionsOf(core));
+        std::uint32_t id = 0;
+        for (const ComparisonRegisters::Row &row : ComparisonRegisters::rows()) {
+            if (!row.exists || row.exists(core))
+                addRegister(row.name, id, row.width, row.description, row.access);
+            ++id;
+        }
+    }
     beginGroup("Internal State", {
         .read = [&core = core](std::uint32_t id, std::uint64_t *words) { return *words = levelState[id].reg.read(core), OskiStatusOk; },
         .write = [&core = core](std::uint32_t id, const std::uint64_t *words) { return levelState[id].reg.write(core, *words), OskiStatusOk; },

@@ -13,6 +13,7 @@
 #include "Core/SystemRegisters/RegisterTable.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
+#include "Debug/ComparisonRegisters.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/ProtectionUnit8.h"
@@ -277,6 +278,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     constexpr const char *firstThreadOnly = "enable_single_thread_at_reset"; // where cores have threads
     if (parameters.contains("has_mpmm") && parameters.getBool("has_mpmm"))
         state.addUnit<PowerMitigation>(state);
+    if (isSet("VAL_ISS_ENV"))
+        state.addUnit<ComparisonRegisters>();
     if (isSet("VAL_has_pre_decode_interface"))
         state.addUnit<PreDecoder>(state);
     state.addUnit<PowerChannel>(state, own.contains(firstThreadOnly) && own.getBool(firstThreadOnly));

@@ -2,6 +2,7 @@
 #include "Core/Debug/PreDecoder.h"
 #include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
+#include "Debug/ComparisonRegisters.h"
 #include "Debug/LoneComponent.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
@@ -668,17 +669,33 @@ TEST(CoreOski, KnowsWhichInstructionsCanAbort)
     }
 }
 
+TEST(CoreOski, LetsWhoComparesCoresDriveThem)
+{
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    machine.getCore().getState().addUnit<ComparisonRegisters>();
+    AttachedDebugger debugger{machine};
+    debugger.startStopped();
+    debugger.write("IRQ_FORCE_HI", 1);
+    debugger.write("SIGNAL_INJECT", 1 << 4 | 3);
+    EXPECT_EQ(debugger.read("INTERRUPT_PEND_READ"), 0b0110u) << "IRQ, and the FIQ of a guest";
+    debugger.write("INTERRUPT_PEND_CLR", 0b111111);
+    EXPECT_EQ(debugger.read("INTERRUPT_PEND_READ"), 0u);
+    debugger.write("SET_RVBAR", 0x1000);
+    EXPECT_EQ(debugger.read("RVBAR_EL3"), 0x1000u);
+}
+
 TEST(CoreOski, ShowsThePreDecoderToThoseWhoAskForIt)
 {
     for (const bool isWanted : {false, true}) {
         host::Simulation simulation;
-        const LoneComponent cluster("QOR_Sarnv8-A_MP", {{"VAL_has_pre_decode_interface", isWanted ? "1" : "0"}}, &simulation);
+        const LoneComponent cluster("QOR_Sarnv8-A_MP", {{"VAL_has_pre_decode_interface", isWanted ? "1" : "0"}, {"VAL_ISS_ENV", isWanted ? "1" : "0"}}, &simulation);
         kq::OskiMap interfaces;
         cluster->populateOskiMap(interfaces, "");
         std::vector<OskiRegGroup_t> groups(100);
         std::uint32_t count = 0;
         dynamic_cast<Oski &>(*interfaces.at("unit.cpu0")->ObtainInterface("zorvane.Oski2", 0, nullptr)).OskiRegGetGroups(0, groups.size(), &count, groups.data());
         EXPECT_EQ(std::ranges::any_of(groups, [](const OskiRegGroup_t &group) { return group.name == std::string("Pre Decode Info") && group.registers == 10; }), isWanted);
+        EXPECT_EQ(std::ranges::any_of(groups, [](const OskiRegGroup_t &group) { return group.name == std::string("Internal State") && group.registers > 50; }), isWanted);
     }
 }
 
