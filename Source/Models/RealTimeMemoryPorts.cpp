@@ -6,6 +6,7 @@
 #include "Framework/ParameterMap.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Models/FastMemoryAtomics.h"
 #include "Models/MemoryErrorTraces.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/RealTimeInterrupts.h"
@@ -32,7 +33,7 @@ static RealTimePorts::Places placePorts(const kq::ParameterMap &cluster, const k
         sharedPort = {cluster.getUint64("spp.base"), cluster.getUint32("spp.size"), !hasRegisters, false};
     if (cluster.getBool("memory.has_llram"))
         fastMemory = {cluster.getUint64("memory.llram_base"), cluster.getUint32("memory.llram_size"), cluster.getBool("memory.llram_enable_at_reset"),
-                      !cluster.getBool("memory.llram_shared") || cluster.getBool("BROADCASTATOMIC")};
+                      !cluster.getBool("memory.llram_shared") || cluster.getBool("BROADCASTATOMIC"), cluster.getBool("memory.llram_shared")};
     if (cluster.getBool("has_flash"))
         flash = {cluster.getUint64("memory.flash_base"), cluster.getUint32("memory.flash_size"), core.getBool("flash.enable"), false};
     return places;
@@ -78,6 +79,15 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::Param
     kq::connectPorts(mapper->findPort("qxbus_m", toFastMemory), fastMemory);
     if (parameters.getBool("memory.has_llram") && !parameters.getUint32("memory.llram_size"))
         cluster.message("LLRAM was enabled, but llram_size is set to zero. Disabled LLRAM now.", kq::Component::Warning);
+    if (parameters.getBool("memory.has_llram")) {
+        atomics = new FastMemoryAtomics(cluster.colonQualifiedName("llram_atomic_filter"), cluster.getSimulationContext());
+        cluster.addChild(atomics);
+        kq::connectPorts(atomics->memory, fastMemory);
+        atomics->onWatch = [this] {
+            for (const auto &own : ports)
+                own->routesChanged();
+        };
+    }
     for (std::uint32_t core = 0; core < cores.size(); ++core)
         connectCore(cluster, parameters, core, profile != nullptr);
 }
@@ -91,6 +101,7 @@ void RealTimeMemoryPorts::connectCore(kq::Component &cluster, const kq::Paramete
     kq::connectPorts(own.ports[RealTimePorts::SharedPort], sharedPort);
     kq::connectPorts(own.ports[RealTimePorts::FastMemory], fastMemory);
     kq::connectPorts(own.ports[RealTimePorts::Flash], flashes[core]);
+    own.atomics = atomics;
     own.onError = onError;
     cores[core]->addUnit<PortReset>(own);
     TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories();

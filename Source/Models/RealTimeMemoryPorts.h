@@ -70,6 +70,7 @@ private:
     kq::Signal atomicsAllowed;                              // "broadcastatomicl"
     std::array<qx::ErrorConfigPort, memoriesOfCore + 1> errors; // "atcm_error_s" and so on, "llram_error_s"
     qx::QXBusMapper *const mapper; // a child of the cluster
+    FastMemoryAtomics *atomics = nullptr; // the same, where there is a fast RAM
     qx::QXBusMapperControl control;
     std::vector<std::unique_ptr<RealTimePorts>> ports; // of each core
     std::vector<std::unique_ptr<CoupledMemoryView>> views;

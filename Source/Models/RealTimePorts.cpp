@@ -3,6 +3,7 @@
 #include "Bus/RemapTransactionIntermediary.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/BusAttributes.h"
+#include "Models/FastMemoryAtomics.h"
 
 using Attributes = qx::MemoryAttributes;
 using Control = qx::QXBusMapperControl;
@@ -66,6 +67,10 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
             return commonMemory;
         if (isAtomic && !places[window].takesAtomics && (word & Attributes::ShareabilityMask) == Attributes::OuterShareable)
             return Control::refuse;
+        const bool isLeftToMemory = places[window].isShared && (word & Attributes::ShareabilityMask) == Attributes::OuterShareable;
+        if (isAtomic && !isLeftToMemory)
+            request.intermediary = atomics;
+        request.allowDirectAccess = !atomics || !atomics->isWatched();
         const auto error = errors.at(request.address - places[window].base);
         if (error != qx::ErrorRanges::None && onError)
             onError(error == qx::ErrorRanges::Uncorrectable);

@@ -10,6 +10,8 @@
 #include <functional>
 #include <string>
 
+class FastMemoryAtomics;
+
 // Where a real-time core of version 8 leaves the way to common memory: ports to devices, a fast RAM and a flash, each in a
 // window of its addresses.
 class RealTimePorts {
@@ -21,6 +23,7 @@ public:
         std::uint32_t size = 0;    // 0: there is none
         bool isEnabledAtReset = false;
         bool takesAtomics = false; // and exclusive accesses; of the fast RAM atomics only, to memory that others share
+        bool isShared = false;     // with others than the cores
     };
     using Places = std::array<Place, WindowCount>;
 
@@ -43,6 +46,9 @@ public:
     const Enables &getEnables(Window window) const { return enables[window]; }
     void setEnables(Window window, Enables newEnables);
     const Place &getPlace(Window window) const { return places[window]; }
+    // Makes those to the fast RAM, but not what leaves it to the RAM itself.
+    FastMemoryAtomics *atomics = nullptr;
+    void routesChanged();
     // Whether devices at the low-latency port answer them
     void allowAtomics(bool areAllowed) { allowsAtomics = areAllowed; }
 
@@ -63,7 +69,6 @@ private:
     };
     std::uint32_t route(qx::RemapRequest &request);
     std::uint32_t routeTo(Window window, bool isEnabled, qx::RemapRequest &request);
-    void routesChanged();
 
     const Places places;
     std::uint64_t controllerBase = 0;

@@ -939,7 +939,15 @@ TEST(RProfile8, RefusesAtomicsThatOthersCannotSee)
         program.mov(5, 99);
         program.exit(5);
         program.loadInto(machine);
+        auto *const filter = dynamic_cast<kq::ComponentTrace *>(machine.debugInterfaces().at("cluster.llram_atomic_filter")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        ASSERT_TRUE(filter);
+        std::vector<std::uint64_t> addresses;
+        const host::TraceListener listener(*filter->FindTraceSource("ATOMIC_SLAVE_ACCESS"), [&](const host::TraceEvent &event) {
+            EXPECT_EQ(event.number("ACCESS_RESULT"), 0u);
+            addresses.push_back(event.number("PADDR"));
+        });
         EXPECT_EQ(machine.run(10'000).exitCode, result) << isShared << isBroadcast;
+        EXPECT_EQ(addresses.size(), std::string_view(isShared) == "0");
     }
 }
 
