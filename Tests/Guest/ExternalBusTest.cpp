@@ -1,8 +1,13 @@
+#include "Core/Component/Core.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
+#include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 
 #include <gtest/gtest.h>
+
+#include <optional>
+#include <vector>
 
 TEST(ExternalBus, LeavesMastersTheirDirectAccess)
 {
@@ -56,4 +61,33 @@ TEST(ExternalBus, ShowsEachFetchOnce)
     });
     machine.run(1000);
     EXPECT_EQ(next, end);
+}
+
+TEST(ExternalBus, IsWatchedWithoutAnEffect)
+{
+    // A loop that goes on from one page to the next, of instructions of both sizes
+    constexpr std::uint32_t begin = 0x2F00, end = 0x3100;
+    AArch32Kernel kernel;
+    kernel.mov(3, begin | 1);
+    kernel.mov(4, 0);
+    kernel.word(0xE12FFF13); // bx r3
+    kernel.at(begin);
+    while (kernel.here() < end)
+        kernel.halfwords({0x3401, 0xF104, 0x0401, 0x3401, 0x3401, 0xF104, 0x0401, 0x3401}); // adds r4, #1; add.w r4, r4, #1
+    kernel.halfwords({0x4718}); // bx r3
+    const auto run = [&](bool isWatched) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}, {"cpu1.CONFIG64", "0"}, {"NUM_CORES", "2"}});
+        kernel.loadInto(machine);
+        auto &traces = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        std::optional<kq::TraceListener> reads;
+        if (isWatched)
+            reads.emplace(*traces.FindTraceSource("READ_ACCESS"), [](const kq::TraceEvent &) {});
+        std::vector<std::uint64_t> counts;
+        for (unsigned step = 0; step < 100; ++step) {
+            machine.run(777);
+            counts.push_back(machine.getCore(0).getInstructionCount());
+        }
+        return counts;
+    };
+    EXPECT_EQ(run(true), run(false));
 }

@@ -105,6 +105,12 @@ TEST(ImplementationChoices, OfVectorBasesAfterAReset)
     }
 }
 
+TEST(ImplementationChoices, LeaveTheFirstSecurityStateOfAArch32AsItIs)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}, {"scramble_unknowns_at_reset", "1"}, {"register_reset_data", "-1"}});
+    EXPECT_FALSE(machine.getCore().getState().nonSecure);
+}
+
 TEST(ImplementationChoices, OfTheHypervisorsControlAfterAReset)
 {
     constexpr SysRegEncoding sctlrEL2{3, 4, 1, 0, 0};
