@@ -77,6 +77,37 @@ const Code copyLoop = {
     0x17fffffe, // b 10
 };
 
+// What no host instruction does alone: counts, shifts by registers, products of fractions, and upper halves of sums.
+const Code vectorRoutineLoop = {
+    0xd51e115f, // msr cptr_el3, xzr
+    0xd5033fdf, // isb
+    0x6ea04805, // clz v5.4s, v0.4s
+    0x6ea14406, // ushl v6.4s, v0.4s, v1.4s
+    0x4e61b407, // sqdmulh v7.8h, v0.8h, v1.8h
+    0x0e214008, // addhn v8.8b, v0.8h, v1.8h
+    0x17fffffc, // b 8
+};
+const Code systemRegisterLoop = {
+    0xd53bd040, // mrs x0, tpidr_el0
+    0xd5384101, // mrs x1, sp_el0
+    0xd5384242, // mrs x2, currentel
+    0x17fffffd, // b 0
+};
+const Code barrierLoop = {
+    0xd5033bbf, // dmb ish
+    0xd5033f9f, // dsb sy
+    0x17fffffe, // b 0
+};
+const Code signedReturnLoop = {
+    0xd53e1000, // mrs x0, sctlr_el3
+    0xb2610000, // orr x0, x0, #0x80000000
+    0xd51e1000, // msr sctlr_el3, x0
+    0xd5033fdf, // isb
+    0xd503233f, // paciasp
+    0xd50323bf, // autiasp
+    0x17fffffe, // b 10
+};
+
 // --- In A32 and T32
 
 const host::Settings aarch32 = {{"cpu0.CONFIG64", "0"}};
@@ -102,6 +133,43 @@ const Code callLoop32 = {
     0xE2800001, // add r0, r0, #1
     0xE8BD80F0, // pop {r4-r7, pc}
 };
+const Code exchangeLoop32 = {
+    0xFA000000, // blx 8
+    0xEAFFFFFD, // b 0
+    0xBF004770, // in T32: bx lr; nop
+};
+// The results of all are exact, which no flag has to tell.
+const Code vectorFloatLoop32 = {
+    0xEE110F50, // mrc p15, 0, r0, c1, c0, 2
+    0xE380060F, // orr r0, r0, #0xF00000
+    0xEE010F50, // mcr p15, 0, r0, c1, c0, 2
+    0xF57FF06F, // isb
+    0xE3A00101, // mov r0, #0x40000000
+    0xEEE80A10, // vmsr fpexc, r0
+    0xF200AD42, // vadd.f32 q5, q0, q1
+    0xF300CD52, // vmul.f32 q6, q0, q1
+    0xEEB40B41, // vcmp.f64 d0, d1
+    0xEEF1FA10, // vmrs apsr_nzcv, fpscr
+    0xEAFFFFFA, // b 18
+};
+// On a core of the R profile, with a memory region of 32 bytes on the page
+const Code dividedPageLoop = {
+    0xE3A00C02, // mov r0, #0x200
+    0xEE060F11, // mcr p15, 0, r0, c6, c1, 0
+    0xE3A00C03, // mov r0, #0x300
+    0xE380000B, // orr r0, r0, #0xB
+    0xEE060F91, // mcr p15, 0, r0, c6, c1, 4
+    0xE3A00009, // mov r0, #9
+    0xEE060F51, // mcr p15, 0, r0, c6, c1, 2
+    0xEE110F10, // mrc p15, 0, r0, c1, c0, 0
+    0xE3800001, // orr r0, r0, #1
+    0xE3800802, // orr r0, r0, #0x20000
+    0xEE010F10, // mcr p15, 0, r0, c1, c0, 0
+    0xF57FF06F, // isb
+    0xE2800001, // add r0, r0, #1
+    0xE0811000, // add r1, r1, r0
+    0xEAFFFFFC, // b 30
+};
 // An instruction lies on two pages of translated code.
 const Code pageEndLoop = [] {
     Code code(0x101);
@@ -111,10 +179,10 @@ const Code pageEndLoop = [] {
     return code;
 }();
 
-void runLoop(benchmark::State &state, const Code &code, const host::Settings &settings = {})
+void runLoop(benchmark::State &state, const Code &code, const host::Settings &settings = {}, const char *model = "QOR_Sarnv8-A_MP")
 {
     constexpr std::uint64_t instructions = 10'000'000;
-    Machine machine("QOR_Sarnv8-A_MP", settings);
+    Machine machine(model, settings);
     machine.write(0, code.data(), code.size() * 4);
     machine.run(instructions);
     for ([[maybe_unused]] auto _ : state)
@@ -151,8 +219,15 @@ BENCHMARK_CAPTURE(runLoop, floatingPoint, floatLoop);
 BENCHMARK_CAPTURE(runLoop, vectorInteger, vectorIntegerLoop);
 BENCHMARK_CAPTURE(runLoop, vectorFloat, vectorFloatLoop);
 BENCHMARK_CAPTURE(runLoop, copy, copyLoop);
+BENCHMARK_CAPTURE(runLoop, vectorRoutine, vectorRoutineLoop);
+BENCHMARK_CAPTURE(runLoop, systemRegister, systemRegisterLoop);
+BENCHMARK_CAPTURE(runLoop, barrier, barrierLoop);
+BENCHMARK_CAPTURE(runLoop, signedReturn, signedReturnLoop, {{"has_qor_v8-3", "1"}});
 BENCHMARK_CAPTURE(runLoop, add32, addLoop32, aarch32);
 BENCHMARK_CAPTURE(runLoop, loadStore32, loadStoreLoop32, aarch32);
 BENCHMARK_CAPTURE(runLoop, call32, callLoop32, aarch32);
 BENCHMARK_CAPTURE(runLoop, pageEnd, pageEndLoop, aarch32);
+BENCHMARK_CAPTURE(runLoop, exchange32, exchangeLoop32, aarch32);
+BENCHMARK_CAPTURE(runLoop, vectorFloat32, vectorFloatLoop32, aarch32);
+BENCHMARK_CAPTURE(runLoop, dividedPage, dividedPageLoop, {}, "QOR_Pravo-Lefto");
 BENCHMARK(translate);

@@ -1,0 +1,89 @@
+// What small kernels of M-profile cores do all the time: exceptions, changes of tasks, and memory that a region divides.
+
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
+#include "Guest/MProfileProgram.h"
+
+#include <benchmark/benchmark.h>
+
+#include <functional>
+
+namespace {
+
+constexpr std::uint32_t space = MProfileProgram::systemControl, handlerCode = 0x2000, data = 0xA000;
+constexpr unsigned supervisorCall = 11, pendSv = 14;
+
+void regionOf32Bytes(MProfileProgram &program, std::uint32_t address, bool isCode)
+{
+    constexpr std::uint32_t number = space + 0xD98, base = space + 0xD9C, attributes = space + 0xDA0, control = space + 0xD94, onWithDefaultMap = 5;
+    program.write(number, 0);
+    program.write(base, address);
+    program.write(attributes, 3 << 24 | !isCode << 28 | 4 << 1 | 1);
+    program.write(control, onWithDefaultMap);
+    program.code({0xF3BF, 0x8F6F}); // isb
+}
+
+// Each has what comes before the loop, and then its body.
+struct Task {
+    std::function<void(MProfileProgram &)> prepare, repeat;
+};
+const Task systemCall{[](MProfileProgram &program) { program.handler(supervisorCall, handlerCode, [&] { program.returnToCaller(); }); },
+                      [](MProfileProgram &program) { program.svc(); }};
+const Task pendingSwitch{[](MProfileProgram &program) {
+                             program.handler(pendSv, handlerCode, [&] { program.returnToCaller(); });
+                             program.mov(4, space + 0xD04);
+                             program.mov(5, 1 << 28);
+                         },
+                         [](MProfileProgram &program) { program.store(5, 4); }};
+const Task codeBesideRegion{[](MProfileProgram &program) { regionOf32Bytes(program, program.here() + 0x100 - program.here() % 32, false); },
+                            [](MProfileProgram &program) { program.code({0x3001, 0x3001, 0x3001, 0x3001}); }}; // adds r0, #1
+const Task loadBesideRegion{[](MProfileProgram &program) {
+                                regionOf32Bytes(program, data + 0x200, false);
+                                program.mov(4, data);
+                            },
+                            [](MProfileProgram &program) {
+                                program.load(0, 4);
+                                program.store(0, 4);
+                            }};
+// As the stack of the next task gets a guard
+const Task regionChange{[](MProfileProgram &program) {
+                            regionOf32Bytes(program, data, false);
+                            program.mov(4, space + 0xD9C);
+                            program.mov(5, data);
+                            program.mov(3, data + 0x1000);
+                        },
+                        [](MProfileProgram &program) {
+                            program.store(3, 4);
+                            program.load(0, 5);
+                            program.store(5, 4);
+                            program.load(0, 5);
+                        }};
+
+void run(benchmark::State &state, const Task &task)
+{
+    MProfileProgram program;
+    program.mov(0, 0);
+    program.code({0x4680}); // mov r8, r0
+    task.prepare(program);
+    const std::uint32_t start = program.here();
+    task.repeat(program);
+    program.code({0xF108, 0x0801}); // add r8, r8, #1
+    program.code({static_cast<std::uint16_t>(0xE000 | ((start - program.here() - 4) / 2 & 0x7FF))});
+
+    host::Machine machine("QOR_Pravo-Oskel", {});
+    program.loadInto(machine);
+    const auto turns = [&] { return machine.getCore().getState().r[8]; };
+    machine.run(100'000);
+    const std::uint32_t before = turns();
+    for ([[maybe_unused]] auto _ : state)
+        machine.run(1'000'000);
+    state.counters["each"] = benchmark::Counter(turns() - before, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+}
+
+} // namespace
+
+BENCHMARK_CAPTURE(run, systemCall, systemCall);
+BENCHMARK_CAPTURE(run, pendingSwitch, pendingSwitch);
+BENCHMARK_CAPTURE(run, codeBesideRegion, codeBesideRegion);
+BENCHMARK_CAPTURE(run, loadBesideRegion, loadBesideRegion);
+BENCHMARK_CAPTURE(run, regionChange, regionChange);
