@@ -26,15 +26,31 @@ bool isOperand(unsigned width, std::uint64_t value)
     return width == 4 || static_cast<std::int64_t>(value) == static_cast<std::int32_t>(value);
 }
 
+// What becomes of a byte when so many others have followed it
+using Remainders = std::array<std::array<std::uint32_t, 256>, 8>;
+constexpr Remainders remaindersOf(std::uint32_t polynomial)
+{
+    Remainders remainders{};
+    for (std::uint32_t byte = 0; byte < 256; ++byte) {
+        std::uint32_t rest = byte;
+        for (auto &behind : remainders) {
+            for (unsigned bit = 0; bit < 8; ++bit)
+                rest = rest >> 1 ^ (rest & 1 ? polynomial : 0);
+            behind[byte] = rest;
+        }
+    }
+    return remainders;
+}
+
 std::uint64_t QUORIN_HOST_CALL crc(std::uint64_t data, std::uint32_t accumulator, bool castagnoli, std::uint32_t sizeLog2)
 {
-    const std::uint32_t polynomial = castagnoli ? 0x82F63B78 : 0xEDB88320;
-    for (unsigned byte = 0; byte < 1u << sizeLog2; ++byte) {
-        accumulator ^= static_cast<std::uint8_t>(data >> 8 * byte);
-        for (unsigned bit = 0; bit < 8; ++bit)
-            accumulator = accumulator >> 1 ^ (accumulator & 1 ? polynomial : 0);
-    }
-    return accumulator;
+    static constexpr Remainders remainders[] = {remaindersOf(0xEDB88320), remaindersOf(0x82F63B78)};
+    const unsigned bytes = 1u << sizeLog2;
+    std::uint32_t result = bytes < sizeof accumulator ? accumulator >> 8 * bytes : 0;
+    data ^= accumulator;
+    for (unsigned byte = 0; byte < bytes; ++byte)
+        result ^= remainders[castagnoli][bytes - 1 - byte][data >> 8 * byte & 0xFF];
+    return result;
 }
 
 } // namespace
