@@ -124,7 +124,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     lookup.emitExchange(code, leave);
 
     // The run loop would do no more than look for code, as happens here, except for software that steps, ticks that somebody
-    // has taken off the slice, and what has a run flag.
+    // has taken off the slice, what has a run flag, and for the M profile the rest of an IT block and states without instructions.
     stubs.changeLevel = code.startRoutine();
     CGLabel runLoop;
     callForException();
@@ -132,6 +132,12 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.jump(HostCondition::NotEqual, runLoop);
     code.cmp(variable(&state.quantum.deferredTicks), 0);
     code.jump(HostCondition::NotEqual, runLoop);
+    if (isMProfile()) {
+        code.cmp(variable(&state.itWord), 0);
+        code.jump(HostCondition::NotEqual, runLoop);
+        code.cmp(variable(&state.illegalState), 0);
+        code.jump(HostCondition::NotEqual, runLoop);
+    }
     code.and_(variable(&state.runFlags), ~RunFlag::LookOnce);
     state.emitLoadSchedulerWords(code, isA64());
     code.mov(guestPc, variable(&state.pc));

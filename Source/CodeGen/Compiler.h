@@ -514,13 +514,14 @@ private:
         static_assert(sizeof...(Parameters) == sizeof...(Arguments) && sizeof...(Parameters) <= 3);
         emitRaise(to, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...}, stubs.raise);
     }
-    // The same for calls of a higher level and returns from it, where code goes on at once.
+    // The same for calls of a higher level and returns from it, where code goes on at once if it is of the same instruction set.
     template <class... Parameters, class... Arguments>
-    void changeLevel(void(QUORIN_HOST_CALL *routine)(CoreStateTran *, Parameters...), const Arguments &...arguments)
+    void changeLevel(CodeGen &to, void(QUORIN_HOST_CALL *routine)(CoreStateTran *, Parameters...), const Arguments &...arguments)
     {
-        const bool needsRunLoop = !isA64() || singleInstruction || tracesInstructions;
-        emitRaise(code, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...}, needsRunLoop ? stubs.raise : stubs.changeLevel);
+        const bool needsRunLoop = !(isA64() || isMProfile()) || singleInstruction || tracesInstructions;
+        emitRaise(to, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...}, needsRunLoop ? stubs.raise : stubs.changeLevel);
     }
+    bool isMProfile() const;
     void emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments, const std::uint8_t *stub);
     void traceRefusal(CodeGen &to);
     void trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(CoreStateTran *), std::uint32_t syndrome);

@@ -344,17 +344,17 @@ void Compiler::supervisorCall(std::uint32_t immediate, bool semihosting)
     if (semihosting)
         raise(code, hostRoutine<&CoreStateTran::semihostingCall>, currentSize);
     else
-        changeLevel(hostRoutine<&CoreStateTran::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate & 0xFFFF));
+        changeLevel(code, hostRoutine<&CoreStateTran::raiseSupervisorCall>, currentSize, callSyndrome(0x15, immediate & 0xFFFF));
 }
 
 void Compiler::hypervisorCall(std::uint32_t immediate)
 {
-    changeLevel(hostRoutine<&CoreStateTran::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
+    changeLevel(code, hostRoutine<&CoreStateTran::raiseHypervisorCall>, currentSize, callSyndrome(0x16, immediate));
 }
 
 void Compiler::secureMonitorCall(std::uint32_t immediate)
 {
-    changeLevel(hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
+    changeLevel(code, hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
 }
 
 void Compiler::trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(CoreStateTran *), std::uint32_t trapSyndrome)
@@ -439,7 +439,7 @@ void Compiler::debugStateReturn()
 
 void Compiler::exceptionReturn()
 {
-    changeLevel(hostRoutine<&CoreStateTran::exceptionReturn>);
+    changeLevel(code, hostRoutine<&CoreStateTran::exceptionReturn>);
 }
 
 void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t fpSyndrome)

@@ -14,6 +14,11 @@ static void QUORIN_HOST_CALL branchToGuardedCode(CoreStateTran *core, std::uint3
     static_cast<CoreStateM *>(core)->branchToGuardedCode(target);
 }
 
+bool Compiler::isMProfile() const
+{
+    return state.features.profile == CoreFeatures::MProfile;
+}
+
 // Exceptions end with a branch to where no code is.
 void Compiler::branchToRegisterM()
 {
@@ -33,7 +38,7 @@ void Compiler::branchToRegisterM()
     code.cmp(r12d, firstReturnCode);
     code.jump(HostCondition::AboveOrEqual, special);
     cold.bind(special);
-    raise(cold, hostRoutine<&CoreStateTran::branchSpecially>, r12d);
+    changeLevel(cold, hostRoutine<&CoreStateTran::branchSpecially>, r12d);
     code.and_(r12d, ~1);
     code.jump(singleInstruction ? stubs.leave : stubs.proceed);
 }
