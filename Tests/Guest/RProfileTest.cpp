@@ -16,6 +16,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <filesystem>
 #include <fstream>
 #include <optional>
 #include <vector>
@@ -1156,6 +1157,27 @@ TEST(RProfile8, HasASecondTableBaseOnlyBesideTables)
         program.exit(31);
         EXPECT_EQ(program.run(isProduct ? host::Settings{} : host::Settings{{"has_aarch64", "1"}}, model).exitCode, exists) << model;
     }
+}
+
+TEST(RProfile8, SavesWhatItKnowsOfMemoryOutsideRegions)
+{
+    constexpr SysRegEncoding sctlrEL2{3, 4, 1, 0, 0};
+    constexpr std::uint64_t protection = 1, defaultMap = 1 << 17;
+    GuestProgram program;
+    program.set(sctlrEL2, 0x30C50830 | protection | defaultMap);
+    program.isb();
+    program.mov(4, 7);
+    const std::uint64_t end = program.here() / 4;
+    program.exit(4);
+    const std::string directory = testing::TempDir() + "default-map";
+    const host::Settings settings{{"has_aarch64", "1"}};
+    host::Machine machine("QOR_Sarnv8-R_MP", settings), restored("QOR_Sarnv8-R_MP", settings);
+    program.loadInto(machine);
+    machine.run(end);
+    machine.save(directory);
+    restored.restore(directory);
+    std::filesystem::remove_all(directory);
+    EXPECT_EQ(restored.run(1000).exitCode, 7);
 }
 
 TEST(RProfile8, HasAMasterPortForEachCore)
