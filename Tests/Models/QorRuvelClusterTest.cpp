@@ -4,8 +4,11 @@
 #include "Core/Component/ProcessorCore.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/MasterClock.h"
 #include "Framework/Simulation.h"
+#include "Framework/TraceListener.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/QorRuvelCluster.h"
 #include "Models/SharedCryptoManager.h"
@@ -13,6 +16,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <stdexcept>
 
 namespace {
@@ -164,6 +168,36 @@ TEST_F(QorRuvelClusterTest, HasABusOfItsOwnForPeripheralsAndOneForAccelerators)
     EXPECT_EQ(value, 1u);
     core0.attributes.attributes = qx::MemoryAttributes::OuterMask;
     EXPECT_NE(core0.access<qx::AccessRead>(0x10001000, &value, 2), qx::Tx_Result::Ok) << "only Device memory lies there";
+}
+
+TEST_F(QorRuvelClusterTest, SharesWhatAcceleratorsAskForAsFarAsItIsTold)
+{
+    using Attributes = qx::MemoryAttributes;
+    for (const bool sharesFurther : {false, true}) {
+        build({{"memory.acp.force_outer_shared", sharesFurther ? "1" : "0"}});
+        kq::OskiMap interfaces;
+        cluster->populateOskiMap(interfaces, "");
+        const auto bus = std::ranges::find_if(interfaces, [](const auto &entry) { return entry.first.ends_with("ext_bus"); });
+        ASSERT_NE(bus, interfaces.end());
+        std::uint64_t attributes = 0;
+        const kq::TraceListener reads(*dynamic_cast<kq::ComponentTrace &>(*bus->second->ObtainInterface("kq.ComponentTrace", 0, nullptr)).FindTraceSource("READ_ACCESS"),
+                                      [&](const kq::TraceEvent &event) { attributes = event.number("ATTR"); });
+        qx::TestMaster accelerator(cluster->findPort("acp_s"));
+        accelerator.attributes.attributes = Attributes::InnerShareable | 0x22; // not cacheable
+        accelerator.read32(0x1000);
+        EXPECT_EQ(attributes & Attributes::ShareabilityMask, sharesFurther ? +Attributes::OuterShareable : +Attributes::InnerShareable);
+    }
+}
+
+TEST_F(QorRuvelClusterTest, LetsTestBenchesReachLongAddresses)
+{
+    for (const bool isLimited : {true, false}) {
+        build({{"PA_SIZE", "32"}, {"VAL_disable_address_size_fault", isLimited ? "0" : "1"}});
+        MemoryInterface &memory = *core(0).state->memory;
+        std::uint32_t value;
+        memory.getSlowMemoryAccess()->read32(1ull << 33, &value, 0);
+        EXPECT_EQ(memory.faultInfo().status == ABT_ADDRESS_SIZE, isLimited);
+    }
 }
 
 TEST_F(QorRuvelClusterTest, OffersItsCoresToACryptoPlugIn)
