@@ -396,7 +396,7 @@ void CPUInterface::serialize(SerializationInterface &serializer)
     InterfaceSettings::serialize(serializer);
     serializer.field("priority_mask", &priorityMask);
     const std::pair<const char *, bool *> flags[] = {
-        {"fiq_enable", &fiqEnabled}, {"ack_ctl", &acknowledgesAll}, {"cfgsdisable", &isLocked},
+        {"fiq_enable", &fiqEnabled}, {"ack_ctl", &acknowledgesAll},
         {"irq_out", &irq}, {"fiq_out", &fiq}, {"irq_nmi_out", &nonMaskableIrq}, {"fiq_nmi_out", &nonMaskableFiq},
         {"disable_security", &distributorHasNoSecurity}, {"range_selector", &redistributorHasRange},
     };
@@ -409,22 +409,33 @@ void CPUInterface::serialize(SerializationInterface &serializer)
         serializer.field("disabled", &bypass->isDisabled);
         arrayField(serializer, "disabled_for_group", bypass->isDisabledFor);
     });
-    elementsField<LateWrite>(serializer, "delayed_settings", written, [&](LateWrite &write) {
-        serializer.start_object(nullptr);
-        fieldBy(serializer, "register", std::string(rowOf(write.setting).name), [&](const std::string &name) {
-            unsigned number = 0;
-            while (number < settingCount && rowOf(Setting{static_cast<std::uint8_t>(number)}).name != name)
-                ++number;
-            if (number == settingCount)
-                throw std::runtime_error("no write of " + name + " can wait");
-            write.setting = Setting{static_cast<std::uint8_t>(number)};
+    // Older checkpoints have neither of these.
+    const bool isOld = !serializer.is_saving() && !serializer.has("delayed_writes");
+    if (isOld) {
+        bool isWaiting = false;
+        serializer.field("has_delayed_settings", &isWaiting);
+        if (isWaiting)
+            throw std::runtime_error("it was saved while writes of interrupt registers waited for a barrier");
+        written.clear();
+    } else {
+        serializer.field("cfgsdisable", &isLocked);
+        elementsField<LateWrite>(serializer, "delayed_writes", written, [&](LateWrite &write) {
+            serializer.start_object(nullptr);
+            fieldBy(serializer, "register", std::string(rowOf(write.setting).name), [&](const std::string &name) {
+                unsigned number = 0;
+                while (number < settingCount && rowOf(Setting{static_cast<std::uint8_t>(number)}).name != name)
+                    ++number;
+                if (number == settingCount)
+                    throw std::runtime_error("no write of " + name + " can wait");
+                write.setting = Setting{static_cast<std::uint8_t>(number)};
+            });
+            serializer.field("value", &write.value);
+            serializer.field("read_value", &write.readBack);
+            serializer.field("at_el3", &write.writer.isAtEL3);
+            serializer.field("non_secure", &write.writer.isNonSecure);
+            serializer.end_object(nullptr);
         });
-        serializer.field("value", &write.value);
-        serializer.field("read_value", &write.readBack);
-        serializer.field("at_el3", &write.writer.isAtEL3);
-        serializer.field("non_secure", &write.writer.isNonSecure);
-        serializer.end_object(nullptr);
-    });
+    }
     elementsField<std::uint64_t>(serializer, "delayed_interrupts", waitingInterrupts, [&](std::uint64_t &command) { serializer.field(nullptr, &command); });
     serializer.field("id_length", &idLength);
     serializer.field("virtual_id_length", &virtualIdLength);

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <stdexcept>
 #include <utility>
 
 namespace {
@@ -135,9 +136,11 @@ void QorRuvelPMU::serialize(cp::SerializationInterface &serializer)
     serializer.field("pmovsset_el0", &overflowed);
     serializer.field("pmselr_el0", &selected);
     serializer.field("pmuserenr_el0", &userPermissions);
-    serializer.field("watched", &watched);
-    serializer.start_array("events", nullptr);
-    for (std::uint64_t &word : core.events.words)
+    std::size_t known = core.events.words.size(); // fewer in older checkpoints
+    serializer.start_array("events", &known);
+    if (known > core.events.words.size())
+        throw std::runtime_error("there aren't " + std::to_string(known) + " events");
+    for (std::uint64_t &word : std::span(core.events.words).first(known))
         serializer.field(nullptr, &word);
     serializer.end_array("events");
     serializer.start_array("counters", nullptr);

@@ -101,6 +101,7 @@ public:
     bool warnsOfNoCounters = true; // that a hypervisor leaves to its guest
     // Some products look at overflows for themselves, also where no interrupt is wanted: of these counters, in time.
     void watchOverflows(std::uint32_t set);
+    void restoreWatched(std::uint32_t set) { watched = set; } // the rest of what it leads to has been restored
     std::function<void(std::uint32_t counter)> onOverflow;
     std::function<void()> onAllSeen; // software has cleared those that somebody waited for
     // ... or have other numbers for ticks of the clock.

@@ -56,8 +56,6 @@ enum class CountedEvent : std::uint8_t {
     TransactionMetError,
     TransactionMetImplementation,
     TransactionTooLarge,
-    TransactionMetOthers, // in memory that they share
-    TransactionStoredTooMuch,
     InstructionInTransaction,
     VectorInstruction, // of the M profile, then what is special about some
     FloatVectorInstruction,
@@ -75,6 +73,9 @@ enum class CountedEvent : std::uint8_t {
     BranchFuture,
     SecureEntry, // through a gateway
     NonSecureCall,
+    // Checkpoints have them by number: new ones come last.
+    TransactionMetOthers, // fails because of memory that others share
+    TransactionStoredTooMuch,
     Count,
 
     Instruction = Count, // the core counts them anyway

@@ -35,7 +35,8 @@ void CoreStateRuvel::serialize(SerializationInterface &serializer)
     const bool isRestoring = !serializer.is_saving();
     const CoreTraceSources::Silence silence(*traces);
     serializer.field("cryptography_disabled", &cryptographyDisabled); // translations are given up
-    serializer.field("big_endian_code", &hasBigEndianCode);
+    if (!isRestoring || serializer.has("big_endian_code"))
+        serializer.field("big_endian_code", &hasBigEndianCode);
     serializeControlRegisters(serializer);
     if (isRestoring) {
         hcptr.applied = hcptr.written;

@@ -190,8 +190,8 @@ void DebugPorts::serialize(cp::SerializationInterface &serializer)
     serializer.start_array("debug_units", nullptr);
     for (Unit &unit : units) {
         serializer.start_object(nullptr);
-        serializer.field("dbgack", &unit.isHalted);
         unit.registers->serialize(serializer);
+        unit.isHalted = unit.core->debugStateByte;
         serializer.end_object(nullptr);
     }
     serializer.end_array("debug_units");

@@ -15,15 +15,15 @@ void OverflowOutputs::changeSet(Output output, std::uint32_t counters, bool isAd
 {
     counters &= monitor.allCounters();
     sets[output] = isAdding ? sets[output] | counters : sets[output] & ~counters;
-    watch();
+    monitor.watchOverflows(allCounters());
 }
 
-void OverflowOutputs::watch()
+std::uint32_t OverflowOutputs::allCounters() const
 {
     std::uint32_t all = 0;
     for (const std::uint32_t set : sets)
         all |= set;
-    monitor.watchOverflows(all);
+    return all;
 }
 
 void OverflowOutputs::overflowed(std::uint32_t counter)
@@ -44,5 +44,6 @@ void OverflowOutputs::serialize(cp::SerializationInterface &serializer)
     serializer.start_array("overflow_outputs", nullptr);
     for (std::uint32_t &set : sets)
         serializer.field(nullptr, &set);
-    serializer.end_array("overflow_outputs"); // the monitor knows by itself what to watch
+    serializer.end_array("overflow_outputs");
+    monitor.restoreWatched(allCounters());
 }

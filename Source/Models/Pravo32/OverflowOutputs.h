@@ -28,7 +28,7 @@ public:
 private:
     void overflowed(std::uint32_t counter);
     void allSeen();
-    void watch();
+    std::uint32_t allCounters() const;
 
     QorRuvelPMU &monitor;
     std::array<std::uint32_t, DebugRequest + 1> sets{};
