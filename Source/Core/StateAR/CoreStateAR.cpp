@@ -12,6 +12,7 @@
 
 CoreStateAR::CoreStateAR(std::string instanceName, const CoreFeatures &features)
     : CoreState(std::move(instanceName), features)
+    , RegistersOfEachReset(features.controlRegisters)
     , banked(r)
     , hypTrapControls(std::make_unique<HypTrapControls>(*this))
 {

@@ -2,6 +2,7 @@
 
 #include "Core/State/CoreState.h"
 #include "Core/StateAR/BankedRegisters.h"
+#include "Core/StateAR/RegistersOfEachReset.h"
 #include "Core/StateAR/SplitRegister.h"
 #include "Features/ControlRegisterBits.h"
 #include "Features/ControlRegisterResets.h"
@@ -58,7 +59,7 @@ class CoreErrorRecords;
 //
 // Registers with an AArch64 and an AArch32 name are held once. Writes with wide consequences are stored at once and
 // applied at the next synchronisation point.
-class CoreStateAR : public CoreState {
+class CoreStateAR : public CoreState, public RegistersOfEachReset {
 public:
     CoreStateAR(std::string instanceName, const CoreFeatures &features);
     ~CoreStateAR() override;
@@ -109,28 +110,23 @@ public:
     void writeHSTR(std::uint32_t value);
     void writeKXECR(std::uint32_t value) { kestrixConfiguration = value & 1; }
     void writeKXEHBR(std::uint32_t value) { kestrixHandlers = value & ~3u; }
-    std::uint32_t kestrixConfiguration = 0, kestrixHandlers = 0; // of version 7; kernels save them for their processes
     std::uint32_t isBranchToJTrapped() override;
     virtual bool isBarrierComplete() const { return true; } // what a DSB waits for
     void writeSCR(std::uint64_t value);
     // VCR and VIR of cores without Hyp mode: the monitor takes interrupts for Non-secure software, and gives it others.
     void writeMaskOverrides(std::uint32_t value);
     void writeMonitorsInterrupts(std::uint32_t value);
-    std::uint32_t maskOverrides = 0, monitorsInterrupts = 0;
 
     PostponedRegister hcr;   // HCR_EL2; HCR and HCR2
     PostponedRegister hdcr;  // MDCR_EL2, HDCR
     PostponedRegister hcptr; // CPTR_EL2, HCPTR
-    SplitRegister hstr;      // HSTR_EL2, HSTR
 
     // --- Vector bases of AArch32
     void writeVBAR(std::uint32_t value, std::uint32_t bank);
     void writeMVBAR(std::uint32_t value);
     void writeHVBAR(std::uint32_t value);
 
-    std::uint32_t vbar[2] = {};
     std::uint32_t mvbar = 0;
-    std::uint32_t hvbar = 0;
     // Where SCTLR.VE is set: asks an interrupt controller for the handler of an IRQ. Empty for most cores.
     std::function<std::uint32_t()> askForHandler;
     // For a host that wants to say why its guest has failed. Empty for most.
@@ -138,15 +134,7 @@ public:
     // Of the handler in the table that a mode uses.
     std::uint32_t vectorAddress(std::uint32_t mode, std::uint32_t offset) const;
 
-    // --- Syndromes and fault addresses. Banks: Secure, that is EL3 in AArch64, and Non-secure, EL1.
-    SplitRegister dfsr[2]; // ESR_EL3 and ESR_EL1; the low halves are the DFSRs
-    std::uint32_t ifsr[2] = {};
-    SplitRegister faultAddress[2]; // FAR_EL3 and FAR_EL1; low half DFAR, high half IFAR
-    SplitRegister hsr;             // ESR_EL2, HSR
-    SplitRegister hypFaultAddress; // FAR_EL2; low half HDFAR, high half HIFAR
-    std::uint64_t hpfar = 0;
-
-    // --- Identification and thread registers
+    // --- Identification
     // As seen from the current level: a hypervisor can give others to those below it.
     std::uint32_t readMidr() const;
     std::uint64_t readMpidr() const;
@@ -154,11 +142,6 @@ public:
     std::uint64_t mpidr = 0;
     std::uint64_t vmpidr = 0;
     std::uint32_t vpidr = 0;
-
-    std::uint64_t tpidrurw[2] = {}; // TPIDR_EL0
-    std::uint64_t tpidruro[2] = {}; // TPIDRRO_EL0
-    std::uint64_t tpidrprw[2] = {}; // TPIDR_EL3 and TPIDR_EL1
-    std::uint64_t htpidr = 0;       // TPIDR_EL2
 
     // --- AArch32 program status and registers
     static constexpr unsigned bigEndianCodeBit = 31;

@@ -63,7 +63,6 @@ std::uint64_t psrWritableMask(const CoreFeatures &features)
 
 CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &features)
     : CoreStateAR(std::move(instanceName), features)
-    , RegistersOfEachReset(features.controlRegisters)
     , fineGrainedTraps(features.hasFgt && features.hasEL2 ? std::make_unique<FineGrainedTraps>(*this) : nullptr)
     , tags(features.memoryTaggingSupportLevel ? &addUnit<AllocationTags>(*this) : nullptr)
     , spsrWritable(psrWritableMask(features))

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateRuvel/RegistersOfEachReset.h"
 #include "Core/SystemRegisters/AccessControl.h"
 #include "Features/MemoryBlockInstruction.h"
 
@@ -31,7 +30,7 @@ class Transactions;
 //
 // Register functions with a level fit the register tables, which bind the level: 1 is EL1. Entry 0 of the ELR, SPSR
 // and VBAR arrays is no register.
-class CoreStateRuvel : public CoreStateAR, public RegistersOfEachReset {
+class CoreStateRuvel : public CoreStateAR {
 public:
     CoreStateRuvel(std::string instanceName, const CoreFeatures &features);
     ~CoreStateRuvel() override;
@@ -416,7 +415,6 @@ private:
     std::vector<std::uint64_t> systemRegistersBefore; // an exception, for trace tools
     std::uint64_t elr[4] = {};
     std::uint64_t spsr[4] = {};
-    std::uint64_t vbarEL[4] = {};
     std::uint64_t rvbar = 0;
     std::uint64_t mdcrEL3 = 0;
     std::uint64_t hcrx = 0; // HCRX_EL2 in effect

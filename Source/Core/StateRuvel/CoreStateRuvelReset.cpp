@@ -62,7 +62,6 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
         sctlr[NonSecureBank] = registers.sctlr.value | (startsInEL1 ? inputs32 : 0) | fixed;
 
     scr = registers.scr.value & ~(el3IsAArch64 ? 0 : Scr::masksOfNonSecure | registers.scr.unknown); // AArch32 knows all of it
-    maskOverrides = monitorsInterrupts = 0;
     if (!features.hasEL3)
         scr = withBit(withBit(scr, lowerAArch64Bit, nextResetAArch64), nonSecureBit, resetNonSecure);
     hcr.written = registers.hcr.value;
@@ -70,7 +69,6 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
         hcr.written = withBit(hcr.written, hypLowerAArch64Bit, nextResetAArch64);
     hcptr = {registers.cptrEL2.value, registers.cptrEL2.value};
     cptrEL3 = {registers.cptrEL3.value, registers.cptrEL3.value};
-    hstr = registers.hstr.value;
     cpacr = cpacrEffective = static_cast<std::uint32_t>(registers.cpacr.value);
     nsacr = static_cast<std::uint32_t>(registers.nsacr.value);
 
@@ -83,24 +81,7 @@ void CoreStateRuvel::resetControlRegisters(bool powerOn)
     if (fineGrainedTraps)
         fineGrainedTraps->reset();
 
-    vbarEL[1] = registers.vbarEL1.value;
-    vbarEL[2] = registers.vbarEL2.value;
-    vbarEL[3] = registers.vbarEL3.value;
-    vbar[SecureBank] = vbar[NonSecureBank] = static_cast<std::uint32_t>(registers.vbar.value);
     mvbar = static_cast<std::uint32_t>(features.startsWithResetVectors ? rvbar : registers.mvbar.value);
-    hvbar = static_cast<std::uint32_t>(registers.hvbar.value);
-
-    for (const std::uint32_t bank : {SecureBank, NonSecureBank}) {
-        dfsr[bank] = registers.dfsr.value;
-        ifsr[bank] = static_cast<std::uint32_t>(registers.ifsr.value);
-        faultAddress[bank] = registers.far.value;
-        tpidrurw[bank] = tpidruro[bank] = tpidrprw[bank] = registers.threadIds.value;
-    }
-    hsr = registers.hsr.value;
-    hypFaultAddress = registers.far.value;
-    hpfar = registers.hpfar.value;
-    htpidr = registers.threadIds.value;
-
     mpidr = vmpidr = features.affinityValue(true, features.isUniprocessor);
     vpidr = features.midr;
     applyControlRegisters();

@@ -71,7 +71,8 @@ template <class>
 struct MemberOf;
 template <class Owner, class Type>
 struct MemberOf<Type Owner::*> {
-    using Unit = Owner;
+    // The core's state stands for all its bases.
+    using Unit = std::conditional_t<std::is_base_of_v<Owner, CoreStateRuvel>, CoreStateRuvel, Owner>;
 };
 
 template <auto get, auto... index>
