@@ -176,7 +176,6 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
 
     startsAwake = isVersion2 || flag("wakeup-on-reset");
     offersOneAtATime = flag("single-set-support");
-    isPowerManagedByRegister = isLaterProduct && flag("redistributor-power-managed-by-pwrr");
 
     translationServices = isVersion2 ? 0 : number("ITS-count");
     hasVirtualMessages = !isVersion2 && flag("virtual-lpi-support");

@@ -74,7 +74,6 @@ struct Configuration {
     // --- Redistributors
     bool startsAwake;
     bool offersOneAtATime;
-    bool isPowerManagedByRegister; // GICR_PWRR
 
     // --- Messages (LPIs)
     unsigned translationServices;
