@@ -32,6 +32,13 @@ public:
     std::uint64_t getUint64(const std::string &name) const;
     // False only for "false", "0" and an empty text.
     bool getBool(const std::string &name) const;
+    // For what only some models offer
+    bool isOn(const std::string &name) const { return contains(name) && getBool(name); }
+    template<std::unsigned_integral Number = std::uint64_t>
+    Number findNumber(const std::string &name, Number otherwise = 0) const
+    {
+        return contains(name) ? static_cast<Number>(getUint64(name)) : otherwise;
+    }
 
     // Replace a present value.
     void set(const std::string &name, const std::string &value) { entries[name] = value; }

@@ -16,7 +16,7 @@ std::uint64_t featuresOf(const kq::ParameterMap &parameters)
     std::uint64_t features = alwaysDetects;
     for (const auto &[name, field] : {std::pair{"RAS-CFI-support", ras::feature::correctedInterrupt}, {"RAS-UE-support", ras::feature::inBandResponse},
                                       {"RAS-FI-support", ras::feature::faultInterrupt}, {"RAS-UI-support", ras::feature::recoveryInterrupt}})
-        if (parameters.contains(name) && parameters.getBool(name))
+        if (parameters.isOn(name))
             features |= withEnableBit << field.lsb;
     return features;
 }

@@ -46,7 +46,7 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
     , parameters(fitToVersion(given, [this](const std::string &text) { message(text, Warning); }))
     , configuration(parameters, [this](const std::string &text, bool isError) { message(text, isError ? Error : Warning); })
     , translationSettings(parameters)
-    , errorRecords(parameters.contains("has-ras") && parameters.getBool("has-ras") ? std::make_unique<ErrorRecords>(parameters) : nullptr)
+    , errorRecords(parameters.isOn("has-ras") ? std::make_unique<ErrorRecords>(parameters) : nullptr)
     , distributor(configuration, memory)
     , slave(colonQualifiedName("bus_decoder"), context, 0, 3)
     , view(getHierarchicalName(), context ? context->getHostComponent() : nullptr, traces)
@@ -86,7 +86,7 @@ GICv3IRI::GICv3IRI(const std::string &instanceName, kq::SimulationContext *conte
         kq::connectPorts(filter->findPort("qxbus_m", 1), slave.findPort("qxbus_s"));
         filterControl.remap.addBehaviour<&GICv3IRI::route>(this);
     }
-    if (parameters.contains("has-fmu") && parameters.getBool("has-fmu")) {
+    if (parameters.isOn("has-fmu")) {
         const auto cores = static_cast<unsigned>(distributor.getRedistributors().size());
         addChild(faultManagement = new FaultManagementUnit("fmu", context, configuration.translationServices, cores));
         kq::connectPorts(powerOnResetInput, faultManagement->findPort("cold_reset_in"));
@@ -395,7 +395,7 @@ void GICv3IRI::map(std::uint64_t start, std::uint64_t size, std::uint32_t offset
 void GICv3IRI::buildMemoryMap()
 {
     const std::uint64_t base = parameters.getUint64("reg-base"), alias = parameters.getUint64("GICD-alias");
-    if (const std::uint64_t size = parameters.contains("memory-map-size") ? parameters.getUint64("memory-map-size") : 0; size && base & (size - 1))
+    if (const std::uint64_t size = parameters.findNumber("memory-map-size"); size && base & (size - 1))
         message("Base address " + hexadecimal(base) + " is not aligned to the memory mapped region size " + hexadecimal(size), Warning);
     if (alias && configuration.isVersion2)
         map(alias, 0x1000, 0, "GICD 4k alias for GICv2 operation support", distributor);

@@ -83,7 +83,7 @@ InterruptTranslationService::Settings::Settings(const kq::ParameterMap &paramete
     , guestTableOwners(parseAffinities(parameters.getString("common-vPE-table-affinity")).value_or(std::vector<std::uint32_t>{}))
     , isPartOfDistributor(parameters.getBool("monolithic"))
     , hasLocalErrors(parameters.getBool("local-SEIs"))
-    , recordsErrors(parameters.contains("has-ras") && parameters.getBool("has-ras"))
+    , recordsErrors(parameters.isOn("has-ras"))
     , delaysOrders(parameters.getBool("delay-ITS-accesses"))
     , shownTables(parameters.getString("device") == "OrbEmber" ? 3 : parameters.getString("device") == "OrbCinder" || parameters.getString("device") == "OrbDaro" ? 2 : +tableCount)
     , errorReport(static_cast<ErrorReport>(std::min(parameters.getUint32("report-MSI-error-via-statusr"), 2u)))

@@ -45,7 +45,7 @@ using Parameters = const kq::ParameterMap &;
 
 std::uint32_t valueOr(Parameters parameters, const char *name, std::uint32_t otherwise)
 {
-    return parameters.contains(name) ? parameters.getUint32(name) : otherwise;
+    return parameters.findNumber(name, otherwise);
 }
 
 }

@@ -37,17 +37,14 @@ enum OutputTrigger : unsigned { Halt, Restart, Interrupt };
 constexpr std::uint32_t claimTags = 0xFA4; // of the cross triggers
 constexpr std::uint32_t firstTracedTrigger = 0x1000; // of the registers that trace tools hear of, by offsets behind it
 
-bool isOn(const kq::ParameterMap &parameters, const char *name) { return parameters.contains(name) && parameters.getBool(name); }
-std::uint64_t numberIn(const kq::ParameterMap &parameters, const char *name) { return parameters.contains(name) ? parameters.getUint64(name) : 0; }
-
 }
 
 ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t coreCount, const CpuProfile *profile)
     : parameters(parameters)
-    , sharesAuthentication(isOn(parameters, "has_per_cluster_debug_auth_ports"))
-    , tables(!isOn(parameters, "has_debug_rom") ? Tables::None : isOn(parameters, "debug_rom_is_flat") ? Tables::Flat : Tables::PerCore)
-    , tableIdentity{isOn(parameters, "debug_rom_is_class_9"), numberIn(parameters, "global_debug_rom.ROMPIDR"),
-                    static_cast<std::uint32_t>(numberIn(parameters, "global_debug_rom.ROMDEVID"))}
+    , sharesAuthentication(parameters.isOn("has_per_cluster_debug_auth_ports"))
+    , tables(!parameters.isOn("has_debug_rom") ? Tables::None : parameters.isOn("debug_rom_is_flat") ? Tables::Flat : Tables::PerCore)
+    , tableIdentity{parameters.isOn("debug_rom_is_class_9"), parameters.findNumber("global_debug_rom.ROMPIDR"),
+                    parameters.findNumber("global_debug_rom.ROMDEVID", 0u)}
     , table(tableIdentity)
     , bus(cluster, "DAP")
     , activityBus(cluster, "AMU")
@@ -268,21 +265,21 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
 {
     const auto core = static_cast<std::uint32_t>(cores.size());
     const bool isOverPowerDown = resolveOptionalFeature(state.features.architectureVersion >= ArchitectureVersion::V8_5, parameters, "has_v8_5_debug_over_power_down");
-    const bool hasLock = !isOverPowerDown && isOn(parameters, "has_software_lock");
-    auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, numberIn(ownParameters, "DBGPIDR"), hasLock);
+    const bool hasLock = !isOverPowerDown && parameters.isOn("has_software_lock");
+    auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, ownParameters.findNumber("DBGPIDR"), hasLock);
     V8DebugBackend &debug = registers->debug;
-    debug.options = {isOverPowerDown, state.features.hasRealmManagement || isOn(parameters, "ignore_DBGPRCR_CWRR"),
-                     static_cast<std::uint32_t>(numberIn(parameters, "dbgitr_buffer_size")), numberIn(parameters, "register_reset_data"), numberIn(parameters, "delayed_dbgreg_between_secure_views") != 0,
+    debug.options = {isOverPowerDown, state.features.hasRealmManagement || parameters.isOn("ignore_DBGPRCR_CWRR"),
+                     parameters.findNumber("dbgitr_buffer_size", 0u), parameters.findNumber("register_reset_data"), parameters.isOn("delayed_dbgreg_between_secure_views"),
                      resolveOptionalFeature(state.features.architectureVersion >= ArchitectureVersion::V8_2, parameters, "has_large_va")};
 
-    const std::uint64_t wanted = numberIn(ownParameters, "cti-number_of_triggers");
+    const std::uint64_t wanted = ownParameters.findNumber("cti-number_of_triggers");
     CrossTriggerUnit &triggers = crossTriggers.add({
         .triggers = wanted == 3 || (wanted >= 8 && wanted <= CrossTriggerUnit::maxTriggers) ? static_cast<unsigned>(wanted) : 8,
-        .acknowledged = static_cast<std::uint32_t>(numberIn(ownParameters, "cti-intack_mask")) | 1u << Halt,
-        .claimTags = static_cast<unsigned>(numberIn(ownParameters, "cti-number_of_claim_bits")),
+        .acknowledged = ownParameters.findNumber("cti-intack_mask", 0u) | 1u << Halt,
+        .claimTags = ownParameters.findNumber("cti-number_of_claim_bits", 0u),
         .hasLock = hasLock,
         .hasDeviceControl = isOverPowerDown,
-        .peripheralId = numberIn(ownParameters, "CTIPIDR"),
+        .peripheralId = ownParameters.findNumber("CTIPIDR"),
         .affinity = [&state] { return state.mpidr; },
         .authenticationStatus = [&debug]() -> std::uint64_t { return debug.getAuthenticationStatus() & 15; },
         .delay = state.features.debug.delaysTriggers ? [&debug](std::function<void()> write) { debug.delay(std::move(write)); }
@@ -318,9 +315,9 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         monitorInterrupt[core].setValue.addOwnedBehaviour<&ClusterDebug::onMonitorInterrupt>(this, core);
         cores[core].monitors = std::make_unique<MonitorRegisterBlock>(state, *monitor, hasLock);
     }
-    if (QorRuvelAMU *const activity = state.find<QorRuvelAMU>(); activity && numberIn(parameters, "amu_has_external_interface")) {
-        cores[core].activity = std::make_unique<ActivityRegisterBlock>(state, *activity, numberIn(parameters, "AMPIDR") | numberIn(parameters, "revision_number") << 20,
-                                                                       static_cast<std::uint32_t>(numberIn(parameters, "AMIIDR") | numberIn(parameters, "revision_number") << 16));
+    if (QorRuvelAMU *const activity = state.find<QorRuvelAMU>(); activity && parameters.isOn("amu_has_external_interface")) {
+        cores[core].activity = std::make_unique<ActivityRegisterBlock>(state, *activity, parameters.findNumber("AMPIDR") | parameters.findNumber("revision_number") << 20,
+                                                                       static_cast<std::uint32_t>(parameters.findNumber("AMIIDR") | parameters.findNumber("revision_number") << 16));
         const bool hasPlace = activityPlaces.kind() != kq::JSONValue::Null && activityPlaces.get("cores").at(core).hasKey(activityUnit);
         const std::uint64_t place = hasPlace ? activityPlaces.get("cores").at(core).get(activityUnit).asInteger<std::uint64_t>() : 0;
         if (place)

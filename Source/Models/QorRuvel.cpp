@@ -245,14 +245,13 @@ void QorRuvel::buildCore(std::uint32_t core)
     for (const auto &[name, source] : timing)
         if (source.contains(name))
             processor.setRuntimeParameter(name, source.getUint64(name));
-    const auto isSet = [&](const char *name) { return parameters.contains(name) && parameters.getBool(name); };
-    setPace(processor, isSet("PUT_INTO_VALIDATION_MODE") ? 1 : parameters.getUint32("scheduler_mode"));
+    setPace(processor, parameters.isOn("PUT_INTO_VALIDATION_MODE") ? 1 : parameters.getUint32("scheduler_mode"));
     state.setResetRegisterWidth(own.getBool("CONFIG64"));
     state.writeRvbar(own.getUint64("RVBAR"));
     state.ssbsReset = parameters.getBool("pstate_ssbs_reset") && parameters.getUint32("pstate_ssbs_type") != 0;
     const bool neverWaits = parameters.getBool("treat_wfi_wfe_as_nop");
-    state.treatsWfiAsNop = neverWaits || isSet("VAL_WFI_IS_NOP");
-    state.treatsWfeAsNop = neverWaits || isSet("VAL_WFE_IS_NOP");
+    state.treatsWfiAsNop = neverWaits || parameters.isOn("VAL_WFI_IS_NOP");
+    state.treatsWfeAsNop = neverWaits || parameters.isOn("VAL_WFE_IS_NOP");
     QORv8UnpredictableConfiguration choices = buildUnpredictableConfiguration(caches, memoryConfiguration, parameters, own);
     if (product)
         chooseForProduct(product->bit, choices);
@@ -276,13 +275,13 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (features.eventDelay || features.wakeupDelay || features.abortDelay)
         state.addUnit<DelayedCauses>(state, cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());
     constexpr const char *firstThreadOnly = "enable_single_thread_at_reset"; // where cores have threads
-    if (parameters.contains("has_mpmm") && parameters.getBool("has_mpmm"))
+    if (parameters.isOn("has_mpmm"))
         state.addUnit<PowerMitigation>(state);
-    if (isSet("VAL_ISS_ENV"))
+    if (parameters.isOn("VAL_ISS_ENV"))
         state.addUnit<ComparisonRegisters>();
-    if (isSet("VAL_has_pre_decode_interface"))
+    if (parameters.isOn("VAL_has_pre_decode_interface"))
         state.addUnit<PreDecoder>(state);
-    state.addUnit<PowerChannel>(state, own.contains(firstThreadOnly) && own.getBool(firstThreadOnly));
+    state.addUnit<PowerChannel>(state, own.isOn(firstThreadOnly));
     if (features.hasInterruptInterface) {
         kq::ParameterMap ownParameters = parameters.subset("gicv3");
         fitInterruptInterface(ownParameters, features, index == 0 ? &cluster : nullptr);
@@ -317,9 +316,9 @@ void QorRuvel::buildCore(std::uint32_t core)
     processor.getSystemRegisters().setPhysicalNames(
         static_cast<RegisterAccessTraces::PhysicalNames>(parameters.getUint32("trace_physical_registers_when_host_virtualisation_enabled")));
     const RegisterUnits units{processor.getSystemRegisters(), features, state, memory, *memory.getVMSAInterface(), values,
-                              isSet("VAL_no_trap_CMO_to_PoC"), isSet("VAL_no_trap_CMO_to_PoU") && caches.hasCoherentInstructions()};
+                              parameters.isOn("VAL_no_trap_CMO_to_PoC"), parameters.isOn("VAL_no_trap_CMO_to_PoU") && caches.hasCoherentInstructions()};
     if (QorRuvelPMU *const monitor = state.find<QorRuvelPMU>())
-        monitor->warnsOfNoCounters = !isSet("VAL_can_set_perf_mon_counters_to_zero");
+        monitor->warnsOfNoCounters = !parameters.isOn("VAL_can_set_perf_mon_counters_to_zero");
     if (product) {
         const SharedCells shared{cluster.getSharedRegisters(), level2Registers, static_cast<std::uint32_t>(cluster.getCores().size()), group.count, index == 0, core == 0};
         productRegisters.push_back(std::make_unique<ProductRegisters>(*product, parameters, shared));
@@ -335,14 +334,14 @@ void QorRuvel::buildCore(std::uint32_t core)
         cluster.message("External random number generator (has_external_rndr) cannot be enabled unless EL3 is supported.External random number generator will be disabled.", kq::Component::Warning);
     else if (asksDevice && !state.externalRandomNumbers)
         state.externalRandomNumbers = [](bool) { return 0; }; // where no product says which device has them
-    state.addUnit<AuxiliaryRegisters>(pravo32 ? pravo32->revision : parameters.contains("REVIDR") ? parameters.getUint32("REVIDR") : 0);
+    state.addUnit<AuxiliaryRegisters>(pravo32 ? pravo32->revision : parameters.findNumber("REVIDR", 0u));
     defineSystemRegisters(units);
     if (features.isVersion8R) {
         defineProtectionRegisters(units, canTranslateAtEL1());
         for (const unsigned level : {1u, 2u})
             if (ProtectionUnit8 *const unit = memory.getVMSAInterface()->getRegionsOfLevel(level)) {
                 unit->wrapsSelection = isObrin();
-                unit->ignoresRegions = isSet("VAL_ignore_mpu_region");
+                unit->ignoresRegions = parameters.isOn("VAL_ignore_mpu_region");
             }
         units.state.addUnit<MemoryErrorTraces>();
     }
@@ -353,7 +352,7 @@ void QorRuvel::buildCore(std::uint32_t core)
         pravo32Registers.back()->defineRegisters(units, own);
         processor.addSavedState(*pravo32Registers.back());
     }
-    if (isSet("VAL_disable_WFE_trap_delay"))
+    if (parameters.isOn("VAL_disable_WFE_trap_delay"))
         features.hasDelayedWfeTrap = false; // though software finds it
 }
 

@@ -295,7 +295,7 @@ void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::Pa
     externalBus = new ExternalBus(colonQualifiedName("ext_bus"), getSimulationContext());
     addChild(externalBus);
     constexpr const char *joined = "broadcastinner_is_broadcastouter";
-    innerIsOuter = parameters.contains(joined) && parameters.getBool(joined);
+    innerIsOuter = parameters.isOn(joined);
     constexpr struct {
         const char *port, *parameter;
     } inputs[] = {{"broadcastinner", "BROADCASTINNER"}, {"broadcastouter", "BROADCASTOUTER"}, {"broadcastcachemaint", "BROADCASTCACHEMAINT"}, {"broadcastatomic", "BROADCASTATOMIC"},
@@ -466,15 +466,14 @@ void QorRuvelCluster::connectBuses()
         }
     }
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
-    const auto isSet = [&](const char *ofProducts) { return shared.contains(ofProducts) && shared.getBool(ofProducts); };
     kq::Port *way = &externalBus->findPort("qxbus_s");
-    const std::uint32_t nodes = unitTraces && shared.contains("num_nodes") ? shared.getUint32("num_nodes") : 1;
+    const std::uint32_t nodes = unitTraces ? shared.findNumber("num_nodes", 1u) : 1;
     const bool isDirectlyConnected = nodes == 0;
-    if (isSet("has_peripheral_port") && isDirectlyConnected) {
+    if (shared.isOn("has_peripheral_port") && isDirectlyConnected) {
         message("The parameter num_nodes value is indicating Direct Connect configuration but has_peripheral_port is true, which is not possible in the "
                 "Direct Connect configuration. Hence no peripheral port will be available. Please set num_nodes > 0 or has_peripheral_port = false to "
                 "remove this warning.", Warning);
-    } else if (isSet("has_peripheral_port")) {
+    } else if (shared.isOn("has_peripheral_port")) {
         peripheralPort = add<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared, findLirraRegisters(), unitTraces.get());
         kq::connectPorts(peripheralPort->busSide(), *way);
         way = &peripheralPort->clusterSide();
@@ -485,14 +484,14 @@ void QorRuvelCluster::connectBuses()
         }
         invertPeripherals.setValue.addBehaviour<&PeripheralPort::setInverted>(peripheralPort);
     }
-    if (isSet("l3cache-has_mpam") && shared.getUint32("l3cache-size") == 0) {
+    if (shared.isOn("l3cache-has_mpam") && shared.getUint32("l3cache-size") == 0) {
         message("l3cache-size is set as zero but l3cache-has_mpam is true. L3's memory mapped MPAM registers will not be available. "
                 "Please set l3cache-size > 0 or l3cache-has_mpam = false to remove this warning.", Warning);
-    } else if (isSet("l3cache-has_mpam") && isDirectlyConnected) {
+    } else if (shared.isOn("l3cache-has_mpam") && isDirectlyConnected) {
         message("The parameter num_nodes value is indicating Direct Connect configuration but l3cache-has_mpam is true, which is not possible in the "
                 "Direct Connect configuration. Hence L3's memory mapped MPAM registers will not be available. Please set num_nodes > 0 or "
                 "l3cache-has_mpam = false to remove this warning.", Warning);
-    } else if (isSet("l3cache-has_mpam")) {
+    } else if (shared.isOn("l3cache-has_mpam")) {
         partitionRegisters = add<PartitionRegisters>(sharedUnit->colonQualifiedName("mpam"), getSimulationContext(), shared, sharedUnit->getCache());
         partitionRegisters->publishTraceSources(sharedUnit->getTraces());
         sharedUnit->publishPeerPort("mpam_err_irq_s", partitionRegisters->errorInterrupts[0]);
@@ -503,7 +502,7 @@ void QorRuvelCluster::connectBuses()
     kq::connectPorts(sharedUnit->busMaster, *way);
     if (pravo32Ports) {
         pravo32Ports->connectBus(externalBus->findPort("qxbus_m"));
-    } else if (isSet("per_core_master_supported")) {
+    } else if (shared.isOn("per_core_master_supported")) {
         std::vector<std::uint32_t> masters;
         for (std::uint32_t core = 0; core < clusterNumCores; ++core)
             masters.push_back(getCoreFeatures(core).busMasterId());
@@ -570,7 +569,7 @@ void QorRuvelCluster::createClusterPower()
                     peripheralPort->rangesChanged();
             };
     publishPeerPort("sci_m", power->coherency);
-    if (!parameters.contains("has_internal_ppu_support") || !parameters.getBool("has_internal_ppu_support"))
+    if (!parameters.isOn("has_internal_ppu_support"))
         publishPeerPort("pchannel_cluster", power->port);
 }
 
@@ -647,7 +646,7 @@ void QorRuvelCluster::createUtilityBus()
     unusedPorts->publishOfMissingCores(*this, {"ppu_core_wakerequest", "ppu_core_irq"}, clusterNumCores);
 
     // Otherwise the platform has units of its own.
-    if (!parameters.contains("has_internal_ppu_support") || !parameters.getBool("has_internal_ppu_support"))
+    if (!parameters.isOn("has_internal_ppu_support"))
         return;
     for (kq::Component *const unit : units)
         kq::connectPorts(powerUnitReset, unit->findPort("reset_in"));
@@ -666,7 +665,7 @@ void QorRuvelCluster::reset(int level)
     idleCores = 0;
     constexpr const char *cleaning = "VAL_clean_icache_dcache_on_reset";
     const kq::ParameterMap &parameters = subclusters.front()->getParameters();
-    const bool cleansAtReset = parameters.contains(cleaning) && parameters.getBool(cleaning);
+    const bool cleansAtReset = parameters.isOn(cleaning);
     for (const auto &view : caches) {
         const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
         if (cleansAtReset)
@@ -825,8 +824,7 @@ void QorRuvelCluster::listTlbs()
 // A register says how many ways of a core's caches are for the flash: no more than there are, and only before they are enabled.
 void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
 {
-    const auto isSet = [&](const char *name) { return parameters.contains(name) && parameters.getBool(name); };
-    const qx::AddressRange flash = isSet("l1cache_has_rsvd_flash_ways") && isSet("has_flash")
+    const qx::AddressRange flash = parameters.isOn("l1cache_has_rsvd_flash_ways") && parameters.isOn("has_flash")
                                        ? qx::AddressRange::sized(parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size"))
                                        : qx::AddressRange();
     for (const auto &subcluster : subclusters)
@@ -900,11 +898,10 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     style.hasSecurity = getCoreFeatures(0).hasEL3;
     interruptController = new VGIC_Component(colonQualifiedName("vgic"), "GICv2", getSimulationContext(), style);
     addChild(interruptController);
-    const auto isSet = [&](const char *ofProducts) { return parameters.contains(ofProducts) && parameters.getBool(ofProducts); };
-    if (isSet("CFGSDISABLE"))
+    if (parameters.isOn("CFGSDISABLE"))
         interruptController->setLocked(true);
     const bool hasOwnTimers = !pravo32 || pravo32->hasVirtualization();
-    if (!isSet("disable_periph_decoder") && hasOwnTimers)
+    if (!parameters.isOn("disable_periph_decoder") && hasOwnTimers)
         interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters,
                                                                 GICWindows::Kind{.hasFramesOfOthers = pravo32 != nullptr, .refusesReads = pravo32 && pravo32->bit == product::Dimor}, *interruptController);
     interruptController->onOutputs = [this](unsigned core, const GIC::Outputs &outputs) {
@@ -1061,19 +1058,19 @@ std::uint64_t QorRuvelCluster::findInterruptRegisters(std::uint64_t peripherals)
     const kq::ParameterMap &parameters = subclusters.front()->getParameters();
     const CoreFeatures &features = getCoreFeatures(0);
     const bool isNonSecure = !features.hasEL3 && features.nonSecureWithoutEL3;
-    const std::uint64_t alias = isNonSecure && parameters.contains(name) ? parameters.getUint64(name) : 0;
+    const std::uint64_t alias = isNonSecure ? parameters.findNumber(name) : 0;
     return alias ? alias & ~(alignment - 1) : peripherals;
 }
 
+void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
+{
+    const std::uint64_t windowSize = !pravo32 ? 0x40000 : pravo32->hasVirtualization() ? 0x8000 : 0x2000;
 // Messages of Lidvo and Lonka about the base of peripherals name the bits, and come only while the platform drives it.
 bool QorRuvelCluster::knowsLowestBaseBits() const
 {
     return pravo32 && pravo32->bit & product::lidvos;
 }
 
-void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
-{
-    const std::uint64_t windowSize = !pravo32 ? 0x40000 : pravo32->hasVirtualization() ? 0x8000 : 0x2000;
     unsigned addressBits = 64;
     std::uint64_t mask = ~0ull;
     for (const auto &subcluster : subclusters)

@@ -73,7 +73,7 @@ kq::Component &make(kq::Component &cluster, const kq::ParameterMap &parameters, 
 
 bool RealTimeInterrupts::isWanted(const kq::ParameterMap &parameters)
 {
-    return parameters.contains("has_internal_gic_iri") && parameters.getBool("has_internal_gic_iri") && !parameters.getBool("has_aarch64");
+    return parameters.isOn("has_internal_gic_iri") && !parameters.getBool("has_aarch64");
 }
 
 bool RealTimeInterrupts::hasReachableRegisters(const kq::ParameterMap &parameters, std::uint32_t cores)

@@ -25,7 +25,7 @@ constexpr bool isEmulatedExit(PowerMode from, PowerMode to)
 
 std::uint32_t resetValue(const kq::ParameterMap &parameters, const char *name, std::uint32_t otherwise = 0)
 {
-    return parameters.contains(name) ? parameters.getUint32(name) : otherwise;
+    return parameters.findNumber(name, otherwise);
 }
 
 // How software finds out about the modes (PPU_IDR0), and what makes the unit support them: a parameter, for the policies

@@ -84,7 +84,7 @@ void ProcessorComponent::readCoreConfigSignals(std::uint32_t index, const kq::Pa
     inputs.cp15sdisable2 = parameters.getBool("CP15SDISABLE2");
     inputs.teinit = parameters.getBool("TEINIT");
     inputs.vinithi = parameters.getBool("VINITHI");
-    inputs.cfgnmfi = parameters.contains("CFGNMFI") && parameters.getBool("CFGNMFI");
+    inputs.cfgnmfi = parameters.isOn("CFGNMFI");
     inputs.cfgie = features.hasCodeEndianness && parameters.getBool("CFGIE");
     inputs.floatingPointEnabled = parameters.getBool("dovo-enable_at_reset");
 

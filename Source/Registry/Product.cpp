@@ -207,7 +207,7 @@ std::unique_ptr<kq::Component> Product::create(kq::SimulationContext *context, c
 {
     std::uint32_t coreCount = parameters.getUint32("NUM_CORES");
     const char *const ofTestBench = "KORVEX_NUM_CORES";
-    if (facts.generation == ProductGeneration::Version7 && parameters.contains("IS_VALIDATION") && parameters.getBool("IS_VALIDATION")
+    if (facts.generation == ProductGeneration::Version7 && parameters.isOn("IS_VALIDATION")
         && QVEnvironmentVariables::is_env_present(ofTestBench)) {
         std::uint32_t wanted = facts.maxCores;
         getEnvUnsigned(ofTestBench, wanted, wanted);

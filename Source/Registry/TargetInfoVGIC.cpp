@@ -58,7 +58,7 @@ constexpr ParameterRow orbAlmaParameters[] = {
 std::unique_ptr<kq::Component> createGeneral(kq::SimulationContext *context, const std::string &instanceName, const kq::ParameterMap &parameters)
 {
     const std::string name = parameters.getString(parameters.contains("vgic-style") ? "vgic-style" : "vgic-type");
-    const std::uint32_t version = parameters.getUint32("vgic-version"), listRegisters = parameters.contains("number-of-lrs") ? parameters.getUint32("number-of-lrs") : 1;
+    const std::uint32_t version = parameters.getUint32("vgic-version"), listRegisters = parameters.findNumber("number-of-lrs", 1u);
     const auto style = GICStyle::make(name, parameters.getUint32("number-of-cores"), parameters.getUint32("number-of-ints") & ~31u, version, listRegisters, &parameters);
     if (!style)
         throw std::runtime_error("Parameter 'vgic-type': \"" + name + "\" is none of generic, pravo-dimor, pravo-bofra, pravo-dabro, pravo-lidvo and pravo-lonka");

@@ -52,7 +52,7 @@ void applyParameters(GICStyle &style, const kq::ParameterMap &parameters)
     }
     style.interfaceId = numberOr("core-impl-id", style.interfaceId);
     style.distributorId = numberOr("dist-impl-id", style.distributorId);
-    style.showsInputs |= parameters.contains("implement-ppi-spi-regs") && parameters.getBool("implement-ppi-spi-regs");
+    style.showsInputs |= parameters.isOn("implement-ppi-spi-regs");
 }
 
 }

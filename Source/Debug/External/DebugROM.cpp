@@ -8,9 +8,9 @@ DebugRomTable::Identity identityFrom(const kq::ParameterMap &parameters)
 {
     const std::uint64_t composed = parameters.getUint64("manufacturer_revision_number") << 28 | parameters.getUint64("customer_modified") << 24
                                    | parameters.getUint64("revision") << 20 | parameters.getUint64("part_number");
-    return {parameters.contains("class_9_rom") && parameters.getBool("class_9_rom"),
-            parameters.contains("ROMPIDR") ? parameters.getUint64("ROMPIDR") : composed,
-            parameters.contains("ROMDEVID") ? parameters.getUint32("ROMDEVID") : 0};
+    return {parameters.isOn("class_9_rom"),
+            parameters.findNumber("ROMPIDR", composed),
+            parameters.findNumber("ROMDEVID", 0u)};
 }
 
 }

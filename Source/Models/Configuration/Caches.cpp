@@ -70,12 +70,12 @@ struct Prefetches {
         const auto flag = [&](const char *parameter, const char *variable) {
             if (const auto text = QVEnvironmentVariables::get_env(variable))
                 return kq::parseBoolString(*text).value_or(false);
-            return cluster.contains(parameter) && cluster.getBool(parameter);
+            return cluster.isOn(parameter);
         };
         const auto number = [&](const char *parameter, const char *variable, std::uint32_t otherwise, std::uint32_t highest) {
             if (const auto text = QVEnvironmentVariables::get_env(variable))
                 return static_cast<std::uint32_t>(std::clamp(std::strtol(text->c_str(), nullptr, 10), 0L, long{highest}));
-            return cluster.contains(parameter) ? cluster.getUint32(parameter) : otherwise;
+            return cluster.findNumber(parameter, otherwise);
         };
         ofData = flag("dcache-prefetch_enabled", "KORVEX_ENABLE_DCACHE_PREFETCH");
         ofInstructions = flag("icache-prefetch_enabled", "KORVEX_ICACHE_PREFETCH_ENABLED");
@@ -117,14 +117,13 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     l1d.latencies = readLatencies(cluster, "dcache");
     l2.latencies = readLatencies(core.contains("l2cache-size") ? core : cluster, "l2cache");
     caches.hasOwnLevel2 = cluster.getBool("memory.force_l2_per_core") || l3.present();
-    const auto isSet = [&](const char *name) { return cluster.contains(name) && cluster.getBool(name); };
     caches.modelsDataCaches = modelsDataCaches(cluster);
     const Prefetches prefetches(cluster);
     caches.heedsPrefetches = caches.modelsDataCaches && prefetches.ofData;
     caches.modelsInstructionCaches = cluster.getBool("icache-state_modelled");
-    caches.writesThroughLevel1 = isSet("l1cache_has_lurvo_cache_policy");
+    caches.writesThroughLevel1 = cluster.isOn("l1cache_has_lurvo_cache_policy");
 
-    l2.obeysOuterTypes = cluster.contains("memory.l2_cache.is_inner_cacheable") && !isSet("memory.l2_cache.is_inner_cacheable");
+    l2.obeysOuterTypes = cluster.contains("memory.l2_cache.is_inner_cacheable") && !cluster.isOn("memory.l2_cache.is_inner_cacheable");
     CacheDescriptor *const levels[] = {&l1i, &l2};
     if (prefetches.ofInstructions && prefetches.level < std::size(levels))
         levels[prefetches.level]->fetchesAhead = prefetches.linesAhead;
@@ -149,10 +148,9 @@ void configureMaintenance(const kq::ParameterMap &cluster, const ArchitectureOpt
     if (cluster.getBool("has_coherent_icache"))
         caches.instructionsToUnification = cluster.getUint32("treat-icache-cmos-to-pou-as-nop") ? Handling::OnlyFaults : Handling::Ignored;
     caches.invalidationsClean = cluster.getBool("treat-dcache-invalidate-as-clean-invalidate");
-    const auto isSet = [&](const char *name) { return cluster.contains(name) && cluster.getBool(name); };
-    caches.ignoresMaintenance = isSet("VAL_treat_cmo_as_NOP");
-    caches.zeroesDevices = isSet("VAL_disable_needs_of_normal_mem_for_DCZVA");
-    caches.warnsOfUnknownContents = !isSet("VAL_disable_cache_unknown_states_check");
+    caches.ignoresMaintenance = cluster.isOn("VAL_treat_cmo_as_NOP");
+    caches.zeroesDevices = cluster.isOn("VAL_disable_needs_of_normal_mem_for_DCZVA");
+    caches.warnsOfUnknownContents = !cluster.isOn("VAL_disable_cache_unknown_states_check");
     caches.louisIsZero = caches.levelOfUnificationInnerShareable == 0;
 
     if (options.is(ArchitectureOptions::V8_2))
@@ -166,8 +164,8 @@ void configureAccesses(const kq::ParameterMap &cluster, const ArchitectureOption
     caches.checkUnalignedDevice = caches.checkUnalignedStronglyOrdered = !cluster.getBool("VAL_allow_unaligned_SO_Dev");
     caches.abortExecutionFromDevice = cluster.getBool("abort_execution_from_device_memory");
     caches.innerIsOuterShareable = cluster.getBool("ish_is_osh");
-    caches.isSlow = cluster.contains("VAL_force_slow_memory") && cluster.getBool("VAL_force_slow_memory");
-    caches.buffersStores = cluster.contains("has_writebuffer") && cluster.getBool("has_writebuffer");
+    caches.isSlow = cluster.isOn("VAL_force_slow_memory");
+    caches.buffersStores = cluster.isOn("has_writebuffer");
 }
 
 }
@@ -175,7 +173,7 @@ void configureAccesses(const kq::ParameterMap &cluster, const ArchitectureOption
 bool modelsDataCaches(const kq::ParameterMap &cluster)
 {
     constexpr const char *ofLevel2 = "l2cache-state_modelled";
-    const bool modelsLevel2 = cluster.contains(ofLevel2) && cluster.getBool(ofLevel2);
+    const bool modelsLevel2 = cluster.isOn(ofLevel2);
     return cluster.getBool("dcache-state_modelled") || modelsLevel2;
 }
 

@@ -210,7 +210,7 @@ private:
         features.hidesJoscr = cluster.getBool("joscr_is_undef_at_el0");
         features.hidesJmcr = cluster.getBool("ruvu_is_undef_at_el0");
         constexpr const char *failingStores = "percent_of_stexes_to_fail";
-        features.failingExclusiveStores = cluster.getBool("exercise_stxr_fail") ? 90 : cluster.contains(failingStores) ? cluster.getUint32(failingStores) : 0;
+        features.failingExclusiveStores = cluster.getBool("exercise_stxr_fail") ? 90 : cluster.findNumber(failingStores, 0u);
         features.keepsReservationAfterStore = !cluster.getBool("exclusive_monitor_clear_on_strex_success");
         features.keepsReservationAfterMismatch = !cluster.getBool("exclusive_monitor_clear_on_strex_address_mismatch");
         for (const char *name : withoutEffect)

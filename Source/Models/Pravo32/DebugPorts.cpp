@@ -75,7 +75,7 @@ DebugPorts::DebugPorts(kq::Component &cluster, const kq::ParameterMap &parameter
         }
     }
 
-    const bool isOpen = !parameters.contains("IS_VALIDATION") || !parameters.getBool("IS_VALIDATION");
+    const bool isOpen = !parameters.isOn("IS_VALIDATION");
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
         auto &[state, systemRegisters] = cores[core];
         const std::uint64_t peripheralId = peripheralIdOf(state.features, model);

@@ -164,7 +164,7 @@ std::uint32_t coupledMemoryType(const Registers::Context &context)
 
 bool isOnTestBench(const Registers::Context &context)
 {
-    return context.parameters.contains("IS_VALIDATION") && context.parameters.getBool("IS_VALIDATION");
+    return context.parameters.isOn("IS_VALIDATION");
 }
 
 std::uint32_t auxiliaryControlOfLidvo(const Registers::Context &context)

@@ -192,7 +192,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     registers.nsacr = controls(nonSecureAccess, ofNonSecure, floatingPoint.vectorAccess);
     constexpr std::uint64_t branchPrediction = 1 << 11;
     const bool alwaysPredicts = bit & (product::Delso | product::Dovra | product::Bofra);
-    const auto atReset = [&](const char *input, unsigned bit) { return core.contains(input) && core.getBool(input) ? 1u << bit : 0u; };
+    const auto atReset = [&](const char *input, unsigned bit) { return core.isOn(input) ? 1u << bit : 0u; };
     registers.sctlr.value = control.value | atReset("BIGENDINIT", 7) | atReset("UBITINIT", 22) | (alwaysPredicts ? branchPrediction : 0);
     registers.sctlr.writable = registers.sctlrBanked = control.writable & ~(alwaysPredicts ? std::uint32_t{branchPrediction} : 0u);
     constexpr std::uint32_t randomReplacement = 1 << 14;

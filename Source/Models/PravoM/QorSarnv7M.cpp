@@ -54,7 +54,7 @@ msecurity::State stateOf(const qx::MemoryAttributes *attributes)
 static constexpr std::uint32_t comparison = 3;
 static std::uint32_t getPace(const kq::ParameterMap &parameters)
 {
-    return parameters.contains("scheduler_mode") ? parameters.getUint32("scheduler_mode") : 0;
+    return parameters.findNumber("scheduler_mode", 0u);
 }
 
 // Signals reach software sooner when it runs in short slices.

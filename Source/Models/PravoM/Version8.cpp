@@ -430,7 +430,7 @@ void addMainline(const kq::ParameterMap &parameters, MProfileDescription &core, 
         core.settings.locks |= std::uint32_t{parameters.getBool(name)} << lock;
     core.settings.enablesFloatingPoint = parameters.getBool("dovo-enable_at_reset");
     constexpr std::uint32_t ofFloatingPoint = 3 << 10, customizable = 0xFF;
-    const bool isCustomized = parameters.contains("has_cde") && parameters.getBool("has_cde");
+    const bool isCustomized = parameters.isOn("has_cde");
     const std::uint32_t custom = isCustomized ? parameters.getUint32("CDEMAPPEDONCP") & ~parameters.getUint32("CFGNOCDECP") & customizable : 0;
     const std::uint32_t possible = coprocessorInstructions ? ~ofFloatingPoint : custom;
     core.coprocessors = {.present = parameters.getUint32("CPSPRESENT") & possible, .nonSecure = parameters.getUint32("CPNSPRESENT"),

@@ -15,12 +15,12 @@ using namespace registerTable;
 
 bool ProductRegister::Context::isSet(const char *parameter) const
 {
-    return parameters.contains(parameter) && parameters.getBool(parameter);
+    return parameters.isOn(parameter);
 }
 
 std::uint64_t ProductRegister::Context::number(const char *parameter) const
 {
-    return parameters.contains(parameter) ? parameters.getUint64(parameter) : 0;
+    return parameters.findNumber(parameter);
 }
 
 namespace {

@@ -117,7 +117,7 @@ static void describeErrorRecords(kq::ParameterMap &parameters)
         *injection = R"([{"OF":false,"UC":false,"UEU":false,"UER":false,"UEO":false,"DE":false,"CE":0x0,"CI":false,"ER":false,"PN":false,"AV":false,"MV":false,"SYN":false,"R":false},
 {"OF":false,"UC":true,"UEU":false,"UER":false,"UEO":false,"DE":true,"CE":0x1,"CI":false,"ER":false,"PN":false,"AV":false,"MV":false,"SYN":false,"R":true},{},{},
 {"OF":false,"UC":true,"UEU":false,"UER":false,"UEO":false,"DE":true,"CE":0x1,"CI":false,"ER":false,"PN":false,"AV":false,"MV":false,"SYN":false,"R":true},{},{}])";
-    const bool areProtected = parameters.contains("ram_protection_enable_at_reset") && parameters.getBool("ram_protection_enable_at_reset");
+    const bool areProtected = parameters.isOn("ram_protection_enable_at_reset");
     parameters.set("number_of_error_records", areProtected ? 7 : 1);
     parameters.set("error_record_feature_register", areProtected ? seven : one);
     parameters.set("pseudo_fault_generation_feature_register", areProtected ? injection : "");
@@ -155,7 +155,7 @@ std::uint32_t identifyMonitors(const ProductTraits &product, const CoreFeatures 
     const auto *const identity = findIdentity(product);
     std::uint32_t code = identity ? identity->monitors : ofParameters;
     if (code == ofParameters)
-        code = parameters.contains("PMCR_IDCODE") ? parameters.getUint32("PMCR_IDCODE") : 0;
+        code = parameters.findNumber("PMCR_IDCODE", 0u);
     return code ? (features.midr & 0xFF000000) | (code & 0xFF) << 16 : 0;
 }
 

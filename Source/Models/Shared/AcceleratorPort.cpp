@@ -2,21 +2,11 @@
 
 #include "Framework/ParameterMap.h"
 
-static std::uint32_t numberIn(const kq::ParameterMap &parameters, const char *name)
-{
-    return parameters.contains(name) ? parameters.getUint32(name) : 0;
-}
-
-static bool isSet(const kq::ParameterMap &parameters, const char *name)
-{
-    return parameters.contains(name) && parameters.getBool(name);
-}
-
 AcceleratorPort::AcceleratorPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters)
-    : mask(numberIn(parameters, "memory.acp.AxCACHE_mask") & qx::MemoryAttributes::InnerMask)
-    , pattern(numberIn(parameters, "memory.acp.AxCACHE_pattern"))
-    , supportsExclusives(isSet(parameters, "memory.acp.supports_exclusives"))
-    , sharesFurther(isSet(parameters, "memory.acp.force_outer_shared"))
+    : mask(parameters.findNumber("memory.acp.AxCACHE_mask", 0u) & qx::MemoryAttributes::InnerMask)
+    , pattern(parameters.findNumber("memory.acp.AxCACHE_pattern", 0u))
+    , supportsExclusives(parameters.isOn("memory.acp.supports_exclusives"))
+    , sharesFurther(parameters.isOn("memory.acp.force_outer_shared"))
     , mapper(name, context, 1, {})
 {
     control.remap.addBehaviour<&AcceleratorPort::route>(this);

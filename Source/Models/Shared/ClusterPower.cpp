@@ -36,11 +36,6 @@ std::string modeName(std::uint32_t mode)
     return nameOf(PowerChannel::operatingNames, mode);
 }
 
-bool isSet(const kq::ParameterMap &parameters, const char *name)
-{
-    return parameters.contains(name) && parameters.getBool(name);
-}
-
 }
 
 // What the generations of the unit make of operating modes.
@@ -73,10 +68,10 @@ ClusterPower::ClusterPower(kq::Component &unit, const kq::ParameterMap &paramete
     , level3(level3 && level3->getConfiguration().geometry.sets ? level3 : nullptr)
     , cores(std::move(clusterCores))
     , design(cores.front().registers && cores.front().registers->getTraits().bit & product::lirras ? Design::lirra : Design::mesko)
-    , defaultMode(parameters.contains("default_opmode") ? parameters.getUint32("default_opmode") : 0)
-    , startsOn(isSet(parameters, "pchannel_treat_simreset_as_poreset"))
-    , isDiagnosed(isSet(parameters, "diagnostics"))
-    , coreSpeaksForCluster(cores.size() == 1 && isSet(parameters, "has_minimal_pyx") && parameters.getUint32("l3cache-size") == 0)
+    , defaultMode(parameters.findNumber("default_opmode", 0u))
+    , startsOn(parameters.isOn("pchannel_treat_simreset_as_poreset"))
+    , isDiagnosed(parameters.isOn("diagnostics"))
+    , coreSpeaksForCluster(cores.size() == 1 && parameters.isOn("has_minimal_pyx") && parameters.getUint32("l3cache-size") == 0)
     , operatingMode(defaultMode)
 {
     if (this->level3) {

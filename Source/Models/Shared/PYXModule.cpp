@@ -28,7 +28,7 @@ PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *con
     if (parameters.contains("l3cache-size")) {
         const CacheDescriptor level3 = describeLevel3(parameters);
         constexpr const char *parameter = "squash_iside_innerWTouterWT_to_non_cacheable";
-        const std::uint32_t ofInstructions = parameters.contains(parameter) && parameters.getBool(parameter) ? ((1u << cores) - 1) << cores : 0;
+        const std::uint32_t ofInstructions = parameters.isOn(parameter) ? ((1u << cores) - 1) << cores : 0;
         cache = new cache::Cache(colonQualifiedName("l3_cache"), context, turn,
                                  {.geometry = level3.geometry(), .upstreamPorts = 2 * cores + 2, .portsWithoutWriteThrough = ofInstructions, .latencies = level3.latencies,
                                   .isModelled = false});

@@ -58,7 +58,7 @@ const qx::FrameRow<R> R::rows[] = {
 };
 
 PartitionRegisters::PartitionRegisters(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &cluster, cache::Cache *level3)
-    : base(cluster.contains("l3cache-mpamf_base") ? cluster.getUint64("l3cache-mpamf_base") : 0)
+    : base(cluster.findNumber("l3cache-mpamf_base"))
     , parameters(cluster.subset("l3cache-mpamf"))
     , level3(level3)
     , banks{makeBank("_s"), makeBank("_ns")}
@@ -139,7 +139,7 @@ void PartitionRegisters::findFeatures(const kq::ParameterMap &cluster)
         constexpr const char *names[] = {"cpbm_width_s", "cpbm_width_ns", "cpbm_width_rt", "cpbm_width_rl"};
         counts[space] = numberOf(names[space]) ? numberOf(names[space]) : ways;
     }
-    const bool hasLabels = level3 && cluster.contains("output_attributes"), hasRealms = cluster.contains("has_rme") && cluster.getBool("has_rme");
+    const bool hasLabels = level3 && cluster.contains("output_attributes"), hasRealms = cluster.isOn("has_rme");
     partitions = std::make_unique<cache::Partitions>(hasLabels ? readPartitionLabels(cluster, hasRealms, *level3) : qx::PartitionLabels(), counts);
     if (level3)
         level3->restrictWays([this](std::uint32_t, const qx::MemoryAttributes &attributes) { return partitions->waysFor(attributes); });
@@ -147,12 +147,12 @@ void PartitionRegisters::findFeatures(const kq::ParameterMap &cluster)
 
 std::uint32_t PartitionRegisters::numberOf(const std::string &name, std::uint32_t otherwise) const
 {
-    return parameters.contains(name) ? parameters.getUint32(name) : otherwise;
+    return parameters.findNumber(name, otherwise);
 }
 
 bool PartitionRegisters::isSet(const std::string &name) const
 {
-    return parameters.contains(name) && parameters.getBool(name);
+    return parameters.isOn(name);
 }
 
 void PartitionRegisters::publishTraceSources(kq::ComponentTrace &registry)

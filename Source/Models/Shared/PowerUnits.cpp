@@ -40,7 +40,7 @@ constexpr Value registers[] = {
 std::vector<std::unique_ptr<kq::Component>> makePowerUnits(const std::string &namePrefix, kq::SimulationContext *context, std::uint32_t cores,
                                                            const kq::ParameterMap &parameters)
 {
-    const bool startsOn = parameters.contains("core_power_on_by_default") && parameters.getBool("core_power_on_by_default");
+    const bool startsOn = parameters.isOn("core_power_on_by_default");
     std::vector<std::unique_ptr<kq::Component>> units;
     const auto make = [&](const std::string &prefix, const std::string &name, const char *Value::*column) {
         kq::ParameterMap own = parameters.subset(prefix);
