@@ -100,7 +100,7 @@ void QorRuvel::EndCores::operator()(QorRuvelCluster *cluster) const
 
 bool QorRuvel::isVersion8R() const
 {
-    return parameters.getString("cpu_type") == sarnV8RModelName || (product && product->bit & product::realTimes);
+    return parameters.getString("cpu_type") == sarnV8RModelName || (product && product->isRealTime());
 }
 
 // EL1 can have tables or a protection unit, but for the first Obrin, which has no tables.
@@ -156,12 +156,12 @@ void QorRuvel::configureCore(std::uint32_t core)
             features.fpsid = identifyFloatingPoint(*product, features);
         const kq::ParameterMap &level2 = own.contains("l2cache-size") ? own : parameters;
         ::configureCore(*product, level2.getUint32("l2cache-size") != 0, parameters.getUint32("l3cache-size") != 0, features);
-        if (product->bit & product::vindars)
+        if (product->sharesInnerDomain())
             caches.innerBoundary = caches.levelOfCoherence;
     }
     if (pravo32) {
         pravo32->configure(own, features, caches);
-        features.hasCodeEndianness = pravo32->bit == product::Lambro || (pravo32->bit == product::Lefto && parameters.getBool("INST_ENDIAN"));
+        features.hasCodeEndianness = pravo32->hasCodeEndianness(parameters);
     }
     if (isVersion8R()) {
         constexpr std::uint64_t defaultMapForPrivileged = 1 << 17;
@@ -270,7 +270,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (features.errorRecords) {
         state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(),
                                                               cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());
-        state.errorRecords->knowsAllNumbers = product && product->bit == product::Jarlo;
+        state.errorRecords->knowsAllNumbers = product && product->knowsAllErrorNumbers();
     }
     if (features.eventDelay || features.wakeupDelay || features.abortDelay)
         state.addUnit<DelayedCauses>(state, cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());

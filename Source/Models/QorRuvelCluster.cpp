@@ -154,7 +154,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     connectBuses();
     createClusterPower();
     createUtilityBus();
-    const std::uint64_t ignoredBits = knowsLowestBaseBits() ? 0x1FFF : 0;
+    const std::uint64_t ignoredBits = pravo32 && pravo32->namesBitsOfBase() ? 0x1FFF : 0;
     onPeripheralBase(shared.getUint64("PERIPHBASE") & ~ignoredBits);
     createMonitor();
     if (unusedPorts)
@@ -229,7 +229,7 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
     for (std::size_t input = 0; input < std::size(resetInputs); ++input)
-        if (const bool CoreResetInputs::*const which = resetInputs[input].input; which == &CoreResetInputs::cfgie ? pravo32 && pravo32->bit & product::lambros
+        if (const bool CoreResetInputs::*const which = resetInputs[input].input; which == &CoreResetInputs::cfgie ? pravo32 && pravo32->choosesCodeEndianness()
                                                                                                                : pravo32 || which != &CoreResetInputs::cfgnmfi)
             publishAll(resetInputs[input].port, configuration[input]);
     for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
@@ -255,7 +255,7 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishAll("smpnamp", coherency);
     publishPeerPort(profile ? profile->findPortAlias("clusterid") : "clusterid", clusterId);
     publishPeerPort(profile ? profile->findPortAlias("periphbase") : "periphbase", peripheralBase);
-    if (pravo32 && pravo32->bit & product::Lefto) // Pravo32Ports has that of the second core.
+    if (pravo32 && pravo32->hasEventForEachCore()) // Pravo32Ports has that of the second core.
         publishPeerPortIndexed("event", event, 0);
     else
         publishPeerPort("event", event);
@@ -533,7 +533,7 @@ void QorRuvelCluster::interconnectHook()
 void QorRuvelCluster::createMonitor()
 {
     ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
-    if (!registers || !(registers->getTraits().bit & (product::lirras | product::meskos | product::kiplos)))
+    if (!registers || !registers->getTraits().countsEventsOfUnit())
         return;
     monitor = add<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache());
     monitor->publishTraceSources(sharedUnit->getTraces());
@@ -583,7 +583,7 @@ void QorRuvelCluster::connectLevel3(const std::vector<ProductRegisters *> &regis
                 ofCore->show(prefix + "CLUSTERL3HIT_EL1", level3.hits);
                 ofCore->show(prefix + "CLUSTERL3MISS_EL1", level3.misses);
             }
-    if (!(registers.front()->getTraits().bit & product::meskos))
+    if (!registers.front()->getTraits().hasMesko())
         return;
     level3.restrictWays([registers](std::uint32_t port, const qx::MemoryAttributes &) -> std::uint32_t {
         const std::uint64_t owners = registers.front()->readByName("CLUSTERPARTCR_EL1"); // four bits for each scheme, one for each group
@@ -601,7 +601,7 @@ void QorRuvelCluster::connectLevel3(const std::vector<ProductRegisters *> &regis
 ProductRegisters *QorRuvelCluster::findLirraRegisters()
 {
     ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
-    return registers && registers->getTraits().bit & product::lirras ? registers : nullptr;
+    return registers && registers->getTraits().hasLirra() ? registers : nullptr;
 }
 
 void QorRuvelCluster::createUtilityBus()
@@ -691,7 +691,7 @@ bool QorRuvelCluster::setFeature(const char *name, const char *value)
         pravo32Ports->ignoreNormalMemory(isOn);
         return true;
     }
-    if (pravo32 && pravo32->bit & (product::Delso | product::Dovra) && std::string_view(name) == "HAS_KESTRIX") {
+    if (pravo32 && pravo32->hasOptionalKestrix() && std::string_view(name) == "HAS_KESTRIX") {
         for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
             getCoreFeatures(core).isKestrixOff = !isOn;
             stateOf(core).requestCodeCacheFlush();
@@ -903,7 +903,7 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     const bool hasOwnTimers = !pravo32 || pravo32->hasVirtualization();
     if (!parameters.isOn("disable_periph_decoder") && hasOwnTimers)
         interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters,
-                                                                GICWindows::Kind{.hasFramesOfOthers = pravo32 != nullptr, .refusesReads = pravo32 && pravo32->bit == product::Dimor}, *interruptController);
+                                                                GICWindows::Kind{.hasFramesOfOthers = pravo32 != nullptr, .refusesReads = pravo32 && pravo32->refusesInterruptReads()}, *interruptController);
     interruptController->onOutputs = [this](unsigned core, const GIC::Outputs &outputs) {
         driveSignal(core, CoreSignal::Irq, outputs.irq);
         driveSignal(core, CoreSignal::Fiq, outputs.fiq);
@@ -1065,12 +1065,6 @@ std::uint64_t QorRuvelCluster::findInterruptRegisters(std::uint64_t peripherals)
 void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
 {
     const std::uint64_t windowSize = !pravo32 ? 0x40000 : pravo32->hasVirtualization() ? 0x8000 : 0x2000;
-// Messages of Lidvo and Lonka about the base of peripherals name the bits, and come only while the platform drives it.
-bool QorRuvelCluster::knowsLowestBaseBits() const
-{
-    return pravo32 && pravo32->bit & product::lidvos;
-}
-
     unsigned addressBits = 64;
     std::uint64_t mask = ~0ull;
     for (const auto &subcluster : subclusters)
@@ -1079,7 +1073,8 @@ bool QorRuvelCluster::knowsLowestBaseBits() const
             mask = ((1ull << bits) - 1) & ~(windowSize - 1);
         }
     const std::uint64_t base = address & mask;
-    const int digits = knowsLowestBaseBits() ? 8 : 16;
+    const bool namesBits = pravo32 && pravo32->namesBitsOfBase();
+    const int digits = namesBits ? 8 : 16;
     const auto hexadecimal = [digits](std::uint64_t value) {
         char text[19];
         std::snprintf(text, sizeof text, "0x%0*llx", digits, static_cast<unsigned long long>(value));
@@ -1090,7 +1085,7 @@ bool QorRuvelCluster::knowsLowestBaseBits() const
     if (address > reachable)
         message(begin + ". PA_SIZE is only " + std::to_string(addressBits) + " bits. Truncating address.\n", Warning);
     if ((address & reachable) != base)
-        message(begin + (knowsLowestBaseBits() ? ". Bits [12:0] should be zero" : ". PERIPHBASE_mask is " + hexadecimal(mask)) + ". Zeroing least significant bits.\n", Warning);
+        message(begin + (namesBits ? ". Bits [12:0] should be zero" : ". PERIPHBASE_mask is " + hexadecimal(mask)) + ". Zeroing least significant bits.\n", Warning);
 
     peripherals = base;
     const std::uint64_t interruptRegisters = findInterruptRegisters(base);

@@ -140,7 +140,6 @@ private:
     void onRvbar(std::uint32_t core, std::uint64_t address);
     void onConfig64(std::uint32_t core, kq::Signal::State level);
     void setClusterNumber(std::uint32_t value);
-    bool knowsLowestBaseBits() const;
     void onPeripheralBase(std::uint64_t address);
     std::uint64_t findInterruptRegisters(std::uint64_t peripherals);
     void onClearExclusiveMonitors(kq::Signal::State level);

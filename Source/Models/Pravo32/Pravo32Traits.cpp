@@ -127,6 +127,11 @@ static void chooseSize(CacheDescriptor &cache, std::span<const std::uint32_t> si
         cache.sets = sizes[0] / bytesOfSet;
 }
 
+bool Pravo32Traits::hasCodeEndianness(const kq::ParameterMap &cluster) const
+{
+    return bit == product::Lambro || (bit == product::Lefto && cluster.getBool("INST_ENDIAN"));
+}
+
 void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const
 {
     features.architectureVersion = bit == product::Qualdo ? ArchitectureVersion::V6 : ArchitectureVersion::V7;

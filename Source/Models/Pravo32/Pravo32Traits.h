@@ -45,6 +45,13 @@ struct Pravo32Traits {
     bool hasVirtualization() const { return bit & product::dimors; }
     bool isRProfile() const { return bit & product::rProfile; }
     bool hasCoupledMemories() const { return bit & (product::rProfile | product::Qualdo); }
+    bool hasOptionalKestrix() const { return bit & (product::Delso | product::Dovra); }
+    bool hasCodeEndianness(const kq::ParameterMap &cluster) const;
+    // Of the cluster's ports
+    bool choosesCodeEndianness() const { return bit & product::lambros; }
+    bool hasEventForEachCore() const { return bit & product::Lefto; }
+    bool namesBitsOfBase() const { return bit & product::lidvos; } // in messages, which come only while the platform drives "periphbase"
+    bool refusesInterruptReads() const { return bit & product::Dimor; }
 
     // What debuggers call the cluster; null where they have no name for it
     const char *findClusterName() const;

@@ -18,6 +18,15 @@ struct ProductTraits {
     bool startsCoherent = false;
     // SPSR of the mode in which a core comes out of reset shows its CPSR.
     bool savesStatusAtReset = false;
+
+    bool isRealTime() const { return bit & product::realTimes; }
+    // The unit that the cores share, by its name
+    bool hasMesko() const { return bit & product::meskos; }
+    bool hasLirra() const { return bit & product::lirras; }
+    bool countsEventsOfUnit() const { return bit & (product::meskos | product::lirras | product::kiplos); }
+    bool sharesInnerDomain() const { return bit & product::vindars; }  // with all caches up to where data agree
+    bool knowsAllErrorNumbers() const { return bit & product::Jarlo; } // also of records that aren't there
+    bool roundsPortSizes() const { return bit & product::Lysko; }
 };
 
 // Replaces the parameters that the product's cores don't follow.

@@ -8,8 +8,8 @@
 
 ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache)
     : registers(registers)
-    , prefix(registers.getTraits().bit & product::lirras ? "IMP_CLUSTERPM" : "CLUSTERPM")
-    , counterMask(registers.getTraits().bit & product::lirras ? ~std::uint64_t{0} : 0xFFFFFFFF)
+    , prefix(registers.getTraits().hasLirra() ? "IMP_CLUSTERPM" : "CLUSTERPM")
+    , counterMask(registers.getTraits().hasLirra() ? ~std::uint64_t{0} : 0xFFFFFFFF)
     , timer(name + ".overflow_timer", context)
     , counters(registers.readByName(prefix + "CR_EL1") >> 11 & 31)
     , overflowed("PMU_COUNTER_OVERFLOW", "PMU counter overflow.",
@@ -65,7 +65,7 @@ void ClusterMonitor::controlWritten(std::uint64_t value)
 {
     constexpr std::uint64_t clearsCounts = 1 << 1, clearsCycles = 1 << 2;
     enablesWritten(value);
-    if (registers.getTraits().bit & product::lirras)
+    if (registers.getTraits().hasLirra())
         return;
     if (value & clearsCounts)
         for (Counter &counter : counters)
