@@ -4,6 +4,9 @@
 #include "Framework/Signal.h"
 #include "Host/Machine.h"
 #include "Memory/MemoryInterface.h"
+#include "Host/SavedFiles.h"
+#include "Registry/InternalCpuFactory.h"
+#include "Registry/ParameterRow.h"
 #include "Registry/ProcessorComponent.h"
 #include "Registry/Product.h"
 #include "Registry/TargetInfoRegistryObject.h"
@@ -11,9 +14,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <deque>
 #include <functional>
 #include <map>
+#include <memory>
 #include <set>
+#include <span>
+#include <sstream>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -45,6 +52,45 @@ std::map<std::string, std::uint64_t> registersOf(Core &core)
             reg.debugRead(core.getState(), values[reg.getName()], key);
     });
     return values;
+}
+
+// Each core counts its start in a word of memory, and then waits again and again.
+constexpr std::uint64_t startCount = 0x1000;
+void loadSleeper(host::Machine &machine)
+{
+    constexpr std::uint32_t a64[] = {0xD2820000, 0xB9400001, 0x11000421, 0xB9000001, 0xD503207F, 0x17FFFFFF},
+                            a32[] = {0xE3A00A01, 0xE5901000, 0xE2811001, 0xE5801000, 0xE320F003, 0xEAFFFFFD};
+    constexpr std::uint16_t vectorsAndT32[] = {0x1000, 0x2000, 9, 0, 0x2001, 0x0300, 0x6801, 0x3101, 0x6001, 0xBF30, 0xE7FD};
+    constexpr std::uint32_t none = 0;
+    machine.write(startCount, &none, sizeof none);
+    if (isMProfile(machine))
+        machine.write(0, vectorsAndT32, sizeof vectorsAndT32);
+    else
+        machine.write(0, machine.getCore().getState().isAArch64State() ? a64 : a32, sizeof a64);
+}
+
+struct Input {
+    std::string name;
+    kq::Signal signal;
+};
+
+// Those that take signals, but for clocks and resets: a model lists its ports when it is asked for one that it lacks.
+std::deque<Input> connectInputs(host::Machine &machine)
+{
+    testing::internal::CaptureStdout();
+    machine.getModel().findPort("");
+    std::istringstream lines(testing::internal::GetCapturedStdout());
+    std::deque<Input> inputs;
+    for (std::string line; std::getline(lines, line);) {
+        const std::string name = line.starts_with('\t') ? line.substr(1, line.find('\t', 1) - 1) : "";
+        if (name.empty() || name.find("reset") != std::string::npos || name.find("clk") != std::string::npos)
+            continue;
+        Input &input = inputs.emplace_back(name);
+        kq::Port &port = machine.getModel().findPort(name);
+        if (!port.isCompatible(input.signal) || !kq::connectPorts(input.signal, port) || input.signal.setValue.isUnconnected())
+            inputs.pop_back();
+    }
+    return inputs;
 }
 
 void writeOnes(Core &core, const std::function<bool(const std::string &name)> &isWanted)
@@ -163,5 +209,125 @@ TEST(EveryModel, SignsPointersAlikeOnAllCores)
         };
         for (Core *const core : coresOf(machine))
             EXPECT_EQ(algorithms(*core), algorithms(machine.getCore())) << name;
+    }
+}
+
+TEST(EveryModel, StartsAgainBehindEachReset)
+{
+    for (const std::string &name : TargetInfoRegistry::listNames()) {
+        host::Machine machine(name, {});
+        loadSleeper(machine);
+        std::uint32_t starts = 0;
+        const auto newStarts = [&] {
+            const std::uint32_t before = starts;
+            machine.run(1000);
+            machine.read(startCount, &starts, sizeof starts);
+            return starts - before;
+        };
+        const std::uint32_t cores = newStarts();
+        EXPECT_GE(cores, 1u) << name;
+        machine.getModel().control.reset(0);
+        EXPECT_EQ(newStarts(), cores) << name << ": reset of the simulation";
+
+        const auto find = [&](const char *port) {
+            kq::Port *const found = machine.getModel().findPortIfExists(port, 0);
+            return found ? found : machine.getModel().findPortIfExists(port);
+        };
+        for (const char *const port : {"reset", "cpuporeset", "poreset", "sysreset", "hreset"}) {
+            if (!find(port))
+                continue;
+            kq::Signal reset, halt;
+            kq::connectPorts(reset, *find(port));
+            reset.drive(true);
+            reset.drive(false);
+            EXPECT_EQ(newStarts(), 1u) << name << ": " << port << " while it waits";
+            reset.drive(true);
+            EXPECT_EQ(newStarts(), 0u) << name << ": " << port << " holds it";
+            reset.drive(false);
+            EXPECT_EQ(newStarts(), 1u) << name << ": " << port << " has held it";
+            if (!find("halt"))
+                continue;
+            kq::connectPorts(halt, *find("halt"));
+            halt.drive(true);
+            reset.drive(true);
+            reset.drive(false);
+            EXPECT_EQ(newStarts(), 0u) << name << ": " << port << " while it is halted";
+            halt.drive(false);
+            EXPECT_EQ(newStarts(), 1u) << name << ": " << port << " has come while it was halted";
+        }
+    }
+}
+
+// Nobody drives them again.
+TEST(EveryModel, HeedsItsInputsBehindACheckpoint)
+{
+    for (const std::string &name : TargetInfoRegistry::listNames())
+        for (const bool level : {true, false}) {
+            host::Machine saved(name, {}), restored(name, {});
+            auto inputs = connectInputs(saved);
+            EXPECT_FALSE(inputs.empty()) << name;
+            loadSleeper(saved);
+            saved.run(100);
+            for (Input &input : inputs)
+                input.signal.drive(level);
+            saved.run(100);
+            const Directory directory;
+            saved.save(directory.name());
+            restored.restore(directory.name());
+            EXPECT_EQ(differenceBetween(directory.files(), stateOf(restored)), "") << name << ", inputs " << level;
+            for (host::Machine *const machine : {&saved, &restored}) {
+                machine->getModel().control.reset(0);
+                machine->run(100);
+            }
+            EXPECT_EQ(differenceBetween(stateOf(saved), stateOf(restored)), "") << name << ", inputs " << level << ", behind a reset";
+        }
+}
+
+namespace {
+
+using Settings = std::span<const std::pair<std::string, std::string>>;
+
+// Looks for the settings that a model refuses.
+void expectNoRefusal(const std::string &model, Settings settings)
+{
+    const std::set<std::string> needOthers = {"NUM_CORES", "ras_fhi_pin", "ras_eri_pin", "ras_cei_pin", "enable_ovalin_extension"}; // as its message says
+    try {
+        host::Machine machine(model, {settings.begin(), settings.end()});
+        loadSleeper(machine);
+        machine.run(100);
+    } catch (const std::exception &error) {
+        if (settings.size() == 1) {
+            EXPECT_TRUE(needOthers.contains(settings[0].first)) << model << ", " << settings[0].first << "=" << settings[0].second << ": " << error.what();
+        } else {
+            expectNoRefusal(model, settings.first(settings.size() / 2));
+            expectNoRefusal(model, settings.subspan(settings.size() / 2));
+        }
+    }
+}
+
+}
+
+// The limits of each range, many at once, at the first model that offers it
+TEST(EveryModel, TakesTheValuesThatItOffers)
+{
+    std::set<std::string> known;
+    for (const std::string &model : TargetInfoRegistry::listNames()) {
+        InternalCpuFactory *made = nullptr;
+        std::string error;
+        makeCpuFactory(model.c_str(), &made, &error);
+        const std::unique_ptr<InternalCpuFactory> factory(made);
+        std::vector<std::pair<std::string, std::string>> lowest, highest;
+        for (const ModelPart &part : factory->getParts())
+            for (const ParameterRow &row : part.parameters) {
+                if (row.type == zorvane::ParameterType::String || !known.insert(row.name + std::to_string(row.minimum) + " " + std::to_string(row.maximum)).second)
+                    continue;
+                const std::string name = (part.instanceName.empty() ? "" : part.instanceName + ".") + row.name;
+                if (row.minimum != row.defaultValue)
+                    lowest.emplace_back(name, std::to_string(row.minimum));
+                if (row.maximum != row.defaultValue)
+                    highest.emplace_back(name, std::to_string(row.maximum));
+            }
+        expectNoRefusal(model, lowest);
+        expectNoRefusal(model, highest);
     }
 }

@@ -238,3 +238,9 @@ TEST(Product, Runs)
         EXPECT_EQ(testing::internal::GetCapturedStdout(), "Hello from the guest\n") << name;
     }
 }
+
+TEST(Product, IsAModelOfItsName)
+{
+    for (Products product = 1; product & product::every; product <<= 1)
+        EXPECT_TRUE(TargetInfoRegistry::findByName(nameOf(product))) << nameOf(product);
+}
