@@ -834,6 +834,9 @@ private:
                        const std::function<void(CGLabel &fails)> &host);
     void checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails);
     void checkNoTinyProducts(HostVector n, HostVector m, unsigned bytes, CGLabel &fails);
+    void takeExtremes(VectorTwoSource, unsigned elementBytes);
+    void clearSigns(std::initializer_list<HostVector>, unsigned elementBytes);
+    void chooseFloat(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);
     enum class Zeros { Refused, Exact, ExactIfOfFactors }; // which are in xmm4 and xmm5
     void checkResults(HostVector results, unsigned elementBytes, unsigned bytes, Zeros, CGLabel &fails);
     void checkNormalResults(unsigned elementBytes, unsigned bytes, Zeros, CGLabel &fails);

@@ -602,7 +602,10 @@ void Compiler::vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg
     const HostCalculation *row = form.shape == VectorShape::Same ? findHostCalculation(operation, form) : nullptr;
     if (!row) {
         const VectorOperands operands(form, static_cast<unsigned>(operation), placeOf(rd), placeOf(rn));
-        callVectorRoutine(form.element == VectorElement::Float ? vector::floatAcrossLanes : vector::acrossLanes, operands);
+        if (form.element == VectorElement::Float)
+            chooseFloat(operation, form, rd, rn, operands);
+        else
+            callVectorRoutine(vector::acrossLanes, operands);
         return;
     }
     // The upper half of what is left is combined with the lower one until there is one element.

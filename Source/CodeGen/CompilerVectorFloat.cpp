@@ -222,12 +222,66 @@ bool Compiler::calculateFloatsInPlace(VectorTwoSource operation, const VectorFor
     return true;
 }
 
+static bool isExtreme(VectorTwoSource operation)
+{
+    return operation == Maximum || operation == Minimum || operation == MaximumNumber || operation == MinimumNumber;
+}
+
+// Of xmm0 and xmm1, which have no NaNs, into xmm0. Of two equal numbers the host takes the second one: both ways together give
+// the right zero.
+void Compiler::takeExtremes(VectorTwoSource operation, unsigned elementBytes)
+{
+    const bool isMaximum = operation == Maximum || operation == MaximumNumber;
+    code.movdqa(xmm2, xmm0);
+    code.packed(isMaximum ? maxp : minp, xmm0, xmm1, elementBytes);
+    code.packed(isMaximum ? maxp : minp, xmm1, xmm2, elementBytes);
+    code.vector(isMaximum ? VectorInstruction::pand : VectorInstruction::por, xmm0, xmm1);
+}
+
+// Changes xmm2.
+void Compiler::clearSigns(std::initializer_list<HostVector> numbers, unsigned elementBytes)
+{
+    loadConstant(xmm2, elementBytes == 8 ? 0x7FFFFFFFFFFFFFFF : 0x7FFFFFFF7FFFFFFF);
+    for (const HostVector v : numbers)
+        code.vector(VectorInstruction::pand, v, xmm2);
+}
+
+// The greatest or the least of all elements, or the sum of two
+void Compiler::chooseFloat(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, const VectorOperands &operands)
+{
+    const unsigned bytes = form.bytesOfResult(), elementBytes = 1u << form.size;
+    const bool isSum = operation == Add && form.count == 2;
+    if (!(isSum || isExtreme(operation)) || !usesVectorInstructions || !fitsHost(form))
+        return callVectorRoutine(vector::floatAcrossLanes, operands);
+    executeFloats(vector::floatAcrossLanes, operands, false, [&](CGLabel &fails) {
+        loadVector(xmm0, rn);
+        if (bytes == 8)
+            repeatLowerHalf(xmm0);
+        if (!isSum)
+            checkOrdered(xmm0, xmm0, elementBytes, bytes, fails);
+        for (unsigned half = bytes / 2; half >= elementBytes; half /= 2) {
+            code.movdqa(xmm1, xmm0);
+            code.shift(VectorShift::psrldq, xmm1, half);
+            if (isSum)
+                code.packed(addp, xmm0, xmm1, elementBytes);
+            else
+                takeExtremes(operation, elementBytes);
+        }
+        if (isSum)
+            checkResults(xmm0, elementBytes, bytes, Zeros::Exact, fails);
+        code.movq(rcx, xmm0);
+        code.movzx(rcx, rcx.as(elementBytes));
+        storeElementValue(rd, rcx);
+    });
+}
+
 void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form, Reg rd, const std::function<void()> &loadSources,
                                const VectorOperands &operands)
 {
     const unsigned bytes = form.bytesOfResult(), elementBytes = 1u << form.size;
     const VectorTwoSource ofEach = withinPairs(operation);
-    const std::optional<PackedInstruction> instruction = findPacked(ofEach);
+    const bool isDifference = operation == AbsoluteDifference;
+    const std::optional<PackedInstruction> instruction = isDifference ? std::optional(subp) : findPacked(ofEach);
     // What lies beside a short vector must raise no flags: the host calculates twice with the vector instead.
     const auto loadOnlySources = [&] {
         loadSources();
@@ -266,6 +320,8 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         }
         const Zeros zeros = isFused || operation == Multiply ? Zeros::ExactIfOfFactors : operation == Divide ? Zeros::Refused : Zeros::Exact;
         checkResults(xmm0, elementBytes, bytes, zeros, fails);
+        if (isDifference)
+            clearSigns({xmm0}, elementBytes);
         storeVector(rd, xmm0, bytes);
     };
     const auto twiceRounded = [&](CGLabel &fails) {
@@ -286,23 +342,17 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         loadOnlySources();
         checkNoDenormals({xmm0, xmm1}, bytes, unordered);
         checkOrdered(xmm0, xmm1, elementBytes, bytes, unordered);
+        if (ofEach == AbsoluteGreater || ofEach == AbsoluteGreaterOrEqual)
+            clearSigns({xmm0, xmm1}, elementBytes);
         switch (ofEach) {
         case Equal: code.cmpp(CodeGen::ComparesEqual, xmm0, xmm1, elementBytes); break;
-        case Greater: code.cmpp(CodeGen::ComparesLess, xmm1, xmm0, elementBytes); break;
-        case GreaterOrEqual: code.cmpp(CodeGen::ComparesLessOrEqual, xmm1, xmm0, elementBytes); break;
-        default: {
-            // Of two equal numbers the host takes the second one: both ways together give the right zero.
-            const bool isMaximum = ofEach == Maximum || ofEach == MaximumNumber;
-            code.movdqa(xmm2, xmm0);
-            code.packed(isMaximum ? maxp : minp, xmm0, xmm1, elementBytes);
-            code.packed(isMaximum ? maxp : minp, xmm1, xmm2, elementBytes);
-            code.vector(isMaximum ? VectorInstruction::pand : VectorInstruction::por, xmm0, xmm1);
+        case Greater: case AbsoluteGreater: code.cmpp(CodeGen::ComparesLess, xmm1, xmm0, elementBytes); break;
+        case GreaterOrEqual: case AbsoluteGreaterOrEqual: code.cmpp(CodeGen::ComparesLessOrEqual, xmm1, xmm0, elementBytes); break;
+        default: takeExtremes(ofEach, elementBytes);
         }
-        }
-        storeVector(rd, ofEach == Greater || ofEach == GreaterOrEqual ? xmm1 : xmm0, bytes);
+        storeVector(rd, isExtreme(ofEach) || ofEach == Equal ? xmm0 : xmm1, bytes);
     };
-    const bool isExtreme = ofEach == Maximum || ofEach == Minimum || ofEach == MaximumNumber || ofEach == MinimumNumber;
-    const bool isExact = isExtreme || ofEach == Equal || ofEach == Greater || ofEach == GreaterOrEqual;
+    const bool isExact = isExtreme(ofEach) || (ofEach >= Equal && ofEach <= AbsoluteGreaterOrEqual);
     if (!usesVectorInstructions || !fitsHost(form))
         callVectorRoutine(vector::floatTwoSource, operands);
     else if (operation == TwiceRoundedMultiplyAdd || operation == TwiceRoundedMultiplySubtract)
@@ -342,6 +392,22 @@ void Compiler::calculateFloats(VectorOneSource operation, const VectorForm &form
             storeVector(rd, xmm0, bytes);
         });
     };
+    const bool comparesWithZero = operation >= IsNegativeOrZero && operation <= IsPositive;
+    if (comparesWithZero) {
+        executeFloats(vector::floatOneSource, operands, false, [&](CGLabel &fails) {
+            const bool isNegative = operation == IsNegative || operation == IsNegativeOrZero;
+            const bool isStrict = operation == IsNegative || operation == IsPositive;
+            loadSource();
+            checkNoDenormals({xmm1}, bytes, fails);
+            checkOrdered(xmm1, xmm1, elementBytes, bytes, fails);
+            code.vector(VectorInstruction::pxor, xmm0, xmm0);
+            const HostVector lesser = isNegative ? xmm1 : xmm0, greater = isNegative ? xmm0 : xmm1;
+            code.cmpp(operation == IsZero ? CodeGen::ComparesEqual : isStrict ? CodeGen::ComparesLess : CodeGen::ComparesLessOrEqual,
+                      lesser, greater, elementBytes);
+            storeVector(rd, lesser, bytes);
+        });
+        return;
+    }
     if (!isA64() && operation != Absolute && operation != Negate)
         return callVectorRoutine(vector::floatOneSource, operands);
     // Software that can ask for alternate handling gets it from the routine.
@@ -383,7 +449,7 @@ void Compiler::convertVector(VectorRoutine routine, const VectorForm &form, Reg 
     VectorOperands operands(form, rounding, placeOf(rd), placeOf(rn));
     operands.index = static_cast<std::int8_t>(index);
     operands.merge = merge;
-    const bool useHost = usesVectorInstructions && fitsHost(form) && form.size == 2 && index == 0;
+    const bool useHost = usesVectorInstructions && fitsHost(form) && form.size == 2;
     executeFloats(routine, operands, false, useHost ? host : nullptr);
 }
 
@@ -401,6 +467,11 @@ void Compiler::vectorFixedToFp(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
             checkOnes(code, xmm1, form.bytesOfResult(), fails);
         }
         code.cvtdq2ps(xmm0, xmm0);
+        if (fractionBits) { // A power of two changes nothing but the exponent.
+            constexpr std::uint32_t one = 127;
+            loadConstant(xmm1, inEachElement(std::uint64_t{one - fractionBits} << 23, 2));
+            code.packed(mulp, xmm0, xmm1, 4);
+        }
         storeVector(rd, xmm0, form.bytesOfResult());
     });
 }
@@ -414,6 +485,13 @@ void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
         if (form.bytesOfResult() == 8)
             repeatLowerHalf(xmm1);
         checkNoDenormals({xmm1}, form.bytesOfResult(), fails);
+        if (isUnsigned) { // none that has a sign, or doesn't fit even a signed integer
+            constexpr std::uint64_t greatest = 0x4EFFFFFF;
+            loadConstant(xmm0, inEachElement(greatest, 2));
+            code.vector(VectorInstruction::pminud, xmm0, xmm1);
+            code.vector(VectorInstruction::pcmpeqd, xmm0, xmm1);
+            checkOnes(code, xmm0, form.bytesOfResult(), fails);
+        }
         code.cvttps2dq(xmm0, xmm1);
         // The most negative number stands for whatever doesn't fit.
         code.movdqa(xmm1, xmm0);
@@ -423,7 +501,7 @@ void Compiler::vectorFpToFixed(VectorForm form, Reg rd, Reg rn, bool isUnsigned,
         storeVector(rd, xmm0, form.bytesOfResult());
     };
     convertVector(vector::floatToFixed, form, rd, rn, rounding, fractionBits, merge,
-                  rounding == towardsZero && !isUnsigned ? std::function<void(CGLabel &)>(truncate) : nullptr);
+                  rounding == towardsZero && !fractionBits ? std::function<void(CGLabel &)>(truncate) : nullptr);
 }
 
 void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool roundToOdd, bool toBFloat16, bool merge)

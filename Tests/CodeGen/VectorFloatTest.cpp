@@ -188,6 +188,11 @@ TEST_P(VectorFloats, Compare)
         {"FCMGT", 0x2EA0E400, [](double n, double m) { return n > m; }},
         {"FACGE", 0x2E20EC00, [](double n, double m) { return std::fabs(n) >= std::fabs(m); }},
         {"FACGT", 0x2EA0EC00, [](double n, double m) { return std::fabs(n) > std::fabs(m); }},
+        {"FCMEQ with zero", 0x0EA0D800, [](double n, double) { return n == 0; }},
+        {"FCMGE with zero", 0x2EA0C800, [](double n, double) { return n >= 0; }},
+        {"FCMGT with zero", 0x0EA0C800, [](double n, double) { return n > 0; }},
+        {"FCMLE with zero", 0x2EA0D800, [](double n, double) { return n <= 0; }},
+        {"FCMLT with zero", 0x0EA0E800, [](double n, double) { return n < 0; }},
     };
     for (const auto &row : rows)
         for (bool quad : {false, true}) {
@@ -199,6 +204,35 @@ TEST_P(VectorFloats, Compare)
             check(float{});
             check(double{});
         }
+}
+
+TEST_P(VectorFloats, CombineAllElements)
+{
+    static constexpr Calculation rows[] = {
+        {"FMAX", 0x2E30F800, [](auto, auto n, auto m) { return greater(n, m); }},
+        {"FMIN", 0x2EB0F800, [](auto, auto n, auto m) { return -greater(-n, -m); }},
+        {"FMAXNM", 0x2E30C800, [](auto, auto n, auto m) { return std::isnan(n) ? m : std::isnan(m) ? n : greater(n, m); }},
+        {"FMINNM", 0x2EB0C800, [](auto, auto n, auto m) { return std::isnan(n) ? m : std::isnan(m) ? n : -greater(-n, -m); }},
+        {"FADD", 0x2E30D800, [](auto, auto n, auto m) { return n + m; }},
+    };
+    constexpr U32 four = 1u << 30, two = 5u << 28; // of two there is a scalar
+    for (const Calculation &row : rows) {
+        const auto checkPair = [&]<class Number>(Number) {
+            checkNumbers<Number>(row.name, row.word | two, sizeof(Number) == 8, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
+                if (i == 0)
+                    putNumber(result, 0, row(Number{}, getNumber<Number>(n, 0), getNumber<Number>(n, 1)));
+            });
+        };
+        checkPair(float{});
+        checkPair(double{});
+        if (std::string_view(row.name) == "FADD")
+            continue;
+        checkNumbers<float>(row.name, row.word | four, true, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
+            const auto pair = [&](unsigned first) { return row(0.0f, getNumber<float>(n, first), getNumber<float>(n, first + 1)); };
+            if (i == 0)
+                putNumber(result, 0, row(0.0f, pair(0), pair(2)));
+        });
+    }
 }
 
 TEST_P(VectorFloats, ConvertBetweenSinglesAndDoubles)
@@ -249,6 +283,10 @@ TEST_P(VectorFloats, ConvertIntegers)
             checkNumbers<Number>("CVTF", 0x0E21D800 | q | u, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
                 const volatile auto integer = static_cast<Integer>(get(n, size, i, std::is_signed_v<Integer>));
                 putNumber(result, i, static_cast<Number>(integer));
+            });
+            checkNumbers<Number>("CVTF of quarters", 0x0F3EE400 | q | u, quad, [&](Register &result, unsigned i, const Register &, const Register &n, const Register &) {
+                const volatile auto integer = static_cast<Integer>(get(n, size, i, std::is_signed_v<Integer>));
+                putNumber(result, i, static_cast<Number>(integer) / 4);
             });
         };
         check(float{}, std::int32_t{}, 0);
