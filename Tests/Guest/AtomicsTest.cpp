@@ -6,7 +6,7 @@
 
 TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
 {
-    constexpr std::uint32_t add = 0xF8260125, compareAndSwap = 0xC8A57D27; // ldadd x6, x5, [x9]; cas x5, x7, [x9]
+    constexpr std::uint32_t add = 0xF8260125, compareAndSwap = 0xC8A57D27, compareAndSwapPair = 0x48247D26; // ldadd x6, x5, [x9]; cas x5, x7, [x9]; casp x4, x5, x6, x7, [x9]
     GuestProgram program;
     program.mov(9, 0x9000);
     program.mov(6, 3);
@@ -16,7 +16,14 @@ TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
     program.mov(7, 8);
     program.word(compareAndSwap);
     program.load(7, 9);
-    program.add(5, 5, 7);
+    program.add(8, 5, 7);
+    program.mov(4, 8);
+    program.mov(5, 0);
+    program.mov(6, 11);
+    program.word(compareAndSwapPair);
+    program.load(7, 9);
+    program.add(5, 8, 7);
+    program.add(5, 5, 4);
     program.exit(5);
     host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-1", "1"}});
     program.loadInto(machine);
@@ -25,8 +32,8 @@ TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
     // Nobody reaches the memory directly meanwhile.
     const auto countIn = [](int &count) { return [&count](const kq::TraceEvent &event) { count += event.number("PADDR") == 0x9000; }; };
     const kq::TraceListener ofReads(*traces.FindTraceSource("READ_ACCESS"), countIn(reads)), ofWrites(*traces.FindTraceSource("WRITE_ACCESS"), countIn(writes));
-    EXPECT_EQ(machine.run(1000).exitCode, 6 + 8);
-    EXPECT_EQ(reads, 3);
+    EXPECT_EQ(machine.run(1000).exitCode, 6 + 8 + 11 + 8);
+    EXPECT_EQ(reads, 5);
     EXPECT_EQ(writes, 1);
 }
 
