@@ -67,6 +67,12 @@ const Code vectorFloatLoop = {
     0x4e23cc64, // fmla v4.4s, v3.4s, v3.4s
     0x17fffffc, // b 10
 };
+// The same while the guest rounds towards zero and flushes denormal numbers.
+Code inOtherModes(Code loop)
+{
+    loop.insert(loop.begin() + 2, {0xd2a03800 /* mov x0, #0x1c00000 */, 0xd51b4400 /* msr fpcr, x0 */});
+    return loop;
+}
 const Code copyLoop = {
     0xd51e115f, // msr cptr_el3, xzr
     0xd5033fdf, // isb
@@ -218,6 +224,8 @@ BENCHMARK_CAPTURE(runLoop, call, callLoop);
 BENCHMARK_CAPTURE(runLoop, floatingPoint, floatLoop);
 BENCHMARK_CAPTURE(runLoop, vectorInteger, vectorIntegerLoop);
 BENCHMARK_CAPTURE(runLoop, vectorFloat, vectorFloatLoop);
+BENCHMARK_CAPTURE(runLoop, floatingPointInOtherModes, inOtherModes(floatLoop));
+BENCHMARK_CAPTURE(runLoop, vectorFloatInOtherModes, inOtherModes(vectorFloatLoop));
 BENCHMARK_CAPTURE(runLoop, copy, copyLoop);
 BENCHMARK_CAPTURE(runLoop, vectorRoutine, vectorRoutineLoop);
 BENCHMARK_CAPTURE(runLoop, systemRegister, systemRegisterLoop);

@@ -734,6 +734,8 @@ private:
     void convertFromInteger(const FpRoutines &, IntegerType, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t fractionBits);
     void compareFp(const FpRoutines &, RuvelFpFormat format, Reg rn, const HostMemory &second, Reg rm = {guest::v0});
     bool isFpTraced() const;
+    // A call that can end in code of others, which expects the host's usual modes: see CoreStateDovo::hostModes.
+    void callOthers(const std::function<void()> &call);
     void writeTracedRegister(Reg, HostRegister from);
     HostMemory element(Reg, unsigned bytes); // to be written, perhaps
     // What routines get: CoreStateCoreReg::vectorPlace, or the number of a general register.
@@ -756,6 +758,8 @@ private:
             std::uint64_t operands;
             FloatResult result;
             HostVector place;
+            std::uint64_t address; // of the instruction, which may trap when it is made again
+            std::int32_t debt;     // see CodeGen::owe
             bool isSource = false; // of another step, which has a NaN when this one has
             bool isLast = true;    // to write its register
             bool isChecked() const { return isSource && !result.maybeTiny; }
@@ -771,6 +775,7 @@ private:
     bool isInSeries(Reg) const; // its value
     void finishSeries();
     void checkSeries(CGLabel &fails);
+    void checkModes(CGLabel &fails);
     std::optional<HostVector> gatherTinyResults(std::size_t &next);
     void storeFpscrFlags();
 

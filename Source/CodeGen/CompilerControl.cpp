@@ -447,8 +447,9 @@ void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t 
     if ((known.allowedAccess & accessMask) == accessMask)
         return;
     finishSeries();
+    // In AArch64, who denies one kind of floating-point instruction denies all.
     if (!isConditional)
-        known.allowedAccess |= accessMask;
+        known.allowedAccess |= isA64() && state.features.hasFloatingPoint() ? ~0u : accessMask;
     if (state.features.profile == CoreFeatures::MProfile)
         return prepareFloatingPoint(accessMask);
     CGLabel denied;

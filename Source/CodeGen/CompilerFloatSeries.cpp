@@ -53,7 +53,7 @@ void Compiler::calculateFloat(const void *routine, std::uint64_t operands, const
                               const std::function<HostVector()> &calculate)
 {
     const bool isScalar = result.bytes == result.elementBytes;
-    if (!isA64() || singleInstruction || isFpTraced() || !usesVectorInstructions || !state.usesHostArithmetic || (mitigation && mitigation->isActive())) {
+    if (!isA64() || singleInstruction || isFpTraced() || !usesVectorInstructions || (mitigation && mitigation->isActive())) {
         executeRoutine(routine, operands, true, [&](CGLabel &fails) {
             const HostVector value = calculate();
             if (isScalar)
@@ -77,7 +77,7 @@ void Compiler::calculateFloat(const void *routine, std::uint64_t operands, const
     const HostVector place = calculate();
     for (FloatSeries::Step &step : series.steps)
         step.isLast &= step.result.rd.number() != result.rd.number();
-    series.steps.push_back({routine, operands, result, place});
+    series.steps.push_back({routine, operands, result, place, currentPc, code.debt()});
     dropCopy(result.rd);
     keepCopy(result.rd, place, result.bytes);
 }
@@ -88,20 +88,44 @@ void Compiler::finishSeries()
         return;
     CGLabel fails, done;
     checkSeries(fails);
+    if (!state.usesHostArithmetic)
+        checkModes(fails);
     const std::vector<FloatSeries::Step> steps = std::exchange(series.steps, {});
     for (const FloatSeries::Step &step : steps) {
         if (step.isLast)
             code.movdqu(variable(state.vectorRegister(step.result.rd.number())), step.place);
     }
-    const std::int32_t debt = code.debt();
     code.bindOwing(done);
     cold.bind(fails);
-    cold.owe(debt);
-    for (const FloatSeries::Step &step : steps)
+    if (!state.usesHostArithmetic)
+        cold.ldmxcsr(variable(&state.hostStatus));
+    const std::uint64_t next = currentPc;
+    std::int32_t paid = 0;
+    for (const FloatSeries::Step &step : steps) {
+        currentPc = step.address;
+        cold.owe(step.debt - std::exchange(paid, step.debt));
         callRoutine(cold, step.routine, step.operands);
+    }
+    currentPc = next;
     restoreCopies();
-    cold.owe(-debt);
+    cold.owe(-paid);
     cold.jump(done);
+}
+
+// With the guest's modes, the host differs where numbers are denormal: it flushes other ones to zero, with other flags. Behind
+// some calls it still has the usual modes.
+void Compiler::checkModes(CGLabel &fails)
+{
+    constexpr std::uint32_t sameFlags = 0x29; // invalid operation, overflow, inexact
+    code.cmp(variable(&state.hostHasModes), 0);
+    code.jumpOwing(HostCondition::Equal, fails);
+    code.stmxcsr(variable(&state.newHostStatus));
+    code.mov(eax, variable(&state.newHostStatus));
+    code.mov(ecx, eax);
+    code.xor_(ecx, variable(&state.hostModes));
+    code.test(ecx, ~sameFlags);
+    code.jumpOwing(HostCondition::NotZero, fails);
+    code.mov(variable(&state.hostStatus), eax);
 }
 
 void Compiler::checkSeries(CGLabel &fails)

@@ -159,13 +159,25 @@ bool Compiler::isFpTraced() const
     return state.traces->isAnyActive(CoreTrace::DovoSRegs, CoreTrace::DovoDRegs, CoreTrace::FpState);
 }
 
+void Compiler::callOthers(const std::function<void()> &call)
+{
+    const bool hasModes = isA64() && !state.usesHostArithmetic;
+    if (hasModes)
+        code.ldmxcsr(variable(&state.usualHostModes));
+    call();
+    if (hasModes)
+        code.ldmxcsr(variable(&state.hostStatus));
+}
+
 void Compiler::writeTracedRegister(Reg reg, HostRegister from)
 {
     const auto layout = isA64() ? CoreStateTran::RegisterLayout::AArch64 : CoreStateTran::RegisterLayout::AArch32;
-    if (guest::isInClass(reg.id, guest::s0))
-        code.callHost(hostRoutine<&CoreStateTran::writeSRegister>, core(), reg.number(), from.as(4), layout);
-    else
-        code.callHost(hostRoutine<&CoreStateTran::writeDRegister>, core(), reg.number(), from.as(8), layout);
+    callOthers([&] {
+        if (guest::isInClass(reg.id, guest::s0))
+            code.callHost(hostRoutine<&CoreStateTran::writeSRegister>, core(), reg.number(), from.as(4), layout);
+        else
+            code.callHost(hostRoutine<&CoreStateTran::writeDRegister>, core(), reg.number(), from.as(8), layout);
+    });
 }
 
 // The host register has zeros above the element.
@@ -236,10 +248,10 @@ void Compiler::executeRoutine(const void *routine, std::uint64_t operands, bool 
                               const std::function<void(CGLabel &fails)> &host)
 {
     // Only the routines report what they write.
-    if (!host || isFpTraced() || !hostHasAvx() || (followsControl && isA64() && !state.usesHostArithmetic)) {
-        callRoutine(code, routine, operands);
-        return;
-    }
+    if (isFpTraced())
+        return callOthers([&] { callRoutine(code, routine, operands); });
+    if (!host || !hostHasAvx() || (followsControl && isA64() && !state.usesHostArithmetic))
+        return callRoutine(code, routine, operands);
     CGLabel fails, done;
     if (followsControl && !isA64()) { // whose translations aren't those of all modes
         code.cmp(variable(&state.usesHostArithmetic), 0);

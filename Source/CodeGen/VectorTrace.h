@@ -32,8 +32,10 @@ public:
     ~VectorTrace()
     {
         if (tracesWrites)
-            compiler.code.callHost(isQuad ? hostRoutine<&CoreStateTran::reportQuadWrites> : hostRoutine<&CoreStateTran::reportDoubleWrites>,
-                                   compiler.core(), first, count, writtenBytes);
+            compiler.callOthers([&] {
+                compiler.code.callHost(isQuad ? hostRoutine<&CoreStateTran::reportQuadWrites> : hostRoutine<&CoreStateTran::reportDoubleWrites>,
+                                       compiler.core(), first, count, writtenBytes);
+            });
     }
     VectorTrace(const VectorTrace &) = delete;
     VectorTrace &operator=(const VectorTrace &) = delete;

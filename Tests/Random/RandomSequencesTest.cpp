@@ -96,7 +96,7 @@ constexpr std::uint64_t code = 0x10000, data = 0x100000, dataSize = 0x4000, stac
 
 struct Start {
     std::uint64_t x[32], vectors[64], memory[dataSize / 8];
-    std::uint32_t flags;
+    std::uint32_t flags, fpcr = 0;
 };
 
 // Executes sequences at the lowest privilege. Behind each, and in place of exception handlers, the core waits for ever: so
@@ -214,7 +214,7 @@ private:
             core.contextSynchronization();
             core.writePstate(0x3C0 | start.flags, ~0u, CoreStateRuvel::PstateLayout::AArch64);
             std::memcpy(state->x, start.x, 31 * 8);
-            core.writeFpcr(0);
+            core.writeFpcr(start.fpcr);
             core.writeFpsr(0);
         } else {
             core.writePstate(0x1D3, ~0u, CoreStateRuvel::PstateLayout::AArch32);
@@ -429,6 +429,7 @@ private:
                 0x20B0000000000001, 0x1F4FFFFFFFFFFFFE, 0x20B0000000000001, 0x9F4FFFFFFFFFFFFE, 0x7FEFFFFFFFFFFFFF, 0x000FFFFFFFFFFFFF, 0x7FF0000000000000,
                 0x7FF8000000000123, 0xFFF4000000000000, 0x218000011E7FFFFE, 0x1E7FFFFE21800001, 0x3F80000000800000, 0x7FC0000140000000, 0xC000000000000000};
             const bool hasPlainOnes = random() % 2;
+            start.fpcr = random() % 2 ? random() & 7 << 22 : 0; // rounding and flushing to zero
             std::ranges::generate(start.vectors, [&] { return numbers[random() % (hasPlainOnes ? 12 : std::size(numbers))]; });
         }
         std::ranges::generate(start.memory, value);

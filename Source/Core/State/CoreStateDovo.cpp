@@ -49,6 +49,13 @@ void CoreStateDovo::updateHostArithmetic()
 {
     constexpr std::uint32_t differs = 3u << roundingMode | flushToZero | exceptionFlags << trapEnables;
     usesHostArithmetic = fpContext && !(fpscrControl & differs) && !(fpcrExtension & (flushInputs | alternateHandling | mergeElements));
+    hostHasModes = fpContext && isAArch64State() && !(fpscrControl & exceptionFlags << trapEnables) && !(fpcrExtension & (flushInputs | alternateHandling | mergeElements));
+    constexpr std::uint32_t hostRoundings[] = {0, 2, 1, 3};
+    constexpr unsigned hostRoundingMode = 13, hostFlushToZero = 15;
+    hostModes = usualHostModes;
+    if (hostHasModes)
+        hostModes |= hostRoundings[fpscrControl >> roundingMode & 3] << hostRoundingMode | (fpscrControl & flushToZero ? 1u << hostFlushToZero : 0);
+    collectHostFlags();
     hostArithmeticChanged();
 }
 

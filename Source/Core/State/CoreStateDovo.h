@@ -60,10 +60,13 @@ public:
     alignas(16) const std::uint64_t magnitudes[2][2] = {{0x7FFFFFFF7FFFFFFF, 0x7FFFFFFF7FFFFFFF}, {0x7FFFFFFFFFFFFFFF, 0x7FFFFFFFFFFFFFFF}};
     alignas(16) const std::uint64_t smallestNormals[2][2] = {{0x0080000000800000, 0x0080000000800000}, {0x0010000000000000, 0x0010000000000000}};
     alignas(16) const std::uint64_t upperHalvesOfSmallestDoubles[2] = {0x0010000000100000, 0x0010000000100000};
-    // The host's control and status word as translated code runs with it: default modes, and the flags that its
-    // calculations have raised. They are the guest's too, and join fpscrStatus when somebody wants to know.
-    static constexpr std::uint32_t hostModes = 0x1F80;
-    std::uint32_t hostStatus = hostModes;
+    // Otherwise, whether it does with the guest's modes as long as it finds no denormal numbers.
+    std::uint8_t hostHasModes = false;
+    // The host's control and status word as translated code runs with it: its modes, and the flags that its calculations have
+    // raised. They are the guest's too, and join fpscrStatus when somebody wants to know. C++ has the usual modes.
+    const std::uint32_t usualHostModes = 0x1F80;
+    std::uint32_t hostModes = usualHostModes, hostStatus = usualHostModes;
+    std::uint32_t newHostStatus = 0; // behind calculations that may have to be made again
     void collectHostFlags();
 
     std::uint32_t fpscrStatus = 0;

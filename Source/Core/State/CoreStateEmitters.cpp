@@ -247,10 +247,23 @@ void CoreStateEmitters::emitLoadFpscr(CodeGen &gen, HostRegister to)
     gen.or_(to.as(4), variable(&fpscrControl));
 }
 
+// With the guest's modes it is stored behind each calculation, and C++ gets the usual ones.
+static void storeHostStatus(CodeGen &gen, const CoreStateDovo &state)
+{
+    CGLabel areUsual, complete;
+    gen.cmp(variable(&state.hostModes), state.usualHostModes);
+    gen.jump(HostCondition::Equal, areUsual);
+    gen.ldmxcsr(variable(&state.usualHostModes));
+    gen.jump(complete);
+    gen.bind(areUsual);
+    gen.stmxcsr(variable(&state.hostStatus));
+    gen.bind(complete);
+}
+
 void CoreStateEmitters::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
 {
+    storeHostStatus(gen, *this);
     // As raisedByHost() does it
-    gen.stmxcsr(variable(&hostStatus));
     gen.mov(eax, variable(&hostStatus));
     gen.mov(r10d, eax);
     gen.and_(eax, 1);
@@ -280,7 +293,10 @@ void CoreStateEmitters::emitStoreSchedulerWords(CodeGen &gen, bool isAArch64)
     gen.mov(rax, variable(&countBase));
     gen.sub(rax, tickBudget);
     gen.mov(variable(&instructionCount), rax);
-    gen.stmxcsr(variable(&hostStatus));
+    if (isAArch64)
+        storeHostStatus(gen, *this);
+    else
+        gen.stmxcsr(variable(&hostStatus));
     emitStorePinnedRegisters(gen, isAArch64);
 }
 
