@@ -59,9 +59,9 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
 {
     isSlow = caches.isSlow;
     physicalBusMaster.setObserver(exclusiveMonitor.get());
-    exclusiveMonitor->onLoss = [this] {
+    exclusiveMonitor->onLoss = [this, reason = showsExclusivePairs() ? EventSource::MicroArchitecture : EventSource::GlobalMonitor] {
         if (coreState)
-            coreState->sendEvent(showsExclusivePairs() ? EventSource::MicroArchitecture : EventSource::GlobalMonitor);
+            coreState->sendEvent(reason);
     };
     isidePort.setName(instanceName + ".corememory.qxbus_m_iside");
     dsidePort.setName(instanceName + ".corememory.qxbus_m_dside");
