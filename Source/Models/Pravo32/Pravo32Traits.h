@@ -14,9 +14,6 @@ namespace kq {
 class ParameterMap;
 }
 
-using Pravo32Models = Products;
-namespace pravo32 { using namespace product; }
-
 // In which way the cores of a 32-bit product differ from the AArch32 of the architecture's newer model.
 struct Pravo32Traits {
     Products bit;
