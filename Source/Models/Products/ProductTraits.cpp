@@ -86,7 +86,7 @@ static constexpr struct {
 
 // FPSID, and the code that PMCR gives beside the implementer: 0 for neither.
 static constexpr std::uint32_t ofParameters = ~0u;
-static constexpr struct {
+static constexpr struct Identity {
     Products products;
     std::uint32_t floatingPoint, monitors;
 } identities[] = {
@@ -99,12 +99,13 @@ static constexpr struct {
     {gumbras, 0x41034091, ofParameters},
     {Furno, 0x41034052, ofParameters},
     {Hodra | extendedKiplos, 0x41034080, 16},
-    {kiplos, 0x41034080, ofParameters},
+    {kiplos & ~(Hodra | extendedKiplos), 0x41034080, ofParameters},
     {kelbins, 0x41034030, 70},
     {kaldos, 0x41034080, 0},
     {Lurvo, 0x41034020, 19},
     {Lysko, 0x41034020, 22},
 };
+static_assert(coversEach(identities, &Identity::products, fromVersion8 & ~(Halvo | vindars | Jarlo | Obrin)), "parameters identify these");
 
 // Obrin has records of its RAMs only when it protects them.
 static void describeErrorRecords(kq::ParameterMap &parameters)

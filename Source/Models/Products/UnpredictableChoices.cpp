@@ -12,7 +12,7 @@ using Attributes = MemoryAttributes;
 // Those that make the same choices.
 constexpr Products likeFolby = folbys | Furno | kelbins, likeKiplo = kiplos | kaldos | torviks;
 
-constexpr struct {
+constexpr struct ReservedTypes {
     Products products;
     ReservedMemoryTypes types;
 } reservedMemoryTypes[] = {
@@ -20,6 +20,7 @@ constexpr struct {
     {likeFolby, {.values = 1 << 6, .attributes = {.inner = Attributes::WriteBackBothAllocate, .outer = Attributes::WriteBackBothAllocate}}},
     {gumbras | Halvo, {.values = 1 << 6, .remapped = 1 << 6, .attributes = {.type = Attributes::DeviceNGnRnE, .shareability = Attributes::OuterShareable}, .setsShareability = true}},
 };
+static_assert(coversEach(reservedMemoryTypes, &ReservedTypes::products, fromVersion8 & ~(Vindar | Jarlo | realTimes)), "these do as the architecture proposes");
 
 std::uint8_t replaceAttributeLikeGumbra(std::uint8_t byte)
 {
@@ -174,13 +175,14 @@ constexpr struct {
     void (*replace)(std::uint32_t &selection);
 } absentCaches[] = {{Furno, selectFirst}, {Vindar, selectVindar}, {Obrin, selectAmongTwoLevels}, {Jarlo, selectAmongFirstLevels}};
 
-constexpr struct {
+constexpr struct Adjustment {
     Products products;
     void (*adjust)(Attributes &);
 } attributeAdjustments[] = {
     {likeFolby, adjustLikeFolby}, {likeKiplo, adjustLikeKiplo}, {gumbras | Halvo, adjustLikeGumbra}, {Vindar, adjustVindar}, {Jarlo, adjustJarlo},
     {lurvos, adjustLurvo}, {Obrin, adjustObrin},
 };
+static_assert(coversEach(attributeAdjustments, &Adjustment::products, fromVersion8 & ~gadrels), "these take attributes as they are");
 
 }
 
