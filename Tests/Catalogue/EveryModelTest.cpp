@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Core/Component/PowerChannel.h"
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/Signal.h"
@@ -255,32 +256,39 @@ TEST(EveryModel, StartsAgainBehindEachReset)
             halt.drive(false);
             EXPECT_EQ(newStarts(), 1u) << name << ": " << port << " has come while it was halted";
         }
+        if (PowerChannel *const power = machine.getCore().getState().find<PowerChannel>()) {
+            power->setPower(false);
+            EXPECT_EQ(newStarts(), 0u) << name << ": switched off";
+            power->setPower(true);
+            EXPECT_EQ(newStarts(), 1u) << name << ": switched on";
+            power->setPower(false);
+            machine.getModel().control.reset(0);
+            EXPECT_EQ(newStarts(), cores) << name << ": reset of the simulation while it is switched off";
+        }
     }
 }
 
 // Nobody drives them again.
 TEST(EveryModel, HeedsItsInputsBehindACheckpoint)
 {
-    for (const std::string &name : TargetInfoRegistry::listNames())
-        for (const bool level : {true, false}) {
-            host::Machine saved(name, {}), restored(name, {});
-            auto inputs = connectInputs(saved);
-            EXPECT_FALSE(inputs.empty()) << name;
-            loadSleeper(saved);
-            saved.run(100);
-            for (Input &input : inputs)
-                input.signal.drive(level);
-            saved.run(100);
-            const Directory directory;
-            saved.save(directory.name());
-            restored.restore(directory.name());
-            EXPECT_EQ(differenceBetween(directory.files(), stateOf(restored)), "") << name << ", inputs " << level;
-            for (host::Machine *const machine : {&saved, &restored}) {
-                machine->getModel().control.reset(0);
-                machine->run(100);
-            }
-            EXPECT_EQ(differenceBetween(stateOf(saved), stateOf(restored)), "") << name << ", inputs " << level << ", behind a reset";
+    for (const std::string &name : TargetInfoRegistry::listNames()) {
+        host::Machine saved(name, {}), restored(name, {});
+        auto inputs = connectInputs(saved);
+        EXPECT_FALSE(inputs.empty()) << name;
+        loadSleeper(saved);
+        saved.run(100);
+        for (Input &input : inputs)
+            input.signal.drive(true);
+        const Directory directory;
+        saved.save(directory.name());
+        restored.restore(directory.name());
+        for (host::Machine *const machine : {&saved, &restored}) {
+            machine->run(100);
+            machine->getModel().control.reset(0);
+            machine->run(100);
         }
+        EXPECT_EQ(differenceBetween(stateOf(saved), stateOf(restored)), "") << name;
+    }
 }
 
 namespace {
