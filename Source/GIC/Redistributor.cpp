@@ -341,9 +341,7 @@ void Redistributor::interruptChanged(std::uint32_t id)
     }
     const Group group = interrupt.group(distributor.hasSecureGroup1());
     const bool isOn = distributor.enabledGroups()[group], isReady = interrupt.isPending() && isEnabled && !interrupt.isActive;
-    if (isReady && !interrupt.isImplemented)
-        monitor.fire(UnitEvent::PrivateAbsent, id);
-    else if (isReady && !isOn)
+    if (isReady && !isOn)
         monitor.fire(UnitEvent::GroupIsOff, id, interrupt.isGroup1, group != Group::Zero);
     else if (isReady && interrupt.isGroup1 && interrupt.isSecureGroup1)
         monitor.fire(UnitEvent::ReservedGroup, id);
@@ -359,8 +357,11 @@ void Redistributor::setInput(std::uint32_t id, kq::Signal::State level)
         monitor.fire(UnitEvent::PrivateInputChanged, id, level == kq::Signal::Set);
     const bool wasPending = setOf(id)[id].isPending();
     setOf(id)[id].setLine(level == kq::Signal::Set);
-    if (setOf(id)[id].isPending() != wasPending)
+    if (setOf(id)[id].isPending() != wasPending) {
+        if (!setOf(id)[id].isImplemented)
+            monitor.fire(UnitEvent::PrivateAbsent, id);
         tellOfUpdate(InterruptField::SetPending, id);
+    }
     interruptChanged(id);
 }
 

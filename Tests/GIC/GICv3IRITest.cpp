@@ -379,6 +379,42 @@ TEST_F(GICv3IRITest, RedistributorsTellOfAccessesThatReachNoInterrupt)
     }
 }
 
+struct AbsentInterruptTest : GICv3IRITest {
+    AbsentInterruptTest() : GICv3IRITest({{"PPI-implemented-mask", "0xFFEF"}}) {}
+};
+
+TEST_F(AbsentInterruptTest, RedistributorsTellWhyNothingBecomesPending)
+{
+    kq::OskiMap interfaces;
+    gic->populateOskiMap(interfaces, "");
+    auto &traces = dynamic_cast<kq::ComponentTrace &>(*interfaces.at("gic.rd_0_0_0_0")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+    std::string told;
+    const auto listen = [&](const char *source, const char *reason) {
+        return kq::TraceListener(*traces.FindTraceSource(source), [&told, reason](const kq::TraceEvent &event) {
+            told += reason + std::to_string(event.number("INTERRUPT_ID")) + event.text("REG_NAME");
+        });
+    };
+    const auto unchanged = listen("ArchMsg.Warning.GICv3_MemoryMapped_IgnoredPendingChange", "unchanged ");
+    const auto secure = listen("ArchMsg.Warning.GICv3_MemoryMapped_NSAccessToSecureInterruptIgnored", "secure ");
+    const auto absent = listen("ArchMsg.Warning.GICv3IgnorePPINotImplemented", "absent ");
+    const struct {
+        std::uint64_t reg;
+        unsigned id;
+        bool isNonSecure;
+        const char *told;
+    } cases[] = {{pending, 5, false, ""}, {pending, 5, false, "unchanged 5GICR_ISPENDR0"}, {pending, 5, true, "secure 5GICR_ISPENDR0"}, {pending + 0x80, 6, false, "unchanged 6GICR_ICPENDR0"}};
+    for (const auto &[reg, id, isNonSecure, expected] : cases) {
+        told.clear();
+        write(firstCore + privateFrame + reg, 1u << id, isNonSecure);
+        EXPECT_EQ(told, expected);
+    }
+    told.clear();
+    kq::Signal line;
+    kq::connectPorts(line, gic->findPort("ppi_in_0", 4));
+    line.drive(true);
+    EXPECT_EQ(told, "absent 20");
+}
+
 TEST_F(GICv3IRITest, TraceToolsLearnTheValuesAfterAReset)
 {
     constexpr unsigned id = 80;
