@@ -6,6 +6,7 @@
 #include "Framework/ParameterMap.h"
 #include "Guest/BusWatcher.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/SavedFiles.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
@@ -250,6 +251,12 @@ TEST(GuestExclusives, DebuggersSeeWhatIsReserved)
         machine.run(1000);
         EXPECT_EQ(monitor.read("GLOBAL_MONITOR_STATE"), 1u) << isModelled;
         EXPECT_EQ(monitor.read("GLOBAL_MONITOR_ADDRESS"), flags) << isModelled;
+
+        const Directory checkpoint;
+        machine.save(checkpoint.name());
+        host::Machine restored("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", isModelled}});
+        restored.restore(checkpoint.name());
+        EXPECT_EQ(AttachedDebugger(restored, "cluster.cpu0.l1dcache").read("GLOBAL_MONITOR_STATE"), 1u) << isModelled;
     }
 }
 

@@ -187,5 +187,7 @@ void L1ExclusiveMonitorPolicy::serialize(const char *name, cp::SerializationInte
     serializer->field("marked_normal", &mark.isNormal);
     serializer->field("marked_attributes", &mark.attributes.attributes);
     serializer->field("marked_by", &mark.attributes.masterId);
+    if (serializer->is_saving() || serializer->has("is_reserved_globally"))
+        serializer->field("is_reserved_globally", &isReservedGlobally);
     serializer->end_object(name);
 }
