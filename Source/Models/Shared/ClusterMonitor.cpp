@@ -197,7 +197,7 @@ std::uint64_t ClusterMonitor::onTimer()
 
 void ClusterMonitor::overflow(unsigned index)
 {
-    const std::uint32_t event = index == cycleCounter ? +Cycles : counters[index].type & 0xFFFF;
+    const std::uint32_t event = index == cycleCounter ? 0 : counters[index].type & 0xFFFF;
     overflowed.fire(index, event, registers.readByName(prefix + "INTENSET_EL1") >> index & 1);
     registers.writeByName(prefix + "OVSSET_EL1", 1u << index);
 }
