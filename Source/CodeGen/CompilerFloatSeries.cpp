@@ -113,19 +113,19 @@ void Compiler::finishSeries()
 }
 
 // With the guest's modes, the host differs where numbers are denormal: it flushes other ones to zero, with other flags. Behind
-// some calls it still has the usual modes.
+// some calls it still has the usual modes. Changes edx and r8.
 void Compiler::checkModes(CGLabel &fails)
 {
     constexpr std::uint32_t sameFlags = 0x29; // invalid operation, overflow, inexact
     code.cmp(variable(&state.hostHasModes), 0);
     code.jumpOwing(HostCondition::Equal, fails);
     code.stmxcsr(variable(&state.newHostStatus));
-    code.mov(eax, variable(&state.newHostStatus));
-    code.mov(ecx, eax);
-    code.xor_(ecx, variable(&state.hostModes));
-    code.test(ecx, ~sameFlags);
+    code.mov(edx, variable(&state.newHostStatus));
+    code.mov(r8d, edx);
+    code.xor_(r8d, variable(&state.hostModes));
+    code.test(r8d, ~sameFlags);
     code.jumpOwing(HostCondition::NotZero, fails);
-    code.mov(variable(&state.hostStatus), eax);
+    code.mov(variable(&state.hostStatus), edx);
 }
 
 void Compiler::checkSeries(CGLabel &fails)

@@ -263,6 +263,8 @@ void Compiler::executeRoutine(const void *routine, std::uint64_t operands, bool 
     code.bindOwing(done);
     cold.bind(fails);
     cold.owe(debt);
+    if (isA64() && !state.usesHostArithmetic) // the flags from before: see checkModes
+        cold.ldmxcsr(variable(&state.hostStatus));
     const bool needsCopies = hasCopies();
     callRoutine(cold, routine, operands);
     if (needsCopies)
@@ -475,7 +477,8 @@ void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg r
         return;
     }
     const unsigned bytes = bytesOf(format);
-    executeFp(routines[format], operands, [&](CGLabel &unordered) {
+    const bool hasModes = isA64() && !state.usesHostArithmetic && !singleInstruction;
+    executeRoutine(reinterpret_cast<const void *>(routines[format]), std::bit_cast<std::uint64_t>(operands), !hasModes, [&](CGLabel &unordered) {
         using State = CoreStateCoreReg;
         loadScalar(xmm0, rn, bytes);
         code.ucomis(xmm0, second.as(bytes));
@@ -489,6 +492,8 @@ void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg r
         code.xor_(eax, State::HostFlagC);
         code.and_(ecx, State::HostFlagN);
         code.or_(eax, ecx);
+        if (hasModes)
+            checkModes(unordered);
         code.mov(variable(&state.hostFlags), ax);
     });
 }
