@@ -384,7 +384,10 @@ Scheduler::End Machine::runInstructions(std::uint64_t &left)
         const double ticks = std::ceil(cycles * ticksPerInstruction);
         return ticks < static_cast<double>(never - now) ? now + static_cast<std::uint64_t>(ticks) : never;
     };
-    std::uint64_t count = instructionCount(), asleepSince = scheduler.currentTimeTicks();
+    std::vector<std::uint64_t> counts;
+    for (Core *core : cores)
+        counts.push_back(core->getState().instructionCount);
+    std::uint64_t asleepSince = scheduler.currentTimeTicks();
     for (;;) {
         const std::uint64_t margin = 2 * longestBlock * cores.size();
         const bool isNear = left <= margin;
@@ -393,8 +396,11 @@ Scheduler::End Machine::runInstructions(std::uint64_t &left)
         setSlices(slice, isNear);
         const Scheduler::End end = isNear ? scheduler.runNext()
                                           : scheduler.run(std::max(timeAfter(static_cast<double>(free - turn) / together), scheduler.timeOfNext()));
-        const std::uint64_t before = std::exchange(count, instructionCount());
-        const std::uint64_t executed = count - (count < before ? 0 : before); // cores count anew behind a reset
+        std::uint64_t executed = 0;
+        for (std::size_t core = 0; core < cores.size(); ++core) {
+            const std::uint64_t count = cores[core]->getState().instructionCount, before = std::exchange(counts[core], count);
+            executed += count - (count < before ? 0 : before); // behind a reset a core counts anew
+        }
         if (executed)
             asleepSince = scheduler.currentTimeTicks();
         left -= std::min(left, executed);

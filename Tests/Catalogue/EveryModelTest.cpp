@@ -55,13 +55,13 @@ std::map<std::string, std::uint64_t> registersOf(Core &core)
     return values;
 }
 
-// Each core counts its start in a word of memory, and then waits again and again.
+// Each core counts its start in a word of memory, and then waits again and again, or goes round.
 constexpr std::uint64_t startCount = 0x1000;
-void loadSleeper(host::Machine &machine)
+void loadCounter(host::Machine &machine, bool waits = true)
 {
-    constexpr std::uint32_t a64[] = {0xD2820000, 0xB9400001, 0x11000421, 0xB9000001, 0xD503207F, 0x17FFFFFF},
-                            a32[] = {0xE3A00A01, 0xE5901000, 0xE2811001, 0xE5801000, 0xE320F003, 0xEAFFFFFD};
-    constexpr std::uint16_t vectorsAndT32[] = {0x1000, 0x2000, 9, 0, 0x2001, 0x0300, 0x6801, 0x3101, 0x6001, 0xBF30, 0xE7FD};
+    const std::uint32_t a64[] = {0xD2820000, 0xB9400001, 0x11000421, 0xB9000001, waits ? 0xD503207F : 0xD503201F, 0x17FFFFFF},
+                            a32[] = {0xE3A00A01, 0xE5901000, 0xE2811001, 0xE5801000, waits ? 0xE320F003 : 0xE1A00000, 0xEAFFFFFD};
+    const std::uint16_t vectorsAndT32[] = {0x1000, 0x2000, 9, 0, 0x2001, 0x0300, 0x6801, 0x3101, 0x6001, static_cast<std::uint16_t>(waits ? 0xBF30 : 0xBF00), 0xE7FD};
     constexpr std::uint32_t none = 0;
     machine.write(startCount, &none, sizeof none);
     if (isMProfile(machine))
@@ -215,9 +215,14 @@ TEST(EveryModel, SignsPointersAlikeOnAllCores)
 
 TEST(EveryModel, StartsAgainBehindEachReset)
 {
-    for (const std::string &name : TargetInfoRegistry::listNames()) {
-        host::Machine machine(name, {});
-        loadSleeper(machine);
+    std::vector<std::pair<std::string, bool>> combinations;
+    for (const std::string &model : TargetInfoRegistry::listNames())
+        for (const bool waits : {true, false})
+            combinations.emplace_back(model, waits);
+    for (const auto &[model, waits] : combinations) {
+        const std::string name = model + (waits ? ", waiting" : ", running");
+        host::Machine machine(model, {});
+        loadCounter(machine, waits);
         std::uint32_t starts = 0;
         const auto newStarts = [&] {
             const std::uint32_t before = starts;
@@ -241,7 +246,7 @@ TEST(EveryModel, StartsAgainBehindEachReset)
             kq::connectPorts(reset, *find(port));
             reset.drive(true);
             reset.drive(false);
-            EXPECT_EQ(newStarts(), 1u) << name << ": " << port << " while it waits";
+            EXPECT_EQ(newStarts(), 1u) << name << ": " << port << " at once";
             reset.drive(true);
             EXPECT_EQ(newStarts(), 0u) << name << ": " << port << " holds it";
             reset.drive(false);
@@ -275,7 +280,7 @@ TEST(EveryModel, HeedsItsInputsBehindACheckpoint)
         host::Machine saved(name, {}), restored(name, {});
         auto inputs = connectInputs(saved);
         EXPECT_FALSE(inputs.empty()) << name;
-        loadSleeper(saved);
+        loadCounter(saved);
         saved.run(100);
         for (Input &input : inputs)
             input.signal.drive(true);
@@ -301,7 +306,7 @@ void expectNoRefusal(const std::string &model, Settings settings)
     const std::set<std::string> needOthers = {"NUM_CORES", "ras_fhi_pin", "ras_eri_pin", "ras_cei_pin", "enable_ovalin_extension"}; // as its message says
     try {
         host::Machine machine(model, {settings.begin(), settings.end()});
-        loadSleeper(machine);
+        loadCounter(machine);
         machine.run(100);
     } catch (const std::exception &error) {
         if (settings.size() == 1) {
