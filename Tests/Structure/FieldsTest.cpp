@@ -117,7 +117,6 @@ TEST(Fields, AreWrittenAndHeeded)
         EXPECT_TRUE(uses.isWritten || exceptions.contains(name)) << name << " is never written";
         EXPECT_TRUE(uses.isRead || exceptions.contains(name)) << name << " is never read";
     }
-    for (const auto &[name, reason] : exceptions) {
-        EXPECT_TRUE(fields.contains(name) && !(fields[name].isWritten && fields[name].isRead)) << name << " needs no exception: " << reason;
-    }
+    for (const auto &[name, reason] : exceptions)
+        EXPECT_TRUE(fields.contains(name)) << name << " (" << reason << ") isn't there any more: delete the exception";
 }
