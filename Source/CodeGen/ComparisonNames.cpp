@@ -119,7 +119,14 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
         return {};
     const std::uint32_t name = State::IsComparison | first * State::FirstCompared | (testBit(word, 31) ? State::ComparesDoublewords : 0)
         | (hasConstant ? State::ComparesConstant : 0) | second << 16;
-    const auto findNeed = [&](std::uint64_t way) { return Look(holder, checkInterval, name).along(way); };
-    const NamedComparison found{name, findNeed(branch + static_cast<std::uint64_t>(branchDistance(InstructionSet::A64, next))), findNeed(branch + 4)};
-    return found.taken == FlagsNeed::Flags && found.skipped == FlagsNeed::Flags ? NamedComparison{} : found;
+    const std::uint32_t condition = extractBits(next, 3, 0);
+    const auto findNeed = [&](std::uint64_t way, std::uint32_t equality) {
+        const FlagsNeed need = Look(holder, checkInterval, name).along(way);
+        return need == FlagsNeed::Flags && condition == equality ? FlagsNeed::EqualFlags : need;
+    };
+    const std::uint64_t target = branch + static_cast<std::uint64_t>(branchDistance(InstructionSet::A64, next));
+    const NamedComparison found{name, findNeed(target, 0), findNeed(branch + 4, 1)};
+    // Behind the branch it takes longer to store them: that must be the rare way. Branches back are those of loops.
+    const FlagsNeed usualNeed = target <= branch ? found.taken : found.skipped;
+    return usualNeed == FlagsNeed::Flags ? NamedComparison{} : found;
 }

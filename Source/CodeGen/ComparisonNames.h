@@ -8,7 +8,12 @@ class TranslationHolder;
 // To calculate and store these takes longer than to compare. So they are only stored behind the branch, on the way where they are
 // wanted; where a fault could show them at most, the comparison's name is enough (CoreStateCoreReg::ComparisonName).
 
-enum class FlagsNeed { None, Name, Flags };
+enum class FlagsNeed {
+    None,
+    Name,
+    EqualFlags, // as always behind equal numbers
+    Flags,
+};
 
 struct NamedComparison {
     std::uint32_t name = 0; // the value for hostFlags and the field behind it; 0 when its flags are stored at once

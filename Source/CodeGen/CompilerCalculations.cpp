@@ -387,12 +387,21 @@ void Compiler::skipBehindComparison(std::uint32_t condition, CGLabel &failed)
 
 void Compiler::storeComparison(FlagsNeed need)
 {
-    if (need == FlagsNeed::Name)
-        code.mov(variable(&state.hostFlags).as(4), comparison.name);
-    if (need != FlagsNeed::Flags)
-        return;
-    state.emitStoreNZCVSub(code);
-    keepHostFlags();
+    const HostMemory flags = variable(&state.hostFlags).as(4); // with the field behind
+    switch (need) {
+    case FlagsNeed::None:
+        break;
+    case FlagsNeed::Name:
+        code.mov(flags, comparison.name);
+        break;
+    case FlagsNeed::EqualFlags:
+        code.mov(flags, state.HostFlagZ | state.HostFlagC);
+        break;
+    case FlagsNeed::Flags:
+        state.emitStoreNZCVSub(code);
+        keepHostFlags();
+        break;
+    }
 }
 
 void Compiler::compareAgain()
