@@ -192,9 +192,10 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
     const std::size_t count = most < 4 ? most : readCount("", "NUM_SUBCLUSTERS");
     completion.accept("NUM_SUBCLUSTERS");
     const auto isOffered = [&](const std::string &name) {
-        const std::size_t dot = name.rfind('.');
-        const auto part = std::ranges::find(parts, name.substr(0, dot), &ModelPart::instanceName);
-        return part != parts.end() && std::ranges::find(part->parameters, name.substr(dot + 1), &ParameterRow::name) != part->parameters.end();
+        return std::ranges::any_of(parts, [&](const ModelPart &part) {
+            const std::string path = part.instanceName + "."; // the parameter's name can have full stops, too
+            return name.starts_with(path) && std::ranges::find(part.parameters, name.substr(path.size()), &ParameterRow::name) != part.parameters.end();
+        });
     };
     std::vector<ParameterRow> shared = parts.front().parameters;
     std::erase_if(shared, [](const ParameterRow &row) { return std::string_view(row.name) == "NUM_SUBCLUSTERS" || std::string_view(row.name) == lockStep; });

@@ -87,7 +87,7 @@ TEST(ParameterCompletion, HostsHearOfMistakes)
         {"QOR_Pravo-Folby", {{"NUM_CORES", "6"}, {"cpu5.CONFIG64", "1"}}, ""},
         {"QOR_Sarnv8-A_MP", {{"subcluster0.amu_mmap_address", ""}}, ""},
         {"QOR_Sarnv8-A_MP", {{"subcluster0.percent_of_stexes_to_fail", "40"}}, ""},
-        {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"subcluster3.PA_SIZE", "40"}, {"cpu7.RVBAR", "0"}}, ""},
+        {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"subcluster3.PA_SIZE", "40"}, {"subcluster3.memory.l2_cache.is_inner_cacheable", "1"}, {"cpu7.RVBAR", "0"}}, ""},
         {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"subcluster3.PA_SIZ", "40"}}, "the model has no parameter 'subcluster3.PA_SIZ'"},
         {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"subcluster9.PA_SIZE", "40"}}, "the model has no parameter 'subcluster9.PA_SIZE'"},
         {"QOR_Sarnv8-A+Sarnv8-A_MP", {{"cpu7.RVBA", "0"}}, "the model has no parameter 'cpu7.RVBA'"},
