@@ -414,6 +414,8 @@ void Compiler::enterInstruction(InstCompileMode mode, BranchTargetValidity valid
     } else if (!singleInstruction && mode == InstCompileMode::EntryPoint) {
         // Whoever comes from elsewhere owes nothing for the instructions before, and nothing is known there.
         payTime();
+        if (!hostHasFlags()) // loops begin here: some take a third longer elsewhere
+            code.align(16);
         entry = hostHasFlags() ? enterWithHostFlags() : code.cursor();
     }
     if (singleInstruction)

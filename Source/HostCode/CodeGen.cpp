@@ -127,6 +127,15 @@ void CodeGen::erase(std::uint8_t *begin, std::uint8_t *end)
     }
 }
 
+void CodeGen::align(unsigned bytes)
+{
+    std::uint8_t *const begin = cursor(), *const aligned = begin + (-reinterpret_cast<std::uintptr_t>(begin) & (bytes - 1));
+    if (aligned + tail > end)
+        return;
+    erase(begin, aligned);
+    position = aligned;
+}
+
 void CodeGen::goToNextBlock()
 {
     const StreamAllocator::Room room = owner->newChunk(stream);

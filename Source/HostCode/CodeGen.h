@@ -37,6 +37,7 @@ public:
     std::uint8_t *cursor();
     // Starts a piece of code that is only jumped to or called: at a multiple of 16, and not on a jump between blocks.
     std::uint8_t *startRoutine();
+    void align(unsigned bytes); // with instructions that do nothing
 
     // Puts instructions that do nothing in place of those written there, unless they lie in two blocks.
     static void erase(std::uint8_t *begin, std::uint8_t *end);
