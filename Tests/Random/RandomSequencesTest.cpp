@@ -301,6 +301,8 @@ public:
                     addComparison(sequence);
                 sequence.push_back(branches ? branch() : words[random() % words.size()]);
             }
+            if (set == Set::A64 && !startsWithNumbers && random() % 4 == 0)
+                repeat(sequence);
             const Start first = start();
             const bool isFault = differs(sequence, first);
             ended += !alone.result.empty();
@@ -403,6 +405,19 @@ private:
             sequence.push_back(any());
         }
         sequence.push_back(compare());
+    }
+
+    // Some times, counted by a register that others leave alone.
+    void repeat(std::vector<std::uint32_t> &sequence)
+    {
+        constexpr std::uint32_t counter = 9, clear = 0xD2800000, increment = 0x91000400, compare = 0xF100001F, branch = 0x54000000;
+        sequence.insert(sequence.begin(), clear | counter);
+        sequence.push_back(increment | counter << 5 | counter);
+        if (random() % 2)
+            sequence.push_back(words[random() % words.size()]);
+        sequence.push_back(compare | (2 + random() % 6) << 10 | counter << 5);
+        const std::uint32_t toSecond = 1 - static_cast<std::uint32_t>(sequence.size());
+        sequence.push_back(branch | (toSecond & 0x7FFFF) << 5 | pick({1, 3, 9, 11})); // NE, LO, LS, LT
     }
 
     // Over some instructions, which may be more than there are: the core waits behind the last one.
