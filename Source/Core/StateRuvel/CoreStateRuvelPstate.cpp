@@ -54,6 +54,11 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
     if (hasBit(mask, 20))
         setIllegalState(value & illegalStateBit);
 
+    const bool writesPan = isWritten(22, features.hasPstatePan);
+    // EL0 has no part in it. Said before the level changes, it costs memory no second state.
+    if (writesPan && memory && currentLevelByte == 0)
+        memory->setPan(hasBit(value, 22));
+
     if (modeChanges) {
         const bool toAArch64 = !(next & aarch32Bit);
         const bool widthChanges = toAArch64 != aarch64;
@@ -78,7 +83,7 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
     const unsigned timing = layout == PstateLayout::AArch64 ? 24 : 21;
     if (isWritten(timing, features.hasPstateDit))
         dataIndependentTiming = hasBit(value, timing);
-    if (isWritten(22, features.hasPstatePan)) {
+    if (writesPan) {
         privilegedAccessNever = hasBit(value, 22);
         if (memory)
             memory->setPan(privilegedAccessNever);
