@@ -66,6 +66,7 @@ TEST(Traps, GoToWhoeverAskedForThem)
         {"HCR_EL2.TVM", hcrEL2, 26, Set, write({3, 0, 2, 0, 0})},
         {"HCR_EL2.TDZ", hcrEL2, 28, Set, write({1, 3, 7, 4, 1})},
         {"HCR_EL2.TRVM", hcrEL2, 30, Set, read({3, 0, 2, 0, 0})},
+        {"HCR_EL2.TRVM of a plain register", hcrEL2, 30, Set, read(farEL1)},
         {"HCR_EL2.TLOR", hcrEL2, 35, Set, read({3, 0, 10, 4, 7})},
         {"HCR_EL2.TERR", hcrEL2, 36, Set, read({3, 0, 5, 3, 0})},
         {"HCR_EL2.APK", hcrEL2, 40, Clear, read({3, 0, 2, 1, 0})},
@@ -86,6 +87,7 @@ TEST(Traps, GoToWhoeverAskedForThem)
         {"MDCR_EL2.TDA", mdcrEL2, 9, Set, read({2, 0, 0, 2, 2})},
         {"MDCR_EL2.TDOSA", mdcrEL2, 10, Set, read({2, 0, 1, 1, 4})},
         {"MDCR_EL2.TDRA", mdcrEL2, 11, Set, read({2, 0, 1, 0, 0})},
+        {"HFGRTR_EL2.FAR_EL1", {3, 4, 1, 1, 4}, 17, Set, read(farEL1)},
         {"HDFGRTR_EL2.PMEVCNTRn_EL0", {3, 4, 3, 1, 4}, 12, Set, read({3, 3, 9, 13, 2})},
         {"HDFGWTR_EL2.TRFCR_EL1", {3, 4, 3, 1, 5}, 49, Set, write({3, 0, 1, 2, 1})},
         {"MDCR_EL2.TTRF", mdcrEL2, 19, Set, read({3, 0, 1, 2, 1})},
@@ -123,6 +125,26 @@ TEST(Traps, GoToWhoeverAskedForThem)
         program.mov(5, 0xFF);
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, newest), std::to_string(trap.syndrome)) << trap.name;
+    }
+}
+
+// The hypervisor that the first round calls lets another one begin, in which the read traps.
+TEST(Traps, CountFromWhenTheyAreSetForCodeThatHasRun)
+{
+    constexpr SysRegEncoding elrEL2{3, 4, 4, 0, 1};
+    constexpr std::uint64_t trapsReads = 1 << 30, vectorsOfSecondRound = vectorsEL3;
+    constexpr unsigned readOfRegister = 0x18;
+    for (const host::Settings &version : {host::Settings{}, host::Settings{{"has_qor_v8-1", "1"}}, host::Settings{{"has_qor_v8-8", "1"}}}) {
+        LeveledProgram program;
+        program.exitWith(vectorsOfSecondRound + fromLowerLevel, esrEL2, 26, 6);
+        program.mrs(6, farEL1);
+        program.word(0xD4000002); // hvc
+        program.at(vectorsEL2 + fromLowerLevel);
+        program.set(hcrEL2, guestIsAArch64 | trapsReads);
+        program.set(vbarEL2, vectorsOfSecondRound);
+        program.set(elrEL2, codeEL1);
+        program.eret();
+        EXPECT_EQ(outcomeOf(program, version), std::to_string(readOfRegister));
     }
 }
 

@@ -22,7 +22,7 @@ HypTrapControls::HypTrapControls(CoreStateAR &core)
                 const bool applies = core.isBelowEnabledEL2() && hasBit(word, bit) == whenSet;
                 return applies ? AccessOutcome::TrapToEl2 : AccessOutcome::Allowed;
             },
-            direction);
+            direction, whenSet ? ObjectingBits{&word, 1u << bit} : ObjectingBits{});
     };
 
     for (unsigned primary = 0; primary < 16; ++primary)

@@ -16,9 +16,11 @@ public:
     using Check = std::function<AccessOutcome(bool nonSecure, unsigned level)>;
     enum Direction { ReadsAndWrites, ReadsOnly, WritesOnly };
 
-    explicit GenericSystemRegisterAccessControl(Check check, Direction direction = ReadsAndWrites)
+    // With bits: it always allows accesses while they are clear.
+    explicit GenericSystemRegisterAccessControl(Check check, Direction direction = ReadsAndWrites, ObjectingBits objecting = {})
         : check(std::move(check))
         , direction(direction)
+        , objecting(objecting)
     {
     }
 
@@ -30,10 +32,18 @@ public:
     {
         return direction == ReadsOnly ? AccessOutcome::Allowed : check(nonSecure, level);
     }
+    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned) const override
+    {
+        if (direction == WritesOnly)
+            return true;
+        unless.push_back(objecting);
+        return objecting.word;
+    }
 
 private:
     Check check;
     Direction direction;
+    ObjectingBits objecting;
 };
 
 }

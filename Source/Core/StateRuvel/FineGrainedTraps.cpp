@@ -44,7 +44,14 @@ public:
     }
     AccessOutcome checkRead(bool, unsigned) override { return check(reads); }
     AccessOutcome checkWrite(bool, unsigned) override { return check(writes); }
-    bool alwaysAllowsReads(unsigned level) const override { return reads == None || level > 1; }
+    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override
+    {
+        if (reads == None || level > 1)
+            return true;
+        const auto *const words = reinterpret_cast<const std::uint32_t *>(&traps.values[reads]);
+        unless.push_back({words + bit / 32, 1u << bit % 32});
+        return !hasBit(traps.inverted[reads], bit);
+    }
 
 private:
     AccessOutcome check(Register reg) const

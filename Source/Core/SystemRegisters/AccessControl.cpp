@@ -39,9 +39,9 @@ AccessOutcome SystemRegisterAccessList::checkWrite(bool nonSecure, unsigned leve
     return firstObjection([&](auto &control) { return control.checkWrite(nonSecure, level); });
 }
 
-bool SystemRegisterAccessList::alwaysAllowsReads(unsigned level) const
+bool SystemRegisterAccessList::allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const
 {
-    return std::ranges::all_of(controls, [=](const auto *control) { return control->alwaysAllowsReads(level); });
+    return std::ranges::all_of(controls, [&](const auto *control) { return control->allowsReadsUnless(unless, level); });
 }
 
 AccessOutcome SystemRegisterAccessList::checkReadValue(std::uint64_t value, bool nonSecure, unsigned level)

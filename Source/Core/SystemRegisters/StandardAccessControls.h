@@ -13,7 +13,7 @@ public:
 
     AccessOutcome checkRead(bool, unsigned level) override { return answer(level >= readLevel); }
     AccessOutcome checkWrite(bool, unsigned level) override { return answer(level >= writeLevel); }
-    bool alwaysAllowsReads(unsigned level) const override { return level >= readLevel; }
+    bool allowsReadsUnless(std::vector<ObjectingBits> &, unsigned level) const override { return level >= readLevel; }
 
 private:
     static AccessOutcome answer(bool allowed) { return allowed ? AccessOutcome::Allowed : AccessOutcome::Undefined; }

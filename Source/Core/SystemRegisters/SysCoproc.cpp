@@ -247,10 +247,24 @@ AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)
     RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
-    if (reg->isAlwaysReadable(core->currentLevelByte))
+    std::vector<ObjectingBits> unless;
+    const bool isQuick = reg->getStorage(unless, core->currentLevelByte) && reg->allowsReadsUnless(unless, core->currentLevelByte);
+    if (isQuick && unless.empty())
         return AccessEmission::AlwaysAllowed;
+    CGLabel ask, allowed;
+    if (isQuick) {
+        gen.mov(x64::ecx, 0);
+        for (const ObjectingBits &objecting : unless) {
+            gen.test(variable(objecting.word), objecting.bits);
+            gen.jump(HostCondition::NotZero, ask);
+        }
+        gen.jump(allowed);
+        gen.bind(ask);
+    }
     gen.callHost(&checkAccess<true>, reg, core);
     gen.mov(x64::ecx, x64::eax);
+    if (isQuick)
+        gen.bind(allowed);
     return AccessEmission::Emitted;
 }
 
@@ -279,12 +293,17 @@ AccessEmission SysCoproc::emitRuvelRead(CodeGen &gen, HostRegister to, std::uint
 bool SysCoproc::emitQuietRead(CodeGen &gen, HostRegister to, std::uint32_t key, CGLabel &heard)
 {
     const RuvelSystemRegister *const reg = registerFor(key);
-    const std::uint64_t *const storage = reg ? reg->getStorage() : nullptr;
+    std::vector<ObjectingBits> unless;
+    const std::uint64_t *const storage = reg ? reg->getStorage(unless, core->currentLevelByte) : nullptr;
     if (!storage)
         return false;
     for (const std::uint8_t *const listens : {&areReadsTraced, &accessObserver->isActive}) {
         gen.cmp(variable(listens), 0);
         gen.jumpOwing(HostCondition::NotEqual, heard);
+    }
+    for (const ObjectingBits &objecting : unless) {
+        gen.test(variable(objecting.word), objecting.bits);
+        gen.jumpOwing(HostCondition::NotZero, heard);
     }
     gen.mov(to.as(8), variable(storage));
     return true;

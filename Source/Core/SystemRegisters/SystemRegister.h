@@ -42,10 +42,10 @@ public:
     virtual AccessOutcome checkRead(bool nonSecure, unsigned level) { return access.checkRead(nonSecure, level); }
     virtual AccessOutcome checkWrite(bool nonSecure, unsigned level) { return access.checkWrite(nonSecure, level); }
 
-    // For translated code: where a read finds the value, if it does no more than that; and whether it is allowed from the level in
-    // any case.
-    virtual const std::uint64_t *getStorage() const { return nullptr; }
-    bool isAlwaysReadable(unsigned level) const { return getStorage() && access.alwaysAllowsReads(level); }
+    // For translated code: where a read from the level finds the value, if it does no more than that, and whether it is allowed;
+    // both at least while the bits that are added are clear.
+    virtual const std::uint64_t *getStorage(std::vector<ObjectingBits> &, unsigned /*level*/) const { return nullptr; }
+    virtual bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const { return access.allowsReadsUnless(unless, level); }
 
     // A debugger's access: unchecked, and without the side effects that some registers have.
     virtual void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) { read(core, value, key); }

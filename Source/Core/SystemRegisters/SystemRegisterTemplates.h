@@ -39,7 +39,7 @@ public:
         return AccessOutcome::Allowed;
     }
     unsigned getWidth() const override { return width; }
-    const std::uint64_t *getStorage() const override { return storage; }
+    const std::uint64_t *getStorage(std::vector<ObjectingBits> &, unsigned) const override { return storage; }
 
 private:
     unsigned width;
@@ -91,7 +91,7 @@ public:
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
     unsigned getWidth() const override { return width; }
-    const std::uint64_t *getStorage() const override { return &value; }
+    const std::uint64_t *getStorage(std::vector<ObjectingBits> &, unsigned) const override { return &value; }
 
 private:
     std::uint64_t value;

@@ -38,9 +38,9 @@ constexpr Row rows[] = {
     {"AFSR1_EL1", "Auxiliary fault status 1 (EL1)", {3, 0, 5, 1, 1}, {el1, tvm, trvm, fineTrap<1>}, constant<0>},
     {"AFSR0_EL3", "Auxiliary fault statis 0 (EL3)", {3, 6, 5, 1, 0}, {el3}, constant<0>, hasEL3},
     {"AFSR1_EL3", "Auxiliary fault statis 1 (EL3)", {3, 6, 5, 1, 1}, {el3}, constant<0>, hasEL3},
-    {"ESR_EL1", "Exception syndrome (EL1)", {3, 0, 5, 2, 0}, {el1, tvm, trvm, fineTrap<16>}, unit<&State::readEsr, &State::writeEsr, 1>},
+    {"ESR_EL1", "Exception syndrome (EL1)", {3, 0, 5, 2, 0}, {el1, tvm, trvm, fineTrap<16>}, unitWithField<&State::dfsr, 1, &State::readEsr, &State::writeEsr, 1>},
     {"ESR_EL3", "Exception syndrome (EL3)", {3, 6, 5, 2, 0}, {el3}, unit<&State::readEsr, &State::writeEsr, 3>, hasEL3},
-    {"FAR_EL1", "Fault address (EL1)", {3, 0, 6, 0, 0}, {el1, tvm, trvm, fineTrap<17>}, unit<&State::readFar, &State::writeFar, 1>},
+    {"FAR_EL1", "Fault address (EL1)", {3, 0, 6, 0, 0}, {el1, tvm, trvm, fineTrap<17>}, unitWithField<&State::faultAddress, 1, &State::readFar, &State::writeFar, 1>},
     {"FAR_EL3", "Fault address (EL3)", {3, 6, 6, 0, 0}, {el3}, unit<&State::readFar, &State::writeFar, 3>, hasEL3},
     {"MFAR_EL3", "Faulting PA for Granule Protection Check exceptions (EL3)", {3, 6, 6, 0, 5}, {el3}, unit<&State::readMfar, &State::writeMfar>, hasRealms, mfarFields},
 

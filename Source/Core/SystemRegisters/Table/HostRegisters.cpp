@@ -82,6 +82,13 @@ public:
     AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t key) override { return target().write(core, value, key); }
     AccessOutcome checkRead(bool nonSecure, unsigned level) override { return lower->checkRead(nonSecure, level); }
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return lower->checkWrite(nonSecure, level); }
+    const std::uint64_t *getStorage(std::vector<ObjectingBits> &unless, unsigned level) const override
+    {
+        constexpr std::uint32_t host = 1u << 2; // HCR_EL2.E2H
+        unless.push_back({&state.hcr.written.high, host});
+        return level == 1 ? lower->getStorage(unless, level) : nullptr;
+    }
+    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return lower->allowsReadsUnless(unless, level); }
     void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { lower->debugRead(core, value, key); }
     void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { lower->debugWrite(core, value, key); }
     unsigned getWidth() const override { return lower->getWidth(); }
