@@ -6,12 +6,15 @@
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
 
+#include <cstring>
 #include <utility>
 #include <xmmintrin.h>
 
 using namespace x64;
 
 namespace {
+
+constexpr std::int32_t looksAfter = 200; // branches back of a loop
 
 // Translated code has floating-point modes and flags of its own; the host program finds its own again.
 class HostFloatingPoint {
@@ -34,6 +37,9 @@ Compiler::Compiler(InstructionSet instructionSet, CoreState &state, MemoryAccess
     , cold(state.getHotRegisterBlock(64).middle())
     , mitigation(state.find<PowerMitigation>())
 {
+    if (isA64())
+        loopTranslator = std::make_unique<LoopTranslator>(
+            state, dataSide, [this](VectorTwoSource operation, const VectorForm &form) { return findSameCalculation(operation, form); });
 }
 
 // --- The code that all translations share
@@ -123,6 +129,23 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.jump(HostCondition::NotZero, leave);
     lookup.emitExchange(code, leave);
 
+    stubs.goOnStraight = code.startRoutine();
+    CGLabel unknown;
+    lookup.emitLookup(code, unknown);
+    code.jump(rcx);
+    code.bind(unknown);
+    code.mov(variable(&goesStraight), 1);
+    code.jump(stubs.leave);
+
+    stubs.lookAtLoop = code.startRoutine();
+    code.mov(variable(&busyLoop.isNew), 1);
+    code.mov(variable(&busyLoop.begin), guestPc);
+    code.mov(variable(&busyLoop.end), r8);
+    code.mov(variable(&busyLoop.straightFrom), rcx);
+    code.mov(variable(&busyLoop.branch), r9);
+    code.mov(variable(&busyLoop.count), rdx);
+    code.jump(stubs.leave);
+
     // The run loop would do no more than look for code, as happens here, except for software that steps, ticks that somebody
     // has taken off the slice, what has a run flag, and for the M profile the rest of an IT block and states without instructions.
     stubs.changeLevel = code.startRoutine();
@@ -173,6 +196,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     tracesRegisters = state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
     hostFlagsEnd = unreadFlagsEnd = nullptr;
     comparison = {};
+    watchesLoops = loopTranslator && !single && newHolder.guestCode && !mitigation && !state.mayRecordBranches && !state.events.asked && !state.traces->isAnySubscribed();
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
     dataSide.setOutOfLine(single ? nullptr : &cold);
@@ -324,6 +348,9 @@ void Compiler::branchTo(std::uint64_t target)
         callCore(hostRoutine<&CoreStateTran::warnRecursiveBranch>);
     const std::uint8_t *const entry = holder->entryFor(target);
     // Every loop has a backward branch: that is where it can be interrupted.
+    const bool isCall = currentOpcode >> 26 == 0x25; // BL
+    if (target <= currentPc && watchesLoops && !isCall)
+        return branchBack(target, entry);
     if (target <= currentPc) {
         checkInterrupted(target, entry);
         if (entry)
@@ -335,6 +362,79 @@ void Compiler::branchTo(std::uint64_t target)
     }
     pendingBranches.push_back({target, {}});
     code.jump(pendingBranches.back().label);
+}
+
+// Counts, until it is known whether the loop gets a translation of its own; see checkInterrupted for the rest.
+void Compiler::branchBack(std::uint64_t target, const std::uint8_t *entry)
+{
+    CGLabel interrupted, counts, sameRun;
+    code.payAndCompare();
+    code.jump(HostCondition::LessOrEqual, interrupted);
+    code.cmp(variable(&state.runFlags), 0);
+    code.jump(HostCondition::Equal, counts);
+    std::uint8_t *const branch = counts.firstReference();
+    code.jump(interrupted);
+    cold.bind(interrupted);
+    proceedAt(cold, target);
+
+    BranchCount &count = branchCounts[nextBranchCount++ % branchCounts.size()];
+    count = {.left = looksAfter};
+    pendingBranches.push_back({target, {}});
+    if (entry)
+        pendingBranches.back().label.bind(entry);
+    cold.bind(counts);
+    cold.mov(rax, variable(&count.lastBudget));
+    cold.mov(variable(&count.lastBudget), tickBudget);
+    cold.sub(rax, tickBudget);
+    cold.cmp(rax, static_cast<std::int32_t>((currentPc - target) / currentSize + 1));
+    cold.jump(HostCondition::BelowOrEqual, sameRun);
+    cold.add(variable(&count.entries), 1);
+    cold.bind(sameRun);
+    cold.sub(variable(&count.left), 1);
+    cold.jump(HostCondition::NotZero, pendingBranches.back().label);
+    cold.mov(guestPc, target);
+    cold.mov(r8, currentPc);
+    cold.mov(rcx, straightFrom);
+    cold.mov(r9, branch);
+    cold.mov(rdx, &count);
+    cold.jump(stubs.lookAtLoop);
+}
+
+std::optional<OpTranslator::BusyLoop> Compiler::takeBusyLoop()
+{
+    if (!std::exchange(busyLoop.isNew, false))
+        return {};
+    return BusyLoop{busyLoop.begin, busyLoop.end};
+}
+
+OpEmitter *Compiler::beginLoop()
+{
+    loopTranslator->begin();
+    return loopTranslator.get();
+}
+
+std::vector<std::uint64_t> Compiler::exitsOfLoop()
+{
+    // The way in and out must be worth it.
+    constexpr std::int32_t leastInstructions = 60;
+    const std::int32_t length = static_cast<std::int32_t>(busyLoop.end - busyLoop.begin) / 4 + 1;
+    BranchCount &count = *busyLoop.count;
+    isWorthIt = loopTranslator->isComplete() && (looksAfter << count.looks) / std::max(count.entries, 1) * length >= leastInstructions;
+    return isWorthIt ? loopTranslator->exits() : std::vector<std::uint64_t>{};
+}
+
+void Compiler::translateLoop(TranslationHolder &newHolder)
+{
+    std::uint8_t *const branch = busyLoop.branch;
+    BranchCount &count = *busyLoop.count;
+    // Who is left often comes back here: later each time, unless it went well for long.
+    constexpr std::int32_t mostDoublings = 12;
+    constexpr std::uint64_t longAgo = 10'000'000;
+    const std::int32_t looks = state.instructionCount - count.lastLook > longAgo ? 1 : std::min(count.looks + 1, mostDoublings);
+    count = {.left = looksAfter << looks, .looks = looks, .lastLook = state.instructionCount};
+    const std::uint8_t *const head = isWorthIt ? loopTranslator->write(newHolder, {stubs.proceed, stubs.goOnStraight}, branch, busyLoop.straightFrom) : newHolder.entryFor(busyLoop.begin);
+    const auto distance = static_cast<std::int32_t>(head - (branch + sizeof(std::int32_t)));
+    std::memcpy(branch, &distance, sizeof distance);
 }
 
 void Compiler::jumpToLoadedPc(std::optional<std::uint64_t> address)
@@ -389,7 +489,7 @@ void Compiler::storePosition(CodeGen &to, std::uint64_t address)
 void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t opcode, std::uint32_t size,
                                 std::uint32_t itState, BranchTargetValidity validity)
 {
-    currentPc = address;
+    currentPc = dataSide.instruction = address;
     currentSize = size;
     currentOpcode = opcode;
     currentItState = itState;
@@ -398,6 +498,8 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
         finishSeries();
     // Only the targets of branches can be entered; who comes to another place gets a translation that begins there.
     const bool isEntered = singleInstruction || holder->isBranchTarget(address);
+    if (isEntered)
+        straightFrom = address;
     if (isEntered || mode != InstCompileMode::EntryPoint)
         enterInstruction(mode, validity, isEntered);
 }

@@ -2,6 +2,7 @@
 
 #include "CodeGen/ComparisonNames.h"
 #include "CodeGen/FloatingPointRoutines.h"
+#include "CodeGen/LoopTranslator.h"
 #include "CodeGen/VectorRoutines.h"
 #include "Core/State/CoreState.h"
 #include "Core/State/PinnedRegisters.h"
@@ -14,6 +15,7 @@
 #include <bit>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <set>
 #include <utility>
@@ -42,6 +44,11 @@ public:
     void endTranslation() override;
     void runTranslatedCode(const void *code) override;
     bool wentStraight() override { return std::exchange(state.wentStraight, std::uint8_t{0}); }
+
+    std::optional<BusyLoop> takeBusyLoop() override;
+    OpEmitter *beginLoop() override;
+    std::vector<std::uint64_t> exitsOfLoop() override;
+    void translateLoop(TranslationHolder &) override;
 
     // Whether the host has AVX. Else all calculations with vectors are made by routines.
     bool usesVectorInstructions = __builtin_cpu_supports("avx");
@@ -493,6 +500,7 @@ private:
     // The code goes on behind this, or at another place.
     void checkInterrupted(std::uint64_t address, const std::uint8_t *next = nullptr);
     void branchTo(std::uint64_t target);
+    void branchBack(std::uint64_t target, const std::uint8_t *entry);
     // Goes on at the guest address in r12, which may be known here.
     void jumpToLoadedPc(std::optional<std::uint64_t> address = {});
     // The same behind an indirect branch. In AArch32 its lowest bit can choose between A32 and T32.
@@ -803,6 +811,7 @@ private:
     void checkOnes(CodeGen &, HostVector, unsigned bytes, CGLabel &fails);
 
     const HostCalculation *findHostCalculation(VectorTwoSource, const VectorForm &) const;
+    VectorInstruction findSameCalculation(VectorTwoSource, const VectorForm &) const;
     void calculateOnHost(const HostCalculation &, const VectorForm &, Reg rd);
     void combineWithConstant(VectorTwoSource, const VectorForm &, Reg rd, std::uint64_t value);
     void shiftElements(HostVector, std::uint32_t size, bool isSigned, int amount);
@@ -958,8 +967,33 @@ private:
     };
     std::vector<PendingBranch> pendingBranches;
 
+    // Branches back are counted for a while. A loop that is worth it is then translated once more, and the branch that ends it
+    // leads there.
+    struct BranchCount {
+        std::int32_t left = 0;        // until the loop is looked at
+        std::int32_t entries = 0;     // how often the branch came after other code than the loop
+        std::int64_t lastBudget = 0;
+        std::int32_t looks = 0; // of which each comes later than the one before
+        std::uint64_t lastLook = 0; // by the instruction count
+    };
+    std::array<BranchCount, 1024> branchCounts; // in turn: those of two loops may mix
+    std::size_t nextBranchCount = 0;
+    struct {
+        bool isNew = false;
+        std::uint64_t begin, end;
+        std::uint64_t straightFrom; // see below, at its end
+        std::uint8_t *branch; // its distance to where it leads
+        BranchCount *count;
+    } busyLoop;
+    std::unique_ptr<LoopTranslator> loopTranslator; // null where loops have no translations of their own
+    bool watchesLoops = false; // the code that is written
+    std::uint64_t straightFrom = 0; // all that come to the current instruction have executed those from here on
+    bool isWorthIt = false;    // a translation of the busy loop
+
     struct {
         void(QUORIN_HOST_CALL *enter)(const void *code) = nullptr;
+        const std::uint8_t *goOnStraight = nullptr; // the same as the next, without a look at the time
+        const std::uint8_t *lookAtLoop = nullptr; // note the loop in r12, r8, r9, rcx and rdx, and leave
         const std::uint8_t *proceed = nullptr; // go on at the guest address in r12
         const std::uint8_t *exchange = nullptr; // ... in the other instruction set, to which the state has changed
         const std::uint8_t *leave = nullptr;   // ... after a return to the run loop

@@ -89,6 +89,13 @@ const Compiler::HostCalculation *Compiler::findHostCalculation(VectorTwoSource o
     return nullptr;
 }
 
+// One instruction that does it all
+VectorInstruction Compiler::findSameCalculation(VectorTwoSource operation, const VectorForm &form) const
+{
+    const HostCalculation *const row = form.shape == VectorShape::Same ? findHostCalculation(operation, form) : nullptr;
+    return row && row->way == HostCalculation::Plain ? row->bySize[form.size] : none;
+}
+
 void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &form, Reg rd)
 {
     using H = HostCalculation;

@@ -12,6 +12,8 @@ public:
     void bind(const std::uint8_t *address);
     // The 32-bit field gets the distance from its end to the label, now or when the label is bound.
     void addReference(std::uint8_t *field);
+    // Before it is bound: the field of the first jump.
+    std::uint8_t *firstReference() const { return first; }
 
 private:
     void patch(std::uint8_t *field) const;

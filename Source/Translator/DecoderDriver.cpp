@@ -99,12 +99,48 @@ bool DecoderDriver::runAtCurrentPc()
     if (!code)
         return false;
     translator->runTranslatedCode(code);
+    if (const auto loop = translator->takeBusyLoop())
+        translateLoop(loop->begin, loop->end);
     return true;
+}
+
+// The code that has told of the loop isn't given up as long as it may run: where the page has changed, there is none now.
+void DecoderDriver::translateLoop(std::uint64_t begin, std::uint64_t end)
+{
+    TranslationHolder *const holder = pages.current().findHolder(begin);
+    if (!holder || !holder->entryFor(begin))
+        return;
+    choosePage(*holder);
+    decoder.beginTranslation(*translator->beginLoop(), *this, captureState(false));
+    bool isFetched = true;
+    for (std::uint64_t address = begin; address <= end && isFetched; address += instruction.size) {
+        isFetched = fetch(address);
+        if (isFetched)
+            decoder.decode();
+    }
+    decoder.finishTranslation();
+    current = nullptr;
+    words = nullptr;
+    if (!isFetched)
+        return;
+    for (const std::uint64_t exit : translator->exitsOfLoop())
+        if (holder->contains(exit) && !holder->entryFor(exit))
+            translate(exit, *holder);
+    holder->isBeingWritten = true;
+    translator->translateLoop(*holder);
+    holder->isBeingWritten = false;
+}
+
+void DecoderDriver::choosePage(TranslationHolder &holder)
+{
+    current = &holder;
+    const bool hasWords = holder.guestCode && decoder.fetchGranule() == sizeof(std::uint32_t) && !holder.guestCode->latency && holder.guestCode->isWhole;
+    words = hasWords && !(ruvel && ruvel->hasBigEndianCode) ? holder.guestCode : nullptr;
+    instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
 }
 
 void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
 {
-    current = &holder;
     instruction.ticks = coreState.getInstructionCost();
     holder.isBeingWritten = true;
     statistics = {};
@@ -112,9 +148,7 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     coreState.traces->fire(CoreTrace::StartCompile, start);
     if (holder.guestCode && !std::exchange(holder.knowsBranchTargets, true))
         holder.branchTargets = findBranchTargets(decoder.getInstructionSet(), holder.guestCode->bytes.data());
-    const bool hasWords = holder.guestCode && decoder.fetchGranule() == sizeof(std::uint32_t) && !holder.guestCode->latency && holder.guestCode->isWhole;
-    words = hasWords && !(ruvel && ruvel->hasBigEndianCode) ? holder.guestCode : nullptr;
-    instruction.size = static_cast<std::uint8_t>(decoder.fetchGranule());
+    choosePage(holder);
     const TranslationState context = captureState(false);
     translator->checkInterval = context.hasBreakpoints || context.patches || context.stopsAfterAccesses ? 0 : context.checkInterval;
     decoder.beginTranslation(*translator, *this, context);

@@ -41,6 +41,8 @@ private:
     // All code that can be reached from the address without leaving its page.
     void translate(std::uint64_t start, TranslationHolder &holder);
     void translateBlock(std::uint64_t address, TranslationHolder &holder);
+    void translateLoop(std::uint64_t begin, std::uint64_t end);
+    void choosePage(TranslationHolder &holder);
     void noteContinuation(TranslationHolder &holder);
     void translateAlone(TranslationHolder &code); // the instruction
     void runAlone(const TranslationHolder &code);

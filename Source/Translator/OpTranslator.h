@@ -2,6 +2,9 @@
 
 #include "Translator/OpEmitter.h"
 
+#include <optional>
+#include <vector>
+
 class CodeGen;
 class StreamAllocator;
 class TranslationHolder;
@@ -34,6 +37,18 @@ public:
     // any two of them.
     std::uint64_t checkInterval = 0;
     virtual void endTranslation() = 0;
+
+    // A loop that is executed often may get a translation of its own, beside that of its instructions. Asked whenever translated
+    // code was left; told once of each loop.
+    struct BusyLoop {
+        std::uint64_t begin, end; // the addresses of the first instruction and of the last one, which branches back
+    };
+    virtual std::optional<BusyLoop> takeBusyLoop() { return {}; }
+    // Who is told of the instructions from the first to the last one.
+    virtual OpEmitter *beginLoop() { return nullptr; }
+    // Where there must be other translations before the loop's own; nothing if it can't have one.
+    virtual std::vector<std::uint64_t> exitsOfLoop() { return {}; }
+    virtual void translateLoop(TranslationHolder &) {}
 
     // Runs translated code until it has to be left: there is no translation of the code that follows, a run flag is set,
     // or an exception was taken. The core state holds everything then, the PC included.

@@ -15,6 +15,7 @@ const DirectRun &runAt(const DirectPageTable &table, std::uint64_t address)
 TEST(DirectPages, JoinNeighboursThatAreNeighboursInTheHostToo)
 {
     DirectPageTable table;
+    table.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
     for (std::uint64_t address = 0; address < 5 * megabyte; address += page)
         table.add(address, 0x7000'0000);
     table.add(5 * megabyte, 0x9000'0000);
@@ -25,6 +26,7 @@ TEST(DirectPages, JoinNeighboursThatAreNeighboursInTheHostToo)
 TEST(DirectPages, LeaveARunThatIsCut)
 {
     DirectPageTable table;
+    table.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
     for (std::uint64_t address = 0; address < 3 * megabyte; address += page)
         table.add(address, 0);
     table.drop(page);
@@ -37,6 +39,7 @@ TEST(DirectPages, LeaveARunThatIsCut)
 TEST(DirectPages, EndWhereTheAddressSpaceDoes)
 {
     DirectPageTable table;
+    table.distanceInMaster = [](const void *, std::uint64_t) { return DirectRun::none; };
     table.add(0 - page, 0);
     table.add(0, 0);
     EXPECT_EQ(runAt(table, 0).length, page);

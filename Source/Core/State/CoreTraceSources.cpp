@@ -600,6 +600,11 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
     }
 }
 
+bool CoreTraceSources::isAnySubscribed() const
+{
+    return observer || std::ranges::any_of(subscribed, [](std::uint8_t count) { return count != 0; });
+}
+
 void CoreTraceSources::publish(kq::ComponentTrace &registry)
 {
     std::set<const kq::EventSourceBase *> published; // profiles have rows of their own for some

@@ -67,6 +67,8 @@ public:
         return ((isSubscribed(ids) | ...) || observer) && (isActive(ids) || ...);
     }
 
+    bool isAnySubscribed() const;
+
     template <class... Values>
     void fire(CoreTrace id, const Values &...values) const
     {

@@ -55,12 +55,24 @@ MemoryAccessSlowInterface *CoreMemoryDSideMappedBusMaster::getSlowAccess()
 }
 
 template <class A>
+template <class Access>
+std::uint64_t CoreMemoryDSideMappedBusMaster::AddressSpace<A>::distanceOf(const void *master, std::uint64_t page)
+{
+    const auto &entry = static_cast<const qx::MappedBusMaster<A> *>(master)->template lookup<Access>(static_cast<A>(page));
+    const bool isDirect = entry.hostPage && entry.allowsUnaligned && !entry.costPerByte;
+    return isDirect ? reinterpret_cast<std::uintptr_t>(entry.hostPage) - page : DirectRun::none;
+}
+
+template <class A>
 CoreMemoryDSideMappedBusMaster::AddressSpace<A>::AddressSpace(CoreMemoryDSideMappedBusMaster &owner, DirectPages &reads, DirectPages &writes)
     : proxies{{owner.memorySystem, owner.policy, {}, {&reads, &directReads}, {&writes, &directWrites}},
               {owner.memorySystem, owner.policy, {.unprivileged = true}},
               {owner.memorySystem, owner.policy, {.exclusive = true}}}
     , byKind{{proxies[0], owner.channelMaster}, {proxies[1], owner.channelMaster}, {proxies[2], owner.channelMaster}}
 {
+    directReads.master = directWrites.master = &byKind[0];
+    directReads.distanceInMaster = &distanceOf<qx::AccessRead>;
+    directWrites.distanceInMaster = &distanceOf<qx::AccessWrite>;
 }
 
 template <class A>

@@ -90,6 +90,7 @@ private:
     template <class A>
     struct AddressSpace {
         AddressSpace(CoreMemoryDSideMappedBusMaster &, DirectPages &reads, DirectPages &writes);
+        template <class Access> static std::uint64_t distanceOf(const void *master, std::uint64_t page); // see DirectPageTable
 
         DirectPageTable directReads, directWrites;
         MappedBusMasterProxy<A> proxies[3]; // by DataAccessKind, like the next

@@ -175,6 +175,46 @@ void DSideMappedFastFuncs::emitAccess(Shape shape, CodeGen &code, CGLabel &abort
         callStub(shape, code, abort);
 }
 
+const DirectRun &DSideMappedFastFuncs::choosePlace(const Shape &shape, std::uint32_t total)
+{
+    const DirectRun *const place = dataSide.directPages(shape.isRead).placeForInstruction(total, shape.isExclusive());
+    knownPlace(instruction) = {instruction, place};
+    return *place;
+}
+
+std::optional<MemoryAccessInterface::Window> DSideMappedFastFuncs::findWindow(std::uint64_t of, bool isRead, std::uint32_t bytes)
+{
+    const KnownPlace &place = knownPlace(of);
+    const Shape shape = oneElement(isRead, 1, DataAccessKind::Normal, 0);
+    if (place.instruction != of || !shape.usesDirectPages() || shape.looksAtAlignment() || shape.addressWidth() != 8)
+        return {};
+    if (isRead)
+        openWrittenPages(*place.run);
+    const DirectWindow *const window = dataSide.directPages(isRead).findWindow(*place.run, bytes);
+    return window ? std::optional(Window{&window->length, window->first, window->distance}) : std::nullopt;
+}
+
+// What has been written around the run will be read, too.
+void DSideMappedFastFuncs::openWrittenPages(const DirectRun &run)
+{
+    constexpr unsigned mostPages = 1 << 14;
+    if (!run.length)
+        return;
+    const std::uint64_t middle = run.first & -std::uint64_t{pageSize}, distance = run.distance;
+    const DirectPageTable &reads = *dataSide.directPages(true).table, &writes = *dataSide.directPages(false).table;
+    for (const std::uint64_t step : {std::uint64_t{pageSize}, -std::uint64_t{pageSize}}) {
+        std::uint64_t page = middle;
+        for (unsigned left = mostPages; left && writes.distanceOf(page) == distance; --left, page += step)
+            if (reads.distanceOf(page) != distance && !dataSide.getHostPage(page, true))
+                break;
+    }
+}
+
+const std::uint64_t *DSideMappedFastFuncs::reservationThatStoresEnd()
+{
+    return dataSide.endsReservation(0) ? dataSide.getReservation() : nullptr;
+}
+
 // Looks whether the access lies in the run that the instruction used last time, and returns where that is in the host. Changes rdx.
 HostMemory DSideMappedFastFuncs::findRunOfInstruction(const Shape &shape, std::uint32_t total, const DirectRun &place, HostRegister base,
                                                       std::int32_t distance, CodeGen &code, CGLabel &other)
@@ -210,7 +250,7 @@ HostMemory DSideMappedFastFuncs::findRunOfInstruction(const Shape &shape, std::u
 // xmm0, and rcx if it is to have the value.
 void DSideMappedFastFuncs::emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort)
 {
-    const DirectRun &place = *dataSide.directPages(shape.isRead).placeForInstruction(total, shape.isExclusive());
+    const DirectRun &place = choosePlace(shape, total);
     CGLabel other, done;
     checkReservation(shape, code, other);
     const std::int32_t debt = code.debt();
@@ -262,7 +302,7 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
             moveElement(to, access.values[element], at(place, element * size).as(size));
         }
     };
-    const DirectRun &place = *dataSide.directPages(isRead).placeForInstruction(size * access.count, false);
+    const DirectRun &place = choosePlace(shape, size * access.count);
     CGLabel other, loaded, done;
     endOwnReservation(shape, access.base, access.distance, code);
     const std::int32_t debt = code.debt();

@@ -5,6 +5,7 @@
 #include "HostCode/StreamAllocator.h"
 #include "Memory/DataSide/MemoryAccess.h"
 
+#include <array>
 #include <compare>
 #include <map>
 
@@ -34,6 +35,8 @@ public:
                            std::uint32_t attributes) override;
     bool accessesInPlace() const override;
     void emitInPlace(bool isRead, std::uint32_t size, const AccessInPlace &access, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    std::optional<Window> findWindow(std::uint64_t instruction, bool isRead, std::uint32_t bytes) override;
+    const std::uint64_t *reservationThatStoresEnd() override;
     void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
     void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
     void emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t faultCode) override;
@@ -75,6 +78,8 @@ private:
     void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
     HostMemory findRunOfInstruction(const Shape &shape, std::uint32_t total, const DirectRun &place, HostRegister base,
                                     std::int32_t distance, CodeGen &code, CGLabel &other);
+    void openWrittenPages(const DirectRun &run);
+    const DirectRun &choosePlace(const Shape &shape, std::uint32_t total);
     void callStub(const Shape &shape, CodeGen &code, CGLabel &abort);
     Shape oneElement(bool isRead, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes) const;
     Shape severalElements(bool isRead, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
@@ -94,6 +99,13 @@ private:
     void writeSlowPath(const Shape &shape, CodeGen &code);
 
     CodeGen *outOfLine = nullptr;
+    // Of instructions that were translated lately, in places that their addresses choose
+    struct KnownPlace {
+        std::uint64_t instruction = ~std::uint64_t{0};
+        const DirectRun *run = nullptr;
+    };
+    std::array<KnownPlace, 1024> knownPlaces;
+    KnownPlace &knownPlace(std::uint64_t instruction) { return knownPlaces[instruction / 4 % knownPlaces.size()]; }
     bool followsLoadExclusive = false; // the code that is written, which had no store-exclusive since
     std::uint64_t addressOfLoadExclusive = 0; // where own stores end reservations
     BlockAllocator *blocks = nullptr;

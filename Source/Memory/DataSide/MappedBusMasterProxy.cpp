@@ -42,8 +42,8 @@ void MappedBusMasterProxy<A>::reportAlignmentFault(A address, bool isRead)
 template <class A>
 void MappedBusMasterProxy<A>::directAccessBegan(A page, bool isRead, std::uint8_t *host)
 {
-    if (const Known &known = isRead ? reads : writes; known.table)
-        known.table->add(page, reinterpret_cast<std::uintptr_t>(host) - page);
+    if (const Known &known = isRead ? reads : writes; known.pages)
+        known.pages->add(*known.table, page, reinterpret_cast<std::uintptr_t>(host) - page);
 }
 
 template <class A>

@@ -77,6 +77,19 @@ public:
     virtual void emitInPlace(bool /*isRead*/, std::uint32_t /*size*/, const AccessInPlace &, CodeGen &, CGLabel & /*abort*/,
                              std::uint32_t /*attributes*/) {}
 
+    // --- For code that is written when an instruction has been executed before. The address of the one whose accesses follow is
+    // told first.
+    std::uint64_t instruction = 0;
+    // Host memory where an access can begin less than "length" behind the first address: that can change at any time.
+    struct Window {
+        const std::uint64_t *length;
+        std::uint64_t first, distance; // the latter to the place in the host
+    };
+    // Around what such an instruction has accessed; nothing if that is a short run, or not enough to look at.
+    virtual std::optional<Window> findWindow(std::uint64_t /*instruction*/, bool /*isRead*/, std::uint32_t /*bytes*/) { return {}; }
+    // The core's reservation, if its own stores may end it; -1: there is none.
+    virtual const std::uint64_t *reservationThatStoresEnd() { return nullptr; }
+
     // --- Alignment. The checks fault unless the address is a multiple of the size (of 4 for 8 bytes).
     virtual void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &, CGLabel &abort) = 0;
     virtual void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &, CGLabel &abort) = 0;
