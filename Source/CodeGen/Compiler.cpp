@@ -134,7 +134,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     lookup.emitLookup(code, unknown);
     code.jump(rcx);
     code.bind(unknown);
-    code.mov(variable(&goesStraight), 1);
+    code.mov(variable(&state.wentStraight), 1);
     code.jump(stubs.leave);
 
     stubs.lookAtLoop = code.startRoutine();
