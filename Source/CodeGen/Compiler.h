@@ -848,6 +848,7 @@ private:
                        const std::function<void(CGLabel &fails)> &host);
     void checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails);
     void checkNoTinyProducts(HostVector n, HostVector m, unsigned bytes, CGLabel &fails);
+    void checkSmall(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails);
     void takeExtremes(VectorTwoSource, unsigned elementBytes);
     void clearSigns(std::initializer_list<HostVector>, unsigned elementBytes);
     void chooseFloat(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);

@@ -191,6 +191,23 @@ void Compiler::checkOrdered(HostVector a, HostVector b, unsigned elementBytes, u
     checkOnes(code, xmm2, bytes, fails);
 }
 
+// Fails unless the products are finite by far. Changes xmm2 to xmm5.
+void Compiler::checkSmall(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails)
+{
+    const bool isDouble = elementBytes == 8;
+    const std::uint64_t limit = isDouble ? 0x5FE0000000000000 : 0x5F0000005F000000;
+    const VectorInstruction compare = isDouble ? VectorInstruction::pcmpgtq : VectorInstruction::pcmpgtd;
+    code.movdqa(xmm3, a);
+    code.movdqa(xmm4, b);
+    clearSigns({xmm3, xmm4}, elementBytes);
+    loadConstant(xmm2, limit);
+    code.movdqa(xmm5, xmm2);
+    code.vector(compare, xmm2, xmm3);
+    code.vector(compare, xmm5, xmm4);
+    code.vector(VectorInstruction::pand, xmm2, xmm5);
+    checkOnes(code, xmm2, bytes, fails);
+}
+
 // The usual way in AArch64, where the sources stay in their registers; without rm, the second one has to be made first. False for
 // other calculations.
 bool Compiler::calculateFloatsInPlace(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, std::optional<Reg> rm, const std::function<HostMemory()> &makeSecond,
@@ -280,8 +297,17 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
 {
     const unsigned bytes = form.bytesOfResult(), elementBytes = 1u << form.size;
     const VectorTwoSource ofEach = withinPairs(operation);
-    const bool isDifference = operation == AbsoluteDifference;
-    const std::optional<PackedInstruction> instruction = isDifference ? std::optional(subp) : findPacked(ofEach);
+    const bool isDifference = operation == AbsoluteDifference, isExtended = operation == MultiplyExtended;
+    const std::optional<PackedInstruction> instruction = isDifference ? std::optional(subp) : findPacked(isExtended ? Multiply : ofEach);
+    // Steps of Newton's method: 2 - nm, or (3 - nm) / 2, which the host halves without rounding
+    const bool isRootStep = operation == ReciprocalSquareRootStep || operation == TwiceRoundedReciprocalSquareRootStep;
+    const auto repeated = [&](double number) {
+        return elementBytes == 8 ? std::bit_cast<std::uint64_t>(number) : inEachElement(std::bit_cast<std::uint32_t>(static_cast<float>(number)), 2);
+    };
+    const auto halve = [&](HostVector v) {
+        loadConstant(xmm2, repeated(0.5));
+        code.packed(mulp, v, xmm2, elementBytes);
+    };
     // What lies beside a short vector must raise no flags: the host calculates twice with the vector instead.
     const auto loadOnlySources = [&] {
         loadSources();
@@ -305,6 +331,8 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         const bool isFused = operation == MultiplyAdd || operation == MultiplySubtract;
         loadOnlySources();
         checkNoDenormals({xmm0, xmm1}, bytes, fails);
+        if (isExtended) // it knows a product of zero and infinity
+            checkSmall(xmm0, xmm1, elementBytes, bytes, fails);
         if (isFused || operation == Multiply)
             checkNoTinyProducts(xmm0, xmm1, bytes, fails);
         if (isFused) {
@@ -318,24 +346,43 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
                 keepFactors(xmm0, xmm1);
             code.packed(*instruction, xmm0, xmm1, elementBytes);
         }
-        const Zeros zeros = isFused || operation == Multiply ? Zeros::ExactIfOfFactors : operation == Divide ? Zeros::Refused : Zeros::Exact;
+        const Zeros zeros = isFused || isExtended || operation == Multiply ? Zeros::ExactIfOfFactors : operation == Divide ? Zeros::Refused : Zeros::Exact;
         checkResults(xmm0, elementBytes, bytes, zeros, fails);
         if (isDifference)
             clearSigns({xmm0}, elementBytes);
         storeVector(rd, xmm0, bytes);
     };
+    const auto step = [&](CGLabel &fails) {
+        loadOnlySources();
+        checkSmall(xmm0, xmm1, elementBytes, bytes, fails);
+        loadConstant(xmm2, repeated(isRootStep ? 3 : 2));
+        code.fusedPacked(vfnmadd231p, xmm2, xmm0, inRegister(xmm1, 16), elementBytes);
+        code.movdqa(xmm0, xmm2);
+        if (isRootStep)
+            halve(xmm0);
+        storeVector(rd, xmm0, bytes);
+    };
+    const bool isTwiceRoundedStep = operation == TwiceRoundedReciprocalStep || operation == TwiceRoundedReciprocalSquareRootStep;
     const auto twiceRounded = [&](CGLabel &fails) {
         loadOnlySources();
         checkNoDenormals({xmm0, xmm1}, bytes, fails);
+        if (isTwiceRoundedStep)
+            checkSmall(xmm0, xmm1, elementBytes, bytes, fails);
         checkNoTinyProducts(xmm0, xmm1, bytes, fails);
         keepFactors(xmm0, xmm1);
         code.packed(mulp, xmm0, xmm1, elementBytes);
         checkNormalResults(elementBytes, bytes, Zeros::ExactIfOfFactors, fails);
-        loadDestination(xmm1);
-        checkNoDenormals({xmm1}, bytes, fails);
+        if (isTwiceRoundedStep) {
+            loadConstant(xmm1, repeated(isRootStep ? 3 : 2));
+        } else {
+            loadDestination(xmm1);
+            checkNoDenormals({xmm1}, bytes, fails);
+        }
         code.packed(operation == TwiceRoundedMultiplyAdd ? addp : subp, xmm1, xmm0, elementBytes);
         code.movdqa(xmm0, xmm1);
         checkNormalResults(elementBytes, bytes, Zeros::Exact, fails);
+        if (isRootStep)
+            halve(xmm0);
         storeVector(rd, xmm0, bytes);
     };
     const auto exactly = [&](CGLabel &unordered) {
@@ -355,7 +402,9 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
     const bool isExact = isExtreme(ofEach) || (ofEach >= Equal && ofEach <= AbsoluteGreaterOrEqual);
     if (!usesVectorInstructions || !fitsHost(form))
         callVectorRoutine(vector::floatTwoSource, operands);
-    else if (operation == TwiceRoundedMultiplyAdd || operation == TwiceRoundedMultiplySubtract)
+    else if ((operation == ReciprocalStep || operation == ReciprocalSquareRootStep) && isA64() && findPacked(MultiplySubtract))
+        executeFloats(vector::floatTwoSource, operands, false, step);
+    else if (operation == TwiceRoundedMultiplyAdd || operation == TwiceRoundedMultiplySubtract || isTwiceRoundedStep)
         executeFloats(vector::floatTwoSource, operands, false, twiceRounded);
     else if (instruction)
         executeFloats(vector::floatTwoSource, operands, false, inexactly);

@@ -123,6 +123,30 @@ TEST_P(ExtensionVectors, StepTowardsReciprocals)
         EXPECT_EQ(std::bit_cast<float>(state.readSRegister(0)), c.step);
         EXPECT_EQ(std::bit_cast<float>(state.readSRegister(6)), c.rootStep);
     }
+
+    // Whoever calculates them
+    WordTranslator byRoutines(adjust, set);
+    byRoutines.machine.compiler.usesVectorInstructions = false;
+    byRoutines.machine.core.state.fpAccessTrapWord = 0;
+    for (const U32 word : {0xF2010F12, 0xF2213F12}) {
+        byRoutines.translate({inSet(set, word)});
+        guest.translate({inSet(set, word)});
+        for (unsigned round = 0; round < 400; ++round) {
+            std::array<U32, 4> sources;
+            for (U32 &source : sources)
+                randomize(reinterpret_cast<std::byte *>(&source), sizeof source);
+            const auto outcome = [&](WordTranslator &translator) {
+                auto &core = translator.machine.core.state;
+                for (unsigned i = 0; i < sources.size(); ++i)
+                    core.writeSRegister(2 + i, sources[i]);
+                core.writeFpsr(round % 2 ? inexact : 0);
+                translator.machine.run();
+                const unsigned to = word >> 12 & 15;
+                return std::array{core.readSRegister(2 * to), core.readSRegister(2 * to + 1), core.getFpscr()};
+            };
+            ASSERT_EQ(outcome(guest), outcome(byRoutines)) << std::hex << word << ' ' << sources[0] << ' ' << sources[1] << ' ' << sources[2] << ' ' << sources[3];
+        }
+    }
 }
 
 TEST_P(ExtensionVectors, CalculateWithScalars)

@@ -108,11 +108,17 @@ Number greater(Number a, Number b)
     return std::isnan(a) || std::isnan(b) ? a + b : a == b ? (std::signbit(a) ? b : a) : a > b ? a : b;
 }
 
+template <class Number>
+bool isZeroTimesInfinity(Number n, Number m)
+{
+    return (std::isinf(n) && m == 0) || (n == 0 && std::isinf(m));
+}
+
 // The host is silent about an infinity times zero if a NaN is added.
 template <class Number>
 Number multipliedAndAdded(Number n, Number m, Number d)
 {
-    if ((std::isinf(n) && m == 0) || (n == 0 && std::isinf(m)))
+    if (isZeroTimesInfinity(n, m))
         std::feraiseexcept(FE_INVALID);
     return std::fma(n, m, d);
 }
@@ -141,6 +147,9 @@ TEST_P(VectorFloats, Calculate)
         {"FMIN", 0x0EA0F400, [](auto, auto n, auto m) { return -greater(-n, -m); }},
         {"FMINNM", 0x0EA0C400, [](auto, auto n, auto m) { return std::isnan(n) ? m : std::isnan(m) ? n : -greater(-n, -m); }},
         {"FMAXNM", 0x0E20C400, [](auto, auto n, auto m) { return std::isnan(n) ? m : std::isnan(m) ? n : greater(n, m); }},
+        {"FMULX", 0x0E20DC00, [](auto, auto n, auto m) { return isZeroTimesInfinity(n, m) ? std::copysign(decltype(n){2}, n) * std::copysign(decltype(n){1}, m) : n * m; }},
+        {"FRECPS", 0x0E20FC00, [](auto, auto n, auto m) { return isZeroTimesInfinity(n, m) ? 2 : std::fma(-n, m, decltype(n){2}); }},
+        {"FRSQRTS", 0x0EA0FC00, [](auto, auto n, auto m) { return isZeroTimesInfinity(n, m) ? decltype(n){1.5} : std::fma(-n / 2, m, decltype(n){1.5}); }},
         {"FSQRT", 0x2EA1F800, [](auto, auto n, auto) { return std::sqrt(n); }},
         {"FRINTN", 0x0E218800, [](auto, auto n, auto) { return std::nearbyint(n); }},
         {"FRINTA", 0x2E218800, [](auto, auto n, auto) { return std::round(n); }},
