@@ -17,6 +17,7 @@ public:
 
     void fillRange(const Grant &grant);
     void clearRange(std::uint32_t first, std::uint32_t last);
+    bool empty() const { return grants.empty(); }
 
     // Null when the offset has none.
     const Grant *find(std::uint32_t offset) const;

@@ -2,6 +2,7 @@
 
 #include "Bus/TransactionAttributes.h"
 
+#include <array>
 #include <cstdint>
 
 namespace qx {
@@ -22,6 +23,14 @@ struct TaggedPage {
     const std::uint8_t *tags = nullptr; // a byte for each 16 bytes
 };
 
+// A page of which only parts may go to host memory: lines of a cache, or what protection regions leave of it.
+struct PartialPage {
+    static constexpr unsigned log2PartSize = 5;
+    TaggedPage tagged; // is none
+    // For each part where the page would begin if all of it lay around the part; null where it isn't direct.
+    std::array<std::uint8_t *, (0x1000 >> log2PartSize)> hostPages{};
+};
+
 // One 4 KiB page of a mapped bus master's address space. Translated code finds the entry in the page table and reads it:
 // the layout is fixed. An entry without a page state hasn't been used.
 template <class A, class Access>
@@ -31,7 +40,7 @@ struct PageEntry {
     std::uint16_t allowsUnaligned = 0;    // through hostPage: not for Device memory
     std::uint16_t allowsExclusives = 0;   // nor for memory that somebody monitors
     std::uint32_t costPerByte = 0;        // ticks of a direct access
-    const TaggedPage *taggedPage = nullptr; // instead of hostPage where tags are checked
+    const TaggedPage *taggedPage = nullptr; // instead of hostPage where tags are checked; without one, it is that of a partial page
 };
 
 static_assert(sizeof(PageEntry<std::uint64_t, AccessRead>) == 32);

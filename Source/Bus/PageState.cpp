@@ -369,8 +369,10 @@ std::uint8_t *PageState<A, Access>::findTag(Record &record, A address)
         if (send(record, record.busAddress + (address & (granuleSize() - 1)), question) != Tx_Result::Ok || !question.pageTags)
             return nullptr;
         tags = question.pageTags;
-        if (record.channel && record.mapping) // whose end is told
+        if (record.channel && record.mapping) { // whose end is told
             pageTags = tags;
+            mayBeDirect = true;
+        }
     }
     return tags + (address & 0xfff) / 16;
 }
@@ -434,12 +436,16 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     if (log2Block == 0 || !host)
         return;
 
+    mayBeDirect = true;
     const std::uint64_t latency = isRead<Access> ? grant.readLatency : grant.writeLatency;
     const auto cost = static_cast<std::uint32_t>(costSink ? costSink->clampTime(latency) : 0);
     const std::uint32_t first = grant.granted.lo & 0xfff, last = grant.granted.hi & 0xfff;
     const bool isWhole = last - first == 0xfff, checksTags = record.mapping->checksTags();
     if (!isWhole || checksTags)
         direct.fillRange({first, last, host, cost});
+    const bool isNormal = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
+    if (!isWhole && !checksTags && !cost && isNormal)
+        setParts(first, last, host);
     if (!isWhole)
         return;
     endDirectAccess();
@@ -450,8 +456,8 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
         return;
     }
     entry.hostPage = host;
-    entry.allowsUnaligned = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
-    if (entry.allowsUnaligned && !cost)
+    entry.allowsUnaligned = isNormal;
+    if (isNormal && !cost)
         owner.directAccessBegan(pageAddress, isRead<Access>, host);
     reviewExclusives();
 }
@@ -471,13 +477,29 @@ void PageState<A, Access>::endDirectAccess()
 }
 
 template <class A, class Access>
+void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host)
+{
+    constexpr unsigned shift = PartialPage::log2PartSize;
+    if (host && !partialPage)
+        partialPage = std::make_unique<PartialPage>();
+    // What is only half granted isn't; what is half withdrawn is gone.
+    const std::uint32_t begin = host ? (first + (1u << shift) - 1) >> shift : first >> shift, end = host ? (last + 1) >> shift : (last >> shift) + 1;
+    for (std::uint32_t part = begin; part < end; ++part)
+        partialPage->hostPages[part] = host ? host - first : nullptr;
+    entry.taggedPage = &partialPage->tagged;
+}
+
+template <class A, class Access>
 void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t last)
 {
     endDirectAccess();
     entry.taggedPage = nullptr;
+    if (partialPage)
+        setParts(first, last, nullptr);
     entry.costPerByte = 0;
     pageTags = nullptr;
     direct.clearRange(first, last);
+    mayBeDirect = !direct.empty();
 }
 
 template <class A, class Access>
@@ -508,6 +530,8 @@ void PageState<A, Access>::channelRevoked(Channel<Access> &channel)
 template <class A, class Access>
 void PageState<A, Access>::invalidate(const AddressRange &range)
 {
+    if (!mayBeDirect)
+        return;
     for (std::size_t i = 0; i < recordCount(); ++i) {
         const std::uint64_t base = records[i].busAddress;
         const AddressRange part = range.intersect({base, base + granuleSize() - 1});

@@ -75,6 +75,8 @@ private:
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);
     void endDirectAccess();
+    // For translated code: host is the place of the first byte, or null.
+    void setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host);
     void invalidateRange(std::uint32_t first, std::uint32_t last);
 
     void mappingInvalidated(MemoryMapping *mapping) override;
@@ -82,6 +84,7 @@ private:
     void invalidate(const AddressRange &range) override;
     void routeChanged(bool, bool, bool) override {}
 
+    bool mayBeDirect = false; // some of the page, or its tags: else nobody need care what ends
     PageEntry<A, Access> &entry;
     Owner &owner;
     ChannelBusMaster &bus;
@@ -93,6 +96,7 @@ private:
     std::uint8_t *pageTags = nullptr; // as far as they are known
     bool endsUpdate = false; // the access in progress: it stores what follows from an earlier one
     TaggedPage taggedPage;
+    std::unique_ptr<PartialPage> partialPage; // once it was one
 };
 
 extern template class PageState<std::uint32_t, AccessRead>;

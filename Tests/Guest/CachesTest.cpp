@@ -9,6 +9,10 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <bit>
+#include <cstring>
+
 namespace {
 
 constexpr SysRegEncoding dcIvac{1, 0, 7, 6, 1}, dcCvac{1, 3, 7, 10, 1}, dcCsw{1, 0, 7, 10, 2}, dcCisw{1, 0, 7, 14, 2}, dcCvau{1, 3, 7, 11, 1}, icIvau{1, 3, 7, 5, 1};
@@ -51,6 +55,50 @@ TEST(GuestCaches, DevicesReadWhatHasBeenCleaned)
         std::uint64_t value = 0;
         machine.read(buffer, &value, sizeof value);
         EXPECT_EQ(value, test.arrives ? 7u : 0u) << test.what;
+    }
+}
+
+// Translated code uses lines directly. What lies in two of them comes from both.
+TEST(GuestCaches, AccessesReachOverLines)
+{
+    constexpr std::uint32_t base = 9 << 5, words = 32, loadAnywhere = 0xF8400006 | base, storeAnywhere = 0xF8000007 | base; // LDUR X6, STUR X7
+    constexpr SysRegEncoding cpacr{3, 0, 1, 0, 2};
+    TranslatedProgram program({{cpacr, 3 << 20}});
+    std::array<std::uint8_t, words * 8> expected;
+    std::uint64_t sum = 0;
+    program.mov(9, buffer);
+    program.mov(7, 0);
+    const auto add = [&](std::uint32_t offset) { // X6, which comes from there
+        program.word(0xCAC71CC7); // EOR X7, X6, X7, ROR #7
+        std::uint64_t value;
+        std::memcpy(&value, &expected[offset], sizeof value);
+        sum = std::rotr(sum, 7) ^ value;
+    };
+    for (std::uint32_t pass = 0; pass < 3; ++pass) {
+        for (std::uint32_t i = 0; i < words; ++i) {
+            const std::uint64_t value = 0x0123456789ABCDEF * (i + pass + 1);
+            program.mov(6, value);
+            program.word(0xF9000006 | base | i << 10); // STR X6, [X9, #8 * i]
+            std::memcpy(&expected[i * 8], &value, sizeof value);
+        }
+        for (const std::uint32_t offset : {60, 121, 30, 8}) {
+            program.word(loadAnywhere | offset << 12);
+            add(offset);
+            program.word(storeAnywhere | (offset + 64) << 12);
+            std::memcpy(&expected[offset + 64], &sum, sizeof sum);
+        }
+        program.word(0xA9401808 | base | 7 << 15); // LDP X8, X6, [X9, #56]
+        add(64);
+        program.word(0xAD400400 | base | 7 << 15); // LDP Q0, Q1, [X9, #112]
+        program.word(0x4E183C26); // UMOV X6, V1.D[1]
+        add(136);
+    }
+    program.exit(7);
+    for (const host::Settings &settings : {host::Settings{}, dataCaches, host::Settings{{"dcache-state_modelled", "1"}, {"memory_tagging_support_level", "2"}}}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", settings);
+        program.loadInto(machine);
+        const host::Machine::Result result = machine.run(100'000);
+        EXPECT_EQ(result.exitCode, static_cast<int>(sum)) << settings.size() << " settings: " << result.message;
     }
 }
 

@@ -17,6 +17,7 @@ using namespace x64;
 namespace {
 
 using Entry = qx::PageEntry<std::uint64_t, qx::AccessRead>;
+using qx::PartialPage;
 using qx::TaggedPage;
 
 constexpr std::uint32_t pageSize = 0x1000;
@@ -426,6 +427,38 @@ void DSideMappedFastFuncs::writeTagCheck(const Shape &shape, CodeGen &code, CGLa
     code.mov(hostPage, memory(r11, offsetof(TaggedPage, hostPage)));
 }
 
+// The page has no host pointer: takes that of the access's parts, if they have the same. Where tags are checked instead, it jumps
+// to the first label.
+void DSideMappedFastFuncs::writePartLookup(const Shape &shape, std::uint32_t lastOffset, CodeGen &code, CGLabel &tagged, CGLabel &slow)
+{
+    constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
+    const std::uint32_t total = shape.size * shape.count;
+    code.mov(r11, memory(rcx, offsetof(Entry, taggedPage)));
+    code.test(r11, r11);
+    code.jump(HostCondition::Zero, slow);
+    code.cmp(memory(r11, offsetof(TaggedPage, hostPage)).as(8), 0);
+    code.jump(HostCondition::NotEqual, tagged);
+    code.mov(pageOffset.as(4), r12d);
+    code.and_(pageOffset.as(4), pageSize - 1);
+    if (lastOffset < pageSize - 1) {
+        code.cmp(pageOffset.as(4), lastOffset);
+        code.jump(HostCondition::Above, slow);
+    }
+    const auto partAt = [&](std::uint32_t distance) {
+        code.lea(eax, memory(pageOffset, static_cast<std::int32_t>(distance)));
+        code.shr(eax, PartialPage::log2PartSize);
+        return memory(r11, rax, sizeof(std::uint8_t *), offsetof(PartialPage, hostPages));
+    };
+    code.mov(hostPage, partAt(0));
+    code.test(hostPage, hostPage);
+    code.jump(HostCondition::Zero, slow);
+    for (std::uint32_t checked = 0; checked < total - 1;) {
+        checked = std::min(checked + partSize, total - 1);
+        code.cmp(hostPage, partAt(checked));
+        code.jump(HostCondition::NotEqual, slow);
+    }
+}
+
 // A store-exclusive needs the reservation of translated code's own load-exclusive, which makes none while the monitor is traced.
 void DSideMappedFastFuncs::checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow)
 {
@@ -559,7 +592,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     const std::uint32_t total = shape.size * shape.count;
     const bool mayCheckTags = coreState->features.memoryTaggingSupportLevel >= 2
                               && (total <= 16 || (total == 32 && shape.size == 16) || shape.attributes & qx::AccessFlags::ignoresTags);
-    CGLabel tagged;
+    CGLabel tagged, partial;
     const auto findPage = [&](std::uint32_t lastOffset, CGLabel &noHostPage) {
         const DataAccessKind kind = shape.isExclusive() ? DataAccessKind::Normal : shape.kind;
         dataSide.emitLookup(code, shape.isRead, kind, slow); // the page's entry into rcx
@@ -593,7 +626,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         writeDirectLookup(shape, code);
     if (!alignedOnly)
         checkAlignment();
-    findPage(pageSize - total, mayCheckTags && !shape.isExclusive() ? tagged : slow);
+    findPage(pageSize - total, shape.isExclusive() ? slow : partial);
     if (shape.usesDirectPages()) {
         // Pages where no access has a cost can be found directly from now on. In Device memory unaligned ones fault: only
         // an instruction that looks at the alignment remembers such a page.
@@ -663,6 +696,11 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     code.test(rax, rax);
     code.jump(charged);
 
+    if (!shape.isExclusive()) {
+        code.bind(partial);
+        writePartLookup(shape, pageSize - total, code, mayCheckTags ? tagged : slow, slow);
+        code.jump(found);
+    }
     if (mayCheckTags && !shape.isExclusive()) {
         code.bind(tagged);
         writeTagCheck(shape, code, slow);
@@ -675,9 +713,14 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     code.bind(unaligned);
     code.cmp(variable(&strictAlignment), 0);
     code.jump(HostCondition::NotEqual, slow);
-    findPage(pageSize - total - 1, slow);
+    CGLabel unalignedPart;
+    findPage(pageSize - total - 1, unalignedPart);
     code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(2), 0);
     code.jump(HostCondition::NotEqual, found);
+    code.jump(slow);
+    code.bind(unalignedPart);
+    writePartLookup(shape, pageSize - total - 1, code, slow, slow);
+    code.jump(found);
 }
 
 void DSideMappedFastFuncs::writeSlowPath(const Shape &shape, CodeGen &code)
