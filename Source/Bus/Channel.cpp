@@ -144,10 +144,29 @@ ChannelAddressMap<Access>::~ChannelAddressMap()
 }
 
 template <class Access>
-Channel<Access> *ChannelAddressMap<Access>::find(std::uint64_t address) const
+Channel<Access> *ChannelAddressMap<Access>::find(std::uint64_t address)
 {
+    if (!byPage.empty())
+        if (Channel<Access> *const known = placeOf(address); known && known->getRange().contains(address))
+            return known;
     const auto found = channels.lower_bound(address);
-    return found != channels.end() && found->second->getRange().contains(address) ? found->second.get() : nullptr;
+    if (found == channels.end() || !found->second->getRange().contains(address))
+        return nullptr;
+    Channel<Access> *const channel = found->second.get();
+    constexpr std::size_t many = 16, places = 1024;
+    if (channels.size() >= many && byPage.empty())
+        byPage.resize(places);
+    if (!byPage.empty() && AddressRange::page(address).contains(channel->getRange()))
+        placeOf(address) = channel;
+    return channel;
+}
+
+template <class Access>
+void ChannelAddressMap<Access>::forget(const Channel<Access> &channel)
+{
+    if (!byPage.empty())
+        if (Channel<Access> *&place = placeOf(channel.getRange().lo); place == &channel)
+            place = nullptr;
 }
 
 template <class Access>
@@ -170,6 +189,7 @@ void ChannelAddressMap<Access>::removeOverlapping(const AddressRange &range)
     for (auto found = channels.lower_bound(range.lo); found != channels.end() && found->second->getRange().overlaps(range);
          found = channels.lower_bound(range.lo)) {
         const auto channel = std::move(found->second);
+        forget(*channel);
         channels.erase(found);
         channel->revoke(this);
     }
@@ -194,8 +214,10 @@ void ChannelAddressMap<Access>::channelRevoked(Channel<Access> &channel)
 {
     const AddressRange range = channel.getRange();
     const auto found = channels.find(range.hi);
-    if (found != channels.end() && found->second.get() == &channel)
+    if (found != channels.end() && found->second.get() == &channel) {
+        forget(channel);
         channels.erase(found);
+    }
     if (masterObserver)
         masterObserver->invalidate(range);
 }
@@ -204,13 +226,23 @@ template <class Access>
 typename ChannelCache<Access>::Answer ChannelCache<Access>::acquire(std::uint64_t address, TransactionRecord &record,
                                                                     const MemoryAttributes &attributes)
 {
+    // Privilege, side, and whether it is for reads or for writes
+    const std::uint32_t word = attributes.attributes;
+    Recent &known = recent[(word >> 10 ^ word >> 1) % recent.size()];
+    if (known.channel && known.channel->getRange().contains(address) && known.attributes == attributes) {
+        const typename Channel<Access>::Reference channel = known.channel;
+        const Tx_Result result = channel->request(address, record);
+        return {result, channel->isValid() ? channel.get() : nullptr};
+    }
+
     auto &map = maps[attributes];
     if (!map)
         map = std::make_unique<ChannelAddressMap<Access>>(masterObserver);
 
-    if (const typename Channel<Access>::Reference known(map->find(address)); known) {
-        const Tx_Result result = known->request(address, record);
-        return {result, known->isValid() ? known.get() : nullptr};
+    if (const typename Channel<Access>::Reference channel(map->find(address)); channel) {
+        known = {attributes, channel};
+        const Tx_Result result = channel->request(address, record);
+        return {result, channel->isValid() ? channel.get() : nullptr};
     }
 
     const auto channel = Channel<Access>::create(attributes, master);

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <vector>
 
 namespace qx {
 
@@ -160,7 +161,7 @@ public:
     ~ChannelAddressMap();
 
     // Null when none covers the address.
-    Channel<Access> *find(std::uint64_t address) const;
+    Channel<Access> *find(std::uint64_t address);
     // False when another channel ends at the same address.
     bool insert(const typename Channel<Access>::Reference &channel);
     // Revokes every channel that has an address in the range, and tells the master's observer.
@@ -176,7 +177,12 @@ public:
     void channelRevoked(Channel<Access> &channel) override;
 
 private:
+    Channel<Access> *&placeOf(std::uint64_t address) { return byPage[address / pageSize % byPage.size()]; }
+    void forget(const Channel<Access> &channel);
+
+    static constexpr std::uint64_t pageSize = 0x1000;
     std::map<std::uint64_t, typename Channel<Access>::Reference> channels; // by the end of their range
+    std::vector<Channel<Access> *> byPage; // those of one page, where there are many, in the place that its number selects
     BusMasterObserver *masterObserver;
 };
 
@@ -200,9 +206,16 @@ public:
     void noteRouteChange();
 
 private:
+    // The channel that was used last, in the place that its attributes select. A revoked one covers no address.
+    struct Recent {
+        MemoryAttributes attributes; // as they were asked for
+        typename Channel<Access>::Reference channel;
+    };
+
     typename Channel<Access>::Handler &master;
     const bool wholeRange;
     std::map<MemoryAttributes, std::unique_ptr<ChannelAddressMap<Access>>> maps;
+    std::array<Recent, 16> recent;
     IterationSafeList<Channel<Access>, 4> pending; // their first request is on its way
     BusMasterObserver *masterObserver = nullptr;
 };

@@ -44,10 +44,13 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
         watchers += isWatched ? 1 : -1;
         if (isWatched)
             revokeAllGrants();
+    }, [this](bool isWatched) {
+        if (isWatched)
+            busMapChanged(0, ~std::uint64_t{0}); // each page is met anew
     })
     , messages(*this, configuration.geometry.lineLength)
     , upstream(configuration.upstreamPorts)
-    , below(downstream, false)
+    , below(downstream, true)
     , snooped(std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength))
 {
     if (configuration.isModelled)
@@ -73,6 +76,7 @@ void Cache::model()
 {
     keepsLines = true;
     lines.resize(configuration.geometry);
+    users.resize(lines.size());
 }
 
 void Cache::reset()
@@ -138,7 +142,7 @@ void Cache::serialize(cp::SerializationInterface &serializer)
             serializer.field("user_word", &line.attributes.userWord);
         serializer.field("unique", &line.isUnique);
         serializer.field("dirty", &line.isDirty);
-        line.isValid = true;
+        lines.validate(line);
         std::vector<std::uint64_t> words(configuration.geometry.lineLength / sizeof(std::uint64_t));
         std::memcpy(words.data(), lines.dataOf(line), configuration.geometry.lineLength);
         cp::arrayField(serializer, "data", words);
@@ -183,15 +187,17 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
             messages.reportAccessInReset(request->address, *request->record, request->channel->attributes);
         return Result::SlaveError;
     }
-    if (lines.size() && (traces.mixedPage.isActive() || traces.pageMismatch.isActive()))
+    if (arePagesWatched())
         checkPage(request->address, request->channel->attributes);
     if (!concerns(request->channel->attributes)) {
         const qx::Arrival arrival(request, *this, isFanOutReported);
         return downstream.accessFor(Access())(request);
     }
+    const bool isForAll = request->record->coherence & ACE::FromCache && !arePagesWatched();
     const qx::AddressRange page = qx::AddressRange::page(request->address);
-    request->channel->retarget(page, page.lo);
-    Page &known = pageOf(port, request->address);
+    if (!isForAll)
+        request->channel->retarget(page, page.lo);
+    Page &known = pageOf(port, isForAll ? everywhere : request->address);
     if constexpr (std::is_same_v<Access, qx::AccessRead>)
         return known.reads.answer(*request);
     else
@@ -220,8 +226,9 @@ static qx::MemoryAttributes withoutWriteThrough(qx::MemoryAttributes attributes)
 }
 
 template <class Access>
-qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &down)
+qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
 {
+    const std::uint32_t port = page.port;
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     qx::TransactionRecord &record = *down.record;
     const bool knowsWriteThrough = !(configuration.portsWithoutWriteThrough >> port & 1);
@@ -261,8 +268,14 @@ qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &do
     attributes.attributes &= ~Attributes::Exclusive; // what is read and written for it is plain
     Result result = Result::Ok;
     std::uint64_t done = 0;
+    for (std::uint64_t next = lineLength; next < length; next += lineLength)
+        lines.expect({down.address + next, attributes});
+    const ReadAhead ahead = isRead && !isDebug && !isFromCache ? readAhead({port, kind, attributes, {down.address, attributes}, record.data, static_cast<std::uint32_t>(length)}) : ReadAhead{};
+    record.elapsedTicks += ahead.ticks;
+    record.coherence = 0;
     do {
         Request part{port, kind, attributes, {down.address + done, attributes}, record.data + done, 0};
+        part.ahead = ahead.lines && ahead.lines >> done / lineLength & 1 ? &ahead : nullptr;
         part.isPreload = isPreload;
         part.isForWrite = isPreload && isForWrite;
         part.size = static_cast<std::uint32_t>(std::min<std::uint64_t>(length - done, lineLength - part.address.address() % lineLength));
@@ -274,7 +287,7 @@ qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &do
         result = std::max(result, partResult);
         if (record.beatResponses && length)
             std::memset(record.beatResponses + (done >> record.log2Size), static_cast<int>(partResult), part.size >> record.log2Size);
-        record.coherence = part.response;
+        record.coherence |= part.response;
         record.elapsedTicks += part.ticks;
         done += part.size;
     } while (done < length);
@@ -284,12 +297,12 @@ qx::Tx_Result Cache::serve(std::uint32_t port, qx::DownstreamRequest<Access> &do
     const bool isWithinLine = down.address / lineLength == (down.address + length - 1) / lineLength;
     if (result == Result::Ok && record.allowDMI && !isFromCache && !isDebug && !watchers && isWithinLine)
         if (Line *const line = lines.find({down.address, attributes}))
-            grant(record, *line);
+            grant(record, *line, page, isRead);
     return result;
 }
 
 // Of a line that the master has just used.
-void Cache::grant(qx::TransactionRecord &record, Line &line)
+void Cache::grant(qx::TransactionRecord &record, Line &line, Page &page, bool isRead)
 {
     if (record.revokeReadOnWrite) {
         revokeGrants(line); // others could write without being seen
@@ -300,22 +313,29 @@ void Cache::grant(qx::TransactionRecord &record, Line &line)
     record.writeHost = line.isUnique && line.isDirty && !line.isWatched ? record.readHost : nullptr;
     record.readLatency = latencies.readPerAccess ? latencies.readPerAccess / std::max(latencies.readWidth, 1u) : latencies.readPerByte;
     record.writeLatency = latencies.writePerAccess ? latencies.writePerAccess / std::max(latencies.writeWidth, 1u) : latencies.writePerByte;
-    line.isGranted = true;
+    Page *&user = users[lines.indexOf(line)];
+    user = !line.grants || user == &page ? &page : nullptr;
+    line.grants |= isRead ? Line::grantedToRead : Line::grantedToWrite;
 }
 
 void Cache::revokeGrants(Line &line)
 {
     line.isWatched = false;
-    if (!std::exchange(line.isGranted, false))
+    const std::uint8_t grants = std::exchange(line.grants, std::uint8_t{0});
+    if (!grants)
         return;
     const qx::AddressRange range = qx::AddressRange::sized(line.address.address(), configuration.geometry.lineLength);
-    for (std::uint32_t port = 0; port < upstream.size(); ++port) {
-        const auto page = pages.find((range.lo & -pageSize) | port);
-        if (page == pages.end())
-            continue;
-        page->second->reads.revokeGrants(range);
-        page->second->writes.revokeGrants(range);
-    }
+    const auto revokeIn = [&](Page &page) {
+        if (grants & Line::grantedToRead)
+            page.reads.revokeGrants(range);
+        if (grants & Line::grantedToWrite)
+            page.writes.revokeGrants(range);
+    };
+    if (Page *const user = users[lines.indexOf(line)])
+        return revokeIn(*user);
+    for (std::uint32_t port = 0; port < upstream.size(); ++port)
+        if (const auto page = pages.find((range.lo & -pageSize) | port); page != pages.end())
+            revokeIn(*page->second);
 }
 
 void Cache::revokeAllGrants()
@@ -352,7 +372,8 @@ Line *Cache::lookUp(const Request &request)
     };
     const bool isMaintenance = request.attributes.attributes & Attributes::CacheMaintenance;
     const std::uint32_t shareability = request.attributes.attributes & Attributes::ShareabilityMask;
-    if (isMaintenance ? shareability < line->shareability() : kept(line->attributes) != kept(request.attributes)) {
+    const bool isMixtureWatched = traces.mixedAttributes.isActive() || CacheMessages::areWanted();
+    if (isMixtureWatched && (isMaintenance ? shareability < line->shareability() : kept(line->attributes) != kept(request.attributes))) {
         traceMixedAttributes(*line);
         if (CacheMessages::areWanted()) {
             if (isMaintenance)
@@ -361,7 +382,7 @@ Line *Cache::lookUp(const Request &request)
                 messages.reportMismatch(lines.indexOf(*line), *line, request.port, {.address = line->address, .attributes = request.attributes});
         }
     }
-    if (line->address.space() < 2)
+    if (traces.dirtyInBothStates.isActive() && line->address.space() < 2)
         if (Line *const other = lines.find(request.address.inOtherState()); other && (line->isDirty || other->isDirty)) {
             traces.dirtyInBothStates.fire(line->address.address(), lines.indexOf(*line), tagOf(*line), lines.indexOf(*other), tagOf(*other));
         }
@@ -370,8 +391,13 @@ Line *Cache::lookUp(const Request &request)
 
 void Cache::install(Line &line, const Request &request, bool isDirty, bool isUnique)
 {
-    line = {.address = request.address.alignedTo(configuration.geometry.lineLength), .attributes = request.attributes,
-            .isValid = true, .isUnique = isUnique, .isDirty = isDirty};
+    line.address = request.address.alignedTo(configuration.geometry.lineLength);
+    line.attributes = request.attributes;
+    line.isUnique = isUnique;
+    line.isDirty = isDirty;
+    line.isWatched = false;
+    line.grants = 0;
+    lines.validate(line);
 }
 
 void Cache::setDirty(Line &line, bool isDirty)
@@ -395,7 +421,7 @@ void Cache::invalidate(Line &line)
 {
     traces.lineInvalid.fire(lines.indexOf(line));
     revokeGrants(line);
-    line.isValid = false;
+    lines.invalidate(line);
 }
 
 void Cache::evict(Line &line)

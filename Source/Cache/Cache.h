@@ -14,8 +14,10 @@
 #include "Framework/SerializationInterface.h"
 #include "Framework/Signal.h"
 
+#include <array>
 #include <deque>
 #include <functional>
+#include <initializer_list>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -113,11 +115,21 @@ public:
     // For performance monitors. What a master does directly doesn't reach the cache.
     enum class Work : std::uint8_t { Access, Refill, Eviction, Cleaning, Invalidation }; // the last two by maintenance
     using Listener = std::function<void(Work work, std::uint32_t masterId)>;
-    void addListener(Listener listener) { listeners.push_back(std::move(listener)); }
+    void addListener(std::initializer_list<Work> works, const Listener &listener)
+    {
+        for (const Work work : works)
+            listeners[static_cast<std::size_t>(work)].push_back(listener);
+    }
 
 private:
     static constexpr std::uint32_t noPort = ~std::uint32_t{0};
 
+    // Lines of an access that were read below together, before it uses them.
+    struct ReadAhead {
+        std::uint64_t lines = 0; // a bit for each, from the start of the access
+        std::uint8_t answer = 0;
+        std::uint64_t ticks = 0;
+    };
     // The part of an access that lies in one line.
     struct Request {
         std::uint32_t port;
@@ -129,37 +141,43 @@ private:
         std::uint8_t response = 0; // for a cache that asked: flags of ACE::Response
         std::uint64_t ticks = 0;
         bool isPreload = false, isForWrite = false; // a hint, and of which kind
+        const ReadAhead *ahead = nullptr; // has brought the whole line to data
 
         bool isShareable() const;
     };
     using Result = qx::Tx_Result;
 
+    struct Page;
     template <class Access>
     struct Endpoint final : qx::DownstreamRequestEndpoint<Access> {
-        Endpoint(Cache &cache, std::uint32_t port) : cache(cache), port(port) {}
-        Result handle(qx::DownstreamRequest<Access> &request) override { return cache.serve<Access>(port, request); }
+        explicit Endpoint(Page &page) : page(page) {}
+        Result handle(qx::DownstreamRequest<Access> &request) override { return page.cache.serve<Access>(page, request); }
 
-        Cache &cache;
-        const std::uint32_t port;
+        Page &page;
     };
     // 4 KiB of what a port asks for: those who may use some of it directly are told when that ends.
     struct Page {
-        Page(Cache &cache, std::uint32_t port) : reads(cache, port), writes(cache, port) {}
-        Endpoint<qx::AccessRead> reads;
-        Endpoint<qx::AccessWrite> writes;
+        Page(Cache &cache, std::uint32_t port) : cache(cache), port(port) {}
+        Cache &cache;
+        const std::uint32_t port;
+        Endpoint<qx::AccessRead> reads{*this};
+        Endpoint<qx::AccessWrite> writes{*this};
     };
 
     // --- On the way in
     template <class Access> Result access(std::uint32_t port, qx::DownstreamRequest<Access> *request);
     bool concerns(const qx::MemoryAttributes &attributes) const;
-    template <class Access> Result serve(std::uint32_t port, qx::DownstreamRequest<Access> &request);
+    template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
     Page &pageOf(std::uint32_t port, std::uint64_t address);
+    static constexpr std::uint64_t everywhere = ~std::uint64_t{0}; // caches above use nothing directly, and have one page for all
+    bool arePagesWatched() const { return lines.size() && (traces.mixedPage.isActive() || traces.pageMismatch.isActive()); }
     void busMapChanged(std::uint64_t base, std::uint64_t size);
 
     // --- Requests from above
     Result read(Request &request);
     Result readUniquely(Request &request);
     void fetchAhead(const Request &request);
+    ReadAhead readAhead(const Request &whole);
     Result write(Request &request);
     Result takeWriteBack(Request &request);
     Result change(Request &request, qx::AtomicPayload &payload);
@@ -170,7 +188,7 @@ private:
     void charge(Request &request, bool isRead) const;
     void report(Work work, const qx::MemoryAttributes &attributes) const
     {
-        for (const Listener &listener : listeners)
+        for (const Listener &listener : listeners[static_cast<std::size_t>(work)])
             listener(work, attributes.masterId);
     }
 
@@ -198,7 +216,7 @@ private:
     void setDirty(Line &line, bool isDirty);
     void setUnique(Line &line, bool isUnique);
     void clean(Line &line, const Maintenance &operation);
-    void grant(qx::TransactionRecord &record, Line &line);
+    void grant(qx::TransactionRecord &record, Line &line, Page &page, bool isRead);
     void revokeGrants(Line &line);
     void revokeAllGrants();
     std::uint8_t *dataAt(Line &line, const Request &request) { return lines.dataOf(line) + (request.address.address() - line.address.address()); }
@@ -230,7 +248,7 @@ private:
     std::uint64_t portsLeftOut = 0; // a bit for each
     bool isFanOutReported = false;
     bool isInReset = false, knowsReset = false, hasBeenAsked = false;
-    std::vector<Listener> listeners;
+    std::array<std::vector<Listener>, 5> listeners; // by work
     kq::ComponentTrace registry;
     CacheTraceSources traces;
     const CacheMessages messages;
@@ -240,6 +258,7 @@ private:
     qx::ChannelBusMaster below;
     std::unordered_map<std::uint64_t, std::unique_ptr<Page>> pages;
     LineStore lines;
+    std::vector<Page *> users; // of each line that is granted; null when there are several
     Ways allowedWays;
     qx::AddressRange reservedRegion;
     ReservedWays reservedWays; // null without such a region

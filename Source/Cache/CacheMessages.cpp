@@ -26,7 +26,7 @@ std::string placeOf(const Line &line)
 
 std::string stateOf(const Line &line)
 {
-    return std::string(line.isUnique ? "U" : "u") + (line.isDirty ? "D" : "d") + "-" + placeOf(line) + (line.isWatched ? "-wmon" : "") + (line.isGranted ? "-prefetched" : "");
+    return std::string(line.isUnique ? "U" : "u") + (line.isDirty ? "D" : "d") + "-" + placeOf(line) + (line.isWatched ? "-wmon" : "") + (line.grants ? "-prefetched" : "");
 }
 
 void print(const std::string &text)

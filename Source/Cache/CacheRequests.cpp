@@ -1,5 +1,6 @@
 #include "Cache/Cache.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -71,6 +72,9 @@ Line *Cache::fill(Request &request, bool toWrite, Result &result)
     if (answer & ACE::DataTransfer) {
         if (toWrite && !(answer & ACE::WasUnique))
             tellBelow(Kind::CleanUnique, request);
+    } else if (request.ahead) {
+        answer = request.ahead->answer;
+        std::memcpy(data, request.data, configuration.geometry.lineLength);
     } else if (result == Result::Ok) {
         result = transferBelow<qx::AccessRead>(kind, request.attributes, address.address(), data, configuration.geometry.lineLength, answer, request.ticks);
     }
@@ -125,7 +129,8 @@ qx::Tx_Result Cache::read(Request &request)
         request.response = ACE::DataTransfer | ACE::IsShared | (line->isUnique ? ACE::WasUnique : 0);
         if (keepsCopy(request.kind))
             setUnique(*line, false);
-        std::memcpy(request.data, dataAt(*line, request), request.size);
+        if (!request.ahead)
+            std::memcpy(request.data, dataAt(*line, request), request.size);
         traceRead(*line, request.kind, request.address, false);
         if (isNew && configuration.linesAhead && !request.isPreload && request.attributes.attributes & qx::MemoryAttributes::Instruction)
             fetchAhead(request);
@@ -145,6 +150,34 @@ qx::Tx_Result Cache::read(Request &request)
     const Result result = passOn<qx::AccessRead>(request);
     request.response |= answer & ACE::IsShared;
     return result;
+}
+
+// Code is read page by page. Missing lines that follow each other come from below together, which changes nothing but the time
+// that it takes: what they replace in a cache for instructions is never dirty.
+Cache::ReadAhead Cache::readAhead(const Request &whole)
+{
+    const std::uint32_t lineLength = configuration.geometry.lineLength, count = whole.size / lineLength;
+    const bool areWhole = whole.size % lineLength == 0 && whole.address.alignedTo(lineLength) == whole.address;
+    const bool isForCode = whole.attributes.attributes & qx::MemoryAttributes::Instruction && !policy.allocatesOnWrite && upstream.size() == 1;
+    if (!isForCode || !areWhole || count < 2 || count > std::min(configuration.geometry.sets, 64u) || configuration.linesAhead || reservedWays
+        || !isKept(whole) || !policy.keepsWhatIsRead(whole.attributes))
+        return {};
+    const auto isMissing = [&](std::uint32_t line) { return !lines.find({whole.address.address() + line * lineLength, whole.attributes}); };
+    ReadAhead ahead;
+    for (std::uint32_t first = 0, end; first < count; first = end + 1) {
+        for (end = first; end < count && isMissing(end); ++end)
+            ahead.lines |= std::uint64_t{1} << end;
+        if (end == first)
+            continue;
+        std::uint8_t answer = 0;
+        const std::uint32_t offset = first * lineLength;
+        const Result result = transferBelow<qx::AccessRead>(whole.isShareable() ? Kind::ReadShared : Kind::ReadNoSnoop, whole.attributes, whole.address.address() + offset,
+                                                            whole.data + offset, end * lineLength - offset, answer, ahead.ticks);
+        if (result != Result::Ok)
+            return {}; // each line has a result of its own
+        ahead.answer |= answer;
+    }
+    return ahead;
 }
 
 // Nobody waits for what comes, nor for what can't.

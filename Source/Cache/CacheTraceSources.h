@@ -15,30 +15,32 @@ namespace cache {
 // What a cache tells trace tools.
 class CacheTraceSources {
 public:
-    // While somebody watches every access, none may be made directly: the cache is told when that begins and ends.
-    explicit CacheTraceSources(std::function<void(bool)> accessesWatched);
+    // The cache is told when somebody begins and ceases to watch every access, for then none may be made directly, or the first
+    // one to each page.
+    using Listener = std::function<void(bool isWatched)>;
+    CacheTraceSources(Listener accessesWatched, Listener pagesWatched);
 
     void publish(kq::ComponentTrace &registry);
     static const char *nameOf(qx::TransactionKind kind);
 
     class AccessSource final : public kq::EventSourceBase {
     public:
-        AccessSource(CacheTraceSources &owner, const char *name, const char *description, std::span<const kq::TraceField> fields)
+        AccessSource(const Listener &listener, const char *name, const char *description, std::span<const kq::TraceField> fields)
             : EventSourceBase(name, description, fields)
-            , owner(owner)
+            , listener(listener)
         {
         }
 
     private:
-        void activationChanged(bool isActive) override { owner.accessesWatched(isActive); }
-        CacheTraceSources &owner;
+        void activationChanged(bool isActive) override { listener(isActive); }
+        const Listener &listener;
     };
 
     // What a maintenance operation by set and way did to its line, as the trace writes it.
     enum LineChange : std::uint8_t { WasInvalid = 'I', OtherSpaceDirty = 'D', OtherSpaceClean = 'C', WasClean = 'X', WasDirty = 'x' };
 
 private:
-    std::function<void(bool)> accessesWatched;
+    const Listener accessesWatched, pagesWatched;
 
 public:
     kq::EventSourceBase unaskedPorts, untoldPorts; // in reset
@@ -47,7 +49,9 @@ public:
     AccessSource afterRead, afterWrite, afterAtomic;
     kq::EventSourceBase atomicBelow; // which the cache makes in memory
     kq::EventSourceBase lineFilled, lineWritten, lineInvalid, lineDirty, eviction;
-    kq::EventSourceBase mixedAttributes, mixedPage, pageMismatch, mismatchedLine; // the latter follows for each line of the page
+    kq::EventSourceBase mixedAttributes;
+    AccessSource mixedPage, pageMismatch;
+    kq::EventSourceBase mismatchedLine; // follows for each line of the page
     kq::EventSourceBase dirtyInBothStates, lateAbort;
     kq::EventSourceBase cleanBySetWay, invalidateBySetWay, invalidateAll;
 };

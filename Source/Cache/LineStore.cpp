@@ -1,5 +1,6 @@
 #include "Cache/LineStore.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace cache {
@@ -10,6 +11,7 @@ void LineStore::resize(const Geometry &newGeometry)
     log2LineLength = std::bit_width(geometry.lineLength - 1);
     setMask = geometry.sets ? std::bit_ceil(geometry.sets) - 1 : 0;
     lines.assign(std::size_t{geometry.sets} * geometry.ways, {});
+    addresses.assign(lines.size(), nothing);
     data.reset(new std::uint8_t[lines.size() * geometry.lineLength]);
 }
 
@@ -25,11 +27,11 @@ Line *LineStore::find(SpaceAddress address)
 {
     if (lines.empty())
         return nullptr;
-    const SpaceAddress wanted = address.alignedTo(geometry.lineLength);
-    Line *const first = &lines[firstOfSet(address)];
-    for (Line *line = first; line != first + geometry.ways; ++line)
-        if (line->isValid && line->address == wanted)
-            return line;
+    const std::uint64_t wanted = address.alignedTo(geometry.lineLength).value();
+    const std::uint32_t first = firstOfSet(address);
+    for (std::uint32_t index = first; index != first + geometry.ways; ++index)
+        if (addresses[index] == wanted)
+            return &lines[index];
     return nullptr;
 }
 
@@ -43,17 +45,17 @@ Line &LineStore::chooseVictim(SpaceAddress address, std::uint32_t allowedWays)
     const std::uint32_t all = geometry.ways < 32 ? (1u << geometry.ways) - 1 : ~0u;
     const std::uint32_t unlocked = ~lockedWays & all ? ~lockedWays & all : 1;
     const std::uint32_t open = unlocked & allowedWays ? unlocked & allowedWays : unlocked & -unlocked;
-    Line *const first = &lines[firstOfSet(address)];
-    std::uint32_t chosen = selector++ % std::popcount(open);
+    const std::uint32_t first = firstOfSet(address);
+    std::uint32_t chosen = selector++ % (open == all ? std::min(geometry.ways, 32u) : std::popcount(open));
     Line *victim = nullptr;
     for (std::uint32_t way = 0; way < geometry.ways; ++way) {
         const bool isCounted = way < 32; // those beyond are only filled
         if (isCounted ? !(open >> way & 1) : allowedWays != ~0u)
             continue;
-        if (!first[way].isValid)
-            return first[way];
+        if (addresses[first + way] == nothing)
+            return lines[first + way];
         if (isCounted && chosen-- == 0)
-            victim = &first[way];
+            victim = &lines[first + way];
     }
     return *victim;
 }

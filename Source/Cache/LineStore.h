@@ -56,14 +56,15 @@ private:
 };
 
 struct Line {
-    SpaceAddress address;
-    qx::MemoryAttributes attributes; // of the access that brought it
     bool isValid = false;
     bool isUnique = false;  // no other cache has it
     bool isDirty = false;   // memory doesn't have what it holds
-    bool isGranted = false; // somebody may be using it directly
+    std::uint8_t grants = 0; // somebody may be using it directly: by an answer to a read, to a write
     bool isWatched = false; // and wants to be told of the next write
+    SpaceAddress address;
+    qx::MemoryAttributes attributes; // of the access that brought it
 
+    static constexpr std::uint8_t grantedToRead = 1, grantedToWrite = 2;
     std::uint32_t shareability() const { return attributes.attributes & qx::MemoryAttributes::ShareabilityMask; }
     bool isShareable() const { return shareability() == qx::MemoryAttributes::InnerShareable || shareability() == qx::MemoryAttributes::OuterShareable; }
 };
@@ -81,6 +82,17 @@ public:
 
     // Null when no line holds the address.
     Line *find(SpaceAddress address);
+    // Has the host fetch what it needs of a line that will be asked for next.
+    void expect(SpaceAddress address)
+    {
+        if (const Line *const line = find(address)) {
+            __builtin_prefetch(line);
+            __builtin_prefetch(dataOf(*line));
+        }
+    }
+    // From now on the line is found by its address, or not at all.
+    void validate(Line &line) { setValid(line, true); }
+    void invalidate(Line &line) { setValid(line, false); }
     // Null beyond the geometry.
     Line *at(std::uint32_t set, std::uint32_t way);
     // The line to give up for an address: an invalid one if there is any. Who may use no open way gets the lowest one.
@@ -91,12 +103,20 @@ public:
     std::uint32_t selector = 0; // counts victims, and so decides among valid lines
 
 private:
+    static constexpr std::uint64_t nothing = ~std::uint64_t{0}; // isn't the address of a line
+
     std::uint32_t firstOfSet(SpaceAddress address) const;
+    void setValid(Line &line, bool isValid)
+    {
+        line.isValid = isValid;
+        addresses[indexOf(line)] = isValid ? line.address.value() : nothing;
+    }
 
     Geometry geometry;
     std::uint32_t setMask = 0;
     unsigned log2LineLength = 6;
     std::vector<Line> lines;
+    std::vector<std::uint64_t> addresses; // of valid lines, side by side: a search reads little
     std::unique_ptr<std::uint8_t[]> data;
     std::uint32_t lockedWays = 0;
 };

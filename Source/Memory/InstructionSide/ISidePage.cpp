@@ -160,6 +160,8 @@ bool ISidePage::readInPieces()
     record.data = present.data();
     record.setLog2Size(8);
     record.count = pageSize / 8;
+    for (std::size_t offset = 0; offset < pageSize; offset += 64)
+        __builtin_prefetch(&memory.bytes[offset]); // to compare with
     return cache.access(physicalBase, record, attributes) == qx::Tx_Result::Ok && takeOver(present.data());
 }
 

@@ -172,17 +172,21 @@ void ZQ3VMSAPerCoreMemory::countWork(cache::Cache *cache, const cache::Cache *co
 {
     if (!cache || cache == counted)
         return;
-    cache->addListener([this, refill](cache::Cache::Work work, std::uint32_t masterId) {
-        if (masterId != vmsa.getBusMasterId())
-            return;
-        using enum cache::Cache::Work;
-        if (work == Refill)
-            vmsa.count(refill);
-        else if (work == Access && refill == CountedEvent::Level2CacheRefill)
-            vmsa.count(CountedEvent::Level2CacheAccess);
-        else if (work != Access && refill == CountedEvent::DataCacheRefill)
-            vmsa.count(work == Eviction ? CountedEvent::DataCacheEviction : work == Cleaning ? CountedEvent::DataCacheCleaning : CountedEvent::DataCacheInvalidation);
-    });
+    using enum cache::Cache::Work;
+    const auto count = [&](cache::Cache::Work work, CountedEvent event) {
+        cache->addListener({work}, [this, event](cache::Cache::Work, std::uint32_t masterId) {
+            if (masterId == vmsa.getBusMasterId())
+                vmsa.count(event);
+        });
+    };
+    count(Refill, refill);
+    if (refill == CountedEvent::Level2CacheRefill) {
+        count(Access, CountedEvent::Level2CacheAccess);
+    } else if (refill == CountedEvent::DataCacheRefill) {
+        count(Eviction, CountedEvent::DataCacheEviction);
+        count(Cleaning, CountedEvent::DataCacheCleaning);
+        count(Invalidation, CountedEvent::DataCacheInvalidation);
+    }
 }
 
 void ZQ3VMSAPerCoreMemory::broadcastTlbInvalidate(const TLBInvalidateData &data)

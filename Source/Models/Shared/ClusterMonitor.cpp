@@ -25,9 +25,9 @@ ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *c
     serve("CCNTR_EL1", &ClusterMonitor::readCycles, &ClusterMonitor::setCycles);
     serve("XEVCNTR_EL1", &ClusterMonitor::readCount, &ClusterMonitor::setCount);
     serve("XEVTYPER_EL1", &ClusterMonitor::readType, &ClusterMonitor::setType);
+    using enum cache::Cache::Work;
     if (cache)
-        cache->addListener([this](cache::Cache::Work work, std::uint32_t) {
-            using enum cache::Cache::Work;
+        cache->addListener({Access, Refill}, [this](cache::Cache::Work work, std::uint32_t) {
             if (work == Access)
                 count(Accesses, 1);
             else if (work == Refill)
