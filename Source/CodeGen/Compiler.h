@@ -849,6 +849,8 @@ private:
     void checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails);
     void checkNoTinyProducts(HostVector n, HostVector m, unsigned bytes, CGLabel &fails);
     void checkSmall(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails);
+    void checkHalves(HostVector, unsigned bytes, bool maySubnormal, CGLabel &fails);
+    void checkFitHalves(HostVector singles, CGLabel &fails);
     void takeExtremes(VectorTwoSource, unsigned elementBytes);
     void clearSigns(std::initializer_list<HostVector>, unsigned elementBytes);
     void chooseFloat(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);

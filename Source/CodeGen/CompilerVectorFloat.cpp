@@ -33,6 +33,12 @@ std::optional<PackedInstruction> findPacked(VectorTwoSource operation)
     }
 }
 
+bool hostHasHalves()
+{
+    static const bool has = __builtin_cpu_supports("f16c");
+    return has;
+}
+
 bool fitsHost(const VectorForm &form)
 {
     const unsigned bytes = form.bytesOfResult();
@@ -206,6 +212,42 @@ void Compiler::checkSmall(HostVector a, HostVector b, unsigned elementBytes, uns
     code.vector(compare, xmm5, xmm4);
     code.vector(VectorInstruction::pand, xmm2, xmm5);
     checkOnes(code, xmm2, bytes, fails);
+}
+
+// --- Half precision. The host calculates with singles and rounds these: of a sum or a product, that is right.
+
+// Fails unless all are finite and, if that matters, normal or zero. Changes xmm3 to xmm5.
+void Compiler::checkHalves(HostVector halves, unsigned bytes, bool maySubnormal, CGLabel &fails)
+{
+    // Twice a pattern has no sign. With the first added, the right ones are less than the second, as signed numbers.
+    const std::uint64_t bias = maySubnormal ? 0x8000 : 0x7800, limit = maySubnormal ? 0x7800 : 0x7000;
+    code.movdqa(xmm5, halves);
+    code.vector(VectorInstruction::paddw, xmm5, xmm5);
+    code.vector(VectorInstruction::pxor, xmm4, xmm4);
+    code.vector(VectorInstruction::pcmpeqw, xmm4, xmm5);
+    loadConstant(xmm3, inEachElement(bias, 1));
+    code.vector(VectorInstruction::paddw, xmm5, xmm3);
+    loadConstant(xmm3, inEachElement(limit, 1));
+    code.vector(VectorInstruction::pcmpgtw, xmm3, xmm5);
+    code.vector(VectorInstruction::por, xmm3, xmm4);
+    checkOnes(code, xmm3, bytes, fails);
+}
+
+// Fails unless the singles are zeros or become normal numbers, whatever the mode. Changes xmm3 to xmm5.
+void Compiler::checkFitHalves(HostVector singles, CGLabel &fails)
+{
+    // As above: from 2^-14 to less than 65504
+    constexpr std::uint64_t bias = 0x0F000000, limit = 0x9DFFC000;
+    code.movdqa(xmm5, singles);
+    code.vector(VectorInstruction::paddd, xmm5, xmm5);
+    code.vector(VectorInstruction::pxor, xmm4, xmm4);
+    code.vector(VectorInstruction::pcmpeqd, xmm4, xmm5);
+    loadConstant(xmm3, inEachElement(bias, 2));
+    code.vector(VectorInstruction::paddd, xmm5, xmm3);
+    loadConstant(xmm3, inEachElement(limit, 2));
+    code.vector(VectorInstruction::pcmpgtd, xmm3, xmm5);
+    code.vector(VectorInstruction::por, xmm3, xmm4);
+    checkOnes(code, xmm3, 16, fails);
 }
 
 // The usual way in AArch64, where the sources stay in their registers; without rm, the second one has to be made first. False for
@@ -399,8 +441,36 @@ void Compiler::calculateFloats(VectorTwoSource operation, const VectorForm &form
         }
         storeVector(rd, isExtreme(ofEach) || ofEach == Equal ? xmm0 : xmm1, bytes);
     };
+    const auto inHalves = [&](CGLabel &fails) {
+        const auto calculateFour = [&](HostVector n, HostVector m, HostVector result, HostVector second) {
+            code.vcvtph2ps(result, n);
+            code.vcvtph2ps(second, m);
+            code.packed(*instruction, result, second, 4);
+            checkFitHalves(result, fails);
+            code.vcvtps2ph(result, result);
+        };
+        loadSources();
+        checkHalves(xmm0, bytes, false, fails);
+        checkHalves(xmm1, bytes, false, fails);
+        if (bytes == 8) { // Nothing beside them may raise flags.
+            code.clearUpperHalf(xmm0);
+            code.clearUpperHalf(xmm1);
+        }
+        calculateFour(xmm0, xmm1, xmm2, xmm3);
+        if (bytes == 16) {
+            code.shift(VectorShift::psrldq, xmm0, 8);
+            code.shift(VectorShift::psrldq, xmm1, 8);
+            calculateFour(xmm0, xmm1, xmm0, xmm1);
+            code.vector(VectorInstruction::punpcklqdq, xmm2, xmm0);
+        }
+        storeVector(rd, xmm2, bytes);
+    };
+    const bool isSumOrProduct = operation == Add || operation == Subtract || operation == Multiply;
+    const bool usesSingles = form.size == 1 && form.shape == VectorShape::Same && bytes >= 8 && isSumOrProduct && isA64() && hostHasHalves();
     const bool isExact = isExtreme(ofEach) || (ofEach >= Equal && ofEach <= AbsoluteGreaterOrEqual);
-    if (!usesVectorInstructions || !fitsHost(form))
+    if (usesVectorInstructions && usesSingles)
+        executeFloats(vector::floatTwoSource, operands, false, inHalves);
+    else if (!usesVectorInstructions || !fitsHost(form))
         callVectorRoutine(vector::floatTwoSource, operands);
     else if ((operation == ReciprocalStep || operation == ReciprocalSquareRootStep) && isA64() && findPacked(MultiplySubtract))
         executeFloats(vector::floatTwoSource, operands, false, step);
@@ -574,6 +644,28 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
                 code.movq(vectorElement(rd, 3, 1), xmm0);
             else
                 storeVector(rd, xmm0, 16); // which is cleared behind two singles
+        });
+        return;
+    }
+    if (usesVectorInstructions && form.size == 1 && form.count == 4 && !roundToOdd && !toBFloat16 && isA64() && hostHasHalves()) {
+        const VectorTrace trace(*this, rd, form);
+        const bool widens = form.shape == VectorShape::Long;
+        const VectorOperands operands(form, rounding, placeOf(rd), placeOf(rn));
+        executeFloats(vector::convertPrecision, operands, false, [&](CGLabel &fails) {
+            code.movdqu(xmm1, element(rn, 16));
+            if (widens && form.upperHalf)
+                code.shift(VectorShift::psrldq, xmm1, 8);
+            if (widens) {
+                checkHalves(xmm1, 8, true, fails);
+                code.vcvtph2ps(xmm0, xmm1);
+            } else {
+                checkFitHalves(xmm1, fails);
+                code.vcvtps2ph(xmm0, xmm1);
+            }
+            if (!widens && form.upperHalf)
+                code.movq(vectorElement(rd, 3, 1), xmm0);
+            else
+                storeVector(rd, xmm0, 16);
         });
         return;
     }

@@ -745,6 +745,18 @@ void CodeGen::roundp(HostVector to, HostVector from, unsigned direction, unsigne
     byte(direction);
 }
 
+void CodeGen::vcvtph2ps(HostVector to, HostVector from)
+{
+    vex(Prefix::Byte66, OpcodeMap::Bytes0F38, false, 0x13, to, x64::xmm0, inRegister(from, 8));
+}
+
+void CodeGen::vcvtps2ph(HostVector to, HostVector from)
+{
+    constexpr unsigned asControlled = 4;
+    vex(Prefix::Byte66, OpcodeMap::Bytes0F3A, false, 0x1d, from, x64::xmm0, inRegister(to, 8));
+    byte(asControlled);
+}
+
 void CodeGen::cvtdq2ps(HostVector to, HostVector from)
 {
     instruction(0, 0x0f5b, to.number, HostRegister{from.number, 4}, false, false);

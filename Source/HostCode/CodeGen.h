@@ -215,6 +215,9 @@ public:
     void cmpp(Comparison, HostVector to, HostVector a, const HostMemory &b, unsigned bytes); // the last one only here
     void scalar(PackedInstruction, HostVector to, HostVector a, const HostMemory &b, unsigned bytes); // above the element is a
     void roundp(HostVector to, HostVector from, unsigned direction, unsigned bytes); // see rounds
+    // Four numbers of half precision are in the lower half of a register. Only processors with F16C have these.
+    void vcvtph2ps(HostVector to, HostVector from);
+    void vcvtps2ph(HostVector to, HostVector from); // rounds as MXCSR says, and clears the upper half
     void cvtdq2ps(HostVector to, HostVector from);  // of 32 bits
     void cvttps2dq(HostVector to, HostVector from); // the most negative number stands for whatever doesn't fit
 
@@ -256,7 +259,7 @@ private:
     void fused(unsigned op, HostVector to, HostVector a, const HostMemory &b);
     // What the newer encodings tell beside the opcode: which bytes older ones have before it.
     enum class Prefix : std::uint8_t { None, Byte66, ByteF3, ByteF2 };
-    enum class OpcodeMap : std::uint8_t { Byte0F = 1, Bytes0F38 };
+    enum class OpcodeMap : std::uint8_t { Byte0F = 1, Bytes0F38, Bytes0F3A };
     void vex(Prefix, OpcodeMap, bool wide, unsigned op, HostVector to, HostVector a, const HostMemory &b);
     // An instruction whose byte form has the opcode op and whose other sizes have op + 1.
     void sized(unsigned op, HostRegister reg, HostRegister rm);

@@ -328,6 +328,49 @@ TEST_P(VectorFloats, ConvertFormats)
     }
 }
 
+// Whoever calculates, in each mode
+TEST_P(VectorFloats, CalculateWithHalves)
+{
+    constexpr U32 words[] = {
+        0x4E421420, 0x0E421420, 0x4EC21420, 0x6E421C20, 0x2E421C20, // fadd, fsub, fmul
+        0x0E217820, 0x4E217820, 0x0E216820, 0x4E216820,             // fcvtl, fcvtn
+    };
+    constexpr U32 alternativeHalves = 1u << 26, flushHalves = 1u << 19;
+    WordTranslator routines(WordTranslator::withVectors);
+    routines.machine.compiler.usesVectorInstructions = false;
+    routines.machine.core.state.fpAccessTrapWord = 0;
+    const auto randomHalf = [&]() -> U32 {
+        constexpr U32 special[] = {0, 1, 0x3FF, 0x400, 0x401, 0x3C00, 0x7BFF, 0x7C00, 0x7C01, 0x7E00};
+        const U32 kind = random() % 64;
+        return random() % 2 << 15 | (kind < 2 ? special[random() % std::size(special)] : kind < 4 ? random() % 0x8000 : 0x1400 + random() % 0x5800);
+    };
+    for (const U32 word : words) {
+        translator.translate({word});
+        routines.translate({word});
+        for (unsigned round = 0; round < 3000; ++round) {
+            Register sources[3];
+            for (Register &source : sources)
+                for (unsigned i = 0; i < 8; ++i)
+                    put(source, 1, i, randomHalf());
+            if (word == 0x0E216820 || word == 0x4E216820)
+                for (unsigned i = 0; i < 4; ++i) // singles that halves are near
+                    put(sources[1], 2, i, round % 8 ? Int{0x37800000 + random() % 0x10800000} : Int{randomHalf()} << 16 | random() % 0x10000);
+            const auto outcome = [&](WordTranslator &by) {
+                auto &core = by.machine.core.state;
+                core.writeFpcr((round & 1 ? defaultNaNs : 0) | (round & 2 ? alternativeHalves : 0) | (round & 4 ? flushHalves : 0));
+                core.writeFpsr(round & 16 ? inexact : 0);
+                for (unsigned i = 0; i < 3; ++i)
+                    std::memcpy(core.vectorRegister(i), &sources[i], sizeof(Register));
+                by.machine.run();
+                Register result;
+                std::memcpy(&result, core.vectorRegister(0), sizeof result);
+                return std::pair(result, core.getFpscr());
+            };
+            ASSERT_EQ(outcome(translator), outcome(routines)) << std::hex << word << " in round " << round;
+        }
+    }
+}
+
 TEST_P(VectorFloats, ArrangeElementsOtherwise)
 {
     // 1 + 2i and 5 + 6i, 3 + 4i and 7 + 8i
