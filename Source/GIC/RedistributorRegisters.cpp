@@ -253,7 +253,7 @@ void Redistributor::tellOfNoChange(InterruptField field, std::uint32_t firstId, 
     const bool sets = field == InterruptField::SetPending;
     for (; value; value &= value - 1) {
         const std::uint32_t id = firstId + std::countr_zero(value);
-        if (!set.contains(id) || !view.shows(set[id]))
+        if (!set.contains(id) || !set[id].isImplemented || !view.shows(set[id]))
             continue;
         if (view.nonSecure && !set[id].isGroup1)
             monitor.fire(UnitEvent::SecureInterruptKept, id, registerName(field, firstId));

@@ -419,11 +419,13 @@ TEST(GuestTrace, ShowsWhatInstructionsDoToMemoryBesideLoadsAndStores)
 TEST(GuestTrace, ShowsPrefetchesThatAreMade)
 {
     constexpr std::uint32_t prefetch = 0xF9800400; // prfm pldl1keep, [x0, #8]
-    constexpr std::uint64_t unprivileged = 1 << 6, forbidden = 0x40000000;
+    constexpr std::uint64_t unprivileged = 1 << 6, forbidden = 0x40000000, unmapped = 0x80000000;
     TranslatedProgram program;
     program.data(TranslatedProgram::level2, TranslatedProgram::memory | unprivileged);
     program.mov(0, forbidden);
     program.word(0xD500419F); // msr pan, #1
+    program.word(prefetch);
+    program.mov(0, unmapped);
     program.word(prefetch);
     program.mov(0, 0x1000);
     program.word(prefetch);
@@ -435,7 +437,7 @@ TEST(GuestTrace, ShowsPrefetchesThatAreMade)
     std::vector<std::uint64_t> addresses;
     const host::TraceListener prefetches(*machine.getCore().getTraceRegistry().FindTraceSource("PREFETCH_MEMORY64"), [&](const host::TraceEvent &event) { addresses.push_back(event.number("VADDR")); });
     machine.run(1000);
-    EXPECT_EQ(addresses, (std::vector<std::uint64_t>{0x1008}));
+    EXPECT_EQ(addresses, (std::vector<std::uint64_t>{forbidden + 8, 0x1008}));
 }
 
 TEST(GuestTrace, WarnsOfWhatTheArchitectureLeavesOpen)

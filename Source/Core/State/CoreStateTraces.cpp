@@ -227,27 +227,31 @@ void CoreState::traceFailedAccess()
     traceAccess(address, (kind & ~IsStore) | direction, AccessAborted, direction ? static_cast<const void *>(transferBuffer) : none);
 }
 
+// Whether a program of AArch32 may read there, or execute what it finds; PRFM of AArch64 doesn't ask.
+static bool mayPreload(MemorySystem &system, std::uint64_t address, bool isInstruction)
+{
+    qx::MemoryMapping &mapping = isInstruction ? *system.translateFetch(address) : *system.translateData(address, false, false, false, 0, qx::ReadAccess);
+    std::uint64_t stopAddress;
+    return mapping.isValid() && mapping.checkAccess(address, qx::ReadAccess, 0, stopAddress, 0, qx::AccessFlags::nonFaulting) == qx::AccessCheck::Proceed;
+}
+
 void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
 {
     std::uint64_t physical;
     qx::MemoryAttributes attributes;
-    if (!memory->currentDebugInterface().locate(address, physical, attributes))
+    constexpr std::uint32_t modifiable = 1 << 1, outerModifiable = 1 << 5; // never of devices
+    if (!memory->currentDebugInterface().locate(address, physical, attributes) || !(attributes.attributes & (modifiable | outerModifiable)))
         return;
     constexpr std::uint32_t kind = 3 << 3, level = 3 << 1, instruction = 1 << 3, store = 2 << 3;
-    constexpr std::uint32_t modifiable = 1 << 1, outerModifiable = 1 << 5; // never of devices
-    if (isAArch64State() && ((operation & kind) == kind || (operation & level) == level || !(attributes.attributes & (modifiable | outerModifiable))))
-        return; // no such operation, or not there
-    MemorySystem &system = *memory->getMemorySystem();
-    qx::MemoryMapping &mapping = (operation & kind) == instruction ? *system.translateFetch(address) : *system.translateData(address, false, false, false, 0, qx::ReadAccess);
-    std::uint64_t stopAddress;
-    if (!mapping.isValid() || mapping.checkAccess(address, qx::ReadAccess, 0, stopAddress, 0, qx::AccessFlags::nonFaulting) != qx::AccessCheck::Proceed)
+    const bool isInstruction = (operation & kind) == instruction, isNoOperation = (operation & kind) == kind || (operation & level) == level;
+    if (isAArch64State() ? isNoOperation : !mayPreload(*memory->getMemorySystem(), address, isInstruction))
         return;
-    if (memory->heedsPrefetches() && (operation & kind) != instruction)
+    if (memory->heedsPrefetches() && !isInstruction)
         memory->prefetch(physical, attributes, (operation & kind) == store);
     if (isAArch64State())
-        return traces->fire(CoreTrace::Prefetch, operation, address);
-    if (attributes.attributes & modifiable)
-        traces->fire((operation & kind) == instruction ? CoreTrace::PreloadInstruction : CoreTrace::PreloadData, address);
+        traces->fire(CoreTrace::Prefetch, operation, address);
+    else
+        traces->fire(isInstruction ? CoreTrace::PreloadInstruction : CoreTrace::PreloadData, address);
 }
 
 void CoreState::reportBlock(CoreTrace source, std::uint64_t address, std::uint32_t size, bool isDone, std::uint32_t tag)
