@@ -851,6 +851,7 @@ private:
     void checkSmall(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails);
     void checkHalves(HostVector, unsigned bytes, bool maySubnormal, CGLabel &fails);
     void checkFitHalves(HostVector singles, CGLabel &fails);
+    bool addProductsOfBytes(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const std::function<void()> &loadSecond);
     void takeExtremes(VectorTwoSource, unsigned elementBytes);
     void clearSigns(std::initializer_list<HostVector>, unsigned elementBytes);
     void chooseFloat(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const VectorOperands &);

@@ -25,6 +25,8 @@ struct Compiler::HostCalculation {
         Difference,              // of this and "other"
         AccumulatesDifference,
         Saturates,               // where "other", which doesn't, has another result
+        UpperOfDoubled,          // halves of products, with "other" for the lower ones: only the least number squared saturates
+        RoundedUpperOfDoubled,
     };
 
     VectorTwoSource operation;
@@ -32,6 +34,8 @@ struct Compiler::HostCalculation {
     Way way;
     VectorInstruction bySize[4];
     VectorInstruction other[4] = {};
+
+    bool maySaturate() const { return way >= Saturates; }
 };
 
 namespace {
@@ -76,6 +80,8 @@ const Compiler::HostCalculation *Compiler::findHostCalculation(VectorTwoSource o
         {MultiplyAdd, H::Unsigned, H::Accumulates, {none, pmullw, pmulld, pmuludq}},
         {MultiplySubtract, H::Signed, H::Subtracts, {none, pmullw, pmulld, pmuldq}},
         {MultiplySubtract, H::Unsigned, H::Subtracts, {none, pmullw, pmulld, pmuludq}},
+        {DoublingMultiplyHigh, H::Signed, H::UpperOfDoubled, {none, pmulhw, none, none}, {none, pmullw}},
+        {RoundingDoublingMultiplyHigh, H::Signed, H::RoundedUpperOfDoubled, {none, pmulhrsw, none, none}},
     };
     const bool widens = form.widensResult();
     const unsigned bytes = form.bytesOfResult();
@@ -129,6 +135,14 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
         code.vector(row.other[size], xmm2, xmm1);
         code.vector(pcmpeqb, xmm2, xmm0);
         break;
+    case H::UpperOfDoubled:
+        code.movdqa(xmm2, xmm0);
+        code.vector(instruction, xmm0, xmm1);
+        code.vector(row.other[size], xmm2, xmm1);
+        shiftElements(xmm0, size, false, 1);
+        shiftElements(xmm2, size, false, 1 - (8 << size));
+        code.vector(por, xmm0, xmm2);
+        break;
     default:
         code.vector(instruction, xmm0, xmm1);
     }
@@ -145,9 +159,40 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
         code.movdqu(xmm0, element(rd, 16));
         code.vector(subtractions[size], xmm0, xmm1);
         break;
+    case H::UpperOfDoubled: case H::RoundedUpperOfDoubled: // The least number becomes the greatest.
+        loadConstant(xmm2, inEachElement(std::uint64_t{1} << ((8u << size) - 1), size));
+        code.vector(pcmpeqw, xmm2, xmm0);
+        code.vector(pxor, xmm0, xmm2);
+        code.vector(pcmpeqb, xmm1, xmm1);
+        code.vector(pxor, xmm2, xmm1);
+        break;
     default:
         break;
     }
+}
+
+// Four products for each sum of 32 bits. False for other sums.
+bool Compiler::addProductsOfBytes(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, const std::function<void()> &loadSecond)
+{
+    const unsigned bytes = form.bytesOfResult();
+    if (!usesVectorInstructions || (operation != DotProduct && operation != MixedSignDotProduct) || form.size != 2 || (bytes != 8 && bytes != 16))
+        return false;
+    const bool isSigned = form.element == VectorElement::SignedInteger, isSecondSigned = isSigned != (operation == MixedSignDotProduct);
+    const auto multiplyEight = [&](HostVector to, HostVector second) {
+        code.vector(isSigned ? pmovsxbw : pmovzxbw, to, xmm0);
+        code.vector(isSecondSigned ? pmovsxbw : pmovzxbw, second, xmm1);
+        code.vector(pmaddwd, to, second);
+    };
+    loadSecond();
+    loadVector(xmm0, rn);
+    multiplyEight(xmm2, xmm3);
+    code.shift(VectorShift::psrldq, xmm0, 8);
+    code.shift(VectorShift::psrldq, xmm1, 8);
+    multiplyEight(xmm0, xmm1);
+    code.vector(phaddd, xmm2, xmm0);
+    combine(paddd, xmm2, rd);
+    storeVector(rd, xmm2, bytes);
+    return true;
 }
 
 static std::optional<CountedEvent> countedAs(CoreTrace source)
@@ -356,12 +401,14 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
         }
         calculateOnHost(*row, form, rd);
         const auto store = [&] { storeVector(rd, xmm0, form.bytesOfResult()); };
-        if (row->way == HostCalculation::Saturates)
+        if (row->maySaturate())
             storeSaturated(form.bytesOfResult(), operands, store);
         else
             store();
         return;
     }
+    if (addProductsOfBytes(operation, form, rd, rn, [&] { loadVector(xmm1, rm); }))
+        return;
     if (calculateFloatsInPlace(operation, form, rd, rn, rm, nullptr, operands))
         return;
     if (form.element == VectorElement::Float)
@@ -381,6 +428,10 @@ void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm fo
                                         MergeRegister merge)
 {
     const VectorTrace trace(*this, rd, form);
+    VectorOperands operands(form, static_cast<unsigned>(operation), placeOf(rd), placeOf(rn), placeOf(rm));
+    operands.merge = static_cast<std::uint8_t>(merge) & 3;
+    operands.second = VectorOperands::Element;
+    operands.index = static_cast<std::int8_t>(index);
     if (const HostCalculation *row = findHostCalculation(operation, form)) {
         const unsigned resultSize = form.size + (form.shape == VectorShape::Long);
         const HostMemory one = vectorElement(rm, form.size, index);
@@ -391,13 +442,19 @@ void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm fo
         broadcast(xmm1, rcx, resultSize);
         loadVectorOperand(xmm0, rn, form, false);
         calculateOnHost(*row, form, rd);
-        storeVector(rd, xmm0, form.bytesOfResult());
+        const auto store = [&] { storeVector(rd, xmm0, form.bytesOfResult()); };
+        if (row->maySaturate())
+            storeSaturated(form.bytesOfResult(), operands, store);
+        else
+            store();
         return;
     }
-    VectorOperands operands(form, static_cast<unsigned>(operation), placeOf(rd), placeOf(rn), placeOf(rm));
-    operands.merge = static_cast<std::uint8_t>(merge) & 3;
-    operands.second = VectorOperands::Element;
-    operands.index = static_cast<std::int8_t>(index);
+    const auto repeatFourBytes = [&] {
+        code.movzx(rcx, vectorElement(rm, 2, index));
+        broadcast(xmm1, rcx, 2);
+    };
+    if (addProductsOfBytes(operation, form, rd, rn, repeatFourBytes))
+        return;
     if (form.element != VectorElement::Float)
         return callVectorRoutine(vector::twoSource, operands);
     const auto repeatElement = [&] {

@@ -117,6 +117,8 @@ enum class VectorInstruction : std::uint32_t {
     pavgb = 0x0fe0, pavgw = 0x0fe3,
     psadbw = 0x0ff6, // the sum of the differences of eight bytes
     pmaddwd = 0x0ff5, // products of signed elements, of which each two are added
+    phaddd = 0x0f3802, // the sums of each two elements, those of "to" first
+    pmulhw = 0x0fe5, pmulhrsw = 0x0f380b, // the upper halves of products; rounded, of doubled ones
     pmullw = 0x0fd5, pmulld = 0x0f3840, pmuludq = 0x0ff4, pmuldq = 0x0f3828,
     pmaxsb = 0x0f383c, pmaxsw = 0x0fee, pmaxsd = 0x0f383d, pmaxub = 0x0fde, pmaxuw = 0x0f383e, pmaxud = 0x0f383f,
     pminsb = 0x0f3838, pminsw = 0x0fea, pminsd = 0x0f3839, pminub = 0x0fda, pminuw = 0x0f383a, pminud = 0x0f383b,
