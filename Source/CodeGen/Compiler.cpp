@@ -14,7 +14,7 @@ using namespace x64;
 
 namespace {
 
-constexpr std::int32_t looksAfter = 200; // branches back of a loop
+constexpr std::int32_t looksAfter = 1000; // branches back of a loop
 
 // Translated code has floating-point modes and flags of its own; the host program finds its own again.
 class HostFloatingPoint {

@@ -627,8 +627,9 @@ void LoopTranslator::access(const Access &access, const GuestAddress &address)
 void LoopTranslator::writeAccess(const Access &access, const GuestAddress &address)
 {
     const MemoryAccessInterface::Window &found = *steps[current].window;
-    // From where the window begins
-    const std::int32_t distance = (address.before ? address.offset : 0) - static_cast<std::int32_t>(found.first);
+    // The distance from where the window begins. Only a near one fits into host instructions.
+    const auto isNear = [](std::uint64_t distance) { return distance + (1u << 30) < 1u << 31; };
+    const std::int32_t distance = (address.before ? address.offset : 0) - (isNear(found.first) ? static_cast<std::int32_t>(found.first) : 0);
     const HostRegister base = source(code, address.base, rdx);
     if (address.index.id == guest::zero) {
         code.lea(rdx, memory(base, distance));
@@ -644,10 +645,12 @@ void LoopTranslator::writeAccess(const Access &access, const GuestAddress &addre
             code.shl(rcx, std::exchange(amount, 0));
         code.lea(rdx, memory(base, index, 1u << amount, distance));
     }
+    if (!isNear(found.first))
+        code.sub(rdx, variable(found.begin));
     code.cmp(rdx, variable(found.length));
     leaveIf(HostCondition::AboveOrEqual);
     HostMemory place = memory(rdx, r11, 1, static_cast<std::int32_t>(found.first - firstWindow->first));
-    if (found.distance != firstWindow->distance) {
+    if (found.distance != firstWindow->distance || !isNear(found.first - firstWindow->first)) {
         code.mov(rax, found.first + found.distance);
         place = memory(rdx, rax, 1);
     }

@@ -19,7 +19,6 @@ namespace {
 
 constexpr std::uint64_t stackPointer = 1u << 31;
 constexpr HostRegister memoryBase = r11; // where the first window lies in the host
-constexpr std::uint64_t farthestWindow = 1u << 30; // distances from it fit into host instructions
 
 template <class Visit>
 void forEachBit(std::uint64_t bits, Visit &&visit)
@@ -113,8 +112,6 @@ void LoopTranslator::chooseWindows()
             continue;
         const auto findAsIn = [&](const Step &other) {
             step.window = other.accessedBytes ? dataSide.findWindow(other.address, !step.isStore, step.accessedBytes) : std::nullopt;
-            if (step.window && step.window->first >= farthestWindow)
-                step.window.reset();
             return step.window.has_value();
         };
         const auto findByRegister = [&](const Step &other) { return other.reads & step.reads && findAsIn(other); };
@@ -154,13 +151,14 @@ void LoopTranslator::forEachNext(std::size_t step, Visit &&visit) const
         visit(step + 1);
 }
 
-void LoopTranslator::followFlags()
+void LoopTranslator::followFlags(const FlagState &atEntry)
 {
     const auto store = [&](const FlagState &flags) {
         if (flags.setter >= 0)
             steps[flags.setter].storesFlags = true;
     };
     flagsAt.assign(steps.size(), {});
+    flagsAt[0] = atEntry;
     for (bool changes = true; std::exchange(changes, false);) {
         for (std::size_t i = 0; i < steps.size(); ++i) {
             const Step &step = steps[i];
@@ -274,10 +272,10 @@ const std::uint8_t *LoopTranslator::write(TranslationHolder &newHolder, const Wa
 {
     holder = &newHolder;
     ways = newWays;
-    followFlags();
-    // Who has come to the branch by another way may bring other flags.
+    followFlags({});
+    // Who has come to the branch by another way may bring other flags, in the core state.
     if (const int setter = flagsAt[0].setter; setter >= 0 && steps[setter].address < straightFrom)
-        steps[setter].storesFlags = true;
+        followFlags({FlagState::stored});
     followBytes();
     chooseRegisters();
     labels.clear();

@@ -202,7 +202,7 @@ private:
     bool contains(std::uint64_t address) const { return address >= steps.front().address && address <= steps.back().address; }
     std::size_t indexOf(std::uint64_t address) const { return (address - steps.front().address) / 4; }
     template <class Visit> void forEachNext(std::size_t step, Visit &&visit) const;
-    void followFlags();
+    void followFlags(const FlagState &atEntry);
     void followBytes();
     void followBytes(const Bytes &atEntry);
     void chooseRegisters();

@@ -57,7 +57,7 @@ GuestProgram makeProgram(std::mt19937 &random)
         program.mov(reg, random() % 2 ? random() : random() % 8);
     program.mov(base, memory);
     program.mov(counter, 0);
-    program.mov(limit, 500 + random() % 500);
+    program.mov(limit, 1200 + random() % 500);
     for (unsigned reg = 0; reg < 32; ++reg)
         program.word(0x3DC00000 | reg << 10 | base << 5 | reg);
     const std::uint64_t head = program.here();

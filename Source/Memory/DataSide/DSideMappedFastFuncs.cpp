@@ -192,7 +192,7 @@ std::optional<MemoryAccessInterface::Window> DSideMappedFastFuncs::findWindow(st
     if (isRead)
         openWrittenPages(*place.run);
     const DirectWindow *const window = dataSide.directPages(isRead).findWindow(*place.run, bytes);
-    return window ? std::optional(Window{&window->length, window->first, window->distance}) : std::nullopt;
+    return window ? std::optional(Window{&window->length, &window->first, window->first, window->distance}) : std::nullopt;
 }
 
 // What has been written around the run will be read, too.

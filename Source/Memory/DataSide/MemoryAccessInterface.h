@@ -82,8 +82,8 @@ public:
     std::uint64_t instruction = 0;
     // Host memory where an access can begin less than "length" behind the first address: that can change at any time.
     struct Window {
-        const std::uint64_t *length;
-        std::uint64_t first, distance; // the latter to the place in the host
+        const std::uint64_t *length, *begin; // the latter has the first address, too
+        std::uint64_t first, distance;       // ... and that to the place in the host
     };
     // Around what such an instruction has accessed; nothing if that is a short run, or not enough to look at.
     virtual std::optional<Window> findWindow(std::uint64_t /*instruction*/, bool /*isRead*/, std::uint32_t /*bytes*/) { return {}; }
