@@ -121,7 +121,8 @@ NamedComparison nameComparison(TranslationHolder &holder, std::uint64_t address,
         | (hasConstant ? State::ComparesConstant : 0) | second << 16;
     const std::uint32_t condition = extractBits(next, 3, 0);
     const auto findNeed = [&](std::uint64_t way, std::uint32_t equality) {
-        const FlagsNeed need = Look(holder, checkInterval, name).along(way);
+        const bool maybeInterrupted = way <= branch;
+        const FlagsNeed need = Look(holder, checkInterval, name).along(way, maybeInterrupted ? FlagsNeed::Name : FlagsNeed::None);
         return need == FlagsNeed::Flags && condition == equality ? FlagsNeed::EqualFlags : need;
     };
     const std::uint64_t target = branch + static_cast<std::uint64_t>(branchDistance(InstructionSet::A64, next));

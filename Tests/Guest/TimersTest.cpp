@@ -332,3 +332,25 @@ TEST(Timers, SomeNeverExpire)
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-4", "1"}, {"has_secure_el2", "1"}}), "3") << reason;
     }
 }
+
+// The loop needs its condition flags for nothing but the branch.
+TEST(Timers, InterruptLoopsWithTheFlagsOfTheirLastComparison)
+{
+    constexpr SysRegEncoding tval{3, 3, 14, 2, 0}, ctl{3, 3, 14, 2, 1};
+    constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;
+    for (const unsigned ticks : {1000, 100000}) {
+        LeveledProgram program;
+        program.exitWith(irqVector, spsrEL1, 28, 4);
+        program.mov(0, 5);
+        program.mov(1, 1ull << 40);
+        program.set(tval, ticks);
+        program.set(ctl, 1);
+        program.word(0xD50342FF); // interrupts are allowed
+        program.word(0xEB00001F); // CMP X0, X0
+        const std::uint64_t head = program.here();
+        program.addConstant(0, 0, 1);
+        program.word(0xEB01001F); // CMP X0, X1
+        program.word(0x54000001 | ((head - program.here()) / 4 & 0x7FFFF) << 5);
+        EXPECT_EQ(outcomeOf(program), "8") << ticks;
+    }
+}
