@@ -248,7 +248,10 @@ void QXBusMapper::apply(RemapRequest &remap, const MemoryAttributes &before, Dow
     else if (after.isCoherent() && (!before.isCoherent() || remap.onceKindsWhenCoherent))
         channel.kindRemap = onceKinds.data();
 
-    if (!remap.noPageTranslation) {
+    if (!remap.sameAnswer.empty()) {
+        remappedSinceMapChange = true;
+        channel.retarget(remap.sameAnswer, remap.sameAnswer.lo);
+    } else if (!remap.noPageTranslation) {
         const AddressRange source = AddressRange::page(request.address), target = AddressRange::page(remap.targetPage);
         remappedSinceMapChange = true;
         channel.retarget(source, target.lo);

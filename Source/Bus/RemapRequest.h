@@ -11,7 +11,7 @@ namespace qx {
 class RemapTransactionIntermediary;
 
 // An access that a bus mapper asks its controller about. The controller answers with the number of a master port and may
-// change how the access goes on. The answer holds for the 4 KiB page until something that it depends on changes.
+// change how the access goes on. The answer holds for the 4 KiB page, if it doesn't say more, until something that it depends on changes.
 class RemapRequest {
 public:
     RemapRequest(std::uint64_t address, bool isRead, bool transfersNoData, MemoryAttributes &attributes)
@@ -29,6 +29,7 @@ public:
     bool keepsAttributes = false;
     std::uint64_t targetPage; // where the page lies downstream
     bool noPageTranslation = false; // the answer holds for all addresses
+    AddressRange sameAnswer; // or for these, among them the page, which all stay where they are
     // The answer holds for reads and writes, so that one may grant direct access for the other.
     bool allowDirectAccess = false;
     // How requests to caches change. Where the attributes stop or start being coherent they are adapted anyway.

@@ -32,6 +32,7 @@ std::uint32_t GICWindows::route(qx::RemapRequest &request)
     constexpr std::uint64_t pageSize = 0x1000;
     if (request.address - base >= size) {
         request.allowDirectAccess = true;
+        request.sameAnswer = request.address < base ? qx::AddressRange{0, base - 1} : qx::AddressRange{base + size, ~std::uint64_t{0}};
         return qx::CoreWindow::bus;
     }
     request.targetPage = (request.address - base) & ~(pageSize - 1);
