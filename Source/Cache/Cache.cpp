@@ -268,7 +268,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     attributes.attributes &= ~Attributes::Exclusive; // what is read and written for it is plain
     Result result = Result::Ok;
     std::uint64_t done = 0;
-    for (std::uint64_t next = lineLength; next < length; next += lineLength)
+    for (std::uint64_t next = lineLength; isFromCache && next < length; next += lineLength)
         lines.expect({down.address + next, attributes});
     const ReadAhead ahead = isRead && !isDebug && !isFromCache ? readAhead({port, kind, attributes, {down.address, attributes}, record.data, static_cast<std::uint32_t>(length)}) : ReadAhead{};
     record.elapsedTicks += ahead.ticks;

@@ -53,7 +53,8 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
                                          .isBehindCaches = caches.modelsDataCaches || caches.modelsInstructionCaches}))
     , dataSide(std::make_unique<CoreMemoryDSideMappedBusMaster>(
           *this, *exclusiveMonitor, dsidePort,
-          CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize, .zeroBlockSingleWrite = features.zeroesBlocksAtOnce, .ppbLittleEndian = features.profile == CoreFeatures::MProfile}))
+          CoreMemoryDSideMappedBusMaster::Configuration{.zeroBlockLog2Words = features.zeroBlockSize, .zeroBlockSingleWrite = features.zeroesBlocksAtOnce, .ppbLittleEndian = features.profile == CoreFeatures::MProfile,
+                                                        .isBehindCaches = caches.modelsDataCaches}))
     , busMasterId(features.busMasterId())
     , keepsPagesWithPan(readUnsafePan())
 {

@@ -27,6 +27,7 @@ public:
         std::uint32_t zeroBlockLog2Words = 4; // of DC ZVA, in words of 4 bytes
         bool zeroBlockSingleWrite = false;    // else word by word
         bool ppbLittleEndian = false;         // see MemoryAccess
+        bool isBehindCaches = false;          // hardly a page is direct, but lines are
     };
 
     static constexpr std::uint32_t contextCount = 16;
@@ -79,6 +80,7 @@ public:
     void reviewExclusives(std::uint64_t address, bool isRead); // after one
     void raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead);
 
+    bool isBehindCaches() const { return configuration.isBehindCaches; }
     void selectContext(std::uint32_t index) { context = index % contextCount; }
     std::uint32_t currentContext() const { return context; }
     // Of normal accesses in the current context.

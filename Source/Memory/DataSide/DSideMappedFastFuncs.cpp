@@ -622,7 +622,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     };
     if (alignedOnly)
         checkAlignment();
-    if (shape.usesDirectPages() && !shape.isExclusive())
+    if (shape.usesDirectPages() && !shape.isExclusive() && !dataSide.isBehindCaches())
         writeDirectLookup(shape, code);
     if (!alignedOnly)
         checkAlignment();
