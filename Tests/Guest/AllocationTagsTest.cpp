@@ -226,6 +226,7 @@ TEST(AllocationTags, AccessesAreCheckedAsTheControlsSay)
         {"a wrong one stops a load", stopsKernel, [](auto &p) { p.load(5, 9); p.mov(9, wrong); p.load(5, 9); }, fault},
         {"and a store, also after others", stopsKernel, [](auto &p) { p.store(5, 9); p.store(5, 9); p.mov(9, wrong); p.store(5, 9); }, 0x40 | fault},
         {"an access may reach tags that differ", stopsKernel, [](auto &p) { p.addConstant(9, 9, 12); p.load(5, 9); }, fault},
+        {"also where others have passed", stopsKernel, [](auto &p) { p.load(5, 9); p.load(5, 9); p.addConstant(9, 9, 12); p.load(5, 9); }, fault},
         {"so may a pair", stopsKernel, [](auto &p) { p.word(0xA9400000 | 6 << 10 | 9 << 5 | 5); p.word(0xA9408000 | 6 << 10 | 9 << 5 | 5); }, fault},
         {"DC GVA has the faults of a store", 0, [](auto &p) { p.mov(9, 0x80000000); p.msr({1, 3, 7, 4, 3}, 9); }, 0x45},
         {"it can be noted alone", notesKernel, [](auto &p) { p.mov(9, wrong); p.store(5, 9); }, missed + 1},
