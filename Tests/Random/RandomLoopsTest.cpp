@@ -56,21 +56,30 @@ GuestProgram makeProgram(std::mt19937 &random)
     for (unsigned reg = 0; reg < 16; ++reg)
         program.mov(reg, random() % 2 ? random() : random() % 8);
     program.mov(base, memory);
-    program.mov(counter, 0);
-    program.mov(limit, 1200 + random() % 500);
+    const bool countsDown = random() % 2; // and leaves the condition flags alone
+    const std::uint64_t iterations = 1200 + random() % 500;
+    program.mov(counter, countsDown ? iterations : 0);
+    program.mov(limit, iterations);
     for (unsigned reg = 0; reg < 32; ++reg)
         program.word(0x3DC00000 | reg << 10 | base << 5 | reg);
+    program.word(0xF100001F | (random() & 0xFFDE0)); // condition flags of other code
     const std::uint64_t head = program.here();
     program.mov(moving, memory + memorySize / 2);
-    for (unsigned left = 4 + random() % 16; left; --left) {
-        if (random() % 8 == 0)
+    for (unsigned left = 1 + random() % 16; left; --left) {
+        if (random() % 4 == 0)
             program.word(0x54000040 | (random() % 14)); // the next one is left out
         const auto &instruction = instructions[random() % std::size(instructions)];
         program.word(instruction.word | (random() & instruction.random));
     }
-    program.addConstant(counter, counter, 1);
-    program.word(0xEB00001F | limit << 16 | counter << 5);
-    program.word(0x54000001 | ((head - program.here()) / 4 & 0x7FFFF) << 5);
+    const auto distance = [&] { return ((head - program.here()) / 4 & 0x7FFFF) << 5; };
+    if (countsDown) {
+        program.word(0xD1000400 | counter << 5 | counter);
+        program.word(0xB5000000 | distance() | counter);
+    } else {
+        program.addConstant(counter, counter, 1);
+        program.word(0xEB00001F | limit << 16 | counter << 5);
+        program.word(0x54000001 | distance());
+    }
 
     program.mov(base, results);
     for (unsigned reg = 0; reg < 16; ++reg)
@@ -107,7 +116,7 @@ Outcome run(const GuestProgram &program, bool isWatched)
 
 TEST(RandomLoops, DoTheSameAsBeforeTheyWereTranslatedAgain)
 {
-    for (unsigned seed = 0; seed < randomCases(40); ++seed) {
+    for (unsigned seed = 0; seed < randomCases(200); ++seed) {
         std::mt19937 random(seed);
         const GuestProgram program = makeProgram(random);
         ASSERT_EQ(run(program, false), run(program, true)) << "seed " << seed;
