@@ -209,6 +209,11 @@ void ISidePage::acquireDirectAccess(std::uint64_t address)
     qx::TransactionRecord record;
     record.count = 0; // Nobody is to see a read that the program doesn't make.
     record.allowDMI = true;
+    // Once stores are watched, the answer doesn't say any more whether there may be some.
+    constexpr std::int64_t endsAtUselessAccess = 1;
+    qx::TransactionRecord unwatched = record;
+    if (QVEnvironmentVariables::getNumber("KORVEX_WRITE_SNOOPER") == endsAtUselessAccess)
+        cache.access(physicalBase, unwatched, attributes);
     record.revokeReadOnWrite = isWatched();
     const qx::Tx_Result result = cache.access(physicalBase, record, attributes);
     if (result != qx::Tx_Result::Ok && result != qx::Tx_Result::NoTransfer)
@@ -226,21 +231,27 @@ void ISidePage::acquireDirectAccess(std::uint64_t address)
         }
         return;
     }
-    constexpr std::int64_t endsAtUselessAccess = 1;
-    if (core && record.hasGrant() && record.writeHost && QVEnvironmentVariables::getNumber("KORVEX_WRITE_SNOOPER") == endsAtUselessAccess) {
+    if (!core)
+        return;
+    warnOfSlowCode(address, record, *core);
+    if (unwatched.writeHost) {
         core->message("Aborting simulation due to useless DMI", kq::Component::Fatal);
         std::abort();
     }
+}
+
+void ISidePage::warnOfSlowCode(std::uint64_t address, const qx::TransactionRecord &answer, qx::MemoryCoreCallbackInterface &core) const
+{
     static bool hasWarnedOfNone = false, hasWarnedOfPart = false;
-    bool &hasWarned = record.hasGrant() ? hasWarnedOfPart : hasWarnedOfNone;
-    if (!core || std::exchange(hasWarned, true))
+    bool &hasWarned = answer.hasGrant() ? hasWarnedOfPart : hasWarnedOfNone;
+    if (std::exchange(hasWarned, true))
         return;
     using Number = unsigned long long; // as the formats want it
     char text[256];
-    if (record.hasGrant()) {
+    if (answer.hasGrant()) {
         std::snprintf(text, sizeof text, "I-side given unusable DMI at 0x%08llx. Performance will be compromised.\n"
                                          "     revoke-read-prefetch-on-write=%d, prefetch=[%08llx, %08llx], host_pointer=%p, write-denied=%d\n",
-                      Number{address}, isWatched(), Number{record.granted.lo}, Number{record.granted.hi}, static_cast<const void *>(record.readHost), !record.writeHost);
+                      Number{address}, isWatched(), Number{answer.granted.lo}, Number{answer.granted.hi}, static_cast<const void *>(answer.readHost), !answer.writeHost);
     } else {
         constexpr const char *spaces[] = {"Secure", "Non-Secure", "Root", "Realm"};
         const bool isExtended = attributes.attributes & qx::MemoryAttributes::ExtendedSecurity, isNonSecure = attributes.attributes & qx::MemoryAttributes::NonSecure;
@@ -250,5 +261,5 @@ void ISidePage::acquireDirectAccess(std::uint64_t address)
     if (kq::parseBoolString(QVEnvironmentVariables::get_env("KORVEX_VALIDATION").value_or("")).value_or(false))
         std::fprintf(stderr, "QOR Core Model: WARNING - %s\n", text);
     else
-        core->message(text, 0);
+        core.message(text, 0);
 }

@@ -11,6 +11,9 @@
 
 class CompilationCache;
 class CompileContext;
+namespace qx {
+class MemoryCoreCallbackInterface;
+}
 
 // A page of guest code with what was translated from it. Instructions are read from a copy of the page; when memory may
 // have changed, it is compared with the copy before the code is used again.
@@ -55,6 +58,7 @@ private:
     void observe(qx::MemoryMapping &newMapping);
     void mappingInvalidated(qx::MemoryMapping *old) override;
     void acquireDirectAccess(std::uint64_t address); // that is fetched
+    void warnOfSlowCode(std::uint64_t address, const qx::TransactionRecord &answer, qx::MemoryCoreCallbackInterface &core) const;
     bool readInPieces();
     void traceLines(CodeTraceSources::Reason reason);
     bool takeOver(const std::uint8_t *present);
