@@ -24,30 +24,39 @@ std::uint64_t read(Core &core, SysRegEncoding reg)
 bool hasTags(Core &core) { return core.getState().features.memoryTaggingSupportLevel != 0; }
 bool hasDeferredErrors(Core &core) { return core.getState().features.hasRasExtension && core.getState().features.hasVirtualizationHostExtensions; }
 
-void drive(Core &core, CoreSignal signal, bool isAsserted)
-{
-    isAsserted ? core.getRuvelState().signalAsserted(signal) : core.getRuvelState().signalReleased(signal);
-}
-
-template <CoreSignal signal, bool isAsserted>
+template <CoreSignal signal, bool level>
 void force(Core &core, std::uint64_t value)
 {
-    if (value & 1)
-        drive(core, signal, isAsserted);
+    core.getRuvelState().forceSignal(signal, level, value == 1);
 }
 
 template <CoreSignal signal>
 void pulse(Core &core, std::uint64_t)
 {
-    drive(core, signal, true);
-    drive(core, signal, false);
+    core.getRuvelState().setSignal(signal, true);
+    core.getRuvelState().setSignal(signal, false);
 }
+
+constexpr CoreSignal numberedSignals[] = {CoreSignal::Irq, CoreSignal::Fiq, CoreSignal::VirtualIrq, CoreSignal::VirtualFiq, CoreSignal::SystemError, CoreSignal::VirtualSystemError};
 
 void injectSignal(Core &core, std::uint64_t value)
 {
-    constexpr CoreSignal signals[] = {CoreSignal::Irq, CoreSignal::Fiq, CoreSignal::VirtualIrq, CoreSignal::VirtualFiq, CoreSignal::SystemError, CoreSignal::VirtualSystemError};
-    if (const std::uint64_t number = value & 15; number < std::size(signals))
-        drive(core, signals[number], value >> 4 & 1);
+    if (const std::uint64_t number = value & 15; number < std::size(numberedSignals))
+        core.getRuvelState().setSignal(numberedSignals[number], value >> 4 & 1);
+}
+
+void ignoreInput(Core &core, std::uint64_t value)
+{
+    constexpr std::uint64_t inputs = 4; // system errors always arrive
+    if (const std::uint64_t number = value & 15; number < inputs)
+        core.getRuvelState().ignoreSignal(numberedSignals[number], value >> 4 & 1);
+}
+
+void chooseWait(Core &core, std::uint64_t value)
+{
+    using enum CoreStateAR::WfeChoice;
+    constexpr CoreStateAR::WfeChoice choices[] = {Usual, NeverWaits, AlwaysWaits, Usual};
+    core.getRuvelState().wfeChoice = choices[value & 3];
 }
 
 // Bit by bit, from the lowest
@@ -58,10 +67,14 @@ void setSignals(Core &core, std::uint64_t mask)
 {
     for (std::size_t bit = 0; bit < std::size(maskedSignals); ++bit)
         if (mask >> bit & 1)
-            drive(core, maskedSignals[bit], areAsserted);
+            core.getRuvelState().setSignal(maskedSignals[bit], areAsserted);
 }
 
-std::uint64_t readSignals(Core &core) { return core.getRuvelState().getInterruptInputs(); }
+std::uint64_t readSignals(Core &core)
+{
+    const CoreStateRuvel &state = core.getRuvelState();
+    return state.getInterruptInputs() | state.hasSystemError() << 4 | state.hasVirtualSystemError() << 5;
+}
 
 void setByteOrder(Core &core, std::uint64_t value)
 {
@@ -74,7 +87,7 @@ void setByteOrder(Core &core, std::uint64_t value)
 }
 
 constexpr ComparisonRegisters::Row table[] = {
-    {"WFX_OVERRIDE", 2, OskiAccess::WriteOnly, "Override WFx behaviour in ISSCompare environment"},
+    {"WFX_OVERRIDE", 2, OskiAccess::WriteOnly, "Override WFx behaviour in ISSCompare environment", nullptr, chooseWait},
     {"RMR_OVERRIDE", 2, OskiAccess::WriteOnly, "Override RMR behaviour in ISSCompare environment"},
     {"SIGNAL_INJECT", 5, OskiAccess::WriteOnly, "Inject/clear event in ISSCompare environment. bit[3:0](IRQ:0/FIQ:1/VIRQ:2/VFIQ:3/SEI:4/VSEI:5/RESERVED:6-15), bit[4](1: SET, 0: CLR)", nullptr, injectSignal},
     {"IRQ_FORCE_HI", 1, OskiAccess::WriteOnly, "Inject IRQ", nullptr, force<CoreSignal::Irq, true>},
@@ -89,7 +102,7 @@ constexpr ComparisonRegisters::Row table[] = {
     {"VFIQ_FORCE_LO", 1, OskiAccess::WriteOnly, "Clear VFIQ", nullptr, force<CoreSignal::VirtualFiq, false>},
     {"VSEI_FORCE_HI", 1, OskiAccess::WriteOnly, "Inject VSEI", nullptr, force<CoreSignal::VirtualSystemError, true>},
     {"VSEI_FORCE_LO", 1, OskiAccess::WriteOnly, "Clear VSEI", nullptr, force<CoreSignal::VirtualSystemError, false>},
-    {"SIGNAL_OVERRIDE", 5, OskiAccess::WriteOnly, "enable/disable processor ports in ISSCompare environment. bit[3:0](IRQ:0/FIQ:1/VIRQ:2/VFIQ:3/RESERVED:4-15), bit[4](1: DISABLE, 0: ENABLE)"},
+    {"SIGNAL_OVERRIDE", 5, OskiAccess::WriteOnly, "enable/disable processor ports in ISSCompare environment. bit[3:0](IRQ:0/FIQ:1/VIRQ:2/VFIQ:3/RESERVED:4-15), bit[4](1: DISABLE, 0: ENABLE)", nullptr, ignoreInput},
     {"ABORT_DISABLE", 5, OskiAccess::WriteOnly, "Do not forward aborts to the core in ISSCompare environment. bit[3:0](SP alignment:0/alignment(data access):1/pointer authentication:2/BTI:3/Watchpoint:4/PC Misalignment:5/RAS pseudo fault:6/fetch error:7/Breakpoint:8/Tag check operation:9/External abort:10/Permission fault on instruction fetch from non root or secure PAS:11/RESERVED:12-15), bit[4](0: DISABLE, 1: ENABLE)"},
     {"ABORT_FORCE", 5, OskiAccess::WriteOnly, "Force aborts in ISSCompare environment. bit[3:0](SP alignment:0/RESERVED:1/pointer authentication:2/BTI:3/Watchpoint:4/PC Misalignment:5/RESERVED:6/fetch error:7/Breakpoint:8/RESERVED:9-15), bit[4](0: DISABLE, 1: ENABLE)"},
     {"TRAP_IMPL_DEF", 1, OskiAccess::WriteOnly, "Force Implementation Defined trap to EL3 on CURRENT instruction"},

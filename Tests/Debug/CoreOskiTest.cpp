@@ -1,6 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Debug/PreDecoder.h"
 #include "Core/State/CoreState.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"
 #include "Debug/ComparisonRegisters.h"
 #include "Debug/LoneComponent.h"
@@ -682,6 +683,20 @@ TEST(CoreOski, LetsWhoComparesCoresDriveThem)
     EXPECT_EQ(debugger.read("INTERRUPT_PEND_READ"), 0u);
     debugger.write("SET_RVBAR", 0x1000);
     EXPECT_EQ(debugger.read("RVBAR_EL3"), 0x1000u);
+
+    constexpr unsigned irq = 0b0100, error = 0b10000;
+    CoreStateRuvel &core = machine.getCore().getRuvelState();
+    core.signalAsserted(CoreSignal::Irq);
+    const struct {
+        const char *reg;
+        unsigned value, inputs;
+    } cases[] = {{"IRQ_FORCE_LO", 1, 0}, {"IRQ_FORCE_HI", 0, 0}, {"IRQ_FORCE_LO", 0, irq}, {"SEI_FORCE_HI", 1, irq | error}, {"SIGNAL_OVERRIDE", 1 << 4, irq | error}};
+    for (const auto &[reg, value, inputs] : cases) {
+        debugger.write(reg, value);
+        EXPECT_EQ(debugger.read("INTERRUPT_PEND_READ"), inputs) << reg << ' ' << value;
+    }
+    core.signalReleased(CoreSignal::Irq);
+    EXPECT_EQ(debugger.read("INTERRUPT_PEND_READ"), irq | error) << "IRQ is ignored";
 }
 
 TEST(CoreOski, ShowsThePreDecoderToThoseWhoAskForIt)

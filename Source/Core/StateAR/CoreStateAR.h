@@ -186,16 +186,25 @@ public:
     struct ResetInputs {
         bool highVectors, kestoExceptions, bigEndianExceptions, noCryptography, nonMaskableFiq, bigEndianCode;
     } resetInputs{};
-    void signalAsserted(CoreSignal signal) { setSignal(signal, true); }
-    void signalReleased(CoreSignal signal) { setSignal(signal, false); }
+    void signalAsserted(CoreSignal signal) { drive(signal, true); }
+    void signalReleased(CoreSignal signal) { drive(signal, false); }
+    // A test bench keeps an input at a level, whatever drives it, until it lets go of that level.
+    void forceSignal(CoreSignal signal, bool level, bool isForced);
+    // An input that is ignored stays as it is.
+    void ignoreSignal(CoreSignal signal, bool isIgnored);
+    // Past all that
+    void setSignal(CoreSignal signal, bool asserted);
     void signalAsyncAbort() override;
     CoreErrorRecords *errorRecords = nullptr; // null without any
     bool anyResetAsserted() const;
+    bool hasSystemError() const { return inputs.systemError; }
+    bool hasVirtualSystemError() const { return inputs.virtualAbort; }
     // FIQ, virtual FIQ, IRQ and virtual IRQ, in the lowest bits
     std::uint32_t getInterruptInputs() const { return inputs.fiq | inputs.virtualFiq << 1 | inputs.irq << 2 | inputs.virtualIrq << 3; }
 
     // --- Running and waiting
     bool treatsWfiAsNop = false, treatsWfeAsNop = false;
+    enum class WfeChoice : std::uint8_t { Usual, NeverWaits, AlwaysWaits } wfeChoice = WfeChoice::Usual; // of a test bench
     bool runUntilStop() override;
     // Gives registers their first values, unless a reset is still asserted. Otherwise a core does so when it next runs.
     void leaveReset();
@@ -322,7 +331,7 @@ protected:
     std::uint64_t writtenByException = 0;
 
 private:
-    void setSignal(CoreSignal signal, bool asserted);
+    void drive(CoreSignal signal, bool asserted);
     void enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset);
     void recordAbortFault(ExceptionRoute route);
     enum class BankedAccess { Allowed, Ignored, Undefined, Trapped };
@@ -335,6 +344,10 @@ private:
     // Lets time pass until somebody wakes the core.
     void idle();
 
+    // Signals by their numbers: what drives them says so, a test bench has them low or high, or leaves them as they are.
+    struct {
+        std::uint32_t driven, forced[2], ignored;
+    } bench{};
     std::unique_ptr<HypTrapControls> hypTrapControls;
     CoreStateContext *contexts32[4] = {}; // by the T and J bits of the CPSR
 };

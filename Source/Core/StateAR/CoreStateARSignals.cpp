@@ -10,6 +10,31 @@
 #include <algorithm>
 #include <utility>
 
+static constexpr std::uint32_t bitOf(CoreSignal signal) { return 1u << static_cast<std::uint32_t>(signal); }
+static void setBits(std::uint32_t &word, std::uint32_t bits, bool isOn) { word = isOn ? word | bits : word & ~bits; }
+
+void CoreStateAR::drive(CoreSignal signal, bool asserted)
+{
+    setBits(bench.driven, bitOf(signal), asserted);
+    if (!((bench.forced[0] | bench.forced[1] | bench.ignored) & bitOf(signal)))
+        setSignal(signal, asserted);
+}
+
+void CoreStateAR::forceSignal(CoreSignal signal, bool level, bool isForced)
+{
+    const std::uint32_t bit = bitOf(signal);
+    if (!isForced && !(bench.forced[level] & bit))
+        return;
+    setBits(bench.forced[level], bit, isForced);
+    setBits(bench.forced[!level], bit, false);
+    setSignal(signal, isForced ? level : (bench.driven & bit) != 0);
+}
+
+void CoreStateAR::ignoreSignal(CoreSignal signal, bool isIgnored)
+{
+    setBits(bench.ignored, bitOf(signal), isIgnored);
+}
+
 void CoreStateAR::setSignal(CoreSignal signal, bool asserted)
 {
     traces->fire(CoreTrace::Signal, signal, asserted);
@@ -278,14 +303,17 @@ std::uint32_t CoreStateAR::executeWFE()
 {
     synchronizeTime(SyncReason::WaitForEvent);
     const bool event = eventRegister;
-    const bool complete = event || treatsWfeAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort
-                          || (features.hasDelayedWfeTrap && isWaitTrapped(true) && eventSparesTrap());
+    const bool usual = event || treatsWfeAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort
+                       || (features.hasDelayedWfeTrap && isWaitTrapped(true) && eventSparesTrap());
+    const bool complete = wfeChoice == WfeChoice::Usual ? usual : wfeChoice == WfeChoice::NeverWaits;
     if (complete || isWaitTrapped(true)) {
         traces->fire(CoreTrace::WfeIgnored, instructionCount, !complete, event);
         if (complete)
             clearEventRegister();
         return complete ? 1 : 2;
     }
+    if (event)
+        clearEventRegister();
     advanceItState();
     setRunState(CoreRunState::StandbyWfe);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
