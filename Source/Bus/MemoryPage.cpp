@@ -359,9 +359,11 @@ void MemoryPage::grant(TransactionRecord &record, std::uint64_t address)
         prepareForWriting(address);
     record.granted = directRun<Access>(address);
     if (isRead<Access> && record.revokeReadOnWrite) {
-        writes.revokeGrants(record.granted);
+        bool isWatched = true;
         for (std::uint64_t block = record.granted.lo; block <= record.granted.hi; block += blockSize())
-            blockAt(block).watched = true;
+            isWatched &= std::exchange(blockAt(block).watched, true);
+        if (!isWatched) // else nobody writes directly anyway
+            writes.revokeGrants(record.granted);
     }
 
     // The other direction comes along when it reaches as far.

@@ -174,8 +174,8 @@ Tx_Result QXBusLogger::observe(AccessSource &start, AccessSource &end, bool isWr
                                Continuation &next)
 {
     const AtomicPayload *const atomic = record.atomic;
-    if (record.count == 0 && !atomic) // only asks for direct access
-        return next.forward(address, record);
+    if (record.onlyWatches || (record.count == 0 && !atomic)) // nothing that the program reads or writes
+        return next.forward(address, record, record.onlyWatches);
 
     const MemoryAttributes by = next.getAttributes();
     const std::uint8_t *const moved = atomic ? atomic->prior : record.data;

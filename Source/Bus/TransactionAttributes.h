@@ -102,6 +102,7 @@ struct TransactionRecord {
     // The direct-access answer. The host pointers belong to granted.lo.
     bool allowDMI = false;                  // the master asks for it; cleared on the way where it is forbidden
     bool revokeReadOnWrite = false;         // the master wants to be told when what it reads is written
+    bool onlyWatches = false;               // ... and nothing more: who looks at accesses on the way still sees them all
     std::uint8_t *readHost = nullptr;
     std::uint8_t *writeHost = nullptr;
     AddressRange granted;

@@ -445,7 +445,7 @@ std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, st
     record.data = reinterpret_cast<std::uint8_t *>(contents.data());
     record.setLog2Size(std::clamp(size, 1u, widestBeat));
     record.count = (size + widestBeat - 1) / widestBeat;
-    record.allowDMI = record.revokeReadOnWrite = watches;
+    record.allowDMI = record.revokeReadOnWrite = record.onlyWatches = watches;
     accessPhysical<qx::AccessRead>(physical, record, attributes);
     if (watches)
         *watches = record.hasGrant() && record.readHost && record.granted.contains(physical);

@@ -3,14 +3,18 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Guest/BusWatcher.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/SavedFiles.h"
+#include "Host/TraceListener.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
 #include <gtest/gtest.h>
+
+#include <optional>
 
 namespace {
 
@@ -47,8 +51,8 @@ struct ExclusiveProgram : TranslatedProgram {
 
 TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
 {
-    // Whether the reservation was made by translated code, which has found the page before, or not.
-    for (const bool isKnown : {false, true}) {
+    // Whether the reservation was made by translated code, which has found the page before, or not; or somebody listens to the bus.
+    for (const auto &[isKnown, isTraced] : {std::pair(false, false), {true, false}, {false, true}}) {
         constexpr std::uint64_t second = 0x4000;
         ExclusiveProgram program;
         program.sendSecondCoreTo(second);
@@ -75,7 +79,13 @@ TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
         program.addConstant(10, 10, 8);
         program.store(8, 10);
         program.branch(program.here());
-        EXPECT_EQ(outcomeOf(program, {{"NUM_CORES", "2"}}), "1") << isKnown;
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
+        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus"));
+        std::optional<host::TraceListener> listener;
+        if (isTraced)
+            listener.emplace(*bus.FindTraceSource("WRITE_ACCESS"), [](const host::TraceEvent &) {});
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(100'000).exitCode, 1) << isKnown << isTraced;
     }
 }
 
