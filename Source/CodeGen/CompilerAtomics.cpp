@@ -90,8 +90,10 @@ void Compiler::offerUpdate(std::uint32_t kind, unsigned bytes, std::initializer_
         for (const Reg reg : registers) {
             if (const auto host = pinnedHost(reg))
                 cold.mov(rax, *host);
+            else if (isA64())
+                state.emitLoadRegister64(cold, rax, reg.id);
             else
-                state.emitLoadRegisterExtended(cold, rax, reg.id, CoreStateEmitters::Extend::None);
+                state.emitLoadRegister32(cold, rax, reg.id);
             cold.mov(variable(place).as(bytes), rax.as(bytes));
             place += bytes;
         }

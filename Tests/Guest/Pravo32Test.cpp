@@ -1789,7 +1789,7 @@ TEST(Pravo32, ChangesTheInstructionSetAsItsVersionDoes)
 TEST(Pravo32, AccessesMemoryAsBeforeVersion7)
 {
     constexpr std::uint32_t bigEndian = 1 << 7, unaligned = 1 << 22;
-    constexpr std::uint32_t ldr = 0xE5934000, ldrb = 0xE5D34000, ldrh = 0xE1D340B0, str = 0xE5835000, strb = 0xE5C35000, ldm = 0xE8930010;
+    constexpr std::uint32_t ldr = 0xE5934000, ldrb = 0xE5D34000, ldrh = 0xE1D340B0, str = 0xE5835000, strb = 0xE5C35000, ldm = 0xE8930010, swp = 0xE1034095, swpb = 0xE1434095;
     const struct {
         const char *rule;
         std::uint32_t control, instruction, offset, result; // R4, or the word behind a store of 0x99
@@ -1798,7 +1798,8 @@ TEST(Pravo32, AccessesMemoryAsBeforeVersion7)
         {"many words aren't", 0, ldm, 3, 0x44332211},     {"stores go to the whole word", 0, str, 2, 0x99},
         {"any address", unaligned, ldr, 1, 0x55443322},   {"the first byte is the highest", bigEndian, ldrb, 0, 0x44},
         {"and the first half", bigEndian, ldrh, 0, 0x4433}, {"words stay", bigEndian, ldr, 0, 0x44332211},
-        {"a byte is stored", bigEndian, strb, 3, 0x44332299},
+        {"a byte is stored", bigEndian, strb, 3, 0x44332299}, {"or swapped", bigEndian, swpb, 3, 0x44332299},
+        {"as is a word", bigEndian, swp, 0, 0x99},
     };
     for (const auto &[rule, control, instruction, offset, result] : cases) {
         Kernel kernel;
@@ -1810,7 +1811,7 @@ TEST(Pravo32, AccessesMemoryAsBeforeVersion7)
         kernel.mov(5, 0x99);
         kernel.mov(3, 0x9000 + offset);
         kernel.word(instruction);
-        if (instruction == str || instruction == strb) {
+        if (instruction == str || instruction == strb || instruction == swp || instruction == swpb) {
             kernel.mov(3, 0x9000);
             kernel.load(4, 3);
         }
