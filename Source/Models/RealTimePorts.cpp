@@ -68,9 +68,8 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
         if (isAtomic && !places[window].takesAtomics && (word & Attributes::ShareabilityMask) == Attributes::OuterShareable)
             return Control::refuse;
         const bool isLeftToMemory = places[window].isShared && (word & Attributes::ShareabilityMask) == Attributes::OuterShareable;
-        if (isAtomic && !isLeftToMemory)
+        if (atomics && (isAtomic ? !isLeftToMemory : atomics->isWatched())) // which leaves cores no direct access
             request.intermediary = atomics;
-        request.allowDirectAccess = !atomics || !atomics->isWatched();
         const auto error = errors.at(request.address - places[window].base);
         if (error != qx::ErrorRanges::None && onError)
             onError(error == qx::ErrorRanges::Uncorrectable);

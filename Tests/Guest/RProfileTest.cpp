@@ -924,7 +924,7 @@ TEST(RProfile8, RefusesAtomicsThatOthersCannotSee)
 {
     constexpr SysRegEncoding vbarEL2{3, 4, 12, 0, 0};
     constexpr std::uint64_t memory = 0x20000000, handlers = 0x1000, fromSameLevel = 0x200;
-    for (const auto &[isShared, isBroadcast, result] : {std::tuple("0", "0", 7), {"1", "1", 7}, {"1", "0", 99}}) {
+    for (const auto &[isShared, isBroadcast, result] : {std::tuple("0", "0", 7), {"0", "1", 7}, {"1", "1", 7}, {"1", "0", 99}}) {
         host::Machine machine("QOR_Pravo-Obrin", {{"memory.has_llram", "1"}, {"memory.llram_base", "0x20000000"}, {"memory.llram_size", "0x10000"}, {"memory.llram_enable_at_reset", "1"},
                                                   {"memory.llram_shared", isShared}, {"BROADCASTATOMIC", isBroadcast}});
         qx::CommonRAM ram{"ram", machine.getModel().getSimulationContext(), memory + 0x10000};
