@@ -857,6 +857,8 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
         core.coprocessors.hasMemoryTransfers = parameters.getBool("dbg_coproc_load_store_enable");
         core.coprocessors.shown = 0xFFFF;
         core.coprocessors.preparesUnknown = parameters.getBool("cde_fp_check_on_unsupported");
+    } else {
+        core.ports.insert(core.ports.end(), {mainlinePorts, floatingPointFlags}); // platforms connect either
     }
     readArchitectureResets(parameters, core);
     readCoupledMemories(parameters, core);
