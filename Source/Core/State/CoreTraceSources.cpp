@@ -595,7 +595,7 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
                     source->addFieldEnumValue(index, entry.value, entry.name);
         }
         if (row.id == CoreTrace::Exception && features.hasMProfileSecurity())
-            source->addField(choice("NS", 1, "The core's non-secure bit.", std::span(securityStates).first(2)));
+            source->addField(choice("NS", 1, "The core's non-secure bit.", std::span(shortSecurityStates).first(2)));
         source->addActiveFlag(&subscribed[static_cast<unsigned>(row.id)]);
     }
 }
