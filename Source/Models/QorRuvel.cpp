@@ -148,6 +148,7 @@ void QorRuvel::configureCore(std::uint32_t core)
     const kq::ParameterMap own = coreParameters(core);
 
     features.product = productOf(parameters);
+    features.isVersion8R = isVersion8R();
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
     configureControlRegisters(parameters, memoryConfiguration, caches, features);
@@ -169,7 +170,6 @@ void QorRuvel::configureCore(std::uint32_t core)
         for (RegisterReset *const reg : {&registers.sctlr, &registers.sctlrEL1, &registers.sctlrEL2, &registers.hsctlr})
             reg->writable |= defaultMapForPrivileged;
         registers.sctlrBanked |= defaultMapForPrivileged;
-        features.isVersion8R = true;
         configureRealTimeMemory(own, caches);
     }
     markUnknownAtReset(unknownBits, features);
