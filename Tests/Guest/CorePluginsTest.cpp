@@ -679,6 +679,22 @@ TEST(CorePlugins, BringTraceUnits)
     }
 }
 
+TEST(CorePlugins, BringTrapsOfTraceRegisters)
+{
+    constexpr SysRegEncoding reads{3, 4, 3, 1, 4}, writes{3, 4, 3, 1, 5};
+    Plugin<Recorder> plugin;
+    for (const bool isLoaded : {false, true}) {
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-6", "1"}});
+        if (isLoaded) {
+            ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+        }
+        for (const auto &[reg, count] : {std::pair{reads, 13}, {writes, 11}}) {
+            const auto &fields = machine.getCore().getSystemRegisters().findRuvelRegister(reg.key())->getFields();
+            EXPECT_EQ(std::ranges::count_if(fields, [](const auto &field) { return field.lsb >= 33 && field.lsb <= 48; }), isLoaded ? count : 0);
+        }
+    }
+}
+
 TEST(CorePlugins, BringCodeGenerators)
 {
     Plugin<CountedTranslators> plugin;

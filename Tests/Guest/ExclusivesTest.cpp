@@ -102,6 +102,7 @@ TEST(GuestExclusives, NoUpdateIsLost)
         {"QOR_Pravo-Furnox2_Pravo-Halvox2", {}, 4},
         {"QOR_Pravo-Furnox2_Pravo-Halvox2", {{"dcache-state_modelled", "1"}}, 4},
         {"QOR_Pravo-Furnox2_Pravo-Halvox2", {{"dcache-state_modelled", "1"}}, 4, "0"},
+        {"QORPravoJarlox4JX_Vindarx3JX_Torvikx1JX", {{"dcache-state_modelled", "1"}}, 8},
     };
     // Each core adds 5000 ones; whoever is last ends the program with the sum, divided by 250.
     constexpr std::uint64_t count = 5'000;
