@@ -25,7 +25,8 @@ template <class A, class Access>
 AddressMap<A, Access>::~AddressMap()
 {
     for (auto &[number, entries] : groups)
-        endPages(entries.get());
+        if (entries)
+            endPages(entries.get());
 }
 
 template <class A, class Access>

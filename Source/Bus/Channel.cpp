@@ -235,9 +235,10 @@ typename ChannelCache<Access>::Answer ChannelCache<Access>::acquire(std::uint64_
         return {result, channel->isValid() ? channel.get() : nullptr};
     }
 
-    auto &map = maps[attributes];
-    if (!map)
-        map = std::make_unique<ChannelAddressMap<Access>>(masterObserver);
+    auto place = maps.find(attributes);
+    if (place == maps.end())
+        place = maps.emplace(attributes, std::make_unique<ChannelAddressMap<Access>>(masterObserver)).first;
+    auto &map = place->second;
 
     if (const typename Channel<Access>::Reference channel(map->find(address)); channel) {
         known = {attributes, channel};

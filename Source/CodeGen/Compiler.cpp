@@ -57,6 +57,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
         code.push(r);
     code.mov(coreBase, code.baseAddress());
     code.setBaseRelative(true);
+    code.mov(variable(owner.getBlockAllocator()->entryStack()), rsp); // as platform::Unwinding wants it
     constexpr std::int32_t vectors = 16 * std::tuple_size_v<decltype(copies.registers)>;
     const auto forEachVector = [&](const auto &visit) {
         for (std::uint8_t i = 0; i < vectors / 16; ++i)
@@ -171,12 +172,18 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.close();
 }
 
+// Exceptions restore only what functions with the host's own convention preserve: there must be one in between.
+[[gnu::noinline]] static void enter(void(QUORIN_HOST_CALL *stub)(const void *), const void *translation)
+{
+    stub(translation);
+}
+
 void Compiler::runTranslatedCode(const void *translation)
 {
     const HostFloatingPoint ofHost;
     state.wentStraight = 0;
     state.quantum.deferAdjustments = true;
-    stubs.enter(translation);
+    enter(stubs.enter, translation);
     state.settleFlags();
     state.collectHostFlags();
     state.finishInstructionTrace();

@@ -157,10 +157,17 @@ const std::vector<Callable> &PeerConnectorBase::activeBehaviours()
     if (peers.empty())
         return bindings;
     if (!group) {
-        auto *made = new Group;
-        join(*made);
-        for (auto *member : made->members)
-            made->behaviours.insert(made->behaviours.end(), member->bindings.begin(), member->bindings.end());
+        auto made = std::make_unique<Group>();
+        try {
+            join(*made);
+            for (auto *member : made->members)
+                made->behaviours.insert(made->behaviours.end(), member->bindings.begin(), member->bindings.end());
+        } catch (...) {
+            for (auto *member : made->members)
+                member->group = nullptr;
+            throw;
+        }
+        made.release();
     }
     return group->behaviours;
 }
@@ -170,8 +177,8 @@ void PeerConnectorBase::join(Group &newGroup)
 {
     if (group == &newGroup)
         return;
-    group = &newGroup;
     newGroup.members.push_back(this);
+    group = &newGroup;
     for (auto *peer : peers)
         peer->join(newGroup);
 }

@@ -14,6 +14,7 @@ BlockAllocator::BlockAllocator(std::function<std::size_t()> regionSize, std::fun
 
 BlockAllocator::~BlockAllocator()
 {
+    unwinding.reset();
     if (region)
         platform::releasePages(region, size);
 }
@@ -30,6 +31,7 @@ void BlockAllocator::reserve()
     // Inside the region, so that jumps reach it too.
     emergencyBlock = region + size - blockSize;
     fresh = region;
+    unwinding.emplace(region, size, &stackAtEntry);
 }
 
 std::uint8_t *BlockAllocator::allocate()

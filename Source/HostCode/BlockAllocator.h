@@ -1,8 +1,11 @@
 #pragma once
 
+#include "Platform/Unwinding.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <vector>
 
 // The code cache of one core: one region of host memory, writable and executable for good, cut into blocks of one
@@ -31,6 +34,9 @@ public:
         return static_cast<std::size_t>(static_cast<const std::uint8_t *>(address) - region) < size;
     }
 
+    // Where code that is entered from the host notes its stack pointer.
+    void **entryStack() { return &stackAtEntry; }
+
 private:
     void reserve();
 
@@ -42,4 +48,6 @@ private:
     std::uint8_t *fresh = nullptr;    // from here to the emergency block none has been taken yet
     std::uint8_t *emergencyBlock = nullptr;
     bool failed = false;
+    void *stackAtEntry = nullptr;
+    std::optional<platform::Unwinding> unwinding;
 };

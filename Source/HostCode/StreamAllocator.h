@@ -28,6 +28,7 @@ public:
 
     // Only while it owns no code.
     void setBlockAllocator(BlockAllocator *allocator) { blocks = allocator; }
+    BlockAllocator *getBlockAllocator() const { return blocks; }
 
     // Asked when a translation starts to write.
     Room currentChunk(Stream stream) const
