@@ -244,7 +244,10 @@ void LoopTranslator::chooseRegisters()
     }
 
     hosts.fill(inState);
-    std::vector<std::uint8_t> free{8, 9, 10, 12};
+    std::vector<std::uint8_t> free{8, 9, 12};
+    const auto isNear = [&](const std::uint64_t *word) { return code.isNearBase(reinterpret_cast<std::int64_t>(word)); };
+    if (std::ranges::all_of(steps, [&](const Step &step) { return !step.window || (isNear(step.window->length) && isNear(step.window->begin)); }))
+        free.push_back(10);
     if (!firstWindow)
         free.push_back(memoryBase.number);
     for (const PinnedRegister &pinned : pinnedRegisters) {

@@ -59,6 +59,8 @@ public:
     const void *baseAddress() const { return base; }
     // Whether rbx holds the base here.
     void setBaseRelative(bool loaded) { baseRelative = loaded && base; }
+    // Else r10 is used up by each operand there.
+    bool isNearBase(std::int64_t address) const;
 
     // Words pushed since this code was entered by a call; push and pop count. Where two paths join, the writer of the
     // code sets it right.
@@ -277,7 +279,6 @@ private:
     void shiftCl(unsigned kind, HostRegister r) { sizedGroup(0xd2, kind, r); }
     void relativeJump(unsigned shortOp, unsigned longOp, const std::uint8_t *target);
     void relativeReference(CGLabel &target);
-    bool isNearBase(std::int64_t address) const;
     // Gives a host address its base register, through r10 where rbx doesn't reach.
     void resolve(unsigned &base, std::int64_t &displacement);
 

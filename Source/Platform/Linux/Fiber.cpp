@@ -7,7 +7,7 @@
 #include <utility>
 
 #ifdef __SANITIZE_ADDRESS__
-#include <sanitizer/common_interface_defs.h>
+#include <sanitizer/asan_interface.h>
 #endif
 
 #ifndef __x86_64__
@@ -94,6 +94,9 @@ Fiber::Fiber(std::size_t wanted, std::function<void()> body_)
 
 Fiber::~Fiber()
 {
+#ifdef __SANITIZE_ADDRESS__
+    __asan_unpoison_memory_region(stack, stackSize); // of calls that never returned: something else will lie there
+#endif
     releasePages(stack, stackSize);
 }
 
