@@ -849,6 +849,7 @@ private:
     void checkNoDenormals(std::initializer_list<HostVector> sources, unsigned bytes, CGLabel &fails);
     void checkNoTinyProducts(HostVector n, HostVector m, unsigned bytes, CGLabel &fails);
     void checkSmall(HostVector a, HostVector b, unsigned elementBytes, unsigned bytes, CGLabel &fails);
+    void checkRange(HostVector, unsigned size, std::uint64_t bias, std::uint64_t limit, unsigned bytes, CGLabel &fails);
     void checkHalves(HostVector, unsigned bytes, bool maySubnormal, CGLabel &fails);
     void checkFitHalves(HostVector singles, CGLabel &fails);
     bool addProductsOfBytes(VectorTwoSource, const VectorForm &, Reg rd, Reg rn, const std::function<void()> &loadSecond);

@@ -216,38 +216,34 @@ void Compiler::checkSmall(HostVector a, HostVector b, unsigned elementBytes, uns
 
 // --- Half precision. The host calculates with singles and rounds these: of a sum or a product, that is right.
 
-// Fails unless all are finite and, if that matters, normal or zero. Changes xmm3 to xmm5.
-void Compiler::checkHalves(HostVector halves, unsigned bytes, bool maySubnormal, CGLabel &fails)
+// Fails unless all are zeros, or their patterns without the sign lie in a range: with "bias" added to twice the pattern, the right
+// ones are less than "limit", as signed numbers. Changes xmm3 to xmm5.
+void Compiler::checkRange(HostVector values, unsigned size, std::uint64_t bias, std::uint64_t limit, unsigned bytes, CGLabel &fails)
 {
-    // Twice a pattern has no sign. With the first added, the right ones are less than the second, as signed numbers.
-    const std::uint64_t bias = maySubnormal ? 0x8000 : 0x7800, limit = maySubnormal ? 0x7800 : 0x7000;
-    code.movdqa(xmm5, halves);
-    code.vector(VectorInstruction::paddw, xmm5, xmm5);
+    const bool areHalves = size == 1;
+    const VectorInstruction add = areHalves ? VectorInstruction::paddw : VectorInstruction::paddd;
+    code.movdqa(xmm5, values);
+    code.vector(add, xmm5, xmm5);
     code.vector(VectorInstruction::pxor, xmm4, xmm4);
-    code.vector(VectorInstruction::pcmpeqw, xmm4, xmm5);
-    loadConstant(xmm3, inEachElement(bias, 1));
-    code.vector(VectorInstruction::paddw, xmm5, xmm3);
-    loadConstant(xmm3, inEachElement(limit, 1));
-    code.vector(VectorInstruction::pcmpgtw, xmm3, xmm5);
+    code.vector(areHalves ? VectorInstruction::pcmpeqw : VectorInstruction::pcmpeqd, xmm4, xmm5);
+    loadConstant(xmm3, inEachElement(bias, size));
+    code.vector(add, xmm5, xmm3);
+    loadConstant(xmm3, inEachElement(limit, size));
+    code.vector(areHalves ? VectorInstruction::pcmpgtw : VectorInstruction::pcmpgtd, xmm3, xmm5);
     code.vector(VectorInstruction::por, xmm3, xmm4);
     checkOnes(code, xmm3, bytes, fails);
 }
 
-// Fails unless the singles are zeros or become normal numbers, whatever the mode. Changes xmm3 to xmm5.
+// Fails unless all are finite and, if that matters, normal or zero.
+void Compiler::checkHalves(HostVector halves, unsigned bytes, bool maySubnormal, CGLabel &fails)
+{
+    checkRange(halves, 1, maySubnormal ? 0x8000 : 0x7800, maySubnormal ? 0x7800 : 0x7000, bytes, fails);
+}
+
+// Fails unless the singles are zeros or become normal numbers, whatever the mode: from 2^-14 to less than 65504.
 void Compiler::checkFitHalves(HostVector singles, CGLabel &fails)
 {
-    // As above: from 2^-14 to less than 65504
-    constexpr std::uint64_t bias = 0x0F000000, limit = 0x9DFFC000;
-    code.movdqa(xmm5, singles);
-    code.vector(VectorInstruction::paddd, xmm5, xmm5);
-    code.vector(VectorInstruction::pxor, xmm4, xmm4);
-    code.vector(VectorInstruction::pcmpeqd, xmm4, xmm5);
-    loadConstant(xmm3, inEachElement(bias, 2));
-    code.vector(VectorInstruction::paddd, xmm5, xmm3);
-    loadConstant(xmm3, inEachElement(limit, 2));
-    code.vector(VectorInstruction::pcmpgtd, xmm3, xmm5);
-    code.vector(VectorInstruction::por, xmm3, xmm4);
-    checkOnes(code, xmm3, 16, fails);
+    checkRange(singles, 2, 0x0F000000, 0x9DFFC000, 16, fails);
 }
 
 // The usual way in AArch64, where the sources stay in their registers; without rm, the second one has to be made first. False for

@@ -92,6 +92,19 @@ public:
         word(0xEF123456); // svc 0x123456
     }
 
+    // The same with what a register says of a data abort, when there is one. The handler lies at 0x200.
+    void exitOnDataAbort(Cp15Encoding reg)
+    {
+        constexpr std::uint32_t handler = 0x200;
+        const std::uint32_t back = position;
+        at(DataVector);
+        branch(handler);
+        at(handler);
+        mrc(4, reg);
+        exit(4);
+        at(back);
+    }
+
     // One segment at address 0, and the table of section names that a loader asks for, empty.
     void writeElf(const std::filesystem::path &file) const
     {

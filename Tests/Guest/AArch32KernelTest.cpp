@@ -1017,11 +1017,7 @@ TEST(AArch32Kernel, RefusesListsToDevicesIfAsked)
     for (const auto &[rule, word, refuses, feature, outcome] : cases) {
         Kernel kernel;
         kernel.branch(0x100);
-        kernel.at(Kernel::DataVector);
-        kernel.branch(0x200);
-        kernel.at(0x200);
-        kernel.mrc(5, Kernel::dfsr);
-        kernel.exit(5);
+        kernel.exitOnDataAbort(Kernel::dfsr);
         kernel.at(0x100);
         kernel.mov(9, 0x10000);
         kernel.store(9, 9); // the place is known

@@ -58,7 +58,8 @@ struct Pravo32Kernel : AArch32Kernel {
         set(ttbr0, table);
         set(dacr, 1);
         mrc(0, sctlr);
-        add(0, 1 | controls);
+        mov(12, 1 | controls);
+        addRegister(0, 0, 12);
         mcr(sctlr, 0);
     }
 

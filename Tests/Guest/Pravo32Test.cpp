@@ -1212,19 +1212,11 @@ TEST(Pravo32, TellsOfFaultsAtAddressesOfTheProcess)
     for (const char *model : {"QOR_Pravo-Bluvo", "QOR_Qualdo"}) {
         Kernel kernel;
         kernel.branch(0x100);
-        kernel.at(Kernel::DataVector);
-        kernel.branch(0x200);
-        kernel.at(0x200);
-        kernel.mrc(4, Kernel::dfar);
-        kernel.exit(4);
+        kernel.exitOnDataAbort(Kernel::dfar);
         kernel.at(0x100);
         kernel.data(table, section);
         kernel.data(table + process / mega * 4, section);
-        kernel.set(Kernel::ttbr0, table);
-        kernel.set(Kernel::dacr, 1);
-        kernel.mrc(4, Kernel::sctlr);
-        kernel.add(4, 1);
-        kernel.mcr(Kernel::sctlr, 4);
+        kernel.translate(table);
         kernel.set(processId, process);
         kernel.mcr(synchronise, 4);
         kernel.mov(5, missing);
@@ -1249,20 +1241,11 @@ TEST(Pravo32, LetsReadOnlyMemoryBeReadByItsOldControls)
     for (const auto &[rule, controls, access, outcome] : cases) {
         Kernel kernel;
         kernel.branch(0x100);
-        kernel.at(Kernel::DataVector);
-        kernel.branch(0x200);
-        kernel.at(0x200);
-        kernel.mrc(4, Kernel::dfsr);
-        kernel.exit(4);
+        kernel.exitOnDataAbort(Kernel::dfsr);
         kernel.at(0x100);
         kernel.data(table, section);
         kernel.data(table + 4, mega | forNobody);
-        kernel.set(Kernel::ttbr0, table);
-        kernel.set(Kernel::dacr, 1);
-        kernel.mrc(4, Kernel::sctlr);
-        kernel.mov(5, controls + 1);
-        kernel.addRegister(4, 4, 5);
-        kernel.mcr(Kernel::sctlr, 4);
+        kernel.translate(table, controls);
         kernel.mcr(synchronise, 4);
         kernel.mov(5, mega);
         kernel.word(access);
