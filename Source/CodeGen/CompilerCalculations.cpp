@@ -1,5 +1,7 @@
 #include "CodeGen/Compiler.h"
 
+#include "CodeGen/Widths.h"
+
 #include <array>
 #include <cassert>
 #include <utility>
@@ -9,22 +11,6 @@
 using namespace x64;
 
 namespace {
-
-HostRegister with(unsigned width, HostRegister r)
-{
-    return r.as(width);
-}
-
-std::uint64_t ones(unsigned count)
-{
-    return count >= 64 ? ~std::uint64_t{0} : (std::uint64_t{1} << count) - 1;
-}
-
-// The host's 32-bit operations take any constant, its 64-bit ones only what fits 32 bits signed.
-bool isOperand(unsigned width, std::uint64_t value)
-{
-    return width == 4 || static_cast<std::int64_t>(value) == static_cast<std::int32_t>(value);
-}
 
 // What becomes of a byte when so many others have followed it
 using Remainders = std::array<std::array<std::uint32_t, 256>, 8>;

@@ -1,5 +1,6 @@
 #include "CodeGen/LoopTranslator.h"
 
+#include "CodeGen/Widths.h"
 #include "Core/State/CoreState.h"
 #include "Translator/DecodedInst.h"
 
@@ -12,27 +13,6 @@ using namespace x64;
 // changed no guest register that it reads.
 
 namespace {
-
-HostRegister with(unsigned width, HostRegister r)
-{
-    return r.as(width);
-}
-
-std::uint64_t ones(unsigned count)
-{
-    return count >= 64 ? ~std::uint64_t{0} : (std::uint64_t{1} << count) - 1;
-}
-
-bool isShort(std::int64_t value)
-{
-    return value == static_cast<std::int32_t>(value);
-}
-
-// As operands of the host's calculations have it
-bool isOperand(unsigned width, std::uint64_t value)
-{
-    return width == 4 || isShort(static_cast<std::int64_t>(value));
-}
 
 bool isCommutative(LoopTranslator::Calculation calculation)
 {

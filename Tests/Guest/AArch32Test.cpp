@@ -275,6 +275,17 @@ TEST(AArch32, TellsItsKernelWhyItStopped)
     }
 }
 
+// The program goes on in AArch32 at EL0, and ends with the first exception there.
+static void enterApplication(LeveledProgram &kernel)
+{
+    kernel.set(elrEL1, codeEL0);
+    kernel.set(spsrEL1, AArch32Program::userMode);
+    kernel.eret();
+    kernel.at(vectorsEL1 + 0x600);
+    kernel.branch(kernel.here());
+    kernel.at(codeEL0);
+}
+
 TEST(AArch32, ItsKernelCanHideTheDebugUnit)
 {
     constexpr SysRegEncoding mdscr{2, 0, 0, 2, 2};
@@ -282,12 +293,7 @@ TEST(AArch32, ItsKernelCanHideTheDebugUnit)
     for (const std::uint32_t reads : {0xEE100E10, 0xEE110E10, 0xEE120E10}) // mrc p14 of DBGDIDR, DBGDRAR, DBGDSAR
         for (const bool isHidden : {false, true}) {
             LeveledProgram kernel({{mdscr, isHidden ? noUserAccess : 0}});
-            kernel.set(elrEL1, codeEL0);
-            kernel.set(spsrEL1, AArch32Program::userMode);
-            kernel.eret();
-            kernel.at(vectorsEL1 + 0x600);
-            kernel.branch(kernel.here());
-            kernel.at(codeEL0);
+            enterApplication(kernel);
             kernel.word(reads);
             kernel.word(0xEF000000); // svc #0
             host::Machine machine("QOR_Sarnv8-A_MP", {});
@@ -302,12 +308,7 @@ TEST(AArch32, LoadsNothingForADebugUnitThatItMayNotUse)
     constexpr SysRegEncoding mdscr{2, 0, 0, 2, 2};
     constexpr std::uint64_t noUserAccess = 1 << 12, loadOfCoprocessor14 = 6, notMoved = 0x2000;
     LeveledProgram kernel({{mdscr, noUserAccess}});
-    kernel.set(elrEL1, codeEL0);
-    kernel.set(spsrEL1, AArch32Program::userMode);
-    kernel.eret();
-    kernel.at(vectorsEL1 + 0x600);
-    kernel.branch(kernel.here());
-    kernel.at(codeEL0);
+    enterApplication(kernel);
     kernel.word(0xE3A01A02); // mov r1, #0x2000
     kernel.word(0xECB15E01); // ldc p14, c5, [r1], #4
     host::Machine machine("QOR_Sarnv8-A_MP", {});
