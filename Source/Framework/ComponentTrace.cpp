@@ -16,12 +16,25 @@ ComponentTrace::ComponentTrace(std::string typeName, std::string version)
 {
 }
 
-ComponentTrace::~ComponentTrace() = default;
+ComponentTrace::~ComponentTrace()
+{
+    for (const List *const list : {&published, &hidden})
+        for (EventSourceBase *const source : list->sources)
+            source->ownerIsGone();
+}
 
 void ComponentTrace::List::add(EventSourceBase *source)
 {
     sources.push_back(source);
     isSorted = false;
+}
+
+void ComponentTrace::List::remove(EventSourceBase *source)
+{
+    // Members go in the opposite order.
+    const auto found = std::find(sources.rbegin(), sources.rend(), source);
+    if (found != sources.rend())
+        sources.erase(std::next(found).base());
 }
 
 const std::vector<EventSourceBase *> &ComponentTrace::List::sorted()
@@ -49,6 +62,12 @@ void ComponentTrace::addHiddenTraceSource(EventSourceBase *source)
 {
     source->setOwner(this);
     (showHidden ? published : hidden).add(source);
+}
+
+void ComponentTrace::removeTraceSource(EventSourceBase *source)
+{
+    published.remove(source);
+    hidden.remove(source);
 }
 
 void ComponentTrace::addOwnedTraceSource(EventSourceBase *source)

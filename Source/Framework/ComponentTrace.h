@@ -20,9 +20,10 @@ public:
     explicit ComponentTrace(std::string typeName = {}, std::string version = {});
     ~ComponentTrace() override;
 
-    // These sources must live as long as the registry.
+    // These sources stay with their owners, and report nothing any more once the registry is gone.
     void addTraceSource(EventSourceBase *source);
     void addHiddenTraceSource(EventSourceBase *source);
+    void removeTraceSource(EventSourceBase *source);
     // These are deleted with the registry.
     void addOwnedTraceSource(EventSourceBase *source);
     void addOwnedTraceSourceByVisibility(EventSourceBase *source);
@@ -64,6 +65,7 @@ private:
         bool isSorted = true;
 
         void add(EventSourceBase *source);
+        void remove(EventSourceBase *source);
         const std::vector<EventSourceBase *> &sorted();
         std::uint32_t find(const char *name);
     };

@@ -18,7 +18,17 @@ EventSourceBase::EventSourceBase(std::string name, std::string description, std:
         addField(field);
 }
 
-EventSourceBase::~EventSourceBase() = default;
+EventSourceBase::~EventSourceBase()
+{
+    if (owner)
+        owner->removeTraceSource(this);
+}
+
+void EventSourceBase::ownerIsGone()
+{
+    owner = nullptr;
+    isPrinted = active = false;
+}
 
 std::uint32_t EventSourceBase::addField(const TraceField &field)
 {

@@ -106,6 +106,8 @@ public:
 
     void setOwner(ComponentTrace *registry) { owner = registry; }
     ComponentTrace *getOwner() const { return owner; }
+    // The component is being taken apart: what that does is no event.
+    void ownerIsGone();
 
     std::uint32_t GetIndexInComponent() override;
     const char *GetName() const override { return name.c_str(); }
@@ -135,7 +137,7 @@ private:
     const std::uint8_t *writeRecord(const KQEventClass &eventClass, TraceValues values);
     void updateActivation();
 
-    const bool isPrinted; // as all sources of the process are, or none
+    bool isPrinted; // as all sources of the process are, or none
     bool active;
     bool callbacksRefused = false;
     ComponentTrace *owner = nullptr;

@@ -126,6 +126,25 @@ TEST(ComponentTrace, ListsByNameAndHidesWhatShouldBeHidden)
     EXPECT_EQ(registry.ObtainInterface("ComponentTraceInterface1", 3, nullptr), nullptr);
 }
 
+TEST(ComponentTrace, SourcesGoBeforeOrAfterIt)
+{
+    trace_source_t<> survivor("survivor", "");
+    Subscriber subscriber(survivor, 0);
+    {
+        kq::ComponentTrace registry;
+        registry.addTraceSource(&survivor);
+        {
+            trace_source_t<> first("first", "");
+            registry.addHiddenTraceSource(&first);
+        }
+        EXPECT_EQ(registry.FindTraceSource("first"), nullptr);
+        survivor.fire();
+    }
+    survivor.fire();
+    EXPECT_EQ(survivor.getOwner(), nullptr);
+    EXPECT_EQ(subscriber.records.size(), 1u) << "nothing is an event while a component is taken apart";
+}
+
 TEST(TracePrinter, WritesOneLineForEachEvent)
 {
     trace_source_t<std::uint32_t, bool, std::int8_t> source("ACCESS", "", {{"STATE", "", switchNames}, {"OK", ""}, {"N", ""}});

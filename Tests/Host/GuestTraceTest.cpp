@@ -15,6 +15,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <sys/wait.h>
 
 TEST(GuestTrace, ShowsSystemRegistersAndTheBusWhileAProgramRuns)
 {
@@ -386,6 +387,14 @@ TEST(GuestTrace, IsPrintedWithoutATraceToolEvenWhereTheHostListens)
 {
     const std::string command = "QV_TRACE_BYPASS=1 " QUORIN_BUILD "/quorin --limit 5 " QUORIN_ROOT "/Guests/hello.elf 2>&1 | grep -q 'cpu0.EXCEPTION: '";
     EXPECT_EQ(std::system(command.c_str()), 0);
+}
+
+TEST(GuestTrace, IsPrintedUntilTheMachineIsTakenApart)
+{
+    // An image that the model can't run: the machine goes at once.
+    const std::string command = "QV_TRACE_BYPASS=1 " QUORIN_BUILD "/quorin --model QOR_Pravo-Lefto " QUORIN_ROOT "/Guests/hello.elf 2>/dev/null";
+    const int status = std::system(command.c_str());
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 2) << status;
 }
 
 TEST(GuestTrace, ShowsWhatInstructionsDoToMemoryBesideLoadsAndStores)
