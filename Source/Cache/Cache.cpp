@@ -295,7 +295,8 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
 
     record.clearGrant();
     const bool isWithinLine = down.address / lineLength == (down.address + length - 1) / lineLength;
-    if (result == Result::Ok && record.allowDMI && !isFromCache && !isDebug && !watchers && isWithinLine)
+    const bool isFree = !latencies.hit; // else each access has to come here
+    if (result == Result::Ok && record.allowDMI && !isFromCache && !isDebug && !watchers && isWithinLine && isFree)
         if (Line *const line = lines.find({down.address, attributes}))
             grant(record, *line, page, isRead);
     return result;

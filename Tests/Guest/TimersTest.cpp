@@ -165,6 +165,28 @@ TEST(Timers, TranslationsTakeTheTimeThatParametersSay)
     unsetenv("KORVEX_DISABLE_TA");
 }
 
+TEST(Timers, EveryHitInACacheTakesItsTime)
+{
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    constexpr int loads = 20;
+    const auto timeOf = [](unsigned offset, const char *latency) {
+        TranslatedProgram program;
+        program.mov(1, 0x200000 + offset);
+        program.load(2, 1); // brings the line
+        program.mrs(8, cntpct);
+        for (int i = 0; i < loads; ++i)
+            program.load(2, 1);
+        program.dsb();
+        program.mrs(9, cntpct);
+        program.subtract(5, 9, 8);
+        program.exit(5);
+        return std::stoi(outcomeOf(program, {{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}, {"dcache-hit_latency", latency}}));
+    };
+    for (const unsigned offset : {0, 1})
+        EXPECT_EQ(timeOf(offset, "20000") - timeOf(offset, "0"), 2 * loads) << "at offset " << offset;
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
 TEST(Timers, TheCountOfAGuestIsShifted)
 {
     LeveledProgram program;
