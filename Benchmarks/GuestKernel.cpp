@@ -273,6 +273,7 @@ void run(benchmark::State &state, Program (*make)(), const host::Settings &setti
 BENCHMARK_CAPTURE(run, systemCall, systemCalls);
 BENCHMARK_CAPTURE(run, processSwitch, processSwitches<2>);
 BENCHMARK_CAPTURE(run, switchAmongTwenty, processSwitches<20>);
+BENCHMARK_CAPTURE(run, switchAmongForty, processSwitches<40>);
 BENCHMARK_CAPTURE(run, pageFaultAndUnmapping, pageFaults);
 BENCHMARK_CAPTURE(run, timerInterrupt, timerInterrupts);
 BENCHMARK_CAPTURE(run, sharedInterrupt, sharedInterrupts, {{"GICDISABLE", "0"}});

@@ -58,6 +58,9 @@ const Task regionChange{[](MProfileProgram &program) {
                             program.store(5, 4);
                             program.load(0, 5);
                         }};
+// The count of the system timer, and of cycles
+template <std::uint32_t address>
+const Task unitRegister{[](MProfileProgram &program) { program.mov(4, address); }, [](MProfileProgram &program) { program.load(0, 4); }};
 
 void run(benchmark::State &state, const Task &task)
 {
@@ -87,3 +90,5 @@ BENCHMARK_CAPTURE(run, pendingSwitch, pendingSwitch);
 BENCHMARK_CAPTURE(run, codeBesideRegion, codeBesideRegion);
 BENCHMARK_CAPTURE(run, loadBesideRegion, loadBesideRegion);
 BENCHMARK_CAPTURE(run, regionChange, regionChange);
+BENCHMARK_CAPTURE(run, timerRegister, unitRegister<space + 0x18>);
+BENCHMARK_CAPTURE(run, cycleCounter, unitRegister<0xE0001004>);
