@@ -68,7 +68,7 @@ private:
         std::uint64_t id;
         std::unique_ptr<RecentPages> recentPages;
     };
-    static constexpr std::size_t maxSpaces = 32;
+    static constexpr std::size_t maxSpaces = 128; // of 32 KB each
     std::vector<AddressSpace> spaces; // the last used comes first
     // By number. A page that is mapped to different memory has several; the one that was mapped last comes first.
     std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages;
