@@ -14,12 +14,13 @@ public:
     {
     }
 
-    void post(std::uint32_t key, std::function<void()> call)
+    template <class Call>
+    void post(std::uint32_t key, Call &&call)
     {
         if (immediate)
             call();
         else
-            calls.emplace(std::pair(key, nextSequence++), std::move(call));
+            calls.emplace(std::pair(key, nextSequence++), std::forward<Call>(call));
     }
 
     // Calls posted meanwhile run too when their turn hasn't passed, else they are dropped with the queue.

@@ -221,10 +221,7 @@ void TranslationRegisters::derive()
 {
     shortDescriptors = !is64Bit && hasHighRange && !hasBit(tcr, 31);
     asidBits = is64Bit && hasHighRange && hasBit(tcr, 36) ? 16 : 8;
-    const bool asidFromTtbr1 = hasBit(tcr, 22);
-    asid = !usesAsids()       ? 0
-           : shortDescriptors ? contextId & asidMask()
-                              : static_cast<std::uint32_t>((asidFromTtbr1 ? ttbr1 : ttbr0) >> 48) & asidMask();
+    deriveAsid();
     noRange.outsideLevel = !is64Bit;
     for (unsigned index : {0u, 1u}) {
         ranges[index] = {};
@@ -240,6 +237,24 @@ void TranslationRegisters::derive()
     const std::array<bool, 2> data = changesTopByte(true), code = changesTopByte(false);
     for (unsigned index : {0u, 1u})
         pointers[index] = {data[index], code[index], static_cast<std::uint8_t>(ranges[index && hasHighRange].inputSize)};
+}
+
+void TranslationRegisters::deriveAsid()
+{
+    const bool asidFromTtbr1 = hasBit(tcr, 22);
+    asid = !usesAsids()       ? 0
+           : shortDescriptors ? contextId & asidMask()
+                              : static_cast<std::uint32_t>((asidFromTtbr1 ? ttbr1 : ttbr0) >> 48) & asidMask();
+}
+
+void TranslationRegisters::deriveTable(unsigned index)
+{
+    WalkRangeParameters &range = ranges[index];
+    if (shortDescriptors || range.hasWarnings())
+        return derive(); // more follows from the register, or other warnings come
+    deriveAsid();
+    if (index == 0 || hasHighRange)
+        range.setTableBase(index ? ttbr1 : ttbr0, (is64Bit ? Ttbr0Id : Ttbr0Id32) + index, policy);
 }
 
 void TranslationRegisters::deriveRange32(unsigned index)

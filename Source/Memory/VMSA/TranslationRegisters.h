@@ -74,6 +74,7 @@ struct WalkRangeParameters {
     using Warning = std::function<void(UnpredictablePolicy &)>;
     void warn(Warning warning) { warnings.push_back(std::move(warning)); }
     void reportWarnings(UnpredictablePolicy *policy);
+    bool hasWarnings() const { return !warnings.empty(); }
 
 private:
     std::vector<Warning> warnings;
@@ -116,6 +117,9 @@ public:
     // --- What follows ---------------------------------------------------------------------------------
 
     void derive();
+    // The same when only TTBR0 or TTBR1, or CONTEXTIDR, has changed.
+    void deriveTable(unsigned index);
+    void deriveAsid();
 
     bool mmuEnable = false;
     bool cacheEnable = false;

@@ -832,19 +832,34 @@ bool VMSA::survivesWalkAbort(const DescriptorAccess &access, VMSAWalkTransaction
 
 // --- Translation registers
 
+static constexpr std::uint32_t translationKey = 18; // of registerWork
+
 void VMSA::registersWritten(vmsa::TranslationRegisters &registers)
 {
-    constexpr std::uint32_t translationKey = 18;
     registerWork.post(translationKey, [this, &registers] {
         const std::uint32_t oldAsid = registers.getAsid();
         registers.derive();
         forgetStates();
-        if (registers.getAsid() != oldAsid)
-            selectAddressSpace(translator.el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16
-                               | std::uint64_t{translator.el3.getAsid()} << 32);
+        asidWritten(registers, oldAsid);
         if (&registers == &currentRegisters() && viewChanged())
             contextChanged();
     });
+}
+
+// TTBR0 or TTBR1: views of memory don't depend on where tables lie.
+void VMSA::tableWritten(vmsa::TranslationRegisters &registers, unsigned index)
+{
+    registerWork.post(translationKey, [this, &registers, index] {
+        const std::uint32_t oldAsid = registers.getAsid();
+        registers.deriveTable(index);
+        asidWritten(registers, oldAsid);
+    });
+}
+
+void VMSA::asidWritten(const vmsa::TranslationRegisters &registers, std::uint32_t before)
+{
+    if (registers.getAsid() != before)
+        selectAddressSpace(translator.el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16 | std::uint64_t{translator.el3.getAsid()} << 32);
 }
 
 void VMSA::stage2RegistersWritten()
@@ -922,14 +937,14 @@ void VMSA::setTTBR0_64(std::uint64_t value, std::uint32_t bank)
 {
     vmsa::TranslationRegisters &registers = registersOfBank(bank);
     registers.ttbr0 = write(registers.ttbr0, value, bank ? configuration.ttbr0El1 : configuration.ttbr0El3);
-    registersWritten(registers);
+    tableWritten(registers, 0);
 }
 
 void VMSA::setTTBR1_64(std::uint64_t value, std::uint32_t bank)
 {
     vmsa::TranslationRegisters &registers = registersOfBank(bank);
     registers.ttbr1 = write(registers.ttbr1, value, bank ? configuration.ttbr1El1 : configuration.ttbr1Secure);
-    registersWritten(registers);
+    tableWritten(registers, 1);
 }
 
 void VMSA::setTCR(std::uint64_t value, std::uint32_t bank)
@@ -977,7 +992,11 @@ void VMSA::writeContextId(std::uint32_t value, std::uint32_t bank)
 {
     registersOfBank(bank).contextId = value;
     trace.contextId.fire(bank != 0, value, false, features.coreIndex);
-    registersWritten(registersOfBank(bank));
+    registerWork.post(translationKey, [this, &registers = registersOfBank(bank)] {
+        const std::uint32_t oldAsid = registers.getAsid();
+        registers.deriveAsid();
+        asidWritten(registers, oldAsid);
+    });
 }
 
 void VMSA::setPAR64(std::uint64_t value, std::uint32_t bank)
@@ -988,13 +1007,13 @@ void VMSA::setPAR64(std::uint64_t value, std::uint32_t bank)
 void VMSA::setTTBR0_EL2(std::uint64_t value)
 {
     translator.el2.ttbr0 = write(translator.el2.ttbr0, value, configuration.ttbr0El2);
-    registersWritten(translator.el2);
+    tableWritten(translator.el2, 0);
 }
 
 void VMSA::setTTBR1_EL2(std::uint64_t value)
 {
     translator.el2.ttbr1 = write(translator.el2.ttbr1, value, configuration.ttbr1El2);
-    registersWritten(translator.el2);
+    tableWritten(translator.el2, 1);
 }
 
 void VMSA::setTCR_EL2(std::uint64_t value)

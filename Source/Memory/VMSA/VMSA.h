@@ -206,6 +206,8 @@ private:
     VMSAInvalidMemoryMapping *invalidMapping(const MappingRequest &request);
 
     void registersWritten(vmsa::TranslationRegisters &registers);
+    void tableWritten(vmsa::TranslationRegisters &registers, unsigned index);
+    void asidWritten(const vmsa::TranslationRegisters &registers, std::uint32_t before);
     void stage2RegistersWritten();
     void granuleRegistersWritten();
     void protectionChanged();
