@@ -877,6 +877,9 @@ private:
 
     // --- System registers
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);
+    void refuseAccess(std::uint32_t trapSyndrome); // in rarely taken code, with the outcome in ecx
+    // Writes a system instruction that has a MemoryEffect; false for others.
+    bool affectHostMemory(Reg address, std::uint32_t key);
     std::uint32_t accessSyndrome(std::uint32_t key, Reg rt, bool isRead);
     // Calls an operation of the AArch32 system registers, and goes on behind it when the access was allowed.
     template <class Result, class... Parameters, class... Arguments>

@@ -20,7 +20,7 @@ namespace {
 
 constexpr std::uint32_t longInstruction = 1u << 25;
 
-void QUORIN_HOST_CALL refuseAccess(CoreStateTran *core, AccessOutcome outcome, std::uint32_t trapSyndrome)
+void QUORIN_HOST_CALL raiseRefusal(CoreStateTran *core, AccessOutcome outcome, std::uint32_t trapSyndrome)
 {
     constexpr std::uint32_t size = 4, fpReasons = 0x1FFE1, fpSyndrome = 0x1FE00000, memorySyndrome = 0x96002000;
     switch (outcome) {
@@ -566,7 +566,12 @@ void Compiler::handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome,
     cold.bind(refused);
     cold.cmp(ecx, AccessOutcome::Ignored);
     cold.jump(HostCondition::Equal, ignored);
-    raise(cold, refuseAccess, ecx, trapSyndrome);
+    refuseAccess(trapSyndrome);
+}
+
+void Compiler::refuseAccess(std::uint32_t trapSyndrome)
+{
+    raise(cold, raiseRefusal, ecx, trapSyndrome);
 }
 
 std::uint32_t Compiler::accessSyndrome(std::uint32_t key, Reg rt, bool isRead)
@@ -610,6 +615,8 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
 
 void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
 {
+    if (affectHostMemory(rt, key))
+        return;
     CGLabel ignored;
     storePosition(code, currentPc);
     load(r12, rt);

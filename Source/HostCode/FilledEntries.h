@@ -23,6 +23,7 @@ struct FilledEntries {
         count = 0;
     }
 
+    void note(Entry &entry) { entries[count++ % entries.size()] = &entry; }
     // Writes code that notes an entry, whose address is in a register, in the object at base + offset. rax is lost.
     static void emitNote(CodeGen &code, HostRegister base, std::size_t offset, HostRegister entry)
     {

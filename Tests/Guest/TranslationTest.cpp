@@ -34,6 +34,58 @@ TEST(GuestMemory, NewTranslationHoldsAfterMaintenance)
     EXPECT_EQ(outcomeOf(program), "75");
 }
 
+// The instruction that clears has found the block twice by then.
+TEST(GuestMemory, ClearedBlocksFollowTheirPage)
+{
+    using P = TranslatedProgram;
+    constexpr SysRegEncoding dcZva{1, 3, 7, 4, 1};
+    constexpr std::uint64_t first = 0x200000, second = 0x400000, readOnly = 1 << 7, blockSize = 1024, offset = 0x480, clear = 0x5000;
+    P program;
+    program.data(P::level2, first | P::memory);
+    program.data(first + offset, 1);
+    program.data(first + offset + blockSize, 2);
+    program.data(second + offset, 4);
+    program.data(second + offset + blockSize, 8);
+    const auto clearAndAdd = [&](std::uint64_t more) {
+        program.call(clear);
+        program.mov(9, P::gigabyte + offset + more);
+        program.load(6, 9);
+        program.add(5, 5, 6);
+    };
+    const auto remap = [&](std::uint64_t descriptor) {
+        program.mov(10, P::level2);
+        program.mov(11, descriptor);
+        program.store(11, 10);
+        program.dsb();
+        program.msr(tlbiVmalle1, 31);
+        program.dsb();
+        program.isb();
+    };
+    program.mov(5, 0);
+    clearAndAdd(0);
+    program.store(9, 9);
+    clearAndAdd(0);
+    clearAndAdd(blockSize);
+    remap(second | P::memory);
+    clearAndAdd(0);
+    clearAndAdd(blockSize);
+    remap(second | P::memory | readOnly);
+    program.call(clear);
+    program.exit(5);
+
+    program.at(clear);
+    program.mov(9, P::gigabyte + offset);
+    program.msr(dcZva, 9);
+    program.msr(dcCvau, 9);
+    program.ret();
+    program.at(vectorsEL1 + fromSameLevel);
+    program.mrs(6, esrEL1);
+    program.extract(6, 6, 0, 7);
+    program.add(5, 5, 6);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), std::to_string(2 + 8 + 0x4E)) << "two blocks beside them, and a store that page tables refuse";
+}
+
 // With addresses of 52 bits, ranges begin at multiples of 64 KB whatever the size of pages.
 TEST(GuestMemory, MaintenanceOfRangesReachesPages)
 {

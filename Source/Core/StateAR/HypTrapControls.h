@@ -32,15 +32,16 @@ public:
     {
         return direction == ReadsOnly ? AccessOutcome::Allowed : check(nonSecure, level);
     }
-    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned) const override
+    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned) const override { return direction == WritesOnly || allowsUnless(unless); }
+    bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned) const override { return direction == ReadsOnly || allowsUnless(unless); }
+
+private:
+    bool allowsUnless(std::vector<ObjectingBits> &unless) const
     {
-        if (direction == WritesOnly)
-            return true;
         unless.push_back(objecting);
         return objecting.word;
     }
 
-private:
     Check check;
     Direction direction;
     ObjectingBits objecting;

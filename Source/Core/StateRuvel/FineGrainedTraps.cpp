@@ -44,16 +44,18 @@ public:
     }
     AccessOutcome checkRead(bool, unsigned) override { return check(reads); }
     AccessOutcome checkWrite(bool, unsigned) override { return check(writes); }
-    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override
-    {
-        if (reads == None || level > 1)
-            return true;
-        const auto *const words = reinterpret_cast<const std::uint32_t *>(&traps.values[reads]);
-        unless.push_back({words + bit / 32, 1u << bit % 32});
-        return !hasBit(traps.inverted[reads], bit);
-    }
+    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return allowsUnless(unless, reads, level); }
+    bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return allowsUnless(unless, writes, level); }
 
 private:
+    bool allowsUnless(std::vector<ObjectingBits> &unless, Register reg, unsigned level) const
+    {
+        if (reg == None || level > 1)
+            return true;
+        const auto *const words = reinterpret_cast<const std::uint32_t *>(&traps.values[reg]);
+        unless.push_back({words + bit / 32, 1u << bit % 32});
+        return !hasBit(traps.inverted[reg], bit);
+    }
     AccessOutcome check(Register reg) const
     {
         constexpr unsigned exemptsWithoutSlowAccesses = 4; // HCRX_EL2.FGTnXS

@@ -33,6 +33,29 @@ private:
     const bool isRead, isWritten;
 };
 
+// Applications need a permission in SCTLR_ELx.
+class UserPermission final : public SystemRegisterAccessControl {
+public:
+    UserPermission(const CoreStateRuvel &core, unsigned bit)
+        : core(core)
+        , bit(bit)
+    {
+    }
+    AccessOutcome checkRead(bool, unsigned level) override { return level == 0 && !hasBit(core.currentSctlr, bit) ? TrapToEl1 : Allowed; }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return checkRead(nonSecure, level); }
+    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override
+    {
+        if (level == 0)
+            unless.push_back({&core.currentSctlr.low, 1u << bit, true});
+        return true;
+    }
+    bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return allowsReadsUnless(unless, level); }
+
+private:
+    const CoreStateRuvel &core;
+    const unsigned bit;
+};
+
 }
 
 RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
@@ -48,9 +71,7 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         return std::make_unique<Control>(
             [outcome, test](bool nonSecure, unsigned level) { return test(nonSecure, level) ? outcome : Allowed; }, direction);
     };
-    const auto fromUser = [&](unsigned permission) {
-        return rule(TrapToEl1, [&core, permission](bool, unsigned level) { return level == 0 && !hasBit(core.currentSctlr, permission); });
-    };
+    const auto fromUser = [&](unsigned permission) { return std::make_unique<UserPermission>(core, permission); };
     // Traps from below EL2, and from below EL3, by a bit of a register that "value" reads.
     const auto toEl2 = [&](auto value, unsigned bit, bool whenSet = true, Control::Direction direction = ReadsAndWrites) {
         return rule(
@@ -117,7 +138,8 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
 
     hcrTlorTrap = toEl2(hcr, 35);
     scrTlorTrap = toEl3(scr, 14);
-    hcrTdzWriteTrap = toEl2(hcr, 28, true, WritesOnly);
+    hcrTdzWriteTrap = std::make_unique<Control>(
+        [&core, hcr](bool, unsigned) { return core.isBelowEnabledEL2() && hasBit(hcr(), 28) ? TrapToEl2 : Allowed; }, WritesOnly, ObjectingBits{&core.hcr.applied.low, 1u << 28});
     hcrTerrTrap = toEl2(hcr, 36);
     // An AArch32 EL3 traps its own modes, too, to Monitor mode.
     scrTerrTrap = rule(TrapToEl3, [&core, scr](bool, unsigned level) {

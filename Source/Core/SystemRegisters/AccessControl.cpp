@@ -44,6 +44,11 @@ bool SystemRegisterAccessList::allowsReadsUnless(std::vector<ObjectingBits> &unl
     return std::ranges::all_of(controls, [&](const auto *control) { return control->allowsReadsUnless(unless, level); });
 }
 
+bool SystemRegisterAccessList::allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const
+{
+    return std::ranges::all_of(controls, [&](const auto *control) { return control->allowsWritesUnless(unless, level); });
+}
+
 AccessOutcome SystemRegisterAccessList::checkReadValue(std::uint64_t value, bool nonSecure, unsigned level)
 {
     return firstObjection([&](auto &control) { return control.checkReadValue(value, nonSecure, level); });

@@ -20,10 +20,11 @@ enum class AccessOutcome : std::uint32_t {
     BecomesMemoryAccess = 16,
 };
 
-// Translated code looks at these bits, and takes nothing for granted while one of them is set.
+// Translated code looks at these bits, and takes nothing for granted while one of them is set, or a single one clear.
 struct ObjectingBits {
     const std::uint32_t *word;
     std::uint32_t bits;
+    bool whenClear = false;
 };
 
 // One rule that decides whether a register may be accessed. Levels are exception levels, 0 to 3.
@@ -35,6 +36,7 @@ public:
     virtual AccessOutcome checkWrite(bool, unsigned) { return AccessOutcome::Allowed; }
     // Reads from the level are allowed at least while the bits that this adds are clear. False if bits alone don't tell.
     virtual bool allowsReadsUnless(std::vector<ObjectingBits> &, unsigned /*level*/) const { return false; }
+    virtual bool allowsWritesUnless(std::vector<ObjectingBits> &, unsigned /*level*/) const { return false; }
     // For rules that look at the value.
     virtual AccessOutcome checkReadValue(std::uint64_t, bool nonSecure, unsigned level) { return checkRead(nonSecure, level); }
     virtual AccessOutcome checkWriteValue(std::uint64_t, bool nonSecure, unsigned level) { return checkWrite(nonSecure, level); }
@@ -56,6 +58,7 @@ public:
     AccessOutcome checkRead(bool nonSecure, unsigned level) override;
     AccessOutcome checkWrite(bool nonSecure, unsigned level) override;
     bool allowsReadsUnless(std::vector<ObjectingBits> &, unsigned level) const override;
+    bool allowsWritesUnless(std::vector<ObjectingBits> &, unsigned level) const override;
     AccessOutcome checkReadValue(std::uint64_t value, bool nonSecure, unsigned level) override;
     AccessOutcome checkWriteValue(std::uint64_t value, bool nonSecure, unsigned level) override;
 

@@ -14,6 +14,7 @@ public:
     AccessOutcome checkRead(bool, unsigned level) override { return answer(level >= readLevel); }
     AccessOutcome checkWrite(bool, unsigned level) override { return answer(level >= writeLevel); }
     bool allowsReadsUnless(std::vector<ObjectingBits> &, unsigned level) const override { return level >= readLevel; }
+    bool allowsWritesUnless(std::vector<ObjectingBits> &, unsigned level) const override { return level >= writeLevel; }
 
 private:
     static AccessOutcome answer(bool allowed) { return allowed ? AccessOutcome::Allowed : AccessOutcome::Undefined; }

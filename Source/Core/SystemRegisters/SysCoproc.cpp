@@ -242,6 +242,26 @@ void SysCoproc::reportSpecialWrite(std::uint32_t key, std::uint64_t value)
     traces.fireWrite(key, reached, value, state.peekSpecialRegister(reached), describe(AccessOutcome::Allowed, core->scr & 1));
 }
 
+static HostCondition objects(const ObjectingBits &bits)
+{
+    return bits.whenClear ? HostCondition::Zero : HostCondition::NotZero;
+}
+
+// Leaves the outcome in ecx. The rules are only asked if one of the bits objects.
+static void emitCheck(CodeGen &gen, const std::vector<ObjectingBits> &unless, const auto &askRules)
+{
+    CGLabel ask, allowed;
+    gen.mov(x64::ecx, 0);
+    for (const ObjectingBits &objecting : unless) {
+        gen.test(variable(objecting.word), objecting.bits);
+        gen.jump(objects(objecting), ask);
+    }
+    gen.jump(allowed);
+    gen.bind(ask);
+    askRules();
+    gen.bind(allowed);
+}
+
 AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)
 {
     RuvelSystemRegister *reg = registerFor(key);
@@ -251,20 +271,11 @@ AccessEmission SysCoproc::emitRuvelReadCheck(CodeGen &gen, std::uint32_t key)
     const bool isQuick = reg->getStorage(unless, core->currentLevelByte) && reg->allowsReadsUnless(unless, core->currentLevelByte);
     if (isQuick && unless.empty())
         return AccessEmission::AlwaysAllowed;
-    CGLabel ask, allowed;
-    if (isQuick) {
-        gen.mov(x64::ecx, 0);
-        for (const ObjectingBits &objecting : unless) {
-            gen.test(variable(objecting.word), objecting.bits);
-            gen.jump(HostCondition::NotZero, ask);
-        }
-        gen.jump(allowed);
-        gen.bind(ask);
-    }
-    gen.callHost(&checkAccess<true>, reg, core);
-    gen.mov(x64::ecx, x64::eax);
-    if (isQuick)
-        gen.bind(allowed);
+    const auto askRules = [&] {
+        gen.callHost(&checkAccess<true>, reg, core);
+        gen.mov(x64::ecx, x64::eax);
+    };
+    isQuick ? emitCheck(gen, unless, askRules) : askRules();
     return AccessEmission::Emitted;
 }
 
@@ -273,8 +284,15 @@ AccessEmission SysCoproc::emitRuvelWriteCheck(CodeGen &gen, std::uint32_t key)
     RuvelSystemRegister *reg = registerFor(key);
     if (!reg)
         return AccessEmission::NotHandled;
-    gen.callHost(&checkAccess<false>, reg, core);
-    gen.mov(x64::ecx, x64::eax);
+    const auto askRules = [&] {
+        gen.callHost(&checkAccess<false>, reg, core);
+        gen.mov(x64::ecx, x64::eax);
+    };
+    std::vector<ObjectingBits> unless;
+    const bool isQuick = reg->allowsWritesUnless(unless, core->currentLevelByte);
+    if (isQuick && unless.empty())
+        return AccessEmission::AlwaysAllowed;
+    isQuick ? emitCheck(gen, unless, askRules) : askRules();
     return writeEmission(*reg);
 }
 
@@ -297,16 +315,28 @@ bool SysCoproc::emitQuietRead(CodeGen &gen, HostRegister to, std::uint32_t key, 
     const std::uint64_t *const storage = reg ? reg->getStorage(unless, core->currentLevelByte) : nullptr;
     if (!storage)
         return false;
-    for (const std::uint8_t *const listens : {&areReadsTraced, &accessObserver->isActive}) {
-        gen.cmp(variable(listens), 0);
-        gen.jumpOwing(HostCondition::NotEqual, heard);
-    }
+    emitListenerCheck(gen, true, heard);
     for (const ObjectingBits &objecting : unless) {
         gen.test(variable(objecting.word), objecting.bits);
-        gen.jumpOwing(HostCondition::NotZero, heard);
+        gen.jumpOwing(objects(objecting), heard);
     }
     gen.mov(to.as(8), variable(storage));
     return true;
+}
+
+void SysCoproc::emitListenerCheck(CodeGen &gen, bool isRead, CGLabel &heard) const
+{
+    const std::uint8_t &isObserved = accessObserver->isActive;
+    for (const std::uint8_t *const listens : {isRead ? &areReadsTraced : &areWritesTraced, &isObserved}) {
+        gen.cmp(variable(listens), 0);
+        gen.jumpOwing(HostCondition::NotEqual, heard);
+    }
+}
+
+std::optional<MemoryEffect> SysCoproc::getMemoryEffect(std::uint32_t key) const
+{
+    const RuvelSystemRegister *const reg = registerFor(key);
+    return reg ? reg->getMemoryEffect() : std::nullopt;
 }
 
 AccessEmission SysCoproc::emitRuvelWrite(CodeGen &gen, HostRegister from, std::uint32_t key)

@@ -89,6 +89,9 @@ public:
     // The same without a call, for a register that is only storage: goes to the label while somebody wants to hear of it. False for others.
     bool emitQuietRead(CodeGen &, HostRegister to, std::uint32_t key, CGLabel &heard);
     AccessEmission emitRuvelWrite(CodeGen &, HostRegister from, std::uint32_t key);
+    std::optional<MemoryEffect> getMemoryEffect(std::uint32_t key) const;
+    // Goes to the label while somebody wants to hear of such accesses.
+    void emitListenerCheck(CodeGen &, bool isRead, CGLabel &heard) const;
     bool isContextChanging(std::uint32_t key) const;
     // For trace tools: the core keeps some registers itself, where translated code accesses them. It only reports while
     // somebody wants to hear of it.

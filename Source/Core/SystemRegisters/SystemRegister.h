@@ -4,6 +4,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -27,6 +28,13 @@ struct SysRegEncoding {
     }
 };
 
+// What a system instruction does where the host has the guest's memory as it is, so that translated code can do it.
+struct MemoryEffect {
+    std::uint32_t clearedBytes = 0;       // it clears the aligned block of this size; 0: nothing happens
+    bool needsWriting = false;            // software must be allowed to write there
+    const std::uint8_t *isHeard = nullptr; // while this isn't 0, somebody wants to be told
+};
+
 // An AArch64 system register or system instruction. The access list is asked before each access by an instruction;
 // read() and write() don't ask it again.
 class RuvelSystemRegister {
@@ -46,6 +54,11 @@ public:
     // both at least while the bits that are added are clear.
     virtual const std::uint64_t *getStorage(std::vector<ObjectingBits> &, unsigned /*level*/) const { return nullptr; }
     virtual bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const { return access.allowsReadsUnless(unless, level); }
+    // Only of registers whose rules decide alone.
+    virtual bool allowsWritesUnless(std::vector<ObjectingBits> &, unsigned /*level*/) const { return false; }
+
+    // Of an instruction whose operand is an address
+    virtual std::optional<MemoryEffect> getMemoryEffect() const { return {}; }
 
     // A debugger's access: unchecked, and without the side effects that some registers have.
     virtual void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) { read(core, value, key); }
@@ -85,6 +98,9 @@ public:
 
     const std::string &getName() const { return name; }
     const std::string &getDescription() const { return description; }
+
+protected:
+    const SystemRegisterAccessList &rules() const { return access; }
 
 private:
     friend class SysCoproc;

@@ -40,6 +40,7 @@ public:
     }
     unsigned getWidth() const override { return width; }
     const std::uint64_t *getStorage(std::vector<ObjectingBits> &, unsigned) const override { return storage; }
+    bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return rules().allowsWritesUnless(unless, level); }
 
 private:
     unsigned width;

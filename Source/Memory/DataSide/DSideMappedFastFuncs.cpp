@@ -350,6 +350,27 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
     cold.jump(isMovedHere ? loaded : done);
 }
 
+const DirectRun *DSideMappedFastFuncs::emitFindHostMemory(bool isRead, CodeGen &code, CGLabel &elsewhere)
+{
+    const Shape shape = oneElement(isRead, 1, DataAccessKind::Normal, 0);
+    if (!outOfLine || !shape.usesDirectPages() || shape.looksAtAlignment() || shape.addressWidth() != 8)
+        return nullptr;
+    const DirectRun *const place = dataSide.directPages(isRead).placeForInstruction(shape.size, false);
+    findRunOfInstruction(shape, shape.size, *place, r12, 0, code, elsewhere);
+    return place;
+}
+
+void DSideMappedFastFuncs::emitRememberHostMemory(bool isRead, const DirectRun &place, CodeGen &code)
+{
+    code.callHost(hostRoutine<&DSideMappedFastFuncs::rememberHostMemory>, this, &place, r12, isRead);
+}
+
+void DSideMappedFastFuncs::rememberHostMemory(const DirectRun *place, std::uint64_t address, bool isRead)
+{
+    if (dataSide.getHostPage(address, isRead))
+        dataSide.directPages(isRead).remember(*place, address);
+}
+
 void DSideMappedFastFuncs::callStub(const Shape &shape, CodeGen &code, CGLabel &abort)
 {
     if (const std::uint8_t *stub = findStub(shape)) {

@@ -35,6 +35,8 @@ public:
                            std::uint32_t attributes) override;
     bool accessesInPlace() const override;
     void emitInPlace(bool isRead, std::uint32_t size, const AccessInPlace &access, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
+    const DirectRun *emitFindHostMemory(bool isRead, CodeGen &code, CGLabel &elsewhere) override;
+    void emitRememberHostMemory(bool isRead, const DirectRun &place, CodeGen &code) override;
     std::optional<Window> findWindow(std::uint64_t instruction, bool isRead, std::uint32_t bytes) override;
     const std::uint64_t *reservationThatStoresEnd() override;
     void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
@@ -78,6 +80,7 @@ private:
     void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
     HostMemory findRunOfInstruction(const Shape &shape, std::uint32_t total, const DirectRun &place, HostRegister base,
                                     std::int32_t distance, CodeGen &code, CGLabel &other);
+    void rememberHostMemory(const DirectRun *place, std::uint64_t address, bool isRead);
     void openWrittenPages(const DirectRun &run);
     const DirectRun &choosePlace(const Shape &shape, std::uint32_t total);
     void callStub(const Shape &shape, CodeGen &code, CGLabel &abort);

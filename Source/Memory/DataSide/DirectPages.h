@@ -122,6 +122,17 @@ public:
         Group &group = groups[isExclusive ? exclusives : std::countr_zero(roomFor(bytes))];
         return &byInstruction[group.begin + group.next++ % group.size];
     }
+    // An instruction that accesses single bytes finds the page in its place from now on, if that is known.
+    void remember(const DirectRun &place, std::uint64_t address)
+    {
+        const std::uint64_t page = address & -DirectPageTable::pageSize, distance = table->distanceOf(page);
+        if (distance == DirectRun::none)
+            return;
+        DirectRun &own = byInstruction[static_cast<std::size_t>(&place - byInstruction.data())];
+        const DirectRun &run = table->runAt(page);
+        own = run.contains(page) ? run : DirectRun{page, DirectPageTable::pageSize, distance};
+        filled.note(own);
+    }
     // Where it can begin, an access has so many bytes up to the end of the run.
     static std::uint32_t roomFor(std::uint32_t bytes) { return std::bit_ceil(bytes); }
 

@@ -11,6 +11,7 @@
 class CGLabel;
 class CodeGen;
 class CoreState;
+struct DirectRun;
 
 // Which page tables an access goes through, and how its alignment faults are reported.
 enum class DataAccessKind : std::uint32_t { Normal, Unprivileged, Exclusive };
@@ -76,6 +77,13 @@ public:
     virtual bool accessesInPlace() const { return false; }
     virtual void emitInPlace(bool /*isRead*/, std::uint32_t /*size*/, const AccessInPlace &, CodeGen &, CGLabel & /*abort*/,
                              std::uint32_t /*attributes*/) {}
+
+    // --- For instructions that do nothing to host memory, or something special. The code finds where the byte at r12 lies in the
+    // host, which is then at rdx + r12. It goes to the label where the instruction may not do that, or hasn't remembered the page; null
+    // when it never can.
+    virtual const DirectRun *emitFindHostMemory(bool /*isRead*/, CodeGen &, CGLabel & /*elsewhere*/) { return nullptr; }
+    // Behind the label, when the instruction has done its work on the page in the usual way. Calls the host.
+    virtual void emitRememberHostMemory(bool /*isRead*/, const DirectRun &, CodeGen &) {}
 
     // --- For code that is written when an instruction has been executed before. The address of the one whose accesses follow is
     // told first.

@@ -58,6 +58,7 @@ CacheLevels::CacheLevels(Memory &memory, const CoreFeatures &features, const Cor
     , undefinedContents("ArchMsg.Warning.cache_contents_unknown",
                         features.hasEL3 ? undefinedDescription : undefinedDescriptionWithoutStates, undefinedFields)
 {
+    maintenance.addActiveFlag(&isMaintenanceTraced);
 }
 
 void CacheLevels::registerTraceSources(kq::ComponentTrace &registry)

@@ -75,6 +75,7 @@ public:
     };
     // False when the address faults.
     bool maintain(const CacheOperation &operation, std::uint64_t operand, const Context &context);
+    const std::uint8_t *maintenanceListeners() const { return &isMaintenanceTraced; } // 0 while nobody hears of that
     // SCTLR_ELx.C and I have been written.
     void setEnabled(bool data, bool instruction, bool nonSecure);
 
@@ -102,4 +103,5 @@ private:
     std::uint8_t undefinedInstructions = 0; // in which states
 
     kq::EventSourceBase maintenance, undefinedContents;
+    std::uint8_t isMaintenanceTraced = 0;
 };

@@ -86,6 +86,8 @@ public:
     virtual void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) = 0;
     // False leaves the fault of an address that maintenance may not reach.
     virtual bool maintainCaches(const CacheOperation &operation, std::uint64_t operand) = 0;
+    // Not 0 while somebody wants to hear of that. Null when maintenance by address does more than to look for faults.
+    virtual const std::uint8_t *maintenanceListeners() const = 0;
     // Data caches as a whole, from the first level on.
     enum class Levels : std::uint64_t { Every = ~0ull };
     static constexpr Levels upTo(std::uint32_t selection) { return Levels{(selection >> 1 & 7) + 1}; } // as in CSSELR

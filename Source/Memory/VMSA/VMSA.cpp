@@ -1180,6 +1180,11 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
     return true;
 }
 
+const std::uint8_t *VMSA::maintenanceListeners() const
+{
+    return caches.modelsDataCaches || caches.modelsInstructionCaches || waitingStores ? nullptr : cacheLevels.maintenanceListeners();
+}
+
 // To lose a line's data is to write to it.
 bool VMSA::isLineWatched(std::uint64_t address, bool isPrivileged) const
 {

@@ -137,6 +137,7 @@ public:
     bool hasTablesAtEL1() const override { return !translator.el1.protection; }
     void maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bool nonSecure, bool nXS) override;
     bool maintainCaches(const CacheOperation &operation, std::uint64_t operand) override;
+    const std::uint8_t *maintenanceListeners() const override;
     bool translateAddress(const AtOperation &operation, std::uint64_t address, bool nonSecure, std::optional<std::uint32_t> bank32) override;
     std::optional<std::uint64_t> getLatency(const std::string &name) override;
     bool setLatency(const std::string &name, std::uint64_t value) override;

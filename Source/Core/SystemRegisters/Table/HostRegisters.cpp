@@ -89,6 +89,7 @@ public:
         return level == 1 ? lower->getStorage(unless, level) : nullptr;
     }
     bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return lower->allowsReadsUnless(unless, level); }
+    bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return lower->allowsWritesUnless(unless, level); }
     void debugRead(CoreState &core, std::uint64_t &value, std::uint32_t key) override { lower->debugRead(core, value, key); }
     void debugWrite(CoreState &core, std::uint64_t value, std::uint32_t key) override { lower->debugWrite(core, value, key); }
     unsigned getWidth() const override { return lower->getWidth(); }

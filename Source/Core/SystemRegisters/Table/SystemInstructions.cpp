@@ -16,10 +16,12 @@ namespace {
 class SystemInstruction final : public RuvelSystemRegister {
 public:
     using Operation = std::function<AccessOutcome(std::uint64_t operand, bool nonSecure)>;
+    using Effect = std::function<std::optional<MemoryEffect>()>;
 
-    SystemInstruction(SystemRegisterAccessList access, Operation operation)
+    SystemInstruction(SystemRegisterAccessList access, Operation operation, Effect effect = {})
         : RuvelSystemRegister(std::move(access))
         , operation(std::move(operation))
+        , effect(std::move(effect))
     {
     }
 
@@ -30,9 +32,12 @@ public:
     }
     // The security state is that below EL3.
     AccessOutcome write(CoreState &core, std::uint64_t value, std::uint32_t) override { return operation(value, core.scr & 1); }
+    bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return rules().allowsWritesUnless(unless, level); }
+    std::optional<MemoryEffect> getMemoryEffect() const override { return effect ? effect() : std::nullopt; }
 
 private:
     Operation operation;
+    Effect effect;
 };
 
 // DCZID_EL0: how much DC ZVA zeroes, and whether it may be used now.
@@ -67,10 +72,11 @@ void guard(const RegisterUnits &units, RuvelSystemRegister &instruction, int fin
 }
 
 RuvelSystemRegister &define(const RegisterUnits &units, const std::string &name, const std::string &description,
-                            SysRegEncoding encoding, std::initializer_list<Rule *> rules, SystemInstruction::Operation operation)
+                            SysRegEncoding encoding, std::initializer_list<Rule *> rules, SystemInstruction::Operation operation, SystemInstruction::Effect effect = {})
 {
     return units.registers.addRuvelRegister(
-        name, description, encoding.key(), std::make_shared<SystemInstruction>(accessList(units, {rules.begin(), rules.size()}), std::move(operation)));
+        name, description, encoding.key(),
+        std::make_shared<SystemInstruction>(accessList(units, {rules.begin(), rules.size()}), std::move(operation), std::move(effect)));
 }
 
 // Instructions are numbered by the lowest exception level that has them.
@@ -223,6 +229,9 @@ void defineCacheMaintenance(const RegisterUnits &units)
             std::erase_if(rules, [fineTrap = rules.back()](Rule *rule) { return rule == uci || rule == tpu || rule == tocu || rule == tpc || rule == fineTrap; });
         units.registers.addRuvelRegister(row.name, row.description, row.encoding.key(), std::make_shared<SystemInstruction>(accessList(units, rules), [&mmu = units.mmu, &state = units.state, operation = row.operation](std::uint64_t operand, bool) {
                 return mmu.maintainCaches(state.withWriteChecks(operation), operand) ? AccessOutcome::Allowed : AccessOutcome::Refused;
+            }, [&mmu = units.mmu, &features = units.features, operation = row.operation]() -> std::optional<MemoryEffect> {
+                const std::uint8_t *const isHeard = operation.hasAddress() ? mmu.maintenanceListeners() : nullptr;
+                return isHeard ? std::optional(MemoryEffect{.needsWriting = operation.function == Invalidate || features.checksMaintenance, .isHeard = isHeard}) : std::nullopt;
             }));
     }
 }
@@ -255,6 +264,8 @@ void defineZeroing(const RegisterUnits &units)
             const bool isDone = memory.getSlowMemoryAccess()->zeroBlock(address);
             state.reportBlock(CoreTrace::ZeroedBlock, address, size, isDone);
             return outcome(isDone, address);
+        }, [&state = units.state, size = 4u << units.features.zeroBlockSize] {
+            return state.traces->isActive(CoreTrace::ZeroedBlock) ? std::nullopt : std::optional(MemoryEffect{.clearedBytes = size, .needsWriting = true});
         });
     if (units.features.memoryTaggingSupportLevel) {
         const auto fillTags = [&units, &outcome](const char *name, const char *description, std::uint32_t op2, bool zeroes) {
