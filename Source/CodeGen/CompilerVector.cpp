@@ -227,7 +227,22 @@ void Compiler::reportExecution(CoreTrace source)
 
 void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &operands)
 {
-    callRoutine(code, reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands));
+    if (const VectorRoutine special = findSpecialRoutine(routine, operands)) { // which knows no general registers, and no traps
+        finishSeries();
+        emitHostCall(code, reinterpret_cast<const void *>(special), {core(), std::bit_cast<std::uint64_t>(operands)});
+    } else {
+        callRoutine(code, reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands));
+    }
+}
+
+VectorRoutine Compiler::findSpecialRoutine(VectorRoutine general, const VectorOperands &operands) const
+{
+    if (!usesVectorInstructions)
+        return nullptr;
+    const VectorRoutine onIntegers = vector::findIntegerRoutine(general, operands);
+    if (onIntegers || isFpTraced() || (isA64() && !state.usesHostArithmetic))
+        return onIntegers;
+    return vector::findFloatRoutine(general, operands, !isA64());
 }
 
 HostMemory Compiler::vectorElement(Reg reg, std::uint32_t size, std::uint32_t index)

@@ -52,6 +52,8 @@ bool fitsHost(const VectorForm &form)
 void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operands, bool maybeInexact,
                              const std::function<void(CGLabel &fails)> &host)
 {
+    if (!host)
+        return callVectorRoutine(routine, operands);
     const std::function<void(CGLabel &)> inVectorModes = [&](CGLabel &fails) {
         constexpr unsigned inexactFlag = 4;
         if (maybeInexact) {
@@ -60,9 +62,7 @@ void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operan
         }
         host(fails);
     };
-    const bool usesControl = isA64() || !host;
-    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), usesControl,
-                   usesControl ? host : inVectorModes);
+    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), isA64(), isA64() ? host : inVectorModes);
 }
 
 // Of singles, in AArch32. Twice a pattern has no sign.

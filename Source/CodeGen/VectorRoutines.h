@@ -57,12 +57,17 @@ using VectorRoutine = std::uint32_t(QUORIN_HOST_CALL *)(CoreStateTran *, VectorO
 namespace vector {
 
 extern const VectorRoutine oneSource, twoSource, acrossLanes, saturatingAccumulate; // on integers
+// The one that does the same for such operands alone, with all that the host can; null if there is none.
+VectorRoutine findIntegerRoutine(VectorRoutine general, const VectorOperands &operands);
+VectorRoutine findIntegerRoutineForAvx2(VectorRoutine general, const VectorOperands &operands);
 
 extern const VectorRoutine floatOneSource, floatTwoSource, floatAcrossLanes;
 // The form's element tells the sign of the integers, the index has the fraction bits.
 extern const VectorRoutine floatToFixed, fixedToFloat;
 extern const VectorRoutine roundBounded; // the index has the bits that results must fit
 extern const VectorRoutine convertPrecision, convertToBFloat16;
+// As for integers, while the guest rounds to nearest; "flushes": tiny results become zeros.
+VectorRoutine findFloatRoutine(VectorRoutine general, const VectorOperands &operands, bool flushes);
 
 // Each of "count" bytes comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
 void QUORIN_HOST_CALL shuffle(CoreStateTran *, VectorOperands, const std::uint8_t *selector);

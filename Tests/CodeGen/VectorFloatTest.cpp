@@ -329,44 +329,58 @@ TEST_P(VectorFloats, ConvertFormats)
 }
 
 // Whoever calculates, in each mode
-TEST_P(VectorFloats, CalculateWithHalves)
+TEST_P(VectorFloats, CalculateLikeTheRoutines)
 {
-    constexpr U32 words[] = {
-        0x4E421420, 0x0E421420, 0x4EC21420, 0x6E421C20, 0x2E421C20, // fadd, fsub, fmul
-        0x0E217820, 0x4E217820, 0x0E216820, 0x4E216820,             // fcvtl, fcvtn
+    const struct {
+        unsigned size; // of the sources
+        std::vector<U32> words;
+    } rows[] = {
+        {1, {0x4E421420, 0x0E421420, 0x4EC21420, 0x6E421C20, 0x2E421C20, 0x6E423C20, 0x7EC21420, // fadd, fsub, fmul, fdiv, fabd
+             0x4E420C20, 0x4EC20C20, 0x4E423C20, 0x4EC23C20, 0x6E42CC20, 0x6E42E420,             // fmla, fmls, frecps, frsqrts, fcmla, fcadd
+             0x4EF9D820, 0x6EF9D820, 0x6EF9F820, 0x4E79C820, 0x4EF9A820, 0x0E79D820, 0x6E421420, // frecpe, frsqrte, fsqrt, fcvtas, fcvtps, scvtf, faddp
+             0x4E423420, 0x6E422420, 0x4E30F820, 0x6E799820, 0x4E22EC20, 0x6E22CC20,             // fmax, fcmge, fmaxv, frintx, fmlal, fmlal2
+             0x0E217820, 0x4E217820}},                                                           // fcvtl
+        {2, {0x0E216820, 0x4E216820, 0x4EA1D820, 0x6EA1D820, 0x6E21C820, 0x2EA1A820, 0x6E218820, // fcvtn, frecpe, frsqrte, fcvtau, fcvtpu, frinta
+             0x4E21E820, 0x6E21F820, 0x6E82CC20, 0x6E22D420, 0x5E22FC20, 0x5F821020, 0x7E22E420, // frint32z, frint64x, fcmla, faddp, frecps, fmla, fcmge
+             0x6E42FC20, 0x6E42EC20, 0x6EC2FC20, 0x4F38FC20}},                                   // bfdot, bfmmla, bfmlalt, fcvtzs with a fraction
+        {3, {0x4EE1D820, 0x6EE1D820, 0x4E61C820, 0x4E61D820, 0x6E61D820, 0x6EC2C420, 0x5EE2FC20}}, // frecpe, frsqrte, fcvtas, scvtf, ucvtf, fcmla, frsqrts
     };
     constexpr U32 alternativeHalves = 1u << 26, flushHalves = 1u << 19;
     WordTranslator routines(WordTranslator::withVectors);
     routines.machine.compiler.usesVectorInstructions = false;
     routines.machine.core.state.fpAccessTrapWord = 0;
-    const auto randomHalf = [&]() -> U32 {
-        constexpr U32 special[] = {0, 1, 0x3FF, 0x400, 0x401, 0x3C00, 0x7BFF, 0x7C00, 0x7C01, 0x7E00};
-        const U32 kind = random() % 64;
-        return random() % 2 << 15 | (kind < 2 ? special[random() % std::size(special)] : kind < 4 ? random() % 0x8000 : 0x1400 + random() % 0x5800);
+    const auto randomPattern = [&](unsigned size) -> U64 {
+        const unsigned fractionBits = size == 1 ? 10 : size == 2 ? 23 : 52, signBit = (8u << size) - 1;
+        const U64 one = U64{1} << fractionBits, infinity = (U64{1} << signBit) - one, middle = infinity / 2 / one * one, any = U64{random()} << 32 | random();
+        const U64 special[] = {0, 1, one - 1, one, one + 1, middle, infinity - 1, infinity, infinity + 1, infinity + one / 2};
+        const U64 kind = random() % 64;
+        return U64{random() % 2} << signBit | (kind < 2 ? special[random() % std::size(special)] : kind < 4 ? any % infinity : middle - 10 * one + any % (20 * one));
     };
-    for (const U32 word : words) {
-        translator.translate({word});
-        routines.translate({word});
-        for (unsigned round = 0; round < 3000; ++round) {
-            Register sources[3];
-            for (Register &source : sources)
-                for (unsigned i = 0; i < 8; ++i)
-                    put(source, 1, i, randomHalf());
-            if (word == 0x0E216820 || word == 0x4E216820)
-                for (unsigned i = 0; i < 4; ++i) // singles that halves are near
-                    put(sources[1], 2, i, round % 8 ? Int{0x37800000 + random() % 0x10800000} : Int{randomHalf()} << 16 | random() % 0x10000);
-            const auto outcome = [&](WordTranslator &by) {
-                auto &core = by.machine.core.state;
-                core.writeFpcr((round & 1 ? defaultNaNs : 0) | (round & 2 ? alternativeHalves : 0) | (round & 4 ? flushHalves : 0));
-                core.writeFpsr(round & 16 ? inexact : 0);
-                for (unsigned i = 0; i < 3; ++i)
-                    std::memcpy(core.vectorRegister(i), &sources[i], sizeof(Register));
-                by.machine.run();
-                Register result;
-                std::memcpy(&result, core.vectorRegister(0), sizeof result);
-                return std::pair(result, core.getFpscr());
-            };
-            ASSERT_EQ(outcome(translator), outcome(routines)) << std::hex << word << " in round " << round;
+    for (const auto &row : rows) {
+        for (const U32 word : row.words) {
+            translator.translate({word});
+            routines.translate({word});
+            for (unsigned round = 0; round < 2000; ++round) {
+                Register sources[3];
+                for (Register &source : sources)
+                    for (unsigned i = 0; i < 16u >> row.size; ++i)
+                        put(source, row.size, i, randomPattern(row.size));
+                if (word == 0x0E216820 || word == 0x4E216820)
+                    for (unsigned i = 0; i < 4; ++i) // singles that halves are near
+                        put(sources[1], 2, i, round % 8 ? Int{0x37800000 + random() % 0x10800000} : Int(randomPattern(1)) << 16 | random() % 0x10000);
+                const auto outcome = [&](WordTranslator &by) {
+                    auto &core = by.machine.core.state;
+                    core.writeFpcr((round & 1 ? defaultNaNs : 0) | (round & 2 ? alternativeHalves : 0) | (round & 4 ? flushHalves : 0));
+                    core.writeFpsr(round & 16 ? inexact : 0);
+                    for (unsigned i = 0; i < 3; ++i)
+                        std::memcpy(core.vectorRegister(i), &sources[i], sizeof(Register));
+                    by.machine.run();
+                    Register result;
+                    std::memcpy(&result, core.vectorRegister(0), sizeof result);
+                    return std::pair(result, core.getFpscr());
+                };
+                ASSERT_EQ(outcome(translator), outcome(routines)) << std::hex << word << " in round " << round;
+            }
         }
     }
 }
