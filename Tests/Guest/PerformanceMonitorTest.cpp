@@ -1,5 +1,6 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/TraceListener.h"
 
@@ -153,24 +154,30 @@ TEST(PerformanceMonitor, TellsTraceToolsOfOverflowsWhenTheyHappen)
 {
     constexpr SysRegEncoding mdcrEL3{3, 6, 1, 3, 1};
     constexpr std::uint64_t instructions = 0x08, whenSecure = 1 << 17, left = 1000;
-    GuestProgram program;
-    program.set(mdcrEL3, whenSecure);
-    program.set(eventType(0), instructions);
-    program.set(eventCount(0), 0x100000000 - left);
-    program.set(pmcntenset, 1);
-    program.set(pmcr, 1);
-    program.branch(program.here());
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
-    program.loadInto(machine);
-    machine.run(100); // they may come late
-    std::vector<std::uint64_t> moments;
-    const host::TraceListener overflows(*machine.getCore().getTraceRegistry().FindTraceSource("PMU_COUNTER_OVERFLOW"), [&](const host::TraceEvent &event) {
-        EXPECT_EQ(event.number("INTERRUPT"), 0u);
-        moments.push_back(machine.getCore().getState().instructionCount);
-    });
-    machine.run(100'000);
-    ASSERT_EQ(moments.size(), 1u);
-    EXPECT_NEAR(static_cast<double>(moments[0]), left, 100);
+    const std::pair<SysRegEncoding, std::uint64_t> settings[] = {
+        {mdcrEL3, whenSecure}, {eventType(0), instructions}, {eventCount(0), 0x100000000 - left}, {pmcntenset, 1}, {pmcr, 1}};
+    for (const bool isSetByDebugger : {false, true}) {
+        GuestProgram program;
+        for (const auto &[reg, value] : settings)
+            if (!isSetByDebugger)
+                program.set(reg, value);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        for (const auto &[reg, value] : settings)
+            if (isSetByDebugger)
+                machine.getCore().getSystemRegisters().writeRuvelRegister(reg.key(), value);
+        if (!isSetByDebugger)
+            machine.run(100); // tools may come late
+        std::vector<std::uint64_t> moments;
+        const host::TraceListener overflows(*machine.getCore().getTraceRegistry().FindTraceSource("PMU_COUNTER_OVERFLOW"), [&](const host::TraceEvent &event) {
+            EXPECT_EQ(event.number("INTERRUPT"), 0u);
+            moments.push_back(machine.getCore().getState().instructionCount);
+        });
+        machine.run(100'000);
+        ASSERT_EQ(moments.size(), 1u) << isSetByDebugger;
+        EXPECT_NEAR(static_cast<double>(moments[0]), left, 100) << isSetByDebugger;
+    }
 }
 
 TEST(PerformanceMonitor, AHypervisorKeepsCountersForItself)

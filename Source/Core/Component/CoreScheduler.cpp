@@ -714,7 +714,8 @@ void CoreScheduler::beginQuantum()
     localTime = filteredTime = waitTime = 0;
     quantumStale = false;
     readQuantum();
-    shared->sliceLength = shared->budget = shared->remaining = localQuantum;
+    shared->sliceLength = shared->budget = localQuantum;
+    shared->remaining = refreshQuantum(false);
     shared->deferredTicks = 0;
 }
 
@@ -724,6 +725,8 @@ void CoreScheduler::begin()
         beginQuantum();
     advanceHostTime(0);
     quantumStale = false;
+    if (timingAnnotationDisabled)
+        limitSlice(); // a debugger may have set timers and counters before
 }
 
 // Where an earlier thread was when its state was saved.
