@@ -111,11 +111,16 @@ void GIC::serializeCore(unsigned core, SerializationInterface &serializer)
     serializer.end_array("PPIs");
 }
 
-// An edge doesn't show the level behind it, which counts when the latch is cleared or software makes the line a level.
+// An edge doesn't show the level behind it, which counts when the latch is cleared or software makes the line a level. It is that
+// of the line, unless a second bit says that a change of the line wasn't noticed.
 void GIC::serializeLine(Interrupt &interrupt, SerializationInterface &serializer)
 {
-    fieldAs<std::uint32_t>(serializer, nullptr, interrupt.line);
-    interrupt.level |= interrupt.line && (interrupt.latched || interrupt.isEdge);
+    const bool isHidden = interrupt.latched || interrupt.isEdge;
+    fieldBy(serializer, nullptr, std::uint32_t{interrupt.line} | std::uint32_t{isHidden && interrupt.level != interrupt.line} << 1, [&](std::uint32_t value) {
+        interrupt.line = value & 1;
+        if (isHidden)
+            interrupt.level = value == 1 || value == 2;
+    });
 }
 
 void GIC::serializeStarted(std::vector<Started> &started, SerializationInterface &serializer)

@@ -1,3 +1,4 @@
+#include "Debug/Checkpoint/JSONSerialization.h"
 #include "VGIC/GIC.h"
 
 #include <gtest/gtest.h>
@@ -291,6 +292,23 @@ TEST(GICStyles, Version1EndsInTheOrderOfAcknowledging)
     EXPECT_EQ(controller.interfaceAt(running), 0x80u);
     ASSERT_FALSE(controller.log.texts.empty());
     EXPECT_NE(controller.log.texts.back().find("the ID written (40)is not the ID of the currently running interrupt (41)"), std::string::npos);
+}
+
+TEST(GIC, CheckpointsLeaveChangesUnnoticedThatWere)
+{
+    constexpr unsigned id = 40, kinds = configuration + id / 16 * 4;
+    Controller saved(*GICStyle::make("pravo-dabro", 1, 64, 0)), restored(*GICStyle::make("pravo-dabro", 1, 64, 0));
+    saved.distributor(control, 0);
+    saved.gic.setSharedInput(id, true);
+    saved.distributor(kinds, 2u << id % 16 * 2); // an edge, which doesn't show its level
+    cp::JSONSerialization<cp::SerializationMode::Write> writer(nullptr);
+    saved.gic.serialize(writer);
+    cp::JSONSerialization<cp::SerializationMode::Read> reader(nullptr, writer.getDocument());
+    restored.gic.serialize(reader);
+    for (Controller *const controller : {&saved, &restored}) {
+        controller->distributor(kinds, 0);
+        EXPECT_EQ(controller->distributorAt(pend + id / 32 * 4), 0u) << (controller == &saved ? "saved" : "restored");
+    }
 }
 
 // While its group is off, a controller of this style doesn't notice inputs. What lasts comes later.
