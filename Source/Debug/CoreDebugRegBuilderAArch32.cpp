@@ -651,11 +651,13 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
     // Clusters that share registers among their cores describe themselves there.
     const RuvelSystemRegister *const ofCluster = core.getSystemRegisters().findRuvelRegister(SysRegEncoding{3, 0, 15, 3, 0}.key());
     const bool isInCluster = ofCluster && ofCluster->getName().starts_with("CLUSTER");
+    const bool hasMonitor = hasAArch32Mode(MonitorMode);
     const auto buildGroup = [&](const char *name, const std::string &prefix, std::uint32_t bank) {
         group = name;
         core.getSystemRegisters().forEachAArch32Register<Value>([&](Register &reg, const Encoding &encoding) {
             const std::string ownName = nameOf(encoding, reg.getName());
-            if (ownName.empty() || reg.view.isHidden || (bank != currentBank && !reg.isBanked()))
+            const bool hasCopies = reg.isBanked() && (hasMonitor || ownName == "CSSELR");
+            if (ownName.empty() || reg.view.isHidden || (bank != currentBank && !hasCopies))
                 return;
             if (bank == currentBank && name != std::string_view(groupOf(encoding, isInCluster)))
                 return;
@@ -678,10 +680,11 @@ void CoreDebugRegBuilder::buildCoprocessorGroups()
     };
     for (const char *const group : systemGroups)
         buildGroup(group, "", currentBank);
-    if (hasAArch32Mode(MonitorMode)) {
+    if (hasMonitor)
         buildGroup("AArch32 Secure World", "S_", 0);
+    // Below a monitor of AArch64, only what selects a cache has this name, too.
+    if (hasAArch32Mode(SupervisorMode))
         buildGroup("AArch32 Normal World", "N_", 1);
-    }
 }
 
 // --- Those of cores before version 8, as the manuals of their designs list them

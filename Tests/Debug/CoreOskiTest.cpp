@@ -773,6 +773,22 @@ TEST_F(CoreOskiTest, InstructionsAreShownAsText)
     EXPECT_EQ(finish(), 2);
 }
 
+// Below a monitor of AArch32, the Secure state has a copy of its own.
+TEST(CoreOski, SelectsCachesByTheNameOfNonSecureSoftware)
+{
+    const struct {
+        const char *model;
+        host::Settings settings;
+        std::uint32_t ofSecureState;
+    } cases[] = {{"QOR_PravoLurvo", {}, 1}, {"QOR_Sarnv8-A_MP", {{"max_32bit_el", "1"}}, 1}, {"QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}}, 0}};
+    for (const auto &[model, settings, ofSecureState] : cases) {
+        host::Machine machine(model, settings);
+        AttachedDebugger debugger(machine);
+        debugger.write("N_CSSELR", 1);
+        EXPECT_EQ(debugger.read("CSSELR"), ofSecureState) << model;
+    }
+}
+
 TEST(CoreOski, FailsTransactions)
 {
     constexpr std::uint64_t isAllowed = 1ull << 34, isEnabled = 1ull << 53;
