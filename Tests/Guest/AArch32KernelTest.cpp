@@ -935,6 +935,9 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
         {"HCPTR.TASE traps vectors", hcptr, 1 << 15, 0xF2000150, 0x07}, // vand q0, q0, q0
         {"HSTR.T12 traps the vector base", hstr, 1 << 12, 0xEE1C0F10, 0x03}, // mrc p15, 0, r0, c12, c0, 0
         {"HDCR.TDA traps vector catches", hdcr, 1 << 9, 0xEE105E17, 0x05}, // mrc p14, 0, r5, c0, c7, 0
+        {"HDCR.TDRA traps the debug units' address", hdcr, 1 << 11, 0xEE115E10, 0x05, "QOR_Pravo-Dimor"}, // mrc p14, 0, r5, c1, c0, 0
+        {"... with both halves", hdcr, 1 << 11, 0xEC565E01, 0x0C, "QOR_Pravo-Dimor"},                     // mrrc p14, 0, r5, r6, c1
+        {"HDCR.TDE traps the core's own", hdcr, 1 << 8, 0xEE125E10, 0x05, "QOR_Pravo-Bofra"},             // mrc p14, 0, r5, c2, c0, 0
         {"HCR.TID3 traps what nobody has defined", hcr, 1 << 18, 0xEE100F13, 0x03}, // mrc p15, 0, r0, c0, c3, 0
     };
     for (auto &test : cases) {

@@ -322,6 +322,8 @@ TEST(Pravo32, HasTheInstructionsOfItsTimeAndChoosesWhatUnpredictableOnesComeTo)
         {"swp r2, r3, [r1]", "QOR_Pravo-DabroMP", swap, false},
         {"clrex", "QOR_Qualdo", clrex, true},
         {"dmb", "QOR_Qualdo", barrier, false},
+        {"mrrc p14, 0, r5, r6, c1", "QOR_Pravo-Delso", 0xEC565E01, true},
+        {"mrrc p14, 0, r5, r6, c1", "QOR_Pravo-Lonka", 0xEC565E01, false},
         {"hint", "QOR_Pravo-Bluvo", unallocatedHint, false},
         {"hint", "QOR_Pravo-DabroMP", unallocatedHint, true},
     };
@@ -1296,6 +1298,26 @@ TEST(Pravo32, SavesAndRestoresDebugRegisters)
         locked.exit(5);
         EXPECT_EQ(locked.outcomeOn("QOR_Pravo-DabroMPx1"), std::to_string(undefined)) << reg.crn << reg.crm;
     }
+}
+
+// Who debugs the core can have them for itself.
+TEST(Pravo32, HidesDebugAddressesFromUsers)
+{
+    constexpr Cp15Encoding lock{1, 0, 0, 4, 14}, control{0, 0, 2, 2, 14};
+    constexpr std::uint32_t program = 0x700, noUsers = 1 << 12;
+    for (const char *const model : {"QOR_Pravo-DabroMP", "QOR_Pravo-Dimor", "QOR_Pravo-Lidvo"})
+        for (const unsigned crn : {1, 2})
+            for (const bool isHidden : {false, true}) {
+                Kernel kernel;
+                kernel.set(lock, 0);
+                kernel.set(control, isHidden ? noUsers : 0);
+                kernel.enter(Kernel::User, program);
+                kernel.at(program);
+                kernel.mrc(5, {crn, 0, 0, 0, 14});
+                kernel.mov(4, 1);
+                kernel.exit(4);
+                EXPECT_EQ(kernel.outcomeOn(model), std::to_string(isHidden ? undefined : 1)) << model << crn;
+            }
 }
 
 TEST(Pravo32, KeepsDebugRegistersThatDoNothing)

@@ -120,12 +120,15 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
 
     mdcrEl2TpmcrTrap = toEl2(mdcrEl2, 5);
     mdcrEl2TpmTrap = toEl2(mdcrEl2, 6);
-    mdcrEl2TdaTrap = toEl2(mdcrEl2, 9);
-    mdcrEl2TdosaTrap = toEl2(mdcrEl2, 10);
-    mdcrEl2TdraTrap = toEl2(mdcrEl2, 11);
+    // Before version 8, nothing keeps the debugger of a halted core from debug registers.
+    const auto isOpenToDebugger = [&core] { return core.features.debug.isClassic && core.debugStateByte; };
+    const auto ofDebug = [mdcrEl2, isOpenToDebugger] { return isOpenToDebugger() ? 0 : mdcrEl2(); };
+    mdcrEl2TdaTrap = toEl2(ofDebug, 9);
+    mdcrEl2TdosaTrap = toEl2(ofDebug, 10);
+    mdcrEl2TdraTrap = toEl2(ofDebug, 11);
     mdcrEl2TtrfTrap = toEl2(mdcrEl2, 19);
-    mdcrEl2TdeTrap = rule(TrapToEl2, [&core, mdcrEl2](bool, unsigned) {
-        return core.isBelowEnabledEL2() && (hasBit(mdcrEl2(), 8) || core.isTgeSet());
+    mdcrEl2TdeTrap = rule(TrapToEl2, [&core, mdcrEl2, isOpenToDebugger](bool, unsigned) {
+        return core.isBelowEnabledEL2() && !isOpenToDebugger() && (hasBit(mdcrEl2(), 8) || core.isTgeSet());
     });
     if (features.hasFgt) {
         mdcrEl2TdccTrap = toEl2(mdcrEl2, 27);

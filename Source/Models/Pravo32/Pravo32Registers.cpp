@@ -373,14 +373,15 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
         const auto added = defineOpenDebugRegisters(units);
         keepers.insert(keepers.end(), added.begin(), added.end());
     } else {
-        units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14}, fixed<0, std::uint32_t>(accessList(units, std::array{el1}), units));
+        units.registers.addRegister32("DBGOSSRR", {1, 0, 2, 4, 14}, fixed<0, std::uint32_t>(accessList(units, std::array{el1, tde, tda}), units));
     }
     // Where debuggers on the core find its debug registers
     constexpr std::uint32_t isValid = 3;
     const auto addDebugAddress = [&](const char *name, unsigned number, std::uint32_t address) {
-        const SystemRegisterAccessList access = accessList(units, std::array{el0Read});
+        const SystemRegisterAccessList access = accessList(units, std::array{el0Read, tdccEl1, tdra, tde});
         units.registers.addRegister32(name, {number, 0, 0, 0, 14}, std::make_shared<SystemRegisterStored<std::uint32_t>>(access, access, address, true));
-        units.registers.addRegister64(name, {0, number, 14}, std::make_shared<SystemRegisterStored<std::uint64_t>>(access, access, address, true));
+        if (traits.hasVirtualization())
+            units.registers.addRegister64(name, {0, number, 14}, std::make_shared<SystemRegisterStored<std::uint64_t>>(access, access, address, true));
     };
     addDebugAddress("DBGDRAR", 1, core.getUint32("DBGROMADDR") | (core.getBool("DBGROMADDRV") ? isValid : 0));
     addDebugAddress("DBGDSAR", 2, core.getUint32("DBGSELFADDR") | (core.getBool("DBGSELFADDRV") ? isValid : 0));
@@ -391,10 +392,11 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
 // Hyp mode's registers, the generic timer and everything of 64 bits
 void Pravo32Registers::removeVirtualization(SysCoproc &registers)
 {
-    constexpr unsigned ofHyp = 4, ofTimer = 14;
+    constexpr unsigned ofHyp = 4, ofTimer = 14, debug = 14;
     for (unsigned crn = 0; crn < 16; ++crn)
         for (unsigned crm = 0; crm < 16; ++crm) {
             registers.removeRegister64({crn, crm});
+            registers.removeRegister64({crn, crm, debug});
             for (unsigned opc2 = 0; opc2 < 8; ++opc2) {
                 registers.removeRegister32({crn, ofHyp, crm, opc2});
                 registers.removeRegister32({ofTimer, 0, crm, opc2});
