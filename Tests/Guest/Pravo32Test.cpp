@@ -1320,6 +1320,66 @@ TEST(Pravo32, HidesDebugAddressesFromUsers)
             }
 }
 
+TEST(Pravo32, KeepsOfBreakpointsWhatCanMatch)
+{
+    constexpr Cp15Encoding guest{1, 0, 5, 1, 14}, guestOfFirst{1, 0, 0, 1, 14}, control{0, 0, 0, 5, 14};
+    const struct {
+        const char *rule, *model;
+        Cp15Encoding reg;
+        std::uint32_t written, kept;
+    } cases[] = {
+        {"a guest has eight bits", "QOR_Pravo-Dimor", guest, ~0u, 0xFF},
+        {"breakpoints for addresses have none", "QOR_Pravo-Dimor", guestOfFirst, 0, undefined},
+        {"links lead to a context", "QOR_Pravo-Dimor", control, 0x1501E6, 0x1501E6},
+        {"or nowhere", "QOR_Pravo-Dimor", control, 0x1101E6, 0x1001E6},
+        {"or anywhere, at first", "QOR_Pravo-Bexil", control, 0x1101E6, 0x1101E6},
+    };
+    for (const auto &[rule, model, reg, written, kept] : cases) {
+        Kernel kernel;
+        kernel.set({1, 0, 0, 4, 14}, 0); // the lock
+        kernel.set(reg, written);
+        kernel.mrc(4, reg);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(kept)) << rule;
+    }
+}
+
+TEST(Pravo32, TellsOfBreakpointsThatCantBeMeant)
+{
+    constexpr Cp15Encoding breakpoint{0, 0, 0, 5, 14}, context{0, 0, 5, 5, 14}, watchpoint{0, 0, 0, 7, 14};
+    constexpr std::uint32_t valid = 0x1E7, withMask = valid | 5 << 24, withNumber = valid | 5 << 16, linked = valid | 0x15 << 16, linkedToAddress = valid | 0x11 << 16,
+                            unlinkedContext = valid | 2 << 20, linkedContext = valid | 3 << 20, anyAccess = 0x1FFF, noAccess = anyAccess & ~0x18;
+    const struct {
+        const char *model;
+        std::vector<std::pair<Cp15Encoding, std::uint32_t>> writes;
+        const char *message; // none: all is well
+    } cases[] = {
+        {"QOR_Pravo-DabroMP", {{breakpoint, withMask}}, "Non-zero address mask in DBGBCR and core has no breakpoint-address-matching"},
+        {"QOR_Pravo-DabroMP", {{breakpoint, withNumber}}, "Link field of DBGBCR should be zero when unlinked matching in use"},
+        {"QOR_Pravo-DabroMP", {{breakpoint, linkedToAddress}}, "The number of breakpoints which can be used for ContextID comparison is greater than the number of breakpoints"},
+        {"QOR_Pravo-DabroMP", {{context, unlinkedContext}, {breakpoint, linked}}, "DBGBVR meaning field should be 0b011 in linked DBGBCR"},
+        {"QOR_Pravo-DabroMP", {{context, linkedContext}, {breakpoint, linked}}, nullptr},
+        {"QOR_Pravo-DabroMP", {{watchpoint, noAccess}}, "Load/store access control bits of DBGWCR are 0b00"},
+        {"QOR_Pravo-DabroMP", {{watchpoint, anyAccess}, {breakpoint, valid}}, nullptr},
+        {"QOR_Pravo-Dimor", {{breakpoint, withMask}}, "8"},
+        {"QOR_Pravo-Dimor", {{breakpoint, withNumber}}, "04a"},
+        {"QOR_Pravo-Dimor", {{breakpoint, linked}, {context, linkedContext & ~0x20u}}, "Byte address select bits should be 0b1111 in linked DBGBCR"},
+        {"QOR_Pravo-Dimor", {{watchpoint, noAccess}}, "Load/store access control bits of DBGWCR are 0b00"},
+        {"QOR_Pravo-Dimor", {{context, linkedContext}, {breakpoint, linked}, {watchpoint, anyAccess}}, nullptr},
+    };
+    for (const auto &[model, writes, message] : cases) {
+        Kernel kernel;
+        kernel.set({1, 0, 0, 4, 14}, 0); // the lock
+        for (const auto &[reg, value] : writes)
+            kernel.set(reg, value);
+        kernel.exit(4);
+        testing::internal::CaptureStderr();
+        kernel.outcomeOn(model);
+        const std::string told = testing::internal::GetCapturedStderr();
+        EXPECT_EQ(told, message ? std::string("DEBUG COPRO UNPREDICTABLE BEHAVIOUR:\n") + message + "\n" : "") << model;
+    }
+}
+
 TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
 {
     constexpr Cp15Encoding identification{0, 0, 0, 0, 14}, sixthBreakpoint{0, 0, 5, 4, 14}, seventhBreakpoint{0, 0, 6, 4, 14}, control{0, 0, 5, 5, 14}, kestrixControl{0, 6, 0, 0, 14};

@@ -146,6 +146,7 @@ public:
     bool isClosedForSaving() const;
     std::uint32_t countBreakpoints() const;
     std::uint32_t countWatchpoints() const;
+    bool canMatchContext(std::uint32_t breakpoint) const;
     std::uint32_t getOSDLR() const { return osDoubleLock; }
     void setOSDLR(std::uint64_t value);
     std::uint32_t getOSECCR() const { return osLocked ? exceptionCatch : 0; }
@@ -272,7 +273,6 @@ private:
     bool isStepDue() const;
 
     // --- Breakpoints, watchpoints and vectors
-    bool canMatchContext(std::uint32_t number) const;
     std::uint32_t breakpointType(std::uint32_t number) const; // of those that this core has
     bool isAddressMismatch(std::uint32_t number) const;
     bool matchesState(const Point &point, std::uint32_t level, bool isBreakpoint) const;
@@ -295,6 +295,8 @@ private:
     // What the architecture leaves open of such settings
     void warnOfState(const Point &point, bool isBreakpoint) const;
     void warnOfWatchpoint(const Point &watchpoint) const;
+    void warnOfOldPoint(std::uint64_t written, std::uint32_t number, bool isBreakpoint) const; // before version 8
+    std::uint32_t withPartner(std::uint32_t control) const;
     bool isVectorCaught(std::uint32_t offset, std::uint32_t firstBit) const;
     std::optional<std::uint32_t> findCaughtVector() const; // where the core is: its bit of DBGVCR, times 4
     void reportVector(std::uint32_t vector) { events.fire(3, vector); }

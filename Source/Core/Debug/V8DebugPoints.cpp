@@ -1,6 +1,7 @@
 #include "Core/Debug/V8DebugBackend.h"
 
 #include "Core/Debug/DebuggerImpl.h"
+#include "Core/Debug/PointMistakes.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
@@ -29,6 +30,8 @@ enum BreakpointType : std::uint32_t {
 };
 
 constexpr std::uint64_t everywhere = ~std::uint64_t{0};
+
+constexpr unsigned haltingDebug = 14, monitorDebug = 15; // bits of MDSCR
 
 constexpr std::uint32_t t32 = 1;                                     // the state of the instruction set
 constexpr std::uint32_t wholeWord = 0b1111, secondHalfword = 0b1100; // that a breakpoint selects
@@ -296,8 +299,41 @@ void V8DebugBackend::setDBGBVR(std::uint64_t value, std::uint32_t number)
     constexpr std::uint32_t hasContextsOfEL2 = 4; // the level of the debug architecture
     const bool isOfContexts = canMatchContext(number);
     const std::uint64_t extended = isOfContexts && features.level >= hasContextsOfEL2 ? value : extendAddress(value);
-    write(breakpoints[number]).value = isOfContexts ? extended : extended & ~3ull;
+    constexpr std::uint64_t withOldGuest = 0xFF'FFFFFFFF;
+    write(breakpoints[number]).value = features.isClassic && isOfContexts ? value & withOldGuest : isOfContexts ? extended : extended & ~3ull;
     setBreakpoint(number);
+}
+
+// A link that can't match leads to the first breakpoint.
+std::uint32_t V8DebugBackend::withPartner(std::uint32_t control) const
+{
+    constexpr std::uint32_t linked = 1 << 20, partner = 15 << 16;
+    return control & linked && !isOfVersion70() && !canMatchContext(control >> 16 & 15) ? control & ~partner : control;
+}
+
+void V8DebugBackend::warnOfOldPoint(std::uint64_t written, std::uint32_t number, bool isBreakpoint) const
+{
+    constexpr std::uint32_t mask = 31 << 24; // of addresses, which these breakpoints lack
+    const Point &point = (isBreakpoint ? breakpoints : watchpoints)[number];
+    const std::uint32_t control = isBreakpoint ? point.written.control | (written & mask) : point.written.control;
+    if (!features.isClassic || !(control & 1) || point.control == point.written.control)
+        return;
+    WrittenPoint described{isBreakpoint ? WrittenPoint::Breakpoint : WrittenPoint::Watchpoint, isOfVersion70(), control, static_cast<std::uint32_t>(point.written.value),
+                           isBreakpoint && canMatchContext(number), hasBit(monitorControl, monitorDebug) && !hasBit(monitorControl, haltingDebug)};
+    const auto warnOfPartner = [&](std::uint32_t partner, std::uint32_t itsControl) {
+        const std::uint8_t roles = WrittenPoint::Partner | (itsControl & 1 ? WrittenPoint::EnabledPartner : 0);
+        reportMistakes({roles, isOfVersion70(), itsControl, 0, canMatchContext(partner), false});
+    };
+    const bool isOnlyPartner = described.isOfContext() && described.isLinked() && !described.isMismatch();
+    if (!isOnlyPartner) {
+        reportMistakes(described);
+        if (described.isLinked())
+            warnOfPartner(described.partner(), breakpoints[described.partner()].control);
+        return;
+    }
+    const auto needsThis = [&](const Point &other) { return &other != &point && other.isEnabled() && other.isLinked() && other.partner() == number; };
+    if (std::ranges::any_of(breakpoints, needsThis) || std::ranges::any_of(watchpoints, needsThis))
+        warnOfPartner(number, control);
 }
 
 void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
@@ -310,7 +346,8 @@ void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
         const std::uint32_t selected = core.features.max32BitEL < 0 ? firstBytes : control & firstBytes;
         control = (control & ~allBytes) | selected | selected << 1;
     }
-    write(breakpoints[number]).control = control;
+    write(breakpoints[number]).control = withPartner(control);
+    warnOfOldPoint(value, number, true);
     setBreakpoint(number);
 }
 
@@ -372,6 +409,8 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
     const auto hit = std::ranges::find_if(watchpoints, [&](const Point &watchpoint) {
         if (!watchpoint.isEnabled() || !hasBit(watchpoint.control, direction) || !matchesState(watchpoint, level, false) || !matchesPartner(watchpoint))
             return false;
+        if (isOfVersion70() && !watchpoint.isLinked() && watchpoint.partner())
+            return false;
         for (watched = address; watched < address + size; ++watched)
             if (covers(watchpoint, watched))
                 return true;
@@ -402,7 +441,8 @@ void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)
 void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
 {
     const std::uint32_t implemented = 0x1F1FFFFF | (core.features.hasRealmManagement ? 1u << 29 : 0);
-    write(watchpoints[number]).control = value & implemented;
+    write(watchpoints[number]).control = withPartner(value & implemented);
+    warnOfOldPoint(value, number, false);
     setWatchpoint(number);
 }
 

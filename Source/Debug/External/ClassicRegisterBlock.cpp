@@ -95,7 +95,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x180, "DBGWVR#", get<&Debug::getDBGWVR>, set<&Debug::setDBGWVR>, {.count = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
     {0x1C0, "DBGWCR#", get<&Debug::getDBGWCR>, set<&Debug::setDBGWCR>, {.count = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
     {0x240, "DBGBXVR#", readUpper, writeUpper,
-     {.count = 16, .writable = 0xFF, .exists = [](const Block &block, unsigned number) { return hasHypMode(block, number) && hasBreakpoint(block, number); }, .isOpen = isOpen}},
+     {.count = 16, .writable = 0xFF, .exists = [](const Block &block, unsigned number) { return hasHypMode(block, number) && block.debug.canMatchContext(number); }, .isOpen = isOpen}},
     {0x300, "DBGOSLAR", constant<0>, set<&Debug::writeDBGOSLAR>, {.merging = Merging::Zero}},
     {0x304, "DBGOSLSR", get<&Debug::getOSLSR>, nullptr},
     {0x308, "DBGOSSRR", [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t { return access.isDebugger ? 0 : block.debug.saver.read(); },
