@@ -665,6 +665,8 @@ TEST(Pravo32, TellsTraceToolsWhichDebugEventsComeAndWhatIsProgrammed)
             kernel.set(place, target);
             kernel.set(breakpoint, atOneByte);
             kernel.set(catches, secureCall);
+            kernel.set({7, 0, 8, 6, 14}, 5); // claim tags
+            kernel.set({0, 0, 6, 0, 14}, target);
             kernel.isb();
             kernel.svc();
             kernel.at(target);
@@ -684,6 +686,8 @@ TEST(Pravo32, TellsTraceToolsWhichDebugEventsComeAndWhatIsProgrammed)
             machine.run();
             EXPECT_EQ(updates["DBGBVR2"], target) << model;
             EXPECT_EQ(updates["DBGBCR2"], atOneByte) << model;
+            EXPECT_EQ(updates["DBGCLAIMCLR"], 5u) << model;
+            EXPECT_EQ(updates["DBGWFAR"], target) << model;
             using Events = std::map<std::string, std::uint64_t>;
             EXPECT_EQ(events, (isForbidden ? Events{} : Events{{"3", 8}})) << model;
         }

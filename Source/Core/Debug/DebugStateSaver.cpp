@@ -13,9 +13,9 @@ constexpr struct {
     void (*write)(Debug &debug, std::uint32_t value);
 } single[] = {
     {[](Debug &debug) -> std::uint64_t { return debug.getDBGDSCRext(); }, [](Debug &debug, std::uint32_t value) { debug.setMDSCR(value); }},
-    {[](Debug &debug) -> std::uint64_t { return debug.received; }, [](Debug &debug, std::uint32_t value) { debug.received = value; }},
-    {[](Debug &debug) -> std::uint64_t { return debug.sent; }, [](Debug &debug, std::uint32_t value) { debug.sent = value; }},
-    {[](Debug &debug) -> std::uint64_t { return debug.watchpointFaultAddress; }, [](Debug &debug, std::uint32_t value) { debug.watchpointFaultAddress = value; }},
+    {[](Debug &debug) -> std::uint64_t { return debug.received; }, [](Debug &debug, std::uint32_t value) { debug.setReceived(value); }},
+    {[](Debug &debug) -> std::uint64_t { return debug.sent; }, [](Debug &debug, std::uint32_t value) { debug.setSent(value); }},
+    {[](Debug &debug) -> std::uint64_t { return debug.watchpointFaultAddress; }, [](Debug &debug, std::uint32_t value) { debug.setWatchpointFaultAddress(value); }},
     {[](Debug &debug) -> std::uint64_t { return debug.getDBGVCR(); }, [](Debug &debug, std::uint32_t value) { debug.setDBGVCR(value); }},
     {[](Debug &debug) -> std::uint64_t { return debug.getEDECR(); }, [](Debug &debug, std::uint32_t value) { debug.setEDECR(value); }},
     {[](Debug &debug) -> std::uint64_t { return debug.getClaimClear(); },

@@ -112,6 +112,7 @@ void V8DebugBackend::reset(bool powerOn)
     hasSampled = false;
     if (!powerOn) {
         updateChannelSignals();
+        reportChanges();
         return;
     }
     if (!isOfVersion70())
@@ -143,6 +144,7 @@ void V8DebugBackend::forgetDebugger()
         setDBGWVR(options.unknownAddress & ~unused, number);
     }
     delayedWrites.run();
+    reportChanges();
 }
 
 void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
@@ -196,6 +198,8 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     points("breakpoints", breakpoints, &V8DebugBackend::setDBGBVR, &V8DebugBackend::setDBGBCR);
     points("watchpoints", watchpoints, &V8DebugBackend::setDBGWVR, &V8DebugBackend::setDBGWCR);
     delayedWrites.run();
+    if (!serializer.is_saving())
+        reportedWords = readTracedWords();
 }
 
 // --- Who may be debugged
@@ -315,7 +319,7 @@ void V8DebugBackend::setClassicStatus(std::uint64_t value)
     monitorControl = mergeBits(monitorControl, value, 1u << monitorDebug | 1u << noUserChannel | methodOfEntry | (isOpen || osLocked ? haltingDebug : 0)
                                                           | (osLocked ? receiveFull | transmitFull : 0));
     core.debugRequestsChanged();
-    reportStatus();
+    reportChanges();
 }
 
 // AArch64 software has no method of entry, but it saves it for AArch32 kernels, and the format of samples for debuggers.
@@ -341,9 +345,9 @@ void V8DebugBackend::setMDSCR(std::uint64_t value)
     if (softwareControl.mask)
         takeEffect(true, [this] {
             softwareControl.apply(monitorControl);
-            reportStatus();
+            reportChanges();
         });
-    reportStatus();
+    reportChanges();
 }
 
 void V8DebugBackend::takeEffect(bool isDelayed, std::function<void()> write)
@@ -362,7 +366,7 @@ void V8DebugBackend::writeOSLAR(std::uint64_t value)
 void V8DebugBackend::setMethodOfEntry(DebugEvent event)
 {
     monitorControl = (monitorControl & ~methodOfEntry) | static_cast<std::uint32_t>(event) << 2;
-    reportStatus();
+    reportChanges();
 }
 
 namespace {
@@ -392,6 +396,7 @@ std::uint32_t V8DebugBackend::getDBGDSCRext() const
 void V8DebugBackend::setOSDLR(std::uint64_t value)
 {
     osDoubleLock = features.hasDoubleLock && value & 1;
+    reportChanges();
 }
 
 void V8DebugBackend::setOSECCR(std::uint64_t value)
@@ -417,6 +422,19 @@ void V8DebugBackend::lock(bool isLocked)
         pendingEvents |= OsUnlock;
         core.signalsChanged();
     }
+    reportChanges();
+}
+
+void V8DebugBackend::setClaimTags(std::uint64_t tags)
+{
+    claimTags |= tags & 0xFF;
+    reportChanges();
+}
+
+void V8DebugBackend::clearClaimTags(std::uint64_t tags)
+{
+    claimTags &= ~tags;
+    reportChanges();
 }
 
 // Where the table of debug units lies, for software that looks for them.
@@ -441,6 +459,18 @@ void V8DebugBackend::transfer(std::function<void()> change)
     });
 }
 
+void V8DebugBackend::setReceived(std::uint64_t value)
+{
+    received = static_cast<std::uint32_t>(value);
+    reportChanges();
+}
+
+void V8DebugBackend::setSent(std::uint64_t value)
+{
+    sent = static_cast<std::uint32_t>(value);
+    reportChanges();
+}
+
 std::uint32_t V8DebugBackend::readDTRRX()
 {
     transfer([this] { monitorControl &= ~receiveFull; });
@@ -449,7 +479,7 @@ std::uint32_t V8DebugBackend::readDTRRX()
 
 void V8DebugBackend::writeDTRTX(std::uint64_t value)
 {
-    sent = static_cast<std::uint32_t>(value);
+    setSent(value);
     transfer([this] { monitorControl |= transmitFull; });
 }
 
@@ -460,6 +490,6 @@ std::uint64_t V8DebugBackend::readDBGDTR()
 
 void V8DebugBackend::writeDBGDTR(std::uint64_t value)
 {
-    received = static_cast<std::uint32_t>(value >> 32);
+    setReceived(value >> 32);
     writeDTRTX(value);
 }

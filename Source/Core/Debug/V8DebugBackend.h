@@ -182,12 +182,15 @@ public:
     void writeDBGDTR(std::uint64_t value);
     std::uint32_t getMDCCSR() const { return monitorControl & (receiveFull | transmitFull); }
     std::uint32_t received = 0, sent = 0;
+    void setReceived(std::uint64_t value);
+    void setSent(std::uint64_t value);
     std::uint32_t watchpointFaultAddress = 0; // the instruction that made the access, in AArch32
+    void setWatchpointFaultAddress(std::uint64_t value);
 
     std::uint32_t getClaimSet() const { return 0xFF; }
-    void setClaimTags(std::uint64_t tags) { claimTags |= tags & 0xFF; }
+    void setClaimTags(std::uint64_t tags);
     std::uint32_t getClaimClear() const { return claimTags; }
-    void clearClaimTags(std::uint64_t tags) { claimTags &= ~tags; }
+    void clearClaimTags(std::uint64_t tags);
 
     // EL0 may not use the channel (MDSCR.TDCC); and an external debugger wants to see who touches breakpoints (EDSCR.TDA).
     const std::unique_ptr<SystemRegisterAccessControl> userChannelTrap, softwareAccessTrap;
@@ -219,12 +222,20 @@ private:
         point.writer = view;
         return point.written;
     }
-    // For trace tools, by the numbers that they know registers by: from there on for each breakpoint or watchpoint
-    enum TracedRegister : std::uint32_t { BreakpointValue = 0x180, BreakpointControl = 0x190, WatchpointValue = 0x1A0, WatchpointControl = 0x1B0, VectorCatches = 0x1C0, Status };
+    // For trace tools, by the numbers that they know registers by: from there on for each breakpoint or watchpoint, or for the
+    // words below
+    enum TracedRegister : std::uint32_t { BreakpointValue = 0x180, BreakpointControl = 0x190, WatchpointValue = 0x1A0, WatchpointControl = 0x1B0, VectorCatches = 0x1C0, FirstWord };
+    struct TracedWord {
+        const char *name, *nameBefore8; // null where it doesn't exist
+        std::uint32_t (*read)(const V8DebugBackend &debug);
+    };
+    static const TracedWord tracedWords[11];
+    using TracedValues = std::array<std::uint32_t, std::extent_v<decltype(tracedWords)>>;
+    TracedValues readTracedWords() const;
+    TracedValues reportedWords{};
     void reportRegister(std::uint32_t reg, std::uint64_t value) const;
     void reportChange(const PointRegisters &before, const PointRegisters &now, std::uint32_t value, std::uint32_t control) const;
-    void reportStatus();
-    std::uint32_t reportedStatus = 0;
+    void reportChanges();
     // The levels and security states that a point is for, as its control register selects them.
     struct StateSelection;
 

@@ -47,7 +47,11 @@ void V8DebugBackend::publishTraceSources(kq::ComponentTrace &registry)
     name("DBGWVR", WatchpointValue, countWatchpoints());
     name("DBGWCR", WatchpointControl, countWatchpoints());
     updates.addFieldEnumValue(0, VectorCatches, "DBGVCR");
-    updates.addFieldEnumValue(0, Status, features.isClassic ? "DBGDSCRext" : "EDSCR");
+    for (std::uint32_t number = 0; const TracedWord &word : tracedWords) {
+        if (const char *const shown = features.isClassic ? word.nameBefore8 : word.name)
+            updates.addFieldEnumValue(0, FirstWord + number, shown);
+        ++number;
+    }
 }
 
 void V8DebugBackend::reportRegister(std::uint32_t reg, std::uint64_t value) const
@@ -63,13 +67,33 @@ void V8DebugBackend::reportChange(const PointRegisters &before, const PointRegis
         reportRegister(control, now.control);
 }
 
-void V8DebugBackend::reportStatus()
+const V8DebugBackend::TracedWord V8DebugBackend::tracedWords[] = {
+    {"EDSCR", "DBGDSCRext", [](const auto &debug) { return debug.features.isClassic ? debug.getDBGDSCRext() : debug.getEDSCR(); }},
+    {"DBGOSLSR", "DBGOSLSR", [](const auto &debug) { return debug.getOSLSR(); }},
+    {"DBGOSDLR", "DBGOSDLR", [](const auto &debug) { return debug.osDoubleLock; }},
+    {"EDPRCR", "DBGPRCR", [](const auto &debug) { return debug.powerControl; }},
+    {"EDECR", "DBGECR", [](const auto &debug) { return debug.eventControl; }},
+    {"EDECCR", nullptr, [](const auto &debug) { return debug.exceptionCatch; }},
+    {"DBGCLAIMCLR", "DBGCLAIMCLR", [](const auto &debug) { return debug.claimTags; }},
+    {"DBGWFAR", "DBGWFAR", [](const auto &debug) { return debug.watchpointFaultAddress; }},
+    {"DCCINT", nullptr, [](const auto &debug) { return debug.channelInterrupts; }},
+    {"DBGDTRRXext", "DBGDTRRXext", [](const auto &debug) { return debug.received; }},
+    {"DBGDTRTXext", "DBGDTRTXext", [](const auto &debug) { return debug.sent; }},
+};
+
+V8DebugBackend::TracedValues V8DebugBackend::readTracedWords() const
 {
-    if (!core.traces->isActive(CoreTrace::SysregUpdate32))
-        return;
-    const std::uint32_t status = features.isClassic ? getDBGDSCRext() : getEDSCR();
-    if (std::exchange(reportedStatus, status) != status)
-        reportRegister(Status, status);
+    TracedValues values;
+    std::ranges::transform(tracedWords, values.begin(), [this](const TracedWord &word) { return word.read(*this); });
+    return values;
+}
+
+void V8DebugBackend::reportChanges()
+{
+    const TracedValues values = readTracedWords(), before = std::exchange(reportedWords, values);
+    for (std::uint32_t number = 0; number < values.size(); ++number)
+        if (values[number] != before[number])
+            reportRegister(FirstWord + number, values[number]);
 }
 
 void V8DebugBackend::setInput(Input input, bool asserted)
@@ -367,7 +391,7 @@ void V8DebugBackend::giveWord(std::uint64_t value)
     const bool isToMemory = core.debugStateByte && transferStatus & MemoryAccess;
     if (monitorControl & receiveFull || (isToMemory && !instructions.empty()))
         return fail(receiveOverrun);
-    received = static_cast<std::uint32_t>(value);
+    setReceived(value);
     if (isToMemory)
         return transferWord(true);
     monitorControl |= receiveFull;
@@ -406,6 +430,7 @@ void V8DebugBackend::transferWord(bool isStore)
         return;
     }
     core.writeRegisterByIndex(0, address + length);
+    reportChanges();
     if (!isStore)
         monitorControl |= transmitFull;
 }
@@ -421,6 +446,7 @@ void V8DebugBackend::updateChannelSignals()
 void V8DebugBackend::setMDCCINT(std::uint64_t value)
 {
     channelInterrupts = value & (receiveFull | transmitFull);
+    reportChanges();
     updateChannelSignals();
 }
 
@@ -462,7 +488,7 @@ void V8DebugBackend::setEDSCR(std::uint64_t value)
     takeEffect(features.delaysPoints, [this] {
         debuggerControl.apply(monitorControl);
         core.debugRequestsChanged();
-        reportStatus();
+        reportChanges();
     });
 }
 
@@ -470,7 +496,7 @@ void V8DebugBackend::writeSharedControl(std::uint32_t value, std::uint32_t bits)
 {
     monitorControl = mergeBits(monitorControl, value, bits);
     core.debugRequestsChanged();
-    reportStatus();
+    reportChanges();
 }
 
 void V8DebugBackend::writeDBGDRCR(std::uint64_t commands)
@@ -501,6 +527,7 @@ void V8DebugBackend::setEDECR(std::uint64_t value)
 {
     const std::uint32_t catches = options.isOverPowerDown ? 0u : features.isClassic ? +OsUnlock : OsUnlock | Reset;
     eventControl = mergeBits(eventControl, value, catches | (core.debugStateByte ? HaltingStep : 0u));
+    reportChanges();
 }
 
 void V8DebugBackend::setEDECCR(std::uint64_t value)
@@ -519,6 +546,7 @@ void V8DebugBackend::setEDECCR(std::uint64_t value)
         implemented |= ofRealms;
     exceptionCatch = value & implemented;
     catchesExceptions = exceptionCatch;
+    reportChanges();
     if (isLevelCaught())
         core.signalsChanged();
 }
@@ -580,6 +608,7 @@ void V8DebugBackend::setPowerControl(std::uint32_t value)
 {
     constexpr std::uint32_t keepsPower = 1, wantsPower = 8;
     const std::uint32_t changed = std::exchange(powerControl, value) ^ value;
+    reportChanges();
     if (changed & keepsPower)
         takeEffect(features.delaysPoints, [this, value] {
             staysPowered = value & keepsPower;

@@ -425,9 +425,15 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
         warn(core, UnpredictableWarning::WatchpointAddress, address, last);
         address = core.unpredictablePolicy ? core.unpredictablePolicy->watchpointAddress(address, watched) : address;
         watchedAddress = address;
-        watchpointFaultAddress = static_cast<std::uint32_t>(core.getCurrentPC()) + (core.getInstructionSetState() ? 4 : 8);
+        setWatchpointFaultAddress(core.getCurrentPC() + (core.getInstructionSetState() ? 4 : 8));
     }
     return isHit;
+}
+
+void V8DebugBackend::setWatchpointFaultAddress(std::uint64_t value)
+{
+    watchpointFaultAddress = static_cast<std::uint32_t>(value);
+    reportChanges();
 }
 
 void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)

@@ -76,7 +76,7 @@ constexpr auto writeUpper = [](Block &block, std::uint64_t value, const qx::Regi
 
 constexpr qx::FrameRow<Block> rows[] = {
     {0x000, "DBGDIDR", copyOf<0, 0, 14>, nullptr},
-    {0x018, "DBGWFAR", get<&Debug::watchpointFaultAddress>, set<&Debug::watchpointFaultAddress>, {.isOpen = isOpen}},
+    {0x018, "DBGWFAR", get<&Debug::watchpointFaultAddress>, set<&Debug::setWatchpointFaultAddress>, {.isOpen = isOpen}},
     {0x01C, "DBGVCR", get<&Debug::getDBGVCR>, set<&Debug::setDBGVCR>, {.isOpen = isOpen}},
     {0x024, "DBGECR", get<&Debug::getEDECR>, set<&Debug::setEDECR>, {.writable = 1}},
     {0x028, "DBGDSCCR", readShared<0, 10, 0>, writeShared<0, 10, 0>, {.exists = lacksHypMode, .isOpen = isOpen}},
@@ -85,7 +85,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x084, "DBGITR", constant<0>, set<&Block::writeInstruction>, {.exists = hasHypMode, .isOpen = isOpen}},
     {0x084, "DBGITR", get<&Block::samplePc>, set<&Block::writeInstruction>, {.exists = lacksHypMode, .isOpen = isOpen}},
     {0x088, "DBGDSCR", get<&Block::readStatus>, set<&Block::writeStatus>, {.isOpen = isOpen}},
-    {0x08C, "DBGDTRTX", get<&Block::takeWord>, set<&Debug::sent>, {.isOpen = isOpen}},
+    {0x08C, "DBGDTRTX", get<&Block::takeWord>, set<&Debug::setSent>, {.isOpen = isOpen}},
     {0x090, "DBGDRCR", constant<0>, set<&Debug::writeDBGDRCR>},
     {0x0A0, "DBGPCSR", get<&Block::samplePc>, nullptr, {.isOpen = isOpen}},
     {0x0A4, "DBGCIDSR", get<&Block::sampledContext>, nullptr, {.exists = hasHypMode, .isOpen = isOpen}},

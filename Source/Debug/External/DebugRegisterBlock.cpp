@@ -107,7 +107,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x080, "DBGDTRRX_EL0", get<&Debug::received>, set<&Debug::giveWord>, {.isOpen = isOpen}},
     {0x084, "EDITR", nullptr, set<&Debug::writeEDITR>, {.isOpen = isOpen}},
     {0x088, "EDSCR", get<&Debug::getEDSCR>, set<&Debug::setEDSCR>, {.isOpen = isOpen}},
-    {0x08C, "DBGDTRTX_EL0", get<&Block::takeSentWord>, set<&Debug::sent>, {.isOpen = isOpen}},
+    {0x08C, "DBGDTRTX_EL0", get<&Block::takeSentWord>, set<&Debug::setSent>, {.isOpen = isOpen}},
     {0x090, "EDRCR", nullptr, set<&Debug::writeEDRCR>, {.merging = Merging::Zero, .isOpen = isOpen}},
     {0x094, "EDACR", get<&Debug::auxiliaryControl>, set<&Debug::auxiliaryControl>, {.exists = hasAuxiliaryControl, .isOpen = isOpen}},
     {0x098, "EDECCR", get<&Debug::getEDECCR>, set<&Debug::setEDECCR>, {.isOpen = isOpen}},

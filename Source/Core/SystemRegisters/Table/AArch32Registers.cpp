@@ -237,7 +237,7 @@ constexpr Row32 debugRegisters32[] = {
     {"DBGDIDR", {0, 0, 0, 0, 14}, {el0Read, tdccEl1, ofChannel<tde>, ofChannel<tda>, ofChannel<tdaEl3>}, identification32<&Id::didr>, isDebugIdentified},
     {"DBGDSCRint", {0, 0, 1, 0, 14}, {el0Read, tdccEl1, tdccEl2, ofChannel<tde>, ofChannel<tda>, ofChannel<tdaEl3>, tdccEl3}, view<&Debug::getDBGDSCRint, nullptr>},
     {"DBGDSCRext", {0, 0, 2, 2, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::getDBGDSCRext, &Debug::setMDSCR>},
-    {"DBGWFAR", {0, 0, 6, 0, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::watchpointFaultAddress, &Debug::watchpointFaultAddress>},
+    {"DBGWFAR", {0, 0, 6, 0, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::watchpointFaultAddress, &Debug::setWatchpointFaultAddress>},
     {"DBGVCR", {0, 0, 7, 0, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::getDBGVCR, &Debug::setDBGVCR>},
     {"DBGDRAR", {1, 0, 0, 0, 14}, {el0Read, tdccEl1, ofChannel<tdra>, ofChannel<tde>, ofChannel<tdaEl3>}, view<&Debug::getMDRAR, nullptr>, isDebugIdentified},
     {"DBGOSLAR", {1, 0, 0, 4, 14}, {el1Write, tde, trap<&RuvelAccessControls::mdcrEl2TdosaTrap>, trap<&RuvelAccessControls::mdcrEl3TdosaTrap>}, view<&Debug::getOSLSR, &Debug::writeDBGOSLAR>},
