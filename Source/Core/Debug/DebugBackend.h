@@ -23,6 +23,8 @@ public:
     virtual bool areStepsPostponed() const { return false; }
 
     virtual void powerChanged(bool /*isOn*/) {}
+    // A power-on reset is over, but a debugger keeps the core from starting.
+    virtual void heldAfterPowerOn() {}
 
     // --- An external debugger
     // Whether the core is to stop behind each instruction for it.

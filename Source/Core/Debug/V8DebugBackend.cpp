@@ -18,7 +18,6 @@ constexpr std::uint32_t writable = 0xB001, methodOfEntry = 15 << 2, upperInterru
 constexpr std::uint32_t writableWhileLocked = 0x6CE04040, traceFilterOverride = 1u << 31;
 
 constexpr std::uint32_t wasReset = 8, wasPoweredDown = 2; // EDPRSR.SR and SPD
-constexpr std::uint32_t wantsPower = 8;                   // EDPRCR.COREPURQ
 
 constexpr kq::EnumName securityNames[] = {{0, "Secure"}, {1, "Non-Secure"}};
 
@@ -93,6 +92,9 @@ SystemRegisterAccessControl *V8DebugBackend::ruleOfChannel(SystemRegisterAccessC
 void V8DebugBackend::reset(bool powerOn)
 {
     delayedWrites.run();
+    // What the debugger of a held core has set since is for its start.
+    const bool isAfterHold = std::exchange(hasForgotten, false) && !(powerControl & holdsInReset);
+    powerOn &= !isAfterHold;
     osDoubleLock = channelInterrupts = watchpointFaultAddress = 0;
     monitorControl &= ~1u;
     if (core.debugStateByte) {
@@ -107,14 +109,27 @@ void V8DebugBackend::reset(bool powerOn)
     const bool isResetCaught = features.isClassic ? isVectorCaught && halts : *caughtEvents & Reset;
     if (isVectorCaught && !halts && areDebugExceptionsEnabled())
         core.catchVector();
-    pendingEvents = (isResetCaught ? +Reset : 0u) | (eventControl & HaltingStep);
+    const std::uint32_t requested = features.isClassic && !powerOn ? pendingEvents & Request : 0; // of a core that was held
+    pendingEvents = (isResetCaught ? +Reset : 0u) | (eventControl & HaltingStep) | requested;
     powerStatus |= wasReset;
     hasSampled = false;
-    if (!powerOn) {
-        updateChannelSignals();
-        reportChanges();
-        return;
+    if (powerOn) {
+        forgetSettings();
+        setPowerControl(powerControl & ~holdsInReset);
     }
+    updateChannelSignals();
+    reportChanges();
+}
+
+void V8DebugBackend::heldAfterPowerOn()
+{
+    forgetSettings();
+    hasForgotten = true;
+}
+
+// Of a power-on reset. A debugger can wait for that, and go on to hold the core.
+void V8DebugBackend::forgetSettings()
+{
     if (!isOfVersion70())
         powerStatus |= wasPoweredDown;
     monitorControl = debuggersStatus = 0;
@@ -122,13 +137,20 @@ void V8DebugBackend::reset(bool powerOn)
     setEDECCR(0);
     setDBGVCR(0);
     const bool isWanted = options.isOverPowerDown ? isPowerWanted : powerControl & wantsPower;
-    setDBGPRCR(isWanted);
-    const std::uint32_t events = eventControl; // a debugger can wait for this reset
-    forgetDebugger();
+    setPowerControl((powerControl & ~keepsPower) | isWanted);
+    const std::uint32_t events = eventControl;
+    clearRegisters();
     eventControl = events;
 }
 
 void V8DebugBackend::forgetDebugger()
+{
+    clearRegisters();
+    setPowerControl(powerControl & ~holdsInReset);
+    reportChanges();
+}
+
+void V8DebugBackend::clearRegisters()
 {
     powerStatus |= wasReset;
     romAddress = nextRomAddress;
@@ -144,7 +166,6 @@ void V8DebugBackend::forgetDebugger()
         setDBGWVR(options.unknownAddress & ~unused, number);
     }
     delayedWrites.run();
-    reportChanges();
 }
 
 void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
@@ -165,6 +186,7 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
         staysPowered = value & 1;
     });
     fieldAs<std::uint32_t>(serializer, "power_wanted", isPowerWanted);
+    fieldAs<std::uint32_t>(serializer, "has_forgotten", hasForgotten);
     fieldAs<std::uint32_t>(serializer, "halted", core.debugStateByte);
     serializer.field("edscr_status", &haltStatus);
     serializer.field("edscr", &transferStatus);

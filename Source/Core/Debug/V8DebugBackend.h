@@ -43,6 +43,7 @@ public:
     bool catchesVector(std::uint32_t vectorOffset) override;
     void setMethodOfEntry(DebugEvent event) override;
     void powerChanged(bool isOn) override;
+    void heldAfterPowerOn() override;
 
     // --- What the platform says, and hears
     enum class Input { Enable, SecureEnable, NonInvasiveEnable, SecureNonInvasiveEnable, RealmEnable, RootEnable, HaltRequest, RestartRequest,
@@ -152,7 +153,7 @@ public:
     std::uint32_t getOSECCR() const { return osLocked ? exceptionCatch : 0; }
     void setOSECCR(std::uint64_t value);
     std::uint32_t getDBGPRCR() const { return powerControl & 1; }
-    void setDBGPRCR(std::uint64_t value) { setPowerControl((powerControl & ~1u) | (value & 1)); }
+    void setDBGPRCR(std::uint64_t value);
     std::uint64_t auxiliaryControl = 0; // EDACR, which only keeps what a debugger writes
     std::uint32_t getMDCCINT() const { return channelInterrupts; }
     void setMDCCINT(std::uint64_t value);
@@ -201,6 +202,7 @@ public:
 
 private:
     static constexpr std::uint32_t transmitFull = 1u << 29, receiveFull = 1u << 30;
+    static constexpr std::uint32_t keepsPower = 1, resetRequest = 2, holdsInReset = 4, wantsPower = 8; // DBGPRCR; from version 8 on, EDPRCR can't hold the core
 
     struct PointRegisters {
         std::uint64_t value = 0;
@@ -249,7 +251,7 @@ private:
     bool isEnabledFrom(std::uint32_t level) const;
     bool isDoubleLocked() const;
     bool isPowered() const;
-    bool canControlReset() const { return !osLocked && !isDoubleLocked() && isPowered(); } // from outside
+    bool canControlReset() const { return isOfVersion70() || (!osLocked && !isDoubleLocked() && isPowered()); } // from outside
     bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
     // Now, or at the next context synchronization.
     void takeEffect(bool isDelayed, std::function<void()> write);
@@ -279,6 +281,12 @@ private:
     void transferWord(bool isStore);
     void updateChannelSignals();
     void setPowerControl(std::uint32_t value);
+    void requestReset();
+    bool isHoldWanted() const; // of the core, in its next reset
+    void updateHold(bool wasWanted);
+    void forgetSettings();
+    void clearRegisters();
+    bool hasForgotten = false; // all that the reset from which the core has yet to start was to clear
     bool isExceptionCaught(bool onEntry, bool onReturn) const;
     bool isLevelCaught() const;
     bool isStepDue() const;

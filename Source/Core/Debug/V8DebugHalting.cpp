@@ -24,7 +24,7 @@ constexpr std::uint32_t error = 1 << 6, undefinedInstruction = 1 << 8, receiveOv
 // Of the status that software sees too
 constexpr std::uint32_t sharedStatus = 0xECE84040, controlFields = 0x00E04000, extendedSamples = 1 << 19;
 
-enum StatusBits : std::uint32_t { Powered = 1, IsHalted = 16, IsOsLocked = 32, IsDoubleLocked = 64, HasRestarted = 1 << 11 };
+enum StatusBits : std::uint32_t { Powered = 1, IsInReset = 4, WasReset = 8, IsHalted = 16, IsOsLocked = 32, IsDoubleLocked = 64, HasRestarted = 1 << 11 };
 
 }
 
@@ -103,8 +103,10 @@ void V8DebugBackend::setInput(Input input, bool asserted)
                             &authentication.realm, &authentication.root, &haltRequested, &restartInput,
                             &authentication.hypInvasive, &authentication.hypNonInvasive};
     const auto number = static_cast<std::size_t>(input);
+    const bool wasHoldWanted = isHoldWanted();
     if (std::exchange(*levels[number], asserted) != asserted)
         events.fire(traceNumbers[number], asserted);
+    updateHold(wasHoldWanted);
     // A pulse is enough.
     restartRequested |= input == Input::RestartRequest && asserted && core.debugStateByte;
     core.debugRequestsChanged();
@@ -590,24 +592,50 @@ std::uint32_t V8DebugBackend::getEDPRCR() const
 
 void V8DebugBackend::setEDPRCR(std::uint64_t value)
 {
-    constexpr std::uint32_t resetRequest = 2, kept = 9;
     if (!canControlReset())
         value = (value & ~3ull) | (powerControl & 1);
-    if (value & resetRequest && isSecureInvasiveEnabled()) {
-        if (options.ignoresResetRequests) {
-            ignoredResetRequest.fire();
-        } else {
-            core.signalAsserted(CoreSignal::DebugReset);
-            core.signalReleased(CoreSignal::DebugReset);
-        }
-    }
+    const std::uint32_t kept = keepsPower | (features.isClassic ? holdsInReset : 0) | (isOfVersion70() ? 0 : wantsPower);
     setPowerControl(value & kept);
+    if (value & resetRequest)
+        requestReset();
+}
+
+// Software only reaches the two lowest bits, and from version 8 on can't ask for a reset here.
+void V8DebugBackend::setDBGPRCR(std::uint64_t value)
+{
+    setPowerControl((powerControl & ~keepsPower) | (value & keepsPower));
+    if (features.isClassic && value & resetRequest)
+        requestReset();
+}
+
+void V8DebugBackend::requestReset()
+{
+    if (!isSecureInvasiveEnabled())
+        return;
+    if (options.ignoresResetRequests) {
+        ignoredResetRequest.fire();
+    } else {
+        core.signalAsserted(CoreSignal::DebugReset);
+        core.signalReleased(CoreSignal::DebugReset);
+    }
+}
+
+bool V8DebugBackend::isHoldWanted() const
+{
+    return powerControl & holdsInReset && isSecureInvasiveEnabled();
+}
+
+void V8DebugBackend::updateHold(bool wasWanted)
+{
+    if (const bool isWanted = isHoldWanted(); isWanted != wasWanted)
+        isWanted ? core.signalAsserted(CoreSignal::ResetHold) : core.signalReleased(CoreSignal::ResetHold);
 }
 
 void V8DebugBackend::setPowerControl(std::uint32_t value)
 {
-    constexpr std::uint32_t keepsPower = 1, wantsPower = 8;
+    const bool wasHoldWanted = isHoldWanted();
     const std::uint32_t changed = std::exchange(powerControl, value) ^ value;
+    updateHold(wasHoldWanted);
     reportChanges();
     if (changed & keepsPower)
         takeEffect(features.delaysPoints, [this, value] {
@@ -658,7 +686,7 @@ std::uint32_t V8DebugBackend::getEDPRSR() const
         return powerStatus & sticksWithoutPower;
     if (isDoubleLocked())
         return IsDoubleLocked | (features.level >= hidesPower ? 0u : Powered);
-    const std::uint32_t value = powerStatus | Powered | (core.debugStateByte ? IsHalted : 0u) | (osLocked ? IsOsLocked : 0u);
+    const std::uint32_t value = powerStatus | Powered | (core.isHeldInReset() ? IsInReset | WasReset : 0u) | (core.debugStateByte ? IsHalted : 0u) | (osLocked ? IsOsLocked : 0u);
     const std::uint64_t control = core.readMdcrEl3();
     // What is closed to whom: the debug unit, the monitors, and trace.
     if (core.features.hasRealmManagement)

@@ -208,6 +208,7 @@ public:
     bool runUntilStop() override;
     // Gives registers their first values, unless a reset is still asserted. Otherwise a core does so when it next runs.
     void leaveReset();
+    bool isHeldInReset() const { return resetPending; }
     bool takePendingEvent() override;
     std::uint32_t executeWFI() override;
     std::uint32_t executeWFE() override;

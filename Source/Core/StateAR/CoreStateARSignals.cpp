@@ -120,6 +120,8 @@ void CoreStateAR::enterReset()
         runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::SignalsChanged;
     } else if (!inputs.resetHold)
         resetPending = false;
+    if (resetPending && inputs.resetHold && isPowerOnReset && !inputs.powerOnReset && !inputs.systemPowerOnReset)
+        debugBackend->heldAfterPowerOn();
 }
 
 // --- Running

@@ -267,6 +267,7 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     serializer.field("reset_hold", &inputs.resetHold);
     serializer.field("reset_pending", &resetPending);
     serializer.field("in_reset", &inReset);
+    serializer.field("in_poweron_reset", &isPowerOnReset);
     serializer.end_object("sampled_signals");
 
     if (features.hasRandomNumbers) {
@@ -276,7 +277,6 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     }
     if (serializer.is_saving())
         return;
-    isPowerOnReset = inputs.powerOnReset || inputs.systemPowerOnReset;
     updateInterruptRouting();
     eventRegister = event;
     wfiWakePending = wfiWakeup;
