@@ -186,7 +186,10 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
         staysPowered = value & 1;
     });
     fieldAs<std::uint32_t>(serializer, "power_wanted", isPowerWanted);
-    fieldAs<std::uint32_t>(serializer, "has_forgotten", hasForgotten);
+    if (serializer.is_saving() || serializer.has("has_forgotten"))
+        fieldAs<std::uint32_t>(serializer, "has_forgotten", hasForgotten);
+    else
+        hasForgotten = false;
     fieldAs<std::uint32_t>(serializer, "halted", core.debugStateByte);
     serializer.field("edscr_status", &haltStatus);
     serializer.field("edscr", &transferStatus);

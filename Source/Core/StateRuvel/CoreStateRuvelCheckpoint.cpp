@@ -267,7 +267,10 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     serializer.field("reset_hold", &inputs.resetHold);
     serializer.field("reset_pending", &resetPending);
     serializer.field("in_reset", &inReset);
-    serializer.field("in_poweron_reset", &isPowerOnReset);
+    if (serializer.is_saving() || serializer.has("in_poweron_reset"))
+        serializer.field("in_poweron_reset", &isPowerOnReset);
+    else
+        isPowerOnReset = inputs.powerOnReset || inputs.systemPowerOnReset;
     serializer.end_object("sampled_signals");
 
     if (features.hasRandomNumbers) {
