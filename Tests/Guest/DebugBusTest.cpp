@@ -496,6 +496,9 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
         write(oslar, 0);
         write(dsccr, 15);
         EXPECT_EQ(read(dsccr), machine.getCore().getState().features.hasEL2 ? 0u : 7u) << model;
+        machine.getCore().getState().setRunState(CoreRunState::Shutdown);
+        EXPECT_EQ(access.read({}, units + bvr0, {&value, 2}), qx::Tx_Result::SlaveError) << model << ": off";
+        EXPECT_EQ(read(prsr), 2u) << model;
     }
 }
 

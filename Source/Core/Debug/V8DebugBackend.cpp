@@ -415,7 +415,8 @@ std::uint32_t V8DebugBackend::getDBGDSCRext() const
 {
     constexpr std::uint32_t haltedOrRestarted = 3;
     const std::uint32_t ofVersion7 = features.isClassic ? debuggersStatus | (haltStatus & haltedOrRestarted) : 0;
-    return monitorControl | ofVersion7 | securityFlags(core.nonSecure, isSecureInvasiveEnabled());
+    const bool hidesExceptions = features.isClassic && !isOfVersion70() && !authentication.invasive && !core.debugStateByte && !osLocked;
+    return (hidesExceptions ? monitorControl & ~(1u << monitorDebug) : monitorControl) | ofVersion7 | securityFlags(core.nonSecure, isSecureInvasiveEnabled());
 }
 
 void V8DebugBackend::setOSDLR(std::uint64_t value)

@@ -139,6 +139,9 @@ public:
     void lock(bool isLocked);
     void writeDBGOSLAR(std::uint64_t value) { writeOSLAR(value == 0xC5ACCE55); }
     bool isLocked() const { return osLocked; }
+    bool isDoubleLocked() const;
+    bool isPowered() const;
+    bool isOpenToSoftware = true; // as the platform says; before version 8
     std::uint32_t getOSLSR() const; // also tells how the registers can be saved
     DebugStateSaver saver{*this};
     // The first version 7 keeps everybody from most registers while they are locked, and after a loss of power until somebody has
@@ -249,8 +252,6 @@ private:
     bool isRoutedToEL2() const;
     bool isKernelDebugEnabled() const;
     bool isEnabledFrom(std::uint32_t level) const;
-    bool isDoubleLocked() const;
-    bool isPowered() const;
     bool canControlReset() const { return isOfVersion70() || (!osLocked && !isDoubleLocked() && isPowered()); } // from outside
     bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
     // Now, or at the next context synchronization.

@@ -30,10 +30,15 @@ enum StatusBits : std::uint32_t {
 };
 constexpr std::uint32_t reasonOfEvent = 0x3C, state = 3, sharedWithSoftware = 0x6007D140, writtenByBoth = 0x0000D000;
 
+// From version 7.1 on, most registers are the core's, which needs power.
+bool hasPower(const Block &block, const qx::RegisterAccess &access) { return access.isDebugger || block.debug.isOfVersion70() || block.debug.isPowered(); }
+bool isThere(const Block &block, const qx::RegisterAccess &access) { return hasPower(block, access) && (access.isDebugger || !block.debug.isDoubleLocked()); }
 // While the operating system has locked the registers, it saves or restores them.
 bool isOpen(const Block &block, const qx::RegisterAccess &access)
 {
-    return access.isDebugger || (block.debug.isOfVersion70() ? !block.debug.isClosedForSaving() : access.requester != DebugWindow::ExternalDebugger || !block.debug.isLocked());
+    if (block.debug.isOfVersion70())
+        return access.isDebugger || !block.debug.isClosedForSaving();
+    return isThere(block, access) && (access.isDebugger || access.requester != DebugWindow::ExternalDebugger || !block.debug.isLocked());
 }
 // The versions keep different ones open then.
 bool isOpenBefore71(const Block &block, const qx::RegisterAccess &access) { return block.debug.isOfVersion70() || isOpen(block, access); }
@@ -86,7 +91,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x084, "DBGITR", get<&Block::samplePc>, set<&Block::writeInstruction>, {.exists = lacksHypMode, .isOpen = isOpen}},
     {0x088, "DBGDSCR", get<&Block::readStatus>, set<&Block::writeStatus>, {.isOpen = isOpen}},
     {0x08C, "DBGDTRTX", get<&Block::takeWord>, set<&Debug::setSent>, {.isOpen = isOpen}},
-    {0x090, "DBGDRCR", constant<0>, set<&Debug::writeDBGDRCR>},
+    {0x090, "DBGDRCR", constant<0>, set<&Debug::writeDBGDRCR>, {.isOpen = hasPower}},
     {0x0A0, "DBGPCSR", get<&Block::samplePc>, nullptr, {.isOpen = isOpen}},
     {0x0A4, "DBGCIDSR", get<&Block::sampledContext>, nullptr, {.exists = hasHypMode, .isOpen = isOpen}},
     {0x0A8, "DBGVIDSR", get<&Block::sampledMachine>, nullptr, {.exists = hasHypMode, .isOpen = isOpen}},
@@ -96,7 +101,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0x1C0, "DBGWCR#", get<&Debug::getDBGWCR>, set<&Debug::setDBGWCR>, {.count = 16, .exists = hasWatchpoint, .isOpen = isOpen}},
     {0x240, "DBGBXVR#", readUpper, writeUpper,
      {.count = 16, .writable = 0xFF, .exists = [](const Block &block, unsigned number) { return hasHypMode(block, number) && block.debug.canMatchContext(number); }, .isOpen = isOpen}},
-    {0x300, "DBGOSLAR", constant<0>, set<&Debug::writeDBGOSLAR>, {.merging = Merging::Zero}},
+    {0x300, "DBGOSLAR", constant<0>, set<&Debug::writeDBGOSLAR>, {.merging = Merging::Zero, .isOpen = isThere}},
     {0x304, "DBGOSLSR", get<&Debug::getOSLSR>, nullptr},
     {0x308, "DBGOSSRR", [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t { return access.isDebugger ? 0 : block.debug.saver.read(); },
      [](Block &block, std::uint64_t value, const qx::RegisterAccess &) { block.debug.saver.write(static_cast<std::uint32_t>(value)); },

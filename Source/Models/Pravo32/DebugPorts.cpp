@@ -167,6 +167,13 @@ void DebugPorts::onInput(std::uint32_t kind, kq::Signal::State level)
         unit.registers->debug.setInput(inputPorts[kind].input, level == kq::Signal::Set);
 }
 
+void DebugPorts::onSoftware(kq::Signal::State level)
+{
+    isOpenToSoftware = level == kq::Signal::Set;
+    for (const Unit &unit : units)
+        unit.registers->debug.isOpenToSoftware = isOpenToSoftware;
+}
+
 void DebugPorts::onReset(std::uint32_t core, kq::Signal::State level)
 {
     if (level == kq::Signal::Set && core < units.size())
@@ -196,6 +203,6 @@ void DebugPorts::serialize(cp::SerializationInterface &serializer)
     }
     serializer.end_array("debug_units");
     serializer.field("is_debugged_from_outside", &isFromOutside);
-    serializer.field("is_debugged_by_software", &isOpenToSoftware);
+    fieldBy(serializer, "is_debugged_by_software", isOpenToSoftware, [this](bool isOpen) { onSoftware(isOpen ? kq::Signal::Set : kq::Signal::Clear); });
     serializer.field("trigger_value", &triggerValue);
 }

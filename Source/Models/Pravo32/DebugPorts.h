@@ -57,7 +57,7 @@ private:
     void onResetOfAll(kq::Signal::State level);
     void onHalted(std::uint32_t core, kq::Signal::State level);
     void onOutside(kq::Signal::State level) { isFromOutside = level == kq::Signal::Set; }
-    void onSoftware(kq::Signal::State level) { isOpenToSoftware = level == kq::Signal::Set; }
+    void onSoftware(kq::Signal::State level);
     template <class Transaction>
     qx::Tx_Result access(const Transaction &transaction, bool isDebugger);
     qx::Tx_Result read(qx::ReadTransaction transaction) { return access(transaction, false); }

@@ -4,7 +4,9 @@
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Features/CoreFeatures.h"
 
+#include <algorithm>
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 
 using namespace registerTable;
@@ -165,21 +167,35 @@ std::vector<std::shared_ptr<Register>> defineOpenDebugRegisters(const RegisterUn
     return changing;
 }
 
-void closeLockedDebugRegisters(const RegisterUnits &units)
+void closeDebugRegisters(const RegisterUnits &units)
 {
     Debug &debug = unitOf<Debug>(units);
-    SystemRegisterAccessControl &whileLocked = debug.makeRule([&debug] { return debug.isLocked(); }), &whileClosed = debug.makeRule([&debug] { return debug.isClosedForSaving(); }),
-                                &whileUnlocked = debug.makeRule([&debug] { return !debug.isLocked(); });
-    const auto close = [&](unsigned crn, unsigned crm, unsigned opc2, SystemRegisterAccessControl &rule) {
-        if (Register *const reg = units.registers.findRegister32({crn, 0, crm, opc2, debugCoprocessor}))
+    const auto close = [&](unsigned number, SystemRegisterAccessControl &rule) {
+        if (Register *const reg = units.registers.findRegister32({number / 128, 0, number % 16, number / 16 % 8, debugCoprocessor}))
             for (const std::uint32_t bank : {0, 1})
                 reg->addAccessRule(rule, bank);
     };
-    enum Number : unsigned { Status = 1, Channel = 5, EventCatch = 9, RunControl = 36, Count = 128 }; // from DBGDIDR on, which is always open
-    for (unsigned number = Status; number < Count; ++number)
+    enum Number : unsigned {
+        Identification = 0, Status = 1, Channel = 5, EventCatch = 9, RunControl = 36, RomAddress = 128, Lock = 192, LockStatus, SavedState, DoubleLock, PowerControl, PowerStatus,
+        SelfAddress = 256, Count = 1024,
+    };
+    const auto closeAllBut = [&](std::initializer_list<unsigned> open, SystemRegisterAccessControl &rule) {
+        for (unsigned number = 0; number < Count; ++number)
+            if (std::ranges::find(open, number) == open.end())
+                close(number, rule);
+    };
+    if (!debug.isOfVersion70()) {
+        closeAllBut({Identification, Status, Channel, RomAddress, Lock, LockStatus, DoubleLock, SelfAddress},
+                    debug.makeRule([&debug] { return !debug.isOpenToSoftware && !debug.isLocked(); }));
+        closeAllBut({Identification, RomAddress, DoubleLock, PowerControl, SelfAddress}, debug.makeRule([&debug] { return debug.isDoubleLocked(); }));
+        return;
+    }
+    closeAllBut({Identification, Status, Channel, RomAddress, Lock, LockStatus, SavedState, PowerStatus, SelfAddress}, debug.makeRule([&debug] { return !debug.isOpenToSoftware; }));
+    SystemRegisterAccessControl &whileLocked = debug.makeRule([&debug] { return debug.isLocked(); }), &whileClosed = debug.makeRule([&debug] { return debug.isClosedForSaving(); });
+    for (unsigned number = Status; number < RomAddress; ++number)
         if (number != EventCatch && number != RunControl)
-            close(0, number % 16, number / 16, number == Status || number == Channel ? whileLocked : whileClosed);
-    close(1, 0, 0, whileLocked); // DBGDRAR and DBGDSAR
-    close(2, 0, 0, whileLocked);
-    close(1, 2, 4, whileUnlocked); // DBGOSSRR
+            close(number, number == Status || number == Channel ? whileLocked : whileClosed);
+    close(RomAddress, whileLocked);
+    close(SelfAddress, whileLocked);
+    close(SavedState, debug.makeRule([&debug] { return !debug.isLocked(); }));
 }

@@ -14,5 +14,6 @@ std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOldDebugRegist
 // Those of version 7 that software only reaches on cores without Hyp mode. The answer is the same.
 std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOpenDebugRegisters(const RegisterUnits &units);
 
-// Leaves to software what it needs while an operating system has locked them, or behind a loss of power.
-void closeLockedDebugRegisters(const RegisterUnits &units);
+// Leaves to software what it needs while an operating system has locked them, behind a loss of power, or where the platform keeps
+// them for debuggers.
+void closeDebugRegisters(const RegisterUnits &units);

@@ -385,8 +385,7 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     };
     addDebugAddress("DBGDRAR", 1, core.getUint32("DBGROMADDR") | (core.getBool("DBGROMADDRV") ? isValid : 0));
     addDebugAddress("DBGDSAR", 2, core.getUint32("DBGSELFADDR") | (core.getBool("DBGSELFADDRV") ? isValid : 0));
-    if (!traits.hasVirtualization())
-        closeLockedDebugRegisters(units);
+    closeDebugRegisters(units);
 }
 
 // Hyp mode's registers, the generic timer and everything of 64 bits
