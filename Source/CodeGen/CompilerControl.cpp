@@ -516,12 +516,14 @@ void Compiler::waitForInterruptWithTimeout(Reg timeout, std::uint32_t trapSyndro
 
 void Compiler::dataSynchronizationBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type)
 {
-    callCore(hostRoutine<&CoreStateTran::dataSynchronizationBarrier>, domain, type);
+    if (state.waitsAtSynchronizationBarriers())
+        callCore(hostRoutine<&CoreStateTran::dataSynchronizationBarrier>, domain, type);
 }
 
 void Compiler::dataMemoryBarrier(MemoryBarrierDomain_t domain, MemoryBarrierTypes_t type)
 {
-    callCore(hostRoutine<&CoreStateTran::dataMemoryBarrier>, domain, type);
+    if (state.waitsAtMemoryBarriers())
+        callCore(hostRoutine<&CoreStateTran::dataMemoryBarrier>, domain, type);
 }
 
 void Compiler::instructionSynchronizationBarrier()

@@ -175,6 +175,8 @@ public:
     virtual void describeReservation() = 0;
     // Others see all stores from now on: DMB.
     virtual void completeStores() {}
+    // Whether they may have to be waited for: always or never.
+    virtual bool delaysStores() const { return false; }
 
     // --- Exclusive monitor --------------------------------------------------------------------------------
 

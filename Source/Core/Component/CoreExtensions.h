@@ -21,6 +21,7 @@ public:
     CoreExtensions(CoreState &core, SysCoproc *registers, kq::SimulationContext *context);
     ~CoreExtensions() override;
 
+    bool areAny() const { return !extensions.empty(); }
     // The instruction at the PC, which the core doesn't know. False when no plug-in and no coprocessor does.
     bool execute(std::uint32_t size);
     CoprocessorsAR *coprocessors = nullptr; // of the platform, where the core has a port for them

@@ -382,6 +382,16 @@ void CoreState::dataMemoryBarrier(std::uint32_t, std::uint32_t)
     synchronizeAtBarrier(SyncReason::DataMemoryBarrier);
 }
 
+bool CoreState::waitsAtMemoryBarriers() const
+{
+    return !scheduler || !scheduler->isTimingAnnotationDisabled() || !memory || memory->delaysStores();
+}
+
+bool CoreState::waitsAtSynchronizationBarriers() const
+{
+    return features.hasDelayedSystemRegisters || waitsAtMemoryBarriers();
+}
+
 void CoreState::instructionSynchronizationBarrier()
 {
     synchronizeAtBarrier(SyncReason::InstructionSynchronizationBarrier);

@@ -259,6 +259,9 @@ public:
     // --- Synchronisation
     void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) override;
     void dataMemoryBarrier(std::uint32_t domain, std::uint32_t type) override;
+    // Whether there is anything to do at a DMB, and at a DSB. When that changes, all code is translated anew.
+    bool waitsAtMemoryBarriers() const;
+    virtual bool waitsAtSynchronizationBarriers() const;
     void instructionSynchronizationBarrier() override;
     void contextSynchronization() override;
 

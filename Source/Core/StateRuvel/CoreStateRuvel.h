@@ -271,6 +271,7 @@ public:
     // ERET
     std::uint32_t isExceptionReturnTrapped() override;
     void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) override;
+    bool waitsAtSynchronizationBarriers() const override;
     std::uint32_t isAllInterruptMaskTrapped() override { return isBelowEnabledEL2() && hasBit(hcrx, 6); }
     std::uint32_t executeWFIT(std::uint64_t count) override;
     std::uint32_t executeWFET(std::uint64_t count) override;

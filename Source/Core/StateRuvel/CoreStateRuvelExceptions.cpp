@@ -483,6 +483,11 @@ void CoreStateRuvel::dataSynchronizationBarrier(std::uint32_t domain, std::uint3
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
 }
 
+bool CoreStateRuvel::waitsAtSynchronizationBarriers() const
+{
+    return (extensions && extensions->areAny()) || CoreStateAR::waitsAtSynchronizationBarriers();
+}
+
 bool CoreStateRuvel::isBarrierComplete() const
 {
     return !extensions || extensions->isBarrierComplete();

@@ -46,6 +46,7 @@ public:
     TightlyCoupledMemories *getCoupledMemories() override { return coupledMemories.get(); }
     void completeMaintenance() override;
     void completeStores() override;
+    bool delaysStores() const override { return waitingStores; }
     void beginTransaction() override;
     void endTransaction(bool isCommitted) override;
     MemoryVMSAInterface *getVMSAInterface() override { return this; }
