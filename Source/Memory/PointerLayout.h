@@ -8,6 +8,7 @@ struct PointerLayout {
     bool ignoresTopByteOfData = false, ignoresTopByteOfCode = false;
     std::uint8_t addressBits = 32;
 
+    bool operator==(const PointerLayout &) const = default;
     bool ignoresTopByte(bool isData) const { return isData ? ignoresTopByteOfData : ignoresTopByteOfCode; }
 };
 

@@ -106,6 +106,9 @@ std::uint64_t PointerAuthentication::sign(std::uint64_t pointer, std::uint64_t m
     if (!mayUse(key))
         return pointer;
     const PointerLayouts &layouts = core.memory->getPointerLayouts();
+    SignedPointer &known = placeFor(modifier);
+    if (known.pointer == pointer && isKnown(known, modifier, key, layouts))
+        return known.result;
     const bool data = isData(key);
     const bool hasTags = (level >= SecondVersion && core.features.hasConstantCodeField) || layouts[0].ignoresTopByte(data) || layouts[1].ignoresTopByte(data);
     const unsigned selector = hasTags ? rangeBit : 63, top = topBit(pointer, data, layouts);
@@ -116,13 +119,19 @@ std::uint64_t PointerAuthentication::sign(std::uint64_t pointer, std::uint64_t m
         result ^= pointer;
     else if (canonical != pointer)
         result = level == Enhanced ? 0 : result ^ bit(top - 1);
-    return replaced(replaced(pointer, field, result), bit(rangeBit), canonical);
+    result = replaced(replaced(pointer, field, result), bit(rangeBit), canonical);
+    if (canonical == pointer)
+        known = {pointer, result, modifier, keyLow[key], keyHigh[key], key, layouts};
+    return result;
 }
 
 std::uint64_t PointerAuthentication::authenticate(std::uint64_t pointer, std::uint64_t modifier, WhichKey key, bool isCombined)
 {
     if (!mayUse(key))
         return pointer;
+    const SignedPointer &known = placeFor(modifier);
+    if (known.result == pointer && !checks.isActive() && isKnown(known, modifier, key, core.memory->getPointerLayouts()))
+        return known.pointer;
     const std::uint64_t result = checked(pointer, modifier, key);
     outcome = faults(result, key, isCombined);
     return result;

@@ -2,7 +2,9 @@
 
 #include "Core/CoreUnit.h"
 #include "Framework/TraceSource.h"
+#include "Memory/PointerLayout.h"
 
+#include <array>
 #include <cstdint>
 
 class CoreStateRuvel;
@@ -41,6 +43,21 @@ private:
     // Whether the key is enabled and nothing traps its use.
     bool mayUse(WhichKey key);
     std::uint64_t code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const;
+    // Functions authenticate what they have signed, and sign it again when they are called from the same place: neither needs to
+    // be computed twice. The modifier is mostly the stack pointer, which tells calls apart that wait for each other.
+    struct SignedPointer {
+        std::uint64_t pointer, result;
+        std::uint64_t modifier, keyLow, keyHigh;
+        WhichKey key;
+        PointerLayouts layouts{{{.addressBits = 0}, {.addressBits = 0}}}; // which no regime has
+    };
+    std::array<SignedPointer, 32> recent{};
+    // Where it may be remembered; isKnown() says whether the rest of it fits.
+    SignedPointer &placeFor(std::uint64_t modifier) { return recent[modifier / 16 % recent.size()]; }
+    bool isKnown(const SignedPointer &known, std::uint64_t modifier, WhichKey key, const PointerLayouts &layouts) const
+    {
+        return known.modifier == modifier && known.key == key && known.keyLow == keyLow[key] && known.keyHigh == keyHigh[key] && known.layouts == layouts;
+    }
     // The pointer, usable or not.
     std::uint64_t checked(std::uint64_t pointer, std::uint64_t modifier, WhichKey key);
     // Whether an exception follows an authentication with this result.
