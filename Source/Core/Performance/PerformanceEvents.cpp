@@ -168,10 +168,12 @@ void askFor(const PerformanceEvent &event, CoreState &core)
 std::uint64_t countOf(const PerformanceEvent &event, const CoreStateTran &core)
 {
     const auto sum = [&](EventSet set) {
-        std::uint64_t total = contains(set, CountedEvent::Instruction) ? core.instructionCount : 0;
-        for (std::size_t counted = 0; counted < core.events.words.size(); ++counted)
-            if (contains(set, static_cast<CountedEvent>(counted)))
-                total += core.events.words[counted];
+        std::uint64_t total = 0;
+        for (const unsigned first : {0, 64})
+            for (auto events = static_cast<std::uint64_t>(set >> first); events; events &= events - 1) {
+                const auto counted = static_cast<CountedEvent>(first + static_cast<unsigned>(std::countr_zero(events)));
+                total += counted == CountedEvent::Instruction ? core.instructionCount : core.events.words[static_cast<std::size_t>(counted)];
+            }
         return total;
     };
     return sum(event.plus) - sum(event.minus);

@@ -330,12 +330,17 @@ std::uint64_t QorRuvelPMU::happened(std::uint32_t index) const
     return index == cycles && control & everySixtyFour ? total / 64 : total;
 }
 
+std::uint64_t QorRuvelPMU::countOverflows(std::uint32_t index, std::uint64_t amount) const
+{
+    const std::uint64_t value = counters[index].value;
+    return isLong(index) ? value + amount < value : ((value & 0xFFFFFFFF) + amount) >> 32;
+}
+
 void QorRuvelPMU::add(std::uint32_t index, std::uint64_t amount)
 {
     Counter &counter = counters[index];
-    const std::uint64_t old = counter.value;
+    const std::uint64_t overflows = countOverflows(index, amount);
     counter.value += amount;
-    const std::uint64_t overflows = isLong(index) ? counter.value < old : ((old & 0xFFFFFFFF) + amount) >> 32;
     if (index != cycles && core.features.pmuVersion < longCountersVersion)
         counter.value &= 0xFFFFFFFF;
     if (overflows == 0)
@@ -531,8 +536,19 @@ void QorRuvelPMU::writeSoftwareIncrement(std::uint64_t set)
 
 std::uint64_t QorRuvelPMU::readCounter(std::uint32_t index)
 {
+    if (!hasBit(visibleCounters(), index))
+        return 0;
+    // What the others have counted can wait, unless one of them has to do with this one.
+    const Counter &counter = counters[index];
+    if (!isChained(index) && !stopsAtOverflow(isHypervisors(index))) {
+        if (core.sampler)
+            core.sampler->look();
+        const std::uint64_t now = counter.isCounting ? happened(index) : 0, amount = now > counter.seen ? now - counter.seen : 0;
+        if (countOverflows(index, amount) == 0)
+            return counter.value + amount;
+    }
     advance();
-    return hasBit(visibleCounters(), index) ? counters[index].value : 0;
+    return counter.value;
 }
 
 void QorRuvelPMU::writeCounter(std::uint64_t value, std::uint32_t index)

@@ -138,6 +138,7 @@ private:
     // How often a counter's event has happened since the core started.
     std::uint64_t happened(std::uint32_t index) const;
     void add(std::uint32_t index, std::uint64_t amount);
+    std::uint64_t countOverflows(std::uint32_t index, std::uint64_t amount) const; // if that is added
     // Brings the values up to date.
     void advance();
     void updateCounters();
