@@ -217,6 +217,7 @@ void CoreMemory::enterState()
     if (exclusiveMonitor->reservation != L1ExclusiveMonitorPolicy::marked)
         exclusiveMonitor->clear(); // its address may mean something else now
     KnownState &state = currentState();
+    const RegimeControls before = controls;
     if (state.registersVersion == registersVersion && stateOfView[state.view] == &state) {
         view = state.view;
         controls = state.controls;
@@ -237,16 +238,23 @@ void CoreMemory::enterState()
         stateOfView[view] = &state;
     }
 
+    dataSide->getMemoryAccess()->selectContext(view);
+    if (controls != before || !hasControls)
+        applyControls();
+    notifyListeners(state.key);
+    coreMemoryChanged();
+}
+
+void CoreMemory::applyControls()
+{
     MemoryAccessInterface &access = *dataSide->getMemoryAccess();
-    access.selectContext(view);
     access.setAlignmentControls(controls.alignmentCheck);
     access.setDeviceMemory(controls.isDeviceMemory);
     access.setAddress64(controls.is64Bit);
     dataSide->setUse64BitMasters(controls.is64Bit);
     dataSide->setSeparateUnprivileged(controls.separateUnprivileged);
     dataSide->setAddressing(controls.ignoresLowBits, controls.hasBytesFromAbove);
-    notifyListeners(state.key);
-    coreMemoryChanged();
+    hasControls = true;
 }
 
 void CoreMemory::selectAddressSpace(std::uint64_t id)

@@ -133,6 +133,8 @@ protected:
         bool is64Bit = true;
         bool separateUnprivileged = true; // unprivileged loads and stores keep their meaning
         bool hostedEl0 = false; // EL0 shares the address space of EL2
+
+        bool operator==(const RegimeControls &) const = default;
     };
     virtual RegimeControls regimeControls() = 0;
 
@@ -220,7 +222,9 @@ private:
     std::uint32_t view = 3;
     std::array<ViewConditions, 16> views;
     RegimeControls controls;
+    bool hasControls = false; // the data side
     void enterState();
+    void applyControls();
 
     // What follows from the registers for a state that the core was in: it goes back and forth between a few.
     struct KnownState {

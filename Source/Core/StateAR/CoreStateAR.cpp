@@ -53,7 +53,7 @@ void CoreStateAR::setSecurityState(bool toNonSecure, std::uint32_t level)
     nonSecure = toNonSecure;
     if (memory)
         memory->setTranslationContext(nonSecure, level, isRealm());
-    updateCurrentSCTLR();
+    enterLevel();
 }
 
 std::uint32_t CoreStateAR::levelOfMode(std::uint32_t mode) const

@@ -98,6 +98,8 @@ public:
     std::uint64_t readHSCTLR() const { return sctlr[HypBank]; }
     // Makes the register of the current regime the one in effect, with all that follows.
     virtual void updateCurrentSCTLR() = 0;
+    // The same after a change of level or security state alone, with what decides about floating point.
+    virtual void enterLevel() = 0;
 
     SplitRegister sctlr[3];
     SplitRegister currentSctlr; // in effect

@@ -314,6 +314,7 @@ protected:
     void applyHCR() override;
     void updateCurrentSCTLR() final;
     void updateCoprocessorAccessSummary() final;
+    void enterLevel() final;
     std::uint32_t getFpTrapsInAArch32() const;
     void updateInterruptRouting() final;
     void evaluateInterrupts() final;
@@ -361,6 +362,10 @@ private:
     void updateTagChecks();
 
     void updateHostRegime();
+    void deriveLevelControls();
+    void deriveFpAccess();
+    bool isKnownTargetMode(std::uint32_t mode); // the same as isLegalTargetMode()
+    bool isDataBigEndian() const;
     void updateSoftwareStep();
     void writeDebugPstate();
     void executeClassicInDebugState(std::uint32_t instruction);
@@ -436,6 +441,18 @@ private:
     std::uint8_t guestHypervisor = 0;
     std::uint8_t nestedRegisters = 0;     // the NestedCondition that holds
     std::uint8_t hidesSavedState = 0;
+    // The same for levels that the core was in, in AArch64: it goes back and forth between a few.
+    struct KnownLevel {
+        std::uint64_t version = 0; // of the control registers
+        SplitRegister sctlr;
+        std::uint64_t hypervisorControls = 0; // HCR_EL2 in effect
+        std::uint32_t fpAccessTraps = 0, stackAlignmentMask = 0;
+        std::uint8_t daifAccess = 0, hostRegime = 0, guestHypervisor = 0, nestedRegisters = 0, hidesSavedState = 0;
+        std::uint32_t legalTargets = 0; // of exception returns: a bit for each mode that was found to be one
+    };
+    std::array<KnownLevel, 16> knownLevels;
+    KnownLevel &currentLevel() { return knownLevels[currentLevelByte | nonSecure << 2 | isRealm() << 3]; }
+    std::uint64_t controlsVersion = 1;
 
     const std::uint64_t spsrWritable;
     std::unique_ptr<RuvelAccessControls> controls;

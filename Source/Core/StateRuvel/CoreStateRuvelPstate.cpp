@@ -73,8 +73,7 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
         const bool levelChanges = level != currentLevelByte;
         setSecurityState(nonSecure, level);
         if (widthChanges && !levelChanges)
-            updateCurrentSCTLR();
-        updateCoprocessorAccessSummary();
+            enterLevel();
     }
 
     if (mask & conditionFlags)
@@ -211,6 +210,16 @@ bool CoreStateRuvel::isLegalTargetMode(std::uint32_t value) const
     return true;
 }
 
+bool CoreStateRuvel::isKnownTargetMode(std::uint32_t mode)
+{
+    KnownLevel &from = currentLevel();
+    if (!aarch64 || from.version != controlsVersion)
+        return isLegalTargetMode(mode);
+    if (!hasBit(from.legalTargets, mode) && isLegalTargetMode(mode))
+        from.legalTargets |= 1u << mode;
+    return hasBit(from.legalTargets, mode);
+}
+
 bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t mask)
 {
     if (currentLevelByte == 0 && !daifAccess)
@@ -219,7 +228,7 @@ bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t ma
         value &= ~jBit;
     mask &= ~lockedMasks();
     const std::uint32_t next = (cpsrWord & ~mask) | (value & mask);
-    const bool legal = !(mask & modeBits) || isLegalTargetMode(next);
+    const bool legal = !(mask & modeBits) || isKnownTargetMode(next & modeBits);
     const std::uint32_t other = !legal && unpredictablePolicy ? unpredictablePolicy->replaceRefusedMode(next & modeBits, getCurrentMode()) : UnpredictablePolicy::noMode;
     if (other != UnpredictablePolicy::noMode) {
         const std::uint32_t chosen = mergeBits(next, other, modeBits);

@@ -253,13 +253,49 @@ void CoreStateRuvel::updateTagChecks()
 
 void CoreStateRuvel::updateCurrentSCTLR()
 {
+    ++controlsVersion;
+    deriveLevelControls();
+}
+
+void CoreStateRuvel::enterLevel()
+{
+    KnownLevel &known = currentLevel();
+    if (!aarch64 || known.version != controlsVersion) {
+        deriveLevelControls();
+        deriveFpAccess();
+        if (aarch64)
+            known = {controlsVersion, currentSctlr, hcr.applied, fpAccessTrapWord, stackAlignmentMask,
+                     daifAccess, hostRegime, guestHypervisor, nestedRegisters, hidesSavedState, 0};
+        return;
+    }
+    currentSctlr = known.sctlr;
+    hcr.applied = known.hypervisorControls;
+    fpAccessTrapWord = known.fpAccessTraps;
+    stackAlignmentMask = known.stackAlignmentMask;
+    daifAccess = known.daifAccess;
+    hostRegime = known.hostRegime;
+    guestHypervisor = known.guestHypervisor;
+    nestedRegisters = known.nestedRegisters;
+    hidesSavedState = known.hidesSavedState;
+    updateTagChecks();
+    setDataEndianness(isDataBigEndian());
+}
+
+// As SCTLR_ELx says it to AArch64
+bool CoreStateRuvel::isDataBigEndian() const
+{
+    return hasBit(currentSctlr, currentLevelByte == 0 ? 24 : 25);
+}
+
+void CoreStateRuvel::deriveLevelControls()
+{
     updateHostRegime();
     currentSctlr = getSctlr(currentLevelByte);
     const bool isUser = currentLevelByte == 0;
     daifAccess = hasBit(currentSctlr, Sctlr::UMA);
     stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) ? 15 : 0;
     if (aarch64)
-        setDataEndianness(hasBit(currentSctlr, isUser ? 24 : 25));
+        setDataEndianness(isDataBigEndian());
     else if (hasBit(currentSctlr, Sctlr::ITD) != itDisabled) {
         itDisabled = !itDisabled;
         requestCodeCacheFlush();
@@ -283,6 +319,12 @@ bool CoreStateRuvel::isFpTrappedByEL2() const
 }
 
 void CoreStateRuvel::updateCoprocessorAccessSummary()
+{
+    ++controlsVersion;
+    deriveFpAccess();
+}
+
+void CoreStateRuvel::deriveFpAccess()
 {
     constexpr std::uint32_t lowerLevel = 3, noUnit = 2, level3 = 1u << 6, disabledInAArch32 = 1u << 5;
     constexpr unsigned enabled = 30, leftToSoftware = 31; // FPEXC

@@ -35,10 +35,11 @@ CompilationCache::~CompilationCache()
 
 DecodeContext &CompilationCache::getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other)
 {
-    std::unique_ptr<DecodeContext> &context = decodeContexts[instructionSet];
-    if (!context)
-        context = std::make_unique<DecodeContext>(*this, other ? &getDecodeContext(*other) : nullptr);
-    return *context;
+    const auto known = std::ranges::find(decodeContexts, instructionSet, [](const auto &each) { return each.first; });
+    if (known != decodeContexts.end())
+        return *known->second;
+    auto context = std::make_unique<DecodeContext>(*this, other ? &getDecodeContext(*other) : nullptr);
+    return *decodeContexts.emplace_back(instructionSet, std::move(context)).second;
 }
 
 void CompilationCache::translationContextChanged()

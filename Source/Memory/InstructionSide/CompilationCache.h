@@ -7,10 +7,10 @@
 #include "Memory/MemorySystem.h"
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <optional>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 class BlockAllocator;
@@ -93,5 +93,5 @@ private:
     // All pages by physical address / page size.
     std::unordered_multimap<std::uint64_t, ISidePage *> pagesByPhysicalNumber;
     std::vector<ISidePage *> unwatchedPages; // looked at since the last synchronisation
-    std::map<InstructionSet, std::unique_ptr<DecodeContext>> decodeContexts;
+    std::vector<std::pair<InstructionSet, std::unique_ptr<DecodeContext>>> decodeContexts;
 };

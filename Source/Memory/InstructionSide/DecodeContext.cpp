@@ -3,6 +3,7 @@
 #include "HostCode/CodeGen.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 
@@ -20,7 +21,7 @@ DecodeContext::DecodeContext(CompilationCache &cache, DecodeContext *other) : ca
 
 void DecodeContext::select(std::uint64_t contextKey)
 {
-    const auto found = compileContexts.find(contextKey);
+    const auto found = std::ranges::find(compileContexts, contextKey, [](const auto &each) { return each.first; });
     selected = found == compileContexts.end() ? nullptr : found->second.get();
     if (selected)
         selected->selectAddressSpace(cache.addressSpace);
@@ -32,7 +33,7 @@ CompileContext &DecodeContext::current()
 {
     if (!selected) {
         const std::uint64_t key = cache.contextKey();
-        compileContexts.try_emplace(key, std::make_unique<CompileContext>(cache));
+        compileContexts.emplace_back(key, std::make_unique<CompileContext>(cache));
         select(key);
     }
     return *selected;

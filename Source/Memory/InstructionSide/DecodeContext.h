@@ -4,8 +4,9 @@
 #include "Translator/OpTranslator.h"
 
 #include <cstdint>
-#include <map>
 #include <memory>
+#include <utility>
+#include <vector>
 
 // The translated code of one instruction set of a core. A guest address can hold other code in each translation context
 // (exception level, security state and so on), so there is a CompileContext for each.
@@ -32,7 +33,7 @@ public:
 private:
     CompilationCache &cache;
     DecodeContext *other;
-    std::map<std::uint64_t, std::unique_ptr<CompileContext>> compileContexts; // by the cache's key
+    std::vector<std::pair<std::uint64_t, std::unique_ptr<CompileContext>>> compileContexts; // with the cache's key; there are few
     CompileContext *selected = nullptr; // null until code is looked for in the present state
     // Of the selected one, for translated code
     const CompileContext::RecentPages *recentPages;
