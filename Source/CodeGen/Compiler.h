@@ -131,6 +131,7 @@ public:
     // --- Waiting and barriers
     void sendEvent() override;
     void sendEventLocal() override;
+    void yield() override;
     void waitForEvent(std::uint32_t syndrome) override;
     void waitForInterrupt(std::uint32_t syndrome) override;
     void waitForEventWithTimeout(Reg timeout, std::uint32_t syndrome) override;
@@ -779,6 +780,7 @@ private:
     void calculateFloat(const void *routine, std::uint64_t operands, const FloatResult &, const std::vector<Reg> &sources,
                         const std::function<HostVector()> &calculate);
     bool continuesSeries() const; // the current instruction
+    bool readsCounterNearby() const;
     bool isInSeries(HostVector place) const;
     bool isInSeries(Reg) const; // its value
     void finishSeries();

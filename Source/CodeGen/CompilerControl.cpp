@@ -5,7 +5,9 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
+#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/MemoryInterface.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/TranslationHolder.h"
 
@@ -463,6 +465,37 @@ void Compiler::checkFloatingPointAccess(std::uint32_t accessMask, std::uint32_t 
 }
 
 // --- Waiting, events and barriers
+
+// A loop that waits for another core would only use up its slice, for nobody else runs meanwhile: the time passes at once. One
+// that looks at a counter, as delays do, waits for time itself.
+void Compiler::yield()
+{
+    if (state.hasCompanions && !readsCounterNearby())
+        callCore(hostRoutine<&CoreStateTran::passSlice>);
+}
+
+bool Compiler::readsCounterNearby() const
+{
+    constexpr struct {
+        std::uint32_t mask, bits;
+    } reads64[] = {{0xFFFFFF00, 0xD53BE000}, {0xFFFFFFE0, 0xD53B9D00}}, // CNTPCT, CNTVCT; PMCCNTR
+        reads32[] = {{0x0FF00F0F, 0x0C500F0E}, {0x0FFF0FFF, 0x0E190F1D}};
+    constexpr std::uint64_t distance = 32;
+    const std::uint64_t page = TranslationHolder::pageOf(currentPc), first = std::max(page, currentPc - std::min(currentPc, distance)),
+                        last = std::min(page + TranslationHolder::pageSize - sizeof(std::uint32_t), currentPc + distance);
+    for (std::uint64_t address = first; address <= last; address += isT32() ? 2 : 4) {
+        std::uint32_t word = 0;
+        if (holder && holder->guestCode)
+            word = holder->guestCode->fetchWord(address);
+        else
+            state.memory->currentDebugInterface().read(address, &word, sizeof word, 1);
+        if (isT32())
+            word = word << 16 | word >> 16;
+        if (std::ranges::any_of(isA64() ? reads64 : reads32, [word](const auto &read) { return (word & read.mask) == read.bits; }))
+            return true;
+    }
+    return false;
+}
 
 void Compiler::sendEvent()
 {

@@ -12,6 +12,8 @@ void Dovov3Decoder::decodeHint(std::uint32_t hint)
 {
     // Those that do nothing here, allocated or not, are NOPs.
     switch (hint) {
+    case 1:
+        return emit<&Op::yield>();
     case 2:
     case 3:
         if (ignoresWait())

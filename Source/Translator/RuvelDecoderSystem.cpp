@@ -273,6 +273,7 @@ void RuvelDecoder::decodeHint()
 
     // Those that do nothing here, allocated or not, are NOPs.
     switch (hint) {
+    case 1: return emit<&Op::yield>();
     case 2: return decodeWaitForEvent(false);
     case 3: return decodeWaitForInterrupt(false);
     case 4: return emit<&Op::sendEvent>();

@@ -135,6 +135,50 @@ TEST(GuestExclusives, NoUpdateIsLost)
     unsetenv("KORVEX_DISABLE_TA");
 }
 
+// A core that says that it waits for others leaves the rest of its turn to them, but not where it waits for time.
+TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
+{
+    constexpr std::uint32_t yield = 0xD503203F, nop = 0xD503201F, readCount = 0xD53BE044; // mrs x4, cntvct_el0
+    const struct {
+        std::uint32_t hint, other;
+        std::uint64_t least, most; // times in 100,000 instructions
+    } cases[] = {{yield, nop, 10'000, 20'000}, {yield, readCount, 5, 20}, {nop, nop, 5, 20}};
+    for (const auto &test : cases) {
+        ExclusiveProgram program;
+        program.mrs(5, mpidr);
+        program.extract(5, 5, 0, 8);
+        for (unsigned i = 0; i < 10; ++i)
+            program.word(nop);
+        const std::uint64_t wait = program.here();
+        program.word(test.hint);
+        program.word(test.other);
+        program.load(7, 9);
+        program.extract(8, 7, 0, 1);
+        program.subtract(8, 8, 5);
+        program.branchUnlessZero(8, wait);
+        program.addConstant(7, 7, 1);
+        program.store(7, 9);
+        program.branch(wait);
+        const host::Settings settings{{"NUM_CORES", "2"}};
+        host::Machine machine("QOR_Sarnv8-A_MP", settings), restored("QOR_Sarnv8-A_MP", settings);
+        program.loadInto(machine);
+        const auto turns = [](host::Machine &of) {
+            std::uint64_t count = 0;
+            of.read(value, &count, sizeof count);
+            return count;
+        };
+        machine.run(100'000);
+        EXPECT_GE(turns(machine), test.least);
+        EXPECT_LE(turns(machine), test.most);
+        const Directory checkpoint;
+        machine.save(checkpoint.name());
+        restored.restore(checkpoint.name());
+        machine.run(50'000);
+        restored.run(50'000);
+        EXPECT_EQ(turns(restored), turns(machine));
+    }
+}
+
 // The platform's has room for one reservation, which another master can take over without storing anything.
 TEST(GuestExclusives, MonitorsOfThePlatformDecideToo)
 {

@@ -38,7 +38,7 @@ TEST(Dovov3Decoder, TranslatesSystemInstructions)
         {"cpsie i", t32, 0xB662, "changeProcessorState(0, 128); checkSignals()"},
         {"cps #0x1f", t32, 0xF3AF811F, "changeProcessorState(31, 31); checkSignals()"},
         {"setend be", a32, 0xF1010200, "checkSetEndianness(); changeProcessorState(512, 512); checkSignals()"},
-        {"yield", a32, 0xE320F001, ""},
+        {"yield", a32, 0xE320F001, "yield()"},
         {"sevl", t32, 0xBF50, "sendEventLocal()"},
         {"dmb ishst", a32, 0xF57FF05A, "dataMemoryBarrier(2, 2)"},
         {"dmb ishst", t32, 0xF3BF8F5A, "dataMemoryBarrier(2, 2)"},

@@ -270,6 +270,7 @@ void Core::interconnect(kq::ClockSignal &clock)
         unit->publishTraceSources(traceRegistry);
         unit->connect(clock);
     }
+    state->hasCompanions = owner.getCores().size() > 1;
     pendingSteps = 0;
 }
 

@@ -440,6 +440,12 @@ void CoreScheduler::endSlice()
     shared->remaining = withheld = 0;
 }
 
+void CoreScheduler::passSlice()
+{
+    resumeSlice();
+    shared->remaining = 0;
+}
+
 std::int64_t &CoreScheduler::grantedTicks()
 {
     return timingAnnotationDisabled ? shared->budget : localQuantum;

@@ -113,6 +113,8 @@ public:
 
     // There is nothing more to do in this slice: it ends before the next instruction.
     void endSlice();
+    // The same, but the time of the rest passes.
+    void passSlice();
 
     void requestCoreStop();
     void requestBreakAndWake();

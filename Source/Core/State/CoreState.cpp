@@ -269,6 +269,12 @@ void CoreState::pulseEventLine()
     ports.event.drive(false);
 }
 
+void CoreState::passSlice()
+{
+    if (scheduler)
+        scheduler->passSlice();
+}
+
 void CoreState::onEventLine(kq::Signal::State state)
 {
     eventLineSet = state == kq::Signal::Set;

@@ -148,6 +148,8 @@ public:
     void takeWakeup();
     void setLocalEvent() override;
     void pulseEventLine() override;
+    void passSlice() override;
+    bool hasCompanions = false; // other cores of the cluster
     void clearEventRegister();
     // An input signal has changed: interrupts are evaluated before the next block.
     void signalsChanged() { runFlags |= RunFlag::SignalsChanged; }

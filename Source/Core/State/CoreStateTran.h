@@ -235,6 +235,7 @@ public:
     virtual std::uint32_t executeWFET(std::uint64_t) { return executeWFE(); }
     virtual void setLocalEvent() = 0;  // SEVL
     virtual void pulseEventLine() = 0; // SEV
+    virtual void passSlice() = 0;      // YIELD: the time that the core may run passes without it
     // Barriers, with the domain and the type that the instructions name.
     virtual void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) = 0;
     virtual void dataMemoryBarrier(std::uint32_t domain, std::uint32_t type) = 0;
