@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <cstdio>
+#include <cstring>
 #include <span>
 #include <utility>
 
@@ -89,21 +90,28 @@ const char *InstructionPrinter::nameOf(std::uint64_t address, bool isFunction)
     return lastName.c_str();
 }
 
-struct InstructionPrinter::Instruction {
-    InstructionSet set;
-    std::uint64_t address;
-    std::uint32_t opcode;
-    std::uint8_t itState;
-
-    std::uint16_t first() const { return static_cast<std::uint16_t>(opcode >> 16 ? opcode >> 16 : opcode); }
-    std::uint16_t second() const { return static_cast<std::uint16_t>(opcode >> 16 ? opcode : 0); }
-    bool isHalfwords() const { return set == InstructionSet::T32 || set == InstructionSet::Kestrix; }
-};
+bool InstructionPrinter::Instruction::isHalfwords() const
+{
+    return set == InstructionSet::T32 || set == InstructionSet::Kestrix;
+}
 
 void InstructionPrinter::print(InstructionSet instructionSet, std::uint64_t address, std::uint32_t opcode,
                                std::uint8_t itState, char *text, std::size_t size)
 {
     const Instruction instruction{instructionSet, address, opcode, itState};
+    if (names || ofVersion8_1) // what they print depends on more
+        return write(instruction, text, size);
+    Line &line = lines[(address >> 1 ^ opcode) % lines.size()];
+    if (line.size != size || line.instruction != instruction) {
+        write(instruction, text, size);
+        line = {instruction, size, text};
+        return;
+    }
+    std::memcpy(text, line.text.c_str(), line.text.size() + 1);
+}
+
+void InstructionPrinter::write(const Instruction &instruction, char *text, std::size_t size)
+{
     if (ofVersion8_1 && printVersion8_1(instruction, text, size))
         return;
     if (!library32 || !printByLibrary(instruction, text, size))

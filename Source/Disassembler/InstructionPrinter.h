@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 class BuiltinDisassembler;
 class OvalinPrinter;
@@ -31,7 +32,18 @@ public:
     void setNames(Names newNames);
 
 private:
-    struct Instruction;
+    struct Instruction {
+        InstructionSet set;
+        std::uint64_t address;
+        std::uint32_t opcode;
+        std::uint8_t itState;
+
+        bool operator==(const Instruction &) const = default;
+        std::uint16_t first() const { return static_cast<std::uint16_t>(opcode >> 16 ? opcode >> 16 : opcode); }
+        std::uint16_t second() const { return static_cast<std::uint16_t>(opcode >> 16 ? opcode : 0); }
+        bool isHalfwords() const;
+    };
+    void write(const Instruction &instruction, char *text, std::size_t size);
     bool printVersion8_1(const Instruction &instruction, char *text, std::size_t size);
     bool printByLibrary(const Instruction &instruction, char *text, std::size_t size);
     void printBuiltin(const Instruction &instruction, char *text, std::size_t size);
@@ -44,4 +56,12 @@ private:
     std::unique_ptr<OvalinPrinter> ofVersion8_1; // of the M profile: asked first
     Names names;
     std::string lastName;
+
+    // Who traces a program sees the same instructions again and again.
+    struct Line {
+        Instruction instruction;
+        std::size_t size = 0; // of the room that there was; 0 for no line
+        std::string text;
+    };
+    std::vector<Line> lines{1024};
 };
