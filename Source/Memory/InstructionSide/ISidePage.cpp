@@ -116,6 +116,7 @@ void ISidePage::mappingInvalidated(qx::MemoryMapping *old)
 
 void ISidePage::memoryMayHaveChanged()
 {
+    isUpToDate = false;
     context.forget(*this);
 }
 
@@ -148,9 +149,12 @@ bool ISidePage::refresh(std::uint64_t address)
         return false;
     if (liesInCache)
         return readInPieces();
+    // Only its place among the recent pages may have gone to another one.
+    if (isUpToDate && host && isWatched())
+        return true;
     if (!host)
         acquireDirectAccess(address);
-    return host && takeOver(host);
+    return isUpToDate = host && takeOver(host);
 }
 
 bool ISidePage::readInPieces()

@@ -77,6 +77,7 @@ private:
     bool liesInCache = false; // or may: there is no host memory that has all of it
 
     bool codeIsObsolete = false;
+    bool isUpToDate = false; // nobody has told of a change since it was last compared with memory
     GuestCode memory;
     struct Parts {
         std::bitset<pageSize / partSize> examined, allowed;
