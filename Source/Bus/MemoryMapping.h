@@ -91,8 +91,8 @@ public:
         return address & ~((std::uint64_t{1} << getPageSizeLog2(address)) - 1);
     }
 
-    // Log2 of the aligned block that direct access may cover; 0 forbids it.
-    virtual std::uint32_t getDirectAccessGranuleLog2(std::uint64_t page) const = 0;
+    // Log2 of the aligned block around an address that direct access may cover; 0 forbids it.
+    virtual std::uint32_t getDirectAccessGranuleLog2(std::uint64_t address) const = 0;
 
     // Checks count elements from the address and reports the fault of one that may not be accessed.
     // stopAddress is written when the answer isn't Proceed.

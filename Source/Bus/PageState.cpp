@@ -290,7 +290,7 @@ std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, 
     } else {
         const std::uint64_t busAddress = record.busAddress + (address & (granuleSize() - 1));
         if (update->state != AtomicUpdate::Ready) {
-            if (mapping.getDirectAccessGranuleLog2(pageAddress) && (isHostMemory<AccessRead>(record, busAddress) || isHostMemory<AccessWrite>(record, busAddress)))
+            if (mapping.getDirectAccessGranuleLog2(address) && (isHostMemory<AccessRead>(record, busAddress) || isHostMemory<AccessWrite>(record, busAddress)))
                 return {};
             update->state = AtomicUpdate::Asked;
             return PageAccessAborted;
@@ -428,7 +428,7 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
 {
     if (record.mapping->isExclusive())
         return;
-    const std::uint32_t log2Block = std::min(record.mapping->getDirectAccessGranuleLog2(pageAddress), granuleShift);
+    const std::uint32_t log2Block = std::min(record.mapping->getDirectAccessGranuleLog2(pageAddress | (busAddress & 0xfff)), granuleShift);
     const std::uint64_t blockMask = (std::uint64_t{1} << log2Block) - 1;
     TransactionRecord grant = answer;
     grant.clipGrant({busAddress & ~blockMask, busAddress | blockMask});

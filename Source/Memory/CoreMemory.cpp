@@ -2,6 +2,8 @@
 
 #include "Bus/AcceleratorAtomicPayload.h"
 #include "Bus/MemoryCoreCallbackInterface.h"
+#include "Core/Debug/DebugBackend.h"
+#include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
@@ -585,6 +587,16 @@ void CoreMemory::keepTags(std::uint64_t physical, std::uint32_t count, const qx:
     accessPhysical<qx::AccessWrite>(physical, question, attributes);
     for (std::uint64_t first = physical % page / granule, i = first; question.pageTags && i < first + count; ++i)
         transaction->tags.push_back({&question.pageTags[i], question.pageTags[i]});
+}
+
+std::uint32_t CoreMemory::findUnwatchedBlock(std::uint64_t address, std::uint32_t largest) const
+{
+    constexpr std::uint32_t log2Page = 12, smallest = 5; // as direct access may begin and end within a page
+    ArchitecturalDebugBackend *const software = getDebugBackend();
+    for (std::uint32_t log2Size = std::min(largest, log2Page); log2Size >= smallest; --log2Size)
+        if (!debugger->hasWatchpointIn(address, log2Size) && !(software && software->hasWatchpointIn(address, log2Size)))
+            return log2Size == log2Page ? largest : log2Size;
+    return 0;
 }
 
 std::optional<FaultInfo> CoreMemory::writeBuffer(const BufferOwner &owner, std::uint64_t address, const void *data, std::uint32_t size)

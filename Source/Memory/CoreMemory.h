@@ -115,6 +115,8 @@ public:
     // The same before the tags of a page are stored
     void keepTags(std::uint64_t physical, std::uint32_t count, const qx::MemoryAttributes &attributes);
     bool isInTransaction() const { return inTransaction; }
+    // Log2 of the largest aligned block around an address in which the core's accesses needn't be looked at; 0 for none.
+    std::uint32_t findUnwatchedBlock(std::uint64_t address, std::uint32_t largest) const;
 
     // An abort that no instruction waits for: it stays in the saved record until the core takes it.
     void recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain);

@@ -188,3 +188,46 @@ TEST(DebugExceptions, DiscardingDataHitsWatchpoints)
         EXPECT_EQ(outcomeOf(program), std::to_string(test.syndrome >> 1)) << test.what;
     }
 }
+
+// Whatever has been accessed beside them before
+TEST(DebugExceptions, WatchpointsAreHitOnPagesInUse)
+{
+    constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, value0{2, 0, 0, 0, 6}, control0{2, 0, 0, 0, 7};
+    constexpr std::uint64_t page = 0x20000, watched = page + 0x800, kernelAndMonitor = 1 << 13 | 1 << 15, eightBytes = 0x1FFF;
+    constexpr std::uint32_t unmaskDebugExceptions = 0xD50348FF, load = 0xF9400024, store = 0xF9000024, loadPair = 0xA9401424, loadByte = 0x39400024;
+    constexpr const char *hit = "53", *missed = "7";
+    const struct {
+        const char *what;
+        std::uint32_t access;
+        std::uint64_t address;
+        const char *outcome;
+    } cases[] = {
+        {"a load", load, watched, hit},
+        {"a store", store, watched, hit},
+        {"one that begins before them", load, watched - 4, hit},
+        {"the second half of a pair", loadPair, watched - 8, hit},
+        {"the last byte", loadByte, watched + 7, hit},
+        {"the next one", loadByte, watched + 8, missed},
+        {"the last one before", loadByte, watched - 1, missed},
+    };
+    for (const auto &test : cases) {
+        TranslatedProgram program;
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        program.set(osLock, 0);
+        program.set(value0, watched);
+        program.set(control0, eightBytes);
+        program.set(monitorControl, kernelAndMonitor);
+        program.isb();
+        program.word(unmaskDebugExceptions);
+        for (const std::uint64_t neighbour : {page, watched - 32, watched + 32, page, watched - 32, watched + 8}) {
+            program.mov(1, neighbour);
+            program.word(load);
+            program.word(store);
+        }
+        program.mov(1, test.address);
+        program.word(test.access);
+        program.mov(5, 7);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), test.outcome) << test.what;
+    }
+}

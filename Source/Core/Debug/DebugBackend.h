@@ -10,7 +10,7 @@
 class ArchitecturalDebugBackend : public CoreUnit {
 public:
     virtual bool hasWatchpoints() { return false; }
-    virtual bool hasWatchpointIn(std::uint64_t /*page*/) { return false; } // of 4 KB
+    virtual bool hasWatchpointIn(std::uint64_t /*address*/, std::uint32_t /*log2Size*/) { return false; } // the aligned block around it
     // Of an access that is watched, the address becomes the one to report.
     virtual bool matchesWatchpoint(std::uint64_t & /*address*/, std::uint32_t /*size*/, bool /*isWrite*/, bool /*isPrivileged*/) { return false; }
     // An AArch32 exception has been taken to this place in a table of vectors: its handler is to be debugged first.

@@ -71,11 +71,11 @@ void DebuggerImpl::changed(const Point &point)
     state->runFlags |= RunFlag::LookOnce;
 }
 
-bool DebuggerImpl::hasWatchpointIn(std::uint64_t page) const
+bool DebuggerImpl::hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) const
 {
-    constexpr std::uint64_t pageSize = 0x1000;
+    const std::uint64_t size = std::uint64_t{1} << log2Size;
     return std::ranges::any_of(points, [&](const auto &entry) {
-        return entry.second.accesses != Execution && entry.second.place.touches(page & -pageSize, pageSize);
+        return entry.second.accesses != Execution && entry.second.place.touches(address & -size, size);
     });
 }
 

@@ -65,7 +65,7 @@ public:
     void passHere();
 
     bool hasWatchpoints() const { return watchpoints != 0; }
-    bool hasWatchpointIn(std::uint64_t page) const; // of 4 KB: there, each access is looked at
+    bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) const; // the aligned block around it: there, each access is looked at
     // Whether the access is to be given up, because it is watched. The core then takes no exception, but executes the
     // instruction again on its own, by completeInstruction(), and stops behind it.
     bool interruptsAccess(std::uint64_t address, std::uint32_t size, std::uint8_t accesses);

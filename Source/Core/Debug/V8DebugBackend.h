@@ -38,7 +38,7 @@ public:
     bool areDebugExceptionsEnabled(Kind kind = Points) const;
     bool isSoftwareStepEnabled() override { return monitorControl & 1 && areDebugExceptionsEnabled(Steps); }
     bool hasWatchpoints() override;
-    bool hasWatchpointIn(std::uint64_t page) override;
+    bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) override;
     bool matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, bool isPrivileged) override;
     bool catchesVector(std::uint32_t vectorOffset) override;
     void setMethodOfEntry(DebugEvent event) override;

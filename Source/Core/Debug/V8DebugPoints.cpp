@@ -371,12 +371,11 @@ bool V8DebugBackend::hasWatchpoints()
     return std::ranges::any_of(watchpoints, &Point::isEnabled);
 }
 
-bool V8DebugBackend::hasWatchpointIn(std::uint64_t page)
+bool V8DebugBackend::hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size)
 {
-    constexpr unsigned log2Page = 12;
     return std::ranges::any_of(watchpoints, [&](const Point &watchpoint) {
-        const std::uint64_t difference = page ^ extendAddress(watchpoint.value);
-        const unsigned size = std::max(log2Page, watchpoint.control >> 24 & 31);
+        const std::uint64_t difference = address ^ extendAddress(watchpoint.value);
+        const unsigned size = std::max(log2Size, watchpoint.control >> 24 & 31);
         return watchpoint.isEnabled() && (difference >> size == 0 || static_cast<std::uint32_t>(difference) >> size == 0);
     });
 }

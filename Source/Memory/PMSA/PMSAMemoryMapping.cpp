@@ -99,9 +99,9 @@ AccessCheck PMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     return AccessCheck::Proceed;
 }
 
-std::uint32_t PMSAMemoryMapping::getDirectAccessGranuleLog2(std::uint64_t page) const
+std::uint32_t PMSAMemoryMapping::getDirectAccessGranuleLog2(std::uint64_t address) const
 {
-    return isWatched && memorySystem.getDebugger()->hasWatchpointIn(page) ? 0 : sizeLog2;
+    return isWatched ? memorySystem.findUnwatchedBlock(address, sizeLog2) : sizeLog2;
 }
 
 bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus)

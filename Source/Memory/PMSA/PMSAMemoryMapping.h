@@ -49,7 +49,7 @@ public:
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return getOutputAddress(address); }
     const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
     std::uint32_t getPageSizeLog2(std::uint64_t) const override { return sizeLog2; }
-    std::uint32_t getDirectAccessGranuleLog2(std::uint64_t page) const override;
+    std::uint32_t getDirectAccessGranuleLog2(std::uint64_t address) const override;
     qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2, std::uint64_t &stopAddress,
                                 std::uint32_t count, std::uint32_t flags) override;
     std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) override;

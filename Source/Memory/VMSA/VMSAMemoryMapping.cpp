@@ -297,14 +297,15 @@ bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     return !memorySystem.reportDataAbort(abort, address, isWrite, 0);
 }
 
-std::uint32_t VMSAMemoryMapping::getDirectAccessGranuleLog2(std::uint64_t page) const
+std::uint32_t VMSAMemoryMapping::getDirectAccessGranuleLog2(std::uint64_t address) const
 {
     const bool mustPassBus = request.isData && !memorySystem.allowsFarAtomics() && !attributes.isCacheable();
     const CoreFeatures &features = memorySystem.features;
     const bool hasDeviceRules = (features.guestDevicesNeedAlignment || features.guestDevicesAreNeverZeroed) && entry.isGuestDevice();
-    const bool hasWatchpoint = isWatched && (memorySystem.getDebugger()->hasWatchpointIn(page) || (memorySystem.getDebugBackend() && memorySystem.getDebugBackend()->hasWatchpointIn(page)));
     const bool movesBytes = request.isData && memorySystem.hasBytesFromAbove();
-    return hasWatchpoint || seesUncheckedAccesses || request.inTransaction || mustPassBus || hasDeviceRules || refusesLists() || movesBytes ? 0 : getPageSizeLog2(0);
+    if (seesUncheckedAccesses || request.inTransaction || mustPassBus || hasDeviceRules || refusesLists() || movesBytes)
+        return 0;
+    return isWatched ? memorySystem.findUnwatchedBlock(address, getPageSizeLog2(0)) : getPageSizeLog2(0);
 }
 
 // Of memory that caches may hold, the core changes its own copy.

@@ -41,7 +41,7 @@ public:
     const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
     // All parts of a page have the same size, that of the smallest region of a protection unit: accesses go from one to the next.
     std::uint32_t getPageSizeLog2(std::uint64_t) const override { return entry.sizeLog2 < 12 ? 5 : 12; }
-    std::uint32_t getDirectAccessGranuleLog2(std::uint64_t page) const override;
+    std::uint32_t getDirectAccessGranuleLog2(std::uint64_t address) const override;
     qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                 std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
     std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) override;
