@@ -343,6 +343,35 @@ TEST(Checkpoint, CoresThatWaitForALockGetItInTheSameOrder)
     expectNoDifference(load, {3000, 3000, 111, 20'000}, {{"NUM_CORES", "3"}}, model, 97);
 }
 
+// How many stores fail must not follow from whether translated code has made a reservation or the memory system, which does so
+// first on a new machine.
+TEST(Checkpoint, ReservationsEndAtTheSameInstructions)
+{
+    constexpr std::uint32_t loadExclusive = 0xC85F7C05, storeExclusive = 0xC8067C05, inX9 = 9 << 5, noAlignmentCheck = 1 << 1;
+    for (const bool isChanged : {false, true}) {
+        TranslatedProgram program;
+        program.mov(9, 0x20000);
+        program.mov(10, 1000);
+        program.mov(11, 1);
+        program.mov(20, 0);
+        program.mrs(7, sctlrEL1);
+        program.addConstant(8, 7, noAlignmentCheck);
+        const std::uint64_t loop = program.here();
+        program.word(loadExclusive | inX9);
+        if (isChanged) {
+            program.msr(sctlrEL1, 8);
+            program.msr(sctlrEL1, 7);
+        }
+        program.word(storeExclusive | inX9);
+        program.add(20, 20, 6);
+        program.subtract(10, 10, 11);
+        program.branchIfZero(10, program.here() + 8);
+        program.branch(loop);
+        program.exit(20);
+        expectNoDifference(loaderOf(program), {1000, 7, 1, 1, 1, 1, 1, 500}, isChanged ? host::Settings{} : host::Settings{{"exercise_stxr_fail", "1"}});
+    }
+}
+
 TEST(Checkpoint, CachesKeepWhatMemoryHasNot)
 {
     constexpr std::uint64_t counter = 0x200008;

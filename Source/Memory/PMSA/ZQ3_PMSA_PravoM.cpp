@@ -76,7 +76,6 @@ void ZQ3_PMSA_PravoM::reset(bool cold)
 
 void ZQ3_PMSA_PravoM::serialize(cp::SerializationInterface &serializer)
 {
-    CoreMemory::serialize(serializer);
     if (coupledMemories)
         coupledMemories->serialize(serializer);
     if (modelledCaches)
@@ -89,7 +88,8 @@ void ZQ3_PMSA_PravoM::serialize(cp::SerializationInterface &serializer)
         attribution.serialize(serializer);
     }
     if (!serializer.is_saving())
-        applyChanges();
+        applyChanges(); // which may end reservations
+    CoreMemory::serialize(serializer);
 }
 
 // --- What lies where

@@ -4,6 +4,7 @@
 #include "Memory/VMSA/VMSA.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 namespace {
@@ -109,6 +110,9 @@ void InnerShareableDomain::commit(std::uint32_t, std::uint64_t address, std::uin
 
 void InnerShareableDomain::serialize(const char *name, cp::SerializationInterface *serializer)
 {
+    // What is over, and the order, follow from who has run translated code.
+    std::ranges::replace_if(reservations, [](const Reservation &reservation) { return !reservation.valid; }, Reservation{});
+    std::ranges::sort(reservations, std::greater(), [](const Reservation &reservation) { return std::pair(reservation.valid, reservation.masterId); });
     serializer->start_array(name, nullptr);
     for (Reservation &reservation : reservations) {
         serializer->start_object(nullptr);

@@ -182,12 +182,23 @@ void L1ExclusiveMonitorPolicy::serialize(const char *name, cp::SerializationInte
         reservation = isMarked ? marked : nothing;
         guard = NotNeeded; // until a core runs
     });
+    const bool isSaving = serializer->is_saving();
+    if (isSaving || serializer->has("is_compared")) {
+        markedContents = isCompared() ? markedContents : Contents{};
+        fieldBy(*serializer, "is_compared", std::uint8_t{isCompared()}, [this](std::uint8_t isCompared) { guard = isCompared ? Compared : NotNeeded; });
+        arrayField(*serializer, "compared_contents", markedContents);
+        fieldBy(*serializer, "chance", chance.load(), [this](std::uint64_t value) { chance = value; });
+    }
+    if (isSaving && reservation != marked)
+        mark = {}; // translated code may have had others since
+    else if (isSaving && mark.isNormal && !isCompared())
+        mark.size = 0; // which it doesn't tell
     serializer->field("marked_address", &mark.address);
     serializer->field("marked_size", &mark.size);
     serializer->field("marked_normal", &mark.isNormal);
     serializer->field("marked_attributes", &mark.attributes.attributes);
     serializer->field("marked_by", &mark.attributes.masterId);
-    if (serializer->is_saving() || serializer->has("is_reserved_globally"))
+    if (isSaving || serializer->has("is_reserved_globally"))
         serializer->field("is_reserved_globally", &isReservedGlobally);
     serializer->end_object(name);
 }
