@@ -107,7 +107,7 @@ public:
     // Turns the status of a failed transfer (qx::Tx_Result) into a fault; true when a fault is to be taken now.
     virtual bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) = 0;
     // That of the core, where memory may change values itself.
-    virtual AtomicUpdate *getAtomicUpdate() const { return nullptr; }
+    virtual AtomicUpdate *getAtomicUpdate(std::uint64_t) const { return nullptr; }
     // What a read returns whose external abort comes later.
     virtual std::uint64_t getAbortFillData() const = 0;
     // The fault that the mapping stands for; NO_FAULT when it has none.

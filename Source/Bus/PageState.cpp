@@ -281,7 +281,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
 template <class A, class Access>
 std::optional<PageAccessStatus> PageState<A, Access>::updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
-    AtomicUpdate *const update = mapping.getAtomicUpdate();
+    AtomicUpdate *const update = mapping.getAtomicUpdate(address);
     if (!update)
         return {};
     if constexpr (!isRead<Access>) {

@@ -102,6 +102,8 @@ void RealTimeMemoryPorts::connectCore(kq::Component &cluster, const kq::Paramete
     kq::connectPorts(own.ports[RealTimePorts::FastMemory], fastMemory);
     kq::connectPorts(own.ports[RealTimePorts::Flash], flashes[core]);
     own.atomics = atomics;
+    if (atomics)
+        cores[core]->memory->getVMSAInterface()->setFarUpdates([&own](std::uint64_t address) { return own.isFastMemory(address); });
     own.onError = onError;
     cores[core]->addUnit<PortReset>(own);
     TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories();

@@ -46,6 +46,11 @@ public:
     const Enables &getEnables(Window window) const { return enables[window]; }
     void setEnables(Window window, Enables newEnables);
     const Place &getPlace(Window window) const { return places[window]; }
+    bool isFastMemory(std::uint64_t address) const
+    {
+        const Place &place = places[FastMemory];
+        return address - place.base < place.size && enables[FastMemory] != Enables{};
+    }
     // Makes those to the fast RAM, but not what leaves it to the RAM itself.
     FastMemoryAtomics *atomics = nullptr;
     void routesChanged();

@@ -922,15 +922,32 @@ TEST(RProfile8, TakesExclusiveWordsAtAPort)
 // Where others have the fast RAM, too, their bus must take atomic accesses.
 TEST(RProfile8, RefusesAtomicsThatOthersCannotSee)
 {
-    constexpr SysRegEncoding vbarEL2{3, 4, 12, 0, 0};
-    constexpr std::uint64_t memory = 0x20000000, handlers = 0x1000, fromSameLevel = 0x200;
-    for (const auto &[isShared, isBroadcast, result] : {std::tuple("0", "0", 7), {"0", "1", 7}, {"1", "1", 7}, {"1", "0", 99}}) {
+    constexpr SysRegEncoding vbarEL2{3, 4, 12, 0, 0}, mairEL2{3, 4, 10, 2, 0}, prselr{3, 4, 6, 2, 1}, prbar{3, 4, 6, 8, 0}, prlar{3, 4, 6, 8, 1}, sctlrEL2{3, 4, 1, 0, 0};
+    constexpr std::uint64_t memory = 0x20000000, handlers = 0x1000, fromSameLevel = 0x200, readWrite = 4;
+    const struct {
+        const char *isShared, *isBroadcast;
+        bool isWriteBack;
+        int result;
+        bool isSeen;
+    } cases[] = {{"0", "0", false, 7, true}, {"0", "1", false, 7, true}, {"1", "1", false, 7, false}, {"1", "0", false, 99, false}, {"0", "0", true, 7, true}, {"1", "0", true, 7, true}};
+    for (const auto &[isShared, isBroadcast, isWriteBack, result, isSeen] : cases) {
         host::Machine machine("QOR_Pravo-Obrin", {{"memory.has_llram", "1"}, {"memory.llram_base", "0x20000000"}, {"memory.llram_size", "0x10000"}, {"memory.llram_enable_at_reset", "1"},
                                                   {"memory.llram_shared", isShared}, {"BROADCASTATOMIC", isBroadcast}});
         qx::CommonRAM ram{"ram", machine.getModel().getSimulationContext(), memory + 0x10000};
         kq::connectPorts(machine.getModel().findPort("llram_m"), ram.findPort("qxbus_s"));
         GuestProgram program;
         program.set(vbarEL2, handlers);
+        if (isWriteBack) {
+            program.set(mairEL2, 0xFF);
+            for (const std::uint64_t first : {std::uint64_t{0}, memory}) {
+                program.set(prselr, first != 0);
+                program.isb();
+                program.set(prbar, first | readWrite);
+                program.set(prlar, (first + 0xFFC0) | 1);
+            }
+            program.set(sctlrEL2, 0x30C51835);
+            program.isb();
+        }
         program.mov(9, memory);
         program.mov(6, 7);
         program.store(6, 9);
@@ -947,8 +964,8 @@ TEST(RProfile8, RefusesAtomicsThatOthersCannotSee)
             EXPECT_EQ(event.number("ACCESS_RESULT"), 0u);
             addresses.push_back(event.number("PADDR"));
         });
-        EXPECT_EQ(machine.run(10'000).exitCode, result) << isShared << isBroadcast;
-        EXPECT_EQ(addresses.size(), std::string_view(isShared) == "0");
+        EXPECT_EQ(machine.run(10'000).exitCode, result) << isShared << isBroadcast << isWriteBack;
+        EXPECT_EQ(addresses.size(), isSeen) << isShared << isBroadcast << isWriteBack;
     }
 }
 

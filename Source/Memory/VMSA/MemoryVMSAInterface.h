@@ -3,6 +3,7 @@
 #include "Memory/VMSA/MaintenanceOperations.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -75,6 +76,8 @@ public:
     // --- R profile of version 8: EL1 and EL2 have protection units, which software can give up for tables at EL1 ----------
 
     virtual ProtectionUnit8 *getRegionsOfLevel(unsigned /*level*/) { return nullptr; }
+    // Says of physical addresses whether a unit of the cluster changes values there for all cores.
+    virtual void setFarUpdates(std::function<bool(std::uint64_t address)>) {}
     // The choice in bit 0, and the VMID in the upper 16 bits
     virtual std::uint64_t getVSCTLR() { return 0; }
     virtual void setVSCTLR(std::uint64_t) {}

@@ -164,8 +164,9 @@ public:
     void noteTagFault(std::uint64_t address, const MappingRequest &request);
     // A store by which cores agree on something comes behind all earlier ones.
     void orderNextStore();
-    // Exclusive accesses are watched by the memory itself too.
     qx::AtomicUpdate *getAtomicUpdate() const;
+    void setFarUpdates(std::function<bool(std::uint64_t address)> areAt) override { farUpdates = std::move(areAt); }
+    bool hasFarUpdates(std::uint64_t address) const { return farUpdates && farUpdates(address); }
     // Where they fail, no access to such memory may pass the bus by.
     bool allowsFarAtomics() const { return hasFarAtomics; }
     void allowFarAtomics(bool areAllowed);
@@ -236,6 +237,7 @@ private:
     bool hostExtension = false;
     bool checksTags = false;
     bool hasFarAtomics = true;
+    std::function<bool(std::uint64_t address)> farUpdates;
     std::uint32_t tagFaults[4] = {}; // TFSRE0_EL1 and TFSR_ELx: a bit for lower, one for upper addresses
     std::uint64_t par[2] = {};
     V8LORegion regions;

@@ -308,11 +308,11 @@ std::uint32_t VMSAMemoryMapping::getDirectAccessGranuleLog2(std::uint64_t addres
     return isWatched ? memorySystem.findUnwatchedBlock(address, getPageSizeLog2(0)) : getPageSizeLog2(0);
 }
 
-// Of memory that caches may hold, the core changes its own copy.
-qx::AtomicUpdate *VMSAMemoryMapping::getAtomicUpdate() const
+// Of memory that caches may hold, the core changes its own copy, unless a unit of the cluster does that for all cores.
+qx::AtomicUpdate *VMSAMemoryMapping::getAtomicUpdate(std::uint64_t address) const
 {
     const bool isPlain = request.isData && !request.debug && !request.exclusive && !request.inTransaction && !isWatched && !memorySystem.features.refusesAtomics;
-    return isPlain && !attributes.isCacheable() ? memorySystem.getAtomicUpdate() : nullptr;
+    return isPlain && (!attributes.isCacheable() || memorySystem.hasFarUpdates(getOutputAddress(address))) ? memorySystem.getAtomicUpdate() : nullptr;
 }
 
 std::uint64_t VMSAMemoryMapping::getAbortFillData() const

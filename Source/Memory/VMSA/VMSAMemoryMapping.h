@@ -46,7 +46,7 @@ public:
                                 std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
     std::uint32_t checkPolicyFault(std::uint64_t address, std::uint32_t kind) override;
     bool handleBusResponse(std::uint64_t address, std::uint32_t kind, std::uint32_t busStatus) override;
-    qx::AtomicUpdate *getAtomicUpdate() const override;
+    qx::AtomicUpdate *getAtomicUpdate(std::uint64_t address) const override;
     std::uint64_t getAbortFillData() const override;
     bool isExclusive() const override { return request.exclusive; }
     bool isCacheable() const override { return attributes.isCacheable(); }
