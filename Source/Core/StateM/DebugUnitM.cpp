@@ -164,7 +164,7 @@ bool DebugUnitM::mayLook() const
     const bool canLook = enabled || nonInvasiveEnabled;
     if (!core.isPrivileged() && isUnprivilegedOpen(core.getSecurityState()))
         return true;
-    if (!core.isSecure())
+    if (!core.isSecure() || !core.features.hasSecurityExtension)
         return canLook;
     const bool isSecureOpen = authentication & SelectsSecureNonInvasive ? authentication & SecureNonInvasiveEnabled : secureEnabled || secureNonInvasiveEnabled;
     return (enabled && isSecureAllowed()) || (canLook && isSecureOpen);

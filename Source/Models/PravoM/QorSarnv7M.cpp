@@ -531,7 +531,7 @@ void QorSarnv7M::publishCommonPorts()
         publishPeerPort("ras_error", testBench->error);
         publishPeerPort("ras_should_abort", testBench->failedAccess);
     }
-    if (getCoreFeatures(0).hasSecurityExtension) {
+    if (getCoreFeatures(0).isV8MProfile()) { // platforms connect them whether or not there is a Secure state
         publishPeerPort("spiden", core->debug->ports.enableSecure);
         publishPeerPort("spniden", core->debug->ports.enableSecureNonInvasive);
         publishPeerPort("idau", memory->getAttributionUnit().getPlatform().port);
