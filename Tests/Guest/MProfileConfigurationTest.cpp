@@ -300,6 +300,27 @@ TEST(MProfileConfiguration, TracesTellWhyExceptionsHappen)
     EXPECT_EQ(events, "signal 8 0\nreason 0 0 6 16\nreason 2 2 6 32\nreason 3 3 3 62\nstacking 0 0\nstacking 1 0\nreason 5 0 3 32\n");
 }
 
+TEST(MProfileConfiguration, TracesNameWhatTheCoreHas)
+{
+    for (const char *const hasSecurity : {"0", "1"}) {
+        host::Machine machine("QOR_Pravo-Pelko", {{"SECEXT", hasSecurity}, {"NUMIRQ", "40"}});
+        auto &registry = machine.getCore().getTraceRegistry();
+        std::map<std::uint32_t, std::string> exceptions;
+        const auto &vector = *registry.FindTraceSource("EXCEPTION")->FindField("VECTOR");
+        for (std::uint32_t i = 0; i < vector.GetNumEnumValues(); ++i)
+            exceptions[vector.GetEnumValue(i).value] = vector.GetEnumValue(i).name;
+        const bool isSecure = *hasSecurity == '1';
+        EXPECT_EQ(exceptions.contains(7), isSecure);
+        EXPECT_EQ(exceptions[0xFFFF], "LOCKUP");
+        EXPECT_EQ(exceptions[16 + 39], "EXT_INT39");
+        EXPECT_FALSE(exceptions.contains(16 + 40));
+        for (const char *const source : {"INST", "INST_START"})
+            EXPECT_EQ(registry.FindTraceSource(source)->FindField("NS") != nullptr, isSecure) << source;
+        for (const char *const port : {"spiden", "spniden", "idau", "idau_invalidate_region"})
+            EXPECT_TRUE(machine.getModel().findPortIfExists(port)) << port;
+    }
+}
+
 TEST(MProfileConfiguration, TracesTellWhatStaysAsItIs)
 {
     constexpr std::uint32_t interruptedAtR2 = 2 << 12 | 1 << 24, stackedStatus = 28;

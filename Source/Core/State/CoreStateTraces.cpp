@@ -33,19 +33,24 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
     statusBefore = getTracedStatus();
     const std::uint32_t mode = getTracedMode();
     const bool isNonSecure = nonSecure != 0, inDebugState = debugStateByte != 0;
-    traces->fire(CoreTrace::InstStart, pc, mode, getInstructionSetState(), isNonSecure, nonSecure, inDebugState);
+    const auto fire = [&](CoreTrace id, const auto &...more) {
+        if (features.profile == CoreFeatures::MProfile && !features.hasSecurityExtension)
+            traces->fire(id, pc, mode, getInstructionSetState(), nonSecure, inDebugState, more...);
+        else
+            traces->fire(id, pc, mode, getInstructionSetState(), isNonSecure, nonSecure, inDebugState, more...);
+    };
+    fire(CoreTrace::InstStart);
     if ((pc & pageMask) + size > pageMask + 1)
-        traces->fire(CoreTrace::InstStraddle, pc, mode, getInstructionSetState(), isNonSecure, nonSecure, inDebugState);
+        fire(CoreTrace::InstStraddle);
     if (!traces->isActive(CoreTrace::Inst))
         return;
 
-    kq::EventSourceBase &source = *(*traces)[CoreTrace::Inst];
+    const kq::EventSourceBase &source = *(*traces)[CoreTrace::Inst];
     char text[256] = "";
     if (source.subscribedFieldMask() >> source.FindField("DISASS")->GetIndex() & 1)
         printInstruction(pc, opcode, getItState(), text);
     const std::uint64_t localTime = scheduler ? scheduler->getTimeAhead() : 0;
-    source.fire(pc, mode, getInstructionSetState(), isNonSecure, nonSecure, inDebugState, opcode, size, getItState(),
-                instructionCount, localTime, scheduler ? scheduler->getHostTime() + localTime : 0, coreNumber, text);
+    fire(CoreTrace::Inst, opcode, size, getItState(), instructionCount, localTime, scheduler ? scheduler->getHostTime() + localTime : 0, coreNumber, text);
 }
 
 void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, std::uint32_t itState, std::span<char> text)

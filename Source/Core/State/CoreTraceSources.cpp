@@ -164,10 +164,13 @@ constexpr TraceField count(const char *description)
     return number("INST_COUNT", 8, description);
 }
 
+// Of an instruction
+constexpr TraceField isInNonSecure = boolean("NS", "Non-secure state."), stateOfMProfile = choice("NS", 1, "The core's non-secure bit.", std::span(shortSecurityStates).first(2));
+
 std::vector<TraceField> instructionFields()
 {
     return {number("PC", addressSize, "Address of the instruction."), choice("MODE", 1, "Processor mode.", processorModes),
-            choice("ISET", 1, "Instruction set.", instructionSets), boolean("NS", "Non-secure."),
+            choice("ISET", 1, "Instruction set.", instructionSets), isInNonSecure,
             choice("SECURITY_STATE", 1, "Security state.", shortSecurityStates), boolean("DEBUG_STATE", "In debug state.")};
 }
 
@@ -531,6 +534,8 @@ bool isOfCore(const EnumName *names, std::uint32_t value, const CoreFeatures &fe
     enum : std::uint32_t { HypVector = 20, FirstVectorOfAArch64 = 128, FirstVectorOfKestrix = 248, SP_hyp = 30, ELR_hyp, SP_mon, LR_mon, SPSR_hyp = 39, SPSR_mon,
                            FirstModeOfAArch32 = 16, Monitor = 22, Hyp = 26, FirstStateOfRealms = 2 };
     const bool hasHyp = features.hasEL2, hasMonitor = features.hasEL3;
+    if (names == exceptionsOfMProfile().data())
+        return hasException(features, value);
     if (names == exceptionVectors)
         return value == HypVector ? hasHyp : value < FirstVectorOfAArch64 || value >= FirstVectorOfKestrix || features.hasAArch64;
     if (names == bankedRegisters)
@@ -582,6 +587,11 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
             if (field.size == addressSize)
                 field.size = features.profile == CoreFeatures::SixtyFourBitProfile ? 8 : 4;
             const bool isMProfile = features.profile == CoreFeatures::MProfile;
+            if (isMProfile && field.description == isInNonSecure.description) {
+                if (!features.hasSecurityExtension)
+                    continue; // nor is there a value for it
+                field = stateOfMProfile;
+            }
             if (features.hasMProfileSecurity() && field.names.data() == registersOfMProfile)
                 field.names = registersOfBothStates;
             if (isMProfile && field.names.data() == processorModes)
@@ -595,7 +605,7 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
                     source->addFieldEnumValue(index, entry.value, entry.name);
         }
         if (row.id == CoreTrace::Exception && features.hasMProfileSecurity())
-            source->addField(choice("NS", 1, "The core's non-secure bit.", std::span(shortSecurityStates).first(2)));
+            source->addField(stateOfMProfile);
         source->addActiveFlag(&subscribed[static_cast<unsigned>(row.id)]);
     }
 }

@@ -278,6 +278,8 @@ void CoreStateM::lockUp(EventTraceM::LockupCause cause)
 
 void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cause)
 {
+    if (cause != EventTraceM::DerivedException) // of which its handler's entry has told
+        traces->fire(CoreTrace::Exception, pc, getInstructionSetState(), r[14], pc, HardFault, getInstructionSetState(), coreNumber, securityState == NonSecure);
     setPC(address);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     if (std::exchange(lockedUp, true))

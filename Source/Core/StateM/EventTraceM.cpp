@@ -75,6 +75,7 @@ constexpr EnumName signalNames[] = {
     {17, "locknsmpu"}, {18, "locknsvtor"}, {19, "locksvtaircr"}, {20, "etmreset"}, {21, "wicenreq"}, {22, "initpahben"}, {23, "lockpahb"},
     {24, "locktcm"}, {25, "lockdtgu"}, {26, "lockitgu"}, {27, "lockdcaic"},
 };
+constexpr std::uint32_t ofLockup = 0xFFFF; // among the numbers of exceptions
 constexpr EnumName comparisons[] = {{0, "InstructionAddress"}, {1, "DataAddress"}, {2, "DataValue"}, {3, "CycleCount"}};
 
 void addChoice(kq::EventSourceBase &source, const char *name, const char *description, std::uint16_t size, std::span<const EnumName> names)
@@ -98,9 +99,16 @@ std::span<const EnumName> exceptionsOfMProfile()
                                    {11, "SVCALL"}, {12, "DEBUG_MONITOR"}, {14, "PENDSV"}, {15, "SYSTICK"}};
         for (unsigned i = 0; i < interrupts; ++i)
             list.push_back({firstInterrupt + i, interruptNames[i].c_str()});
+        list.push_back({ofLockup, "LOCKUP"});
         return list;
     }();
     return names;
+}
+
+bool hasException(const CoreFeatures &features, std::uint32_t number)
+{
+    return number == mexception::SecureFault ? features.hasSecurityExtension
+                                             : number < mexception::FirstInterrupt + features.mProfile.interruptCount || number == ofLockup;
 }
 
 EventTraceM::EventTraceM(const CoreStateM &core)
@@ -121,7 +129,10 @@ EventTraceM::EventTraceM(const CoreStateM &core)
     addChoice(reasons, "PHASE", "What we are doing with the exception.", 1, phases);
     addChoice(reasons, "REASONS", "Why we are doing it.", 1, reasonNames);
     reasons.addField("PC", "The location where the exception occurred.", FieldKind::Unsigned, 4);
-    addChoice(reasons, "VECTOR", "The exception that occurred.", 2, exceptionsOfMProfile());
+    const std::uint32_t vector = reasons.addField("VECTOR", "The exception that occurred.", FieldKind::Enumeration, 2);
+    for (const EnumName &exception : exceptionsOfMProfile())
+        if (hasException(core.features, exception.value))
+            reasons.addFieldEnumValue(vector, exception.value, exception.name);
     addChoice(reasons, "FaultCause", "Which bit of which V7M/V8M-mainline FSR/HFSR would have been set.", 4, causes);
     if (core.features.hasSecurityExtension)
         addChoice(reasons, "SecurityState", "Privacy State of exception", 1, states);

@@ -7,12 +7,14 @@
 #include <span>
 
 class CoreStateM;
+class CoreFeatures;
 namespace kq {
 class ComponentTrace;
 }
 
-// The numbers of exceptions, for trace fields
+// The numbers of exceptions, for trace fields, and whether a core has one of them
 std::span<const kq::EnumName> exceptionsOfMProfile();
+bool hasException(const CoreFeatures &features, std::uint32_t number);
 
 // What an M-profile core tells trace tools beyond what all cores do: why exceptions happen, when they use the stack, and what
 // comes from outside.
