@@ -136,7 +136,7 @@ ClassicRegisterBlock::ClassicRegisterBlock(CoreStateRuvel &core, SysCoproc &syst
 
 void ClassicRegisterBlock::onAccess(const qx::FrameEvent &event)
 {
-    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen;
+    const bool isClosed = event.refusal == qx::FrameRefusal::NotOpen || (event.refusal == qx::FrameRefusal::NoRegister && !hasPower(*this, event.access));
     isRefused |= isClosed;
     if (constexpr std::uint32_t savedState = 0x308; isClosed && event.offset == savedState && !debug.isClosedForSaving())
         std::fprintf(stderr, "Attempting to %s DBGOSSRR with OS lock clear\n", event.isWrite ? "write" : "read");
