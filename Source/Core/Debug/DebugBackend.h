@@ -23,6 +23,8 @@ public:
     virtual bool areStepsPostponed() const { return false; }
 
     virtual void powerChanged(bool /*isOn*/) {}
+    // A reset has begun or ended. The core's registers follow when it runs.
+    virtual void resetChanged(bool /*powerOn*/) {}
     // A power-on reset is over, but a debugger keeps the core from starting.
     virtual void heldAfterPowerOn() {}
 

@@ -92,6 +92,8 @@ SystemRegisterAccessControl *V8DebugBackend::ruleOfChannel(SystemRegisterAccessC
 void V8DebugBackend::reset(bool powerOn)
 {
     delayedWrites.run();
+    if (!std::exchange(knowsReset, false))
+        noteReset(powerOn);
     // What the debugger of a held core has set since is for its start.
     const bool isAfterHold = std::exchange(hasForgotten, false) && !(powerControl & holdsInReset);
     powerOn &= !isAfterHold;
@@ -111,7 +113,6 @@ void V8DebugBackend::reset(bool powerOn)
         core.catchVector();
     const std::uint32_t requested = features.isClassic && !powerOn ? pendingEvents & Request : 0; // of a core that was held
     pendingEvents = (isResetCaught ? +Reset : 0u) | (eventControl & HaltingStep) | requested;
-    powerStatus |= wasReset;
     hasSampled = false;
     if (powerOn) {
         forgetSettings();
@@ -119,6 +120,17 @@ void V8DebugBackend::reset(bool powerOn)
     }
     updateChannelSignals();
     reportChanges();
+}
+
+void V8DebugBackend::noteReset(bool powerOn)
+{
+    powerStatus |= wasReset | (powerOn && !isOfVersion70() ? wasPoweredDown : 0);
+}
+
+void V8DebugBackend::resetChanged(bool powerOn)
+{
+    noteReset(powerOn);
+    knowsReset = true;
 }
 
 void V8DebugBackend::heldAfterPowerOn()
@@ -130,8 +142,6 @@ void V8DebugBackend::heldAfterPowerOn()
 // Of a power-on reset. A debugger can wait for that, and go on to hold the core.
 void V8DebugBackend::forgetSettings()
 {
-    if (!isOfVersion70())
-        powerStatus |= wasPoweredDown;
     monitorControl = debuggersStatus = 0;
     osLocked = features.isLockedAtReset;
     setEDECCR(0);
@@ -145,6 +155,7 @@ void V8DebugBackend::forgetSettings()
 
 void V8DebugBackend::forgetDebugger()
 {
+    noteReset(false);
     clearRegisters();
     setPowerControl(powerControl & ~holdsInReset);
     reportChanges();
@@ -152,7 +163,6 @@ void V8DebugBackend::forgetDebugger()
 
 void V8DebugBackend::clearRegisters()
 {
-    powerStatus |= wasReset;
     romAddress = nextRomAddress;
     received = sent = claimTags = eventControl = 0;
     monitorControl &= ~(receiveFull | transmitFull);

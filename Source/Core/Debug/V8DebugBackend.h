@@ -43,6 +43,7 @@ public:
     bool catchesVector(std::uint32_t vectorOffset) override;
     void setMethodOfEntry(DebugEvent event) override;
     void powerChanged(bool isOn) override;
+    void resetChanged(bool powerOn) override;
     void heldAfterPowerOn() override;
 
     // --- What the platform says, and hears
@@ -285,6 +286,7 @@ private:
     void requestReset();
     bool isHoldWanted() const; // of the core, in its next reset
     void updateHold(bool wasWanted);
+    void noteReset(bool powerOn);
     void forgetSettings();
     void clearRegisters();
     bool hasForgotten = false; // all that the reset from which the core has yet to start was to clear
@@ -365,6 +367,7 @@ private:
     std::uint32_t haltStatus = running, transferStatus = 0;
     std::uint32_t eventControl = 0, pendingEvents = 0;
     std::uint32_t powerStatus = 0; // sticky bits of EDPRSR
+    bool knowsReset = false;       // they show the one that the core is in
     std::uint64_t watchedAddress = 0;
     bool haltRequested = false, restartInput = false, restartRequested = false;
     std::optional<DebugEvent> reportedEvent;  // by the current instruction

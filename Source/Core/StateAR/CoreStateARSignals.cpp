@@ -120,6 +120,9 @@ void CoreStateAR::enterReset()
         runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::SignalsChanged;
     } else if (!inputs.resetHold)
         resetPending = false;
+    if (!inReset || !debugBackend)
+        return;
+    debugBackend->resetChanged(isPowerOnReset);
     if (resetPending && inputs.resetHold && isPowerOnReset && !inputs.powerOnReset && !inputs.systemPowerOnReset)
         debugBackend->heldAfterPowerOn();
 }
