@@ -45,9 +45,9 @@ constexpr auto reciprocalSquareRoots = [] {
     return table;
 }();
 
-// An instruction at work. Its numbers have twice as many bits as the widest elements, which are enough for every intermediate
-// result, and are cut to the size of an element at the end. Beyond the last element they are zero: that saturates nothing.
-template <unsigned size, bool isSigned, VectorShape shape>
+// An instruction at work. Its numbers have the size of the widest elements, or twice as many bits where that isn't enough for
+// intermediate results; these are cut at the end. Beyond the last element they are zero: that saturates nothing.
+template <unsigned size, bool isSigned, VectorShape shape, bool isWide>
 class Instruction {
 public:
     Instruction(CoreStateTran &core, const VectorOperands &operands)
@@ -63,9 +63,9 @@ public:
             return combinePairs<withinPairs(operation)>();
         } else {
             const Numbers n = read<firstWidth>(source(operands.n, firstWidth == width)), m = readSecond();
-            const auto readDestination = [this] { return read<resultWidth>(core.vectorPlace(operands.d)); };
+            const auto readDestination = [this] { return read<resultWidth>(vectorAt(core, operands.d)); };
             const Number one = 1;
-            constexpr Number half = Number{1} << (resultWidth - 1);
+            constexpr auto half = static_cast<Number>(Number{1} << (resultWidth - 1));
             if constexpr (operation == And) return write(n & m);
             if constexpr (operation == AndNot) return write(n & ~m);
             if constexpr (operation == Or) return write(n | m);
@@ -130,7 +130,7 @@ public:
     void acrossLanes()
     {
         Element elements[bytesOfRegister / sizeof(Element)];
-        std::memcpy(elements, core.vectorPlace(operands.n), sizeof elements);
+        std::memcpy(elements, vectorAt(core, operands.n), sizeof elements);
         Number result = elements[0];
         for (unsigned i = 1; i < operands.count; ++i) {
             const Number element = elements[i];
@@ -143,7 +143,7 @@ public:
     void saturatingAccumulate()
     {
         using OtherElement = std::conditional_t<isSigned, Unsigned<width>, Signed<width>>;
-        writeSaturated(read<width>(core.vectorPlace(operands.d)) + readAs<OtherElement>(core.vectorPlace(operands.n), operands.count));
+        writeSaturated(read<width>(vectorAt(core, operands.d)) + readAs<OtherElement>(vectorAt(core, operands.n), operands.count));
     }
 
     template <VectorOneSource operation>
@@ -151,12 +151,12 @@ public:
     {
         using enum VectorOneSource;
         if constexpr (operation == AddPairs || operation == AccumulatePairs) { // The two are one number of twice the width.
-            const Numbers pairs = readAs<Signed<width>>(core.vectorPlace(operands.n), lanes), ones = all((Number{1} << width / 2) - 1);
+            const Numbers pairs = readAs<Signed<width>>(vectorAt(core, operands.n), lanes), ones = all((Number{1} << width / 2) - 1);
             constexpr unsigned above = numberWidth - width / 2;
             const Numbers first = isSigned ? pairs << above >> above : pairs & ones, second = isSigned ? pairs >> width / 2 : pairs >> width / 2 & ones;
-            return write(operation == AddPairs ? first + second : first + second + read<width>(core.vectorPlace(operands.d)));
+            return write(operation == AddPairs ? first + second : first + second + read<width>(vectorAt(core, operands.d)));
         } else {
-            const Numbers n = read<width>(core.vectorPlace(operands.n));
+            const Numbers n = read<width>(vectorAt(core, operands.n));
             if constexpr (operation == CountLeadingSigns) return write(leadingZeros(((n ^ n << 1) | 1) & all(widest)));
             if constexpr (operation == CountLeadingZeros) return write(leadingZeros(n & all(widest)));
             if constexpr (operation == CountOnes) return write(ones(n & all(widest)));
@@ -188,7 +188,7 @@ private:
     static constexpr unsigned secondWidth = isSame || shape == VectorShape::Narrow ? width : width / 2;
     static constexpr unsigned resultWidth = shape == VectorShape::Narrow ? width / 2 : width;
     static constexpr unsigned lanes = 8 * bytesOfRegister / width;
-    static constexpr unsigned numberWidth = 2 * width;
+    static constexpr unsigned numberWidth = isWide ? 2 * width : width;
 
     using Element = std::conditional_t<isSigned, Signed<(8u << size)>, Unsigned<(8u << size)>>;
     using Number = Signed<numberWidth>;
@@ -199,9 +199,9 @@ private:
     using Pairs [[gnu::vector_size(sizeof(Numbers)), gnu::aligned(bytesOfRegister)]] = std::int32_t; // of numbers of 16 bits
 
     // --- Operands
-    const std::byte *source(unsigned place, bool isWide) const
+    const std::byte *source(unsigned place, bool isWhole) const
     {
-        return core.vectorPlace(place) + (operands.upperHalf && !isWide ? bytesOfRegister / 2 : 0);
+        return vectorAt(core, place) + (operands.upperHalf && !isWhole ? bytesOfRegister / 2 : 0);
     }
     // The compiler is good at doubling and halving elements.
     template <class From, class Vector>
@@ -218,12 +218,13 @@ private:
     template <class To, class From, class Vector>
     static auto narrowed(Vector numbers)
     {
-        using Narrower = Unsigned<std::min<unsigned>(4 * sizeof(From), 64)>;
-        using NarrowerElements [[gnu::vector_size(lanes * sizeof(Narrower))]] = Narrower;
-        if constexpr (sizeof(To) < sizeof(Narrower))
+        if constexpr (sizeof(To) < sizeof(From)) {
+            using Narrower = Unsigned<4 * sizeof(From)>;
+            using NarrowerElements [[gnu::vector_size(lanes * sizeof(Narrower))]] = Narrower;
             return narrowed<To, Narrower>(__builtin_convertvector(numbers, NarrowerElements));
-        else
-            return __builtin_convertvector(numbers, NarrowerElements);
+        } else {
+            return numbers;
+        }
     }
     template <class From>
     static Numbers readAs(const std::byte *from, unsigned count)
@@ -250,7 +251,7 @@ private:
         Number value = operands.index;
         if (operands.second == VectorOperands::Element) { // which may be the last one: what follows isn't read
             Element element;
-            std::memcpy(&element, core.vectorPlace(operands.m) + (static_cast<unsigned>(operands.index) << size), sizeof element);
+            std::memcpy(&element, vectorAt(core, operands.m) + (static_cast<unsigned>(operands.index) << size), sizeof element);
             value = element;
         }
         return all(value);
@@ -292,8 +293,8 @@ private:
     void combinePairs()
     {
         Element elements[2 * lanes], first[lanes], second[lanes];
-        std::memcpy(elements, core.vectorPlace(operands.n), bytesOfRegister);
-        std::memcpy(elements + operands.count, core.vectorPlace(operands.m), bytesOfRegister);
+        std::memcpy(elements, vectorAt(core, operands.n), bytesOfRegister);
+        std::memcpy(elements + operands.count, vectorAt(core, operands.m), bytesOfRegister);
         for (unsigned i = 0; i < lanes; ++i) {
             first[i] = elements[2 * i];
             second[i] = elements[2 * i + 1];
@@ -360,10 +361,11 @@ private:
     Numbers inserted(Numbers d, Numbers n) const
     {
         const int amount = operands.index;
-        const Number ones = (Number{1} << width) - 1;
-        const Number kept = amount >= 0 ? (Number{1} << amount) - 1 : ~(ones >> -amount);
-        n &= ones;
-        return (amount >= 0 ? n << amount : n >> -amount) | (d & kept);
+        const WrappingNumbers bits = wrapping(n), ones = ~WrappingNumbers{};
+        if (amount <= -static_cast<int>(width))
+            return d;
+        const WrappingNumbers moved = amount >= 0 ? bits << amount : bits >> -amount, free = ~(amount >= 0 ? ones << amount : ones >> -amount);
+        return Numbers(moved | (wrapping(d) & free));
     }
 
     // --- Results
@@ -379,6 +381,7 @@ private:
     void write(Numbers numbers, unsigned count)
     {
         const auto elements = narrowed<Unsigned<resultWidth>, Number>(numbers);
+        static_assert(sizeof elements <= bytesOfRegister);
         RegisterHalves halves = {};
         std::memcpy(&halves, &elements, sizeof elements);
         storeResult(core, operands, halves, count * resultWidth / 8);
@@ -396,9 +399,9 @@ void sumProducts(CoreStateTran &core, const VectorOperands &operands)
     First n[bytesOfRegister];
     Second m[bytesOfRegister];
     std::uint32_t sums[4];
-    std::memcpy(n, core.vectorPlace(operands.n), sizeof n);
-    std::memcpy(m, core.vectorPlace(operands.m), sizeof m);
-    std::memcpy(sums, core.vectorPlace(operands.d), sizeof sums);
+    std::memcpy(n, vectorAt(core, operands.n), sizeof n);
+    std::memcpy(m, vectorAt(core, operands.m), sizeof m);
+    std::memcpy(sums, vectorAt(core, operands.d), sizeof sums);
     const auto addProducts = [&](std::uint32_t &sum, unsigned first, unsigned second, unsigned length) {
         std::int32_t added = 0;
         for (unsigned j = 0; j < length; ++j)
@@ -437,19 +440,33 @@ constexpr bool hasInstruction(VectorTwoSource operation, VectorShape shape)
     }
 }
 
+// Whether the lower bits of results are right without others above them
+constexpr bool fitsElement(VectorOneSource operation)
+{
+    return operation != VectorOneSource::SaturatingAbsolute && operation != VectorOneSource::SaturatingNegate;
+}
+constexpr bool fitsElement(VectorTwoSource operation, VectorShape shape)
+{
+    const bool isHighHalf = operation >= AddHighHalf && operation <= RoundingSubtractHighHalf;
+    const bool isProduct = operation >= Multiply && operation <= MultiplySubtract;
+    const bool isDifference = operation == AbsoluteDifference || operation == AccumulateAbsoluteDifference;
+    return operation <= Xor || operation == Add || operation == Subtract || operation == AddPairwise || isHighHalf || isProduct || operation == TestBits
+        || operation == Equal || operation == InsertShifted || (isDifference && shape == VectorShape::Long);
+}
+
 // Without calls, the compiler sees all that it knows of an instruction.
 template <auto operation, VectorShape shape, unsigned size, bool isSigned>
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL execute(CoreStateTran *core, VectorOperands operands)
 {
     if constexpr (std::is_same_v<decltype(operation), VectorOneSource>) {
-        Instruction<size, isSigned, shape>(*core, operands).template oneSource<operation>();
+        Instruction<size, isSigned, shape, !fitsElement(operation)>(*core, operands).template oneSource<operation>();
     } else if constexpr (operation >= DotProduct && operation <= MixedSignMatrixMultiply) {
         constexpr bool isMixed = operation == MixedSignDotProduct || operation == MixedSignMatrixMultiply;
         using First = std::conditional_t<isSigned, std::int8_t, std::uint8_t>;
         using Second = std::conditional_t<isSigned != isMixed, std::int8_t, std::uint8_t>;
         sumProducts<First, Second, operation == MatrixMultiply || operation == MixedSignMatrixMultiply>(*core, operands);
     } else {
-        Instruction<size, isSigned, shape>(*core, operands).template twoSource<operation>();
+        Instruction<size, isSigned, shape, !fitsElement(operation, shape)>(*core, operands).template twoSource<operation>();
     }
     return 0;
 }
@@ -457,14 +474,14 @@ template <auto operation, VectorShape shape, unsigned size, bool isSigned>
 template <VectorTwoSource operation, VectorShape shape, unsigned size, bool isSigned>
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeAcrossLanes(CoreStateTran *core, VectorOperands operands)
 {
-    Instruction<size, isSigned, shape>(*core, operands).template acrossLanes<operation>();
+    Instruction<size, isSigned, shape, operation != Add>(*core, operands).template acrossLanes<operation>();
     return 0;
 }
 
 template <unsigned size, bool isSigned>
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL executeSaturatingAccumulate(CoreStateTran *core, VectorOperands operands)
 {
-    Instruction<size, isSigned, VectorShape::Same>(*core, operands).saturatingAccumulate();
+    Instruction<size, isSigned, VectorShape::Same, true>(*core, operands).saturatingAccumulate();
     return 0;
 }
 

@@ -202,7 +202,7 @@ unsigned bytesOf(const VectorOperands &operands) { return operands.count * sizeo
 template <class Format>
 RegisterHalves loadSource(CoreStateTran &core, const VectorOperands &operands, unsigned place)
 {
-    return repeated(core.vectorPlace(place), bytesOf<Format>(operands));
+    return repeated(vectorAt(core, place), bytesOf<Format>(operands));
 }
 
 constexpr bool isComplex(VectorTwoSource operation) { return operation >= ComplexMultiplyAdd0 && operation <= ComplexAdd270; }
@@ -213,7 +213,7 @@ RegisterHalves loadSecond(CoreStateTran &core, const VectorOperands &operands)
     if (operands.second != VectorOperands::Element)
         return loadSource<Format>(core, operands, operands.m);
     constexpr unsigned bytes = sizeof(typename Format::Value) * (isComplex(operation) ? 2 : 1);
-    return repeated(core.vectorPlace(operands.m) + static_cast<unsigned>(operands.index) * bytes, bytes);
+    return repeated(vectorAt(core, operands.m) + static_cast<unsigned>(operands.index) * bytes, bytes);
 }
 
 template <class Format>
@@ -551,8 +551,8 @@ template <class Format>
 {
     const unsigned bytes = 2 * operands.count, firstByte = operands.upperHalf ? bytes : 0;
     const bool byElement = operands.second == VectorOperands::Element;
-    const RegisterHalves d = repeated(core->vectorPlace(operands.d), 2 * bytes), n = repeated(core->vectorPlace(operands.n) + firstByte, bytes);
-    const RegisterHalves m = repeated(core->vectorPlace(operands.m) + (byElement ? 2 * static_cast<unsigned>(operands.index) : firstByte), byElement ? 2 : bytes);
+    const RegisterHalves d = repeated(vectorAt(*core, operands.d), 2 * bytes), n = repeated(vectorAt(*core, operands.n) + firstByte, bytes);
+    const RegisterHalves m = repeated(vectorAt(*core, operands.m) + (byElement ? 2 * static_cast<unsigned>(operands.index) : firstByte), byElement ? 2 : bytes);
     if (areOrdinary<Halves>(n) && areOrdinary<Halves>(m) && areOrdinary<Singles>(d)) {
         const Singles::Numbers first = _mm_cvtph_ps(__m128i(n)), second = checkedNumbers<Singles>(RegisterHalves(_mm_cvtph_ps(__m128i(m))));
         const bool subtracts = static_cast<VectorTwoSource>(operands.operation) == MultiplySubtract;
@@ -570,8 +570,8 @@ template <VectorTwoSource operation>
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL multiplyBFloats(CoreStateTran *core, VectorOperands operands)
 {
     const bool byElement = operands.second == VectorOperands::Element;
-    const RegisterHalves d = repeated(core->vectorPlace(operands.d), bytesOfRegister), n = repeated(core->vectorPlace(operands.n), bytesOfRegister);
-    const RegisterHalves m = repeated(core->vectorPlace(operands.m) + (byElement ? 2 * static_cast<unsigned>(operands.index) : 0), byElement ? 2 : bytesOfRegister);
+    const RegisterHalves d = repeated(vectorAt(*core, operands.d), bytesOfRegister), n = repeated(vectorAt(*core, operands.n), bytesOfRegister);
+    const RegisterHalves m = repeated(vectorAt(*core, operands.m) + (byElement ? 2 * static_cast<unsigned>(operands.index) : 0), byElement ? 2 : bytesOfRegister);
     const auto part = [](RegisterHalves pairs) { return operation == BFloat16MultiplyAddOdd ? upperBFloats(pairs) : lowerBFloats(pairs); };
     const Singles::Numbers first = part(n), second = part(m);
     if (areOrdinary<Singles>(RegisterHalves(first)) && areOrdinary<Singles>(RegisterHalves(second)) && areOrdinary<Singles>(d)) {
@@ -591,8 +591,8 @@ template <bool ofMatrices>
     constexpr std::uint32_t extended = 1u << 13;
     const unsigned bytes = bytesOf<Singles>(operands);
     const bool byElement = operands.second == VectorOperands::Element;
-    const RegisterHalves d = repeated(core->vectorPlace(operands.d), bytes), n = repeated(core->vectorPlace(operands.n), bytes);
-    const RegisterHalves m = repeated(core->vectorPlace(operands.m) + (byElement ? 4 * static_cast<unsigned>(operands.index) : 0), byElement ? 4 : bytes);
+    const RegisterHalves d = repeated(vectorAt(*core, operands.d), bytes), n = repeated(vectorAt(*core, operands.n), bytes);
+    const RegisterHalves m = repeated(vectorAt(*core, operands.m) + (byElement ? 4 * static_cast<unsigned>(operands.index) : 0), byElement ? 4 : bytes);
     // Powers of two between which no product and no sum of products leaves the range of singles
     const auto areModerate = [](Singles::Numbers a, int exponent) {
         const auto twice = Vector<std::uint32_t>(a) << 1;

@@ -19,23 +19,24 @@ inline Value loadAs(const std::byte *from)
     return value;
 }
 
+// Places count words, see CoreStateCoreReg::vectorPlace, of registers that lie side by side.
+inline std::byte *vectorAt(CoreStateTran &core, unsigned place) { return core.vectorRegister(0) + place * 4; }
+
 // 16, 8, 4, 2 or 1 byte, with zeros above
 inline RegisterHalves loadFirst(const std::byte *from, unsigned bytes)
 {
-    switch (bytes) {
-    case bytesOfRegister: return loadAs<RegisterHalves>(from);
-    case 8: return RegisterHalves{loadAs<std::uint64_t>(from), 0};
-    case 4: return RegisterHalves{loadAs<std::uint32_t>(from), 0};
-    case 2: return RegisterHalves{loadAs<std::uint16_t>(from), 0};
-    default: return RegisterHalves{loadAs<std::uint8_t>(from), 0};
-    }
+    if (bytes == bytesOfRegister) [[likely]]
+        return loadAs<RegisterHalves>(from);
+    if (bytes == 8)
+        return RegisterHalves{loadAs<std::uint64_t>(from), 0};
+    return RegisterHalves{bytes == 4 ? loadAs<std::uint32_t>(from) : bytes == 2 ? loadAs<std::uint16_t>(from) : loadAs<std::uint8_t>(from), 0};
 }
 
 // The first bytes are the result.
 inline void storeResult(CoreStateTran &core, const VectorOperands &operands, RegisterHalves value, unsigned bytes)
 {
-    std::byte *const to = core.vectorPlace(operands.d);
-    if (bytes == bytesOfRegister) {
+    std::byte *const to = vectorAt(core, operands.d);
+    if (bytes == bytesOfRegister) [[likely]] {
         std::memcpy(to, &value, bytesOfRegister);
         return;
     }
