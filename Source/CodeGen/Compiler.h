@@ -809,7 +809,6 @@ private:
     void combine(VectorInstruction, HostVector to, Reg with);
     void storeVector(Reg rd, HostVector from, unsigned bytes);
     void callVectorRoutine(VectorRoutine, const VectorOperands &);
-    VectorRoutine findSpecialRoutine(VectorRoutine general, const VectorOperands &) const;
     void repeatLowerHalf(HostVector);
     void checkOnes(CodeGen &, HostVector, unsigned bytes, CGLabel &fails);
 

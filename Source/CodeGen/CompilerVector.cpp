@@ -227,22 +227,26 @@ void Compiler::reportExecution(CoreTrace source)
 
 void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &operands)
 {
-    if (const VectorRoutine special = findSpecialRoutine(routine, operands)) { // which knows no general registers, and no traps
-        finishSeries();
-        emitHostCall(code, reinterpret_cast<const void *>(special), {core(), std::bit_cast<std::uint64_t>(operands)});
-    } else {
-        callRoutine(code, reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands));
-    }
-}
-
-VectorRoutine Compiler::findSpecialRoutine(VectorRoutine general, const VectorOperands &operands) const
-{
-    if (!usesVectorInstructions)
-        return nullptr;
-    const VectorRoutine onIntegers = vector::findIntegerRoutine(general, operands);
-    if (onIntegers || isFpTraced() || (isA64() && !state.usesHostArithmetic))
-        return onIntegers;
-    return vector::findFloatRoutine(general, operands, !isA64());
+    // Routines for one instruction know no general registers, and no traps.
+    const auto call = [&](VectorRoutine special) { emitHostCall(code, reinterpret_cast<const void *>(special), {core(), std::bit_cast<std::uint64_t>(operands)}); };
+    const bool hasModes = isA64() && !state.usesHostArithmetic;
+    finishSeries();
+    if (const VectorRoutine onIntegers = usesVectorInstructions ? vector::findIntegerRoutine(routine, operands) : nullptr)
+        return call(onIntegers);
+    const VectorRoutine onFloats = usesVectorInstructions && !(hasModes && singleInstruction) ? vector::findFloatRoutine(routine, operands, !isA64()) : nullptr;
+    const std::function<void(CGLabel &)> calculate = [&](CGLabel &fails) {
+        constexpr std::uint32_t otherRoundings = 3u << 22;
+        if (hasModes) {
+            code.test(variable(&state.fpscrControl), otherRoundings);
+            code.jump(HostCondition::NotZero, fails);
+        }
+        call(onFloats);
+        code.test(eax, eax);
+        code.jump(HostCondition::NotZero, fails);
+        if (hasModes)
+            checkModes(fails);
+    };
+    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), false, onFloats ? calculate : nullptr);
 }
 
 HostMemory Compiler::vectorElement(Reg reg, std::uint32_t size, std::uint32_t index)

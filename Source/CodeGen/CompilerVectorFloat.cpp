@@ -52,7 +52,7 @@ bool fitsHost(const VectorForm &form)
 void Compiler::executeFloats(VectorRoutine routine, const VectorOperands &operands, bool maybeInexact,
                              const std::function<void(CGLabel &fails)> &host)
 {
-    if (!host)
+    if (!host || (isA64() && !state.usesHostArithmetic))
         return callVectorRoutine(routine, operands);
     const std::function<void(CGLabel &)> inVectorModes = [&](CGLabel &fails) {
         constexpr unsigned inexactFlag = 4;

@@ -18,7 +18,7 @@ namespace {
 
 using enum VectorTwoSource;
 
-constexpr std::uint32_t flushHalfToZero = 1u << 19, inexact = 1u << 4;
+constexpr std::uint32_t flushHalfToZero = 1u << 19, isUnfinished = 1; // the result of routines that leave the work to the general one
 
 template <class Element, unsigned bytes = bytesOfRegister>
 using Vector [[gnu::vector_size(bytes)]] = Element;
@@ -343,7 +343,7 @@ template <class Format, VectorTwoSource operation>
                 return finish<Format>(*core, operands, Format::toPatterns(results), bytes);
         }
     }
-    return vector::floatTwoSource(core, operands);
+    return isUnfinished;
 }
 
 // Elements that are there several times change neither the greatest nor the least one.
@@ -364,7 +364,7 @@ template <class Format, VectorTwoSource operation>
         if (operation != Add || areOrdinaryResults<Format>(result, ~Integers{}))
             return finish<Format>(*core, operands, Format::toPatterns(result), sizeof(typename Format::Value));
     }
-    return vector::floatAcrossLanes(core, operands);
+    return isUnfinished;
 }
 
 // --- One source
@@ -473,7 +473,7 @@ template <class Format, VectorOneSource operation>
             if (areOnes(Integers(numbers >= 0)))
                 return finishNumbers(Format::squareRoot(numbers));
     }
-    return vector::floatOneSource(core, operands);
+    return isUnfinished;
 }
 
 // --- Integers of the same size, perhaps with a fraction: "index" has its bits
@@ -509,7 +509,7 @@ template <class Format>
             return finish<Format>(*core, operands, toIntegers<Format>(whole, operands.isSigned()), bytesOf<Format>(operands));
         }
     }
-    return vector::floatToFixed(core, operands);
+    return isUnfinished;
 }
 
 template <class Format>
@@ -532,7 +532,7 @@ template <class Format>
         if (areOrdinaryResults<Format>(results, ~typename Format::Integers{}))
             return finish<Format>(*core, operands, Format::toPatterns(results), bytesOf<Format>(operands));
     }
-    return vector::fixedToFloat(core, operands);
+    return isUnfinished;
 }
 
 template <class Format>
@@ -542,7 +542,7 @@ template <class Format>
     const auto numbers = Format::fromPatterns(n);
     if (areOrdinary<Format>(n) && areOnes(typename Format::Integers(magnitudes<Format>(numbers) < powerOfTwo<Format>(operands.index - 2))))
         return finish<Format>(*core, operands, Format::toPatterns(rounded<Format>(checkedNumbers<Format>(n), operands.rounding(Rounding::TiesToEven))), bytesOf<Format>(operands));
-    return vector::roundBounded(core, operands);
+    return isUnfinished;
 }
 
 // --- Singles from products of halves, or of BFloat16 numbers, which are the upper halves of singles
@@ -560,7 +560,7 @@ template <class Format>
         if (areOrdinaryResults<Singles>(results, ~Singles::Integers{}))
             return finish<Singles>(*core, operands, Singles::toPatterns(results), 2 * bytes);
     }
-    return vector::floatTwoSource(core, operands);
+    return isUnfinished;
 }
 
 Singles::Numbers lowerBFloats(RegisterHalves pairs) { return Singles::Numbers(Vector<std::uint32_t>(pairs) << 16); }
@@ -579,7 +579,7 @@ template <VectorTwoSource operation>
         if (areOrdinaryResults<Singles>(results, Singles::Integers(first == 0) | Singles::Integers(second == 0)))
             return finish<Singles>(*core, operands, Singles::toPatterns(results), bytesOfRegister);
     }
-    return vector::floatTwoSource(core, operands);
+    return isUnfinished;
 }
 
 // Sums are rounded to odd, and nobody is told. Products are exact, and so are most sums as doubles.
@@ -625,7 +625,7 @@ template <bool ofMatrices>
             asm volatile("vldmxcsr %0" : : "m"(before));
         return finish<Singles>(*core, operands, results, bytes);
     }
-    return vector::floatTwoSource(core, operands);
+    return isUnfinished;
 }
 
 // --- Which one it is

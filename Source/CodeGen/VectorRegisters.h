@@ -40,12 +40,13 @@ inline void storeResult(CoreStateTran &core, const VectorOperands &operands, Reg
         std::memcpy(to, &value, bytesOfRegister);
         return;
     }
-    const std::uint64_t lower = bytes < 8 ? value[0] & ((std::uint64_t{1} << 8 * bytes) - 1) : value[0];
-    const RegisterHalves whole = {lower, 0};
+    const auto store = [](std::byte *place, auto stored) { std::memcpy(place, &stored, sizeof stored); };
     if (operands.getShape() == VectorShape::Narrow && operands.upperHalf)
-        std::memcpy(to + 8, &lower, 8);
+        store(to + 8, value[0]);
     else if (operands.clearsRest)
-        std::memcpy(to, &whole, bytesOfRegister);
+        store(to, RegisterHalves{bytes < 8 ? value[0] & ((std::uint64_t{1} << 8 * bytes) - 1) : value[0], 0});
+    else if (bytes == 8)
+        store(to, value[0]);
     else
-        std::memcpy(to, &lower, bytes == 8 ? 8 : bytes);
+        std::memcpy(to, &value, bytes);
 }

@@ -66,7 +66,8 @@ extern const VectorRoutine floatOneSource, floatTwoSource, floatAcrossLanes;
 extern const VectorRoutine floatToFixed, fixedToFloat;
 extern const VectorRoutine roundBounded; // the index has the bits that results must fit
 extern const VectorRoutine convertPrecision, convertToBFloat16;
-// As for integers, while the guest rounds to nearest; "flushes": tiny results become zeros.
+// As for integers, while the guest rounds to nearest. Not 0: nothing was written, and the general one has to do it; flags that the host
+// has raised by then may stay. "flushes": unless tiny results become zeros.
 VectorRoutine findFloatRoutine(VectorRoutine general, const VectorOperands &operands, bool flushes);
 
 // Each of "count" bytes comes from where the selector says: 0 to 15 in n, 16 to 31 in m, others are zero.
