@@ -737,7 +737,11 @@ private:
                          bool raisesInexact);
     void calculateFused(const FpRoutines &, void (CodeGen::*host)(HostVector, HostVector, const HostMemory &),
                         RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg ra);
+    void executeAsVector(FpRoutine, const FpOperands &, VectorRoutine, unsigned operation, RuvelFpFormat, unsigned bits = 0);
     void convertFormat(FpRoutine, unsigned fromBytes, unsigned toBytes, Reg rd, Reg rn);
+    void multiplyByPowerOfTwo(HostVector, int exponent, unsigned bytes);
+    void convertFromHalf(const HostMemory &half, unsigned toBytes, CGLabel &fails);
+    void convertToHalf(const HostMemory &single, CGLabel &fails);
     void convertToInteger(const FpRoutines &, IntegerType, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t rounding,
                           std::uint32_t fractionBits);
     void convertFromInteger(const FpRoutines &, IntegerType, RuvelFpFormat format, Reg rd, Reg rn, std::uint32_t fractionBits);
@@ -809,6 +813,8 @@ private:
     void combine(VectorInstruction, HostVector to, Reg with);
     void storeVector(Reg rd, HostVector from, unsigned bytes);
     void callVectorRoutine(VectorRoutine, const VectorOperands &);
+    std::function<void(CGLabel &fails)> findFloatCalculation(VectorRoutine general, const VectorOperands &);
+    static bool hostHasHalves();
     void repeatLowerHalf(HostVector);
     void checkOnes(CodeGen &, HostVector, unsigned bytes, CGLabel &fails);
 

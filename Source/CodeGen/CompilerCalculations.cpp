@@ -809,7 +809,17 @@ void Compiler::crc32(bool castagnoli, std::uint32_t sizeLog2, Reg rd, Reg rn, Re
 {
     load(rcx, rm);
     load(r8d, rn);
-    code.callHost(crc, rcx, r8d, castagnoli, sizeLog2);
-    code.mov(ecx, eax);
+    static const bool canHostAdd = __builtin_cpu_supports("sse4.2");
+    if (castagnoli && canHostAdd) {
+        if (sizeLog2 == 1) { // by bytes
+            code.crc32(r8d, cl);
+            code.shr(rcx, 8);
+        }
+        code.crc32(r8d, rcx.as(sizeLog2 == 1 ? 1 : 1u << sizeLog2));
+        code.mov(ecx, r8d);
+    } else {
+        code.callHost(crc, rcx, r8d, castagnoli, sizeLog2);
+        code.mov(ecx, eax);
+    }
     store(rd, ecx);
 }

@@ -57,8 +57,23 @@ void Compiler::storeFpscrFlags()
 
 void Compiler::fpConvertHalf(FpHalfConversion conversion, Reg rd, Reg rn, bool upperHalf)
 {
-    callFpRoutine(code, fp::halfConversions[static_cast<unsigned>(conversion)],
-                  {.d = placeOf(rd), .n = placeOf(rn), .integerBits = static_cast<std::uint8_t>(upperHalf ? 16 : 0)});
+    using enum FpHalfConversion;
+    const bool fromHalf = conversion == ToSingle || conversion == ToDouble;
+    const std::function<void(CGLabel &)> convert = [&](CGLabel &fails) {
+        HostMemory half = element(fromHalf ? rn : rd, 2);
+        half.displacement += upperHalf ? 2 : 0;
+        if (fromHalf) {
+            const unsigned bytes = conversion == ToSingle ? 4 : 8;
+            convertFromHalf(half, bytes, fails);
+            return storeScalar(rd, xmm0, bytes);
+        }
+        convertToHalf(element(rn, 4), fails);
+        code.movq(rcx, xmm0);
+        code.mov(half, cx);
+    };
+    executeFp(fp::halfConversions[static_cast<unsigned>(conversion)],
+              {.d = placeOf(rd), .n = placeOf(rn), .integerBits = static_cast<std::uint8_t>(upperHalf ? 16 : 0)},
+              hostHasHalves() && (fromHalf || conversion == FromSingle) ? convert : nullptr);
 }
 
 void Compiler::fpConvertFixed(bool toFixed, std::uint32_t bits, bool isSigned, Reg rd, std::uint32_t fractionBits, RuvelFpFormat format)

@@ -227,26 +227,33 @@ void Compiler::reportExecution(CoreTrace source)
 
 void Compiler::callVectorRoutine(VectorRoutine routine, const VectorOperands &operands)
 {
-    // Routines for one instruction know no general registers, and no traps.
-    const auto call = [&](VectorRoutine special) { emitHostCall(code, reinterpret_cast<const void *>(special), {core(), std::bit_cast<std::uint64_t>(operands)}); };
-    const bool hasModes = isA64() && !state.usesHostArithmetic;
     finishSeries();
     if (const VectorRoutine onIntegers = usesVectorInstructions ? vector::findIntegerRoutine(routine, operands) : nullptr)
-        return call(onIntegers);
-    const VectorRoutine onFloats = usesVectorInstructions && !(hasModes && singleInstruction) ? vector::findFloatRoutine(routine, operands, !isA64()) : nullptr;
-    const std::function<void(CGLabel &)> calculate = [&](CGLabel &fails) {
+        emitHostCall(code, reinterpret_cast<const void *>(onIntegers), {core(), std::bit_cast<std::uint64_t>(operands)});
+    else
+        executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), false, findFloatCalculation(routine, operands));
+}
+
+// A call of a routine that does without general registers and traps. Null if there is none.
+std::function<void(CGLabel &fails)> Compiler::findFloatCalculation(VectorRoutine general, const VectorOperands &operands)
+{
+    const bool hasModes = isA64() && !state.usesHostArithmetic;
+    const VectorRoutine onFloats = usesVectorInstructions && !(hasModes && singleInstruction) ? vector::findFloatRoutine(general, operands, !isA64()) : nullptr;
+    if (!onFloats)
+        return nullptr;
+    return [=, this](CGLabel &fails) {
         constexpr std::uint32_t otherRoundings = 3u << 22;
         if (hasModes) {
             code.test(variable(&state.fpscrControl), otherRoundings);
             code.jump(HostCondition::NotZero, fails);
+            checkModes(fails);
         }
-        call(onFloats);
+        emitHostCall(code, reinterpret_cast<const void *>(onFloats), {core(), std::bit_cast<std::uint64_t>(operands)});
         code.test(eax, eax);
         code.jump(HostCondition::NotZero, fails);
-        if (hasModes)
-            checkModes(fails);
+        if (hasModes) // which the routine leaves alone, and adds one flag at most: inexact
+            code.stmxcsr(variable(&state.hostStatus));
     };
-    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), false, onFloats ? calculate : nullptr);
 }
 
 HostMemory Compiler::vectorElement(Reg reg, std::uint32_t size, std::uint32_t index)

@@ -33,12 +33,6 @@ std::optional<PackedInstruction> findPacked(VectorTwoSource operation)
     }
 }
 
-bool hostHasHalves()
-{
-    static const bool has = __builtin_cpu_supports("f16c");
-    return has;
-}
-
 bool fitsHost(const VectorForm &form)
 {
     const unsigned bytes = form.bytesOfResult();
@@ -46,6 +40,12 @@ bool fitsHost(const VectorForm &form)
 }
 
 } // namespace
+
+bool Compiler::hostHasHalves()
+{
+    static const bool has = __builtin_cpu_supports("f16c");
+    return has;
+}
 
 // Vectors of AArch32 have modes of their own: to nearest, and flushed to zero, which is why denormals are looked for. What
 // is flushed raises no inexact flag, unlike in the host, where it may have been rounded: that must be set already.

@@ -268,8 +268,9 @@ auto calculateComplex(typename Format::Numbers d, typename Format::Numbers n, ty
     };
     const Numbers exchanged = shuffled(m, 0b01, parts);
     if constexpr (operation == ComplexAdd90 || operation == ComplexAdd270) {
-        mayBeZero = ~Integers{};
-        return n + withSigns(exchanged, operation == ComplexAdd90, operation == ComplexAdd270);
+        const Numbers added = withSigns(exchanged, operation == ComplexAdd90, operation == ComplexAdd270);
+        mayBeZero = Integers(n == -added);
+        return n + added;
     }
     constexpr bool isTurned = operation == ComplexMultiplyAdd90 || operation == ComplexMultiplyAdd270, isNegated = operation == ComplexMultiplyAdd180;
     const Numbers factor = shuffled(n, isTurned ? 0b11 : 0b00, parts);
@@ -332,7 +333,9 @@ template <class Format, VectorTwoSource operation>
         if constexpr (isComparison(operation)) {
             return finish<Format>(*core, operands, Format::toElements(calculate<Format, operation>(numbers(d), numbers(n), numbers(m))), bytes);
         } else {
-            Integers mayBeZero = mayUnderflow(operation) ? Integers(numbers(n) == 0) | Integers(numbers(m) == 0) : ~Integers{};
+            // A sum that vanishes otherwise has been flushed to zero.
+            Integers mayBeZero = mayUnderflow(operation) ? Integers(numbers(n) == 0) | Integers(numbers(m) == 0)
+                : ofEach == Add ? Integers(numbers(n) == -numbers(m)) : isStep(operation) ? ~Integers{} : Integers(numbers(n) == numbers(m));
             const auto results = [&] {
                 if constexpr (isComplex(operation))
                     return calculateComplex<Format, operation>(numbers(d), numbers(n), numbers(m), mayBeZero);
@@ -358,10 +361,12 @@ template <class Format, VectorTwoSource operation>
         const auto shuffled = []<std::size_t... i>(typename Format::Numbers a, unsigned distance, std::index_sequence<i...>) {
             return typename Format::Numbers(__builtin_shuffle(Integers(a), Integers{static_cast<typename Format::Integer>(i ^ distance)...}));
         };
-        auto result = checkedNumbers<Format>(n);
-        for (unsigned distance = 1; distance < (operation == Add ? 2 : lanes); distance *= 2)
-            result = calculate<Format, operation>(result, result, shuffled(result, distance, std::make_index_sequence<lanes>{}));
-        if (operation != Add || areOrdinaryResults<Format>(result, ~Integers{}))
+        const auto parts = std::make_index_sequence<lanes>{};
+        const auto numbers = checkedNumbers<Format>(n), neighbours = shuffled(numbers, 1, parts);
+        auto result = calculate<Format, operation>(numbers, numbers, neighbours);
+        for (unsigned distance = 2; distance < lanes && operation != Add; distance *= 2)
+            result = calculate<Format, operation>(result, result, shuffled(result, distance, parts));
+        if (operation != Add || areOrdinaryResults<Format>(result, Integers(numbers == -neighbours)))
             return finish<Format>(*core, operands, Format::toPatterns(result), sizeof(typename Format::Value));
     }
     return isUnfinished;

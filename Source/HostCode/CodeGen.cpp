@@ -505,6 +505,11 @@ void CodeGen::bt(HostRegister r, HostRegister bit)
     instruction(0, 0x0fa3, bit.number, r, r.size == 8, false);
 }
 
+void CodeGen::crc32(HostRegister to, HostRegister from)
+{
+    instruction(0xf2, from.size == 1 ? 0x0f38f0 : 0x0f38f1, to.number, from, from.size == 8, needsRex(from));
+}
+
 void CodeGen::bsr(HostRegister to, HostRegister from)
 {
     instruction(0, 0x0fbd, to.number, from, to.size == 8, false);

@@ -158,6 +158,7 @@ public:
     void bt(const HostMemory &m, unsigned bit);
     void bt(HostRegister r, HostRegister bit);
     void bsr(HostRegister to, HostRegister from); // position of the highest one; zero flag when there is none
+    void crc32(HostRegister to, HostRegister from); // on processors with SSE4.2: adds 1, 4 or 8 bytes to a checksum, CRC-32C
 
     // --- Flags. ah has the sign flag in bit 7, zero in bit 6 and carry in bit 0.
     void cmc();

@@ -345,7 +345,7 @@ TEST_P(VectorFloats, CalculateLikeTheRoutines)
              0x6E42FC20, 0x6E42EC20, 0x6EC2FC20, 0x4F38FC20}},                                   // bfdot, bfmmla, bfmlalt, fcvtzs with a fraction
         {3, {0x4EE1D820, 0x6EE1D820, 0x4E61C820, 0x4E61D820, 0x6E61D820, 0x6EC2C420, 0x5EE2FC20}}, // frecpe, frsqrte, fcvtas, scvtf, ucvtf, fcmla, frsqrts
     };
-    constexpr U32 alternativeHalves = 1u << 26, flushHalves = 1u << 19;
+    constexpr U32 alternativeHalves = 1u << 26, flushToZero = 1u << 24, flushHalves = 1u << 19;
     WordTranslator routines(WordTranslator::withVectors);
     routines.machine.compiler.usesVectorInstructions = false;
     routines.machine.core.state.fpAccessTrapWord = 0;
@@ -356,33 +356,38 @@ TEST_P(VectorFloats, CalculateLikeTheRoutines)
         const U64 kind = random() % 64;
         return U64{random() % 2} << signBit | (kind < 2 ? special[random() % std::size(special)] : kind < 4 ? any % infinity : middle - 10 * one + any % (20 * one));
     };
-    for (const auto &row : rows) {
-        for (const U32 word : row.words) {
-            translator.translate({word});
-            routines.translate({word});
-            for (unsigned round = 0; round < 2000; ++round) {
-                Register sources[3];
-                for (Register &source : sources)
-                    for (unsigned i = 0; i < 16u >> row.size; ++i)
-                        put(source, row.size, i, randomPattern(row.size));
-                if (word == 0x0E216820 || word == 0x4E216820)
-                    for (unsigned i = 0; i < 4; ++i) // singles that halves are near
-                        put(sources[1], 2, i, round % 8 ? Int{0x37800000 + random() % 0x10800000} : Int(randomPattern(1)) << 16 | random() % 0x10000);
-                const auto outcome = [&](WordTranslator &by) {
-                    auto &core = by.machine.core.state;
-                    core.writeFpcr((round & 1 ? defaultNaNs : 0) | (round & 2 ? alternativeHalves : 0) | (round & 4 ? flushHalves : 0));
-                    core.writeFpsr(round & 16 ? inexact : 0);
-                    for (unsigned i = 0; i < 3; ++i)
-                        std::memcpy(core.vectorRegister(i), &sources[i], sizeof(Register));
-                    by.machine.run();
-                    Register result;
-                    std::memcpy(&result, core.vectorRegister(0), sizeof result);
-                    return std::pair(result, core.getFpscr());
-                };
-                ASSERT_EQ(outcome(translator), outcome(routines)) << std::hex << word << " in round " << round;
-            }
+    const auto check = [&](U32 word, unsigned size, U32 control) {
+        constexpr U32 readStatus = 0xD53B4420; // mrs x0, fpsr: behind it, the host has its usual modes
+        for (WordTranslator *const by : {&translator, &routines}) {
+            by->machine.core.state.writeFpcr(control);
+            by->translate({readStatus, word});
         }
-    }
+        for (unsigned round = 0; round < 1000; ++round) {
+            Register sources[3];
+            for (Register &source : sources)
+                for (unsigned i = 0; i < 16u >> size; ++i)
+                    put(source, size, i, randomPattern(size));
+            if (word == 0x0E216820 || word == 0x4E216820)
+                for (unsigned i = 0; i < 4; ++i) // singles that halves are near
+                    put(sources[1], 2, i, round % 8 ? Int{0x37800000 + random() % 0x10800000} : Int(randomPattern(1)) << 16 | random() % 0x10000);
+            const auto outcome = [&](WordTranslator &by) {
+                auto &core = by.machine.core.state;
+                core.writeFpcr(control | (round & 1 ? defaultNaNs : 0) | (round & 2 ? alternativeHalves : 0) | (round & 4 ? flushHalves : 0));
+                core.writeFpsr(round & 16 ? inexact : 0);
+                for (unsigned i = 0; i < 3; ++i)
+                    std::memcpy(core.vectorRegister(i), &sources[i], sizeof(Register));
+                by.machine.run();
+                Register result;
+                std::memcpy(&result, core.vectorRegister(0), sizeof result);
+                return std::pair(result, core.getFpscr());
+            };
+            ASSERT_EQ(outcome(translator), outcome(routines)) << std::hex << word << " with " << control << " in round " << round;
+        }
+    };
+    for (const auto &row : rows)
+        for (const U32 word : row.words)
+            for (const U32 control : {0u, flushToZero})
+                check(word, row.size, control);
 }
 
 TEST_P(VectorFloats, ArrangeElementsOtherwise)
