@@ -24,6 +24,10 @@ public:
     }
 
     const ModelParts &getParts() const override { return parts; }
+    ModelParts getBuiltParts(const kq::ParameterMap &parameters) const override
+    {
+        return model ? model->getBuiltParts(modelName, model->matchName(modelName), parameters) : ModelParts{};
+    }
     std::uint32_t getParameterCount() const override { return parts.size(); }
     const TargetInfoEntry *getParameter(std::uint32_t index) const override
     {

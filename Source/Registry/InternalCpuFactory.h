@@ -26,6 +26,8 @@ public:
 
     // The same parts in short, for a host that starts models often.
     virtual const ModelParts &getParts() const = 0;
+    // Those of a component that is made with the parameters: clusters of several kinds of core number them as they are built.
+    virtual ModelParts getBuiltParts(const kq::ParameterMap &parameters) const = 0;
 };
 
 extern "C" {

@@ -21,6 +21,7 @@ using products::fixed, products::offered;
 
 constexpr std::uint32_t mostChosenCores = 8;
 constexpr const char *lockStep = "enable_lock_step";
+constexpr const char *kindsOfCore = "subcluster_types"; // which only a complete set of parameters has
 constexpr const char *hadOddCores = "subcluster_with_odd_cores"; // tells the creation what completion has corrected
 
 // The newest control the power of their cores themselves. What kernels expect of all cores alike is as the first has it:
@@ -64,6 +65,13 @@ constexpr MixedCluster::Facts clusters[] = {
     {"QORPravoJarlox4JX_Vindarx4JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 1}}, large},
     {"QORPravoJarlox4JX_Vindarx4JX_Torvikx2JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 2}}, large},
 };
+
+constexpr ParameterRow subclusterCount = number("NUM_SUBCLUSTERS", 2, 1, 4, "Number of subclusters within a heterogeneous Sarnv8A cluster.");
+
+ParameterRow coreCount(const MixedCluster::Subcluster &subcluster)
+{
+    return number("NUM_CORES", subcluster.fewest, subcluster.fewest, subcluster.most, "Number of cores per cluster");
+}
 
 std::string subclusterName(std::size_t index)
 {
@@ -113,7 +121,43 @@ std::uint32_t MixedCluster::matchName(const std::string &modelName) const
     return cores;
 }
 
+std::vector<std::uint32_t> MixedCluster::countCores(const kq::ParameterMap &parameters) const
+{
+    const auto read = [&](const std::string &name, const ParameterRow &row) {
+        return static_cast<std::uint32_t>(parameters.contains(name) ? std::stoul(checkedValue(name, row, parameters.valueOf(name))) : row.defaultValue);
+    };
+    const bool isComplete = parameters.contains(kindsOfCore);
+    std::vector<std::uint32_t> cores(isComplete ? parameters.getUint32(kindsOfCore) : subclusters().size() < 4 ? subclusters().size() : read(subclusterCount.name, subclusterCount));
+    for (std::size_t index = 0; index < cores.size(); ++index) {
+        const Subcluster &subcluster = facts.subclusters[index];
+        const std::string name = subclusterName(index) + ".NUM_CORES";
+        if (isComplete) {
+            cores[index] = parameters.getUint32(name);
+            continue;
+        }
+        cores[index] = facts.isChosen() ? read(name, coreCount(subcluster)) : subcluster.cores;
+        if (canLockStep(subcluster) && cores[index] % 2)
+            cores[index] = subcluster.cores;
+        if (canLockStep(subcluster) && parameters.isOn(lockStep))
+            cores[index] /= 2;
+    }
+    return cores;
+}
+
 ModelParts MixedCluster::getParts(const std::string &, std::uint32_t) const
+{
+    std::vector<std::uint32_t> cores;
+    for (const Subcluster &subcluster : subclusters())
+        cores.push_back(subcluster.cores);
+    return makeParts(cores);
+}
+
+ModelParts MixedCluster::getBuiltParts(const std::string &, std::uint32_t, const kq::ParameterMap &parameters) const
+{
+    return makeParts(countCores(parameters));
+}
+
+ModelParts MixedCluster::makeParts(std::span<const std::uint32_t> coresOfEach) const
 {
     const CpuProfile *const ofFirst = modelOf(facts.subclusters[0]).getProfile();
     const CpuProfile profile("", ofFirst, facts.rows);
@@ -125,7 +169,7 @@ ModelParts MixedCluster::getParts(const std::string &, std::uint32_t) const
             parts.front().parameters.push_back(row);
     };
     if (!ofFirst)
-        parts.front().parameters.push_back(number("NUM_SUBCLUSTERS", 2, 1, 4, "Number of subclusters within a heterogeneous Sarnv8A cluster."));
+        parts.front().parameters.push_back(subclusterCount);
     for (const auto group : {ParameterGroupId::ClusterCommon, ParameterGroupId::PyxenCluster})
         std::ranges::for_each(getParameterGroup(group), addShared);
     if (!facts.rows.empty())
@@ -136,9 +180,9 @@ ModelParts MixedCluster::getParts(const std::string &, std::uint32_t) const
 
     const auto level2 = getParameterGroup(ParameterGroupId::L2Cache);
     std::uint32_t first = 0;
-    for (std::size_t index = 0; index < subclusters().size(); ++index) {
+    for (std::size_t index = 0; index < coresOfEach.size(); ++index) {
         const Subcluster &subcluster = facts.subclusters[index];
-        for (ModelPart &part : modelOf(subcluster).getParts(subcluster.model, subcluster.cores)) {
+        for (ModelPart &part : modelOf(subcluster).getParts(subcluster.model, coresOfEach[index])) {
             if (part.instanceName.empty()) {
                 for (ParameterRow row : getParameterGroup(ParameterGroupId::Multiprocessor))
                     if (std::ranges::find(facts.rows, std::string_view(row.name), &ParameterOverride::name) != facts.rows.end() && profile.publish(row, "")) {
@@ -151,8 +195,7 @@ ModelParts MixedCluster::getParts(const std::string &, std::uint32_t) const
                 };
                 std::erase_if(part.parameters, isShared);
                 if (facts.isChosen())
-                    part.parameters.insert(part.parameters.begin(),
-                                           number("NUM_CORES", subcluster.fewest, subcluster.fewest, subcluster.most, "Number of cores per cluster"));
+                    part.parameters.insert(part.parameters.begin(), coreCount(subcluster));
                 part.component.name = "Subcluster_" + std::string(subcluster.model);
                 part.instanceName = subclusterName(index);
                 if (!ofFirst)
@@ -167,7 +210,7 @@ ModelParts MixedCluster::getParts(const std::string &, std::uint32_t) const
             }
             parts.push_back(std::move(part));
         }
-        first += subcluster.cores;
+        first += coresOfEach[index];
     }
     return parts;
 }
@@ -182,14 +225,8 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
     const bool hasLockStep = completion.parameters.getBool(lockStep);
     const std::size_t most = subclusters().size();
     const ModelParts parts = getParts(facts.name, 0);
-    // What decides on the number of cores is the cluster's own, and no model's.
-    const auto readCount = [&](const std::string &part, const char *name) {
-        const std::string path = part.empty() ? name : part + "." + name;
-        const auto &rows = std::ranges::find(parts, part, &ModelPart::instanceName)->parameters;
-        const ParameterRow &row = *std::ranges::find(rows, std::string_view(name), &ParameterRow::name);
-        return static_cast<std::uint32_t>(given.contains(path) ? std::stoul(checkedValue(path, row, given.valueOf(path))) : row.defaultValue);
-    };
-    const std::size_t count = most < 4 ? most : readCount("", "NUM_SUBCLUSTERS");
+    const std::vector<std::uint32_t> coresOfEach = countCores(given);
+    const std::size_t count = coresOfEach.size();
     completion.accept("NUM_SUBCLUSTERS");
     const auto isOffered = [&](const std::string &name) {
         return std::ranges::any_of(parts, [&](const ModelPart &part) {
@@ -208,15 +245,11 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
         HostNames hostNames;
         for (const auto &[name, value] : own)
             hostNames[name] = prefix + name;
-        std::uint32_t cores = facts.isChosen() ? readCount(subclusterName(index), "NUM_CORES") : subcluster.cores;
-        if (canLockStep(subcluster) && cores % 2) {
-            cores = subcluster.cores;
+        const std::uint32_t cores = coresOfEach[index], coresInPairs = canLockStep(subcluster) && hasLockStep ? 2 * cores : cores;
+        if (canLockStep(subcluster) && own.contains("NUM_CORES") && own.getUint32("NUM_CORES") % 2)
             completion.parameters.set(hadOddCores, true);
-        }
-        own.set("NUM_CORES", cores);
+        own.set("NUM_CORES", coresInPairs);
         own.set("memory.force_l2_per_core", true);
-        if (canLockStep(subcluster) && hasLockStep)
-            cores /= 2;
         std::vector<std::string> ofFirst; // whose range counts
         // There is one of what the cores share: it is as the first model has it.
         for (const ParameterRow &row : shared)
@@ -285,7 +318,7 @@ void MixedCluster::completeParameters(ParameterCompletion &completion, const std
     }
     if (facts.isChosen() && first > mostChosenCores)
         throw std::range_error("Total sum of NUM_CORES for all subclusters in a cluster cannot exceed " + std::to_string(mostChosenCores));
-    completion.parameters.set("subcluster_types", count);
+    completion.parameters.set(kindsOfCore, count);
     completion.parameters.set("cluster_num_cores", first);
     completion.parameters.set("has_per_core_clocks", true);
 }

@@ -31,6 +31,7 @@ public:
     const char *getFamily() const override { return "A profile, with cores of several kinds"; }
     std::uint32_t matchName(const std::string &modelName) const override;
     ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const override;
+    ModelParts getBuiltParts(const std::string &modelName, std::uint32_t coreCount, const kq::ParameterMap &parameters) const override;
     void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
 
@@ -38,6 +39,10 @@ private:
     static const TargetInfoRegistryObject &modelOf(const Subcluster &subcluster);
     std::span<const Subcluster> subclusters() const;
     static bool canLockStep(const Subcluster &subcluster); // two cores work as one
+
+    // The number of cores of each kind, as the parameters of the host or those of a component ask for.
+    std::vector<std::uint32_t> countCores(const kq::ParameterMap &parameters) const;
+    ModelParts makeParts(std::span<const std::uint32_t> coresOfEach) const;
 
     const QorRuvelCluster::CoreFactory makeCore;
     const Facts facts;

@@ -34,6 +34,8 @@ public:
 
     // The model itself comes first.
     virtual ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const = 0;
+    // Those of a component that is made with the parameters, where these say which cores there are.
+    virtual ModelParts getBuiltParts(const std::string &modelName, std::uint32_t coreCount, const kq::ParameterMap &) const { return getParts(modelName, coreCount); }
     // Goes through all parameters that the model and its parts read, offered or not: unless it says otherwise, those that it
     // offers.
     virtual void completeParameters(ParameterCompletion &completion, const std::string &modelName) const;

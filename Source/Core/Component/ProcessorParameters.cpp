@@ -55,14 +55,14 @@ std::unique_ptr<ProcessorParameters> ProcessorParameters::create(ProcessorCompon
     const TargetInfoRegistryObject *const model = TargetInfoRegistry::findByName(modelName);
     if (!model)
         return nullptr;
-    const ModelParts parts = model->getParts(modelName, std::max(model->matchName(modelName), owner.getNumCores()));
+    const kq::ParameterMap &all = owner.getClusterConfiguration().parameters;
+    const ModelParts parts = model->getBuiltParts(modelName, std::max(model->matchName(modelName), owner.getNumCores()), all);
     auto own = std::ranges::find(parts, part, &ModelPart::instanceName);
     if (own == parts.end() && !parts.empty() && parts.front().component.type == std::string_view("Core")) // without a cluster
         own = parts.begin();
     if (own == parts.end())
         return nullptr;
     addOfferedNames(values, *model);
-    const kq::ParameterMap &all = owner.getClusterConfiguration().parameters;
     for (std::uint32_t kind = 0; kind < owner.getNumSubclusters(); ++kind)
         if (const auto *const ofKind = TargetInfoRegistry::findByName(all.valueOf("subcluster" + std::to_string(kind) + ".cpu_type")))
             ofKind->addOfferedNames(values);
