@@ -120,7 +120,7 @@ kq::ParameterMap QorRuvel::coreParameters(std::uint32_t core) const
 {
     const std::uint32_t index = group.first + core;
     const CoreFeatures &features = cluster.getCoreFeatures(index);
-    kq::ParameterMap own = parameters.subset(cluster.getCoreName(index));
+    kq::ParameterMap own = parameters.subset(cluster.cpuName(index));
     if (features.multithreaded) {
         const kq::ParameterMap ofThread = own.subset("thread" + std::to_string(features.threadIndex));
         for (const auto &[name, value] : ofThread)
@@ -175,7 +175,7 @@ void QorRuvel::configureCore(std::uint32_t core)
     markUnknownAtReset(unknownBits, features);
     cluster.readCoreConfigSignals(index, own);
 
-    const std::string name = cluster.getCoreName(index);
+    const std::string name = cluster.cpuName(index);
     cryptoManager->addCryptoFeatureRecord(name, reinterpret_cast<std::uint64_t>(&features.cryptoFeatures));
     cryptoManager->addCryptoFeatureSlot(name, reinterpret_cast<std::uint64_t>(&features.cryptoRoutines));
 }
@@ -269,11 +269,11 @@ void QorRuvel::buildCore(std::uint32_t core)
         debug->addCore(state, processor.getSystemRegisters(), own);
     if (features.errorRecords) {
         state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(),
-                                                              cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());
+                                                              cluster.getHierarchicalName() + "." + cluster.cpuName(index), cluster.getSimulationContext());
         state.errorRecords->knowsAllNumbers = product && product->knowsAllErrorNumbers();
     }
     if (features.eventDelay || features.wakeupDelay || features.abortDelay)
-        state.addUnit<DelayedCauses>(state, cluster.getHierarchicalName() + "." + cluster.getCoreName(index), cluster.getSimulationContext());
+        state.addUnit<DelayedCauses>(state, cluster.getHierarchicalName() + "." + cluster.cpuName(index), cluster.getSimulationContext());
     constexpr const char *firstThreadOnly = "enable_single_thread_at_reset"; // where cores have threads
     if (parameters.isOn("has_mpmm"))
         state.addUnit<PowerMitigation>(state);

@@ -109,7 +109,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     , configuration(std::make_unique<CoreSignals[]>(std::size(resetInputs)))
 {
     createSubclusters(parameters);
-    createCores(makeCore);
+    createCores(makeCore, profile && profile->isOfSingleCore);
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
     sharedUnit = new dxm::PYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared);
     addChild(sharedUnit);
@@ -165,8 +165,6 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
     registerOskiInterface("cluster", &debugInterface);
-    if (pravo32 && !getCoreFeatures(0).hasMultiprocessing) // the model is a core
-        registerOskiInterface("", unregisterOskiInterface(cpuName(0)));
 }
 
 template <class Unit, class... Arguments>
@@ -195,10 +193,10 @@ void QorRuvelCluster::createSubclusters(const kq::ParameterMap &parameters)
     getClusterConfiguration().threadsSharePhysicalCore = clusterNumCores != physicalCoreCount;
 }
 
-void QorRuvelCluster::createCores(CoreFactory makeCore)
+void QorRuvelCluster::createCores(CoreFactory makeCore, bool isCore)
 {
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
-        const std::string name = cpuName(core);
+        const std::string name = isCore ? "" : cpuName(core);
         addCore(name, makeCore(*this, coreInstanceName(name, core), getClusterConfiguration().cores[core]));
     }
 }
@@ -441,7 +439,7 @@ void QorRuvelCluster::connectBuses()
                 const std::uint32_t path = model->getGroup().first + core;
                 if (ProductRegisters *const registers = model->getProductRegisters(core))
                     kq::connectPorts(registers->coherency, coherency[path]);
-                else if (const kq::ParameterMap own = subcluster->getParameters().subset(getCoreName(path)); own.contains("SMPnAMP"))
+                else if (const kq::ParameterMap own = subcluster->getParameters().subset(cpuName(path)); own.contains("SMPnAMP"))
                     startsCoherent[path] = own.getBool("SMPnAMP");
                 qx::Bus &data = memory.getCoreDSidePort(core);
                 kq::Port &shared = wayOn(core, true);

@@ -100,7 +100,7 @@ protected:
 private:
     template <class Unit, class... Arguments> Unit *add(Arguments &&...arguments);
     void createSubclusters(const kq::ParameterMap &parameters);
-    void createCores(CoreFactory makeCore);
+    void createCores(CoreFactory makeCore, bool isCore); // a model that is a core has no name beside the component's
     void publishPorts(const CpuProfile *profile);
     void connectCoreSignals(std::uint32_t core);
     void listMonitors();

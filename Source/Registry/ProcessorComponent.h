@@ -39,7 +39,6 @@ public:
 
     ProcessorCore &getCore(std::uint32_t index) const { return *cores[index]; }
     const std::vector<std::unique_ptr<ProcessorCore>> &getCores() const { return cores; }
-    const std::string &getCoreName(std::uint32_t index) const { return coreNames[index]; }
 
     // The number that the cluster was given, else that of its first subcluster.
     std::uint32_t getNumCores() const;
