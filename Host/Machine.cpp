@@ -24,6 +24,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <new>
 #include <stdexcept>
 #include <utility>
 
@@ -213,8 +214,12 @@ Machine::~Machine()
 {
     if (!model)
         return;
-    control.disconnect();
-    control.terminate();
+    try {
+        control.disconnect();
+        control.terminate();
+    } catch (const std::bad_alloc &) {
+        // The cores see to both themselves.
+    }
 }
 
 void Machine::printMessage(const std::string &text, int severity)

@@ -32,7 +32,8 @@ void CAInterfaceRegistry::RegisterInterface(const char *interfaceName, std::uint
 
 void CAInterfaceRegistry::UnregisterInterface(const char *interfaceName)
 {
-    entries.erase(interfaceName);
+    if (const auto entry = entries.find(std::string_view(interfaceName)); entry != entries.end())
+        entries.erase(entry);
 }
 
 } // namespace zorvane

@@ -36,7 +36,8 @@ void SimpleComponentRegistry::registerComponent(const char *name, zorvane::CAInt
 
 void SimpleComponentRegistry::unregisterComponent(const char *name)
 {
-    components.erase(name);
+    if (const auto entry = components.find(std::string_view(name)); entry != components.end())
+        components.erase(entry);
 }
 
 int SimpleComponentRegistry::addReference(const char *name, int delta)

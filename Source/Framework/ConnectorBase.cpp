@@ -156,42 +156,63 @@ const std::vector<Callable> &PeerConnectorBase::activeBehaviours()
 {
     if (peers.empty())
         return bindings;
-    if (!group) {
-        auto made = std::make_unique<Group>();
-        try {
-            join(*made);
-            for (auto *member : made->members)
-                made->behaviours.insert(made->behaviours.end(), member->bindings.begin(), member->bindings.end());
-        } catch (...) {
-            for (auto *member : made->members)
-                member->group = nullptr;
-            throw;
-        }
-        made.release();
+    if (!firstOfGroup) {
+        PeerConnectorBase *last = this;
+        join(*this, last);
     }
-    return group->behaviours;
+    if (firstOfGroup->ofGroup && !firstOfGroup->ofGroup->empty())
+        return *firstOfGroup->ofGroup;
+    const std::vector<Callable> *only = &bindings;
+    std::size_t count = 0;
+    for (const PeerConnectorBase *member = firstOfGroup; member; member = member->nextOfGroup) {
+        if (member->bindings.empty())
+            continue;
+        count += member->bindings.size();
+        only = &member->bindings;
+    }
+    if (count == only->size())
+        return *only;
+    std::unique_ptr<std::vector<Callable>> all;
+    for (PeerConnectorBase *member = firstOfGroup; member && !all; member = member->nextOfGroup)
+        all = std::move(member->ofGroup);
+    if (!all)
+        all = std::make_unique<std::vector<Callable>>();
+    if (all->capacity() < count)
+        all->reserve(2 * count);
+    for (const PeerConnectorBase *member = firstOfGroup; member; member = member->nextOfGroup)
+        all->insert(all->end(), member->bindings.begin(), member->bindings.end());
+    firstOfGroup->ofGroup = std::move(all);
+    return *firstOfGroup->ofGroup;
 }
 
 // Depth first, so that a call reaches the implementations in the order of the connections.
-void PeerConnectorBase::join(Group &newGroup)
+void PeerConnectorBase::join(PeerConnectorBase &first, PeerConnectorBase *&last)
 {
-    if (group == &newGroup)
+    if (firstOfGroup == &first)
         return;
-    newGroup.members.push_back(this);
-    group = &newGroup;
+    firstOfGroup = &first;
+    if (last != this)
+        last->nextOfGroup = this;
+    last = this;
     for (auto *peer : peers)
-        peer->join(newGroup);
+        peer->join(first, last);
 }
 
 void PeerConnectorBase::invalidate()
 {
     behavioursChanged();
-    if (!group)
+    if (!firstOfGroup)
         return;
-    std::unique_ptr<Group> dissolved(group);
-    for (auto *member : dissolved->members) {
-        member->group = nullptr;
+    std::unique_ptr<std::vector<Callable>> list = std::move(firstOfGroup->ofGroup);
+    for (PeerConnectorBase *member = firstOfGroup; member;) {
         member->behavioursChanged();
+        member->firstOfGroup = nullptr;
+        member = std::exchange(member->nextOfGroup, nullptr);
+    }
+    // This connector may be about to go, and then others have to do without it, and without more memory.
+    if (list && !peers.empty()) {
+        list->clear();
+        peers.front()->ofGroup = std::move(list);
     }
 }
 
@@ -199,11 +220,12 @@ void PeerConnectorBase::dump()
 {
     std::cout << "PeerConnector: " << getHierarchicalName() << "(" << this << "), connected to ";
     dumpNames(peers, " peers");
-    if (group) {
-        std::cout << "  Peer Group @" << group << '\n';
-        for (auto *member : group->members)
+    if (firstOfGroup) {
+        std::cout << "  Peer Group @" << firstOfGroup << '\n';
+        for (const PeerConnectorBase *member = firstOfGroup; member; member = member->nextOfGroup)
             std::cout << "    " << member->getHierarchicalName() << '\n';
-        std::cout << "  Active behaviour list: " << &group->behaviours << " (" << group->behaviours.size() << " normal behaviours)\n";
+        const std::vector<Callable> &reached = activeBehaviours();
+        std::cout << "  Active behaviour list: " << &reached << " (" << reached.size() << " normal behaviours)\n";
     } else {
         std::cout << "  NULL active behaviour list\n";
     }
@@ -271,27 +293,37 @@ void DirectedConnectorBase::edgeChanged(DirectedConnectorBase &edgeTarget)
 
 const std::vector<Callable> &DirectedConnectorBase::activeBehaviours()
 {
-    if (!activeValid) {
-        active = bindings;
+    if (active)
+        return *active;
+    const std::vector<Callable> *only = &bindings;
+    std::size_t lists = 0;
+    const auto forEachList = [&](auto &&visit) {
+        visit(bindings);
         if (!local)
-            for (auto *next : calls()) {
-                const auto &reached = next->activeBehaviours();
-                active.insert(active.end(), reached.begin(), reached.end());
-            }
-        activeValid = true;
+            for (auto *next : calls())
+                visit(next->activeBehaviours());
+    };
+    forEachList([&](const std::vector<Callable> &list) {
+        if (list.empty())
+            return;
+        ++lists;
+        only = &list;
+    });
+    if (lists > 1) {
+        collected.clear();
+        forEachList([&](const std::vector<Callable> &list) { collected.insert(collected.end(), list.begin(), list.end()); });
+        only = &collected;
     }
-    return active;
+    return *(active = only);
 }
 
 void DirectedConnectorBase::invalidate()
 {
     // Whoever depends on an invalid list has been told already.
-    if (activeValid) {
-        activeValid = false;
+    if (std::exchange(active, nullptr))
         for (auto *caller : callers())
             if (!caller->local)
                 caller->invalidate();
-    }
     behavioursChanged();
 }
 
@@ -308,7 +340,7 @@ void DirectedConnectorBase::dump()
     dumpNames(targets, " slaves");
     std::cout << "  connected from ";
     dumpNames(sources, " masters");
-    std::cout << "Active behaviour list @" << &active << ": " << active.size() << " normal behaviours\n";
+    std::cout << "Active behaviour list @" << active << ": " << (active ? active->size() : 0) << " normal behaviours\n";
     dumpBindingCounts(" normal precall bindings");
 }
 

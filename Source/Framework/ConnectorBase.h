@@ -67,7 +67,8 @@ protected:
     void refreshCallTarget();
     void reportUndefinedBehaviour();
 
-    // Everything that a call reaches, in calling order.
+    // Everything that a call reaches, in calling order. Needs no memory unless several connectors have implementations: destructors
+    // make calls, too.
     virtual const std::vector<Callable> &activeBehaviours() = 0;
     // The own bindings have changed: forget what was derived from them.
     virtual void invalidate() = 0;
@@ -107,15 +108,13 @@ protected:
     void invalidate() override;
 
 private:
-    struct Group {
-        std::vector<PeerConnectorBase *> members;
-        std::vector<Callable> behaviours;
-    };
-
-    void join(Group &newGroup);
+    void join(PeerConnectorBase &first, PeerConnectorBase *&last);
 
     std::vector<PeerConnectorBase *> peers;
-    Group *group = nullptr; // made by the first call after a change, shared by its members
+    // The group is made by the first call after a change, as a chain of its members.
+    PeerConnectorBase *firstOfGroup = nullptr, *nextOfGroup = nullptr;
+    // At the first, once several members have implementations; elsewhere one of a former group, empty, for the next that needs it.
+    std::unique_ptr<std::vector<Callable>> ofGroup;
 };
 
 // A connector whose calls travel one way. A call on a slave behaviour reaches its own implementations and those of
@@ -148,10 +147,10 @@ private:
     void edgeChanged(DirectedConnectorBase &target);
 
     std::vector<DirectedConnectorBase *> targets, sources;
-    std::vector<Callable> active;
+    std::vector<Callable> collected;                // where several connectors have implementations
+    const std::vector<Callable> *active = &bindings; // what a call reaches: that, or the only list that isn't empty. Null after a change.
     const Direction direction;
     bool local = false;
-    bool activeValid = true;
 };
 
 } // namespace kq

@@ -53,6 +53,9 @@ std::uint8_t *BlockAllocator::allocate()
         constexpr std::size_t shortProgram = 64 * blockSize;
         if (fresh == region + shortProgram)
             platform::useHugePages(region, size);
+        const std::size_t taken = (fresh - region) / blockSize + 1;
+        if (free.capacity() < taken)
+            free.reserve(2 * taken); // destructors give them back, which mustn't fail
         return std::exchange(fresh, fresh + blockSize);
     }
     std::uint8_t *block = free.back();

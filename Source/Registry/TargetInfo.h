@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace zorvane {
@@ -31,19 +32,30 @@ static_assert(sizeof(OskiTargetInfo_t) == 7192 && offsetof(OskiTargetInfo_t, par
 
 } // namespace zorvane
 
-// A component as its model describes it.
+// A component as its model describes it. It has a constructor, as has a part: compilers free members of aggregates twice when memory
+// ends between two of them.
 struct ComponentDescription {
+    ComponentDescription(std::string name, std::string instanceName, std::string description, const char *type, bool executesSoftware = false, const char *version = nullptr)
+        : name(std::move(name)), instanceName(std::move(instanceName)), description(std::move(description)), type(type), executesSoftware(executesSoftware), version(version)
+    {
+    }
+
     std::string name;
     std::string instanceName;
     std::string description;
     const char *type;
-    bool executesSoftware = false;
-    const char *version = nullptr; // the library's, when null
+    bool executesSoftware;
+    const char *version; // the library's, when null
 };
 
 // One part of a model, with the parameters that a host can set on it: the model itself has an empty instance name, the
 // others "cpu0", "cpu0.dtlb" and so on.
 struct ModelPart {
+    ModelPart(ComponentDescription component, std::string instanceName, std::vector<ParameterRow> parameters)
+        : component(std::move(component)), instanceName(std::move(instanceName)), parameters(std::move(parameters))
+    {
+    }
+
     ComponentDescription component;
     std::string instanceName;
     std::vector<ParameterRow> parameters;

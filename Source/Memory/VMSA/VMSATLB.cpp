@@ -122,6 +122,8 @@ std::uint32_t VMSATLB::takeSlot()
     if (slots.size() < capacity + lockedEntries) {
         slots.emplace_back();
         asids.emplace_back();
+        if (!hasSets)
+            freeSlots.reserve(slots.capacity()); // destructors give slots back, which mustn't fail
         return static_cast<std::uint32_t>(slots.size() - 1);
     }
     while (slots[victim].lockedPlace)
