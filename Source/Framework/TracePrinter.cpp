@@ -47,6 +47,8 @@ static void printBytes(std::ostream &line, const TraceValue &value, std::uint32_
 
 void TracePrinter::print(EventSourceBase &source, TraceValues values)
 {
+    if (source.GetNumFields() == 0 && !*source.GetName())
+        return;
     std::ostringstream line;
     if (source.GetNumFields() == 0)
         line << prefixOf(source) << ": ";

@@ -149,7 +149,7 @@ TEST(TracePrinter, WritesOneLineForEachEvent)
 {
     trace_source_t<std::uint32_t, bool, std::int8_t> source("ACCESS", "", {{"STATE", "", switchNames}, {"OK", ""}, {"N", ""}});
     trace_source_t<kq::size_and_pointer<3>, trace_fixed_length_string<9>> data("DATA", "", {{"BYTES", ""}, {"TEXT", ""}});
-    trace_source_t<> bare("BARE", "");
+    trace_source_t<> bare("BARE", ""), unfinished("", "");
     kq::ComponentTrace registry("Type");
     registry.addTraceSource(&data);
     registry.addTraceSource(&bare);
@@ -172,5 +172,6 @@ TEST(TracePrinter, WritesOneLineForEachEvent)
     printer.print(data, {kq::TraceBytes{"\xDE\xAD\xBE\xEF", 4}, "end"});
     registry.setComponentInfo("top.cpu0", "Type", "");
     printer.print(bare, {});
+    printer.print(unfinished, {});
     EXPECT_EQ(lines.str(), "<UNKNOWN Type>.DATA: BYTES[3]: de:ad:be TEXT: end\ntop.cpu0.BARE: \n");
 }
