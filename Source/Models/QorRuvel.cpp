@@ -35,7 +35,9 @@
 #include "Models/ProtectionRegisters.h"
 #include "Models/Products/UnpredictableChoices.h"
 #include "Models/QorRuvelCluster.h"
+#include "Registry/ParameterGroups.h"
 
+#include <algorithm>
 #include <span>
 #include <stdexcept>
 
@@ -208,9 +210,12 @@ static void impose(std::span<const ImposedSetting> settings, const char *reason,
         const std::uint32_t given = parameters.getUint32(name);
         if (given == value)
             continue;
-        const std::string parameter = std::string(group) + name + " = ";
-        cluster.message(parameter + std::to_string(given) + reason + parameter + std::to_string(value), 0);
         parameters.set(name, value);
+        const std::string parameter = std::string(group) + name;
+        const auto rows = getParameterGroup(ParameterGroupId::ClusterCommon);
+        if (std::ranges::find(rows, parameter, &ParameterRow::name)->defaultValue == given) // which nobody has chosen
+            continue;
+        cluster.message(parameter + " = " + std::to_string(given) + reason + parameter + " = " + std::to_string(value), 0);
     }
 }
 

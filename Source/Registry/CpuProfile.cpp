@@ -85,6 +85,15 @@ kq::ParameterMap CpuProfile::translate(const kq::ParameterMap &settings, const C
         if (const std::string given = (isOfSingleCore ? "" : prefix) + row.offeredName(); settings.contains(given))
             translated.setFrom(prefix + row.name, settings, given);
     });
+    // A core's parameter that has no row of its own is offered as that of the cluster.
+    for (const auto &[name, value] : settings) {
+        const std::size_t dot = name.find('.');
+        if (!name.starts_with("cpu") || dot == std::string::npos || translated.contains(name))
+            continue;
+        const ParameterOverride *const row = findRow(name.substr(dot + 1), name.substr(0, dot));
+        if (row && row->isPublished && row->scope == ParameterOverride::Scope::Cluster && row->offeredName() == name.substr(dot + 1))
+            translated.setFrom(name, settings, name);
+    }
     return translated;
 }
 

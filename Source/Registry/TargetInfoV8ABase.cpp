@@ -113,7 +113,7 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
     for (std::uint32_t core = 0; core < cores; ++core) {
         const std::string name = "cpu" + std::to_string(core);
         if (isRProfile())
-            completion.add(name, getParameterGroup(CoreR));
+            completeCoreR(completion, name);
         for (const auto group : {CoreAArch64Options, CoreCommon, UnlistedCore})
             completion.add(name, getParameterGroup(group));
         if (hasOwnLevel2)
@@ -128,6 +128,18 @@ void TargetInfoV8ABase::completeParameters(ParameterCompletion &completion, cons
     }
     if (isRProfile())
         completeRProfile(completion.parameters, cores);
+}
+
+// Where the cluster says how large the caches of its cores are, one of them can still be given its own size.
+void TargetInfoV8ABase::completeCoreR(ParameterCompletion &completion, const std::string &core) const
+{
+    std::vector<std::string> shared;
+    for (const std::string size : {"icache-size", "dcache-size"})
+        if (completion.parameters.getBool("has_cluster_l1cache_size") && !completion.parameters.contains(core + "." + size))
+            shared.push_back(size);
+    completion.add(core, getParameterGroup(ParameterGroupId::CoreR));
+    for (const std::string &size : shared)
+        completion.parameters.setFrom(core + "." + size, completion.parameters, size);
 }
 
 // Protection units take the place of tables, and there is no EL3.

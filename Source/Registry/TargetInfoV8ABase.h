@@ -45,6 +45,7 @@ protected:
 
 private:
     ParameterRow describeCoreCount() const;
+    void completeCoreR(ParameterCompletion &completion, const std::string &core) const;
     void completeRProfile(kq::ParameterMap &parameters, std::uint32_t cores) const;
 
     const QorRuvelCluster::CoreFactory makeCore;

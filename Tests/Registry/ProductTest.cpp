@@ -2,12 +2,14 @@
 
 #include "Core/Component/Core.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "Host/Machine.h"
 #include "Registry/ImplementationProfile.h"
 #include "Registry/InternalCpuFactory.h"
 #include "Registry/ParameterCompletion.h"
+#include "Registry/ProcessorComponent.h"
 
 #include <gtest/gtest.h>
 
@@ -153,6 +155,27 @@ TEST(Product, HasTheValuesOfItsRevision)
         host::Machine machine("QOR_Pravo-Jarlo", {{"NUM_CORES", "1"}, {"revision_number", isFirst ? "0" : "1"}, {"max_32bit_el", "0"}});
         EXPECT_EQ(machine.getCore().getState().features.max32BitEL, isFirst ? -1 : 0);
     }
+}
+
+TEST(Product, HasTheNameOfItsComponentWhereItIsACore)
+{
+    for (const auto &[model, name] : {std::pair("QOR_Pravo-Bluvo", "cluster"), {"QOR_Pravo-Lefto", "cluster.cpu0"}})
+        EXPECT_EQ(host::Machine(model, {}).getCore().getState().getInstanceName(), name) << model;
+}
+
+TEST(Product, CanGiveOneCoreOtherCaches)
+{
+    testing::internal::CaptureStderr();
+    host::Machine machine("QOR_Pravo-Obrin", {{"NUM_CORES", "3"}, {"icache-size", "0x8000"}, {"cpu1.icache-size", "0x4000"}, {"memory.log2_granule_size", "9"}});
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "nobody has chosen anything wrong";
+    auto &cluster = dynamic_cast<ProcessorComponent &>(machine.getModel());
+    const auto bytesOf = [&](std::uint32_t core) {
+        const cache::Geometry cache = cluster.getCoreCaches(core).instructionCaches[0].geometry();
+        return cache.sets * cache.ways * cache.lineLength;
+    };
+    EXPECT_EQ(bytesOf(0), 0x8000u);
+    EXPECT_EQ(bytesOf(1), 0x4000u);
+    EXPECT_EQ(bytesOf(2), 0x8000u);
 }
 
 TEST(Product, StartsEachThreadWhereItIsTold)

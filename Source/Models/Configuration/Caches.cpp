@@ -91,7 +91,8 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
                        CoreCacheConfiguration &caches)
 {
     constexpr std::uint32_t smallestLevel1Sets = 4;
-    const kq::ParameterMap &level1 = cluster.getBool("has_cluster_l1cache_size") ? cluster : core;
+    const bool isOfCluster = cluster.getBool("has_cluster_l1cache_size");
+    const auto ofLevel1 = [&](const char *name) { return (isOfCluster && !core.contains(name) ? cluster : core).getUint32(name); };
     // The profile of a product may give the core's own level 2 a size alone.
     const auto ofLevel2 = [&](const char *name) { return (core.contains(name) ? core : cluster).getUint32(name); };
     const std::uint32_t lineLength = cluster.getUint32("cache-log2linelen");
@@ -100,9 +101,9 @@ void configureGeometry(const kq::ParameterMap &cluster, const kq::ParameterMap &
     const auto dataKind = hasTags ? CacheDescriptor::TaggedData : CacheDescriptor::Data;
     const auto unifiedKind = hasTags ? CacheDescriptor::TaggedUnified : CacheDescriptor::Unified;
 
-    const Geometry instruction{level1.getUint32("icache-size"), cluster.getUint32("icache-ways"),
+    const Geometry instruction{ofLevel1("icache-size"), cluster.getUint32("icache-ways"),
                                instructionLineLength >= 4 ? instructionLineLength : lineLength};
-    const Geometry data{level1.getUint32("dcache-size"), cluster.getUint32("dcache-ways"), lineLength};
+    const Geometry data{ofLevel1("dcache-size"), cluster.getUint32("dcache-ways"), lineLength};
     const Geometry second{cluster.getBool("per_core_master_supported") ? 0 : ofLevel2("l2cache-size"), ofLevel2("l2cache-ways"), lineLength};
 
     CacheDescriptor &l1i = caches.instructionCaches[0];
