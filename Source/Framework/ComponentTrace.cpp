@@ -52,15 +52,23 @@ std::uint32_t ComponentTrace::List::find(const char *name)
     return found != list.end() && !std::strcmp((*found)->GetName(), name) ? found - list.begin() : Vrex::v1::noTraceIndex;
 }
 
+// From another registry, if the source is in one.
+static void moveTo(ComponentTrace *registry, EventSourceBase *source)
+{
+    if (ComponentTrace *const former = source->getOwner())
+        former->removeTraceSource(source);
+    source->setOwner(registry);
+}
+
 void ComponentTrace::addTraceSource(EventSourceBase *source)
 {
-    source->setOwner(this);
+    moveTo(this, source);
     published.add(source);
 }
 
 void ComponentTrace::addHiddenTraceSource(EventSourceBase *source)
 {
-    source->setOwner(this);
+    moveTo(this, source);
     (showHidden ? published : hidden).add(source);
 }
 
