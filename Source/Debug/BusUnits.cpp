@@ -5,8 +5,11 @@
 #include "Debug/OskiBase.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
+#include "Registry/ComponentRuntimeParameters.h"
 #include "Registry/ParameterRow.h"
 #include "Registry/TargetInfoPeripheral.h"
+
+#include <algorithm>
 
 // What platforms can put between their masters and memory, as debuggers see it.
 
@@ -70,6 +73,29 @@ private:
     qx::QXBusExclusiveMonitor &monitor;
 };
 
+// Bus units of platforms tell debuggers what they were made with.
+ModelPart partOf(const char *name)
+{
+    return std::ranges::find(getBusUnits(), name, &TargetInfoPeripheral::getBaseName)->getParts(name, 0).front();
+}
+
+class LoggerComponent final : public qx::QXBusLogger {
+public:
+    LoggerComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &given)
+        : QXBusLogger(instanceName, context, {given.getBool("trace_debug"), given.getBool("trace_snoops")})
+        , view(getHierarchicalName(), context ? context->getHostComponent() : nullptr, getTraceRegistry())
+        , parameters(ofLogger, given, view.getComponentPort(), *this)
+    {
+        view.describe(partOf("QXBusLogger"));
+        unregisterOskiInterface("");
+        registerOskiInterface("", &view);
+    }
+
+private:
+    kq::OskiBase view;
+    kq::ComponentRuntimeParameters parameters;
+};
+
 class MonitorComponent final : public qx::QXBusExclusiveMonitor {
 public:
     MonitorComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &given)
@@ -77,8 +103,10 @@ public:
         , parameters(comparableOf(given))
         , savedParameters(parameters)
         , view(*this)
+        , shownParameters(ofMonitor, given, view.getComponentPort(), *this)
         , checkpoint(view)
     {
+        view.describe(partOf("QXBusExclusiveMonitor"));
         checkpoint.add(*this, nullptr, &savedParameters);
         view.registerInterface("CheckpointInterface0", 0, &checkpoint);
         registerOskiInterface("", &view);
@@ -96,6 +124,7 @@ private:
     const kq::ParameterMap parameters;
     SavedParameters savedParameters;
     ReservationView view;
+    kq::ComponentRuntimeParameters shownParameters;
     CheckpointVector checkpoint;
 };
 
@@ -106,7 +135,7 @@ std::span<const TargetInfoPeripheral> getBusUnits()
     using Component = std::unique_ptr<kq::Component>;
     static const TargetInfoPeripheral units[] = {
         TargetInfoPeripheral({"QXBusLogger", "Bus Logger", ofLogger, {}, [](kq::SimulationContext *context, const std::string &name, const kq::ParameterMap &parameters) -> Component {
-            return std::make_unique<qx::QXBusLogger>(name, context, qx::QXBusLogger::Options{parameters.getBool("trace_debug"), parameters.getBool("trace_snoops")});
+            return std::make_unique<LoggerComponent>(name, context, parameters);
         }, "Bus", "unreleased"}),
         TargetInfoPeripheral({"QXBusExclusiveMonitor", "Global exclusive monitor", ofMonitor, {}, [](kq::SimulationContext *context, const std::string &name, const kq::ParameterMap &parameters) -> Component {
             return std::make_unique<MonitorComponent>(name, context, parameters);

@@ -4,6 +4,7 @@
 
 #include <span>
 #include <string>
+#include <utility>
 
 static constexpr std::int64_t any = 0xFFFFFFFF;
 static constexpr const char *stateModelled = "cache_state_modelled", *maintenance = "cache_maintenance_latency";
@@ -32,25 +33,25 @@ static constexpr ParameterRow table[] = {
            "Number of phantom entries in the cache. Phantom entries are used by certain cache operations to hold temporary data. Usually this should be "
            "left at the default value which is safe for all systems containing up to 32 masters."),
     number("read_latency", 0, 0, -1,
-           "Timing annotation latency for read accesses given in ticks per byte accessed. This is only used when cache_state_modelled=true", RunTime),
+           "Timing annotation latency for read accesses given in ticks per byte accessed. This is only used when cache_state_modelled=true"),
     number("write_latency", 0, 0, -1,
-           "Timing annotation latency for write accesses given in ticks per byte accessed. This is only used when cache_state_modelled=true", RunTime),
+           "Timing annotation latency for write accesses given in ticks per byte accessed. This is only used when cache_state_modelled=true"),
     number("snoop_data_transfer_latency", 0, 0, -1,
            "Timing annotation latency for received snoop accesses that perform a data transfer given in ticks per byte accessed. This is only used when "
-           "cache_state_modelled=true", RunTime),
+           "cache_state_modelled=true"),
     number("snoop_issue_latency", 0, 0, -1,
-           "Timing annotation latency for snoop accesses issued by this cache in total ticks. This is only used when cache_state_modelled=true", RunTime),
+           "Timing annotation latency for snoop accesses issued by this cache in total ticks. This is only used when cache_state_modelled=true"),
     number(maintenance, 0, 0, -1,
            "Timing annotation latency for cache maintenance operations received by this cache in total ticks. This is only used when "
-           "cache_state_modelled=true", RunTime),
+           "cache_state_modelled=true"),
     number("read_access_latency", 0, 0, -1,
            "Timing annotation latency for read accesses given in ticks per access (based on the size of read_bus_width_in_bytes). If this parameter is "
            "non-zero, per-access latencies will be used instead of per-byte even if read_latency is set. This is only used when "
-           "cache_state_modelled=true", RunTime),
+           "cache_state_modelled=true"),
     number("write_access_latency", 0, 0, -1,
            "Timing annotation latency for write accesses given in ticks per access (based on the size of write_bus_width_in_bytes). If this parameter is "
            "non-zero, per-access latencies will be used instead of per-byte even if write_latency is set. This is only used when "
-           "cache_state_modelled=true", RunTime),
+           "cache_state_modelled=true"),
     number("read_bus_width_in_bytes", 8, 1, any, "Read bus width in bytes used to calculate per-access timing annotations"),
     number("write_bus_width_in_bytes", 8, 1, any, "Write bus width in bytes used to calculate per-access timing annotations"),
     number("cmo_eviction_attributes_policy", 0, 0, 2, "When a Cache Maintenance Operation received Dirty data from a snoop request then it has to write it downstream.  This describes what attributes to use:-\n"
@@ -67,51 +68,53 @@ static std::span<const ParameterRow> tableOf(CacheParameters::Kind kind)
     return kind == CacheParameters::OfCore ? std::span<const ParameterRow>(table) : ofSharedCache;
 }
 
-static zorvane::OskiTargetInfo_t infoOf(CacheParameters::Kind kind)
+ModelPart CacheParameters::describe(Kind kind)
 {
     constexpr const char *names[] = {"QXCache", "QXCache", "MeskoCache", "MPAMCache", "LirraCache"};
     const auto rows = tableOf(kind).subspan(1);
-    return ModelPart{{names[kind], "", kind >= CacheParameters::Mesko ? "L3 Cache" : "QX Cache", "Bus"}, "", {rows.begin(), rows.end()}}.makeTargetInfo();
+    return {{names[kind], "", kind >= Mesko ? "L3 Cache" : "QX Cache", "Bus"}, "", {rows.begin(), rows.end()}};
 }
 
-static kq::ParameterMap describe(cache::Cache &cache)
+static kq::ParameterMap valuesOf(const cache::Geometry &geometry, const cache::Latencies &latencies)
 {
-    const cache::Geometry &geometry = cache.getLines().getGeometry();
     kq::ParameterMap values;
-    for (const ParameterRow &row : table)
-        values.set(row.name, row.type == zorvane::ParameterType::String ? row.defaultString : std::to_string(row.defaultValue));
+    for (const ParameterRow &row : table) {
+        const auto latency = cache::findLatency(row.name == std::string_view(maintenance) ? "maintenance_latency" : row.name);
+        values.set(row.name, latency ? std::to_string(latencies.*latency) : row.type == zorvane::ParameterType::String ? row.defaultString : std::to_string(row.defaultValue));
+    }
     values.set("number_of_sets", geometry.sets);
     values.set("number_of_ways", geometry.ways);
     values.set("cache_line_length_in_bytes", geometry.lineLength);
-    values.set("read_bus_width_in_bytes", cache.getLatencies().readWidth);
-    values.set("write_bus_width_in_bytes", cache.getLatencies().writeWidth);
+    values.set("read_bus_width_in_bytes", latencies.readWidth);
+    values.set("write_bus_width_in_bytes", latencies.writeWidth);
     return values;
 }
 
-static std::uint64_t cache::Latencies::*findLatency(const std::string &name)
-{
-    return cache::findLatency(name == maintenance ? "maintenance_latency" : name);
-}
-
 CacheParameters::CacheParameters(cache::Cache &cache, Kind kind, kq::Port &debugPort)
-    : ComponentRuntimeParameters(tableOf(kind), describe(cache), debugPort, cache)
-    , targetInfo(infoOf(kind))
-    , cache(cache)
+    : CacheParameters(cache, cache.getLines().getGeometry(), cache.getLatencies(), kind, debugPort, nullptr)
 {
 }
 
-bool CacheParameters::getRuntimeValue(const std::string &name, std::int64_t &number, std::string &)
+CacheParameters::CacheParameters(kq::Component &owner, const cache::Geometry &geometry, const cache::Latencies &latencies, Kind kind, kq::Port &debugPort,
+                                 std::function<void()> startModelling)
+    : ComponentRuntimeParameters(tableOf(kind), valuesOf(geometry, latencies), debugPort, owner)
+    , owner(owner)
+    , startModelling(std::move(startModelling))
 {
-    const auto latency = findLatency(name);
-    number = latency ? static_cast<std::int64_t>(cache.getLatencies().*latency) : cache.isModelled();
+}
+
+bool CacheParameters::getRuntimeValue(const std::string &, std::int64_t &number, std::string &)
+{
+    number = !startModelling;
     return true;
 }
 
-bool CacheParameters::setRuntimeValue(const std::string &name, std::int64_t number, const std::string &)
+bool CacheParameters::setRuntimeValue(const std::string &, std::int64_t number, const std::string &)
 {
-    if (const auto latency = findLatency(name)) {
-        cache.setLatency(latency, static_cast<std::uint64_t>(number));
-        return true;
-    }
-    return cache.isModelled() == (number != 0); // what it holds would be lost
+    const bool isWanted = number != 0;
+    if (isWanted && startModelling)
+        std::exchange(startModelling, nullptr)();
+    else if (!isWanted && !startModelling) // what it holds would be lost
+        owner.message("setCacheStateModelled() behaviour ignored. Cache state modelling can only be switched from off to on at runtime", kq::Component::Warning);
+    return isWanted == !startModelling;
 }

@@ -18,6 +18,7 @@ CacheView::CacheView(cache::Cache &cache, CacheParameters::Kind kind)
 {
     zorvane::copyText(features.targetName, cache.getName().c_str());
     zorvane::copyText(features.targetVersion, quorinVersion);
+    describe(CacheParameters::describe(kind));
     if (cache.getLines().size()) {
         addRegisters();
         addMemory();
@@ -26,16 +27,6 @@ CacheView::CacheView(cache::Cache &cache, CacheParameters::Kind kind)
     addTables();
     cache.unregisterOskiInterface("");
     cache.registerOskiInterface("", this);
-}
-
-CacheView::Status CacheView::OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info)
-{
-    // The host may know it under another name.
-    const Status status = OskiBase::OskiGetTargetInfo(info);
-    if (status != zorvane::OskiStatusUnsupported)
-        return status;
-    *info = parameters.targetInfo;
-    return zorvane::OskiStatusOk;
 }
 
 void CacheView::addRegisters()

@@ -20,7 +20,6 @@ public:
     CacheView(cache::Cache &cache, CacheParameters::Kind kind);
 
     cache::Cache &getCache() { return cache; }
-    Status OskiGetTargetInfo(zorvane::OskiTargetInfo_t *info) override;
 
 private:
     enum RegisterId : std::uint32_t { Info, Selection, Place, Tag, Address = 5, Data };

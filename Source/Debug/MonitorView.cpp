@@ -1,6 +1,6 @@
 #include "Debug/MonitorView.h"
 
-#include "Framework/Component.h"
+#include "Features/CoreCacheConfiguration.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
 
@@ -31,20 +31,18 @@ void addReservationRegisters(kq::OskiBase &view, const Reservations &reservation
     }
 }
 
-MonitorView::MonitorView(kq::Component &component, const std::string &name, Reservations reservations, std::uint32_t lineLength)
+MonitorView::MonitorView(kq::Component &component, const std::string &name, Reservations reservations, const CacheDescriptor &cache, CacheParameters::Kind kind,
+                         std::function<void()> modelCaches)
     : NoTraces(name)
     , OskiBase(component.getHierarchicalName() + "." + name, component.getSimulationContext() ? component.getSimulationContext()->getHostComponent() : nullptr, traces)
     , component(component)
     , name(name)
     , reservations(std::move(reservations))
+    , parameters(component, cache.geometry(), cache.latencies, kind, getComponentPort(), std::move(modelCaches))
 {
     zorvane::copyText(features.targetName, name.c_str());
     zorvane::copyText(features.targetVersion, quorinVersion);
-    addReservationRegisters(*this, this->reservations, lineLength);
+    describe(CacheParameters::describe(kind));
+    addReservationRegisters(*this, this->reservations, cache.geometry().lineLength);
     component.registerOskiInterface(name, this);
-}
-
-MonitorView::~MonitorView()
-{
-    component.unregisterOskiInterface(name);
 }

@@ -291,7 +291,16 @@ OskiReturn_t OskiBase::OskiGetTargetInfo(OskiTargetInfo_t *info)
 {
     if (!info)
         return OskiStatusBadArgument;
-    return execution.getTargetInfo.isUnconnected() ? OskiStatusUnsupported : execution.getTargetInfo(this, info);
+    const Status status = execution.getTargetInfo.isUnconnected() ? OskiStatusUnsupported : execution.getTargetInfo(this, info);
+    if (status != OskiStatusUnsupported || !targetInfo)
+        return status;
+    *info = *targetInfo;
+    return OskiStatusOk;
+}
+
+void OskiBase::describe(const ModelPart &part)
+{
+    targetInfo = std::make_unique<const OskiTargetInfo_t>(part.makeTargetInfo());
 }
 
 OskiReturn_t OskiBase::giveText(const std::string &text, std::uint32_t size, char *answer)
@@ -360,7 +369,10 @@ OskiReturn_t OskiBase::OskiGetParameters(std::uint32_t start, std::uint32_t want
 {
     if (!actual || !infos)
         return OskiStatusBadArgument;
-    return services.getParameters.isUnconnected() ? OskiStatusUnsupported : services.getParameters(start, wanted, actual, infos);
+    if (!services.getParameters.isUnconnected())
+        return services.getParameters(start, wanted, actual, infos);
+    *actual = 0;
+    return targetInfo ? OskiStatusOk : OskiStatusUnsupported; // it has none
 }
 
 OskiReturn_t OskiBase::OskiGetParameterInfo(const char *name, OskiParameterInfo_t *info)

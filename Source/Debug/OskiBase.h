@@ -13,6 +13,8 @@
 #include <span>
 #include <vector>
 
+struct ModelPart;
+
 namespace kq {
 
 class Component;
@@ -32,6 +34,9 @@ public:
     CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
     // What else the component offers to debuggers and plug-ins.
     void registerInterface(const char *name, std::uint32_t revision, CAInterface *interface) { interfaces.RegisterInterface(name, revision, interface); }
+
+    // Who the component is, for debuggers whose host doesn't know.
+    void describe(const ModelPart &part);
 
     const std::string &getInstanceName() const { return instanceName; }
     // Component services connect themselves here.
@@ -252,6 +257,7 @@ private:
                     zorvane::OskiAccess refused, Access access);
 
     const std::string instanceName;
+    std::unique_ptr<const zorvane::OskiTargetInfo_t> targetInfo; // null where nothing is known
     zorvane::CAInterfaceRegistry interfaces;
     std::deque<RegisterEntry> registers;
     std::vector<RegisterGroup> groups; // in the order of their first register

@@ -6,6 +6,7 @@
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/TranslationRegisters.h"
 #include "Memory/VMSA/VMSATLB.h"
+#include "Registry/SubUnitEntries.h"
 
 #include <algorithm>
 #include <bit>
@@ -27,6 +28,7 @@ TLBView::TLBView(kq::Component &component, const std::string &name, const VMSATL
     , hasStage2(hasStage2)
 {
     copyText(features.targetName, name.c_str());
+    OskiBase::describe({tlbDescription, "", {}});
     values[Info] = tlb.getCapacity();
     addRegisters();
     constexpr std::uint64_t last = 0xFFFFFFFF;

@@ -739,9 +739,17 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         unit->serialize(*serializer);
 }
 
+static CacheParameters::Kind kindOfCoreCaches(const CoreFeatures &features)
+{
+    return features.isVersion8R ? CacheParameters::OfRealTimeCore : CacheParameters::OfCore;
+}
+
 // What debuggers find with a core's data cache even while its state isn't modelled.
 void QorRuvelCluster::listMonitors()
 {
+    for (const auto &monitor : monitors)
+        monitor->leave();
+    std::ranges::move(monitors, std::back_inserter(formerMonitors));
     monitors.clear();
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels()) {
@@ -753,7 +761,7 @@ void QorRuvelCluster::listMonitors()
                     reservations.push_back([&memory = model->getMemory().getCoreMemory(core)] { return memory.getReservation(); });
                 while (++core < count && getCoreFeatures(first + core).threadIndex);
                 if (const CacheDescriptor &cache = getCoreCaches(first + own).dataCaches[0]; cache.present() && !model->getMemory().getLevel1(own, true))
-                    monitors.push_back(std::make_unique<MonitorView>(*this, cpuName(first + own) + ".l1dcache", std::move(reservations), cache.geometry().lineLength));
+                    monitors.push_back(std::make_unique<MonitorView>(*this, cpuName(first + own) + ".l1dcache", std::move(reservations), cache, kindOfCoreCaches(stateOf(0).features), [this] { modelCaches(true, false); }));
             }
         }
 }
@@ -775,9 +783,8 @@ void QorRuvelCluster::listCache(cache::Cache &cache)
     if (std::ranges::any_of(caches, [&](const auto &view) { return &view->getCache() == &cache; }))
         return;
     using enum CacheParameters::Kind;
-    const CoreFeatures &features = stateOf(0).features;
-    const auto ofCore = features.isVersion8R ? OfRealTimeCore : OfCore, shared = findLirraRegisters() ? Lirra : features.partitions.version ? Mpam : Mesko;
-    caches.push_back(std::make_unique<CacheView>(cache, &cache == sharedUnit->getCache() ? shared : ofCore));
+    const auto shared = findLirraRegisters() ? Lirra : stateOf(0).features.partitions.version ? Mpam : Mesko;
+    caches.push_back(std::make_unique<CacheView>(cache, &cache == sharedUnit->getCache() ? shared : kindOfCoreCaches(stateOf(0).features)));
 }
 
 void QorRuvelCluster::modelCaches(bool data, bool instructions)

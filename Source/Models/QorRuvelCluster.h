@@ -169,7 +169,7 @@ private:
     ClusterPower *power = nullptr; // null without a unit that can be switched off
     std::vector<std::unique_ptr<TLBView>> tlbs; // of 32-bit products
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
-    std::vector<std::unique_ptr<MonitorView>> monitors; // in place of data caches
+    std::vector<std::unique_ptr<MonitorView>> monitors, formerMonitors; // in place of data caches
 
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
     std::unique_ptr<GICWindows> interruptControllerPages;

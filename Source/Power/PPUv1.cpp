@@ -5,6 +5,7 @@
 #include "Framework/Version.h"
 #include "Power/PPUv1Factory.h"
 #include "Registry/ComponentRuntimeParameters.h"
+#include "Registry/TargetInfoPeripheral.h"
 
 #include <algorithm>
 #include <bit>
@@ -92,6 +93,7 @@ struct PPUv1::View final : kq::OskiBase, private kq::ComponentRuntimeParameters 
     {
         zorvane::copyText(features.targetName, "PPUv1");
         zorvane::copyText(features.targetVersion, quorinVersion);
+        describe(getPowerUnits().front().getParts("", 0).front());
         const auto functions = std::make_shared<RegisterFunctions>(RegisterFunctions{
             .read = [&unit](std::uint32_t offset, std::uint64_t *value) {
                 unit.frame.read(offset, 4, *value, {});
@@ -107,11 +109,6 @@ struct PPUv1::View final : kq::OskiBase, private kq::ComponentRuntimeParameters 
                          .access = reg.canWrite ? zorvane::OskiAccess::ReadWrite : zorvane::OskiAccess::ReadOnly, .functions = functions});
         });
     }
-
-private:
-    // None changes while the unit runs.
-    bool getRuntimeValue(const std::string &, std::int64_t &, std::string &) override { return false; }
-    bool setRuntimeValue(const std::string &, std::int64_t, const std::string &) override { return false; }
 };
 
 PPUv1::PPUv1(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &given)

@@ -12,21 +12,20 @@ namespace kq {
 class Component;
 
 // A component's parameters as debuggers read and change them. Most keep the value that they had when the component was
-// made; the derived class knows what the run-time ones do. Its constructor ends with applyInitValues().
+// made; a derived class knows what the run-time ones do. Its constructor ends with applyInitValues().
 class ComponentRuntimeParameters {
 public:
+    // The port leads to the component's debug interface. Parameters whose description is "null" aren't listed.
+    ComponentRuntimeParameters(std::span<const ParameterRow> descriptions, const ParameterMap &initValues, Port &debugPort, Component &owner);
     virtual ~ComponentRuntimeParameters() = default;
 
 protected:
-    // The port leads to the component's debug interface. Parameters whose description is "null" aren't listed.
-    ComponentRuntimeParameters(std::span<const ParameterRow> descriptions, const ParameterMap &initValues, Port &debugPort, Component &owner);
-
     // Sets every run-time parameter to the value that the component was made with; what is wrong becomes a warning.
     void applyInitValues();
 
     // Both are false when the parameter can't be read or set. A text goes with string parameters, a number with others.
-    virtual bool getRuntimeValue(const std::string &name, std::int64_t &number, std::string &text) = 0;
-    virtual bool setRuntimeValue(const std::string &name, std::int64_t number, const std::string &text) = 0;
+    virtual bool getRuntimeValue(const std::string & /*name*/, std::int64_t & /*number*/, std::string & /*text*/) { return false; }
+    virtual bool setRuntimeValue(const std::string & /*name*/, std::int64_t /*number*/, const std::string & /*text*/) { return false; }
 
 private:
     using Status = OskiProtocol::Status;

@@ -1,5 +1,7 @@
 #include "Registry/DescribedModels.h"
 
+#include "Registry/SubUnitEntries.h"
+
 #include <algorithm>
 #include <stdexcept>
 #include <string_view>
@@ -27,9 +29,6 @@ static constexpr ParameterRow quilbyRows[] = {
     number("master_id", 0, 0, 0xFFFFFFFF, "Master ID presented in bus transactions"),
 };
 static constexpr ParameterRow quivroRows[] = {flag("CP15SDISABLE", false, "Initialize to disable access to some CP15 registers")};
-
-static const ComponentDescription cache{"QXCache", "", "QX Cache", "Bus"}, memory{"TCM_Oski", "tcm", "Tightly Coupled Memory", "Other"},
-    tlb{"TlbOski", "tlb", "TLB - instruction, data or unified", "Other"};
 
 ModelParts DescribedModel::getParts(const std::string &, std::uint32_t) const
 {
@@ -60,8 +59,8 @@ std::unique_ptr<kq::Component> DescribedModel::create(kq::SimulationContext *, c
 
 std::span<const DescribedModel> getDescribedModels()
 {
-    static constexpr DescribedModel::Unit unitsOfQuesko[] = {{"icache", &cache}, {"dcache", &cache}, {"itcm", &memory}, {"dtcm", &memory}, {"utlb", &tlb}},
-                                          unitsOfQuilby[] = {{"itcm", &memory}, {"dtcm", &memory}}, unitsOfQuivro[] = {{"cpu0.utlb", &tlb}};
+    static constexpr DescribedModel::Unit unitsOfQuesko[] = {{"icache", &cacheDescription}, {"dcache", &cacheDescription}, {"itcm", &coupledMemoryDescription}, {"dtcm", &coupledMemoryDescription}, {"utlb", &tlbDescription}},
+                                          unitsOfQuilby[] = {{"itcm", &coupledMemoryDescription}, {"dtcm", &coupledMemoryDescription}}, unitsOfQuivro[] = {{"cpu0.utlb", &tlbDescription}};
     static const DescribedModel models[] = {
         DescribedModel({"QOR_Quesko", "Tessik JX model", ofQuesko, queskoRows, unitsOfQuesko}),
         DescribedModel({"QOR_Quilby", "Tessik JX model", ofQuilby, quilbyRows, unitsOfQuilby}),

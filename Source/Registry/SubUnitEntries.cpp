@@ -1,8 +1,7 @@
 #include "Registry/SubUnitEntries.h"
 
-static const ComponentDescription tlb{"TlbOski", "tlb", "TLB - instruction, data or unified", "Other"};
-static const ComponentDescription cache{"QXCache", "", "QX Cache", "Bus"};
-
+const ComponentDescription tlbDescription{"TlbOski", "tlb", "TLB - instruction, data or unified", "Other"}, cacheDescription{"QXCache", "", "QX Cache", "Bus"},
+    coupledMemoryDescription{"TCM_Oski", "tcm", "Tightly Coupled Memory", "Other"};
 static const ComponentDescription interruptController{"gic_iri", "gic_iri", "GIC IRI internal to cluster", "Peripheral"};
 
 static void addForEachCore(ModelParts &parts, std::uint32_t coreCount, const ComponentDescription &component, const char *name)
@@ -13,17 +12,17 @@ static void addForEachCore(ModelParts &parts, std::uint32_t coreCount, const Com
 
 void addInstructionTlbEntries(ModelParts &parts, std::uint32_t coreCount)
 {
-    addForEachCore(parts, coreCount, tlb, "itlb");
+    addForEachCore(parts, coreCount, tlbDescription, "itlb");
 }
 
 void addUnifiedTlbEntries(ModelParts &parts, std::uint32_t coreCount)
 {
-    addForEachCore(parts, coreCount, tlb, "utlb");
+    addForEachCore(parts, coreCount, tlbDescription, "utlb");
 }
 
 void addDataTlbEntries(ModelParts &parts, std::uint32_t coreCount)
 {
-    addForEachCore(parts, coreCount, tlb, "dtlb");
+    addForEachCore(parts, coreCount, tlbDescription, "dtlb");
 }
 
 void addInterruptControllerEntry(ModelParts &parts)
@@ -34,7 +33,7 @@ void addInterruptControllerEntry(ModelParts &parts)
 void addCacheEntries(ModelParts &parts, std::uint32_t coreCount)
 {
     for (const char *shared : {"l3_cache", "l2_cache"})
-        parts.push_back({cache, shared, {}});
+        parts.push_back({cacheDescription, shared, {}});
     for (const char *own : {"l2cache", "l1dcache", "l1icache"})
-        addForEachCore(parts, coreCount, cache, own);
+        addForEachCore(parts, coreCount, cacheDescription, own);
 }

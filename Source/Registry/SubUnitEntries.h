@@ -2,6 +2,8 @@
 
 #include "Registry/TargetInfo.h"
 
+extern const ComponentDescription tlbDescription, cacheDescription, coupledMemoryDescription;
+
 // Parts of a model that have no parameters of their own, but that the host and its debuggers see as components.
 // Each function appends them for every core.
 

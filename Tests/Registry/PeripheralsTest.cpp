@@ -1,3 +1,4 @@
+#include "Debug/Oski.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
@@ -6,6 +7,8 @@
 #include "Registry/TargetInfoRegistryObject.h"
 
 #include <gtest/gtest.h>
+
+#include <vector>
 
 namespace {
 
@@ -44,6 +47,18 @@ TEST_F(Peripherals, SayWhatTheyAre)
         const zorvane::OskiTargetInfo_t info = TargetInfoRegistry::findByName(name)->getParts(name, 1).front().makeTargetInfo();
         EXPECT_STREQ(info.componentType, type) << name;
         EXPECT_STREQ(info.version, "unreleased") << name;
+
+        const auto unit = make(name);
+        kq::OskiMap interfaces;
+        unit->populateOskiMap(interfaces, "");
+        auto &view = dynamic_cast<zorvane::Oski &>(*interfaces.at(unit->getName())->ObtainInterface("zorvane.Oski2", 0, nullptr));
+        zorvane::OskiTargetInfo_t shown;
+        EXPECT_EQ(view.OskiGetTargetInfo(&shown), zorvane::OskiStatusOk) << name;
+        EXPECT_STREQ(shown.componentName, name);
+        std::vector<zorvane::OskiParameterInfo_t> parameters(info.parameterCount + 1);
+        std::uint32_t count = 0;
+        EXPECT_EQ(view.OskiGetParameters(0, parameters.size(), &count, parameters.data()), zorvane::OskiStatusOk) << name;
+        EXPECT_EQ(count, info.parameterCount) << name;
     }
 }
 

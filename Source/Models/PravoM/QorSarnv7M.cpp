@@ -8,6 +8,7 @@
 #include "Core/StateM/RegisterTraceM.h"
 #include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
+#include "Debug/CacheView.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/PMSA/ProtectionUnitM.h"
@@ -253,6 +254,7 @@ void QorSarnv7M::placeCaches()
             kq::connectPorts(*master, cache->findPort("upstream", 0));
         }
         kq::connectPorts(cache->findPort("downstream"), *way);
+        cacheViews.push_back(std::make_unique<CacheView>(*cache, CacheParameters::OfCore));
     }
 }
 

@@ -30,6 +30,7 @@
 #include <span>
 #include <vector>
 
+class CacheView;
 class QorSarnv7M;
 
 // What a model says of its core.
@@ -154,6 +155,7 @@ private:
         bool isTaken = false;
     };
     std::array<CachePlace, 2> cachePlaces;
+    std::vector<std::unique_ptr<CacheView>> cacheViews;
     void placeCaches();
     bool cleansForNonSecure = false; // what Non-secure software invalidates
     std::optional<BitBand> bitBand;
