@@ -159,7 +159,7 @@ void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32
 {
     const VectorTrace trace(*this, rd, form);
     const bool areAdjacent = isA64() || state.getVectorStride() == 1; // D registers, which are taken in pairs
-    if (!zeroOutOfRange || !usesVectorInstructions || !areAdjacent) {
+    if (!usesVectorInstructions || !areAdjacent) {
         VectorOperands operands(form, 0, placeOf(rd), placeOf(table), placeOf(indexes));
         operands.count = static_cast<std::uint8_t>(tableRegisters);
         operands.index = !zeroOutOfRange;
@@ -184,6 +184,15 @@ void Compiler::vectorTableLookup(VectorForm form, Reg rd, Reg table, std::uint32
             code.clearUpperHalf(xmm2);
         code.vector(pshufb, xmm2, xmm3);
         code.vector(por, xmm0, xmm2);
+    }
+    if (!zeroOutOfRange) { // The destination keeps what no index reaches.
+        loadVector(xmm1, indexes);
+        loadConstant(xmm3, inEachElement(bytes - 1, 0));
+        code.vector(psubusb, xmm1, xmm3);
+        code.vector(pxor, xmm3, xmm3);
+        code.vector(pcmpeqb, xmm1, xmm3);
+        combine(pandn, xmm1, rd);
+        code.vector(por, xmm0, xmm1);
     }
     storeVector(rd, xmm0, form.bytesOfResult());
 }
@@ -250,10 +259,8 @@ void Compiler::vectorLoadStoreMultiple(bool quad, Reg rt, Reg rn, Reg rm, std::u
     const auto moveTurns = [&](std::byte *buffer) {
         const VectorForm form{.size = size, .count = members, .clearsRest = !quad};
         const auto operands = std::bit_cast<std::uint64_t>(VectorOperands(form, 0, placeOf(rt), 0));
-        if (isLoad)
-            code.callHost(vector::loadStructures, core(), operands, buffer);
-        else
-            code.callHost(vector::storeStructures, core(), operands, buffer);
+        code.callHost(usesVectorInstructions ? vector::findStructureRoutine(isLoad, members, size) : isLoad ? vector::loadStructures : vector::storeStructures,
+                      core(), operands, buffer);
     };
     const std::function<void(std::byte *)> move = members == 1 ? std::function<void(std::byte *)>(moveRegisters) : moveTurns;
     if (isLoad)

@@ -40,6 +40,7 @@ struct Singles {
     using Integer = std::int32_t;
     using Number = float;
     static constexpr unsigned fractionBits = 23, bytes = 16;
+    static constexpr Value smallestTwice = Value{2} << fractionBits; // the smallest normal pattern, twice
     using Numbers [[gnu::vector_size(16)]] = float;
     using Integers [[gnu::vector_size(16)]] = std::int32_t;
 
@@ -57,6 +58,7 @@ struct Doubles {
     using Integer = std::int64_t;
     using Number = double;
     static constexpr unsigned fractionBits = 52, bytes = 16;
+    static constexpr Value smallestTwice = Value{2} << fractionBits;
     using Numbers [[gnu::vector_size(16)]] = double;
     using Integers [[gnu::vector_size(16)]] = std::int64_t;
 
@@ -75,6 +77,7 @@ struct Halves {
     using Integer = std::int32_t;
     using Number = float;
     static constexpr unsigned fractionBits = 10, bytes = 32;
+    static constexpr Value smallestTwice = Value{2} << fractionBits;
     using Numbers [[gnu::vector_size(32)]] = float;
     using Integers [[gnu::vector_size(32)]] = std::int32_t;
 
@@ -148,7 +151,7 @@ template <class Format>
 bool areOrdinary(RegisterHalves patterns)
 {
     using Value = typename Format::Value;
-    constexpr Value smallest = Value{2} << Format::fractionBits;
+    constexpr Value smallest = Format::smallestTwice;
     const auto twice = Vector<Value>(patterns) << 1;
     return areAllOnes(RegisterHalves(areWithin<Value>(twice, smallest, -smallest)) | RegisterHalves(twice == 0));
 }
@@ -550,6 +553,19 @@ template <class Format>
     return isUnfinished;
 }
 
+// To the nearest number of 16 bits. Only the general routine tells that it is another one, for the first time.
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL convertToBFloats(CoreStateTran *core, VectorOperands operands)
+{
+    constexpr std::uint32_t inexact = 1u << 4, tooLarge = 0xFEFF0000; // without the sign, twice
+    const auto patterns = Vector<std::uint32_t>(loadSource<Singles>(*core, operands, operands.n));
+    const RegisterHalves fits = RegisterHalves(areWithin<std::uint32_t>(patterns << 1, Singles::smallestTwice, tooLarge)) | RegisterHalves(patterns << 1 == 0);
+    if (!areAllOnes(fits) || !(core->fpscrStatus & inexact))
+        return isUnfinished;
+    const auto rounded = (patterns + 0x7FFF + (patterns >> 16 & 1)) >> 16;
+    const __m128i packed = _mm_packus_epi32(__m128i(rounded), __m128i(rounded));
+    return finish<Halves>(*core, operands, RegisterHalves(packed), bytesOf<Halves>(operands));
+}
+
 // --- Singles from products of halves, or of BFloat16 numbers, which are the upper halves of singles
 
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL multiplyHalves(CoreStateTran *core, VectorOperands operands)
@@ -722,6 +738,8 @@ VectorRoutine vector::findFloatRoutine(VectorRoutine general, const VectorOperan
         default: break;
         }
     }
+    if (general == convertToBFloat16)
+        return convertToBFloats;
     switch (operands.size) {
     case 1: return find<Halves>(general, operands, false);
     case 2: return find<Singles>(general, operands, flushes);

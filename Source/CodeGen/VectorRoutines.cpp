@@ -141,9 +141,9 @@ void moveStructures(CoreStateTran &core, const VectorOperands &operands, Byte *m
 }
 
 // Registers of which only half counts take the other one along: it is cleared, or lies behind what goes to memory.
-void QUORIN_HOST_CALL loadStructures(CoreStateTran *core, VectorOperands operands, const std::byte *memory)
+void QUORIN_HOST_CALL loadStructures(CoreStateTran *core, VectorOperands operands, std::byte *memory)
 {
-    moveStructures(*core, operands, memory);
+    moveStructures<const std::byte>(*core, operands, memory);
     if (operands.clearsRest)
         for (unsigned member = 0; member < operands.count; ++member)
             std::memset(core->vectorRegister((operands.d / 4 + member) % 32) + 8, 0, 8);

@@ -78,8 +78,11 @@ void QUORIN_HOST_CALL shuffleBoth(CoreStateTran *, VectorOperands, const std::ui
 // byte of d alone.
 void QUORIN_HOST_CALL lookUp(CoreStateTran *, VectorOperands);
 // Between "count" registers from d on, whose elements take turns, and memory.
-void QUORIN_HOST_CALL loadStructures(CoreStateTran *, VectorOperands, const std::byte *memory);
+void QUORIN_HOST_CALL loadStructures(CoreStateTran *, VectorOperands, std::byte *memory);
 void QUORIN_HOST_CALL storeStructures(CoreStateTran *, VectorOperands, std::byte *memory);
+// The quickest one for this host, for so many members of one size
+using StructureRoutine = void(QUORIN_HOST_CALL *)(CoreStateTran *, VectorOperands, std::byte *memory);
+StructureRoutine findStructureRoutine(bool isLoad, unsigned members, unsigned size);
 
 // Writes the elements of a result to their half of the register, or to its start, and clears the rest if it has to.
 void writeResult(CoreStateTran &, const VectorOperands &, const std::byte *elements, unsigned bytes);
