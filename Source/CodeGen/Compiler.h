@@ -837,6 +837,7 @@ private:
     void accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned elementBytes, bool isSigned, Reg rd, const Address &, CGLabel &fails);
     void addElements(std::uint32_t size, bool isUnsigned, std::optional<Reg> rn, Reg rm, Reg sum, bool accumulates);
     void addUnsignedHalfwords(std::optional<Reg> factors);
+    Reg repeatGeneral(Reg, std::uint32_t size);
     void keepBits(HostVector v, std::uint64_t kept);
     void widenHalves(HostVector v, std::uint32_t size, bool isSigned, bool isUpper);
     void multiplyHalves(std::uint32_t size, bool isSigned, bool areUpper, Reg rd, Reg rn, Reg rm);

@@ -44,6 +44,12 @@ constexpr SameCalculation integerCalculations[] = {
     {OvalinEncoding::VRHADD_T1, RoundingHalvingAdd, Second::Vector, true},
     {OvalinEncoding::VQADD_T1, SaturatingAdd, Second::Vector, true},
     {OvalinEncoding::VQSUB_T1, SaturatingSubtract, Second::Vector, true},
+    {OvalinEncoding::VQADD_T2, SaturatingAdd, Second::General, true},
+    {OvalinEncoding::VQSUB_T2, SaturatingSubtract, Second::General, true},
+    {OvalinEncoding::VHADD_T1, HalvingAdd, Second::Vector, true},
+    {OvalinEncoding::VHADD_T2, HalvingAdd, Second::General, true},
+    {OvalinEncoding::VHSUB_T1, HalvingSubtract, Second::Vector, true},
+    {OvalinEncoding::VHSUB_T2, HalvingSubtract, Second::General, true},
     {OvalinEncoding::VAND_T1, And},
     {OvalinEncoding::VORR_T1, Or},
     {OvalinEncoding::VEOR_T1, Xor},
@@ -60,8 +66,17 @@ constexpr SameCalculation floatCalculations[] = {
     {OvalinEncoding::VFMA_af_T1, MultiplyAdd},
     {OvalinEncoding::VFMA_sf_T1, MultiplyAdd, Second::General},
     {OvalinEncoding::VFMA_af_T2, MultiplySubtract},
+    {OvalinEncoding::VABD_af_T1, AbsoluteDifference},
     {OvalinEncoding::VMAXNM_fv_T1, MaximumNumber},
     {OvalinEncoding::VMINNM_fv_T1, MinimumNumber},
+};
+
+// Shifts of one vector by amounts in another one, or in a general register
+constexpr SameCalculation shifts[] = {
+    {OvalinEncoding::VSHL_T3, Shift},           {OvalinEncoding::VSHL_T2, Shift, Second::General},
+    {OvalinEncoding::VRSHL_T1, RoundingShift},  {OvalinEncoding::VRSHL_T2, RoundingShift, Second::General},
+    {OvalinEncoding::VQSHL_T4, SaturatingShift}, {OvalinEncoding::VQSHL_T1, SaturatingShift, Second::General},
+    {OvalinEncoding::VQRSHL_T1, SaturatingRoundingShift}, {OvalinEncoding::VQRSHL_T2, SaturatingRoundingShift, Second::General},
 };
 
 // The same of one vector
@@ -73,6 +88,10 @@ constexpr struct OneSource {
     {OvalinEncoding::VMVN_r_T1, VectorOneSource::Not},
     {OvalinEncoding::VNEG_T1, VectorOneSource::Negate},
     {OvalinEncoding::VABS_T1, VectorOneSource::Absolute},
+    {OvalinEncoding::VQNEG_T1, VectorOneSource::SaturatingNegate},
+    {OvalinEncoding::VQABS_T1, VectorOneSource::SaturatingAbsolute},
+    {OvalinEncoding::VCLS_T1, VectorOneSource::CountLeadingSigns},
+    {OvalinEncoding::VCLZ_T1, VectorOneSource::CountLeadingZeros},
     {OvalinEncoding::VNEG_af_T1, VectorOneSource::Negate, true},
     {OvalinEncoding::VABS_af_T1, VectorOneSource::Absolute, true},
 };
@@ -179,16 +198,20 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
     using enum OvalinEncoding;
     const Reg rd = vectorOf(bits(word, 15, 13)), rn = vectorOf(bits(word, 19, 17)), rm = vectorOf(bits(word, 3, 1)), general = generalOf(bits(word, 3, 0));
     const bool isUnsigned = bits(word, 28, 28);
+    constexpr std::uint32_t noSize = 3;
     const auto formOf = [](VectorElement element, std::uint32_t size) { return VectorForm{element, size, 16u >> size}; };
 
     if (const SameCalculation *const same = findRow(integerCalculations, encoding)) {
         const bool ofBits = same->operation <= Xor;
         const VectorForm form = formOf(same->hasSign && !isUnsigned ? Sign : Any, ofBits ? 0 : bits(word, 21, 20));
-        const HostCalculation *const row = findHostCalculation(same->operation, form);
-        if (!row)
+        if (form.size == noSize)
             return nullptr;
         if (same->second == Second::Vector)
             return [=, this](CGLabel &) { vectorTwoSource(same->operation, form, rd, rn, rm, {}); };
+        const HostCalculation *const row = findHostCalculation(same->operation, form);
+        const bool maySaturate = same->operation == SaturatingAdd || same->operation == SaturatingSubtract;
+        if (!row || maySaturate)
+            return [=, this](CGLabel &) { vectorTwoSource(same->operation, form, rd, rn, repeatGeneral(general, form.size), {}); };
         return [=, this](CGLabel &) {
             load(rcx, general);
             broadcast(xmm1, rcx, form.size);
@@ -199,16 +222,15 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
     }
     if (const SameCalculation *const same = findRow(floatCalculations, encoding)) {
         const bool isGeneral = same->second == Second::General;
-        if (bits(word, isGeneral ? 28 : 20, isGeneral ? 28 : 20))
-            return nullptr; // of half precision
-        return [=, this](CGLabel &) {
-            if (isGeneral) {
-                load(rcx, general);
-                broadcast(xmm0, rcx, 2);
-                storeVector(scratch, xmm0, 16);
-            }
-            vectorTwoSource(same->operation, formOf(Float, 2), rd, rn, isGeneral ? scratch : rm, {});
-        };
+        const std::uint32_t size = bits(word, isGeneral ? 28 : 20, isGeneral ? 28 : 20) ? 1 : 2;
+        return [=, this](CGLabel &) { vectorTwoSource(same->operation, formOf(Float, size), rd, rn, isGeneral ? repeatGeneral(general, size) : rm, {}); };
+    }
+    if (const SameCalculation *const same = findRow(shifts, encoding)) {
+        const bool isGeneral = same->second == Second::General;
+        const VectorForm form = formOf(isUnsigned ? Any : Sign, isGeneral ? bits(word, 19, 18) : bits(word, 21, 20));
+        if (form.size == noSize)
+            return nullptr;
+        return [=, this](CGLabel &) { vectorTwoSource(same->operation, form, rd, isGeneral ? rd : rm, isGeneral ? repeatGeneral(general, form.size) : rn, {}); };
     }
     if (const BlockAccess *const access = findRow(blockAccesses, encoding)) {
         const unsigned elementBytes = access->elementBytes ? access->elementBytes : 1u << bits(word, 8, 7);
@@ -221,10 +243,9 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
         return [=, this](CGLabel &fails) { accessVectorBlock(access->isStore, access->memoryBytes, elementBytes, !isUnsigned, rd, address, fails); };
     }
 
-    constexpr std::uint32_t noSize = 3;
     if (const OneSource *const same = findRow(oneSources, encoding)) {
         const std::uint32_t size = same->operation == VectorOneSource::Not ? 0 : bits(word, 19, 18);
-        if (same->isFloat ? size != 2 : size == noSize)
+        if (size == noSize || (same->isFloat && size == 0))
             return nullptr;
         return [=, this](CGLabel &) { vectorOneSource(same->operation, formOf(same->isFloat ? Float : Sign, size), rd, rm, false); };
     }
@@ -245,6 +266,9 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
     case VSHL_T1: return shift(Shift, left, false);
     case VSHR_T1: return shift(Shift, right, true);
     case VRSHR_T1: return shift(RoundingShift, right, true);
+    case VQSHL_T2: return shift(SaturatingShift, left, true);
+    case VSLI_T1: return shift(InsertShifted, left, false);
+    case VSRI_T1: return shift(InsertShifted, right, false);
     case VMOV_i_T1: return combineConstant(Move, false);
     case VMVN_i_T1: return combineConstant(Move, true);
     case VORR_i_T1: return combineConstant(Or, false);
@@ -312,9 +336,13 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
         return [=, this](CGLabel &) { multiplyHalves(bits(word, 21, 20), !isUnsigned, bits(word, 12, 12), rd, rn, rm); };
     case VQDMULH_T1: case VQDMULH_T2: case VQDMULH_T3: case VQDMULH_T4: {
         const std::uint32_t size = bits(word, 21, 20);
-        if (size == 0 || size == noSize)
+        if (size == noSize)
             return nullptr;
         const bool isGeneral = encoding == VQDMULH_T3 || encoding == VQDMULH_T4;
+        if (size == 0) {
+            const VectorTwoSource operation = encoding == VQDMULH_T2 || encoding == VQDMULH_T4 ? RoundingDoublingMultiplyHigh : DoublingMultiplyHigh;
+            return [=, this](CGLabel &) { vectorTwoSource(operation, formOf(Sign, size), rd, rn, isGeneral ? repeatGeneral(general, size) : rm, {}); };
+        }
         return [=, this](CGLabel &saturates) { multiplyDoubling(size, encoding == VQDMULH_T2 || encoding == VQDMULH_T4, rd, rn, isGeneral ? general : rm, saturates); };
     }
     case VMAXV_T1: case VMINV_T1:
@@ -325,12 +353,24 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
         if ((encoding == VREV64_T1 && rd == rm) || bits(word, 19, 18) >= (encoding == VREV16_T1 ? 1u : encoding == VREV32_T1 ? 2u : 3u))
             return nullptr;
         return [=, this](CGLabel &) { vectorReverseElements(formOf(Any, bits(word, 19, 18)), rd, rm, encoding == VREV16_T1 ? 2 : encoding == VREV32_T1 ? 4 : 8); };
-    case VCVT_fi_T1:
-        if (bits(word, 19, 18) != 2)
+    case VCVT_fi_T1: case VCVT_xs_T1: case VCVTR_ftoi_T1: case VRINT_T1: {
+        constexpr Rounding roundings[] = {Rounding::TiesAway, Rounding::TiesToEven, Rounding::TowardsPlus, Rounding::TowardsMinus};
+        using enum VectorOneSource;
+        constexpr VectorOneSource integral[] = {RoundToNearestEven, RoundExact, RoundToNearestAway, RoundTowardsZero, Not, RoundDown, Not, RoundUp};
+        const bool hasFraction = encoding == VCVT_xs_T1;
+        const VectorForm form = formOf(Float, hasFraction ? 1 + bits(word, 9, 9) : bits(word, 19, 18));
+        const std::uint32_t fractionBits = hasFraction ? 64 - bits(word, 21, 16) : 0;
+        if (form.size == 0 || form.size == noSize)
             return nullptr;
+        if (encoding == VRINT_T1)
+            return [=, this](CGLabel &) { vectorOneSource(integral[bits(word, 9, 7)], form, rd, rm, false); };
+        if (encoding == VCVTR_ftoi_T1)
+            return [=, this](CGLabel &) { vectorFpToFixed(form, rd, rm, bits(word, 7, 7), static_cast<std::uint32_t>(roundings[bits(word, 9, 8)]), 0, false); };
+        const bool isForUnsigned = hasFraction ? isUnsigned : bits(word, 7, 7) != 0;
         if (bits(word, 8, 8))
-            return [=, this](CGLabel &) { vectorFpToFixed(formOf(Float, 2), rd, rm, bits(word, 7, 7), towardsZero, 0, false); };
-        return [=, this](CGLabel &) { vectorFixedToFp(formOf(Float, 2), rd, rm, bits(word, 7, 7), 0, false); };
+            return [=, this](CGLabel &) { vectorFpToFixed(form, rd, rm, isForUnsigned, towardsZero, fractionBits, false); };
+        return [=, this](CGLabel &) { vectorFixedToFp(form, rd, rm, isForUnsigned, fractionBits, false); };
+    }
     case VADDV_T1:
     case VMLADAV_T1:
     case VMLADAV_T2: {
@@ -351,6 +391,15 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
     }
     default: return nullptr;
     }
+}
+
+// A vector that has the value of a register in all elements
+Reg Compiler::repeatGeneral(Reg reg, std::uint32_t size)
+{
+    load(rcx, reg);
+    broadcast(xmm0, rcx, size);
+    storeVector(scratch, xmm0, 16);
+    return scratch;
 }
 
 // Elements of 16 bytes of a vector, which may be narrower in memory
