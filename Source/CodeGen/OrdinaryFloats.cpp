@@ -88,7 +88,14 @@ struct Halves {
         const __m256i packed = _mm256_packs_epi32(__m256i(integers), __m256i(integers));
         return RegisterHalves(_mm256_castsi256_si128(_mm256_permute4x64_epi64(packed, 8)));
     }
-    static Numbers multiplyAdd(Numbers n, Numbers m, Numbers added) { return addToOdd<Integers>(n * m, added); }
+    // Only what looks like the middle between two halves may be another number, cut off by the first rounding.
+    static Numbers multiplyAdd(Numbers n, Numbers m, Numbers added)
+    {
+        constexpr std::int32_t lostBits = 0x1FFF, middle = 0x1000;
+        const Numbers sum = _mm256_fmadd_ps(n, m, added);
+        const __m256i isMiddle = __m256i((Integers(sum) & lostBits) == middle);
+        return _mm256_testz_si256(isMiddle, isMiddle) ? sum : addToOdd<Integers>(n * m, added);
+    }
     static Numbers squareRoot(Numbers n) { return _mm256_sqrt_ps(n); }
     template <int mode>
     static Numbers round(Numbers n) { return _mm256_round_ps(n, mode); }
@@ -147,14 +154,22 @@ auto areWithin(Vector<Value, bytes> twice, Value first, Value last)
     return Vector<Signed, bytes>(Vector<Signed, bytes>(twice + bias) < static_cast<Signed>(limit));
 }
 
+// Of halves even the denormal ones, which are normal singles. Ones where it is true
 template <class Format>
-bool areOrdinary(RegisterHalves patterns)
+RegisterHalves isOrdinary(RegisterHalves patterns)
 {
     using Value = typename Format::Value;
-    constexpr Value smallest = Format::smallestTwice;
-    const auto twice = Vector<Value>(patterns) << 1;
-    return areAllOnes(RegisterHalves(areWithin<Value>(twice, smallest, -smallest)) | RegisterHalves(twice == 0));
+    if constexpr (std::is_same_v<Format, Halves>) {
+        constexpr Value exponent = 0x7C00;
+        return RegisterHalves((Vector<Value>(patterns) & exponent) != exponent);
+    } else {
+        const auto twice = Vector<Value>(patterns) << 1;
+        return RegisterHalves(areWithin<Value>(twice, Format::smallestTwice, -Format::smallestTwice)) | RegisterHalves(twice == 0);
+    }
 }
+
+template <class Format, class... Patterns>
+bool areOrdinary(Patterns... patterns) { return areAllOnes((isOrdinary<Format>(patterns) & ...)); }
 
 // Not the smallest normal number: that may have been rounded up. Zeros are right where "mayBeZero" says.
 template <class Format>
@@ -331,7 +346,7 @@ template <class Format, VectorTwoSource operation>
         takePairs<Format>(n, m, bytes);
     const RegisterHalves d = accumulates(operation) ? loadSource<Format>(*core, operands, operands.d) : RegisterHalves{};
     const bool areFlushed = std::is_same_v<Format, Halves> && core->fpscrControl & flushHalfToZero;
-    if (!areFlushed && areOrdinary<Format>(n) && areOrdinary<Format>(m) && (!accumulates(operation) || areOrdinary<Format>(d)) && (!isStep(operation) || areSmall<Format>(n, m))) {
+    if (!areFlushed && (accumulates(operation) ? areOrdinary<Format>(n, m, d) : areOrdinary<Format>(n, m)) && (!isStep(operation) || areSmall<Format>(n, m))) {
         const auto numbers = [](RegisterHalves patterns) { return checkedNumbers<Format>(patterns); };
         if constexpr (isComparison(operation)) {
             return finish<Format>(*core, operands, Format::toElements(calculate<Format, operation>(numbers(d), numbers(n), numbers(m))), bytes);
@@ -574,7 +589,7 @@ template <class Format>
     const bool byElement = operands.second == VectorOperands::Element;
     const RegisterHalves d = repeated(vectorAt(*core, operands.d), 2 * bytes), n = repeated(vectorAt(*core, operands.n) + firstByte, bytes);
     const RegisterHalves m = repeated(vectorAt(*core, operands.m) + (byElement ? 2 * static_cast<unsigned>(operands.index) : firstByte), byElement ? 2 : bytes);
-    if (areOrdinary<Halves>(n) && areOrdinary<Halves>(m) && areOrdinary<Singles>(d)) {
+    if (areAllOnes(isOrdinary<Halves>(n) & isOrdinary<Halves>(m) & isOrdinary<Singles>(d))) {
         const Singles::Numbers first = _mm_cvtph_ps(__m128i(n)), second = checkedNumbers<Singles>(RegisterHalves(_mm_cvtph_ps(__m128i(m))));
         const bool subtracts = static_cast<VectorTwoSource>(operands.operation) == MultiplySubtract;
         const Singles::Numbers results = Singles::multiplyAdd(subtracts ? -first : first, second, Singles::fromPatterns(d));
@@ -595,7 +610,7 @@ template <VectorTwoSource operation>
     const RegisterHalves m = repeated(vectorAt(*core, operands.m) + (byElement ? 2 * static_cast<unsigned>(operands.index) : 0), byElement ? 2 : bytesOfRegister);
     const auto part = [](RegisterHalves pairs) { return operation == BFloat16MultiplyAddOdd ? upperBFloats(pairs) : lowerBFloats(pairs); };
     const Singles::Numbers first = part(n), second = part(m);
-    if (areOrdinary<Singles>(RegisterHalves(first)) && areOrdinary<Singles>(RegisterHalves(second)) && areOrdinary<Singles>(d)) {
+    if (areOrdinary<Singles>(RegisterHalves(first), RegisterHalves(second), d)) {
         const Singles::Numbers results = Singles::multiplyAdd(first, second, checkedNumbers<Singles>(d));
         if (areOrdinaryResults<Singles>(results, Singles::Integers(first == 0) | Singles::Integers(second == 0)))
             return finish<Singles>(*core, operands, Singles::toPatterns(results), bytesOfRegister);
