@@ -93,6 +93,47 @@ const Code vectorRoutineLoop = {
     0x0e214008, // addhn v8.8b, v0.8h, v1.8h
     0x17fffffc, // b 8
 };
+// Instructions on vectors of which all formats have ordinary numbers. V2 gets the results, and begins anew each time.
+Code onVectors(const Code &instructions, std::uint32_t control = 0)
+{
+    Code code = {
+        0xd51e115f, // msr cptr_el3, xzr
+        0xd5033fdf, // isb
+        0xd2a00003 | control >> 16 << 5, // mov x3, #control
+        0xd51b4403, // msr fpcr, x3
+        0x5287c000, // mov w0, #0x3e00
+        0x5287e801, // mov w1, #0x3f40
+        0x4e020c00, // dup v0.8h, w0
+        0x4e020c21, // dup v1.8h, w1
+    };
+    for (const std::uint32_t instruction : instructions)
+        code.insert(code.end(), {0x4ea01c02 /* mov v2.16b, v0.16b */, instruction});
+    code.push_back(0x18000000 - 2 * static_cast<std::uint32_t>(instructions.size())); // b to the first of them
+    return code;
+}
+const Code ofHalves = {0x4e410c02, 0x6e413c02, 0x6ef9f802, 0x4e413402, 0x4ef9b802, 0x4e21ec02}; // fmla, fdiv, fsqrt, fmax, fcvtzs, fmlal
+const Code ofProducts = {0x4e819402, 0x4e81a402, 0x6e41fc02, 0x6e41ec02, 0x6e81c402};            // sdot, smmla, bfdot, bfmmla, fcmla
+const Code ofIntegers = {0x6ea04802, 0x6e605802, 0x4e614c02, 0x6e210402, 0x4ea10c02,             // clz, rbit, sqshl, uhadd, sqadd
+                         0x0e214002, 0x2e303802, 0x0e21e002, 0x6ea1b402, 0x4e607802};            // addhn, uaddlv, pmull, sqrdmulh, sqabs
+const Code ofNumbers = {0x4ea1d802, 0x6ea1d802, 0x4e21fc02, 0x4e21c802, 0x4f3fe402,              // frecpe, frsqrte, frecps, fcvtas, scvtf
+                        0x5e21dc02, 0x6e30f802, 0x6e21ec02, 0x6e21e402};                         // fmulx, fmaxv, facge, fcmge
+const Code ofScalars = {0x1e664002, 0x9e640002, 0x1e23c002, 0x1ee24002, 0x1e7e0002, 0x1ee12802}; // frinta, fcvtas, fcvt to and from h, fjcvtzs, fadd h
+constexpr std::uint32_t flushToZero = 1u << 24;
+const Code structureLoop = {
+    0xd51e115f, // msr cptr_el3, xzr
+    0xd5033fdf, // isb
+    0xd2a00021, // mov x1, #0x10000
+    0x4c400020, // ld4 {v0.16b - v3.16b}, [x1]
+    0x4c000020, // st4 {v0.16b - v3.16b}, [x1]
+    0x4c408020, // ld2 {v0.16b, v1.16b}, [x1]
+    0x4e013002, // tbx v2.16b, {v0.16b, v1.16b}, v1.16b
+    0x17fffffc, // b c
+};
+const Code checksumLoop = {
+    0x9ac15c00, // crc32cx w0, w0, x1
+    0x9ac14c42, // crc32x w2, w2, x1
+    0x17fffffe, // b 0
+};
 const Code systemRegisterLoop = {
     0xd53bd040, // mrs x0, tpidr_el0
     0xd5384101, // mrs x1, sp_el0
@@ -116,6 +157,7 @@ const Code signedReturnLoop = {
 
 // --- In A32 and T32
 
+const host::Settings version8_6 = {{"has_qor_v8-6", "1"}};
 const host::Settings aarch32 = {{"cpu0.CONFIG64", "0"}};
 const Code addLoop32 = {
     0xE2800001, // add r0, r0, #1
@@ -228,6 +270,14 @@ BENCHMARK_CAPTURE(runLoop, floatingPointInOtherModes, inOtherModes(floatLoop));
 BENCHMARK_CAPTURE(runLoop, vectorFloatInOtherModes, inOtherModes(vectorFloatLoop));
 BENCHMARK_CAPTURE(runLoop, copy, copyLoop);
 BENCHMARK_CAPTURE(runLoop, vectorRoutine, vectorRoutineLoop);
+BENCHMARK_CAPTURE(runLoop, halves, onVectors(ofHalves), version8_6);
+BENCHMARK_CAPTURE(runLoop, products, onVectors(ofProducts), version8_6);
+BENCHMARK_CAPTURE(runLoop, integers, onVectors(ofIntegers));
+BENCHMARK_CAPTURE(runLoop, numbers, onVectors(ofNumbers));
+BENCHMARK_CAPTURE(runLoop, numbersFlushed, onVectors(ofNumbers, flushToZero));
+BENCHMARK_CAPTURE(runLoop, scalars, onVectors(ofScalars), version8_6);
+BENCHMARK_CAPTURE(runLoop, structures, structureLoop);
+BENCHMARK_CAPTURE(runLoop, checksum, checksumLoop, version8_6);
 BENCHMARK_CAPTURE(runLoop, systemRegister, systemRegisterLoop);
 BENCHMARK_CAPTURE(runLoop, barrier, barrierLoop);
 BENCHMARK_CAPTURE(runLoop, signedReturn, signedReturnLoop, {{"has_qor_v8-3", "1"}});
