@@ -667,6 +667,9 @@ TEST(Pravo32, TellsTraceToolsWhichDebugEventsComeAndWhatIsProgrammed)
             kernel.set(catches, secureCall);
             kernel.set({7, 0, 8, 6, 14}, 5); // claim tags
             kernel.set({0, 0, 6, 0, 14}, target);
+            const bool hasGuests = std::string_view(model).find("Dimor") != std::string_view::npos;
+            if (hasGuests)
+                kernel.set({1, 0, 5, 1, 14}, 7);
             kernel.isb();
             kernel.svc();
             kernel.at(target);
@@ -688,6 +691,7 @@ TEST(Pravo32, TellsTraceToolsWhichDebugEventsComeAndWhatIsProgrammed)
             EXPECT_EQ(updates["DBGBCR2"], atOneByte) << model;
             EXPECT_EQ(updates["DBGCLAIMCLR"], 5u) << model;
             EXPECT_EQ(updates["DBGWFAR"], target) << model;
+            EXPECT_EQ(updates["DBGBXVR5"], hasGuests ? 7u : 0u) << model;
             using Events = std::map<std::string, std::uint64_t>;
             EXPECT_EQ(events, (isForbidden ? Events{} : Events{{"3", 8}})) << model;
         }

@@ -45,6 +45,8 @@ void V8DebugBackend::publishTraceSources(kq::ComponentTrace &registry)
     name("DBGBVR", BreakpointValue, countBreakpoints());
     name("DBGBCR", BreakpointControl, countBreakpoints());
     name("DBGWVR", WatchpointValue, countWatchpoints());
+    name("DBGBXVR", UpperBreakpointValue, isOfVersion70() ? 0 : countBreakpoints());
+    name("DBGWXVR", UpperWatchpointValue, features.isClassic ? 0 : countWatchpoints());
     name("DBGWCR", WatchpointControl, countWatchpoints());
     updates.addFieldEnumValue(0, VectorCatches, "DBGVCR");
     for (std::uint32_t number = 0; const TracedWord &word : tracedWords) {
@@ -59,10 +61,13 @@ void V8DebugBackend::reportRegister(std::uint32_t reg, std::uint64_t value) cons
     core.traces->fire(CoreTrace::SysregUpdate32, reg, static_cast<std::uint32_t>(value), 0, core.nonSecure != 0);
 }
 
-void V8DebugBackend::reportChange(const PointRegisters &before, const PointRegisters &now, std::uint32_t value, std::uint32_t control) const
+void V8DebugBackend::reportChange(const PointRegisters &before, const PointRegisters &now, std::uint32_t value, std::uint32_t upperValue, std::uint32_t control) const
 {
-    if (before.value != now.value)
+    const std::uint64_t changed = before.value ^ now.value;
+    if (static_cast<std::uint32_t>(changed))
         reportRegister(value, now.value);
+    if (changed >> 32)
+        reportRegister(upperValue, now.value >> 32);
     if (before.control != now.control)
         reportRegister(control, now.control);
 }

@@ -356,7 +356,7 @@ void V8DebugBackend::setBreakpoint(std::uint32_t number)
     takeEffect(features.delaysPoints, [this, number, registers = breakpoints[number].written] {
         Point &breakpoint = breakpoints[number];
         const bool isOtherState = breakpoint.control != registers.control;
-        reportChange(breakpoint, registers, BreakpointValue + number, BreakpointControl + number);
+        reportChange(breakpoint, registers, BreakpointValue + number, UpperBreakpointValue + number, BreakpointControl + number);
         static_cast<PointRegisters &>(breakpoint) = registers;
         if (isOtherState)
             warnOfState(breakpoint, true);
@@ -456,7 +456,7 @@ void V8DebugBackend::setWatchpoint(std::uint32_t number)
     takeEffect(features.delaysPoints, [this, number, registers = watchpoints[number].written] {
         Point &watchpoint = watchpoints[number];
         const bool wasEnabled = watchpoint.isEnabled(), isOtherState = watchpoint.control != registers.control;
-        reportChange(watchpoint, registers, WatchpointValue + number, WatchpointControl + number);
+        reportChange(watchpoint, registers, WatchpointValue + number, UpperWatchpointValue + number, WatchpointControl + number);
         static_cast<PointRegisters &>(watchpoint) = registers;
         if (isOtherState)
             warnOfState(watchpoint, false);
