@@ -354,7 +354,7 @@ void V8DebugBackend::setClassicStatus(std::uint64_t value)
     monitorControl = mergeBits(monitorControl, value, 1u << monitorDebug | 1u << noUserChannel | methodOfEntry | (isOpen || osLocked ? haltingDebug : 0)
                                                           | (osLocked ? receiveFull | transmitFull : 0));
     core.debugRequestsChanged();
-    reportChanges();
+    reportStatus();
 }
 
 // AArch64 software has no method of entry, but it saves it for AArch32 kernels, and the format of samples for debuggers.
@@ -380,9 +380,9 @@ void V8DebugBackend::setMDSCR(std::uint64_t value)
     if (softwareControl.mask)
         takeEffect(true, [this] {
             softwareControl.apply(monitorControl);
-            reportChanges();
+            reportStatus();
         });
-    reportChanges();
+    reportStatus();
 }
 
 void V8DebugBackend::takeEffect(bool isDelayed, std::function<void()> write)
@@ -401,7 +401,7 @@ void V8DebugBackend::writeOSLAR(std::uint64_t value)
 void V8DebugBackend::setMethodOfEntry(DebugEvent event)
 {
     monitorControl = (monitorControl & ~methodOfEntry) | static_cast<std::uint32_t>(event) << 2;
-    reportChanges();
+    reportStatus();
 }
 
 namespace {

@@ -230,19 +230,21 @@ private:
     }
     // For trace tools, by the numbers that they know registers by: from there on for each breakpoint or watchpoint, or for the
     // words below
-    enum TracedRegister : std::uint32_t { BreakpointValue = 0x180, BreakpointControl = 0x190, WatchpointValue = 0x1A0, WatchpointControl = 0x1B0, VectorCatches = 0x1C0, FirstWord,
+    enum TracedRegister : std::uint32_t { BreakpointValue = 0x180, BreakpointControl = 0x190, WatchpointValue = 0x1A0, WatchpointControl = 0x1B0, VectorCatches = 0x1C0, Status, FirstWord,
                                           UpperBreakpointValue = 0x1D0, UpperWatchpointValue = 0x1E0 };
     struct TracedWord {
         const char *name, *nameBefore8; // null where it doesn't exist
         std::uint32_t (*read)(const V8DebugBackend &debug);
     };
-    static const TracedWord tracedWords[11];
+    static const TracedWord tracedWords[10];
     using TracedValues = std::array<std::uint32_t, std::extent_v<decltype(tracedWords)>>;
     TracedValues readTracedWords() const;
     TracedValues reportedWords{};
     void reportRegister(std::uint32_t reg, std::uint64_t value) const;
     void reportChange(const PointRegisters &before, const PointRegisters &now, std::uint32_t value, std::uint32_t upperValue, std::uint32_t control) const;
     void reportChanges();
+    void reportStatus(); // which software can change often
+    std::uint32_t reportedStatus = 0;
     // The levels and security states that a point is for, as its control register selects them.
     struct StateSelection;
 

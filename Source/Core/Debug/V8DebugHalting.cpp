@@ -49,6 +49,7 @@ void V8DebugBackend::publishTraceSources(kq::ComponentTrace &registry)
     name("DBGWXVR", UpperWatchpointValue, features.isClassic ? 0 : countWatchpoints());
     name("DBGWCR", WatchpointControl, countWatchpoints());
     updates.addFieldEnumValue(0, VectorCatches, "DBGVCR");
+    updates.addFieldEnumValue(0, Status, features.isClassic ? "DBGDSCRext" : "EDSCR");
     for (std::uint32_t number = 0; const TracedWord &word : tracedWords) {
         if (const char *const shown = features.isClassic ? word.nameBefore8 : word.name)
             updates.addFieldEnumValue(0, FirstWord + number, shown);
@@ -73,7 +74,6 @@ void V8DebugBackend::reportChange(const PointRegisters &before, const PointRegis
 }
 
 const V8DebugBackend::TracedWord V8DebugBackend::tracedWords[] = {
-    {"EDSCR", "DBGDSCRext", [](const auto &debug) { return debug.features.isClassic ? debug.getDBGDSCRext() : debug.getEDSCR(); }},
     {"DBGOSLSR", "DBGOSLSR", [](const auto &debug) { return debug.getOSLSR(); }},
     {"DBGOSDLR", "DBGOSDLR", [](const auto &debug) { return debug.osDoubleLock; }},
     {"EDPRCR", "DBGPRCR", [](const auto &debug) { return debug.powerControl; }},
@@ -91,6 +91,15 @@ V8DebugBackend::TracedValues V8DebugBackend::readTracedWords() const
     TracedValues values;
     std::ranges::transform(tracedWords, values.begin(), [this](const TracedWord &word) { return word.read(*this); });
     return values;
+}
+
+void V8DebugBackend::reportStatus()
+{
+    if (!core.traces->isActive(CoreTrace::SysregUpdate32))
+        return;
+    const std::uint32_t status = features.isClassic ? getDBGDSCRext() : getEDSCR();
+    if (std::exchange(reportedStatus, status) != status)
+        reportRegister(Status, status);
 }
 
 void V8DebugBackend::reportChanges()
@@ -495,7 +504,7 @@ void V8DebugBackend::setEDSCR(std::uint64_t value)
     takeEffect(features.delaysPoints, [this] {
         debuggerControl.apply(monitorControl);
         core.debugRequestsChanged();
-        reportChanges();
+        reportStatus();
     });
 }
 
@@ -503,7 +512,7 @@ void V8DebugBackend::writeSharedControl(std::uint32_t value, std::uint32_t bits)
 {
     monitorControl = mergeBits(monitorControl, value, bits);
     core.debugRequestsChanged();
-    reportChanges();
+    reportStatus();
 }
 
 void V8DebugBackend::writeDBGDRCR(std::uint64_t commands)
