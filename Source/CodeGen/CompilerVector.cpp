@@ -171,13 +171,14 @@ void Compiler::calculateOnHost(const HostCalculation &row, const VectorForm &for
     }
 }
 
-// Four products for each sum of 32 bits. False for other sums.
+// Four products for each sum of 32 bits, or eight of a row and a column. False for other sums.
 bool Compiler::addProductsOfBytes(VectorTwoSource operation, const VectorForm &form, Reg rd, Reg rn, const std::function<void()> &loadSecond)
 {
     const unsigned bytes = form.bytesOfResult();
-    if (!usesVectorInstructions || (operation != DotProduct && operation != MixedSignDotProduct) || form.size != 2 || (bytes != 8 && bytes != 16))
+    const bool ofMatrices = operation == MatrixMultiply || operation == MixedSignMatrixMultiply, isMixed = operation == MixedSignDotProduct || operation == MixedSignMatrixMultiply;
+    if (!usesVectorInstructions || (operation != DotProduct && !ofMatrices && !isMixed) || form.size != 2 || (bytes != 8 && bytes != 16))
         return false;
-    const bool isSigned = form.element == VectorElement::SignedInteger, isSecondSigned = isSigned != (operation == MixedSignDotProduct);
+    const bool isSigned = form.element == VectorElement::SignedInteger, isSecondSigned = isSigned != isMixed;
     const auto multiplyEight = [&](HostVector to, HostVector second) {
         code.vector(isSigned ? pmovsxbw : pmovzxbw, to, xmm0);
         code.vector(isSecondSigned ? pmovsxbw : pmovzxbw, second, xmm1);
@@ -185,6 +186,28 @@ bool Compiler::addProductsOfBytes(VectorTwoSource operation, const VectorForm &f
     };
     loadSecond();
     loadVector(xmm0, rn);
+    if (ofMatrices) {
+        const auto widen = [&](HostVector upper, HostVector lower, bool hasSign) {
+            code.movdqa(upper, lower);
+            code.shift(VectorShift::psrldq, upper, 8);
+            for (const HostVector row : {lower, upper})
+                code.vector(hasSign ? pmovsxbw : pmovzxbw, row, row);
+        };
+        widen(xmm2, xmm0, isSigned);
+        widen(xmm3, xmm1, isSecondSigned);
+        code.movdqa(xmm4, xmm0);
+        code.movdqa(xmm5, xmm2);
+        code.vector(pmaddwd, xmm0, xmm1);
+        code.vector(pmaddwd, xmm4, xmm3);
+        code.vector(pmaddwd, xmm2, xmm1);
+        code.vector(pmaddwd, xmm5, xmm3);
+        code.vector(phaddd, xmm0, xmm4);
+        code.vector(phaddd, xmm2, xmm5);
+        code.vector(phaddd, xmm0, xmm2);
+        combine(paddd, xmm0, rd);
+        storeVector(rd, xmm0, bytes);
+        return true;
+    }
     multiplyEight(xmm2, xmm3);
     code.shift(VectorShift::psrldq, xmm0, 8);
     code.shift(VectorShift::psrldq, xmm1, 8);

@@ -6,7 +6,6 @@
 #include <bit>
 #include <cstdint>
 #include <immintrin.h>
-#include <optional>
 #include <utility>
 
 // Vectors of floating-point numbers that are zeros or normal ones, and stay so: for them the host's arithmetic is right whenever the
@@ -193,6 +192,13 @@ RegisterHalves checked(RegisterHalves patterns)
 
 template <class Format>
 auto checkedNumbers(RegisterHalves patterns) { return Format::fromPatterns(checked(patterns)); }
+
+// Whether the guest's flag is set already
+bool isInexact(const CoreStateTran &core)
+{
+    constexpr std::uint32_t ofGuest = 1u << 4, ofHost = 1u << 5;
+    return core.fpscrStatus & ofGuest || core.hostStatus & ofHost;
+}
 
 // With the flags that calculations have raised
 std::uint32_t readHostStatus()
@@ -419,38 +425,54 @@ auto rounded(typename Format::Numbers n, Rounding rounding)
 
 // By the upper bits of a fraction, from 256 on: those of the reciprocal
 constexpr auto reciprocals = [] {
-    std::array<std::uint8_t, 256> table{};
+    std::array<std::int32_t, 256> table{};
     for (std::uint32_t i = 0; i < table.size(); ++i)
-        table[i] = static_cast<std::uint8_t>(((1u << 19) / (2 * (256 + i) + 1) + 1) / 2);
+        table[i] = ((1 << 19) / static_cast<std::int32_t>(2 * (256 + i) + 1) + 1) / 2 & 0xFF;
     return table;
 }();
 
 // The same of the square root; from 128 to 255 for numbers of half the size
 constexpr auto reciprocalSquareRoots = [] {
-    std::array<std::uint8_t, 512> table{};
+    std::array<std::int32_t, 512> table{};
     for (std::uint32_t i = 128; i < table.size(); ++i) {
         const std::uint64_t a = i < 256 ? 2 * i + 1 : 2 * (i | 1);
         std::uint64_t b = 512;
         while (a * (b + 1) * (b + 1) < 1u << 28)
             ++b;
-        table[i] = static_cast<std::uint8_t>((b + 1) / 2);
+        table[i] = static_cast<std::int32_t>((b + 1) / 2 & 0xFF);
     }
     return table;
 }();
 
-// Of positive normal numbers whose reciprocals are normal, too; none for others
+// For each element the number at that place of the table
 template <class Format>
-std::optional<typename Format::Value> estimate(typename Format::Value n, bool ofRoot)
+RegisterHalves lookUp(const std::int32_t *table, __m128i places)
+{
+    if constexpr (std::is_same_v<Format, Halves>)
+        return Halves::toElements(Halves::Integers(_mm256_i32gather_epi32(table, _mm256_cvtepu16_epi32(places), 4)));
+    else if constexpr (std::is_same_v<Format, Singles>)
+        return RegisterHalves(_mm_i32gather_epi32(table, places, 4));
+    else
+        return RegisterHalves(_mm_cvtepu32_epi64(_mm_i64gather_epi32(table, places, 4)));
+}
+
+// Of normal numbers whose estimates are normal, too; false for others. The numbers below are exponents and fractions as patterns have them.
+template <class Format, bool ofRoot>
+bool estimate(RegisterHalves patterns, RegisterHalves &estimates)
 {
     using Value = typename Format::Value;
-    constexpr unsigned fractionBits = Format::fractionBits, bias = (1u << (8 * sizeof(Value) - 2 - fractionBits)) - 1, indexBits = 8;
-    const Value sign = n & Value{1} << (8 * sizeof(Value) - 1);
-    const auto exponent = static_cast<unsigned>((n ^ sign) >> fractionBits), fraction = static_cast<unsigned>(n >> (fractionBits - indexBits) & 0xFF);
-    if (exponent == 0 || exponent >= 2 * bias - (ofRoot ? 0 : 1) || (ofRoot && sign))
-        return {};
-    const unsigned newExponent = ofRoot ? (3 * bias - 1 - exponent) / 2 : 2 * bias - 1 - exponent;
-    const unsigned newFraction = !ofRoot ? reciprocals[fraction] : reciprocalSquareRoots[exponent % 2 ? 128 + fraction / 2 : 256 + fraction];
-    return static_cast<Value>(sign | Value(newExponent) << fractionBits | Value(newFraction) << (fractionBits - indexBits));
+    using Values = Vector<Value>;
+    constexpr unsigned fractionBits = Format::fractionBits, indexBits = 8;
+    constexpr Value infinite = (Value{1} << (8 * sizeof(Value) - 1 - fractionBits)) - 1, bias = infinite / 2;
+    const Values n = Values(patterns), sign = n >> (8 * sizeof(Value) - 1), exponent = n >> fractionBits & infinite, fraction = n >> (fractionBits - indexBits) & 0xFF;
+    const Values isNormal = Values(exponent != 0) & (ofRoot ? Values(exponent != infinite) & Values(sign == 0) : Values(exponent < static_cast<Value>(infinite - 2)));
+    if (!areAllOnes(RegisterHalves(isNormal)))
+        return false;
+    const Values isOdd = Values((exponent & 1) != 0), newExponent = ofRoot ? (static_cast<Value>(3 * bias - 1) - exponent) >> 1 : static_cast<Value>(2 * bias - 1) - exponent;
+    const Values index = ofRoot ? (isOdd & (128 + (fraction >> 1))) | (~isOdd & (256 + fraction)) : fraction;
+    const auto newFraction = Values(lookUp<Format>(ofRoot ? reciprocalSquareRoots.data() : reciprocals.data(), __m128i(index)));
+    estimates = RegisterHalves(sign << (8 * sizeof(Value) - 1) | newExponent << fractionBits | newFraction << (fractionBits - indexBits));
+    return true;
 }
 
 template <class Format, VectorOneSource operation>
@@ -468,17 +490,9 @@ template <class Format, VectorOneSource operation>
     if constexpr (operation == Negate)
         return finish<Format>(*core, operands, RegisterHalves(Vector<Value>(n) ^ signs), bytes);
     if constexpr (operation == ReciprocalEstimate || operation == ReciprocalSquareRootEstimate) {
-        Vector<Value> estimates{};
-        bool areAll = !areFlushed;
-        for (unsigned i = 0; i < bytesOfRegister / sizeof(Value) && areAll; ++i) {
-            if (i == operands.count)
-                break;
-            const auto one = estimate<Format>(Vector<Value>(n)[i], operation == ReciprocalSquareRootEstimate);
-            areAll = one.has_value();
-            estimates[i] = one.value_or(0);
-        }
-        if (areAll)
-            return finish<Format>(*core, operands, RegisterHalves(estimates), bytes);
+        RegisterHalves estimates;
+        if (!areFlushed && estimate<Format, operation == ReciprocalSquareRootEstimate>(n, estimates))
+            return finish<Format>(*core, operands, estimates, bytes);
     } else if (!areFlushed && areOrdinary<Format>(n)) {
         const auto numbers = checkedNumbers<Format>(n);
         constexpr Rounding roundings[] = {Rounding::TiesToEven, Rounding::TiesAway, Rounding::TowardsPlus, Rounding::TowardsMinus,
@@ -571,10 +585,10 @@ template <class Format>
 // To the nearest number of 16 bits. Only the general routine tells that it is another one, for the first time.
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL convertToBFloats(CoreStateTran *core, VectorOperands operands)
 {
-    constexpr std::uint32_t inexact = 1u << 4, tooLarge = 0xFEFF0000; // without the sign, twice
+    constexpr std::uint32_t tooLarge = 0xFEFF0000; // without the sign, twice
     const auto patterns = Vector<std::uint32_t>(loadSource<Singles>(*core, operands, operands.n));
     const RegisterHalves fits = RegisterHalves(areWithin<std::uint32_t>(patterns << 1, Singles::smallestTwice, tooLarge)) | RegisterHalves(patterns << 1 == 0);
-    if (!areAllOnes(fits) || !(core->fpscrStatus & inexact))
+    if (!areAllOnes(fits) || !isInexact(*core))
         return isUnfinished;
     const auto rounded = (patterns + 0x7FFF + (patterns >> 16 & 1)) >> 16;
     const __m128i packed = _mm_packus_epi32(__m128i(rounded), __m128i(rounded));
@@ -638,13 +652,17 @@ template <bool ofMatrices>
     constexpr int most = 40;
     if (!(core->fpcrExtension & extended) && areModerate(Singles::fromPatterns(d), 2 * most) && areModerate(lowerBFloats(n), most)
         && areModerate(upperBFloats(n), most) && areModerate(lowerBFloats(m), most) && areModerate(upperBFloats(m), most)) {
-        const std::uint32_t before = readHostStatus();
+        const bool tellsNobody = isInexact(*core);
+        const std::uint32_t before = tellsNobody ? 0 : readHostStatus();
         const auto toSingles = [](Wide sum) -> Singles::Numbers {
             constexpr std::int64_t lostBits = (std::int64_t{1} << 29) - 1;
             const WideIntegers pattern = WideIntegers(sum), last = WideIntegers((pattern & lostBits) != 0) & (lostBits + 1);
             return _mm256_cvtpd_ps(__m256d((pattern & ~lostBits) | last));
         };
-        const auto add = [&](Singles::Numbers a, Singles::Numbers b) { return toSingles(addToOdd<WideIntegers>(Wide(_mm256_cvtps_pd(a)), Wide(_mm256_cvtps_pd(b)))); };
+        const auto add = [&](Singles::Numbers first, Singles::Numbers second) {
+            const Wide a = _mm256_cvtps_pd(first), b = _mm256_cvtps_pd(second), sum = a + b;
+            return toSingles(areOnes(WideIntegers(sum - a == b) & WideIntegers(sum - b == a)) ? sum : addToOdd<WideIntegers>(a, b));
+        };
         const auto addProducts = [&](Singles::Numbers sum, RegisterHalves a, RegisterHalves b) {
             const Singles::Numbers lower = checkedNumbers<Singles>(RegisterHalves(lowerBFloats(a))), upper = checkedNumbers<Singles>(RegisterHalves(upperBFloats(a)));
             return add(sum, add(lower * lowerBFloats(b), upper * upperBFloats(b)));
@@ -657,7 +675,7 @@ template <bool ofMatrices>
             sums = addProducts(sums, n, m);
         }
         const RegisterHalves results = checked(Singles::toPatterns(sums));
-        if (readHostStatus() != before)
+        if (!tellsNobody && readHostStatus() != before)
             asm volatile("vldmxcsr %0" : : "m"(before));
         return finish<Singles>(*core, operands, results, bytes);
     }
