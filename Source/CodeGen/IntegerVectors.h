@@ -6,6 +6,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <limits>
 #include <type_traits>
 #include <utility>
 
@@ -45,6 +46,12 @@ constexpr auto reciprocalSquareRoots = [] {
     return table;
 }();
 
+constexpr bool saturates(VectorTwoSource operation)
+{
+    return operation == SaturatingAdd || operation == SaturatingSubtract || (operation >= SaturatingShift && operation <= SaturatingRoundingShiftToUnsigned)
+        || (operation >= DoublingMultiply && operation <= DoublingMultiplySubtract);
+}
+
 // An instruction at work. Its numbers have the size of the widest elements, or twice as many bits where that isn't enough for
 // intermediate results; these are cut at the end. Beyond the last element they are zero: that saturates nothing.
 template <unsigned size, bool isSigned, VectorShape shape, bool isWide>
@@ -61,6 +68,8 @@ public:
     {
         if constexpr (withinPairs(operation) != operation) {
             return combinePairs<withinPairs(operation)>();
+        } else if constexpr (width == 64 && !isWide && saturates(operation)) {
+            return saturateLargest<operation>();
         } else {
             const Numbers n = read<firstWidth>(source(operands.n, firstWidth == width)), m = readSecond();
             const auto readDestination = [this] { return read<resultWidth>(vectorAt(core, operands.d)); };
@@ -155,6 +164,9 @@ public:
             constexpr unsigned above = numberWidth - width / 2;
             const Numbers first = isSigned ? pairs << above >> above : pairs & ones, second = isSigned ? pairs >> width / 2 : pairs >> width / 2 & ones;
             return write(operation == AddPairs ? first + second : first + second + read<width>(vectorAt(core, operands.d)));
+        } else if constexpr (width == 64 && !isWide && (operation == SaturatingAbsolute || operation == SaturatingNegate)) {
+            const Numbers n = read<width>(vectorAt(core, operands.n)), negated = operation == SaturatingNegate ? n : choose(n < 0, n, Numbers{});
+            return writeHeld(choose(negated == n, addLargest<true>(Numbers{}, negated), n));
         } else {
             const Numbers n = read<width>(vectorAt(core, operands.n));
             if constexpr (operation == CountLeadingSigns) return write(leadingZeros(((n ^ n << 1) | 1) & all(widest)));
@@ -310,13 +322,57 @@ private:
     {
         const Number one = 1;
         const Numbers lowest = all(resultIsSigned ? -(one << (resultWidth - 1)) : 0), highest = all((one << (resultWidth - resultIsSigned)) - one);
-        const Numbers held = choose(numbers < lowest, lowest, choose(numbers > highest, highest, numbers)), changes = held ^ numbers;
+        const Numbers held = choose(numbers < lowest, lowest, choose(numbers > highest, highest, numbers));
+        noteSaturation(held ^ numbers);
+        return held;
+    }
+    void noteSaturation(Numbers changes)
+    {
         std::uint64_t parts[sizeof changes / 8], found = 0;
         std::memcpy(parts, &changes, sizeof parts);
         for (const std::uint64_t part : parts)
             found |= part;
         hasSaturated |= found != 0;
-        return held;
+    }
+
+    // Of 64 bits there are no wider numbers at hand: sums tell by themselves whether they fit.
+    template <VectorTwoSource operation>
+    void saturateLargest()
+    {
+        const Numbers n = read<firstWidth>(source(operands.n, firstWidth == width));
+        if constexpr (operation == SaturatingAdd || operation == SaturatingSubtract) {
+            writeHeld(addLargest<operation == SaturatingSubtract>(n, readSecond()));
+        } else if constexpr (operation >= DoublingMultiply && operation <= DoublingMultiplySubtract) {
+            const Numbers halfOfIt = product(n, readSecond()), doubled = addLargest(halfOfIt, halfOfIt);
+            writeHeld(operation == DoublingMultiply ? doubled : addLargest<operation == DoublingMultiplySubtract>(read<width>(vectorAt(core, operands.d)), doubled));
+        } else { // to half the size
+            constexpr bool rounds = operation == SaturatingRoundingShift || operation == SaturatingRoundingShiftToUnsigned;
+            constexpr bool toUnsigned = operation == SaturatingShiftToUnsigned || operation == SaturatingRoundingShiftToUnsigned;
+            writeSaturated<isSigned && !toUnsigned>(shiftLargestRight(n, rounds));
+        }
+    }
+    template <bool subtracts = false>
+    Numbers addLargest(Numbers a, Numbers b)
+    {
+        const Numbers sum = Numbers(subtracts ? wrapping(a) - wrapping(b) : wrapping(a) + wrapping(b));
+        Numbers isTooLarge, limit;
+        if constexpr (isSigned) {
+            isTooLarge = Numbers(((a ^ sum) & (subtracts ? a ^ b : b ^ sum)) < 0);
+            limit = Numbers(a < 0) ^ all(std::numeric_limits<Number>::max());
+        } else {
+            isTooLarge = subtracts ? Numbers(wrapping(a) < wrapping(b)) : Numbers(wrapping(sum) < wrapping(a));
+            limit = subtracts ? Numbers{} : ~Numbers{};
+        }
+        noteSaturation(isTooLarge);
+        return choose(isTooLarge, limit, sum);
+    }
+    // By a constant, to half the size
+    Numbers shiftLargestRight(Numbers n, bool rounds) const
+    {
+        const int amount = -operands.index;
+        const auto by = [&](int bits) { return isSigned ? shiftedRight(n, all(bits)) : Numbers(wrapping(n) >> bits); };
+        const Numbers result = by(amount) + (rounds && amount ? by(amount - 1) & 1 : Numbers{});
+        return isSigned ? result : choose(result < 0, all(std::numeric_limits<Number>::max()), result);
     }
 
     // Hosts lack shifts of halfwords by different amounts, and such that keep the sign of 64 bits.
@@ -374,7 +430,11 @@ private:
     template <bool resultIsSigned = isSigned>
     void writeSaturated(Numbers numbers)
     {
-        write(saturated<resultIsSigned>(numbers));
+        writeHeld(saturated<resultIsSigned>(numbers));
+    }
+    void writeHeld(Numbers numbers)
+    {
+        write(numbers);
         if (hasSaturated && !(core.fpscrStatus & saturationFlag))
             core.accumulateFpscrStatus(saturationFlag);
     }
@@ -440,16 +500,17 @@ constexpr bool hasInstruction(VectorTwoSource operation, VectorShape shape)
     }
 }
 
-// Whether the lower bits of results are right without others above them
-constexpr bool fitsElement(VectorOneSource operation)
+// Whether results are right without bits above them, which are slow to come by beyond 64
+constexpr bool fitsElement(VectorOneSource operation, unsigned size)
 {
-    return operation != VectorOneSource::SaturatingAbsolute && operation != VectorOneSource::SaturatingNegate;
+    return size == 3 || (operation != VectorOneSource::SaturatingAbsolute && operation != VectorOneSource::SaturatingNegate);
 }
-constexpr bool fitsElement(VectorTwoSource operation, VectorShape shape)
+constexpr bool fitsElement(VectorTwoSource operation, VectorShape shape, unsigned size)
 {
     const bool isHighHalf = operation >= AddHighHalf && operation <= RoundingSubtractHighHalf;
-    const bool isProduct = operation >= Multiply && operation <= MultiplySubtract;
-    const bool isDifference = operation == AbsoluteDifference || operation == AccumulateAbsoluteDifference;
+    const bool isProduct = operation >= Multiply && operation <= MultiplySubtract, isDifference = operation == AbsoluteDifference || operation == AccumulateAbsoluteDifference;
+    if (saturates(operation)) // of 64 bits, but for shifts that don't narrow
+        return size == 3 ? operation < SaturatingShift : size == 2 && shape != VectorShape::Same;
     return operation <= Xor || operation == Add || operation == Subtract || operation == AddPairwise || isHighHalf || isProduct || operation == TestBits
         || operation == Equal || operation == InsertShifted || (isDifference && shape == VectorShape::Long);
 }
@@ -459,14 +520,14 @@ template <auto operation, VectorShape shape, unsigned size, bool isSigned>
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL execute(CoreStateTran *core, VectorOperands operands)
 {
     if constexpr (std::is_same_v<decltype(operation), VectorOneSource>) {
-        Instruction<size, isSigned, shape, !fitsElement(operation)>(*core, operands).template oneSource<operation>();
+        Instruction<size, isSigned, shape, !fitsElement(operation, size)>(*core, operands).template oneSource<operation>();
     } else if constexpr (operation >= DotProduct && operation <= MixedSignMatrixMultiply) {
         constexpr bool isMixed = operation == MixedSignDotProduct || operation == MixedSignMatrixMultiply;
         using First = std::conditional_t<isSigned, std::int8_t, std::uint8_t>;
         using Second = std::conditional_t<isSigned != isMixed, std::int8_t, std::uint8_t>;
         sumProducts<First, Second, operation == MatrixMultiply || operation == MixedSignMatrixMultiply>(*core, operands);
     } else {
-        Instruction<size, isSigned, shape, !fitsElement(operation, shape)>(*core, operands).template twoSource<operation>();
+        Instruction<size, isSigned, shape, !fitsElement(operation, shape, size)>(*core, operands).template twoSource<operation>();
     }
     return 0;
 }
