@@ -51,6 +51,7 @@ InterfacePages::InterfacePages(const std::string &name, kq::SimulationContext *c
 {
     traces.addTraceSource(&decoded);
     traces.addTraceSource(&passed);
+    passed.onChange = [this] { askAgain(); };
     registerOskiInterface("", &traces);
     control.populateOskiMap.addBehaviour<&InterfacePages::populateOskiMap>(this);
     const bool isOwnThere = levelWithoutPages(parameters) == 0, isVersion2 = parameters.getBool("gicv3.gicv2-only");
@@ -107,10 +108,15 @@ void InterfacePages::moveTo(std::uint64_t newBase)
 {
     const bool isNew = std::exchange(base, newBase) != newBase || !isPlaced;
     isPlaced = true;
-    for (const auto &window : windows)
-        window->control.allBusMapChanging();
+    askAgain();
     if (isNew && QVEnvironmentVariables::getNumber("KORVEX_GIC_MEMORY_MAP"))
         print();
+}
+
+void InterfacePages::askAgain()
+{
+    for (const auto &window : windows)
+        window->control.allBusMapChanging();
 }
 
 std::uint32_t InterfacePages::route(qx::RemapRequest &request)
@@ -121,6 +127,8 @@ std::uint32_t InterfacePages::route(qx::RemapRequest &request)
         if (offset >= size || !area->name)
             passed.fire(request.address, request.isRead);
         request.allowDirectAccess = true;
+        if (offset >= size && !passed.isActive()) // which tells of each page
+            request.sameAnswer = request.address < base ? qx::AddressRange{0, base - 1} : qx::AddressRange{base + size, ~std::uint64_t{0}};
         return qx::CoreWindow::bus;
     }
     decoded.fire(request.address, request.isRead, false, offset - (area ? area->start : 0), area ? area->name : "ignore");

@@ -6,6 +6,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceSource.h"
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -34,6 +35,7 @@ private:
         const char *text; // for people
     };
 
+    void askAgain();
     void checkGuestPages(std::uint64_t guest, std::uint64_t alias);
     void print() const;
     const Area *find(std::uint64_t offset) const;
@@ -54,7 +56,11 @@ private:
 
     kq::ComponentTrace traces;
     trace_source_t<std::uint64_t, bool, bool, std::uint64_t, trace_fixed_length_string<10>> decoded;
-    trace_source_t<std::uint64_t, bool> passed;
+    struct PassedSource final : trace_source_t<std::uint64_t, bool> {
+        using trace_source_t::trace_source_t;
+        void activationChanged(bool) override { onChange(); }
+        std::function<void()> onChange;
+    } passed;
 };
 
 }
