@@ -85,9 +85,11 @@ void ConnectorBase::removeOwnedBehaviour(const IndexedBehaviour &behaviour)
 void ConnectorBase::refreshCallTarget()
 {
     called = &activeBehaviours();
-    if (called->empty())
+    reach = Reach::Something;
+    if (called->empty()) {
         called = &defaults;
-    reach = called->empty() ? Reach::Nothing : Reach::Something;
+        reach = defaults.empty() ? Reach::Nothing : Reach::Defaults;
+    }
     if (called->empty())
         target = {this, dispatcher(Dispatch::CallUndefined)};
     else if (called->size() == 1)

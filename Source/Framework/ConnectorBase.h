@@ -25,14 +25,9 @@ struct Callable {
 class ConnectorBase : public Connectable {
 public:
     // Nothing that is bound here or on a joined connector would be called.
-    bool isUnbound() { return activeBehaviours().empty(); }
+    bool isUnbound() { return findReach() != Reach::Something; }
     // A call would reach nothing, not even a default.
-    bool isUnconnected()
-    {
-        if (reach == Reach::Unknown)
-            refreshCallTarget();
-        return reach == Reach::Nothing;
-    }
+    bool isUnconnected() { return findReach() == Reach::Nothing; }
 
     // A new connector of the same kind, neither bound nor connected.
     virtual std::unique_ptr<ConnectorBase> clone() const = 0;
@@ -81,7 +76,14 @@ protected:
     std::vector<Callable> bindings;
 
 private:
-    enum class Reach : std::uint8_t { Unknown, Nothing, Something };
+    enum class Reach : std::uint8_t { Unknown, Nothing, Defaults, Something };
+
+    Reach findReach()
+    {
+        if (reach == Reach::Unknown)
+            refreshCallTarget();
+        return reach;
+    }
 
     Reach reach = Reach::Unknown; // what a call would reach, unknown before the first one after a change
     Dispatcher *const dispatcher;
