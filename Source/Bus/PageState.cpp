@@ -135,8 +135,33 @@ Tx_Result PageState<A, Access>::sendExclusively(Record &record, std::uint64_t bu
 }
 
 template <class A, class Access>
+bool PageState<A, Access>::copyParts(std::uint32_t offset, std::uint8_t *data, std::uint32_t size)
+{
+    constexpr unsigned shift = PartialPage::log2PartSize;
+    const auto &hosts = partialPage->hostPages;
+    const std::uint32_t first = offset >> shift, last = (offset + size - 1) >> shift;
+    for (std::uint32_t part = first; part <= last; ++part)
+        if (!hosts[part])
+            return false;
+    while (size != 0) {
+        const std::uint32_t piece = std::min(size, (((offset >> shift) + 1) << shift) - offset);
+        std::uint8_t *const host = hosts[offset >> shift] + offset;
+        if constexpr (isRead<Access>)
+            std::memcpy(data, host, piece);
+        else
+            std::memcpy(host, data, piece);
+        offset += piece;
+        data += piece;
+        size -= piece;
+    }
+    return true;
+}
+
+template <class A, class Access>
 bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t size)
 {
+    if (directParts && size != 0 && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), size))
+        return true;
     std::uint64_t cost = 0;
     auto *cursor = static_cast<std::uint8_t *>(data);
     const bool done = size != 0 && direct.forRange(address & 0xfff, size, [&](std::uint8_t *host, std::uint32_t piece, std::uint32_t costPerByte) {
@@ -441,11 +466,14 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     const auto cost = static_cast<std::uint32_t>(costSink ? costSink->clampTime(latency) : 0);
     const std::uint32_t first = grant.granted.lo & 0xfff, last = grant.granted.hi & 0xfff;
     const bool isWhole = last - first == 0xfff, checksTags = record.mapping->checksTags();
-    if (!isWhole || checksTags)
-        direct.fillRange({first, last, host, cost});
     const bool isNormal = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
-    if (!isWhole && !checksTags && !cost && isNormal)
+    const bool isInParts = !isWhole && !checksTags && !cost && isNormal;
+    if (isInParts)
         setParts(first, last, host);
+    constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
+    const bool areWholeParts = first % partSize == 0 && (last + 1) % partSize == 0;
+    if ((!isWhole && !(isInParts && areWholeParts)) || checksTags)
+        direct.fillRange({first, last, host, cost});
     if (!isWhole)
         return;
     endDirectAccess();
@@ -484,8 +512,9 @@ void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std
         partialPage = std::make_unique<PartialPage>();
     // What is only half granted isn't; what is half withdrawn is gone.
     const std::uint32_t begin = host ? (first + (1u << shift) - 1) >> shift : first >> shift, end = host ? (last + 1) >> shift : (last >> shift) + 1;
+    std::uint8_t *const page = host ? host - first : nullptr;
     for (std::uint32_t part = begin; part < end; ++part)
-        partialPage->hostPages[part] = host ? host - first : nullptr;
+        directParts += (page != nullptr) - (std::exchange(partialPage->hostPages[part], page) != nullptr);
     entry.taggedPage = &partialPage->tagged;
 }
 
@@ -498,8 +527,9 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
         setParts(first, last, nullptr);
     entry.costPerByte = 0;
     pageTags = nullptr;
-    direct.clearRange(first, last);
-    mayBeDirect = !direct.empty();
+    if (!direct.empty())
+        direct.clearRange(first, last);
+    mayBeDirect = directParts || !direct.empty();
 }
 
 template <class A, class Access>

@@ -63,6 +63,7 @@ private:
     Tx_Result sendExclusively(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
 
     bool copyDirectly(A address, void *data, std::uint32_t size);
+    bool copyParts(std::uint32_t offset, std::uint8_t *data, std::uint32_t size);
     // The tag of the 16 bytes that the address lies in; null without tags.
     std::uint8_t *findTag(Record &record, A address);
     // False when the access must not be made.
@@ -92,11 +93,12 @@ private:
     const A pageAddress;
     const unsigned granuleShift;
     const std::unique_ptr<Record[]> records;
-    PageDmiTable direct; // of parts of the page, or all where tags are checked; else all of it is the entry's hostPage
+    PageDmiTable direct; // of parts of the page that translated code can't use, or all where tags are checked; else all of it is the entry's hostPage
     std::uint8_t *pageTags = nullptr; // as far as they are known
     bool endsUpdate = false; // the access in progress: it stores what follows from an earlier one
     TaggedPage taggedPage;
     std::unique_ptr<PartialPage> partialPage; // once it was one
+    std::uint32_t directParts = 0; // of it
 };
 
 extern template class PageState<std::uint32_t, AccessRead>;
