@@ -100,6 +100,11 @@ public:
     bool isValid() const { return answered; }
     bool isBusy() const { return requestsInProgress != 0; }
     std::uint64_t toDownstream(std::uint64_t address) const { return address - range.lo + downstream.lo; }
+    // Who serves requests on it, if that is a Server and they arrive there as they were sent; else null.
+    template <class Server> Server *findServer() const
+    {
+        return isValid() && !kindRemap && range == downstream ? dynamic_cast<Server *>(handler) : nullptr;
+    }
     // The part of a downstream range that lies in the channel, in the master's addresses.
     AddressRange toMaster(const AddressRange &downstreamRange) const
     {

@@ -51,6 +51,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     , messages(*this, configuration.geometry.lineLength)
     , upstream(configuration.upstreamPorts)
     , below(downstream, true)
+    , memory(below)
     , snooped(std::make_unique<std::uint8_t[]>(configuration.geometry.lineLength))
 {
     if (configuration.isModelled)
@@ -135,11 +136,15 @@ void Cache::serialize(cp::SerializationInterface &serializer)
             throw std::runtime_error(getHierarchicalName() + " has no line " + std::to_string(index));
         Line &line = lines[index];
         cp::fieldBy(serializer, "address", line.address.value(), [&](std::uint64_t value) { line.address = SpaceAddress::fromValue(value); });
-        serializer.field("attributes", &line.attributes.attributes);
-        serializer.field("master_id", &line.attributes.masterId);
-        serializer.field("extended_id", &line.attributes.extendedId);
+        Attributes attributes = *line.attributes;
+        serializer.field("attributes", &attributes.attributes);
+        serializer.field("master_id", &attributes.masterId);
+        serializer.field("extended_id", &attributes.extendedId);
         if (serializer.is_saving() || serializer.has("user_word"))
-            serializer.field("user_word", &line.attributes.userWord);
+            serializer.field("user_word", &attributes.userWord);
+        lines.setAttributes(line, attributes);
+        if (!lines.isInPlace(line))
+            throw std::runtime_error(getHierarchicalName() + " can't have address " + std::to_string(line.address.address()) + " in line " + std::to_string(index));
         serializer.field("unique", &line.isUnique);
         serializer.field("dirty", &line.isDirty);
         lines.validate(line);
@@ -161,12 +166,6 @@ void Cache::busMapChanged(std::uint64_t base, std::uint64_t size)
 }
 
 // --- On the way in
-
-bool Cache::Request::isShareable() const
-{
-    const std::uint32_t shareability = attributes.attributes & Attributes::ShareabilityMask;
-    return shareability == Attributes::InnerShareable || shareability == Attributes::OuterShareable;
-}
 
 bool Cache::concerns(const Attributes &attributes) const
 {
@@ -225,17 +224,22 @@ static qx::MemoryAttributes withoutWriteThrough(qx::MemoryAttributes attributes)
     return attributes;
 }
 
+qx::MemoryAttributes Cache::attributesAt(std::uint32_t port, const Attributes &attributes) const
+{
+    const bool knowsWriteThrough = !(configuration.portsWithoutWriteThrough >> port & 1);
+    return knowsWriteThrough ? attributes : withoutWriteThrough(attributes);
+}
+
 template <class Access>
 qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
 {
     const std::uint32_t port = page.port;
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     qx::TransactionRecord &record = *down.record;
-    const bool knowsWriteThrough = !(configuration.portsWithoutWriteThrough >> port & 1);
-    Attributes attributes = knowsWriteThrough ? down.channel->attributes : withoutWriteThrough(down.channel->attributes); // the channel may go meanwhile
+    Attributes attributes = attributesAt(port, down.channel->attributes); // the channel may go meanwhile
     if (record.atomic) {
+        attributes.userWord &= ~atomicClass; // what comes and goes for it is plain
         Request whole{port, Kind::WriteNoSnoop, attributes, {down.address, attributes}, nullptr, record.atomic->size};
-        whole.attributes.userWord &= ~atomicClass; // what comes and goes for it is plain
         if (whole.isShareable())
             whole.kind = Kind::PseudoWriteOnce;
         const Turn::Holder holder(record.coherence & ACE::FromCache ? nullptr : &turn);
@@ -268,22 +272,16 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     attributes.attributes &= ~Attributes::Exclusive; // what is read and written for it is plain
     Result result = Result::Ok;
     std::uint64_t done = 0;
-    for (std::uint64_t next = lineLength; isFromCache && next < length; next += lineLength)
-        lines.expect({down.address + next, attributes});
-    const ReadAhead ahead = isRead && !isDebug && !isFromCache ? readAhead({port, kind, attributes, {down.address, attributes}, record.data, static_cast<std::uint32_t>(length)}) : ReadAhead{};
-    record.elapsedTicks += ahead.ticks;
+    if (length > lineLength)
+        expectLines(down.address, attributes, length);
+    Cache *const supplier = isRead && !isDebug && length > lineLength ? findSupplier(attributes) : nullptr;
     record.coherence = 0;
     do {
         Request part{port, kind, attributes, {down.address + done, attributes}, record.data + done, 0};
-        part.ahead = ahead.lines && ahead.lines >> done / lineLength & 1 ? &ahead : nullptr;
         part.isPreload = isPreload;
         part.isForWrite = isPreload && isForWrite;
         part.size = static_cast<std::uint32_t>(std::min<std::uint64_t>(length - done, lineLength - part.address.address() % lineLength));
-        const Result partResult = kind >= Kind::CleanShared && kind <= Kind::MakeUnique ? maintainLine(part)
-                                  : kind == Kind::DebugRead                            ? readForDebugger(part)
-                                  : kind == Kind::DebugWrite                           ? writeForDebugger(part)
-                                  : isRead                                             ? read(part)
-                                                                                       : write(part);
+        const Result partResult = supplier && readSimply(*supplier, part) ? Result::Ok : perform<Access>(part);
         result = std::max(result, partResult);
         if (record.beatResponses && length)
             std::memset(record.beatResponses + (done >> record.log2Size), static_cast<int>(partResult), part.size >> record.log2Size);
@@ -300,6 +298,17 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         if (Line *const line = lines.find({down.address, attributes}))
             grant(record, *line, page, isRead);
     return result;
+}
+
+// What lies in one line.
+template <class Access>
+qx::Tx_Result Cache::perform(Request &request)
+{
+    return request.kind >= Kind::CleanShared && request.kind <= Kind::MakeUnique ? maintainLine(request)
+           : request.kind == Kind::DebugRead                                     ? readForDebugger(request)
+           : request.kind == Kind::DebugWrite                                    ? writeForDebugger(request)
+           : std::is_same_v<Access, qx::AccessRead>                              ? read(request)
+                                                                                 : write(request);
 }
 
 // Of a line that the master has just used.
@@ -374,16 +383,16 @@ Line *Cache::lookUp(const Request &request)
     const bool isMaintenance = request.attributes.attributes & Attributes::CacheMaintenance;
     const std::uint32_t shareability = request.attributes.attributes & Attributes::ShareabilityMask;
     const bool isMixtureWatched = traces.mixedAttributes.isActive() || CacheMessages::areWanted();
-    if (isMixtureWatched && (isMaintenance ? shareability < line->shareability() : kept(line->attributes) != kept(request.attributes))) {
+    if (isMixtureWatched && (isMaintenance ? shareability < line->shareability() : kept(*line->attributes) != kept(request.attributes))) {
         traceMixedAttributes(*line);
         if (CacheMessages::areWanted()) {
             if (isMaintenance)
                 messages.reportNarrowMaintenance(lines.indexOf(*line), *line, request.port, shareability / Attributes::InnerShareable);
             else
-                messages.reportMismatch(lines.indexOf(*line), *line, request.port, {.address = line->address, .attributes = request.attributes});
+                messages.reportMismatch(lines.indexOf(*line), *line, request.port, {.address = line->address, .attributes = &request.attributes});
         }
     }
-    if (traces.dirtyInBothStates.isActive() && line->address.space() < 2)
+    if (traces.areLinesWatched() && traces.dirtyInBothStates.isActive() && line->address.space() < 2)
         if (Line *const other = lines.find(request.address.inOtherState()); other && (line->isDirty || other->isDirty)) {
             traces.dirtyInBothStates.fire(line->address.address(), lines.indexOf(*line), tagOf(*line), lines.indexOf(*other), tagOf(*other));
         }
@@ -393,7 +402,7 @@ Line *Cache::lookUp(const Request &request)
 void Cache::install(Line &line, const Request &request, bool isDirty, bool isUnique)
 {
     line.address = request.address.alignedTo(configuration.geometry.lineLength);
-    line.attributes = request.attributes;
+    lines.setAttributes(line, request.attributes);
     line.isUnique = isUnique;
     line.isDirty = isDirty;
     line.isWatched = false;
@@ -408,7 +417,7 @@ void Cache::setDirty(Line &line, bool isDirty)
     line.isDirty = isDirty;
     if (!isDirty)
         revokeGrants(line);
-    traces.lineDirty.fire(lines.indexOf(line), isDirty);
+    trace(traces.lineDirty, lines.indexOf(line), isDirty);
 }
 
 void Cache::setUnique(Line &line, bool isUnique)
@@ -420,7 +429,7 @@ void Cache::setUnique(Line &line, bool isUnique)
 
 void Cache::invalidate(Line &line)
 {
-    traces.lineInvalid.fire(lines.indexOf(line));
+    trace(traces.lineInvalid, lines.indexOf(line));
     revokeGrants(line);
     lines.invalidate(line);
 }
@@ -429,7 +438,7 @@ void Cache::evict(Line &line)
 {
     if (!line.isValid)
         return;
-    traces.eviction.fire(lines.indexOf(line), line.address.isNonSecure(), line.address.address(), !line.isDirty, line.address.space());
+    trace(traces.eviction, lines.indexOf(line), line.address.isNonSecure(), line.address.address(), !line.isDirty, line.address.space());
     if (line.isDirty)
         writeBack(line, false);
     else
@@ -439,7 +448,7 @@ void Cache::evict(Line &line)
 void Cache::writeBack(Line &line, bool keeps)
 {
     revokeGrants(line); // nobody may change it on its way
-    Attributes attributes = line.attributes;
+    Attributes attributes = *line.attributes;
     attributes.attributes = (attributes.attributes & ~Attributes::Instruction) | Attributes::Privileged;
     const Kind kind = !line.isShareable() ? Kind::WriteNoSnoop : keeps ? Kind::WriteClean : Kind::WriteBack;
     std::uint8_t response = 0;
@@ -463,7 +472,7 @@ void Cache::reportLateAbort(SpaceAddress address, Result result)
 // As trace tools take it apart. Whoever looks for the line finds it by either memory type.
 std::uint64_t Cache::tagOf(const Line &line) const
 {
-    const auto isCached = [&](unsigned shift) { return std::uint64_t{(line.attributes.attributes >> shift & (Attributes::ReadAllocate | Attributes::WriteAllocate)) != 0}; };
+    const auto isCached = [&](unsigned shift) { return std::uint64_t{(line.attributes->attributes >> shift & (Attributes::ReadAllocate | Attributes::WriteAllocate)) != 0}; };
     return line.address.address() | line.isValid | line.isUnique << 1 | line.isDirty << 2 | isCached(0) << 56 | isCached(Attributes::outerShift) << 57
            | std::uint64_t{line.shareability() >> 8} << 58 | std::uint64_t{line.address.space()} << 62;
 }
@@ -483,11 +492,11 @@ void Cache::checkPage(std::uint64_t address, const Attributes &attributes)
     for (std::uint64_t offset = 0; offset < pageSize; offset += configuration.geometry.lineLength)
         if (const Line *const line = lines.find({page.address() + offset, attributes}))
             inPage.push_back(line);
-    if (inPage.empty() || canonical(inPage[0]->attributes.attributes) == canonical(attributes.attributes))
+    if (inPage.empty() || canonical(inPage[0]->attributes->attributes) == canonical(attributes.attributes))
         return;
     const std::uint64_t shown = page.value() & ~(std::uint64_t{1} << 62);
     traces.mixedPage.fire(shown, page.space());
-    traces.pageMismatch.fire(shown, attributes.attributes, canonical(inPage[0]->attributes.attributes), inPage.size(), page.space());
+    traces.pageMismatch.fire(shown, attributes.attributes, canonical(inPage[0]->attributes->attributes), inPage.size(), page.space());
     for (const Line *const line : inPage)
         traces.mismatchedLine.fire(line->address.address(), tagOf(*line));
 }
@@ -497,22 +506,16 @@ void Cache::traceMixedAttributes(Line &line)
     traces.mixedAttributes.fire(lines.indexOf(line), line.address.value() & ~(std::uint64_t{1} << 62), line.address.space());
 }
 
-void Cache::traceAccess(kq::EventSourceBase &source, const Request &request)
-{
-    ++(&source == &traces.readHit || &source == &traces.writeHit ? hits : misses);
-    source.fire(request.isShareable(), request.isPreload, request.attributes.masterId, request.ticks);
-}
-
 void Cache::traceRead(Line &line, Kind kind, SpaceAddress address, bool isSnoop)
 {
-    if (traces.afterRead.isActive())
+    if (traces.areLinesWatched() && traces.afterRead.isActive())
         traces.afterRead.fire(lines.indexOf(line), line.address.address(), line.address.isNonSecure(), isSnoop, kind, line.isUnique, line.isDirty, address.address(),
                               kq::TraceBytes{lines.dataOf(line), configuration.geometry.lineLength}, line.address.space());
 }
 
 void Cache::traceWrite(Line &line, Kind kind, SpaceAddress address)
 {
-    if (traces.afterWrite.isActive())
+    if (traces.areLinesWatched() && traces.afterWrite.isActive())
         traces.afterWrite.fire(lines.indexOf(line), line.address.address(), line.address.isNonSecure(), kind, address.address(),
                                kq::TraceBytes{lines.dataOf(line), configuration.geometry.lineLength}, line.address.space());
 }
@@ -539,20 +542,75 @@ qx::Tx_Result Cache::transferBelow(Kind kind, const Attributes &attributes, std:
         if (!isMaintenance && kind != Kind::DebugRead && kind != Kind::DebugWrite)
             kind = std::is_same_v<Access, qx::AccessRead> ? Kind::ReadNoSnoop : Kind::WriteNoSnoop;
     }
+    if (const Neighbour<Access> &next = neighbourFor<Access>(sent); next.way && next.way->getRange().contains(address) && next.attributes == sent)
+        return next.cache->template answerNeighbour<Access>(next.port, kind, sent, address, data, size, response, ticks);
+    if (std::uint8_t *const host = size ? memory.find<Access>(kind, sent, address) : nullptr) {
+        if constexpr (std::is_same_v<Access, qx::AccessRead>)
+            copyBytes(data, host, size);
+        else
+            copyBytes(host, data, size);
+        response = 0;
+        return Result::Ok;
+    }
     qx::TransactionRecord record;
     record.requestKind = kind;
     record.data = data;
+    record.allowDMI = true;
     if (size) {
         record.log2Size = std::min<std::int32_t>(widestBeat, std::countr_zero(size | address));
         record.count = size >> record.log2Size;
     }
-    Result result;
+    typename qx::ChannelCache<Access>::Answer answer;
     do {
         record.coherence = ACE::FromCache;
-        result = below.channels<Access>().acquire(address, record, sent).result;
-    } while (result == Result::ResetOccurred);
+        answer = below.channels<Access>().acquire(address, record, sent);
+    } while (answer.result == Result::ResetOccurred);
+    if (answer.result == Result::Ok && answer.channel) {
+        memory.learn<Access>(record, sent, address);
+        meetNeighbour<Access>(answer.channel, sent);
+    }
     response = record.coherence & ~ACE::FromCache; // memory leaves it
     ticks += record.elapsedTicks;
+    return answer.result;
+}
+
+template <class Access>
+Cache::Neighbour<Access> &Cache::neighbourFor(const Attributes &attributes)
+{
+    auto &all = std::get<Neighbours<Access>>(neighbours);
+    return all[(attributes.attributes >> 10 ^ attributes.attributes >> 1) % all.size()];
+}
+
+template <class Access>
+void Cache::meetNeighbour(qx::Channel<Access> *way, const Attributes &attributes)
+{
+    if (qx::AddressRange::page(way->getRange().lo).contains(way->getRange()) || way->attributes != attributes)
+        return;
+    const Endpoint<Access> *const end = way->template findServer<Endpoint<Access>>();
+    if (end && end->page.cache.configuration.geometry.lineLength >= configuration.geometry.lineLength)
+        neighbourFor<Access>(attributes) = {attributes, typename qx::Channel<Access>::Reference(way), &end->page.cache, end->page.port};
+}
+
+// Has the host bring what it needs of lines that will be asked for one after the other.
+void Cache::expectLines(std::uint64_t address, const Attributes &attributes, std::uint64_t length)
+{
+    Cache *const next = neighbourFor<qx::AccessRead>(attributes).cache;
+    for (std::uint64_t offset = 0; offset < length; offset += configuration.geometry.lineLength)
+        if (const SpaceAddress line(address + offset, attributes); !lines.find(line) && next)
+            next->lines.find(line);
+}
+
+// As serve() does it for a transaction.
+template <class Access>
+qx::Tx_Result Cache::answerNeighbour(std::uint32_t port, Kind kind, const Attributes &attributes, std::uint64_t address, std::uint8_t *data, std::uint32_t size,
+                                     std::uint8_t &response, std::uint64_t &ticks)
+{
+    Attributes known = attributesAt(port, attributes);
+    known.attributes &= ~Attributes::Exclusive;
+    Request request{port, kindOf(kind, known, policy.isNormal(known), std::is_same_v<Access, qx::AccessRead>), known, {address, known}, data, size};
+    const Result result = perform<Access>(request);
+    response = request.response;
+    ticks += request.ticks;
     return result;
 }
 
@@ -573,6 +631,8 @@ void Cache::tellBelow(Kind kind, Request &request)
 std::uint8_t Cache::askAbove(Kind kind, Request &request, std::uint8_t *data)
 {
     std::uint8_t answers = 0;
+    if (configuration.upstreamPorts == 1 && request.port == 0)
+        return answers; // there is nobody else
     const bool isRead = kind <= Kind::ReadNotSharedDirty || kind == Kind::DebugRead;
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
         const bool isLeftOut = portsLeftOut >> port & 1 && kind != Kind::DebugRead;
@@ -602,6 +662,7 @@ void Cache::writeSnoopedBack(Kind kind, Request &request, std::uint8_t *data)
         reportLateAbort(address, result);
 }
 
+template Cache::Neighbour<qx::AccessRead> &Cache::neighbourFor<qx::AccessRead>(const Attributes &);
 template qx::Tx_Result Cache::passOn<qx::AccessRead>(Request &);
 template qx::Tx_Result Cache::passOn<qx::AccessWrite>(Request &);
 template qx::Tx_Result Cache::transferBelow<qx::AccessRead>(Kind, const Attributes &, std::uint64_t, std::uint8_t *, std::uint32_t, std::uint8_t &, std::uint64_t &);

@@ -7,6 +7,7 @@
 #include "Cache/AllocationPolicy.h"
 #include "Cache/CacheMessages.h"
 #include "Cache/CacheTraceSources.h"
+#include "Cache/DirectMemory.h"
 #include "Cache/Latencies.h"
 #include "Cache/LineStore.h"
 #include "Framework/Component.h"
@@ -15,10 +16,10 @@
 #include "Framework/Signal.h"
 
 #include <array>
-#include <deque>
 #include <functional>
 #include <initializer_list>
 #include <memory>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -124,28 +125,34 @@ public:
 private:
     static constexpr std::uint32_t noPort = ~std::uint32_t{0};
 
-    // Lines of an access that were read below together, before it uses them.
-    struct ReadAhead {
-        std::uint64_t lines = 0; // a bit for each, from the start of the access
-        std::uint8_t answer = 0;
-        std::uint64_t ticks = 0;
-    };
     // The part of an access that lies in one line.
     struct Request {
         std::uint32_t port;
         qx::TransactionKind kind;
-        qx::MemoryAttributes attributes;
+        const qx::MemoryAttributes &attributes;
         SpaceAddress address;
         std::uint8_t *data;
         std::uint32_t size;
         std::uint8_t response = 0; // for a cache that asked: flags of ACE::Response
         std::uint64_t ticks = 0;
         bool isPreload = false, isForWrite = false; // a hint, and of which kind
-        const ReadAhead *ahead = nullptr; // has brought the whole line to data
 
-        bool isShareable() const;
+        bool isShareable() const
+        {
+            const std::uint32_t shareability = attributes.attributes & qx::MemoryAttributes::ShareabilityMask;
+            return shareability == qx::MemoryAttributes::InnerShareable || shareability == qx::MemoryAttributes::OuterShareable;
+        }
     };
     using Result = qx::Tx_Result;
+
+    // A cache below, which is asked without a transaction while nobody else on the way wants to see one.
+    template <class Access> struct Neighbour {
+        qx::MemoryAttributes attributes; // of the requests that reach it
+        typename qx::Channel<Access>::Reference way;
+        Cache *cache = nullptr;
+        std::uint32_t port = 0;
+    };
+    template <class Access> using Neighbours = std::array<Neighbour<Access>, 16>; // the attributes select one
 
     struct Page;
     template <class Access>
@@ -167,7 +174,9 @@ private:
     // --- On the way in
     template <class Access> Result access(std::uint32_t port, qx::DownstreamRequest<Access> *request);
     bool concerns(const qx::MemoryAttributes &attributes) const;
+    qx::MemoryAttributes attributesAt(std::uint32_t port, const qx::MemoryAttributes &attributes) const;
     template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
+    template <class Access> Result perform(Request &request);
     Page &pageOf(std::uint32_t port, std::uint64_t address);
     static constexpr std::uint64_t everywhere = ~std::uint64_t{0}; // caches above use nothing directly, and have one page for all
     bool arePagesWatched() const { return lines.size() && (traces.mixedPage.isActive() || traces.pageMismatch.isActive()); }
@@ -176,8 +185,9 @@ private:
     // --- Requests from above
     Result read(Request &request);
     Result readUniquely(Request &request);
+    Cache *findSupplier(const qx::MemoryAttributes &attributes);
+    bool readSimply(Cache &supplier, Request &request);
     void fetchAhead(const Request &request);
-    ReadAhead readAhead(const Request &whole);
     Result write(Request &request);
     Result takeWriteBack(Request &request);
     Result change(Request &request, qx::AtomicPayload &payload);
@@ -221,6 +231,14 @@ private:
     void revokeAllGrants();
     std::uint8_t *dataAt(Line &line, const Request &request) { return lines.dataOf(line) + (request.address.address() - line.address.address()); }
 
+    // --- The way below
+    template <class Access> Neighbour<Access> &neighbourFor(const qx::MemoryAttributes &attributes);
+    template <class Access> void meetNeighbour(qx::Channel<Access> *way, const qx::MemoryAttributes &attributes);
+    template <class Access>
+    Result answerNeighbour(std::uint32_t port, qx::TransactionKind kind, const qx::MemoryAttributes &attributes, std::uint64_t address, std::uint8_t *data,
+                           std::uint32_t size, std::uint8_t &response, std::uint64_t &ticks);
+    void expectLines(std::uint64_t address, const qx::MemoryAttributes &attributes, std::uint64_t length);
+
     // --- Others
     // Asks the caches above, except the one that the request comes from. The line arrives at data if any has it.
     std::uint8_t askAbove(qx::TransactionKind kind, Request &request, std::uint8_t *data);
@@ -232,7 +250,16 @@ private:
     void writeSnoopedBack(qx::TransactionKind kind, Request &request, std::uint8_t *data);
     void reportLateAbort(SpaceAddress address, Result result);
 
-    void traceAccess(kq::EventSourceBase &source, const Request &request);
+    template <class... Values> void trace(kq::EventSourceBase &source, const Values &...values)
+    {
+        if (traces.areLinesWatched())
+            source.fire(values...);
+    }
+    void countAccess(bool isHit, kq::EventSourceBase &source, const Request &request)
+    {
+        ++(isHit ? hits : misses);
+        trace(source, request.isShareable(), request.isPreload, request.attributes.masterId, request.ticks);
+    }
     void traceMixedAttributes(Line &line);
     void checkPage(std::uint64_t address, const qx::MemoryAttributes &attributes);
     std::uint64_t tagOf(const Line &line) const;
@@ -253,9 +280,11 @@ private:
     CacheTraceSources traces;
     const CacheMessages messages;
 
-    std::deque<qx::Bus> upstream;
+    std::vector<qx::Bus> upstream;
     qx::Bus downstream;
     qx::ChannelBusMaster below;
+    DirectMemory memory;
+    std::tuple<Neighbours<qx::AccessRead>, Neighbours<qx::AccessWrite>> neighbours;
     std::unordered_map<std::uint64_t, std::unique_ptr<Page>> pages;
     LineStore lines;
     std::vector<Page *> users; // of each line that is granted; null when there are several

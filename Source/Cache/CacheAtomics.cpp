@@ -17,7 +17,7 @@ qx::Tx_Result Cache::change(Request &request, qx::AtomicPayload &payload)
     Line *line = isCacheable ? lookUp(request) : nullptr;
     if (isCacheable) {
         request.ticks += line ? latencies.hit : latencies.miss;
-        traceAccess(line ? static_cast<kq::EventSourceBase &>(traces.writeHit) : traces.writeMiss, request);
+        countAccess(line, line ? static_cast<kq::EventSourceBase &>(traces.writeHit) : traces.writeMiss, request);
     }
     if (!line && isCacheable && policy.keepsWhatIsWritten(request.attributes) && !policy.isWriteThrough(request.attributes)) {
         Result result;

@@ -20,7 +20,7 @@ constexpr const char *sharing[] = {"nsh", "ish", "osh", "sys"};
 std::string placeOf(const Line &line)
 {
     constexpr std::uint32_t hints = qx::MemoryAttributes::ReadAllocate | qx::MemoryAttributes::WriteAllocate;
-    const std::uint32_t word = line.attributes.attributes;
+    const std::uint32_t word = line.attributes->attributes;
     return CacheMessages::textOf(line.address) + "-" + sharing[line.shareability() >> 8] + (word & hints ? "-iHittable" : "") + (word >> qx::MemoryAttributes::outerShift & hints ? "-oHittable" : "");
 }
 

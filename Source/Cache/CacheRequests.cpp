@@ -54,7 +54,7 @@ Line &Cache::chooseVictim(const Request &request)
         traces.dirtyInBothStates.fire(victim.address.address(), index, tagOf(victim), index, tagOf(victim) ^ std::uint64_t{1} << 63);
     }
     if (victim.isValid)
-        report(Work::Eviction, victim.attributes);
+        report(Work::Eviction, *victim.attributes);
     return victim;
 }
 
@@ -72,9 +72,6 @@ Line *Cache::fill(Request &request, bool toWrite, Result &result)
     if (answer & ACE::DataTransfer) {
         if (toWrite && !(answer & ACE::WasUnique))
             tellBelow(Kind::CleanUnique, request);
-    } else if (request.ahead) {
-        answer = request.ahead->answer;
-        std::memcpy(data, request.data, configuration.geometry.lineLength);
     } else if (result == Result::Ok) {
         result = transferBelow<qx::AccessRead>(kind, request.attributes, address.address(), data, configuration.geometry.lineLength, answer, request.ticks);
     }
@@ -82,7 +79,7 @@ Line *Cache::fill(Request &request, bool toWrite, Result &result)
         return nullptr;
     install(line, request, answer & ACE::PassDirty, !isShareable || toWrite || !(answer & ACE::IsShared));
     report(Work::Refill, request.attributes);
-    traces.lineFilled.fire(address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(line), request.attributes.attributes, request.attributes.masterId, address.space());
+    trace(traces.lineFilled, address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(line), request.attributes.attributes, request.attributes.masterId, address.space());
     return &line;
 }
 
@@ -111,10 +108,10 @@ qx::Tx_Result Cache::read(Request &request)
     const bool isNew = !line;
     if (line) {
         request.ticks += latencies.hit;
-        traceAccess(traces.readHit, request);
+        countAccess(true, traces.readHit, request);
     } else if (isCacheable) {
         request.ticks += latencies.miss;
-        traceAccess(traces.readMiss, request);
+        countAccess(false, traces.readMiss, request);
         if (policy.keepsWhatIsRead(request.attributes)) {
             Result result;
             line = fill(request, request.isForWrite, result);
@@ -129,8 +126,7 @@ qx::Tx_Result Cache::read(Request &request)
         request.response = ACE::DataTransfer | ACE::IsShared | (line->isUnique ? ACE::WasUnique : 0);
         if (keepsCopy(request.kind))
             setUnique(*line, false);
-        if (!request.ahead)
-            std::memcpy(request.data, dataAt(*line, request), request.size);
+        copyBytes(request.data, dataAt(*line, request), request.size);
         traceRead(*line, request.kind, request.address, false);
         if (isNew && configuration.linesAhead && !request.isPreload && request.attributes.attributes & qx::MemoryAttributes::Instruction)
             fetchAhead(request);
@@ -152,32 +148,54 @@ qx::Tx_Result Cache::read(Request &request)
     return result;
 }
 
-// Code is read page by page. Missing lines that follow each other come from below together, which changes nothing but the time
-// that it takes: what they replace in a cache for instructions is never dirty.
-Cache::ReadAhead Cache::readAhead(const Request &whole)
+// The cache below, where pages of code can be read simply.
+Cache *Cache::findSupplier(const qx::MemoryAttributes &attributes)
 {
-    const std::uint32_t lineLength = configuration.geometry.lineLength, count = whole.size / lineLength;
-    const bool areWhole = whole.size % lineLength == 0 && whole.address.alignedTo(lineLength) == whole.address;
-    const bool isForCode = whole.attributes.attributes & qx::MemoryAttributes::Instruction && !policy.allocatesOnWrite && upstream.size() == 1;
-    if (!isForCode || !areWhole || count < 2 || count > std::min(configuration.geometry.sets, 64u) || configuration.linesAhead || reservedWays
-        || !isKept(whole) || !policy.keepsWhatIsRead(whole.attributes))
-        return {};
-    const auto isMissing = [&](std::uint32_t line) { return !lines.find({whole.address.address() + line * lineLength, whole.attributes}); };
-    ReadAhead ahead;
-    for (std::uint32_t first = 0, end; first < count; first = end + 1) {
-        for (end = first; end < count && isMissing(end); ++end)
-            ahead.lines |= std::uint64_t{1} << end;
-        if (end == first)
-            continue;
-        std::uint8_t answer = 0;
-        const std::uint32_t offset = first * lineLength;
-        const Result result = transferBelow<qx::AccessRead>(whole.isShareable() ? Kind::ReadShared : Kind::ReadNoSnoop, whole.attributes, whole.address.address() + offset,
-                                                            whole.data + offset, end * lineLength - offset, answer, ahead.ticks);
-        if (result != Result::Ok)
-            return {}; // each line has a result of its own
-        ahead.answer |= answer;
+    const auto isSimple = [&](const Cache &cache) {
+        const bool isWatched = cache.traces.areLinesWatched() || cache.traces.mixedAttributes.isActive() || CacheMessages::areWanted();
+        return !isWatched && !cache.reservedWays && !cache.allowedWays && cache.lines.size() && cache.policy.keepsWhatIsRead(attributes);
+    };
+    const bool isForCode = attributes.attributes & qx::MemoryAttributes::Instruction && !policy.allocatesOnWrite && configuration.upstreamPorts == 1;
+    const std::uint32_t shareability = attributes.attributes & qx::MemoryAttributes::ShareabilityMask;
+    const bool isShared = shareability == qx::MemoryAttributes::InnerShareable || shareability == qx::MemoryAttributes::OuterShareable;
+    if (!isForCode || !isShared || domain.level > 1 || configuration.linesAhead || !isSimple(*this))
+        return nullptr;
+    const auto &below = neighbourFor<qx::AccessRead>(attributes);
+    const bool isThere = below.way && below.way->isValid() && below.attributes == attributes;
+    return isThere && isSimple(*below.cache) && below.cache->configuration.geometry.lineLength == configuration.geometry.lineLength ? below.cache : nullptr;
+}
+
+// Code is read page by page, again and again: this is read() for a line that is here or in the cache below, without what can't
+// concern it. False when it is in neither.
+bool Cache::readSimply(Cache &supplier, Request &request)
+{
+    Line *line = lines.find(request.address);
+    if (line) {
+        ++hits;
+        request.ticks += latencies.hit;
+    } else {
+        Line *const source = supplier.lines.find(request.address);
+        if (!source)
+            return false;
+        ++misses;
+        ++supplier.hits;
+        line = &lines.chooseVictim(request.address);
+        if (line->isValid) {
+            report(Work::Eviction, *line->attributes);
+            invalidate(*line); // it is never dirty
+        }
+        copyBytes(lines.dataOf(*line), supplier.lines.dataOf(*source), configuration.geometry.lineLength);
+        supplier.setUnique(*source, false);
+        install(*line, request, false, false);
+        Request whole{request.port, request.kind, request.attributes, request.address, nullptr, configuration.geometry.lineLength};
+        supplier.charge(whole, true);
+        request.ticks += latencies.miss + supplier.latencies.hit + whole.ticks;
+        report(Work::Refill, request.attributes);
     }
-    return ahead;
+    charge(request, true);
+    request.response = ACE::DataTransfer | ACE::IsShared | (line->isUnique ? ACE::WasUnique : 0);
+    copyBytes(request.data, dataAt(*line, request), request.size);
+    return true;
 }
 
 // Nobody waits for what comes, nor for what can't.
@@ -200,10 +218,10 @@ qx::Tx_Result Cache::readUniquely(Request &request)
     charge(request, true);
     if (Line *const line = lookUp(request)) {
         request.ticks += latencies.hit;
-        traceAccess(traces.readHit, request);
+        countAccess(true, traces.readHit, request);
         if (!line->isUnique)
             makeUnique(*line, request);
-        std::memcpy(request.data, dataAt(*line, request), request.size);
+        copyBytes(request.data, dataAt(*line, request), request.size);
         traceRead(*line, request.kind, request.address, false);
         request.response = ACE::DataTransfer | (line->isDirty ? ACE::PassDirty : 0);
         setDirty(*line, false);
@@ -211,7 +229,7 @@ qx::Tx_Result Cache::readUniquely(Request &request)
         return Result::Ok;
     }
     request.ticks += latencies.miss;
-    traceAccess(traces.readMiss, request);
+    countAccess(false, traces.readMiss, request);
     const std::uint8_t answer = askAbove(Kind::ReadUnique, request, request.data);
     if (!(answer & ACE::DataTransfer))
         return passOn<qx::AccessRead>(request);
@@ -229,10 +247,10 @@ qx::Tx_Result Cache::write(Request &request)
     Line *line = isCacheable ? lookUp(request) : nullptr;
     if (line) {
         request.ticks += latencies.hit;
-        traceAccess(traces.writeHit, request);
+        countAccess(true, traces.writeHit, request);
     } else if (isCacheable) {
         request.ticks += latencies.miss;
-        traceAccess(traces.writeMiss, request);
+        countAccess(false, traces.writeMiss, request);
         if (policy.keepsWhatIsWritten(request.attributes)) {
             Result result;
             line = fill(request, true, result);
@@ -246,7 +264,7 @@ qx::Tx_Result Cache::write(Request &request)
             makeUnique(*line, request);
         if (line->isWatched)
             revokeGrants(*line);
-        std::memcpy(dataAt(*line, request), request.data, request.size);
+        copyBytes(dataAt(*line, request), request.data, request.size);
         const bool isWriteThrough = policy.isWriteThrough(request.attributes);
         if (!isWriteThrough)
             setDirty(*line, true); // even with what it held: memory may have changed
@@ -265,23 +283,23 @@ qx::Tx_Result Cache::takeWriteBack(Request &request)
     Line *line = lookUp(request);
     const bool isWhole = request.size == configuration.geometry.lineLength;
     if (line) {
-        traceAccess(traces.writeHit, request);
+        countAccess(true, traces.writeHit, request);
         if (line->isDirty || line->isUnique) {
             if (CacheMessages::areWanted())
                 messages.reportStrangeWriteBack(lines.indexOf(*line), *line, request.port);
             traceMixedAttributes(*line);
         }
     } else {
-        traceAccess(traces.writeMiss, request);
+        countAccess(false, traces.writeMiss, request);
         if (!lines.size() || !isWhole || request.kind != Kind::WriteBack || !policy.keepsWhatIsWritten(request.attributes))
             return passOn<qx::AccessWrite>(request);
         line = &chooseVictim(request);
         evict(*line);
         install(*line, request, false, false);
-        traces.lineWritten.fire(line->address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(*line), request.attributes.attributes, line->address.space());
+        trace(traces.lineWritten, line->address.value() & ~(std::uint64_t{1} << 62), lines.indexOf(*line), request.attributes.attributes, line->address.space());
     }
     charge(request, false);
-    std::memcpy(dataAt(*line, request), request.data, request.size);
+    copyBytes(dataAt(*line, request), request.data, request.size);
     setDirty(*line, true);
     traceWrite(*line, request.kind, request.address);
     return Result::Ok;
@@ -325,9 +343,9 @@ qx::Tx_Result Cache::maintainLine(Request &request)
 void Cache::clean(Line &line, const Maintenance &operation)
 {
     if (operation.cleans)
-        report(Work::Cleaning, line.attributes);
+        report(Work::Cleaning, *line.attributes);
     if (operation.invalidates)
-        report(Work::Invalidation, line.attributes);
+        report(Work::Invalidation, *line.attributes);
     if (operation.invalidates && operation.cleans) {
         evict(line);
     } else if (operation.invalidates) {
@@ -343,7 +361,7 @@ void Cache::clean(Line &line, const Maintenance &operation)
 qx::Tx_Result Cache::readForDebugger(Request &request)
 {
     if (Line *const line = lines.find(request.address)) {
-        std::memcpy(request.data, dataAt(*line, request), request.size);
+        copyBytes(request.data, dataAt(*line, request), request.size);
         request.response = ACE::DataTransfer;
         return Result::Ok;
     }
@@ -361,7 +379,7 @@ qx::Tx_Result Cache::writeForDebugger(Request &request)
     if (Line *const line = lines.find(request.address)) {
         if (line->isWatched)
             revokeGrants(*line);
-        std::memcpy(dataAt(*line, request), request.data, request.size);
+        copyBytes(dataAt(*line, request), request.data, request.size);
     }
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
         if (port == request.port || upstream[port].aceSnoopRequest.isUnbound())

@@ -22,7 +22,7 @@ void Cache::snoop(ACE::SnoopRequest *question)
         if (Line *const line = lines.find(request.address)) {
             if (line->isWatched)
                 revokeGrants(*line);
-            std::memcpy(dataAt(*line, request), request.data, request.size);
+            copyBytes(dataAt(*line, request), request.data, request.size);
         }
         for (qx::Bus &port : upstream)
             if (!port.aceSnoopRequest.isUnbound())
@@ -58,7 +58,7 @@ void Cache::showLine(ACE::SnoopRequest &question)
         if (question.kind != Kind::ReadOnce && question.kind != Kind::DebugRead)
             setUnique(*line, false);
         if (question.data)
-            std::memcpy(question.data, dataAt(*line, request), question.size);
+            copyBytes(question.data, dataAt(*line, request), question.size);
         traceRead(*line, question.kind, request.address, true);
         question.elapsedTicks += question.size * latencies.snoopedDataPerByte;
     } else {
@@ -75,7 +75,7 @@ void Cache::giveUpLine(ACE::SnoopRequest &question)
     if (Line *const line = findFor(question)) {
         const bool passesDirty = line->isDirty && question.kind != Kind::MakeInvalid;
         if (question.data && (passesDirty || question.kind == Kind::ReadUnique)) {
-            std::memcpy(question.data, dataAt(*line, request), question.size);
+            copyBytes(question.data, dataAt(*line, request), question.size);
             traceRead(*line, question.kind, request.address, true);
             question.response |= ACE::DataTransfer | (passesDirty ? ACE::PassDirty : 0);
             question.elapsedTicks += question.size * latencies.snoopedDataPerByte;

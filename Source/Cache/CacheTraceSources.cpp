@@ -178,6 +178,10 @@ CacheTraceSources::CacheTraceSources(Listener accessesWatched, Listener pagesWat
     , invalidateBySetWay("MAINTENANCE_INV_SET_WAY", "A cache maintenance by set-way operation occurred, possibly the 'invalidate' part of a clean-and-invalidate operation.", invalidateFields)
     , invalidateAll("MAINTENANCE_INVALIDATE_ALL", "A cache maintenance invalidate-all operation occurred.", invalidateAllFields)
 {
+    std::uint8_t *flag = linesWatched.data();
+    for (kq::EventSourceBase *const source : std::initializer_list<kq::EventSourceBase *>{
+             &readHit, &writeHit, &readMiss, &writeMiss, &afterRead, &afterWrite, &lineFilled, &lineWritten, &lineInvalid, &lineDirty, &eviction, &dirtyInBothStates})
+        source->addActiveFlag(flag++);
 }
 
 const char *CacheTraceSources::nameOf(qx::TransactionKind kind)

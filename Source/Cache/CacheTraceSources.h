@@ -4,6 +4,8 @@
 #include "Cache/LineStore.h"
 #include "Framework/EventSource.h"
 
+#include <array>
+#include <bit>
 #include <functional>
 
 namespace kq {
@@ -21,6 +23,8 @@ public:
     CacheTraceSources(Listener accessesWatched, Listener pagesWatched);
 
     void publish(kq::ComponentTrace &registry);
+    // Whether anybody wants to hear of single accesses or lines.
+    bool areLinesWatched() const { return std::bit_cast<unsigned __int128>(linesWatched) != 0; }
     static const char *nameOf(qx::TransactionKind kind);
 
     class AccessSource final : public kq::EventSourceBase {
@@ -41,6 +45,7 @@ public:
 
 private:
     const Listener accessesWatched, pagesWatched;
+    alignas(16) std::array<std::uint8_t, 16> linesWatched{}; // by a source each
 
 public:
     kq::EventSourceBase unaskedPorts, untoldPorts; // in reset

@@ -2,9 +2,14 @@
 
 #include "Bus/AddressRange.h"
 #include "Bus/TransactionAttributes.h"
+#include "Cache/AttributeSets.h"
 #include "Cache/Geometry.h"
 
+#include <array>
+#include <bit>
 #include <cstdint>
+#include <cstring>
+#include <emmintrin.h>
 #include <memory>
 #include <vector>
 
@@ -55,6 +60,8 @@ private:
     std::uint64_t bits = 0;
 };
 
+inline constexpr qx::MemoryAttributes noAttributes;
+
 struct Line {
     bool isValid = false;
     bool isUnique = false;  // no other cache has it
@@ -62,12 +69,21 @@ struct Line {
     std::uint8_t grants = 0; // somebody may be using it directly: by an answer to a read, to a write
     bool isWatched = false; // and wants to be told of the next write
     SpaceAddress address;
-    qx::MemoryAttributes attributes; // of the access that brought it
+    const qx::MemoryAttributes *attributes = &noAttributes; // of the access that brought it
 
     static constexpr std::uint8_t grantedToRead = 1, grantedToWrite = 2;
-    std::uint32_t shareability() const { return attributes.attributes & qx::MemoryAttributes::ShareabilityMask; }
+    std::uint32_t shareability() const { return attributes->attributes & qx::MemoryAttributes::ShareabilityMask; }
     bool isShareable() const { return shareability() == qx::MemoryAttributes::InnerShareable || shareability() == qx::MemoryAttributes::OuterShareable; }
 };
+
+// Of all or part of a line. Whole ones of the usual length need no call.
+inline void copyBytes(void *to, const void *from, std::size_t size)
+{
+    if (constexpr std::size_t usual = 64; size == usual)
+        std::memcpy(to, from, usual);
+    else
+        std::memcpy(to, from, size);
+}
 
 // Lines by set and way, with their data.
 class LineStore {
@@ -78,46 +94,91 @@ public:
     std::uint32_t size() const { return static_cast<std::uint32_t>(lines.size()); }
     Line &operator[](std::uint32_t index) { return lines[index]; }
     std::uint32_t indexOf(const Line &line) const { return static_cast<std::uint32_t>(&line - lines.data()); }
-    std::uint8_t *dataOf(const Line &line) { return &data[std::size_t{indexOf(line)} * geometry.lineLength]; }
+    std::uint8_t *dataOf(const Line &line) { return data[0].bytes + (std::size_t{indexOf(line)} << log2LineLength); }
 
     // Null when no line holds the address.
-    Line *find(SpaceAddress address);
-    // Has the host fetch what it needs of a line that will be asked for next.
-    void expect(SpaceAddress address)
+    Line *find(SpaceAddress address)
     {
-        if (const Line *const line = find(address)) {
-            __builtin_prefetch(line);
-            __builtin_prefetch(dataOf(*line));
-        }
+        if (lines.empty())
+            return nullptr;
+        const SpaceAddress wanted = address.alignedTo(geometry.lineLength);
+        const std::uint32_t set = setOf(address);
+        for (std::uint32_t way = 0; way < geometry.ways; way += groupSize)
+            for (std::uint32_t candidates = waysMarked(set, way, markOf(address)); candidates; candidates &= candidates - 1) {
+                Line &line = lines[set * geometry.ways + way + std::countr_zero(candidates)];
+                __builtin_prefetch(dataOf(line));
+                if (line.address == wanted)
+                    return &line;
+            }
+        return nullptr;
     }
+    // Whether its address belongs to its set, as it must before it is valid.
+    bool isInPlace(const Line &line) const { return indexOf(line) / geometry.ways == setOf(line.address); }
     // From now on the line is found by its address, or not at all.
     void validate(Line &line) { setValid(line, true); }
     void invalidate(Line &line) { setValid(line, false); }
+    void setAttributes(Line &line, const qx::MemoryAttributes &attributes) { line.attributes = known.keep(attributes); }
     // Null beyond the geometry.
     Line *at(std::uint32_t set, std::uint32_t way);
     // The line to give up for an address: an invalid one if there is any. Who may use no open way gets the lowest one.
-    Line &chooseVictim(SpaceAddress address, std::uint32_t allowedWays = ~0u);
+    Line &chooseVictim(SpaceAddress address, std::uint32_t allowedWays = ~0u)
+    {
+        if (allowedWays != ~0u || lockedWays || geometry.ways > groupSize)
+            return chooseAmong(address, allowedWays);
+        const std::uint32_t set = setOf(address), chosen = selector++ % geometry.ways, free = waysMarked(set, 0, 0);
+        return lines[set * geometry.ways + (free ? std::countr_zero(free) : chosen)];
+    }
     // A bit for each way that takes no new lines. One way always does.
     void lockWays(std::uint32_t mask) { lockedWays = mask; }
 
     std::uint32_t selector = 0; // counts victims, and so decides among valid lines
 
 private:
-    static constexpr std::uint64_t nothing = ~std::uint64_t{0}; // isn't the address of a line
+    // Each valid line has a mark of one byte, which follows from its address, others 0: the host compares those of 16 ways at once.
+    static constexpr std::uint32_t groupSize = 16;
+    struct alignas(groupSize) Marks {
+        std::array<std::uint8_t, groupSize> ofWays{};
+    };
 
-    std::uint32_t firstOfSet(SpaceAddress address) const;
+    // A line of usual length takes one of the host's.
+    struct alignas(64) HostLine {
+        std::uint8_t bytes[64];
+    };
+
+    std::uint32_t setOf(SpaceAddress address) const
+    {
+        const std::uint32_t set = static_cast<std::uint32_t>(address.address() >> log2LineLength) & setMask;
+        return set < geometry.sets ? set : set - geometry.sets; // their number may not be a power of two
+    }
+    std::uint8_t markOf(SpaceAddress address) const
+    {
+        const std::uint64_t above = address.value() >> log2LineLength >> log2Sets;
+        return static_cast<std::uint8_t>(above ^ above >> 7) | 0x80;
+    }
+    Marks &marksOf(std::uint32_t set, std::uint32_t way) { return marks[set * groupsOfSet + way / groupSize]; }
+    // From a way on, a bit for each
+    std::uint32_t waysMarked(std::uint32_t set, std::uint32_t way, std::uint8_t mark)
+    {
+        const __m128i all = _mm_load_si128(reinterpret_cast<const __m128i *>(&marksOf(set, way)));
+        const std::uint32_t equal = _mm_movemask_epi8(_mm_cmpeq_epi8(all, _mm_set1_epi8(static_cast<char>(mark))));
+        const std::uint32_t count = geometry.ways - way;
+        return count < groupSize ? equal & ((1u << count) - 1) : equal;
+    }
+    Line &chooseAmong(SpaceAddress address, std::uint32_t allowedWays);
     void setValid(Line &line, bool isValid)
     {
         line.isValid = isValid;
-        addresses[indexOf(line)] = isValid ? line.address.value() : nothing;
+        const std::uint32_t set = setOf(line.address), way = indexOf(line) - set * geometry.ways;
+        marksOf(set, way).ofWays[way % groupSize] = isValid ? markOf(line.address) : 0;
     }
 
     Geometry geometry;
-    std::uint32_t setMask = 0;
-    unsigned log2LineLength = 6;
+    std::uint32_t setMask = 0, groupsOfSet = 0;
+    unsigned log2LineLength = 6, log2Sets = 0;
     std::vector<Line> lines;
-    std::vector<std::uint64_t> addresses; // of valid lines, side by side: a search reads little
-    std::unique_ptr<std::uint8_t[]> data;
+    std::vector<Marks> marks;
+    std::unique_ptr<HostLine[]> data;
+    AttributeSets known;
     std::uint32_t lockedWays = 0;
 };
 

@@ -51,7 +51,7 @@ std::uint32_t Partitions::countLines(LineStore &lines, std::uint32_t space, cons
     for (std::uint32_t index = 0; index < lines.size(); ++index) {
         if (!lines[index].isValid)
             continue;
-        const qx::MemoryPartition owner = labels.read(lines[index].attributes);
+        const qx::MemoryPartition owner = labels.read(*lines[index].attributes);
         count += owner.space == space && (!filter.matchesId || owner.id == filter.id) && (!filter.matchesGroup || owner.group == filter.group);
     }
     return count;

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Bus/ChannelBusMaster.h"
+#include "Cache/AttributeSets.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace cache {
+
+// Pages of memory below a cache that it may read or write by itself, for as long as the bus allows it.
+class DirectMemory final : private qx::BusMasterObserver {
+public:
+    explicit DirectMemory(qx::ChannelBusMaster &master) : master(master) { master.setObserver(this); }
+    ~DirectMemory() { master.setObserver(nullptr); }
+
+    // Where the address lies in the host; null when the bus is to be asked.
+    template <class Access> std::uint8_t *find(qx::TransactionKind kind, const qx::MemoryAttributes &attributes, std::uint64_t address);
+    // What the bus answered to a request.
+    template <class Access> void learn(const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes, std::uint64_t address);
+
+private:
+    static constexpr std::uint64_t pageSize = 0x1000;
+    struct Page {
+        std::uint64_t base = ~std::uint64_t{0};
+        const qx::MemoryAttributes *attributes = nullptr;
+        std::uint8_t *host = nullptr;
+        std::uint64_t kinds = 0; // of requests that were allowed, a bit for each
+    };
+    struct Pages {
+        std::vector<Page> places; // address and attributes select one; none before the first page
+        AttributeSets attributes;
+
+        Page &at(std::uint64_t address, const qx::MemoryAttributes *with);
+        void forget(const qx::AddressRange &range);
+    };
+    template <class Access> Pages &pagesFor();
+
+    void invalidate(const qx::AddressRange &range) override;
+    void routeChanged(bool, bool, bool) override {}
+
+    qx::ChannelBusMaster &master;
+    Pages reads, writes;
+};
+
+}
