@@ -50,6 +50,14 @@ void ConnectorBase::addBehaviour(Callable behaviour)
 {
     bindings.push_back(behaviour);
     invalidate();
+    try {
+        activeBehaviours(); // of which the memory stays: destructors make calls, too
+    } catch (...) {
+        bindings.pop_back();
+        invalidate();
+        throw;
+    }
+    invalidate(); // the first caller decides on the order
 }
 
 void ConnectorBase::removeBehaviour(Callable behaviour)
@@ -130,6 +138,13 @@ bool PeerConnectorBase::connectTo(Connectable &other)
     peers.push_back(peer);
     peer->invalidate();
     peer->peers.push_back(this);
+    try {
+        activeBehaviours(); // as for a new implementation
+    } catch (...) {
+        disconnectFrom(other);
+        throw;
+    }
+    invalidate();
     return true;
 }
 
@@ -174,17 +189,22 @@ const std::vector<Callable> &PeerConnectorBase::activeBehaviours()
     }
     if (count == only->size())
         return *only;
-    std::unique_ptr<std::vector<Callable>> all;
-    for (PeerConnectorBase *member = firstOfGroup; member && !all; member = member->nextOfGroup)
-        all = std::move(member->ofGroup);
-    if (!all)
-        all = std::make_unique<std::vector<Callable>>();
-    if (all->capacity() < count)
-        all->reserve(2 * count);
+    // The largest list that a former group has left, unless that is too small
+    PeerConnectorBase *keeper = firstOfGroup;
+    const auto roomAt = [](const PeerConnectorBase &member) { return member.ofGroup ? member.ofGroup->capacity() : 0; };
+    for (PeerConnectorBase *member = firstOfGroup; member; member = member->nextOfGroup)
+        if (roomAt(*member) > roomAt(*keeper))
+            keeper = member;
+    if (roomAt(*keeper) < count) {
+        auto larger = std::make_unique<std::vector<Callable>>();
+        larger->reserve(2 * count);
+        keeper->ofGroup = std::move(larger);
+    }
+    firstOfGroup->ofGroup.swap(keeper->ofGroup);
+    std::vector<Callable> &all = *firstOfGroup->ofGroup;
     for (const PeerConnectorBase *member = firstOfGroup; member; member = member->nextOfGroup)
-        all->insert(all->end(), member->bindings.begin(), member->bindings.end());
-    firstOfGroup->ofGroup = std::move(all);
-    return *firstOfGroup->ofGroup;
+        all.insert(all.end(), member->bindings.begin(), member->bindings.end());
+    return all;
 }
 
 // Depth first, so that a call reaches the implementations in the order of the connections.

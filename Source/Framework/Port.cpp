@@ -74,15 +74,25 @@ bool Port::connectTo(Connectable &other)
     Port *target = other.asPort();
     if (!target)
         return false;
-    portConnectionChanging.connectTo(target->portConnectionChanging);
-    portConnectionChanged.connectTo(target->portConnectionChanged);
-    callIfBound(portConnectionChanging);
-    for (auto *behaviour : behaviours) {
-        auto *counterpart = target->findBehaviour(behaviour->getName());
-        if (counterpart && !behaviour->connectTo(*counterpart))
-            failConnection(*behaviour, *counterpart);
+    try {
+        portConnectionChanging.connectTo(target->portConnectionChanging);
+        portConnectionChanged.connectTo(target->portConnectionChanged);
+        callIfBound(portConnectionChanging);
+        for (auto *behaviour : behaviours) {
+            auto *counterpart = target->findBehaviour(behaviour->getName());
+            if (counterpart && !behaviour->connectTo(*counterpart))
+                failConnection(*behaviour, *counterpart);
+        }
+        callIfBound(portConnectionChanged);
+    } catch (...) {
+        // Memory has ended, and whoever goes now must do without telling the other.
+        for (auto *behaviour : behaviours)
+            if (auto *counterpart = target->findBehaviour(behaviour->getName()))
+                behaviour->disconnectFrom(*counterpart);
+        portConnectionChanging.disconnectFrom(target->portConnectionChanging);
+        portConnectionChanged.disconnectFrom(target->portConnectionChanged);
+        throw;
     }
-    callIfBound(portConnectionChanged);
     return true;
 }
 
