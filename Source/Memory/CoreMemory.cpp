@@ -244,7 +244,7 @@ void CoreMemory::enterState()
     dataSide->getMemoryAccess()->selectContext(view);
     if (controls != before || !hasControls)
         applyControls();
-    notifyListeners(state.key);
+    notifyListener(state.key);
     coreMemoryChanged();
 }
 
@@ -274,7 +274,7 @@ void CoreMemory::setBigEndian(bool on)
     bigEndian = on;
     trace.endianness.fire(on);
     getMemoryAccess()->setBigEndianData(on);
-    notifyListeners();
+    notifyListener();
     coreMemoryChanged();
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Bus/MemoryFaultInfo.h"
-#include "Framework/IterationSafeList.h"
 
 #include <cstdint>
 
@@ -46,20 +45,20 @@ public:
         return key;
     }
 
-    void addListener(Listener *listener) { listeners.append(listener); }
-    void removeListener(Listener *listener) { listeners.remove(listener); }
+    void setListener(Listener *newListener) { listener = newListener; }
 
 protected:
-    void notifyListeners() { notifyListeners(contextKey()); }
-    void notifyListeners(std::uint64_t newKey)
+    void notifyListener() { notifyListener(contextKey()); }
+    void notifyListener(std::uint64_t newKey)
     {
         key = newKey;
         keyValid = true;
-        listeners.forEach([](Listener *listener) { listener->translationContextChanged(); });
+        if (listener)
+            listener->translationContextChanged();
     }
 
 private:
-    IterationSafeList<Listener, 5> listeners;
+    Listener *listener = nullptr;
     std::uint64_t key = 0;
     bool keyValid = false;
 };

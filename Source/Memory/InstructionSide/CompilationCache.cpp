@@ -25,12 +25,12 @@ CompilationCache::CompilationCache(MemorySystem &memory, qx::Bus &port, const Su
     , busMaster(std::make_unique<qx::ChannelBusMaster>(port, true))
 {
     busMaster->setObserver(this);
-    memory.addListener(this);
+    memory.setListener(this);
 }
 
 CompilationCache::~CompilationCache()
 {
-    memory.removeListener(this);
+    memory.setListener(nullptr);
 }
 
 DecodeContext &CompilationCache::getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other)

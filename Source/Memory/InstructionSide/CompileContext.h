@@ -18,6 +18,8 @@ public:
     explicit CompileContext(CompilationCache &cache);
     ~CompileContext();
 
+    CompilationCache &cache;
+
     // The holder for translations of the address, free of code for other instructions than memory holds now. Null when
     // the page can't be fetched from or isn't plain memory: its instructions are fetched and run one by one.
     // Valid until the next look-up.
@@ -37,7 +39,12 @@ public:
     using RecentPages = std::array<RecentPage, 2048>;
     const RecentPages &getRecentPages() const { return *spaces.front().recentPages; }
     // Each address space has recent pages of its own, which wait for it while others run.
-    void selectAddressSpace(std::uint64_t id);
+    void selectAddressSpace(std::uint64_t id)
+    {
+        if (id != spaceId)
+            changeAddressSpace(id);
+    }
+    std::uint64_t spaceId = 0;
     JumpTargets jumpTargets;
     bool isRecent(std::uint64_t address) const { return place(address).number == numberOf(address); }
 
@@ -52,9 +59,8 @@ public:
     // Gives up pages, all but the one that is being translated.
     void evict(bool keepRecent);
 
-    CompilationCache &cache;
-
 private:
+    void changeAddressSpace(std::uint64_t id);
     static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
     static RecentPage &place(RecentPages &recent, std::uint64_t address) { return recent[numberOf(address) % recent.size()]; }
     RecentPage &place(std::uint64_t address) const { return place(*spaces.front().recentPages, address); }

@@ -19,7 +19,7 @@ DecodeContext::DecodeContext(CompilationCache &cache, DecodeContext *other) : ca
         other->other = this;
 }
 
-void DecodeContext::select(std::uint64_t contextKey)
+void DecodeContext::selectAmongKnown(std::uint64_t contextKey)
 {
     const auto found = std::ranges::find(compileContexts, contextKey, [](const auto &each) { return each.first; });
     selected = found == compileContexts.end() ? nullptr : found->second.get();

@@ -22,7 +22,11 @@ public:
     void emitExchange(CodeGen &code, CGLabel &notFound) override;
 
     // The core changed to this state.
-    void select(std::uint64_t contextKey);
+    void select(std::uint64_t contextKey)
+    {
+        if (!compileContexts.empty())
+            selectAmongKnown(contextKey);
+    }
     template <class Visit> void forEachCompileContext(Visit &&visit)
     {
         for (auto &[key, context] : compileContexts)
@@ -31,6 +35,8 @@ public:
     void clear();
 
 private:
+    void selectAmongKnown(std::uint64_t contextKey);
+
     CompilationCache &cache;
     DecodeContext *other;
     std::vector<std::pair<std::uint64_t, std::unique_ptr<CompileContext>>> compileContexts; // with the cache's key; there are few
