@@ -111,10 +111,15 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     state.emitLoadSchedulerWords(code, isA64());
     code.mov(guestPc, variable(&state.pc));
     code.bind(timeLeft);
-    CGLabel leave;
+    CGLabel leave, nothingElse;
     leave.bind(stubs.leave);
     code.cmp(variable(&state.runFlags), 0);
-    code.jump(HostCondition::NotEqual, leave);
+    code.jump(HostCondition::Equal, nothingElse);
+    if (state.sampler)
+        code.jump(leave);
+    else
+        emitLook(leave);
+    code.bind(nothingElse);
     code.test(r12d, isT32() ? 1 : 3); // the run loop knows what follows
     code.jump(HostCondition::NotZero, leave);
     lookup.emitLookup(code, leave);
@@ -147,11 +152,26 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.mov(variable(&busyLoop.count), rdx);
     code.jump(stubs.leave);
 
-    // The run loop would do no more than look for code, as happens here, except for software that steps, ticks that somebody
-    // has taken off the slice, what has a run flag, and for the M profile the rest of an IT block and states without instructions.
     stubs.changeLevel = code.startRoutine();
     CGLabel runLoop;
     callForException();
+    code.or_(variable(&state.runFlags), RunFlag::LookOnce);
+    emitLook(runLoop);
+    state.emitLoadSchedulerWords(code, isA64());
+    code.mov(guestPc, variable(&state.pc));
+    code.jump(stubs.proceed);
+    code.bind(runLoop);
+    code.ret();
+
+    code.close();
+}
+
+// Where the run loop is to look once, it would do no more than to look for code, except for software that steps, ticks that
+// somebody has taken off the slice, and for the M profile the rest of an IT block and states without instructions.
+void Compiler::emitLook(CGLabel &runLoop)
+{
+    code.cmp(variable(&state.runFlags), RunFlag::LookOnce);
+    code.jump(HostCondition::NotEqual, runLoop);
     code.cmp(variable(&state.softwareStepActive), 0);
     code.jump(HostCondition::NotEqual, runLoop);
     code.cmp(variable(&state.quantum.deferredTicks), 0);
@@ -163,13 +183,6 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
         code.jump(HostCondition::NotEqual, runLoop);
     }
     code.and_(variable(&state.runFlags), ~RunFlag::LookOnce);
-    state.emitLoadSchedulerWords(code, isA64());
-    code.mov(guestPc, variable(&state.pc));
-    code.jump(stubs.proceed);
-    code.bind(runLoop);
-    code.ret();
-
-    code.close();
 }
 
 // Exceptions restore only what functions with the host's own convention preserve: there must be one in between.
@@ -311,6 +324,15 @@ void Compiler::leaveStraightAt(CodeGen &to, std::uint64_t address)
     if (!looksAtTime && address > currentPc && TranslationHolder::pageOf(address) == TranslationHolder::pageOf(currentPc))
         to.mov(variable(&state.wentStraight), 1);
     leaveAt(to, address);
+}
+
+// To the next instruction, whose code may be another one from now on.
+void Compiler::goOnStraightAt(CodeGen &to, std::uint64_t address)
+{
+    if (singleInstruction || TranslationHolder::pageOf(address) != TranslationHolder::pageOf(currentPc))
+        return leaveStraightAt(to, address);
+    to.mov(guestPc, address);
+    to.jump(stubs.goOnStraight);
 }
 
 void Compiler::checkInterrupted(std::uint64_t address, const std::uint8_t *next)

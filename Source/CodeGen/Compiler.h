@@ -493,10 +493,13 @@ private:
     bool isT32() const { return instructionSet == InstructionSet::T32 || instructionSet == InstructionSet::Kestrix; }
     void loadShifted(HostRegister to, Reg from, ShiftType shift, std::uint32_t amount);
 
+    void emitLook(CGLabel &runLoop); // jumps there if it has more to do than to look for code
+
     // --- Ways out. All take the guest address where the core is or goes on.
     void proceedAt(CodeGen &, std::uint64_t address);
     void leaveAt(CodeGen &, std::uint64_t address);
     void leaveStraightAt(CodeGen &, std::uint64_t address); // without a look at the time
+    void goOnStraightAt(CodeGen &, std::uint64_t address);
     // Goes out of the block when time is up or a run flag is set, to come back at the address.
     // The code goes on behind this, or at another place.
     void checkInterrupted(std::uint64_t address, const std::uint8_t *next = nullptr);

@@ -672,7 +672,7 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
         code.cmp(variable(&state.usesHostArithmetic), state.usesHostArithmetic);
         code.jump(HostCondition::NotEqual, arithmeticChanges);
         cold.bind(arithmeticChanges);
-        leaveStraightAt(cold, nextPc());
+        goOnStraightAt(cold, nextPc());
     }
     constexpr std::uint32_t changesContext = 1u << 31;
     if (outcomes & changesContext)
