@@ -205,7 +205,8 @@ BENCHMARK(systemCall);
 BENCHMARK_CAPTURE(loop, dmb, {}, {0xD5033BBF});
 BENCHMARK_CAPTURE(loop, dsb, {}, {0xD5033F9F});
 BENCHMARK_CAPTURE(loop, isb, {}, {0xD5033FDF});
-BENCHMARK_CAPTURE(loop, maskInterrupts, {}, {0xD50342DF, 0xD50342FF});
+BENCHMARK_CAPTURE(loop, maskInterrupts, {}, {0xD53B4220, 0xD50342DF, 0xD51B4220}); // mrs x0, daif; msr daifset, #2; msr daif, x0
+BENCHMARK_CAPTURE(loop, restoreReturnState, {}, {0xD5184020, 0xD5184000, 0xD5184100}); // msr elr_el1, x0; msr spsr_el1, x0; msr sp_el0, x0
 BENCHMARK_CAPTURE(loop, allowSpeculation, {}, {0xD503413F, 0xD503403F}, {{"pstate_ssbs_type", "2"}});
 BENCHMARK_CAPTURE(loop, changeRounding, {}, {0xD26A0000, 0xD51B4400}); // eor x0, x0, #0x400000; msr fpcr, x0
 BENCHMARK_CAPTURE(loop, signAndAuthenticate, {0xD53E1000, 0xB2610000, 0xD51E1000, 0xD5033FDF}, {0xD503233F, 0xD50323BF}, {{"has_qor_v8-3", "1"}});

@@ -611,7 +611,8 @@ void Compiler::checkSignals()
 
 void Compiler::commitNextPc()
 {
-    storePosition(code, nextPc());
+    if (!std::exchange(changedQuietly, false))
+        storePosition(code, nextPc());
 }
 
 void Compiler::exitAfterInstruction()

@@ -652,9 +652,22 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
 {
     if (affectHostMemory(rt, key))
         return;
-    CGLabel ignored;
-    storePosition(code, currentPc);
+    CGLabel ignored, heard, written;
+    const std::int32_t debt = code.debt();
     load(r12, rt);
+    if (ruvel().emitQuietRegisterWrite(code, key, heard)) {
+        code.bindOwing(written);
+        cold.bind(heard);
+        cold.owe(debt);
+        storePosition(cold, currentPc);
+        ruvel().emitSpecialRegisterWrite(cold, key);
+        state.emitLoadSchedulerWords(cold, isA64());
+        cold.owe(-debt);
+        cold.jump(written);
+        changedQuietly = true;
+        return;
+    }
+    storePosition(code, currentPc);
     const std::uint32_t outcomes = ruvel().emitSpecialRegisterWrite(code, key);
     state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(outcomes, accessSyndrome(key, rt, false), ignored);
@@ -700,7 +713,16 @@ void Compiler::setUserAccessOverride(bool value)
 
 void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask)
 {
-    ruvel().emitWritePstateFieldsImmediateCall(code, value, mask);
+    CGLabel heard, written;
+    const std::int32_t debt = code.debt();
+    if (!ruvel().emitQuietMaskWrite(code, value, mask, heard))
+        return ruvel().emitWritePstateFieldsImmediateCall(code, value, mask);
+    code.bindOwing(written);
+    cold.bind(heard);
+    cold.owe(debt);
+    ruvel().emitWritePstateFieldsImmediateCall(cold, value, mask);
+    cold.owe(-debt);
+    cold.jump(written);
 }
 
 CoreStateRuvel &Compiler::ruvel()

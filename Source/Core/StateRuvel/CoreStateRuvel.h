@@ -16,6 +16,7 @@ enum FaultStatus : std::uint32_t;
 class CGLabel;
 class CoreExtensions;
 class FineGrainedTraps;
+class HostArgument;
 namespace GICv3 {
 class CPUInterface;
 }
@@ -292,6 +293,10 @@ public:
     // Reads into r12 what is only a field of the core state; jumps away if somebody listens. False, with nothing written, for
     // other registers.
     bool emitQuietRegisterRead(CodeGen &, std::uint32_t key, CGLabel &heard);
+    // Writes r12 where that changes nothing else, and jumps away if it does or somebody listens; false as above. Changes rax.
+    bool emitQuietRegisterWrite(CodeGen &, std::uint32_t key, CGLabel &heard);
+    // The same for the interrupt masks of PSTATE.
+    bool emitQuietMaskWrite(CodeGen &, const HostArgument &value, std::uint64_t mask, CGLabel &heard);
     std::uint32_t emitSpecialRegisterWriteCheck(CodeGen &, std::uint32_t key);
     std::uint32_t emitSpecialRegisterWrite(CodeGen &, std::uint32_t key);
 
@@ -319,6 +324,7 @@ protected:
     void updateInterruptRouting() final;
     void evaluateInterrupts() final;
     void evaluateWaitingInterrupts();
+    std::uint8_t hasWaitingInterrupts = true; // else their masks matter to nobody
 
     void writeCPSRMasked(std::uint32_t value, std::uint32_t mask) override { writePstate(value, mask, PstateLayout::AArch32); }
     bool isModeChangeAllowed(std::uint32_t cpsr) override;
@@ -399,6 +405,7 @@ private:
     std::uint64_t *specialRegisterStorage(std::uint32_t key);
     std::uint32_t *aarch32SpsrStorage(std::uint32_t key);
     void emitSpecialRegisterAddress(CodeGen &, std::uint32_t key);
+    void emitStoreSpecialRegister(CodeGen &, std::uint32_t key);
     void emitSpecialRegisterValue(CodeGen &, std::uint32_t key);
     void emitReportSpecialRegister(CodeGen &, std::uint32_t key, bool isRead);
     AccessOutcome accessVncrPage(std::uint32_t offset, std::uint64_t &value, bool isRead);

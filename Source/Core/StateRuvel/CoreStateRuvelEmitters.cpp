@@ -419,14 +419,7 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
         code.callHost(hostRoutine<&CoreStateRuvel::writeFpsr>, this, r12);
         emitLoadSchedulerWords(code, true);
     } else if (specialRegisterStorage(key)) {
-        if ((key & 0x70F) == (special::spsrEL1 & 0x70F)) {
-            code.mov(rax, spsrWritable);
-            code.and_(r12, rax);
-            if (debugStateByte) // the code is for this instruction of the debugger alone
-                code.and_(variable(&unknownSavedStates), ~(1u << currentLevelByte));
-        }
-        emitSpecialRegisterAddress(code, key);
-        code.mov(::memory(rax), r12);
+        emitStoreSpecialRegister(code, key);
     } else if (std::uint32_t *storage = aarch32SpsrStorage(key)) {
         constexpr std::uint32_t always = 0xFE1FFFFF, timing = 1 << 21, accessNever = 1 << 22, storeBypass = 1 << 23;
         code.and_(r12d, always | (features.hasPstateDit ? timing : 0) | (features.hasPstatePan ? accessNever : 0) | (features.pstateSsbsType ? storeBypass : 0));
@@ -436,6 +429,54 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint3
     code.mov(ecx, 0);
     code.bind(done);
     return maybeInMemory ? maybeMemoryFault : onlyAllowed;
+}
+
+void CoreStateRuvel::emitStoreSpecialRegister(CodeGen &code, std::uint32_t key)
+{
+    if ((key & 0x70F) == (special::spsrEL1 & 0x70F)) {
+        code.mov(rax, spsrWritable);
+        code.and_(r12, rax);
+        if (debugStateByte) // the code is for this instruction of the debugger alone
+            code.and_(variable(&unknownSavedStates), ~(1u << currentLevelByte));
+    }
+    emitSpecialRegisterAddress(code, key);
+    code.mov(::memory(rax), r12);
+}
+
+bool CoreStateRuvel::emitQuietRegisterWrite(CodeGen &code, std::uint32_t key, CGLabel &heard)
+{
+    if (!hasSpecialRegister(key))
+        return false;
+    if (key == special::daif)
+        return emitQuietMaskWrite(code, r12d, stateFieldMask(key), heard);
+    if (!specialRegisterStorage(key) || mayLieInMemory(key))
+        return false;
+    if (sysCoproc) {
+        code.cmp(variable(&sysCoproc->areWritesTraced), 0);
+        code.jumpOwing(HostCondition::NotEqual, heard);
+    }
+    emitStoreSpecialRegister(code, key);
+    return true;
+}
+
+bool CoreStateRuvel::emitQuietMaskWrite(CodeGen &code, const HostArgument &value, std::uint64_t mask, CGLabel &heard)
+{
+    constexpr std::uint32_t ofInterrupts = 0x1C0, ofDebugExceptions = 0x200; // the latter decides whether software steps
+    if (mask & ~std::uint64_t{ofInterrupts | ofDebugExceptions} || currentLevelByte == 0)
+        return false;
+    if (sysCoproc) {
+        code.cmp(variable(&sysCoproc->areWritesTraced), 0);
+        code.jumpOwing(HostCondition::NotEqual, heard);
+    }
+    code.cmp(variable(&hasWaitingInterrupts), 0);
+    code.jumpOwing(HostCondition::NotEqual, heard);
+    value.load(code, eax);
+    code.xor_(eax, variable(&cpsrWord));
+    code.and_(eax, static_cast<std::uint32_t>(mask)); // what changes
+    code.test(eax, ofDebugExceptions);
+    code.jumpOwing(HostCondition::NotZero, heard);
+    code.xor_(variable(&cpsrWord), eax);
+    return true;
 }
 
 // Trace tools hear of these registers as of all others.

@@ -211,7 +211,8 @@ void CoreStateRuvel::evaluateInterrupts()
     ready = {};
     const bool anyWaits = inputs.fiq | inputs.irq | inputs.abort | inputs.systemError | inputs.virtualFiq | inputs.virtualIrq | inputs.virtualAbort
                           | inputs.nonMaskable.fiq | inputs.nonMaskable.irq | inputs.nonMaskable.virtualFiq | inputs.nonMaskable.virtualIrq;
-    if (anyWaits || hcr.applied.low & fromHypervisor || monitorsInterrupts)
+    hasWaitingInterrupts = anyWaits || hcr.applied.low & fromHypervisor || monitorsInterrupts;
+    if (hasWaitingInterrupts)
         evaluateWaitingInterrupts();
 }
 
