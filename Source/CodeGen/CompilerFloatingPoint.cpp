@@ -274,20 +274,31 @@ void Compiler::executeRoutine(const void *routine, std::uint64_t operands, bool 
     cold.jump(done);
 }
 
-// The same calculation on a vector of one element, for which there is a routine while numbers are ordinary. AArch32 stores otherwise.
+// The same calculation on a vector of one element, for which there is a routine while numbers are ordinary. Halves of AArch32 are stored
+// otherwise.
 void Compiler::executeAsVector(FpRoutine routine, const FpOperands &operands, VectorRoutine asVector, unsigned operation, RuvelFpFormat format, unsigned bits)
 {
-    VectorOperands vector({VectorElement::Float, static_cast<std::uint32_t>(format), 1, VectorShape::Same, true}, operation, operands.d, operands.n, operands.m);
+    VectorOperands vector({VectorElement::Float, static_cast<std::uint32_t>(format), 1, VectorShape::Same, isA64()}, operation, operands.d, operands.n, operands.m);
+    const bool storesAlike = isA64() || format != RuvelFpFormat::Half;
     vector.index = static_cast<std::int8_t>(bits);
     finishSeries();
-    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), false, isA64() ? findFloatCalculation(asVector, vector) : nullptr);
+    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), !isA64(), storesAlike ? findFloatCalculation(asVector, vector) : nullptr);
 }
 
 void Compiler::calculateFp(const FpRoutines &routines, std::optional<PackedInstruction> host, RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg merged)
 {
     const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .m = placeOf(rm), .merged = placeOf(merged)};
-    if (!host)
-        return callFpRoutine(code, routines[format], operands);
+    if (!host) // a negated product
+        return executeFp(routines[format], operands, format == RuvelFpFormat::Half ? nullptr : std::function<void(CGLabel &)>([&](CGLabel &fails) {
+            const unsigned bytes = bytesOf(format);
+            code.movs(xmm0, element(rn, bytes));
+            code.scalar(PackedInstruction::mulp, xmm0, xmm0, element(rm, bytes), bytes);
+            checkResult(xmm0, bytes, true, fails);
+            code.mov(rax, std::uint64_t{1} << (8 * bytes - 1));
+            code.movq(xmm1, rax);
+            code.xorps(xmm0, xmm1);
+            storeScalar(rd, xmm0, bytes);
+        }));
     if (format == RuvelFpFormat::Half) {
         using enum VectorTwoSource;
         if (host == PackedInstruction::sqrtp)
@@ -565,16 +576,27 @@ void Compiler::fpConvertToJavaScriptS32(Reg rd, Reg rn)
 void Compiler::compareFp(const FpRoutines &routines, RuvelFpFormat format, Reg rn, const HostMemory &second, Reg rm)
 {
     const FpOperands operands{.n = placeOf(rn), .m = placeOf(rm)};
-    if (format == RuvelFpFormat::Half || (!isA64() && state.traces->isActive(CoreTrace::DovoSysRegs))) {
+    const bool areHalves = format == RuvelFpFormat::Half, isWithZero = &routines == &fp::fpCompareZero || &routines == &fp::fpCompareSignalingZero;
+    if ((areHalves && !hostHasHalves()) || (!isA64() && state.traces->isActive(CoreTrace::DovoSysRegs))) {
         callFpRoutine(code, routines[format], operands);
         return;
     }
     const unsigned bytes = bytesOf(format);
-    const bool hasModes = isA64() && !state.usesHostArithmetic && !singleInstruction;
+    const bool hasModes = isA64() && !state.usesHostArithmetic && !singleInstruction && !areHalves;
     executeRoutine(reinterpret_cast<const void *>(routines[format]), std::bit_cast<std::uint64_t>(operands), !hasModes, [&](CGLabel &unordered) {
         using State = CoreStateCoreReg;
-        loadScalar(xmm0, rn, bytes);
-        code.ucomis(xmm0, second.as(bytes));
+        if (areHalves) {
+            constexpr std::uint32_t flushHalfToZero = 1u << 19;
+            code.test(variable(&state.fpscrControl), flushHalfToZero);
+            code.jump(HostCondition::NotZero, unordered);
+            convertFromHalf(isWithZero ? second.as(bytes) : element(rm, bytes), 4, unordered);
+            code.movdqa(xmm1, xmm0);
+            convertFromHalf(element(rn, bytes), 4, unordered);
+            code.ucomis(xmm0, xmm1, 4);
+        } else {
+            loadScalar(xmm0, rn, bytes);
+            code.ucomis(xmm0, second.as(bytes));
+        }
         code.jump(HostCondition::ParityEven, unordered);
         if (!isA64())
             return storeFpscrFlags();

@@ -79,8 +79,34 @@ void Compiler::fpConvertHalf(FpHalfConversion conversion, Reg rd, Reg rn, bool u
 void Compiler::fpConvertFixed(bool toFixed, std::uint32_t bits, bool isSigned, Reg rd, std::uint32_t fractionBits, RuvelFpFormat format)
 {
     const FpRoutines &routines = (toFixed ? fp::toFixedInPlace : fp::fromFixedInPlace)[bits == 32][isSigned];
-    callFpRoutine(code, routines[format], {.d = placeOf(rd), .n = placeOf(rd), .rounding = static_cast<std::uint8_t>(toFixed ? towardsZero : toNearest),
-                                           .fractionBits = static_cast<std::uint8_t>(fractionBits)});
+    const FpOperands operands{.d = placeOf(rd), .n = placeOf(rd), .rounding = static_cast<std::uint8_t>(toFixed ? towardsZero : toNearest),
+                              .fractionBits = static_cast<std::uint8_t>(fractionBits)};
+    if (format == RuvelFpFormat::Half)
+        return callFpRoutine(code, routines[format], operands);
+    const unsigned bytes = 1u << static_cast<unsigned>(format);
+    executeFp(routines[format], operands, [&](CGLabel &fails) {
+        if (!toFixed) {
+            const HostMemory integer = element(rd, bits / 8);
+            isSigned ? code.movsx(rcx, integer) : code.movzx(rcx, integer);
+            code.xorps(xmm0, xmm0);
+            code.cvtsi2s(xmm0, rcx, bytes);
+            multiplyByPowerOfTwo(xmm0, -static_cast<int>(fractionBits), bytes);
+            return storeScalar(rd, xmm0, bytes);
+        }
+        // The exponent tells which numbers certainly fit; the sign is one of its bits where there may be none.
+        const unsigned bias = bytes == 8 ? 1023 : 127, fraction = bytes == 8 ? 52 : 23;
+        const HostRegister pattern = rax.as(bytes);
+        code.mov(pattern, element(rd, bytes));
+        if (isSigned)
+            code.add(pattern, pattern);
+        code.shr(pattern, fraction + isSigned);
+        code.cmp(eax, bias + bits - isSigned - fractionBits);
+        code.jump(HostCondition::AboveOrEqual, fails);
+        code.movs(xmm0, element(rd, bytes));
+        multiplyByPowerOfTwo(xmm0, static_cast<int>(fractionBits), bytes);
+        code.cvtts2si(rcx, xmm0, bytes);
+        code.mov(element(rd, bytes), rcx.as(bytes));
+    });
 }
 
 // --- System registers

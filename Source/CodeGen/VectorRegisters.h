@@ -47,6 +47,8 @@ inline void storeResult(CoreStateTran &core, const VectorOperands &operands, Reg
         store(to, RegisterHalves{bytes < 8 ? value[0] & ((std::uint64_t{1} << 8 * bytes) - 1) : value[0], 0});
     else if (bytes == 8)
         store(to, value[0]);
+    else if (bytes == 4)
+        store(to, static_cast<std::uint32_t>(value[0]));
     else
         std::memcpy(to, &value, bytes);
 }
