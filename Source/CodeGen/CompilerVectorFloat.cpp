@@ -643,7 +643,7 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
         });
         return;
     }
-    if (usesVectorInstructions && form.size == 1 && form.count == 4 && !roundToOdd && !toBFloat16 && isA64() && hostHasHalves()) {
+    if (usesVectorInstructions && form.size == 1 && form.count == 4 && !roundToOdd && !toBFloat16 && hostHasHalves()) {
         const VectorTrace trace(*this, rd, form);
         const bool widens = form.shape == VectorShape::Long;
         const VectorOperands operands(form, rounding, placeOf(rd), placeOf(rn));
@@ -661,7 +661,7 @@ void Compiler::vectorFpConvertPrecision(VectorForm form, Reg rd, Reg rn, bool ro
             if (!widens && form.upperHalf)
                 code.movq(vectorElement(rd, 3, 1), xmm0);
             else
-                storeVector(rd, xmm0, 16);
+                storeVector(rd, xmm0, widens || isA64() ? 16 : 8);
         });
         return;
     }
