@@ -740,6 +740,7 @@ private:
                          bool raisesInexact);
     void calculateFused(const FpRoutines &, void (CodeGen::*host)(HostVector, HostVector, const HostMemory &),
                         RuvelFpFormat format, Reg rd, Reg rn, Reg rm, Reg ra);
+    bool calculatesInModes() const;
     void executeAsVector(FpRoutine, const FpOperands &, VectorRoutine, unsigned operation, RuvelFpFormat, unsigned bits = 0);
     void convertFormat(FpRoutine, unsigned fromBytes, unsigned toBytes, Reg rd, Reg rn);
     void multiplyByPowerOfTwo(HostVector, int exponent, unsigned bytes);

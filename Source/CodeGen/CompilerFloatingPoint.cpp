@@ -221,9 +221,12 @@ void Compiler::callFpRoutine(CodeGen &to, FpRoutine routine, const FpOperands &o
     callRoutine(to, reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands));
 }
 
+// In AArch64 the host calculates with the guest's modes, too: whoever stores a result calls checkModes before.
+bool Compiler::calculatesInModes() const { return isA64() && !state.usesHostArithmetic && !singleInstruction; }
+
 void Compiler::executeFp(FpRoutine routine, const FpOperands &operands, const std::function<void(CGLabel &fails)> &host)
 {
-    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), true, host);
+    executeRoutine(reinterpret_cast<const void *>(routine), std::bit_cast<std::uint64_t>(operands), !calculatesInModes(), host);
 }
 
 void Compiler::callRoutine(CodeGen &to, const void *routine, std::uint64_t operands)
@@ -297,6 +300,8 @@ void Compiler::calculateFp(const FpRoutines &routines, std::optional<PackedInstr
             code.mov(rax, std::uint64_t{1} << (8 * bytes - 1));
             code.movq(xmm1, rax);
             code.xorps(xmm0, xmm1);
+            if (calculatesInModes())
+                checkModes(fails);
             storeScalar(rd, xmm0, bytes);
         }));
     if (format == RuvelFpFormat::Half) {
@@ -458,6 +463,8 @@ void Compiler::convertFormat(FpRoutine routine, unsigned fromBytes, unsigned toB
                 convertFromHalf(element(rn, 2), toBytes, fails);
             else
                 convertToHalf(element(rn, 4), fails);
+            if (calculatesInModes())
+                checkModes(fails);
             storeScalar(rd, xmm0, toBytes);
         };
         const bool isBFloat = routine == fp::fpConvertSingleToBFloat16;
@@ -466,7 +473,10 @@ void Compiler::convertFormat(FpRoutine routine, unsigned fromBytes, unsigned toB
     executeFp(routine, operands, [&](CGLabel &fails) {
         code.xorps(xmm0, xmm0);
         code.cvts(xmm0, element(rn, fromBytes));
-        storeResult(rd, xmm0, toBytes, toBytes < fromBytes, fails);
+        checkResult(xmm0, toBytes, toBytes < fromBytes, fails);
+        if (calculatesInModes())
+            checkModes(fails);
+        storeScalar(rd, xmm0, toBytes);
     });
 }
 
@@ -483,9 +493,10 @@ void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, Ru
 {
     const FpOperands operands{.d = placeOf(rd), .n = placeOf(rn), .rounding = static_cast<std::uint8_t>(rounding),
                               .fractionBits = static_cast<std::uint8_t>(fractionBits)};
-    if (rounding == fpscrRounding) // which is to nearest while the host computes
+    const bool followsModes = rounding == fpscrRounding && calculatesInModes();
+    if (rounding == fpscrRounding) // which is to nearest else, while the host computes
         rounding = toNearest;
-    if (format == RuvelFpFormat::Half || !canHostRound(toNearest)) {
+    if (format == RuvelFpFormat::Half || !canHostRound(toNearest) || followsModes) {
         callFpRoutine(code, routines[format], operands);
         return;
     }
@@ -503,6 +514,8 @@ void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, Ru
         code.cmp(eax, bias + limit - maybeRoundsUp - fractionBits);
         code.jump(HostCondition::AboveOrEqual, fails);
         code.movs(xmm0, source);
+        if (calculatesInModes())
+            code.ucomis(xmm0, xmm0, source.size); // finds denormal numbers, which conversions don't
         if (fractionBits)
             multiplyByPowerOfTwo(xmm0, static_cast<int>(fractionBits), source.size);
         if (rounding != towardsZero && rounding != nearestAway)
@@ -515,6 +528,8 @@ void Compiler::convertToInteger(const FpRoutines &routines, IntegerType type, Ru
             code.cvtts2si(rax, xmm0, source.size);
             code.add(rcx, rax);
         }
+        if (calculatesInModes())
+            checkModes(fails);
         if (type.bytes == 4)
             code.mov(ecx, ecx);
         store(rd, rcx);
@@ -540,6 +555,8 @@ void Compiler::convertFromInteger(const FpRoutines &routines, IntegerType type, 
         code.cvtsi2s(xmm0, type.isSigned ? rcx.as(type.bytes) : rcx, bytesOf(format));
         if (fractionBits)
             multiplyByPowerOfTwo(xmm0, -static_cast<int>(fractionBits), bytesOf(format));
+        if (calculatesInModes())
+            checkModes(fails);
         storeScalar(rd, xmm0, bytesOf(format));
     });
 }
@@ -557,6 +574,11 @@ void Compiler::fpConvertToJavaScriptS32(Reg rd, Reg rn)
         code.jump(HostCondition::AboveOrEqual, fails);
         code.cvtts2si(rcx, source);
         code.mov(ecx, ecx);
+        if (calculatesInModes()) {
+            code.movs(xmm0, source);
+            code.ucomis(xmm0, xmm0, 8); // finds denormal numbers
+            checkModes(fails);
+        }
         // Z tells whether it is the same number. That isn't true for -0.
         code.xorps(xmm0, xmm0);
         code.cvtsi2s(xmm0, ecx, 8);
