@@ -582,6 +582,32 @@ template <class Format>
     return isUnfinished;
 }
 
+// To twice the size
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL widen(CoreStateTran *core, VectorOperands operands)
+{
+    const unsigned bytes = operands.count << operands.size;
+    const RegisterHalves n = repeated(vectorAt(*core, operands.n) + (operands.upperHalf ? bytesOfRegister / 2 : 0), bytes);
+    if (!(operands.size == 1 ? areOrdinary<Halves>(n) : areOrdinary<Singles>(n)))
+        return isUnfinished;
+    return finish<Singles>(*core, operands, operands.size == 1 ? RegisterHalves(_mm_cvtph_ps(__m128i(n))) : RegisterHalves(_mm_cvtps_pd(__m128(n))), 2 * bytes);
+}
+
+// To half of it, of numbers that are normal there, too
+[[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL narrow(CoreStateTran *core, VectorOperands operands)
+{
+    const unsigned bytes = operands.count << operands.size;
+    const RegisterHalves n = repeated(vectorAt(*core, operands.n), 2 * bytes);
+    const auto singles = Vector<std::uint32_t>(n) << 1;
+    const auto doubles = Vector<std::uint64_t>(n) << 1;
+    constexpr std::uint64_t exponent = std::uint64_t{1} << 53, bias = 1023;
+    const RegisterHalves fits = operands.size == 1 ? RegisterHalves(areWithin<std::uint32_t>(singles, 0x71000000, 0x8EFFC000)) | RegisterHalves(singles == 0)
+                                                   : RegisterHalves(areWithin<std::uint64_t>(doubles, (bias - 125) * exponent, (bias + 127) * exponent)) | RegisterHalves(doubles == 0);
+    if (!areAllOnes(fits))
+        return isUnfinished;
+    const RegisterHalves numbers = checked(n);
+    return finish<Singles>(*core, operands, operands.size == 1 ? RegisterHalves(_mm_cvtps_ph(__m128(numbers), _MM_FROUND_TO_NEAREST_INT)) : RegisterHalves(_mm_cvtpd_ps(__m128d(numbers))), bytes);
+}
+
 // To the nearest number of 16 bits. Only the general routine tells that it is another one, for the first time.
 [[gnu::flatten]] std::uint32_t QUORIN_HOST_CALL convertToBFloats(CoreStateTran *core, VectorOperands operands)
 {
@@ -773,6 +799,8 @@ VectorRoutine vector::findFloatRoutine(VectorRoutine general, const VectorOperan
     }
     if (general == convertToBFloat16)
         return convertToBFloats;
+    if (general == convertPrecision)
+        return operands.rounding(Rounding::TiesToEven) == Rounding::ToOdd ? nullptr : operands.getShape() == VectorShape::Long ? widen : narrow;
     switch (operands.size) {
     case 1: return find<Halves>(general, operands, false);
     case 2: return find<Singles>(general, operands, flushes);
