@@ -2,12 +2,14 @@
 
 #include "Core/CoreUnit.h"
 #include "Debug/OskiBase.h"
+#include "Features/ForcedEvents.h"
 
 #include <array>
 #include <cstdint>
 #include <span>
 
 class Core;
+class CoreState;
 
 // For who compares the core with the design of a processor, instruction by instruction: the core follows the design in what happens
 // at times that only the design knows.
@@ -28,6 +30,10 @@ public:
     // By their places in the table
     kq::OskiBase::RegisterFunctions functionsOf(Core &core);
 
+    explicit ComparisonRegisters(CoreState &core);
+    void serialize(cp::SerializationInterface &serializer) override;
+
 private:
+    ForcedEvents forced;
     std::array<std::uint64_t, mostRows> values{};
 };

@@ -283,7 +283,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (parameters.isOn("has_mpmm"))
         state.addUnit<PowerMitigation>(state);
     if (parameters.isOn("VAL_ISS_ENV"))
-        state.addUnit<ComparisonRegisters>();
+        state.addUnit<ComparisonRegisters>(state);
     if (parameters.isOn("VAL_has_pre_decode_interface"))
         state.addUnit<PreDecoder>(state);
     state.addUnit<PowerChannel>(state, own.isOn(firstThreadOnly));

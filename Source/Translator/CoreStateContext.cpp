@@ -3,6 +3,8 @@
 #include "CodeGen/Compiler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
@@ -10,6 +12,7 @@
 #include "Translator/DecoderDriver.h"
 
 #include <optional>
+#include <utility>
 
 static std::optional<InstructionSet> exchangedFor(InstructionSet instructionSet)
 {
@@ -54,7 +57,8 @@ void CoreStateContext::run()
         else if (coreState.runFlags & RunFlag::ContextChanged)
             break; // software has asked for a reset, which led into another instruction set
         // Translated code is never entered between an IT instruction and the last one that it concerns.
-        else if (coreState.softwareStepActive || coreState.itWord || coreState.isSampleDue() || !getDriver().runAtCurrentPc())
+        else if (coreState.softwareStepActive || coreState.itWord || coreState.isSampleDue() || (coreState.forced && coreState.forced->needsSteps())
+                 || !getDriver().runAtCurrentPc())
             stepWithoutException();
         completeWatchedInstruction();
         lookAtTime();
@@ -82,13 +86,24 @@ void CoreStateContext::lookAtTime()
 
 void CoreStateContext::runGivenInstruction(std::uint32_t word)
 {
-    getDriver().runGivenInstruction(word);
+    ForcedEvents *const forced = coreState.forced;
+    const bool isForced = forced && forced->givesOpcodeInDebugState && forced->opcode.isGiven;
+    getDriver().runGivenInstruction(isForced ? std::exchange(forced->opcode, {}).word : word);
 }
 
 void CoreStateContext::completeWatchedInstruction()
 {
     if (coreState.debugger && coreState.debugger->hasInterruptedAccess())
         coreState.debugger->completeInstruction([this] { getDriver().runSingleInstruction(); });
+}
+
+bool CoreStateContext::isMisaligned(std::uint64_t pc)
+{
+    const bool usual = pc % decoder->fetchGranule() != 0;
+    const ForcedEvents *const forced = coreState.forced;
+    if (usual && forced && forced->prevents(ForcedEvents::PcAlignment))
+        coreState.setPC(pc - pc % decoder->fetchGranule());
+    return forced ? forced->decide(ForcedEvents::PcAlignment, usual) : usual;
 }
 
 // Whatever comes before the next instruction: interrupts, a PC that no instruction can have, and an illegal state.
@@ -99,8 +114,10 @@ bool CoreStateContext::takeException()
     if (coreState.softwareStepActive && coreState.takeSoftwareStep())
         return true;
     coreState.runFlags &= ~(RunFlag::ExceptionTaken | RunFlag::LookOnce); // this is the look
+    if (coreState.forced && coreState.asCoreStateRuvel()->takeForcedException())
+        return true;
     const std::uint64_t pc = coreState.getCurrentPC();
-    if (pc % decoder->fetchGranule() != 0) {
+    if (isMisaligned(pc)) {
         if (instructionSet == InstructionSet::A64) {
             coreState.raisePCAlignmentFault(true);
             return true;
@@ -131,7 +148,8 @@ void CoreStateContext::stepWithoutException()
         coreState.beginSample();
     const bool fetched = getDriver().runSingleInstruction(isSampled && !isSoftwareStep);
     if (!fetched) {
-        coreState.raisePrefetchAbort();
+        if (!coreState.forced || !coreState.forced->prevents(ForcedEvents::Fetch))
+            coreState.raisePrefetchAbort();
         coreState.countInstructionAndTick();
     }
     if (isSampled)

@@ -33,6 +33,7 @@ public:
 
 private:
     bool takeException();
+    bool isMisaligned(std::uint64_t pc);
     void stepWithoutException();
     // A debugger watches what the last instruction was to access.
     void completeWatchedInstruction();

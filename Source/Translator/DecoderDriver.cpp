@@ -4,6 +4,7 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
+#include "Features/ForcedEvents.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/UnpredictablePolicy.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
@@ -292,6 +293,33 @@ bool DecoderDriver::fetchParts()
     return true;
 }
 
+// Of 32 bits of T32 code, the upper ones come first.
+bool DecoderDriver::takeForcedOpcode(std::uint64_t address)
+{
+    constexpr std::uint32_t halfword = 0xFFFF;
+    ForcedEvents &forced = *coreState.forced;
+    if (!forced.opcode.isGiven || coreState.debugStateByte)
+        return false;
+    const auto [word, isGiven, isWhole] = std::exchange(forced.opcode, {});
+    const std::uint32_t granule = decoder.fetchGranule(), first = granule == 4 ? word : isWhole ? word >> 16 : word & halfword;
+    instruction.address = address;
+    instruction.opcode = first;
+    instruction.size = static_cast<std::uint8_t>(decoder.instructionSize(first));
+    if (instruction.size > granule) {
+        FetchRequest second{.address = address + granule, .size = granule, .value = word & halfword};
+        if (granule == 4 && !forced.nextOpcode.isGiven && !read(second)) {
+            instruction.size = static_cast<std::uint8_t>(granule);
+            second.value = 0;
+        } else if (granule == 4 && forced.nextOpcode.isGiven)
+            second.value = forced.nextOpcode.word;
+        instruction.opcode |= second.value << 8 * granule;
+    }
+    if (decoder.getInstructionSet() == InstructionSet::A64)
+        forced.nextOpcode = {};
+    measureInstruction();
+    return true;
+}
+
 bool DecoderDriver::isJoinedWithNext(std::uint64_t unit) const
 {
     constexpr std::uint64_t ifThen = 0xBF08, anyCondition = 0xF0;
@@ -308,7 +336,7 @@ void DecoderDriver::measureInstruction()
 bool DecoderDriver::runSingleInstruction(bool keepsCode)
 {
     const std::uint64_t pc = coreState.getCurrentPC();
-    if (!fetch(pc))
+    if (!(coreState.forced && takeForcedOpcode(pc)) && !fetch(pc))
         return false;
     instruction.itState = coreState.getItState();
     if (coreState.softwareStepActive) { // who steps is told: the store that belongs to it will fail

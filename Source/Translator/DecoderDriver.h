@@ -48,6 +48,7 @@ private:
     void runAlone(const TranslationHolder &code);
     TranslationHolder &findKept(bool isGuarded);
     bool fetch(std::uint64_t address);
+    bool takeForcedOpcode(std::uint64_t address); // in place of fetching
     bool fetchParts(); // of the instruction, as the instruction set has them
     bool isJoinedWithNext(std::uint64_t unit) const; // an IT instruction
     std::uint64_t inMemoryOrder(std::uint64_t value, std::uint32_t bytes) const;

@@ -9,6 +9,7 @@
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 #include "Guest/WarningLog.h"
+#include "Host/SavedFiles.h"
 #include "Host/Simulation.h"
 #include "Registry/OskiProtocol.h"
 #include "Registry/TargetInfo.h"
@@ -737,7 +738,8 @@ TEST(CoreOski, KnowsWhichInstructionsCanAbort)
 TEST(CoreOski, LetsWhoComparesCoresDriveThem)
 {
     host::Machine machine{"QOR_Sarnv8-A_MP", {}};
-    machine.getCore().getState().addUnit<ComparisonRegisters>();
+    CoreState &state = machine.getCore().getState();
+    state.addUnit<ComparisonRegisters>(state);
     AttachedDebugger debugger{machine};
     debugger.startStopped();
     debugger.write("IRQ_FORCE_HI", 1);
@@ -761,6 +763,70 @@ TEST(CoreOski, LetsWhoComparesCoresDriveThem)
     }
     core.signalReleased(CoreSignal::Irq);
     EXPECT_EQ(debugger.read("INTERRUPT_PEND_READ"), irq | error) << "IRQ is ignored";
+}
+
+// A core that is compared with the design of a processor has what the design had at the same instruction.
+TEST(CoreOski, LetsWhoComparesCoresDecideWhatHappens)
+{
+    constexpr std::uint64_t vectors = 0x2000, fromSameLevel = 0x200, interrupt = 0x280, code = 0x100, next = code + 4, enabled = 1 << 4, checksStack = 1 << 3;
+    constexpr unsigned stack = 0, signature = 2, target = 3, programCounter = 5, fetch = 7, breakpoint = 8;
+    constexpr std::uint32_t load = 0xF94003E5, nop = 0xD503201F; // ldr x5, [sp]
+    const struct {
+        const char *what;
+        std::vector<std::pair<const char *, std::uint64_t>> writes;
+        std::uint64_t pc, reason; // of an exception
+        std::uint32_t instruction = nop;
+    } cases[] = {
+        {"nothing", {}, next, 0},
+        {"a stack that isn't aligned", {{"SP", 0x20008}}, vectors + fromSameLevel, 0x26, load},
+        {"the same, which is no fault", {{"SP", 0x20008}, {"ABORT_DISABLE", enabled | stack}}, next, 0, load},
+        {"a fault of the stack", {{"ABORT_FORCE", enabled | stack}}, vectors + fromSameLevel, 0x26},
+        {"no fault any more", {{"ABORT_FORCE", enabled | stack}, {"ABORT_FORCE", stack}}, next, 0},
+        {"a wrong target", {{"ABORT_FORCE", enabled | target}}, vectors + fromSameLevel, 0x0D},
+        {"a wrong address", {{"ABORT_FORCE", enabled | programCounter}}, vectors + fromSameLevel, 0x22},
+        {"a failed fetch", {{"ABORT_FORCE", enabled | fetch}}, vectors + fromSameLevel, 0x21},
+        {"a breakpoint", {{"ABORT_FORCE", enabled | breakpoint}}, vectors + fromSameLevel, 0x31},
+        {"a trap", {{"TRAP_IMPL_DEF", 1}}, vectors + fromSameLevel, 0x1F},
+        {"a wrong signature, which this instruction doesn't check", {{"ABORT_FORCE", enabled | signature}}, next, 0},
+        {"a branch", {{"FORCE_OPCODE32", 0x14000004}}, code + 16, 0},
+        {"an interrupt", {{"INTERRUPT_PEND_SET", 0b0100}}, vectors + interrupt, 0},
+        {"one that isn't taken", {{"INTERRUPT_PEND_DONT_TAKE", 1}, {"INTERRUPT_PEND_SET", 0b0100}}, next, 0},
+        {"the second of two", {{"INTERRUPT_PEND_DONT_TAKE", 1}, {"INTERRUPT_PEND_SET", 0b0101}, {"INTERRUPT_TAKE_IF_PENDING", 0b0100}, {"INTERRUPT_PEND_DONT_TAKE", 0}}, vectors + interrupt, 0},
+    };
+    for (const auto &[what, writes, pc, reason, instruction] : cases) {
+        GuestProgram program;
+        program.at(code);
+        program.word(instruction);
+        for (int i = 0; i < 8; ++i)
+            program.word(nop);
+        host::Machine machine{"QOR_Sarnv8-A_MP", {}}, restored{"QOR_Sarnv8-A_MP", {}};
+        for (host::Machine *const each : {&machine, &restored}) {
+            CoreState &state = each->getCore().getState();
+            state.addUnit<ComparisonRegisters>(state);
+        }
+        program.loadInto(machine);
+        {
+            AttachedDebugger debugger{machine};
+            debugger.startStopped();
+            debugger.write("VBAR_EL3", vectors);
+            debugger.write("SCTLR_EL3", debugger.read("SCTLR_EL3") | checksStack);
+            debugger.write("SCR_EL3", 0x40E); // EL3 takes all interrupts
+            debugger.write("CPSR", 0xD); // and masks none
+            debugger.write("PC", code);
+            for (const auto &[reg, value] : writes)
+                debugger.write(reg, value);
+        }
+        const Directory directory;
+        machine.save(directory.name());
+        restored.restore(directory.name());
+        AttachedDebugger debugger{restored};
+        debugger.startStopped();
+        debugger.step();
+        EXPECT_EQ(debugger.read("PC"), pc) << what;
+        if (reason) {
+            EXPECT_EQ(debugger.read("ESR_EL3") >> 26, reason) << what;
+        }
+    }
 }
 
 TEST(CoreOski, ShowsThePreDecoderToThoseWhoAskForIt)

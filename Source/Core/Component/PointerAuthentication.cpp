@@ -3,6 +3,7 @@
 #include "Core/Component/CoreExtensions.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
@@ -143,7 +144,10 @@ std::uint64_t PointerAuthentication::checked(std::uint64_t pointer, std::uint64_
     const unsigned top = topBit(pointer, isData(key), layouts);
     const std::uint64_t field = fieldOf(pointer, top, rangeBit, layouts);
     const std::uint64_t canonical = extended(pointer, field, rangeBit);
-    const std::uint64_t difference = (pointer ^ code(canonical, modifier, key)) & field & ~bit(rangeBit);
+    const std::uint64_t codeField = field & ~bit(rangeBit);
+    std::uint64_t difference = (pointer ^ code(canonical, modifier, key)) & codeField;
+    if (core.forced && core.forced->decide(ForcedEvents::PointerAuthentication, difference != 0) != (difference != 0))
+        difference = difference ? 0 : codeField & -codeField;
     if (checks.isActive())
         checks.fire(static_cast<std::uint8_t>(key), !difference);
     if (level >= SecondVersion)

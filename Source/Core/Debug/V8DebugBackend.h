@@ -317,6 +317,7 @@ private:
     bool isHiddenByVector() const;
     bool isHiddenByBreakpoint();
     bool covers(const Point &watchpoint, std::uint64_t byte) const;
+    void noteWatchedAddress(std::uint64_t address);
     // What the architecture leaves open of such settings
     void warnOfState(const Point &point, bool isBreakpoint) const;
     void warnOfWatchpoint(const Point &watchpoint) const;

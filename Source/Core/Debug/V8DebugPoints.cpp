@@ -5,6 +5,7 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
@@ -249,7 +250,7 @@ bool V8DebugBackend::isHere(std::uint32_t number) const
 
 bool V8DebugBackend::matchesBreakpoint(std::uint32_t number)
 {
-    if (!isHere(number))
+    if (!isHere(number) || (core.forced && core.forced->prevents(ForcedEvents::Breakpoint)))
         return false;
     const Point &breakpoint = breakpoints[number];
     const std::uint32_t bytes = breakpoint.control >> 5 & wholeWord;
@@ -368,11 +369,13 @@ void V8DebugBackend::setBreakpoint(std::uint32_t number)
 
 bool V8DebugBackend::hasWatchpoints()
 {
-    return std::ranges::any_of(watchpoints, &Point::isEnabled);
+    return (core.forced && core.forced->raises(ForcedEvents::Watchpoint)) || std::ranges::any_of(watchpoints, &Point::isEnabled);
 }
 
 bool V8DebugBackend::hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size)
 {
+    if (core.forced && core.forced->raises(ForcedEvents::Watchpoint))
+        return true;
     return std::ranges::any_of(watchpoints, [&](const Point &watchpoint) {
         const std::uint64_t difference = address ^ extendAddress(watchpoint.value);
         const unsigned size = std::max(log2Size, watchpoint.control >> 24 & 31);
@@ -401,7 +404,11 @@ bool V8DebugBackend::covers(const Point &watchpoint, std::uint64_t byte) const
 bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, bool isPrivileged)
 {
     std::uint64_t watched = address;
-    if (!isPointEnabled())
+    if (core.forced && core.forced->raises(ForcedEvents::Watchpoint)) {
+        noteWatchedAddress(address);
+        return true;
+    }
+    if (!isPointEnabled() || (core.forced && core.forced->prevents(ForcedEvents::Watchpoint)))
         return false;
     const unsigned direction = isWrite ? 4 : 3;
     const std::uint32_t level = isPrivileged ? exceptionLevel() : 0;
@@ -423,10 +430,15 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
             --last;
         warn(core, UnpredictableWarning::WatchpointAddress, address, last);
         address = core.unpredictablePolicy ? core.unpredictablePolicy->watchpointAddress(address, watched) : address;
-        watchedAddress = address;
-        setWatchpointFaultAddress(core.getCurrentPC() + (core.getInstructionSetState() ? 4 : 8));
+        noteWatchedAddress(address);
     }
     return isHit;
+}
+
+void V8DebugBackend::noteWatchedAddress(std::uint64_t address)
+{
+    watchedAddress = address;
+    setWatchpointFaultAddress(core.getCurrentPC() + (core.getInstructionSetState() ? 4 : 8));
 }
 
 void V8DebugBackend::setWatchpointFaultAddress(std::uint64_t value)

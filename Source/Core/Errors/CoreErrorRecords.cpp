@@ -3,6 +3,7 @@
 #include "Bus/MemoryFaultInfo.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
+#include "Features/ForcedEvents.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/MemoryInterface.h"
 
@@ -422,7 +423,7 @@ std::uint32_t CoreErrorRecords::injectFault()
 {
     const Entry &node = nodeOf(countedRecord);
     const std::uint64_t control = node.record->injection;
-    if (!feature::injection.of(node.settings->features) || !detectsErrors(node))
+    if (!feature::injection.of(node.settings->features) || !detectsErrors(node) || (core.forced && core.forced->prevents(ForcedEvents::PseudoFault)))
         return 0;
     injected = control | CountsDown;
     const ErrorType type = typeOfInjection(control);

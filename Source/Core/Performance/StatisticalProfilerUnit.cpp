@@ -5,6 +5,7 @@
 #include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
@@ -240,7 +241,7 @@ void StatisticalProfilerUnit::sampleStarted()
 
 bool StatisticalProfilerUnit::discards() const
 {
-    return core.features.statisticalProfilingLevel >= 3 && (registers[PMBLIMITR] & fillMode) == discardMode;
+    return (core.forced && core.forced->discardsSamples) || (core.features.statisticalProfilingLevel >= 3 && (registers[PMBLIMITR] & fillMode) == discardMode);
 }
 
 bool StatisticalProfilerUnit::passesFilters(const SampleRecord &record)

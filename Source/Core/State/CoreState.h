@@ -20,6 +20,7 @@ class CoreCodeBlockAllocator;
 class CoreScheduler;
 class ArchitecturalDebugBackend;
 class DebuggerImpl;
+struct ForcedEvents;
 class InstructionPrinter;
 class MemoryInterface;
 class SemiHostTrapInterface;
@@ -74,6 +75,7 @@ public:
     ArchitecturalDebugBackend *debugBackend = nullptr;
     SemiHostTrapInterface *semihosting = nullptr;
     InstructionSampler *sampler = nullptr; // where the core has one
+    ForcedEvents *forced = nullptr;        // the same
 
     // --- Units that come with features
     template <class Unit, class... Arguments>

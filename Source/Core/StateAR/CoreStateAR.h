@@ -199,8 +199,6 @@ public:
     void signalAsyncAbort() override;
     CoreErrorRecords *errorRecords = nullptr; // null without any
     bool anyResetAsserted() const;
-    bool hasSystemError() const { return inputs.systemError; }
-    bool hasVirtualSystemError() const { return inputs.virtualAbort; }
     // FIQ, virtual FIQ, IRQ and virtual IRQ, in the lowest bits
     std::uint32_t getInterruptInputs() const { return inputs.fiq | inputs.virtualFiq << 1 | inputs.irq << 2 | inputs.virtualIrq << 3; }
 
@@ -305,6 +303,7 @@ protected:
         bool fiq, irq, abort;
     };
     VirtualInterrupts pendingVirtualInterrupts() const;
+    void serializeChoices(cp::SerializationInterface &serializer); // of a test bench, for inputs
     // Where there is no Hyp mode, Non-secure software can't change the masks of FIQs and aborts unless Monitor mode lets it.
     std::uint32_t lockedMasks() const;
     bool hasOnlyMonitorMode() const;

@@ -3,6 +3,8 @@
 #include "Core/Debug/DebugBackend.h"
 #include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 
 #include "Core/Component/CoreScheduler.h"
@@ -33,6 +35,15 @@ void CoreStateAR::forceSignal(CoreSignal signal, bool level, bool isForced)
 void CoreStateAR::ignoreSignal(CoreSignal signal, bool isIgnored)
 {
     setBits(bench.ignored, bitOf(signal), isIgnored);
+}
+
+void CoreStateAR::serializeChoices(cp::SerializationInterface &serializer)
+{
+    serializer.field("driven_signals", &bench.driven);
+    serializer.field("signals_forced_low", &bench.forced[0]);
+    serializer.field("signals_forced_high", &bench.forced[1]);
+    serializer.field("ignored_signals", &bench.ignored);
+    cp::fieldAs<std::uint8_t>(serializer, "wfe_choice", wfeChoice);
 }
 
 void CoreStateAR::setSignal(CoreSignal signal, bool asserted)
@@ -222,6 +233,9 @@ bool CoreStateAR::takePendingEvent()
         raisePrefetchAbort();
         return true;
     }
+
+    if (forced && (ready.fiq || ready.irq || ready.abort || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort))
+        forced->interruptToTake = 0; // others follow
 
     const ExceptionRoute ofVirtual{std::max<std::uint32_t>(currentLevelByte, 1)};
     if (ready.fiq)

@@ -3,6 +3,7 @@
 #include "Bus/MemoryMapping.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
@@ -129,7 +130,7 @@ bool AllocationTags::areUsable() const
 
 std::uint64_t AllocationTags::insertRandom(std::uint64_t address, std::uint64_t excluded)
 {
-    return insert(address, areUsable() ? chooseRandom(excluded & 0xFFFF) : 0);
+    return insert(address, !areUsable() ? 0 : core.forced && core.forced->choosesTag ? core.forced->chosenTag : chooseRandom(excluded & 0xFFFF));
 }
 
 std::uint64_t AllocationTags::move(std::uint64_t address, std::uint64_t distance, std::uint32_t steps)
@@ -163,6 +164,9 @@ std::uint32_t AllocationTags::loadBlock(std::uint64_t address)
 bool AllocationTags::read(std::uint64_t address, std::uint8_t *values, std::uint32_t count)
 {
     const bool isDone = core.memory->getSlowMemoryAccess()->readTags(address, values, count) == 1;
+    if (core.forced && core.forced->givesTags)
+        for (std::uint32_t i = 0; i < count; ++i)
+            values[i] = core.forced->givenTags >> (address / granule + i) % 16 * 4 & 15;
     trace(CoreTrace::MemtagLoads, CoreTrace::MemtagLoadInst, address, values, count, isDone);
     return isDone;
 }

@@ -54,6 +54,15 @@ public:
     // RMR: how the highest level comes out of the next warm reset, which software can ask for.
     std::uint32_t readRmr() const { return nextResetAArch64 | warmReset.isRequested << 1; }
     void writeRmr(std::uint64_t value);
+    // --- What a test bench decides, where there are ForcedEvents. Interrupts have the bits that these have for them.
+    void forcedEventsChanged();
+    bool takeForcedException(); // before an instruction
+    std::uint32_t takeableInterrupts(bool ignoresMasks) const;
+    std::uint32_t waitingInterrupts() const;
+    void beginForcedWait(bool isForEvent);
+    void endForcedWait();
+    std::uint8_t getForcedWaitState();
+
     // PSTATE.SSBS after a reset, where the core has it.
     bool ssbsReset = false;
     // Whoever sets it forgets what has been translated.
@@ -391,6 +400,8 @@ private:
     bool isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const;
     // Whether a physical interrupt can be taken now; a core that waits is woken even if it can't.
     bool evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source);
+    bool mayTake(ExceptionRoute route, bool masked, bool overridable) const;
+    void limitInterrupts();
     // The same for one that a hypervisor has for its guest.
     bool evaluateVirtual(bool masked, EventSource source);
     decltype(Inputs::nonMaskable) nonMaskableInterrupts() const; // with those that a hypervisor makes up

@@ -248,6 +248,8 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     serializer.field("rvbar", &rvbar);
     fieldAs<std::uint32_t>(serializer, "sev_state", event);
     serializer.field("wfi_wakeup", &wfiWakeup);
+    if (forced)
+        serializeChoices(serializer);
     fieldAs<std::uint8_t>(serializer, "external_irq", inputs.irq);
     fieldAs<std::uint8_t>(serializer, "external_fiq", inputs.fiq);
     fieldAs<std::uint8_t>(serializer, "virtual_irq", inputs.virtualIrq);

@@ -9,6 +9,7 @@
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/Transactions.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 
@@ -181,7 +182,7 @@ std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
     const unsigned strict = currentLevelByte == 0 ? 35 : 36; // SCTLR_ELx.BT0 and BT1 (BT)
     if (hasBit(allowedTypes, jumpsToSignedCode) && !hasBit(currentSctlr, strict))
         allowedTypes |= 1u << 3;
-    if (!hasBit(allowedTypes, branchType))
+    if (!hasBit(allowedTypes, branchType) && !(forced && forced->prevents(ForcedEvents::BranchTarget)))
         return 1;
     branchType = 0;
     return 0;
@@ -296,7 +297,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     // Errors have come in by now, as after each instruction: only trace tools see this barrier.
     constexpr unsigned synchronizesErrors = 21; // SCTLR_ELx.IESB
     const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
-    const bool hasErrorBarrier = features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors);
+    const bool isBarrierSet = features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors);
+    const bool hasErrorBarrier = forced ? forced->addsErrorBarrier || (isBarrierSet && !(forced->hasNoErrorBarrier && waitingInterrupts())) : isBarrierSet;
     if (hasErrorBarrier && features.synchronizesErrorsFirst)
         traces->fire(CoreTrace::Esb, false, true);
     const ExceptionTrace trace(*this);

@@ -4,6 +4,7 @@
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
@@ -45,16 +46,20 @@ bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool ov
 {
     if (debugStateByte)
         return false;
-    const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(route.level);
-    if (bothAArch32 || route.level >= currentLevelByte)
+    if ((!aarch64 && !registerWidthOfLevel(route.level)) || route.level >= currentLevelByte)
         signalWfiWakeup(static_cast<std::uint32_t>(source));
-    // A level can't mask what a higher one takes, but EL1 and a host hypervisor leave that to their applications' masks.
-    const bool above = route.level > currentLevelByte;
-    const bool masksCount = bothAArch32 ? !(overridable && above) : !above || route.level == 1 || (route.level == 2 && hostRegime);
-    if (route.level < currentLevelByte || (masked && masksCount) || (debugBackend && debugBackend->masksInterrupts(route.level)))
+    if (!mayTake(route, masked, overridable))
         return false;
     sendEvent(source);
     return true;
+}
+
+// A level can't mask what a higher one takes, but EL1 and a host hypervisor leave that to their applications' masks.
+bool CoreStateRuvel::mayTake(ExceptionRoute route, bool masked, bool overridable) const
+{
+    const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(route.level), above = route.level > currentLevelByte;
+    const bool masksCount = bothAArch32 ? !(overridable && above) : !above || route.level == 1 || (route.level == 2 && hostRegime);
+    return route.level >= currentLevelByte && !(masked && masksCount) && !(debugBackend && debugBackend->masksInterrupts(route.level));
 }
 
 // Software of a level can have one mask for all interrupts, and let the others hold back only what isn't urgent.
@@ -245,6 +250,8 @@ void CoreStateRuvel::evaluateWaitingInterrupts()
         ready.virtualIrq = waiting.irq && evaluateVirtual(isMasked(urgent.virtualIrq, 1, irqMasked), EventSource::VirtualIrq);
         ready.virtualAbort = waiting.abort && evaluateVirtual(abortMasked, EventSource::VirtualAbort);
     }
+    if (forced)
+        limitInterrupts();
     if (ready.fiq || ready.irq || ready.abort || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort)
         signalsChanged();
 }

@@ -6,6 +6,7 @@
 #include "Core/Timer/TimerComponent.h"
 #include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
@@ -293,7 +294,7 @@ void CoreStateRuvel::deriveLevelControls()
     currentSctlr = getSctlr(currentLevelByte);
     const bool isUser = currentLevelByte == 0;
     daifAccess = hasBit(currentSctlr, Sctlr::UMA);
-    stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) ? 15 : 0;
+    stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) && !(forced && forced->prevents(ForcedEvents::StackAlignment)) ? 15 : 0;
     if (aarch64)
         setDataEndianness(isDataBigEndian());
     else if (hasBit(currentSctlr, Sctlr::ITD) != itDisabled) {

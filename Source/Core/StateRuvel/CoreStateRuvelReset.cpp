@@ -3,6 +3,7 @@
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
@@ -119,7 +120,10 @@ void CoreStateRuvel::writeRmr(std::uint64_t value)
     if (!hasBit(value, requestBit) || warmReset.isRequested)
         return;
     warmReset.isRequested = true;
-    postponeAsyncCallback(&warmReset);
+    if (forced && forced->keepsResetPending)
+        forced->hasPendingReset = true;
+    else
+        postponeAsyncCallback(&warmReset);
 }
 
 void CoreStateRuvel::WarmReset::run()

@@ -4,6 +4,7 @@
 #include "Bus/MemoryMapping.h"
 #include "Core/State/CoreState.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
 
 #include <algorithm>
@@ -145,7 +146,8 @@ bool MemoryAccess::chooseUnits(std::uint64_t address, std::uint32_t size, std::u
     units = unit ? Units{unit, total / unit, true} : Units{size, count, true};
     if (address % alignment == 0)
         return true;
-    if (strictAlignment || (attributes & ElementUnits) || (kind == DataAccessKind::Exclusive && !mayLieAnywhere(address, total))) {
+    const bool mayFault = !coreState || !coreState->forced || !coreState->forced->prevents(ForcedEvents::DataAlignment);
+    if (mayFault && (strictAlignment || (attributes & ElementUnits) || (kind == DataAccessKind::Exclusive && !mayLieAnywhere(address, total)))) {
         dataSide.raiseAlignmentFault(address, kind, isRead);
         return false;
     }

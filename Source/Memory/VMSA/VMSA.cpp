@@ -173,6 +173,11 @@ qx::AtomicUpdate *VMSA::getAtomicUpdate() const
     return coreState ? &coreState->atomicUpdate : nullptr;
 }
 
+bool VMSA::prevents(ForcedEvents::Kind exception) const
+{
+    return coreState && coreState->forced && coreState->forced->prevents(exception);
+}
+
 void VMSA::allowFarAtomics(bool areAllowed)
 {
     if (std::exchange(hasFarAtomics, areAllowed) != areAllowed)
@@ -495,6 +500,7 @@ void VMSA::setSecureEl2Enabled(bool on)
 
 void VMSA::confineSecureFetches(bool on)
 {
+    on = on && !prevents(ForcedEvents::FetchPermission);
     if (std::exchange(translator.el1.secureNoExecFromNs, on) == on)
         return;
     translator.el2.secureNoExecFromNs = translator.el3.secureNoExecFromNs = on;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Features/ForcedEvents.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/Processor/CacheLevels.h"
 #include "Memory/VMSA/AddressTranslator.h"
@@ -165,6 +166,7 @@ public:
     // A store by which cores agree on something comes behind all earlier ones.
     void orderNextStore();
     qx::AtomicUpdate *getAtomicUpdate() const;
+    bool prevents(ForcedEvents::Kind exception) const; // where a test bench decides
     void setFarUpdates(std::function<bool(std::uint64_t address)> areAt) override { farUpdates = std::move(areAt); }
     bool hasFarUpdates(std::uint64_t address) const { return farUpdates && farUpdates(address); }
     // Where they fail, no access to such memory may pass the bus by.

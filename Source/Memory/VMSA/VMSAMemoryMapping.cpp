@@ -6,6 +6,7 @@
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
+#include "Features/ForcedEvents.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/VMSA/BusAttributes.h"
@@ -259,7 +260,8 @@ bool VMSAMemoryMapping::reportsLastTagMismatch() const
 
 qx::TagCheck VMSAMemoryMapping::getTagCheck(std::uint64_t address, std::uint32_t kind, std::uint32_t flags) const
 {
-    if (tagFaults == VMSA::NoTagFaults || (flags & qx::AccessFlags::ignoresTags) || !memorySystem.isTagChecked(address, request)) {
+    if (tagFaults == VMSA::NoTagFaults || (flags & qx::AccessFlags::ignoresTags) || !memorySystem.isTagChecked(address, request)
+        || memorySystem.prevents(ForcedEvents::TagCheck)) {
         if (seesUncheckedAccesses)
             memorySystem.getTrace().accessedUnchecked();
         return qx::TagCheck::None;
@@ -283,6 +285,8 @@ bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     const auto status = static_cast<qx::Tx_Result>(busStatus);
     if (request.debug)
         return true;
+    if (memorySystem.prevents(ForcedEvents::ExternalAbort))
+        return false;
     if (status != qx::Tx_Result::SlaveError && status != qx::Tx_Result::DecodeError)
         return false;
     const bool isWrite = kind != qx::ReadAccess;

@@ -1,0 +1,107 @@
+#include "Core/Debug/DebugBackend.h"
+#include "Features/ForcedEvents.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
+#include "Memory/MemoryInterface.h"
+
+#include <bit>
+#include <utility>
+
+// What a test bench decides in place of the core
+
+void CoreStateRuvel::forcedEventsChanged()
+{
+    updateCurrentSCTLR();
+    memory->confineSecureFetches(hasBit(scr, Scr::SIF));
+    memory->revalidateWatchpoints();
+    if (!forced->keepsResetPending && std::exchange(forced->hasPendingReset, false) && warmReset.isRequested)
+        postponeAsyncCallback(&warmReset);
+    evaluateInterrupts();
+}
+
+bool CoreStateRuvel::takeForcedException()
+{
+    constexpr std::uint32_t implementationDefined = 0x1Fu << 26 | 1u << 25;
+    if (std::exchange(forced->interruptToTake, 0))
+        evaluateInterrupts(); // it couldn't be taken: from now on others can
+    if (debugStateByte)
+        return false;
+    if (std::exchange(forced->trapsNext, false) && features.hasEL3)
+        raiseTrapToLevel(3, implementationDefined);
+    else if (aarch64 && forced->raises(ForcedEvents::StackAlignment))
+        raiseSPAlignmentFault();
+    else if (aarch64 && forced->raises(ForcedEvents::BranchTarget))
+        raiseBranchTargetException();
+    else if (forced->raises(ForcedEvents::Breakpoint) || forced->raises(ForcedEvents::Fetch)) {
+        memory->recordDebugEvent(pc);
+        if (!forced->raises(ForcedEvents::Breakpoint))
+            memory->faultInfo().status = ABT_EXTERN;
+        else if (debugBackend)
+            debugBackend->setMethodOfEntry(DebugEvent::Breakpoint);
+        raisePrefetchAbort();
+    } else
+        return false;
+    return true;
+}
+
+// Of the interrupts that are ready, the test bench may want none, or the first of some.
+void CoreStateRuvel::limitInterrupts()
+{
+    const std::uint32_t wanted = forced->interruptToTake;
+    bool mayTake = !forced->holdsInterrupts;
+    std::uint32_t bit = 1;
+    for (bool *const isReady : {&ready.fiq, &ready.virtualFiq, &ready.irq, &ready.virtualIrq, &ready.abort, &ready.virtualAbort}) {
+        *isReady &= mayTake && (!wanted || wanted & bit);
+        mayTake &= !(wanted && *isReady);
+        bit <<= 1;
+    }
+}
+
+std::uint32_t CoreStateRuvel::takeableInterrupts(bool ignoresMasks) const
+{
+    constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
+    const auto isHeldBack = [&](bool isUrgent, std::uint32_t level, unsigned mask) {
+        return !ignoresMasks && isMasked(isUrgent, level, hasBit(cpsrWord, mask) || inputs.interruptMask);
+    };
+    const auto urgent = nonMaskableInterrupts();
+    const ExceptionRoute ofFiq = routeAsynchronous(scrFlags.fiq, fmo), ofIrq = routeAsynchronous(scrFlags.irq, imo), ofError = routeAsynchronous(scrFlags.ea, amo);
+    const bool isGuest = isBelowEnabledEL2() && !isTgeSet(), errorsMasked = !ignoresMasks && hasBit(cpsrWord, maskAborts);
+    return mayTake(ofFiq, isHeldBack(urgent.fiq, ofFiq.level, maskFiq), nonSecure && fmo) | (isGuest && fmo && !isHeldBack(urgent.virtualFiq, 1, maskFiq)) << 1
+           | mayTake(ofIrq, isHeldBack(urgent.irq, ofIrq.level, maskIrq), nonSecure && imo) << 2 | (isGuest && imo && !isHeldBack(urgent.virtualIrq, 1, maskIrq)) << 3
+           | mayTake(ofError, errorsMasked, nonSecure && amo) << 4 | (isGuest && amo && !errorsMasked) << 5;
+}
+
+std::uint32_t CoreStateRuvel::waitingInterrupts() const
+{
+    constexpr std::uint32_t error = 1 << 4, virtualError = 1 << 5;
+    return getInterruptInputs() | hasBit(hcr.applied, Hcr::VF) << 1 | hasBit(hcr.applied, Hcr::VI) << 3 | (inputs.systemError || inputs.abort ? error : 0)
+           | (inputs.virtualAbort || hasBit(hcr.applied, Hcr::VSE) ? virtualError : 0);
+}
+
+// Masked interrupts wake a core from WFI, but not from WFE.
+void CoreStateRuvel::beginForcedWait(bool isForEvent)
+{
+    ForcedEvents::Wait &wait = forced->wait;
+    wait.isActive = !(takeableInterrupts(!isForEvent) & waitingInterrupts()) && !(isForEvent && eventRegister);
+    wait.countsMasked = !isForEvent;
+    wait.state = wait.isActive ? ForcedEvents::Waits : ForcedEvents::Refused;
+    wait.begunAt = instructionCount;
+}
+
+std::uint8_t CoreStateRuvel::getForcedWaitState()
+{
+    ForcedEvents::Wait &wait = forced->wait;
+    if (wait.isActive && instructionCount != wait.begunAt) {
+        wait.isActive = false;
+        wait.state = ForcedEvents::HasStepped;
+    }
+    return wait.state;
+}
+
+void CoreStateRuvel::endForcedWait()
+{
+    getForcedWaitState();
+    ForcedEvents::Wait &wait = forced->wait;
+    const bool isWoken = takeableInterrupts(wait.countsMasked) & waitingInterrupts() || (!wait.countsMasked && eventRegister);
+    wait.state = !wait.isActive ? ForcedEvents::DoesNotWait : isWoken ? ForcedEvents::Waits : ForcedEvents::StillWaits;
+}
