@@ -289,6 +289,14 @@ void forceStoreExclusives(Core &core, std::uint64_t value)
 }
 void ignore(Core &, std::uint64_t) {}
 
+constexpr std::uint32_t wokenByDebugger = 17; // as WFI_WAKEUP, the trace source, has it
+// Whether WFI goes on at once; on cores of the M profile only the next one does.
+bool &neverWaits(Core &core)
+{
+    CoreStateRuvel *const ruvel = core.getState().asCoreStateRuvel();
+    return ruvel ? ruvel->treatsWfiAsNop : core.getState().wfiWakePending;
+}
+
 CoreStateM &stateOfMProfile(Core &core) { return static_cast<CoreStateM &>(core.getState()); }
 
 constexpr char monitorState[] = "LOCAL_MONITOR_STATE";
@@ -296,10 +304,10 @@ constexpr char monitorState[] = "LOCAL_MONITOR_STATE";
 const PseudoRegister internalState[] = {
     {"SEV_STATE", 1, OskiAccess::ReadWrite, "SEV/WFE event state", [](Core &core) -> std::uint64_t { return core.getState().eventRegister; },
      [](Core &core, std::uint64_t value) { value & 1 ? core.getState().sendEvent(EventSource::Unspecified) : core.getState().clearEventRegister(); }},
-    {"WFI_WAKEUP", 1, OskiAccess::ReadWrite, "WFI state", [](Core &core) -> std::uint64_t { return core.getState().wfiWakePending; },
-     [](Core &core, std::uint64_t value) { core.getState().wfiWakePending = value & 1; }},
+    {"WFI_WAKEUP", 1, OskiAccess::ReadWrite, "WFI state", [](Core &core) -> std::uint64_t { return neverWaits(core); },
+     [](Core &core, std::uint64_t value) { neverWaits(core) = value & 1; }},
     {"WAKE_WFI_NOW", 1, OskiAccess::WriteOnly, "Command to wake the core from WFI state", nullptr,
-     [](Core &core, std::uint64_t) { core.getState().signalWfiWakeup(0); }},
+     [](Core &core, std::uint64_t) { core.getState().signalWfiWakeup(wokenByDebugger); }},
     {"FORCE_ISB", 1, OskiAccess::ReadWrite,
      "Force the execution of an Instruction Synchronization Barrier.Every writes trigger the ISB, regardless the data we write.",
      [](Core &) -> std::uint64_t { return 0; }, [](Core &core, std::uint64_t) { core.getState().instructionSynchronizationBarrier(); }, isNoMProfile},

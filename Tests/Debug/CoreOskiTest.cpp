@@ -735,6 +735,22 @@ TEST(CoreOski, KnowsWhichInstructionsCanAbort)
     }
 }
 
+TEST(CoreOski, KeepsACoreFromWaiting)
+{
+    constexpr std::uint32_t waitForInterrupt = 0xD503207F;
+    GuestProgram program;
+    program.word(waitForInterrupt);
+    program.word(waitForInterrupt);
+    program.branch(program.here());
+    host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    program.loadInto(machine);
+    AttachedDebugger debugger{machine};
+    const std::uint32_t end = debugger.breakAt(8);
+    debugger.startStopped();
+    debugger.write("WFI_WAKEUP", 1);
+    EXPECT_EQ(debugger.go(), end);
+}
+
 TEST(CoreOski, LetsWhoComparesCoresDriveThem)
 {
     host::Machine machine{"QOR_Sarnv8-A_MP", {}};

@@ -248,6 +248,8 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     serializer.field("rvbar", &rvbar);
     fieldAs<std::uint32_t>(serializer, "sev_state", event);
     serializer.field("wfi_wakeup", &wfiWakeup);
+    if (serializer.is_saving() || serializer.has("wfi_is_nop"))
+        serializer.field("wfi_is_nop", &treatsWfiAsNop);
     if (forced)
         serializeChoices(serializer);
     fieldAs<std::uint8_t>(serializer, "external_irq", inputs.irq);
