@@ -456,7 +456,7 @@ const std::vector<Row> &rows()
           number("VECTOR_OFFSET", 2, "The offset of an exception vector from the base address.")},
          HostCode, Listed, ExceptionLevels},
         {Cpsr, "CPSR", "CPSR change.", statusFields("The new CPSR value", "The old CPSR value"), TranslatedCode, Listed, ExceptionLevels},
-        {Cpsr, "XPSR", "XPSR change.", statusFields("The new XPSR value", "The old XPSR value", 4), TranslatedCode, Listed, OnlyMProfile},
+        {Cpsr, "XPSR", "Changes to the xPSR register.", statusFields("The new xPSR value", "The old xPSR value", 4), TranslatedCode, Listed, OnlyMProfile},
         {Spsr, "SPSR", "SPSR change.",
          {number("VALUE", 4, "The new SPSR value"), number("OLD_VALUE", 4, "The old SPSR value"),
           choice("MODE", 1, "Which of the banked SPSR registers is written.", processorModes), coreNumber},

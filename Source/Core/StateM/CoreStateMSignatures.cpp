@@ -14,8 +14,12 @@ std::uint32_t CoreStateM::signAddress(std::uint32_t address, std::uint32_t modif
     const auto half = [&](unsigned first) { return std::uint64_t{key[first + 1]} << 32 | key[first]; };
     const auto algorithm = static_cast<PointerAuthentication::WhichKey>(securityState * 2 + level);
     std::uint64_t code;
-    if (!extensions || !extensions->sign({address, modifier, half(0), half(2), algorithm}, code))
+    if (!extensions || !extensions->sign({address, modifier, half(0), half(2), algorithm}, code)) {
+        constexpr std::uint32_t ownAlgorithm = 2; // ID_ISAR5.PACBTI
+        if ((features.mProfile.featureRegisters[13] >> 20 & 15) != ownAlgorithm)
+            eventTrace.cipherMissing();
         code = PointerAuthentication::compute(address, modifier, half(0), half(2), algorithm);
+    }
     return static_cast<std::uint32_t>(code);
 }
 

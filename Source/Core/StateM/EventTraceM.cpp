@@ -122,6 +122,7 @@ EventTraceM::EventTraceM(const CoreStateM &core)
     , matches("DWT_MATCH", "DWT comparator matches")
     , debugEvents("DEBUG_EVENT", "Hardware debug support event.")
     , gateways("ArchMsg.Warning.sg_in_it_block", "Qor recommends that software does not place SG (security gate instruction) inside an IT instruction block.")
+    , missingCiphers("ArchMsg.warning_missing_crypto_plugin", "QARMA algorithm selected for PAC but Crypto plugin is missing. Using IMPLEMENTATION DEFINED algorithm.")
     , unpredictableAccesses("ArchMsg.warning_unpred_system_register_access",
                             "DISPLAY Unpredictable %{IS_WRITE:(read|write)} access to system register offset %{OFFSET}")
     , counterConflicts("ArchMsg.warning_pmu_and_dwt", "DISPLAY Counters of the DWT and of the PMU are used at the same time")
@@ -158,6 +159,8 @@ void EventTraceM::registerTraceSources(kq::ComponentTrace &registry)
 {
     for (kq::EventSourceBase *const source : {&reasons, &lockups, &debugEvents, &modes, &signals, &matches, &gateways, &frames, &unpredictableAccesses, &counterConflicts})
         registry.addTraceSource(source);
+    if (core.features.mProfile.signsReturnAddresses)
+        registry.addTraceSource(&missingCiphers);
     if (core.features.hasFloatingPoint())
         registry.addTraceSource(&contexts);
 }

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <span>
+#include <utility>
 
 class CoreStateM;
 class CoreFeatures;
@@ -58,6 +59,11 @@ public:
 
     // --- What software shouldn't do
     void gatewayInBlock() { gateways.fire(); }
+    void cipherMissing()
+    {
+        if (!std::exchange(isCipherMissed, true))
+            missingCiphers.fire();
+    }
     void registerAccessUnpredictable(bool isWrite, std::uint32_t number) { unpredictableAccesses.fire(std::uint8_t{isWrite}, number); }
     void countersInConflict(bool areOfMonitors) { counterConflicts.fire(areOfMonitors); }
 
@@ -66,5 +72,6 @@ private:
 
     const CoreStateM &core;
     LockupCause lockupCause = NotLockedUp;
-    kq::EventSourceBase reasons, frames, contexts, lockups, modes, signals, matches, debugEvents, gateways, unpredictableAccesses, counterConflicts;
+    bool isCipherMissed = false; // which is told once
+    kq::EventSourceBase reasons, frames, contexts, lockups, modes, signals, matches, debugEvents, gateways, missingCiphers, unpredictableAccesses, counterConflicts;
 };
