@@ -343,9 +343,16 @@ TEST(DebugBus, APowerControllerSwitchesCoresOffUnlessADebuggerObjects)
     debugger.write(powerControl, keepsPower);
     request.drive(true);
     EXPECT_TRUE(isDown && runs()) << "as software thinks";
-    debugger.write(powerControl, 0);
+    kq::Signal stop;
+    kq::connectPorts(stop, machine.getModel().findPort("halt", 0));
+    stop.drive(true);
     EXPECT_FALSE(runs());
-    EXPECT_FALSE(debugger.read(powerStatus) & isPowered);
+    debugger.write(powerControl, 0);
+    for (const bool isStopped : {true, false}) {
+        stop.drive(isStopped);
+        EXPECT_FALSE(runs()) << "a clock that goes on isn't power";
+        EXPECT_FALSE(debugger.read(powerStatus) & isPowered);
+    }
     request.drive(false);
     EXPECT_TRUE(isDown && !runs()) << "that isn't a wish for power";
     debugger.write(powerControl, wantsPower);

@@ -793,9 +793,10 @@ void CoreScheduler::waitForWake()
 void CoreScheduler::waitWhileClockStopped()
 {
     core.clearRunFlags();
-    const bool halt = !state->isHalted();
+    const CoreRunState run = state->getRunState();
+    const bool halt = run != CoreRunState::Halted && run != CoreRunState::Dormant && run != CoreRunState::Shutdown;
     if (halt) {
-        savedRunState = static_cast<std::uint32_t>(state->getRunState());
+        savedRunState = static_cast<std::uint32_t>(run);
         state->setRunState(CoreRunState::Halted);
     }
     while ((clockStopped || frequency == 0) && !exitRequested) {
@@ -806,7 +807,7 @@ void CoreScheduler::waitWhileClockStopped()
             waitForWake();
         closeSection();
     }
-    if (halt)
+    if (halt && state->isHalted()) // else it has lost its power meanwhile, or got it back
         state->setRunState(static_cast<CoreRunState>(savedRunState));
 }
 
