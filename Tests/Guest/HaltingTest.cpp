@@ -508,6 +508,12 @@ TEST(Halting, ATransferCanBeSeenOnlyAfterABarrier)
         EXPECT_EQ(debugger.read(EDSCR) & isSending, isSending);
         EXPECT_EQ(debugger.read(DTRTX), 0x1234u);
         EXPECT_EQ(debugger.core.find<V8DebugBackend>()->getMDSCR() & haltingDebug, haltingDebug);
+        kq::Signal reset;
+        kq::connectPorts(reset, machine.getModel().findPort("reset", 0));
+        reset.drive(true);
+        machine.run(1000);
+        debugger.write(DBGBVR0, 0x2000, 8);
+        EXPECT_EQ(readAs(1), 0x2000u) << "a core in reset has no barrier to wait for";
     }
 }
 

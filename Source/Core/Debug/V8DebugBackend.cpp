@@ -387,7 +387,8 @@ void V8DebugBackend::setMDSCR(std::uint64_t value)
 
 void V8DebugBackend::takeEffect(bool isDelayed, std::function<void()> write)
 {
-    if (isDelayed)
+    const bool synchronizes = isPowered() && core.getRunState() != CoreRunState::InReset;
+    if (isDelayed && (synchronizes || !delayedWrites.empty()))
         delayedWrites.post(0, std::move(write));
     else
         write();
