@@ -168,6 +168,7 @@ void CoreStateRuvel::takeReset()
         const std::uint32_t mode = resetLevel == 2 ? HypMode : SupervisorMode;
         const std::uint32_t state = resetInputs.bigEndianExceptions << 9 | resetInputs.kestoExceptions << 5 | ssbsReset << 23;
         writePstate(mode | (everythingMasked & 0x1C0) | state, ~0u, PstateLayout::AArch32);
+        setSecurityState(nonSecure, levelOfMode(mode)); // the same mode can have been one of Non-secure software
         pc = resetInputs.highVectors ? 0xFFFF0000 : features.resetAddressOfAArch32.value_or(rvbar & 0xFFFFFFFF);
     }
     if (features.scrambleUnknownsAtReset)
