@@ -502,6 +502,18 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
         EXPECT_EQ(read(dscr) & state, 5u << 2 | 3) << model << ": the reset's vector";
         write(drcr, restart);
         machine.run(1000);
+        if (kq::Port *const port = machine.getModel().findPortIfExists("spiden")) {
+            kq::Signal isSecureOpen;
+            kq::connectPorts(isSecureOpen, *port);
+            write(bcr0, 0);
+            isSecureOpen.drive(false);
+            reset.drive(true);
+            reset.drive(false);
+            machine.run(1000);
+            isSecureOpen.drive(true);
+            machine.run(1000);
+            EXPECT_FALSE(read(dscr) & 1) << model << ": too late for that vector";
+        }
         write(dscr, 1 << 15);
         write(prcr, resetRequest);
         machine.run(10);

@@ -108,7 +108,7 @@ void V8DebugBackend::reset(bool powerOn)
     reportedEvent.reset();
     constexpr unsigned haltingDebug = 14; // before version 8, the reset is a vector that can be caught
     const bool isVectorCaught = features.isClassic && !powerOn && hasBit(caughtVectors, 0), halts = hasBit(monitorControl, haltingDebug);
-    const bool isResetCaught = features.isClassic ? isVectorCaught && halts : *caughtEvents & Reset;
+    const bool isResetCaught = features.isClassic ? isVectorCaught && isHaltingEnabled() : *caughtEvents & Reset;
     if (isVectorCaught && !halts && areDebugExceptionsEnabled())
         core.catchVector();
     const std::uint32_t requested = features.isClassic && !powerOn ? pendingEvents & Request : 0; // of a core that was held
