@@ -65,9 +65,13 @@ std::uint32_t RealTimePorts::routeTo(Window window, bool isEnabled, qx::RemapReq
     if (window == FastMemory) {
         if (!isEnabled)
             return commonMemory;
-        if (isAtomic && !places[window].takesAtomics && (word & Attributes::ShareabilityMask) == Attributes::OuterShareable)
+        // Others see what no cache of the cluster may hold.
+        constexpr std::uint32_t allocations = Attributes::ReadAllocate | Attributes::WriteAllocate;
+        const bool isDevice = (word & Attributes::OuterMask) <= Attributes::OuterDevice, isCacheable = !isDevice && word & (allocations | allocations << Attributes::outerShift);
+        const bool isForOthers = (word & Attributes::ShareabilityMask) == Attributes::OuterShareable && !isCacheable;
+        if (isAtomic && !places[window].takesAtomics && isForOthers)
             return Control::refuse;
-        const bool isLeftToMemory = places[window].isShared && (word & Attributes::ShareabilityMask) == Attributes::OuterShareable;
+        const bool isLeftToMemory = places[window].isShared && isForOthers;
         if (atomics && (isAtomic ? !isLeftToMemory : atomics->isWatched())) // which leaves cores no direct access
             request.intermediary = atomics;
         const auto error = errors.at(request.address - places[window].base);

@@ -923,7 +923,7 @@ TEST(RProfile8, TakesExclusiveWordsAtAPort)
 TEST(RProfile8, RefusesAtomicsThatOthersCannotSee)
 {
     constexpr SysRegEncoding vbarEL2{3, 4, 12, 0, 0}, mairEL2{3, 4, 10, 2, 0}, prselr{3, 4, 6, 2, 1}, prbar{3, 4, 6, 8, 0}, prlar{3, 4, 6, 8, 1}, sctlrEL2{3, 4, 1, 0, 0};
-    constexpr std::uint64_t memory = 0x20000000, handlers = 0x1000, fromSameLevel = 0x200, readWrite = 4;
+    constexpr std::uint64_t memory = 0x20000000, handlers = 0x1000, fromSameLevel = 0x200, readWrite = 4, outerShareable = 2 << 4;
     const struct {
         const char *isShared, *isBroadcast;
         bool isWriteBack;
@@ -942,7 +942,7 @@ TEST(RProfile8, RefusesAtomicsThatOthersCannotSee)
             for (const std::uint64_t first : {std::uint64_t{0}, memory}) {
                 program.set(prselr, first != 0);
                 program.isb();
-                program.set(prbar, first | readWrite);
+                program.set(prbar, first | readWrite | outerShareable);
                 program.set(prlar, (first + 0xFFC0) | 1);
             }
             program.set(sctlrEL2, 0x30C51835);
