@@ -1331,7 +1331,7 @@ TEST(Pravo32, HidesDebugAddressesFromUsers)
 // The platform can keep debug registers for debuggers outside, and software lock them all.
 TEST(Pravo32, ClosesDebugRegistersToSoftware)
 {
-    constexpr Cp15Encoding identification{0, 0, 0, 0, 14}, breakpoint{0, 0, 0, 4, 14}, claimTags{7, 0, 8, 6, 14}, lock{1, 0, 0, 4, 14}, lockStatus{1, 0, 1, 4, 14}, doubleLock{1, 0, 3, 4, 14};
+    constexpr Cp15Encoding identification{0, 0, 0, 0, 14}, breakpoint{0, 0, 0, 4, 14}, claimTags{7, 0, 8, 6, 14}, lock{1, 0, 0, 4, 14}, lockStatus{1, 0, 1, 4, 14}, doubleLock{1, 0, 3, 4, 14}, powerControl{1, 0, 4, 4, 14};
     const struct {
         const char *model;
         bool isEnabled;
@@ -1342,7 +1342,7 @@ TEST(Pravo32, ClosesDebugRegistersToSoftware)
         {"QOR_Pravo-Dimor", true, 0, breakpoint, true},    {"QOR_Pravo-Dimor", false, 0, breakpoint, false}, {"QOR_Pravo-Dimor", false, 0, identification, true},
         {"QOR_Pravo-Dimor", false, 0, lockStatus, true},   {"QOR_Pravo-Lidvo", false, 0, breakpoint, false}, {"QOR_Pravo-Lonka", false, 0, claimTags, false},
         {"QOR_Pravo-Lidvo", false, 0, lockStatus, true},   {"QOR_Pravo-Dimor", true, 1, breakpoint, false},  {"QOR_Pravo-Dimor", true, 1, doubleLock, true},
-        {"QOR_Pravo-Bofra", true, 1, claimTags, false},
+        {"QOR_Pravo-Bofra", true, 1, claimTags, false},        {"QOR_Pravo-Bofra", false, 1, powerControl, true},
     };
     for (const auto &[model, isEnabled, locks, reg, isOpen] : cases) {
         Kernel kernel;

@@ -186,7 +186,7 @@ void closeDebugRegisters(const RegisterUnits &units)
     };
     if (!debug.isOfVersion70()) {
         closeAllBut({Identification, Status, Channel, RomAddress, Lock, LockStatus, DoubleLock, SelfAddress},
-                    debug.makeRule([&debug] { return !debug.isOpenToSoftware && !debug.isLocked(); }));
+                    debug.makeRule([&debug] { return !debug.isOpenToSoftware && !debug.isLocked() && !debug.isDoubleLocked(); }));
         closeAllBut({Identification, RomAddress, DoubleLock, PowerControl, SelfAddress}, debug.makeRule([&debug] { return debug.isDoubleLocked(); }));
         return;
     }
