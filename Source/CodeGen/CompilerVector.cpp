@@ -712,25 +712,32 @@ void Compiler::vectorSaturatingAccumulate(VectorForm form, Reg rd, Reg rn)
 void Compiler::vectorAcrossLanes(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn)
 {
     const VectorTrace trace(*this, rd, form);
+    // The upper half of what is left is combined with the lower one until there is one element.
+    const auto combineHalves = [&](unsigned bytes, unsigned size, const std::function<void()> &combineBoth) {
+        for (unsigned half = bytes / 2; half >= 1u << size; half /= 2) {
+            code.movdqa(xmm1, xmm0);
+            code.shift(VectorShift::psrldq, xmm1, half);
+            combineBoth();
+        }
+        code.movq(rcx, xmm0);
+        code.movzx(rcx, rcx.as(1u << size));
+        storeElementValue(rd, rcx);
+    };
     const HostCalculation *row = form.shape == VectorShape::Same ? findHostCalculation(operation, form) : nullptr;
     if (!row) {
         const VectorOperands operands(form, static_cast<unsigned>(operation), placeOf(rd), placeOf(rn));
+        if (operation == Add && form.shape == VectorShape::Long && usesVectorInstructions) {
+            addPairs(form, rn);
+            return combineHalves(form.count << form.size, form.size + 1, [&] { code.vector(additions[form.size + 1], xmm0, xmm1); });
+        }
         if (form.element == VectorElement::Float)
             chooseFloat(operation, form, rd, rn, operands);
         else
             callVectorRoutine(vector::acrossLanes, operands);
         return;
     }
-    // The upper half of what is left is combined with the lower one until there is one element.
     code.movdqu(xmm0, element(rn, 16));
-    for (unsigned half = form.bytesOfResult() / 2; half >= 1u << form.size; half /= 2) {
-        code.movdqa(xmm1, xmm0);
-        code.shift(VectorShift::psrldq, xmm1, half);
-        calculateOnHost(*row, form, rd);
-    }
-    code.movq(rcx, xmm0);
-    code.movzx(rcx, rcx.as(1u << form.size));
-    storeElementValue(rd, rcx);
+    combineHalves(form.bytesOfResult(), form.size, [&] { calculateOnHost(*row, form, rd); });
 }
 
 void Compiler::vectorPairwiseScalar(VectorTwoSource operation, VectorForm form, Reg rd, Reg rn)
