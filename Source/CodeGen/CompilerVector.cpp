@@ -458,6 +458,11 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
     }
     if (addProductsOfBytes(operation, form, rd, rn, [&] { loadVector(xmm1, rm); }))
         return;
+    const bool isDoubled = operation == DoublingMultiplyHigh || operation == RoundingDoublingMultiplyHigh;
+    if (isDoubled && usesVectorInstructions && form.size == 2 && form.bytesOfResult() == 16)
+        return executeRoutine(reinterpret_cast<const void *>(vector::twoSource), std::bit_cast<std::uint64_t>(operands), false, [&](CGLabel &saturates) {
+            multiplyDoubling(form.size, operation == RoundingDoublingMultiplyHigh, rd, rn, rm, saturates);
+        });
     if (calculateFloatsInPlace(operation, form, rd, rn, rm, nullptr, operands))
         return;
     if (form.element == VectorElement::Float)
