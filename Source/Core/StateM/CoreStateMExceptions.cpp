@@ -278,7 +278,8 @@ void CoreStateM::lockUp(EventTraceM::LockupCause cause)
 
 void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cause)
 {
-    if (cause != EventTraceM::DerivedException) // of which its handler's entry has told
+    // Of the first, its handler's entry has told; the other is a return to where the core was locked up before.
+    if (cause != EventTraceM::DerivedException && cause != EventTraceM::Unstacking)
         traces->fire(CoreTrace::Exception, pc, getInstructionSetState(), r[14], pc, HardFault, getInstructionSetState(), coreNumber, securityState == NonSecure);
     setPC(address);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
