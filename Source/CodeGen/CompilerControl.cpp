@@ -650,8 +650,10 @@ void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
 
 void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
 {
-    if (affectHostMemory(rt, key))
+    if (affectHostMemory(rt, key)) {
+        changedQuietly = true;
         return;
+    }
     CGLabel ignored, heard, written;
     const std::int32_t debt = code.debt();
     load(r12, rt);
