@@ -31,6 +31,8 @@ KQControlProtocol::KQControlProtocol()
     registerBehaviour("setSimulationEngine", setSimulationEngine);
     registerBehaviour("message", message);
     registerBehaviour("setParameterAttribute", setParameterAttribute);
+    // Few components have anything to do this early.
+    init.addDefaultBehaviour<[](KQControlProtocol *) {}>(this);
 }
 
 } // namespace kq

@@ -22,7 +22,6 @@ ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::Simu
       hasPerCoreClocks(parameters.getBool("has_per_core_clocks")),
       useThreadPrefixForMtCore(parameters.getBool("use_thread_prefix_for_mt_core"))
 {
-    control.init.addBehaviour<&ProcessorComponent::init>(this);
     control.interconnect.addBehaviour<&ProcessorComponent::interconnect>(this);
     control.reset.addBehaviour<&ProcessorComponent::reset>(this);
     control.terminate.addBehaviour<&ProcessorComponent::terminate>(this);
@@ -138,12 +137,6 @@ void ProcessorComponent::publishFeaturePort()
     if (hasPerCoreClocks)
         for (std::uint32_t i = 0; i < coreClocks.size(); ++i)
             publishPeerPortIndexed("core_clk_in", coreClocks[i], i);
-}
-
-void ProcessorComponent::init()
-{
-    for (std::uint32_t i = 0; i < cores.size(); ++i)
-        cores[i]->setInstancePath(getHierarchicalName() + "." + cpuName(i) + threadSuffix(i));
 }
 
 kq::ClockSignal &ProcessorComponent::getCoreClockPort(std::uint32_t core)

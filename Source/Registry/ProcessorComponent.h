@@ -76,7 +76,6 @@ protected:
     std::uint32_t clusterNumCores;
 
 private:
-    void init();
     void interconnect();
     void disconnect();
     void terminate();

@@ -37,7 +37,6 @@ struct TestCore : ProcessorCore {
     SysCoproc &getSystemRegisters() override { return registers; }
     void attachMemory(MemoryInterface &memory) override { state->attachMemory(memory); }
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override { state->unpredictablePolicy = policy; }
-    void setInstancePath(const std::string &) override {}
     void interconnect(kq::ClockSignal &) override {}
     void start(kq::ClockSignal &) override { state->reset(false, true); }
     void disconnect() override {}

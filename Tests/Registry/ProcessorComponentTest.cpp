@@ -28,7 +28,6 @@ struct FakeCore : ProcessorCore {
     SysCoproc &getSystemRegisters() override { throw std::logic_error("has no system registers"); }
     void attachMemory(MemoryInterface &) override {}
     void setUnpredictablePolicy(UnpredictablePolicy *) override {}
-    void setInstancePath(const std::string &newPath) override { path = newPath; }
     void interconnect(kq::ClockSignal &) override { log += "interconnect "; }
     void start(kq::ClockSignal &clock) override { log += "start@" + clock.getName() + " "; }
     void disconnect() override { log += "disconnect "; }
@@ -38,7 +37,7 @@ struct FakeCore : ProcessorCore {
     std::string &log;
     CoreResetInputs inputs;
     SemiHostConfig semihosting;
-    std::string path, consoleName;
+    std::string consoleName;
     bool annotationDisabled = false;
 };
 
@@ -72,7 +71,6 @@ TEST(ProcessorComponent, TakesItsCoresThroughTheirLife)
     host.disconnect();
     host.terminate();
     EXPECT_EQ(log, "interconnect interconnect start@clk_in start@clk_in disconnect disconnect terminate terminate ");
-    EXPECT_EQ(model.core(1).path, "top.cluster.cpu1");
 }
 
 TEST(ProcessorComponent, WantsAClockForEveryCore)

@@ -78,7 +78,6 @@ public:
     void attachMemory(MemoryInterface &memory) override;
     void setUnpredictablePolicy(UnpredictablePolicy *policy) override;
     void addSavedState(cp::Serializable &part) override { modelState.push_back(&part); }
-    void setInstancePath(const std::string &path) override { instancePath = path; }
     void interconnect(kq::ClockSignal &clock) override;
     void start(kq::ClockSignal &clock) override;
     void disconnect() override;
@@ -139,7 +138,6 @@ private:
     ProcessorComponent &owner;
     const std::string instanceName;
     const CoreFeatures &features;
-    std::string instancePath; // under which debuggers find the core
     SavedParameters savedParameters;
 
     CoreScheduler scheduler;

@@ -58,8 +58,6 @@ public:
     // What the model has of the core's state; checkpoints of the core hold it too.
     virtual void addSavedState(cp::Serializable &) {}
 
-    // The name under which debuggers find the core.
-    virtual void setInstancePath(const std::string &path) = 0;
     virtual void interconnect(kq::ClockSignal &clock) = 0;
     virtual void interconnectDone() {}
     virtual void start(kq::ClockSignal &clock) = 0;
