@@ -1,11 +1,10 @@
+#include "Debug/BusUnits.h"
+
 #include "Bus/QXBusExclusiveMonitor.h"
-#include "Bus/QXBusLogger.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
 #include "Debug/Checkpoint/SavedParameters.h"
-#include "Debug/OskiBase.h"
 #include "Framework/SimulationContext.h"
 #include "Framework/Version.h"
-#include "Registry/ComponentRuntimeParameters.h"
 #include "Registry/ParameterRow.h"
 #include "Registry/TargetInfoPeripheral.h"
 
@@ -79,23 +78,6 @@ ModelPart partOf(const char *name)
     return std::ranges::find(getBusUnits(), name, &TargetInfoPeripheral::getBaseName)->getParts(name, 0).front();
 }
 
-class LoggerComponent final : public qx::QXBusLogger {
-public:
-    LoggerComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &given)
-        : QXBusLogger(instanceName, context, {given.getBool("trace_debug"), given.getBool("trace_snoops")})
-        , view(getHierarchicalName(), context ? context->getHostComponent() : nullptr, getTraceRegistry())
-        , parameters(ofLogger, given, view.getComponentPort(), *this)
-    {
-        view.describe(partOf("QXBusLogger"));
-        unregisterOskiInterface("");
-        registerOskiInterface("", &view);
-    }
-
-private:
-    kq::OskiBase view;
-    kq::ComponentRuntimeParameters parameters;
-};
-
 class MonitorComponent final : public qx::QXBusExclusiveMonitor {
 public:
     MonitorComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &given)
@@ -128,6 +110,28 @@ private:
     CheckpointVector checkpoint;
 };
 
+}
+
+LoggerComponent::View::View(QXBusLogger &logger)
+    : OskiBase(logger.getHierarchicalName(), logger.getSimulationContext() ? logger.getSimulationContext()->getHostComponent() : nullptr, logger.getTraceRegistry())
+{
+    zorvane::copyText(features.targetName, "QXBusLogger");
+    zorvane::copyText(features.targetVersion, quorinVersion);
+    describe(partOf("QXBusLogger"));
+}
+
+LoggerComponent::LoggerComponent(const std::string &instanceName, kq::SimulationContext *context)
+    : LoggerComponent(instanceName, context, {{"trace_snoops", "0"}, {"trace_debug", "0"}})
+{
+}
+
+LoggerComponent::LoggerComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &given)
+    : QXBusLogger(instanceName, context, {given.getBool("trace_debug"), given.getBool("trace_snoops")})
+    , view(*this)
+    , parameters(ofLogger, given, view.getComponentPort(), *this)
+{
+    unregisterOskiInterface("");
+    registerOskiInterface("", &view);
 }
 
 std::span<const TargetInfoPeripheral> getBusUnits()

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "Bus/QXBusLogger.h"
+#include "Debug/BusUnits.h"
 
 #include <functional>
 
 // A cluster's bus where it leaves. Memory that the cluster shares with nobody outside isn't presented as shared there,
 // nor are exclusive accesses to it.
-class ExternalBus final : public qx::QXBusLogger {
+class ExternalBus final : public LoggerComponent {
 public:
-    using QXBusLogger::QXBusLogger;
+    using LoggerComponent::LoggerComponent;
 
     struct Sharing {
         bool inner = true, outer = true; // whether others in these domains are outside the cluster

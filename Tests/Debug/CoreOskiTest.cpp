@@ -414,6 +414,7 @@ TEST(ClusterOski, UnitsTellWhoTheyAre)
         {"QOR_Pravo-Ovrat", withCaches, "cluster.core0.l1icache", "QXCache", 22},
         {"QOR_Pravo-Ovrat", {}, "cluster.dtcm", "TCM_Oski", 0},
         {"QOR_Pravo-Dimor", {}, "cluster.cpu1.itlb", "TlbOski", 0},
+        {"QOR_Pravo-Dimor", {}, "cluster.ext_bus", "QXBusLogger", 2},
     };
     for (const auto &test : cases) {
         host::Machine machine(test.model, test.settings);

@@ -55,6 +55,9 @@ TEST_F(Peripherals, SayWhatTheyAre)
         zorvane::OskiTargetInfo_t shown;
         EXPECT_EQ(view.OskiGetTargetInfo(&shown), zorvane::OskiStatusOk) << name;
         EXPECT_STREQ(shown.componentName, name);
+        zorvane::OskiTargetFeatures_t features;
+        EXPECT_EQ(view.OskiGetTargetFeatures(&features), zorvane::OskiStatusOk) << name;
+        EXPECT_STREQ(features.targetName, name);
         std::vector<zorvane::OskiParameterInfo_t> parameters(info.parameterCount + 1);
         std::uint32_t count = 0;
         EXPECT_EQ(view.OskiGetParameters(0, parameters.size(), &count, parameters.data()), zorvane::OskiStatusOk) << name;

@@ -1,8 +1,10 @@
 #include "Debug/External/DebugBus.h"
 
+#include "Debug/BusUnits.h"
+
 static qx::QXBusLogger &addLogger(kq::Component &cluster, const char *name)
 {
-    auto *const logger = new qx::QXBusLogger(cluster.colonQualifiedName(name), cluster.getSimulationContext());
+    auto *const logger = new LoggerComponent(cluster.colonQualifiedName(name), cluster.getSimulationContext());
     cluster.addChild(logger);
     return *logger;
 }
