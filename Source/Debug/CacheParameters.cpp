@@ -1,10 +1,10 @@
 #include "Debug/CacheParameters.h"
 
 #include "Cache/LatencyNames.h"
+#include "Core/Component/CacheSwitch.h"
 
 #include <span>
 #include <string>
-#include <utility>
 
 static constexpr std::int64_t any = 0xFFFFFFFF;
 static constexpr const char *stateModelled = "cache_state_modelled", *maintenance = "cache_maintenance_latency";
@@ -96,25 +96,25 @@ CacheParameters::CacheParameters(cache::Cache &cache, Kind kind, kq::Port &debug
 }
 
 CacheParameters::CacheParameters(kq::Component &owner, const cache::Geometry &geometry, const cache::Latencies &latencies, Kind kind, kq::Port &debugPort,
-                                 std::function<void()> startModelling)
+                                 CacheSwitch *processor)
     : ComponentRuntimeParameters(tableOf(kind), valuesOf(geometry, latencies), debugPort, owner)
     , owner(owner)
-    , startModelling(std::move(startModelling))
+    , processor(processor)
 {
 }
 
 bool CacheParameters::getRuntimeValue(const std::string &, std::int64_t &number, std::string &)
 {
-    number = !startModelling;
+    number = !processor || processor->areDataCachesModelled();
     return true;
 }
 
 bool CacheParameters::setRuntimeValue(const std::string &, std::int64_t number, const std::string &)
 {
-    const bool isWanted = number != 0;
-    if (isWanted && startModelling)
-        std::exchange(startModelling, nullptr)();
-    else if (!isWanted && !startModelling) // what it holds would be lost
+    const bool isWanted = number != 0, isModelled = !processor || processor->areDataCachesModelled();
+    if (isWanted && !isModelled)
+        processor->modelCaches(true, false);
+    else if (!isWanted && isModelled) // what it holds would be lost
         owner.message("setCacheStateModelled() behaviour ignored. Cache state modelling can only be switched from off to on at runtime", kq::Component::Warning);
-    return isWanted == !startModelling;
+    return isWanted || !isModelled;
 }

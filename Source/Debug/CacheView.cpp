@@ -29,6 +29,17 @@ CacheView::CacheView(cache::Cache &cache, CacheParameters::Kind kind)
     cache.registerOskiInterface("", this);
 }
 
+UnmodelledCacheView::UnmodelledCacheView(cache::Cache &cache, CacheParameters::Kind kind, CacheSwitch &processor)
+    : OskiBase(cache.getHierarchicalName(), cache.getSimulationContext() ? cache.getSimulationContext()->getHostComponent() : nullptr, cache.getTraces())
+    , parameters(cache, cache.getLines().getGeometry(), cache.getLatencies(), kind, getComponentPort(), &processor)
+{
+    zorvane::copyText(features.targetName, cache.getName().c_str());
+    zorvane::copyText(features.targetVersion, quorinVersion);
+    describe(CacheParameters::describe(kind));
+    cache.unregisterOskiInterface("");
+    cache.registerOskiInterface("", this);
+}
+
 void CacheView::addRegisters()
 {
     const auto functions = std::make_shared<RegisterFunctions>(RegisterFunctions{

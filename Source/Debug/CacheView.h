@@ -40,3 +40,12 @@ private:
     std::optional<nuvio::r0master::NuvioTables> tables;
     std::unique_ptr<nuvio::r0master::NuvioInstance> instance; // null when the host offers no connection
 };
+
+// Stands in for the view of a shared cache until its state is modelled.
+class UnmodelledCacheView final : public kq::OskiBase {
+public:
+    UnmodelledCacheView(cache::Cache &cache, CacheParameters::Kind kind, CacheSwitch &processor);
+
+private:
+    CacheParameters parameters;
+};

@@ -32,13 +32,13 @@ void addReservationRegisters(kq::OskiBase &view, const Reservations &reservation
 }
 
 MonitorView::MonitorView(kq::Component &component, const std::string &name, Reservations reservations, const CacheDescriptor &cache, CacheParameters::Kind kind,
-                         std::function<void()> modelCaches)
+                         CacheSwitch &processor)
     : NoTraces(name)
     , OskiBase(component.getHierarchicalName() + "." + name, component.getSimulationContext() ? component.getSimulationContext()->getHostComponent() : nullptr, traces)
     , component(component)
     , name(name)
     , reservations(std::move(reservations))
-    , parameters(component, cache.geometry(), cache.latencies, kind, getComponentPort(), std::move(modelCaches))
+    , parameters(component, cache.geometry(), cache.latencies, kind, getComponentPort(), &processor)
 {
     zorvane::copyText(features.targetName, name.c_str());
     zorvane::copyText(features.targetVersion, quorinVersion);

@@ -19,8 +19,8 @@ void addReservationRegisters(kq::OskiBase &view, const Reservations &reservation
 // Stands in for the view of a core's data cache while the state of caches isn't modelled: debuggers find the reservations there.
 class MonitorView final : private NoTraces, public kq::OskiBase {
 public:
-    // Joins the component's views under its own name there. The function has the state modelled, when a debugger wants that.
-    MonitorView(kq::Component &component, const std::string &name, Reservations reservations, const CacheDescriptor &cache, CacheParameters::Kind kind, std::function<void()> modelCaches);
+    // Joins the component's views under its own name there.
+    MonitorView(kq::Component &component, const std::string &name, Reservations reservations, const CacheDescriptor &cache, CacheParameters::Kind kind, CacheSwitch &processor);
     // Leaves them; a debugger may still look at it.
     void leave() { component.unregisterOskiInterface(name); }
 

@@ -761,7 +761,7 @@ void QorRuvelCluster::listMonitors()
                     reservations.push_back([&memory = model->getMemory().getCoreMemory(core)] { return memory.getReservation(); });
                 while (++core < count && getCoreFeatures(first + core).threadIndex);
                 if (const CacheDescriptor &cache = getCoreCaches(first + own).dataCaches[0]; cache.present() && !model->getMemory().getLevel1(own, true))
-                    monitors.push_back(std::make_unique<MonitorView>(*this, cpuName(first + own) + ".l1dcache", std::move(reservations), cache, kindOfCoreCaches(stateOf(0).features), [this] { modelCaches(true, false); }));
+                    monitors.push_back(std::make_unique<MonitorView>(*this, cpuName(first + own) + ".l1dcache", std::move(reservations), cache, kindOfCoreCaches(stateOf(0).features), *this));
             }
         }
 }
@@ -773,8 +773,7 @@ void QorRuvelCluster::listCaches()
         for (const auto &model : subcluster->getCoreModels())
             for (cache::Cache *const cache : model->getMemory().getCaches())
                 listCache(*cache);
-    if (sharedUnit->getCache()->isModelled())
-        listCache(*sharedUnit->getCache());
+    listCache(*sharedUnit->getCache());
     std::ranges::sort(caches, {}, [](const auto &view) { return view->getCache().getHierarchicalName(); }); // whichever came first
 }
 
@@ -784,7 +783,11 @@ void QorRuvelCluster::listCache(cache::Cache &cache)
         return;
     using enum CacheParameters::Kind;
     const auto shared = findLirraRegisters() ? Lirra : stateOf(0).features.partitions.version ? Mpam : Mesko;
-    caches.push_back(std::make_unique<CacheView>(cache, &cache == sharedUnit->getCache() ? shared : kindOfCoreCaches(stateOf(0).features)));
+    const auto kind = &cache == sharedUnit->getCache() ? shared : kindOfCoreCaches(stateOf(0).features);
+    if (cache.isModelled())
+        caches.push_back(std::make_unique<CacheView>(cache, kind));
+    else if (!unmodelledLevel3)
+        unmodelledLevel3 = std::make_unique<UnmodelledCacheView>(cache, kind, *this);
 }
 
 void QorRuvelCluster::modelCaches(bool data, bool instructions)

@@ -28,6 +28,7 @@
 
 class CacheView;
 class MonitorView;
+class UnmodelledCacheView;
 class ClusterUnit;
 class ClusterDebug;
 class CoreMasterPorts;
@@ -126,6 +127,7 @@ private:
     // Handlers of the cluster's inputs.
     void onInput(std::uint32_t inputAndCore, kq::Signal::State level);
     void modelCaches(bool data, bool instructions) override;
+    bool areDataCachesModelled() override { return getCoreCaches(0).modelsDataCaches; }
     void listCache(cache::Cache &cache);
     enum ResetSource : std::uint8_t { Platform = 1, PowerUnit = 2, OfAllCores = 4 };
     void holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld);
@@ -170,6 +172,7 @@ private:
     std::vector<std::unique_ptr<TLBView>> tlbs; // of 32-bit products
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
     std::vector<std::unique_ptr<MonitorView>> monitors, formerMonitors; // in place of data caches
+    std::unique_ptr<UnmodelledCacheView> unmodelledLevel3;
 
     VGIC_Component *interruptController = nullptr; // a child; null: that of the platform drives the cores' inputs
     std::unique_ptr<GICWindows> interruptControllerPages;

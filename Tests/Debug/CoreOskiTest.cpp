@@ -411,6 +411,7 @@ TEST(ClusterOski, UnitsTellWhoTheyAre)
     } cases[] = {
         {"QOR_Sarnv8-A_MP", withCaches, "cluster.l2_cache", "QXCache", 22},
         {"QOR_Sarnv8-A_MP", {}, "cluster.cpu0.l1dcache", "QXCache", 22},
+        {"QOR_Sarnv8-A_MP", {}, "cluster.PYX.l3_cache", "MeskoCache", 1},
         {"QOR_Pravo-Ovrat", withCaches, "cluster.core0.l1icache", "QXCache", 22},
         {"QOR_Pravo-Ovrat", {}, "cluster.dtcm", "TCM_Oski", 0},
         {"QOR_Pravo-Dimor", {}, "cluster.cpu1.itlb", "TlbOski", 0},
@@ -431,8 +432,8 @@ TEST(ClusterOski, UnitsTellWhoTheyAre)
 
 TEST(ClusterOski, CachesCanBeAskedToKeepTheirState)
 {
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
-    AttachedDebugger before(machine, "cluster.cpu0.l1dcache");
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
+    AttachedDebugger before(machine, "cluster.cpu0.l1dcache"), ofOther(machine, "cluster.cpu1.l1dcache");
     OskiParameterInfo_t info;
     ASSERT_EQ(before.target.OskiGetParameterInfo("cache_state_modelled", &info), OskiStatusOk);
     OskiParameterValue_t value;
@@ -441,6 +442,9 @@ TEST(ClusterOski, CachesCanBeAskedToKeepTheirState)
     value.intValue = 1;
     OskiFactoryErrorMessage_t error;
     EXPECT_EQ(before.target.OskiSetParameters(1, &value, &error), OskiStatusOk) << error.message;
+    std::uint32_t count = 0;
+    EXPECT_EQ(ofOther.target.OskiGetParameterValues(1, &count, &value), OskiStatusOk);
+    EXPECT_EQ(value.intValue, 1);
     AttachedDebugger after(machine, "cluster.cpu0.l1dcache");
     EXPECT_EQ(after.read("CACHE_SEL"), 0u);
     value.intValue = 0;

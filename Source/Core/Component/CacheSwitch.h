@@ -5,6 +5,7 @@ class CacheSwitch {
 public:
     // Never the other way: what they hold would be lost.
     virtual void modelCaches(bool data, bool instructions) = 0;
+    virtual bool areDataCachesModelled() = 0;
 
 protected:
     ~CacheSwitch() = default;

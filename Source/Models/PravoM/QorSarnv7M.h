@@ -73,6 +73,7 @@ public:
     ~QorSarnv7M() override;
 
     void modelCaches(bool data, bool instructions) override;
+    bool areDataCachesModelled() override { return getCoreCaches(0).modelsDataCaches; }
 
     // Ports that not every model has, or not by the same name.
     struct ModelPorts {
