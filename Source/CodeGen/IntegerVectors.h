@@ -106,6 +106,7 @@ public:
             if constexpr (operation == SaturatingRoundingShift) return writeSaturated(shiftedFar(n, m, true));
             if constexpr (operation == SaturatingShiftToUnsigned) return writeSaturated<false>(shiftedFar(n, m, false));
             if constexpr (operation == SaturatingRoundingShiftToUnsigned) return writeSaturated<false>(shiftedFar(n, m, true));
+            if constexpr (operation == Shift && !isWide) return write(shiftedLargest(n, m));
             if constexpr (operation == Shift) return write(shifted(n, m, false));
             if constexpr (operation == RoundingShift) return write(shifted(n, m, true));
             if constexpr (operation == AccumulateShifted) return write(readDestination() + shifted(n, m, false));
@@ -366,6 +367,13 @@ private:
         noteSaturation(isTooLarge);
         return choose(isTooLarge, limit, sum);
     }
+    static Numbers shiftedLargest(Numbers n, Numbers by)
+    {
+        const Numbers amounts = by << 56 >> 56, left = amounts & 63, right = choose(amounts < -63, all(63), -amounts) & 63;
+        const Numbers toLeft = Numbers(wrapping(n) << wrapping(left)) & Numbers(amounts < 64);
+        const Numbers toRight = isSigned ? shiftedRight(n, right) : Numbers(wrapping(n) >> wrapping(right)) & Numbers(amounts > -64);
+        return choose(amounts < 0, toRight, toLeft);
+    }
     // By a constant, to half the size
     Numbers shiftLargestRight(Numbers n, bool rounds) const
     {
@@ -509,6 +517,8 @@ constexpr bool fitsElement(VectorTwoSource operation, VectorShape shape, unsigne
 {
     const bool isHighHalf = operation >= AddHighHalf && operation <= RoundingSubtractHighHalf;
     const bool isProduct = operation >= Multiply && operation <= MultiplySubtract, isDifference = operation == AbsoluteDifference || operation == AccumulateAbsoluteDifference;
+    if (operation == Shift && shape == VectorShape::Same)
+        return size == 3;
     if (saturates(operation)) // of 64 bits, but for shifts that don't narrow
         return size == 3 ? operation < SaturatingShift : size == 2 && shape != VectorShape::Same;
     return operation <= Xor || operation == Add || operation == Subtract || operation == AddPairwise || isHighHalf || isProduct || operation == TestBits
