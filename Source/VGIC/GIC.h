@@ -53,8 +53,10 @@ public:
     void setBypassFiq(unsigned core, bool level);
     // Software can't change any more how some Secure interrupts are configured.
     void setLocked(bool level) { isLocked = level; }
+    bool isConfigurationLocked() const { return isLocked; }
     // Meanwhile the other inputs are only remembered.
     void setResetInput(bool level);
+    bool isHeldInReset() const { return isInReset; }
 
     // --- Registers
     // The frames of registers, each of which every core has for itself

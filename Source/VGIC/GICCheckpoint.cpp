@@ -154,6 +154,10 @@ void GIC::serializeShared(SerializationInterface &serializer)
         serializeLine(interrupt, serializer);
     serializer.end_array("IRQS");
     serializer.field("CFGSDISABLE", &isLocked);
+    if (serializer.is_saving() || serializer.has("IN_RESET")) // older checkpoints lack it
+        serializer.field("IN_RESET", &isInReset);
+    else
+        isInReset = false;
 }
 
 void GICVirtualInterface::serialize(SerializationInterface &serializer)

@@ -183,18 +183,16 @@ void VGIC_Component::setSharedInput(std::uint32_t id, bool level)
 
 void VGIC_Component::setLocked(bool level)
 {
-    if (isInReset || level == isLocked)
+    if (controller.isHeldInReset() || level == controller.isConfigurationLocked())
         return;
-    isLocked = level;
     traces.fire(VGICTraces::Lock, level);
     controller.setLocked(level);
 }
 
 void VGIC_Component::setResetInput(bool level)
 {
-    if (level && !isInReset)
+    if (level && !controller.isHeldInReset())
         traces.fire(VGICTraces::Reset, level);
-    isInReset = level;
     controller.setResetInput(level);
 }
 
@@ -246,7 +244,7 @@ qx::Tx_Result VGIC_Component::read(GIC::Frame frame, std::uint32_t core, const q
     const unsigned width = std::min(bytes, 4u);
     bool isAccepted = true;
     for (unsigned done = 0; done < bytes && isAccepted; done += width) {
-        isAccepted = !isInReset && controller.read(frame, offset + done, width, words[done / 4], access);
+        isAccepted = !controller.isHeldInReset() && controller.read(frame, offset + done, width, words[done / 4], access);
         if (!isDebugger)
             traces.fireAccess(frame, access, offset + done, width, words[done / 4], true);
     }
@@ -267,7 +265,7 @@ qx::Tx_Result VGIC_Component::write(GIC::Frame frame, std::uint32_t core, const 
     bool isAccepted = true;
     for (unsigned done = 0; done < bytes && isAccepted; done += width) {
         traces.fireAccess(frame, access, offset + done, width, words[done / 4], false);
-        isAccepted = !isInReset && controller.write(frame, offset + done, width, words[done / 4], access);
+        isAccepted = !controller.isHeldInReset() && controller.write(frame, offset + done, width, words[done / 4], access);
     }
     return isAccepted ? qx::Tx_Result::Ok : qx::Tx_Result::SlaveError;
 }

@@ -116,7 +116,6 @@ private:
     VGICTraces traces;
     std::vector<GIC::Outputs> driven;
     GIC controller;
-    bool isLocked = false, isInReset = false;
 
     std::map<std::uint32_t, std::string> portNames;
     std::unique_ptr<Ports> ports;

@@ -294,6 +294,26 @@ TEST(GICStyles, Version1EndsInTheOrderOfAcknowledging)
     EXPECT_NE(controller.log.texts.back().find("the ID written (40)is not the ID of the currently running interrupt (41)"), std::string::npos);
 }
 
+static void move(Controller &from, Controller &to)
+{
+    cp::JSONSerialization<cp::SerializationMode::Write> writer(nullptr);
+    from.gic.serialize(writer);
+    cp::JSONSerialization<cp::SerializationMode::Read> reader(nullptr, writer.getDocument());
+    to.gic.serialize(reader);
+}
+
+TEST(GIC, CheckpointsHoldTheReset)
+{
+    Controller saved(*GICStyle::make("pravo-dabro", 1, 64, 0)), restored(*GICStyle::make("pravo-dabro", 1, 64, 0));
+    saved.gic.setResetInput(true);
+    move(saved, restored);
+    for (Controller *const controller : {&saved, &restored}) {
+        controller->interface(mask, 0x80);
+        controller->gic.setResetInput(true);
+        EXPECT_EQ(controller->interfaceAt(mask), 0x80u) << "it has begun before";
+    }
+}
+
 TEST(GIC, CheckpointsLeaveChangesUnnoticedThatWere)
 {
     constexpr unsigned id = 40, kinds = configuration + id / 16 * 4;
@@ -301,10 +321,7 @@ TEST(GIC, CheckpointsLeaveChangesUnnoticedThatWere)
     saved.distributor(control, 0);
     saved.gic.setSharedInput(id, true);
     saved.distributor(kinds, 2u << id % 16 * 2); // an edge, which doesn't show its level
-    cp::JSONSerialization<cp::SerializationMode::Write> writer(nullptr);
-    saved.gic.serialize(writer);
-    cp::JSONSerialization<cp::SerializationMode::Read> reader(nullptr, writer.getDocument());
-    restored.gic.serialize(reader);
+    move(saved, restored);
     for (Controller *const controller : {&saved, &restored}) {
         controller->distributor(kinds, 0);
         EXPECT_EQ(controller->distributorAt(pend + id / 32 * 4), 0u) << (controller == &saved ? "saved" : "restored");
