@@ -244,6 +244,9 @@ void MappedBusMaster<A>::reviewExclusives(A address, bool isRead)
             entry.page->reviewExclusives();
     };
     constexpr std::uint32_t flags = AccessFlags::nonFaulting;
+    const auto isDirectInParts = [](const auto &entry) { return entry.page && entry.page->isDirectInParts(); };
+    if (isRead ? isDirectInParts(lookup<AccessRead>(address)) : isDirectInParts(lookup<AccessWrite>(address)))
+        return;
     if (isRead ? getReadHostPage(address, flags) : getWriteHostPage(address, flags))
         isRead ? review(lookup<AccessRead>(address)) : review(lookup<AccessWrite>(address));
 }

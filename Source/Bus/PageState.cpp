@@ -30,7 +30,7 @@ unsigned granuleOf(const MemoryMapping &mapping, std::uint64_t address)
 template <class A, class Access>
 PageState<A, Access>::PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, A address, MemoryMapping &mapping)
     : entry(entry), owner(owner), bus(bus), costSink(owner.getCostSink()), pageAddress(address & ~A{0xfff}), granuleShift(granuleOf(mapping, address)),
-      records(std::make_unique<Record[]>(recordCount()))
+      several(recordCount() > 1 ? std::make_unique<Record[]>(recordCount()) : nullptr), records(several ? several.get() : &whole)
 {
     entry = {};
     entry.page = this;
@@ -477,6 +477,7 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     if (!isWhole)
         return;
     endDirectAccess();
+    isWholeDirect = true;
     entry.costPerByte = cost;
     if (checksTags) {
         taggedPage = {host, findTag(record, 0)};
@@ -515,14 +516,21 @@ void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std
     std::uint8_t *const page = host ? host - first : nullptr;
     for (std::uint32_t part = begin; part < end; ++part)
         directParts += (page != nullptr) - (std::exchange(partialPage->hostPages[part], page) != nullptr);
-    entry.taggedPage = &partialPage->tagged;
+    if (host)
+        entry.taggedPage = &partialPage->tagged;
 }
 
 template <class A, class Access>
 void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t last)
 {
+    if (directParts && !isWholeDirect && !pageTags && direct.empty()) { // a line of a cache goes, which is common
+        setParts(first, last, nullptr);
+        mayBeDirect = directParts;
+        return;
+    }
     endDirectAccess();
-    entry.taggedPage = nullptr;
+    isWholeDirect = false;
+    entry.taggedPage = partialPage ? &partialPage->tagged : nullptr;
     if (partialPage)
         setParts(first, last, nullptr);
     entry.costPerByte = 0;

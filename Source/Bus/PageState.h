@@ -40,6 +40,9 @@ public:
     // Exclusive accesses may follow the others to host memory once it is known that no monitor wants to see them.
     void reviewExclusives();
 
+    // Such as lines of a cache: then not all of it is.
+    bool isDirectInParts() const { return directParts; }
+
     // The mapping of an address of the page; an invalid one when it doesn't translate.
     MemoryMapping &getMapping(A address) { return mappingFor(recordOf(address), address); }
 
@@ -92,9 +95,12 @@ private:
     MemoryCoreCallbackInterface *const costSink;
     const A pageAddress;
     const unsigned granuleShift;
-    const std::unique_ptr<Record[]> records;
+    Record whole; // of most pages the only one
+    const std::unique_ptr<Record[]> several;
+    Record *const records;
     PageDmiTable direct; // of parts of the page that translated code can't use, or all where tags are checked; else all of it is the entry's hostPage
     std::uint8_t *pageTags = nullptr; // as far as they are known
+    bool isWholeDirect = false; // as its entry says
     bool endsUpdate = false; // the access in progress: it stores what follows from an earlier one
     TaggedPage taggedPage;
     std::unique_ptr<PartialPage> partialPage; // once it was one
