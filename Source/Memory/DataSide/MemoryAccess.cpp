@@ -181,10 +181,11 @@ std::uint32_t MemoryAccess::readElements(std::uint64_t address, void *data, std:
         return FastAccessAborted;
 
     // The destination stays as it was when the access fails.
-    std::uint8_t buffer[256] = {};
+    std::uint8_t buffer[256];
     const std::size_t total = std::size_t{size} * count;
     std::vector<std::uint8_t> large(total > sizeof buffer ? total : 0);
     std::uint8_t *const bytes = large.empty() ? buffer : large.data();
+    std::memset(bytes, 0, total);
     const std::uint32_t status = !units.aligned
         ? dataSide.readUnaligned(address, bytes, log2(units.size), units.count, kind, attributes)
         : attributes & qx::AccessFlags::vectorElements && dataSide.readsWholeQuadwords()
