@@ -60,6 +60,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     registerOskiInterface("", &registry);
     control.populateOskiMap.addBehaviour<&Cache::populateOskiMap>(this);
     for (std::uint32_t port = 0; port < upstream.size(); ++port) {
+        forAll.push_back(std::make_unique<Page>(*this, port));
         upstream[port].doReadAccess.addOwnedBehaviour<&Cache::access<qx::AccessRead>>(this, port);
         upstream[port].doWriteAccess.addOwnedBehaviour<&Cache::access<qx::AccessWrite>>(this, port);
         publishPeerPortIndexed("upstream", upstream[port], port);
@@ -192,11 +193,13 @@ qx::Tx_Result Cache::access(std::uint32_t port, qx::DownstreamRequest<Access> *r
         const qx::Arrival arrival(request, *this, isFanOutReported);
         return downstream.accessFor(Access())(request);
     }
-    const bool isForAll = request->record->coherence & ACE::FromCache && !arePagesWatched();
+    // Caches above use nothing directly, and who reads code asks for whole pages.
+    const bool isCode = request->channel->attributes.attributes & Attributes::Instruction && !request->record->allowDMI;
+    const bool isForAll = (request->record->coherence & ACE::FromCache || isCode) && !arePagesWatched();
     const qx::AddressRange page = qx::AddressRange::page(request->address);
     if (!isForAll)
         request->channel->retarget(page, page.lo);
-    Page &known = pageOf(port, isForAll ? everywhere : request->address);
+    Page &known = isForAll ? *forAll[port] : pageOf(port, request->address);
     if constexpr (std::is_same_v<Access, qx::AccessRead>)
         return known.reads.answer(*request);
     else
@@ -272,16 +275,23 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     attributes.attributes &= ~Attributes::Exclusive; // what is read and written for it is plain
     Result result = Result::Ok;
     std::uint64_t done = 0;
-    if (length > lineLength)
-        expectLines(down.address, attributes, length);
-    Cache *const supplier = isRead && !isDebug && length > lineLength ? findSupplier(attributes) : nullptr;
+    std::array<Guess, 16> guesses;
+    const bool isPage = isRead && !isDebug && length > lineLength && length <= guesses.size() * lineLength && down.address % lineLength == 0;
+    Cache *const supplier = isPage ? findSupplier(attributes) : nullptr;
+    for (std::uint64_t next = 0; next < length && !isFromCache; next += lineLength) {
+        const SpaceAddress line(down.address + next, attributes);
+        if (supplier)
+            guesses[next / lineLength] = guess(*supplier, line, attributes);
+        else
+            expect(line, attributes);
+    }
     record.coherence = 0;
     do {
         Request part{port, kind, attributes, {down.address + done, attributes}, record.data + done, 0};
         part.isPreload = isPreload;
         part.isForWrite = isPreload && isForWrite;
         part.size = static_cast<std::uint32_t>(std::min<std::uint64_t>(length - done, lineLength - part.address.address() % lineLength));
-        const Result partResult = supplier && readSimply(*supplier, part) ? Result::Ok : perform<Access>(part);
+        const Result partResult = supplier && readSimply(*supplier, part, guesses[done / lineLength]) ? Result::Ok : perform<Access>(part);
         result = std::max(result, partResult);
         if (record.beatResponses && length)
             std::memset(record.beatResponses + (done >> record.log2Size), static_cast<int>(partResult), part.size >> record.log2Size);
@@ -314,6 +324,8 @@ qx::Tx_Result Cache::perform(Request &request)
 // Of a line that the master has just used.
 void Cache::grant(qx::TransactionRecord &record, Line &line, Page &page, bool isRead)
 {
+    if (&page == forAll[page.port].get())
+        return; // whose lines nobody is told of
     if (record.revokeReadOnWrite) {
         revokeGrants(line); // others could write without being seen
         line.isWatched = true;
@@ -422,7 +434,9 @@ void Cache::setDirty(Line &line, bool isDirty)
 
 void Cache::setUnique(Line &line, bool isUnique)
 {
-    if (line.isUnique && !isUnique)
+    if (line.isUnique == isUnique)
+        return;
+    if (!isUnique)
         revokeGrants(line);
     line.isUnique = isUnique;
 }
@@ -591,13 +605,22 @@ void Cache::meetNeighbour(qx::Channel<Access> *way, const Attributes &attributes
         neighbourFor<Access>(attributes) = {attributes, typename qx::Channel<Access>::Reference(way), &end->page.cache, end->page.port};
 }
 
-// Has the host bring what it needs of lines that will be asked for one after the other.
-void Cache::expectLines(std::uint64_t address, const Attributes &attributes, std::uint64_t length)
+// Has the host bring what it needs of a line that will soon be asked for, wherever that is.
+void Cache::expect(SpaceAddress line, const Attributes &attributes)
 {
-    Cache *const next = neighbourFor<qx::AccessRead>(attributes).cache;
-    for (std::uint64_t offset = 0; offset < length; offset += configuration.geometry.lineLength)
-        if (const SpaceAddress line(address + offset, attributes); !lines.find(line) && next)
-            next->lines.find(line);
+    if (lines.guess(line))
+        return;
+    if (lines.size())
+        lines.expectVictim(line);
+    expectBelow(line, attributes);
+}
+
+void Cache::expectBelow(SpaceAddress line, const Attributes &attributes)
+{
+    if (const auto &next = neighbourFor<qx::AccessRead>(attributes); next.way && next.way->isValid() && next.attributes == attributes)
+        next.cache->expect(line, attributes);
+    else
+        memory.expect(attributes, line.address());
 }
 
 // As serve() does it for a transaction.

@@ -21,6 +21,7 @@
 #include <memory>
 #include <tuple>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace cache {
@@ -115,11 +116,12 @@ public:
 
     // For performance monitors. What a master does directly doesn't reach the cache.
     enum class Work : std::uint8_t { Access, Refill, Eviction, Cleaning, Invalidation }; // the last two by maintenance
-    using Listener = std::function<void(Work work, std::uint32_t masterId)>;
-    void addListener(std::initializer_list<Work> works, const Listener &listener)
+    using Listener = std::function<void(Work work)>;
+    // Of one master, or of all
+    void addListener(std::initializer_list<Work> works, const Listener &listener, const std::uint32_t *masterId = nullptr)
     {
         for (const Work work : works)
-            listeners[static_cast<std::size_t>(work)].push_back(listener);
+            listeners[static_cast<std::size_t>(work)].push_back({masterId, listener});
     }
 
 private:
@@ -178,7 +180,6 @@ private:
     template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
     template <class Access> Result perform(Request &request);
     Page &pageOf(std::uint32_t port, std::uint64_t address);
-    static constexpr std::uint64_t everywhere = ~std::uint64_t{0}; // caches above use nothing directly, and have one page for all
     bool arePagesWatched() const { return lines.size() && (traces.mixedPage.isActive() || traces.pageMismatch.isActive()); }
     void busMapChanged(std::uint64_t base, std::uint64_t size);
 
@@ -186,7 +187,11 @@ private:
     Result read(Request &request);
     Result readUniquely(Request &request);
     Cache *findSupplier(const qx::MemoryAttributes &attributes);
-    bool readSimply(Cache &supplier, Request &request);
+    struct Guess {
+        Line *own, *ofSupplier;
+    };
+    Guess guess(Cache &supplier, SpaceAddress line, const qx::MemoryAttributes &attributes);
+    bool readSimply(Cache &supplier, Request &request, const Guess &guess);
     void fetchAhead(const Request &request);
     Result write(Request &request);
     Result takeWriteBack(Request &request);
@@ -198,8 +203,9 @@ private:
     void charge(Request &request, bool isRead) const;
     void report(Work work, const qx::MemoryAttributes &attributes) const
     {
-        for (const Listener &listener : listeners[static_cast<std::size_t>(work)])
-            listener(work, attributes.masterId);
+        for (const auto &[masterId, listener] : listeners[static_cast<std::size_t>(work)])
+            if (!masterId || *masterId == attributes.masterId)
+                listener(work);
     }
 
     // --- Questions from below
@@ -237,7 +243,8 @@ private:
     template <class Access>
     Result answerNeighbour(std::uint32_t port, qx::TransactionKind kind, const qx::MemoryAttributes &attributes, std::uint64_t address, std::uint8_t *data,
                            std::uint32_t size, std::uint8_t &response, std::uint64_t &ticks);
-    void expectLines(std::uint64_t address, const qx::MemoryAttributes &attributes, std::uint64_t length);
+    void expect(SpaceAddress line, const qx::MemoryAttributes &attributes);
+    void expectBelow(SpaceAddress line, const qx::MemoryAttributes &attributes);
 
     // --- Others
     // Asks the caches above, except the one that the request comes from. The line arrives at data if any has it.
@@ -275,7 +282,7 @@ private:
     std::uint64_t portsLeftOut = 0; // a bit for each
     bool isFanOutReported = false;
     bool isInReset = false, knowsReset = false, hasBeenAsked = false;
-    std::array<std::vector<Listener>, 5> listeners; // by work
+    std::array<std::vector<std::pair<const std::uint32_t *, Listener>>, 5> listeners; // by work
     kq::ComponentTrace registry;
     CacheTraceSources traces;
     const CacheMessages messages;
@@ -286,6 +293,7 @@ private:
     DirectMemory memory;
     std::tuple<Neighbours<qx::AccessRead>, Neighbours<qx::AccessWrite>> neighbours;
     std::unordered_map<std::uint64_t, std::unique_ptr<Page>> pages;
+    std::vector<std::unique_ptr<Page>> forAll; // by port, of those who use nothing directly
     LineStore lines;
     std::vector<Page *> users; // of each line that is granted; null when there are several
     Ways allowedWays;

@@ -165,16 +165,27 @@ Cache *Cache::findSupplier(const qx::MemoryAttributes &attributes)
     return isThere && isSimple(*below.cache) && below.cache->configuration.geometry.lineLength == configuration.geometry.lineLength ? below.cache : nullptr;
 }
 
+// Where a line probably is. The host brings those of a page while it looks for the next ones.
+Cache::Guess Cache::guess(Cache &supplier, SpaceAddress line, const qx::MemoryAttributes &attributes)
+{
+    Guess result{lines.guess(line), nullptr};
+    if (!result.own)
+        result.ofSupplier = supplier.lines.guess(line);
+    if (!result.own && !result.ofSupplier)
+        supplier.expectBelow(line, attributes);
+    return result;
+}
+
 // Code is read page by page, again and again: this is read() for a line that is here or in the cache below, without what can't
 // concern it. False when it is in neither.
-bool Cache::readSimply(Cache &supplier, Request &request)
+bool Cache::readSimply(Cache &supplier, Request &request, const Guess &guess)
 {
-    Line *line = lines.find(request.address);
+    Line *line = lines.confirm(guess.own, request.address);
     if (line) {
         ++hits;
         request.ticks += latencies.hit;
     } else {
-        Line *const source = supplier.lines.find(request.address);
+        Line *const source = guess.own ? supplier.lines.find(request.address) : supplier.lines.confirm(guess.ofSupplier, request.address);
         if (!source)
             return false;
         ++misses;

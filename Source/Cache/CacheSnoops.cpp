@@ -14,6 +14,8 @@ void Cache::snoop(ACE::SnoopRequest *question)
         return messages.reportInReset("a snoop request");
     switch (question->kind) {
     case Kind::ReadOnce: case Kind::ReadClean: case Kind::ReadShared: case Kind::ReadNotSharedDirty: case Kind::DebugRead:
+        if (const bool isAlone = configuration.upstreamPorts == 1 && upstream[0].aceSnoopRequest.isUnbound(); isAlone && !lines.guess({question->address, question->attributes}))
+            return;
         return showLine(*question);
     case Kind::ReadUnique: case Kind::CleanShared: case Kind::CleanInvalid: case Kind::MakeInvalid:
         return giveUpLine(*question);

@@ -12,6 +12,15 @@ DirectMemory::Page &DirectMemory::Pages::at(std::uint64_t address, const qx::Mem
     return places[(number ^ salt * 0x9E5) % places.size()];
 }
 
+const DirectMemory::Page *DirectMemory::Pages::find(const qx::MemoryAttributes &with, std::uint64_t address)
+{
+    if (places.empty())
+        return nullptr;
+    const qx::MemoryAttributes *const kept = attributes.keep(with);
+    const Page &page = at(address, kept);
+    return page.base == (address & -pageSize) && page.attributes == kept ? &page : nullptr;
+}
+
 void DirectMemory::Pages::forget(const qx::AddressRange &range)
 {
     if (places.empty())
@@ -41,13 +50,8 @@ template <class Access> DirectMemory::Pages &DirectMemory::pagesFor()
 
 template <class Access> std::uint8_t *DirectMemory::find(qx::TransactionKind kind, const qx::MemoryAttributes &attributes, std::uint64_t address)
 {
-    Pages &pages = pagesFor<Access>();
-    if (pages.places.empty())
-        return nullptr;
-    const qx::MemoryAttributes *const with = pages.attributes.keep(attributes);
-    const Page &page = pages.at(address, with);
-    const bool isAllowed = page.base == (address & -pageSize) && page.attributes == with && page.kinds >> static_cast<unsigned>(kind) & 1;
-    return isAllowed ? page.host + address % pageSize : nullptr;
+    const Page *const page = pagesFor<Access>().find(attributes, address);
+    return page && page->kinds >> static_cast<unsigned>(kind) & 1 ? page->host + address % pageSize : nullptr;
 }
 
 template <class Access> void DirectMemory::learn(const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes, std::uint64_t address)

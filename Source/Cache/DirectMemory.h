@@ -16,6 +16,12 @@ public:
 
     // Where the address lies in the host; null when the bus is to be asked.
     template <class Access> std::uint8_t *find(qx::TransactionKind kind, const qx::MemoryAttributes &attributes, std::uint64_t address);
+    // Has the host bring what will be read.
+    void expect(const qx::MemoryAttributes &attributes, std::uint64_t address)
+    {
+        if (const Page *const page = reads.find(attributes, address))
+            __builtin_prefetch(page->host + address % pageSize);
+    }
     // What the bus answered to a request.
     template <class Access> void learn(const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes, std::uint64_t address);
 
@@ -32,6 +38,7 @@ private:
         AttributeSets attributes;
 
         Page &at(std::uint64_t address, const qx::MemoryAttributes *with);
+        const Page *find(const qx::MemoryAttributes &with, std::uint64_t address);
         void forget(const qx::AddressRange &range);
     };
     template <class Access> Pages &pagesFor();

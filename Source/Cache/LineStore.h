@@ -112,6 +112,32 @@ public:
             }
         return nullptr;
     }
+    // The line that probably holds the address; null when none does. The host begins to bring what it needs of it.
+    Line *guess(SpaceAddress address)
+    {
+        if (lines.empty())
+            return nullptr;
+        const std::uint32_t set = setOf(address), first = set * geometry.ways;
+        for (std::uint32_t way = 0; way < geometry.ways; way += groupSize)
+            if (const std::uint32_t candidates = waysMarked(set, way, markOf(address))) {
+                Line &line = lines[first + way + std::countr_zero(candidates)];
+                __builtin_prefetch(&line);
+                __builtin_prefetch(dataOf(line));
+                return &line;
+            }
+        return nullptr;
+    }
+    // The same for the line that will make room.
+    void expectVictim(SpaceAddress address) const
+    {
+        const Line &line = lines[setOf(address) * geometry.ways + selector % geometry.ways];
+        __builtin_prefetch(&line);
+    }
+    Line *confirm(Line *guessed, SpaceAddress address)
+    {
+        const bool isRight = !guessed || (guessed->isValid && guessed->address == address.alignedTo(geometry.lineLength));
+        return isRight ? guessed : find(address);
+    }
     // Whether its address belongs to its set, as it must before it is valid.
     bool isInPlace(const Line &line) const { return indexOf(line) / geometry.ways == setOf(line.address); }
     // From now on the line is found by its address, or not at all.

@@ -30,7 +30,7 @@ public:
     const CoreFeatures &features;
     const CoreCacheConfiguration &caches;
 
-    std::uint32_t getBusMasterId() const { return busMasterId; }
+    const std::uint32_t &getBusMasterId() const { return busMasterId; } // which resets may change
     UnpredictablePolicy *getUnpredictablePolicy() const { return unpredictablePolicy; }
     // Null without a core, or before it has its debug logic.
     ArchitecturalDebugBackend *getDebugBackend() const;

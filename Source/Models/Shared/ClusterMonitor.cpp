@@ -27,7 +27,7 @@ ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *c
     serve("XEVTYPER_EL1", &ClusterMonitor::readType, &ClusterMonitor::setType);
     using enum cache::Cache::Work;
     if (cache)
-        cache->addListener({Access, Refill}, [this](cache::Cache::Work work, std::uint32_t) {
+        cache->addListener({Access, Refill}, [this](cache::Cache::Work work) {
             if (work == Access)
                 count(Accesses, 1);
             else if (work == Refill)
