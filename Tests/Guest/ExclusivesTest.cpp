@@ -89,6 +89,32 @@ TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
     }
 }
 
+// The reservation is one of memory, not of the address by which software found it.
+TEST(GuestExclusives, AnAddressThatMeansOtherMemoryFailsTheStore)
+{
+    constexpr std::uint64_t address = TranslatedProgram::gigabyte + 0x28, before = 0x200000, after = 0x400000;
+    for (const unsigned times : {0, 3}) { // after which translated code knows the page
+        ExclusiveProgram program;
+        program.data(TranslatedProgram::level2, before | TranslatedProgram::memory);
+        program.mov(9, address);
+        program.mov(10, TranslatedProgram::level2);
+        program.mov(11, after | TranslatedProgram::memory);
+        for (unsigned i = 0; i < times; ++i) {
+            program.loadExclusive(5, 9);
+            program.storeExclusive(6, 5, 9);
+        }
+        program.loadExclusive(5, 9);
+        program.store(11, 10);
+        program.dsb();
+        program.msr(tlbiVmalle1, 31);
+        program.dsb();
+        program.isb();
+        program.storeExclusive(6, 5, 9);
+        program.exit(6);
+        EXPECT_EQ(outcomeOf(program), "1") << times;
+    }
+}
+
 TEST(GuestExclusives, NoUpdateIsLost)
 {
     const struct {

@@ -1165,6 +1165,7 @@ void VMSA::postMaintenance(const TLBInvalidateData &data, bool isBroadcast)
 void VMSA::invalidateTlbLocal(const TLBInvalidateData &data)
 {
     completeStores(); // made by translations that end: whoever waits for that may give the memory to others
+    describeReservation(); // which translated code knows by an address that may soon mean something else
     if (data.stage1)
         translator.invalidateStage1(data.request, data.lastLevelOnly);
     if (data.stage2)
