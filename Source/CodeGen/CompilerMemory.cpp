@@ -4,6 +4,7 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
@@ -164,6 +165,10 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, std::uint32_t faultCode, C
     code.test(r12d, bytes - 1);
     code.jump(HostCondition::NotZero, misaligned);
     cold.bind(misaligned);
+    if (state.forced) {
+        cold.test(variable(&state.forced->prevented), 1 << ForcedEvents::DataAlignment);
+        cold.jump(HostCondition::NotZero, allowed);
+    }
     if (isA64() && state.features.hasUnalignedAtomicity) {
         cold.mov(eax, r12d);
         cold.and_(eax, 15);

@@ -166,7 +166,7 @@ constexpr ComparisonRegisters::Row table[] = {
     {"INTERRUPT_PEND_WFE_QUAL", 6, OskiAccess::ReadOnly, "Indicates which interrupts are WFE wakeup events -  6 bits: vA A vI I vF F", [](Core &core) -> std::uint64_t { return core.getRuvelState().takeableInterrupts(false); }},
     {"FORCE_WNR_FOR_ABORT_ON_ATOMICS", 2, OskiAccess::ReadWrite, "Force WnR in exception syndrome system register for atomic instructions (only for invalid memory mapping forced by ForceMMUResp).bit[1:0](Read:0, Write:1, Unset:2 (Defaut model behavior without any validation forcing)"},
     {"FORCE_IRG_TAG_GENERATION", 5, OskiAccess::ReadWrite, "bit[3:0] Forced Tag (Discarded when we are writing 0 on bit 4),bit[4](0: DISABLE, 1: ENABLE)", nullptr, chooseTag},
-    {"INSERT_IESB_BEFORE_EXCEPTION", 1, OskiAccess::ReadWrite, "Set feature to insert an iesb before exception.1: feature is enabled, 0: feature is disabled", nullptr, choose<&ForcedEvents::addsErrorBarrier>},
+    {"INSERT_IESB_BEFORE_EXCEPTION", 1, OskiAccess::ReadWrite, "Set feature to insert an iesb before exception.1: feature is enabled, 0: feature is disabled", [](Core &core) -> std::uint64_t { return forcedOf(core).synchronizesErrorsFirst; }, choose<&ForcedEvents::synchronizesErrorsFirst>},
     {"SVE_WRITE_MEM_POTENTIAL_ACCESS_ON_STACK_ABORT", 1, OskiAccess::ReadWrite, "Enable trace SVE_WRITE_MEM_POTENTIAL_ACCESS on SP alignment fault.1: enable trace, 0: disable trace"},
     {"SET_CRYPTODISABLE", 1, OskiAccess::ReadWrite, "Set cryptodisable in CoreState.1: Crypto disabled, 0: Crypto enabled", [](Core &core) -> std::uint64_t { return core.getRuvelState().resetInputs.noCryptography; }, [](Core &core, std::uint64_t value) { core.getRuvelState().resetInputs.noCryptography = value & 1; }},
     {"SET_ENDIANESS", 1, OskiAccess::ReadWrite, "Set endianess in CoreState.1: big-endian, 0: little-endian", [](Core &core) -> std::uint64_t { return core.getRuvelState().resetInputs.bigEndianExceptions; }, setByteOrder},
@@ -193,6 +193,7 @@ static_assert(std::size(table) <= ComparisonRegisters::mostRows);
 
 ComparisonRegisters::ComparisonRegisters(CoreState &core)
 {
+    forced.synchronizesErrorsFirst = core.features.synchronizesErrorsFirst;
     core.forced = &forced;
 }
 

@@ -25,7 +25,7 @@ void ForcedEvents::serialize(cp::SerializationInterface &serializer)
     serializer.field("wait_state", &wait.state);
     serializer.field("wait_begun_at", &wait.begunAt);
     serializer.field("has_no_error_barrier", &hasNoErrorBarrier);
-    serializer.field("adds_error_barrier", &addsErrorBarrier);
+    serializer.field("synchronizes_errors_first", &synchronizesErrorsFirst);
     serializer.field("keeps_reset_pending", &keepsResetPending);
     serializer.field("has_pending_reset", &hasPendingReset);
     serializer.field("chooses_tag", &choosesTag);

@@ -38,7 +38,8 @@ struct ForcedEvents {
         std::uint8_t state = Waits;
         std::uint64_t begunAt = 0; // instruction count
     } wait;
-    bool hasNoErrorBarrier = false, addsErrorBarrier = false; // at exceptions; the former while an interrupt waits
+    // Of the barriers for errors at exceptions: none while an interrupt waits, and each before the exception changes the state.
+    bool hasNoErrorBarrier = false, synchronizesErrorsFirst = false;
 
     // --- Others
     bool keepsResetPending = false, hasPendingReset = false; // that software asks for by RMR

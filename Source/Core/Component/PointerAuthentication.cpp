@@ -131,7 +131,7 @@ std::uint64_t PointerAuthentication::authenticate(std::uint64_t pointer, std::ui
     if (!mayUse(key))
         return pointer;
     const SignedPointer &known = placeFor(modifier);
-    if (known.result == pointer && !checks.isActive() && isKnown(known, modifier, key, core.memory->getPointerLayouts()))
+    if (known.result == pointer && !checks.isActive() && !core.forced && isKnown(known, modifier, key, core.memory->getPointerLayouts()))
         return known.pointer;
     const std::uint64_t result = checked(pointer, modifier, key);
     outcome = faults(result, key, isCombined);

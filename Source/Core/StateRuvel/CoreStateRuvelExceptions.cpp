@@ -297,9 +297,9 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     // Errors have come in by now, as after each instruction: only trace tools see this barrier.
     constexpr unsigned synchronizesErrors = 21; // SCTLR_ELx.IESB
     const SplitRegister &control = sctlr[level == 1 ? NonSecureBank : level == 2 ? HypBank : SecureBank];
-    const bool isBarrierSet = features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors);
-    const bool hasErrorBarrier = forced ? forced->addsErrorBarrier || (isBarrierSet && !(forced->hasNoErrorBarrier && waitingInterrupts())) : isBarrierSet;
-    if (hasErrorBarrier && features.synchronizesErrorsFirst)
+    const bool hasErrorBarrier = features.hasImplicitErrorSynchronization && hasBit(control, synchronizesErrors) && !(forced && forced->hasNoErrorBarrier && waitingInterrupts());
+    const bool comesFirst = forced ? forced->synchronizesErrorsFirst : features.synchronizesErrorsFirst;
+    if (hasErrorBarrier && comesFirst)
         traces->fire(CoreTrace::Esb, false, true);
     const ExceptionTrace trace(*this);
     runPostponedCalls();
@@ -366,7 +366,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
 
     const std::uint64_t from = std::exchange(pc, handler);
     writePstate(value, written, PstateLayout::AArch64);
-    if (hasErrorBarrier && !features.synchronizesErrorsFirst)
+    if (hasErrorBarrier && !comesFirst)
         traces->fire(CoreTrace::Esb, false, true);
 
     if (debugStateByte) {

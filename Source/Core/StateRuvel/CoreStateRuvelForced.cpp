@@ -66,9 +66,15 @@ std::uint32_t CoreStateRuvel::takeableInterrupts(bool ignoresMasks) const
     const auto urgent = nonMaskableInterrupts();
     const ExceptionRoute ofFiq = routeAsynchronous(scrFlags.fiq, fmo), ofIrq = routeAsynchronous(scrFlags.irq, imo), ofError = routeAsynchronous(scrFlags.ea, amo);
     const bool isGuest = isBelowEnabledEL2() && !isTgeSet(), errorsMasked = !ignoresMasks && hasBit(cpsrWord, maskAborts);
-    return mayTake(ofFiq, isHeldBack(urgent.fiq, ofFiq.level, maskFiq), nonSecure && fmo) | (isGuest && fmo && !isHeldBack(urgent.virtualFiq, 1, maskFiq)) << 1
+    constexpr unsigned isNeverMasked = 20; // SCR_EL3.NMEA
+    const bool areErrorsForced = features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
+    // Monitor mode can take what Non-secure software masks.
+    const bool monitorOverrides = nonSecure && !hasOnlyMonitorMode();
+    const bool overridesFiq = (nonSecure && fmo) || (monitorOverrides && scrFlags.fiq && !hasBit(scr, Scr::FW));
+    const bool overridesErrors = (nonSecure && amo) || (monitorOverrides && scrFlags.ea && !hasBit(scr, Scr::AW));
+    return mayTake(ofFiq, isHeldBack(urgent.fiq, ofFiq.level, maskFiq), overridesFiq) | (isGuest && fmo && !isHeldBack(urgent.virtualFiq, 1, maskFiq)) << 1
            | mayTake(ofIrq, isHeldBack(urgent.irq, ofIrq.level, maskIrq), nonSecure && imo) << 2 | (isGuest && imo && !isHeldBack(urgent.virtualIrq, 1, maskIrq)) << 3
-           | mayTake(ofError, errorsMasked, nonSecure && amo) << 4 | (isGuest && amo && !errorsMasked) << 5;
+           | mayTake(ofError, errorsMasked && !areErrorsForced, overridesErrors) << 4 | (isGuest && amo && !errorsMasked) << 5;
 }
 
 std::uint32_t CoreStateRuvel::waitingInterrupts() const

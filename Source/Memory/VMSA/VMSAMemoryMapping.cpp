@@ -173,6 +173,8 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     if (request.debug)
         return AccessCheck::Proceed;
     stopAddress = address;
+    if ((flags & qx::AccessFlags::unaligned) && memorySystem.prevents(ForcedEvents::DataAlignment))
+        flags &= ~qx::AccessFlags::unaligned;
     if ((flags & qx::AccessFlags::unaligned) && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;
     if (const AccessCheck support = checkSupport(address, kind, flags); support != AccessCheck::Proceed)
@@ -285,9 +287,7 @@ bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     const auto status = static_cast<qx::Tx_Result>(busStatus);
     if (request.debug)
         return true;
-    if (memorySystem.prevents(ForcedEvents::ExternalAbort))
-        return false;
-    if (status != qx::Tx_Result::SlaveError && status != qx::Tx_Result::DecodeError)
+    if ((status != qx::Tx_Result::SlaveError && status != qx::Tx_Result::DecodeError) || memorySystem.prevents(ForcedEvents::ExternalAbort))
         return false;
     const bool isWrite = kind != qx::ReadAccess;
     const bool synchronous = memorySystem.isNextAbortSynchronous(request.isData, isWrite, attributes);
