@@ -11,6 +11,7 @@
 #include "Translator/CodeGeneratorMaker.h"
 #include "Translator/DecoderDriver.h"
 
+#include <bit>
 #include <optional>
 #include <utility>
 
@@ -87,8 +88,12 @@ void CoreStateContext::lookAtTime()
 void CoreStateContext::runGivenInstruction(std::uint32_t word)
 {
     ForcedEvents *const forced = coreState.forced;
-    const bool isForced = forced && forced->givesOpcodeInDebugState && forced->opcode.isGiven;
-    getDriver().runGivenInstruction(isForced ? std::exchange(forced->opcode, {}).word : word);
+    if (forced && forced->givesOpcodeInDebugState && forced->opcode.isGiven) {
+        constexpr int halfword = 16; // debuggers give the first half of T32 code in the lower bits
+        const ForcedEvents::Opcode opcode = std::exchange(forced->opcode, {});
+        word = decoder->fetchGranule() == 2 && opcode.isWhole ? std::rotl(opcode.word, halfword) : opcode.word;
+    }
+    getDriver().runGivenInstruction(word);
 }
 
 void CoreStateContext::completeWatchedInstruction()

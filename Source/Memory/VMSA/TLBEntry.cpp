@@ -269,6 +269,8 @@ std::uint8_t TLBEntry::stage1Permissions(PanMode pan, bool dirtyWrite) const
 // The monitor and realms' hypervisors execute nothing that others can write, nor does Secure software where it is told so.
 bool TLBEntry::isForeignCode() const
 {
+    if (registers->runsForeignCode)
+        return false;
     switch (regime) {
     case TranslationRegime::El3Root:
         return pas != PhysicalSpace::Root;

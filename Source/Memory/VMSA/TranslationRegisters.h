@@ -110,6 +110,7 @@ public:
     bool hypervisorTables = false; // a guest hypervisor uses the tables that it would use at EL2
     bool secureEl2Enabled = false; // that control counts in Secure state too
     bool secureNoExecFromNs = false;
+    bool runsForeignCode = false; // whoever else can write it: a test bench decides so
     bool isBeforeVersion7 = false;
     const ProtectionMap *protection = nullptr; // in place of tables
     UnpredictablePolicy *policy = nullptr;

@@ -500,10 +500,13 @@ void VMSA::setSecureEl2Enabled(bool on)
 
 void VMSA::confineSecureFetches(bool on)
 {
-    on = on && !prevents(ForcedEvents::FetchPermission);
-    if (std::exchange(translator.el1.secureNoExecFromNs, on) == on)
+    const bool runsForeignCode = prevents(ForcedEvents::FetchPermission);
+    if (translator.el1.secureNoExecFromNs == on && translator.el1.runsForeignCode == runsForeignCode)
         return;
-    translator.el2.secureNoExecFromNs = translator.el3.secureNoExecFromNs = on;
+    for (vmsa::TranslationRegisters *const registers : {&translator.el1, &translator.el2, &translator.el3}) {
+        registers->secureNoExecFromNs = on;
+        registers->runsForeignCode = runsForeignCode;
+    }
     contextChanged();
 }
 
@@ -537,10 +540,10 @@ CoreMemory::ViewConditions VMSA::viewConditions()
     const vmsa::TranslationRegisters &registers = translator.registersOf(regime);
     // In place of bits that no translation depends on
     const std::uint64_t confinedFetches = std::uint64_t{registers.secureNoExecFromNs && !::isNonSecure(regime)} << 63;
-    const std::uint64_t refusedLists = std::uint64_t{registers.refusesDeviceLists()} << 62;
+    const std::uint64_t refusedLists = std::uint64_t{registers.refusesDeviceLists()} << 62, foreignCode = std::uint64_t{registers.runsForeignCode} << 61;
     return {.regime = static_cast<std::uint32_t>(regime),
             .vmid = isEl1 ? translator.stage2.context.getVmid() : 0,
-            .controls = (registers.getSctlr() & (controlBits | romControls | (registers.isBeforeVersion7 ? ofOldestCores : 0))) | confinedFetches | refusedLists,
+            .controls = (registers.getSctlr() & (controlBits | romControls | (registers.isBeforeVersion7 ? ofOldestCores : 0))) | confinedFetches | refusedLists | foreignCode,
             .hypervisorControls = isEl1 ? hcr & hypervisorBits : 0,
             .domains = registers.usesShortDescriptors() ? registers.dacr : 0,
             .processId = registers.processId,
