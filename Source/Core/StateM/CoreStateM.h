@@ -328,7 +328,7 @@ private:
     // Takes a fault or a call, or what it escalates to; the address is where the guest goes on after it. Exceptions are
     // named as ExceptionStateM does.
     void raise(std::uint32_t exception, std::uint32_t returnAddress);
-    std::uint32_t escalate(std::uint32_t exception);
+    std::uint32_t escalate(std::uint32_t exception, EventTraceM::LockupCause causeOfLockup = EventTraceM::SynchronousFault);
     bool canTake(std::uint32_t exception) const { return exceptions.isEnabled(exception) && exceptions.canPreempt(exception); }
     std::uint32_t noteUsageFault(std::uint32_t cause, msecurity::State state, EventTraceM::Reason reason = EventTraceM::Unspecified);
     std::uint32_t noteBusFault(std::uint32_t cause);
@@ -377,7 +377,7 @@ private:
     void returnFromFunction();
     // Where a locked-up core is depends on its version, and before 8 on what has locked it up.
     std::uint32_t lockupAddress() const;
-    void enterLockup(std::uint32_t address, EventTraceM::LockupCause cause);
+    void enterLockup(std::uint32_t address, EventTraceM::LockupCause cause, bool isException = true);
     void lockUp(EventTraceM::LockupCause cause);
     void leaveLockup();
     void fetchResetVectors();

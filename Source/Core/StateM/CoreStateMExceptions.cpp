@@ -242,14 +242,14 @@ void CoreStateM::raise(std::uint32_t exception, std::uint32_t returnAddress)
 }
 
 // What can't be taken now becomes a HardFault, and where that can't be either, the core locks up.
-std::uint32_t CoreStateM::escalate(std::uint32_t exception)
+std::uint32_t CoreStateM::escalate(std::uint32_t exception, EventTraceM::LockupCause causeOfLockup)
 {
     if (canTake(exception))
         return exception;
     const std::uint32_t hardFault = exceptions.identify(HardFault, exceptions.getTarget(exception));
     if (exception != hardFault && exceptions.canPreempt(hardFault))
         return escalateToHardFault(exception);
-    lockUp(EventTraceM::SynchronousFault);
+    lockUp(causeOfLockup);
     return None;
 }
 
@@ -270,16 +270,16 @@ std::uint32_t CoreStateM::lockupAddress() const
     return features.isV8MProfile() ? 0xEFFFFFFE : 0xFFFFFFFE;
 }
 
-// An instruction can't go on.
+// An instruction can't go on, or there is none because a return has failed.
 void CoreStateM::lockUp(EventTraceM::LockupCause cause)
 {
-    enterLockup(features.architectureVersion == ArchitectureVersion::V7 ? static_cast<std::uint32_t>(pc) : lockupAddress(), cause);
+    const bool staysThere = features.architectureVersion == ArchitectureVersion::V7 && cause != EventTraceM::Unstacking;
+    enterLockup(staysThere ? static_cast<std::uint32_t>(pc) : lockupAddress(), cause);
 }
 
-void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cause)
+void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cause, bool isException)
 {
-    // Of the first, its handler's entry has told; the other is a return to where the core was locked up before.
-    if (cause != EventTraceM::DerivedException && cause != EventTraceM::Unstacking)
+    if (isException && cause != EventTraceM::DerivedException) // of which its handler's entry has told
         traces->fire(CoreTrace::Exception, pc, getInstructionSetState(), r[14], pc, HardFault, getInstructionSetState(), coreNumber, securityState == NonSecure);
     setPC(address);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
@@ -679,7 +679,7 @@ msecurity::State CoreStateM::returnState(std::uint32_t returnCode) const
 
 void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
 {
-    const std::uint32_t exception = escalate(fault);
+    const std::uint32_t exception = escalate(fault, EventTraceM::Unstacking);
     if (!exception)
         return;
     const std::uint32_t other = features.isV8MProfile() && settings.chainsHandlers ? takableException() : +None;
@@ -798,7 +798,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
     registerTrace->lookForChanges();
     traces->fire(CoreTrace::ExceptionReturn, oldPc, getInstructionSetState(), pc, getInstructionSetState(), false, instructionCount, coreNumber, false);
     if (exceptions.getExecutionPriority() < 0 && pc == lockupAddress())
-        return enterLockup(lockupAddress(), EventTraceM::Unstacking);
+        return enterLockup(lockupAddress(), EventTraceM::SynchronousFault, false); // where it was locked up before
     if (awaitsTarget)
         return checkTarget();
     updatePendingException();
