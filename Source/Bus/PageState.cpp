@@ -88,7 +88,21 @@ void PageState<A, Access>::attach(Record &record, Channel<Access> &channel)
 {
     record.channel = &channel;
     channel.observers.append(this);
-    channel.masterObservers.append(this);
+}
+
+template <class A, class Access>
+void PageState<A, Access>::directAccessMayBegin(Record &record)
+{
+    mayBeDirect = true;
+    if (!std::exchange(record.isObserved, true))
+        record.channel->masterObservers.append(this);
+}
+
+template <class A, class Access>
+void PageState<A, Access>::ignoreGrants(Record &record)
+{
+    if (std::exchange(record.isObserved, false))
+        record.channel->masterObservers.remove(this);
 }
 
 template <class A, class Access>
@@ -97,7 +111,7 @@ void PageState<A, Access>::detach(Record &record)
     if (!record.channel)
         return;
     record.channel->observers.remove(this);
-    record.channel->masterObservers.remove(this);
+    ignoreGrants(record);
     record.channel = nullptr;
 }
 
@@ -396,7 +410,7 @@ std::uint8_t *PageState<A, Access>::findTag(Record &record, A address)
         tags = question.pageTags;
         if (record.channel && record.mapping) { // whose end is told
             pageTags = tags;
-            mayBeDirect = true;
+            directAccessMayBegin(record);
         }
     }
     return tags + (address & 0xfff) / 16;
@@ -461,7 +475,7 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
     if (log2Block == 0 || !host)
         return;
 
-    mayBeDirect = true;
+    directAccessMayBegin(record);
     const std::uint64_t latency = isRead<Access> ? grant.readLatency : grant.writeLatency;
     const auto cost = static_cast<std::uint32_t>(costSink ? costSink->clampTime(latency) : 0);
     const std::uint32_t first = grant.granted.lo & 0xfff, last = grant.granted.hi & 0xfff;
@@ -521,11 +535,20 @@ void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std
 }
 
 template <class A, class Access>
+void PageState<A, Access>::ignoreAllGrants()
+{
+    for (std::size_t i = 0; i < recordCount(); ++i)
+        ignoreGrants(records[i]);
+}
+
+template <class A, class Access>
 void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t last)
 {
     if (directParts && !isWholeDirect && !pageTags && direct.empty()) { // a line of a cache goes, which is common
         setParts(first, last, nullptr);
         mayBeDirect = directParts;
+        if (!mayBeDirect)
+            ignoreAllGrants();
         return;
     }
     endDirectAccess();
@@ -538,6 +561,8 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
     if (!direct.empty())
         direct.clearRange(first, last);
     mayBeDirect = directParts || !direct.empty();
+    if (!mayBeDirect)
+        ignoreAllGrants();
 }
 
 template <class A, class Access>

@@ -52,6 +52,7 @@ private:
         MemoryAttributes attributes;       // of the mapping, for this direction
         std::uint64_t busAddress = 0;      // where the granule lies
         Channel<Access> *channel = nullptr; // the route that covers all of it
+        bool isObserved = false;           // who is told when direct access ends: for the sake of others while there is none
     };
 
     std::uint32_t granuleSize() const { return 1u << granuleShift; }
@@ -62,6 +63,9 @@ private:
     void bind(Record &record, A address, MemoryMapping &mapping);
     void attach(Record &record, Channel<Access> &channel);
     void detach(Record &record);
+    void directAccessMayBegin(Record &record);
+    void ignoreGrants(Record &record);
+    void ignoreAllGrants();
     void markExclusive(Record &record);
     Tx_Result sendExclusively(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
 
