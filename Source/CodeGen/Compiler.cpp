@@ -3,6 +3,7 @@
 #include "Core/Component/PowerMitigation.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/MemoryInterface.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
 
@@ -197,6 +198,7 @@ void Compiler::runTranslatedCode(const void *translation)
     state.wentStraight = 0;
     state.quantum.deferAdjustments = true;
     enter(stubs.enter, translation);
+    dropTagOfPc();
     state.settleFlags();
     state.collectHostFlags();
     state.finishInstructionTrace();
@@ -204,6 +206,12 @@ void Compiler::runTranslatedCode(const void *translation)
     state.quantum.remaining += std::exchange(state.quantum.deferredTicks, 0);
     // It asked for no more than this.
     state.runFlags &= ~RunFlag::LookOnce;
+}
+
+void Compiler::dropTagOfPc()
+{
+    if (isA64() && state.memory)
+        state.pc = state.memory->stripTag(state.pc);
 }
 
 // --- One translation

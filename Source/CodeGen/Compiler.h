@@ -917,10 +917,14 @@ private:
     std::function<std::int64_t()> checkSlice;
     std::int64_t refillBudget()
     {
+        dropTagOfPc();
         state.finishInstructionTrace(); // others may come first
         state.collectHostFlags();
         return checkSlice();
     }
+    // A branch takes over its whole register, with the tag of a pointer. Code is only known by addresses without one: who
+    // looks for it there comes out of translated code.
+    void dropTagOfPc();
 
     std::uint32_t access = 0; // the kind and size of the one that was begun last
     CodeGen code; // what is executed in order

@@ -119,6 +119,10 @@ void Compiler::branchRegister(bool link, Reg target, bool isReturn)
     load(isA64() ? guestPc : guestPc.as(4), target);
     if (link)
         storeReturnAddress();
+    if (isA64() && state.memory && state.traces->isAnyActive(CoreTrace::BraIndir, CoreTrace::Waypoint)) {
+        code.callHost(hostRoutine<&MemoryInterface::stripTag>, state.memory, guestPc);
+        code.mov(guestPc, rax);
+    }
     traceBranch(guestPc, CoreStateTran::IsIndirectBranch | CoreStateTran::ExchangesSet | (isReturn ? CoreStateTran::IsReturnBranch : 0u) | (link ? CoreStateTran::IsBranchWithLink : 0u));
     branchToRegister(true);
 }

@@ -362,6 +362,32 @@ TEST(GuestMemory, ChangedCodeRuns)
     EXPECT_EQ(outcomeOf(program), "41");
 }
 
+// An application calls a function through a pointer with a tag. What code computes from its own place has none.
+TEST(GuestMemory, CodeRunsWithoutTheTagsOfPointersToIt)
+{
+    constexpr std::uint64_t ignoresTags = 1ull << 37, tag = 0xABull << 56, function = 0x6000;
+    constexpr std::uint32_t adrX3 = 0x10000003, blrX9 = 0xD63F0120;
+    TranslatedProgram program;
+    program.set(tcrEL1, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 25ull << 16 | 1ull << 23 | 2ull << 32 | ignoresTags);
+    program.isb();
+    program.mov(9, tag | function);
+    program.word(blrX9);
+    program.extract(3, 3, 56, 8);
+    program.exit(3);
+    program.at(function);
+    program.word(adrX3);
+    program.ret();
+    EXPECT_EQ(outcomeOf(program), "0");
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    std::uint64_t target = 0;
+    const host::TraceListener branches(*machine.getCore().getTraceRegistry().FindTraceSource("BRA_INDIR"), [&](const host::TraceEvent &event) {
+        target = std::max(target, event.number("TARGET_PC"));
+    });
+    machine.run(1000);
+    EXPECT_EQ(target, function);
+}
+
 TEST(GuestMemory, IndirectBranchesNeedMarkedTargets)
 {
     constexpr std::uint64_t guarded = 1ull << 50, function = 0x3000;

@@ -596,5 +596,5 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
 
 void CoreStateRuvel::recordBranch(std::uint64_t target, std::uint32_t kind)
 {
-    branchRecords->branchTaken(pc, target, kind);
+    branchRecords->branchTaken(pc, aarch64 ? memory->stripTag(target) : target, kind);
 }
