@@ -1,3 +1,6 @@
+#include "Core/Component/Core.h"
+#include "Core/Debug/DebuggerImpl.h"
+#include "Core/State/CoreState.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 
@@ -193,7 +196,7 @@ TEST(DebugExceptions, DiscardingDataHitsWatchpoints)
 TEST(DebugExceptions, WatchpointsAreHitOnPagesInUse)
 {
     constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorControl{2, 0, 0, 2, 2}, value0{2, 0, 0, 0, 6}, control0{2, 0, 0, 0, 7};
-    constexpr std::uint64_t page = 0x20000, watched = page + 0x800, kernelAndMonitor = 1 << 13 | 1 << 15, eightBytes = 0x1FFF;
+    constexpr std::uint64_t ignoresTags = 1ull << 37, page = 0x20000, watched = page + 0x800, kernelAndMonitor = 1 << 13 | 1 << 15, eightBytes = 0x1FFF;
     constexpr std::uint32_t unmaskDebugExceptions = 0xD50348FF, load = 0xF9400024, store = 0xF9000024, loadPair = 0xA9401424, loadByte = 0x39400024;
     constexpr const char *hit = "53", *missed = "7";
     const struct {
@@ -209,9 +212,11 @@ TEST(DebugExceptions, WatchpointsAreHitOnPagesInUse)
         {"the last byte", loadByte, watched + 7, hit},
         {"the next one", loadByte, watched + 8, missed},
         {"the last one before", loadByte, watched - 1, missed},
+        {"through a pointer with a tag", load, 0xABull << 56 | watched, hit},
     };
     for (const auto &test : cases) {
         TranslatedProgram program;
+        program.set(tcrEL1, 25 | 1ull << 23 | 2ull << 32 | ignoresTags);
         program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
         program.set(osLock, 0);
         program.set(value0, watched);
@@ -230,4 +235,26 @@ TEST(DebugExceptions, WatchpointsAreHitOnPagesInUse)
         program.exit(5);
         EXPECT_EQ(outcomeOf(program), test.outcome) << test.what;
     }
+}
+
+TEST(DebugExceptions, DebuggersWatchDataWhateverTagThePointerHas)
+{
+    constexpr std::uint64_t ignoresTags = 1ull << 37, watched = 0x20008, tag = 0xABull << 56;
+    constexpr std::uint32_t load = 0xF9400024;
+    TranslatedProgram program;
+    program.set(tcrEL1, 25 | 1ull << 23 | 2ull << 32 | ignoresTags);
+    for (const std::uint64_t address : {watched - 8, tag | (watched - 8), tag | watched, watched}) {
+        program.mov(1, address);
+        program.word(load);
+    }
+    program.exit(1);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    unsigned hits = 0;
+    machine.getCore().getState().debugger->addWatchpoint({watched, 7}, DebuggerImpl::Read, [&](std::uint32_t) {
+        ++hits;
+        return BreakpointAnswer::GoOn;
+    });
+    machine.run(10'000);
+    EXPECT_EQ(hits, 2u);
 }

@@ -9,6 +9,17 @@
 
 #include <algorithm>
 
+namespace {
+
+// Data are watched whatever tag a pointer to them has.
+std::uint64_t withoutTag(std::uint64_t address)
+{
+    constexpr unsigned tagSize = 8;
+    return static_cast<std::uint64_t>(static_cast<std::int64_t>(address << tagSize) >> tagSize);
+}
+
+}
+
 DebuggerImpl::DebuggerImpl()
     : checkTrace("BREAKPOINT_CHECK", "Called when execution hits a potential breakpoint site",
                  {{"CHECK_VA", "Check address"},
@@ -39,6 +50,8 @@ void DebuggerImpl::registerTraceSources(kq::ComponentTrace &registry)
 std::uint32_t DebuggerImpl::add(Point point)
 {
     const std::uint32_t id = nextId++;
+    if (point.accesses != Execution)
+        point.place.start = withoutTag(point.place.start);
     const Point &added = points.emplace(id, std::move(point)).first->second;
     if (added.accesses == Execution)
         insertTrace.fire(id, added.place.start, added.place.extent, added.place.securityStates, added.place.levels);
@@ -73,9 +86,9 @@ void DebuggerImpl::changed(const Point &point)
 
 bool DebuggerImpl::hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) const
 {
-    const std::uint64_t size = std::uint64_t{1} << log2Size;
+    const std::uint64_t size = std::uint64_t{1} << log2Size, start = withoutTag(address) & -size;
     return std::ranges::any_of(points, [&](const auto &entry) {
-        return entry.second.accesses != Execution && entry.second.place.touches(address & -size, size);
+        return entry.second.accesses != Execution && entry.second.place.touches(start, size);
     });
 }
 
@@ -156,6 +169,7 @@ bool DebuggerImpl::interruptsAccess(std::uint64_t address, std::uint32_t size, s
 {
     if (!watchpoints || phase != Free || !size) // of no bytes: somebody only looks where the page is
         return false;
+    address = withoutTag(address);
     hitWatchpoints.clear();
     for (const auto &[id, point] : points)
         if (point.accesses & accesses && point.place.touches(address, size) && matchesState(point.place))

@@ -377,7 +377,7 @@ bool V8DebugBackend::hasWatchpointIn(std::uint64_t address, std::uint32_t log2Si
     if (core.forced && core.forced->raises(ForcedEvents::Watchpoint))
         return true;
     return std::ranges::any_of(watchpoints, [&](const Point &watchpoint) {
-        const std::uint64_t difference = address ^ extendAddress(watchpoint.value);
+        const std::uint64_t difference = extendAddress(address) ^ extendAddress(watchpoint.value);
         const unsigned size = std::max(log2Size, watchpoint.control >> 24 & 31);
         return watchpoint.isEnabled() && (difference >> size == 0 || static_cast<std::uint32_t>(difference) >> size == 0);
     });
@@ -386,7 +386,7 @@ bool V8DebugBackend::hasWatchpointIn(std::uint64_t address, std::uint32_t log2Si
 bool V8DebugBackend::covers(const Point &watchpoint, std::uint64_t byte) const
 {
     const std::uint32_t mask = watchpoint.control >> 24 & 31, bytes = watchpoint.control >> 5 & 0xFF;
-    const std::uint64_t difference = core.isAArch64State() ? byte ^ extendAddress(watchpoint.value) : static_cast<std::uint32_t>(byte ^ watchpoint.value);
+    const std::uint64_t difference = core.isAArch64State() ? extendAddress(byte) ^ extendAddress(watchpoint.value) : static_cast<std::uint32_t>(byte ^ watchpoint.value);
     constexpr std::uint32_t allBytes = 0xFF;
     if (mask >= 3) {
         using enum UnpredictablePolicy::MaskedWatchpoint;
