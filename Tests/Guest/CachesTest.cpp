@@ -517,7 +517,7 @@ TEST(GuestCaches, MastersOutsideHearOfWhatTheyShare)
         host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"BROADCASTINNER", test.inner}, {"BROADCASTOUTER", test.outer},
                                                   {"BROADCASTCACHEMAINT", test.maintenance}});
         program.loadInto(machine);
-        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus"));
+        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
         std::vector<std::uint64_t> kinds;
         const kq::TraceListener listener(*bus.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) {
             if (event.number("PADDR") == buffer)
@@ -542,7 +542,7 @@ TEST(GuestCaches, PersistentMemoryOutsideHearsOfCleansThatOthersDont)
         program.exit(9);
         host::Machine machine("QOR_Pravo-Jarlo", {{"dcache-state_modelled", "1"}, {"BROADCASTPERSIST", test.persistence}, {"bus_type", test.busType}});
         program.loadInto(machine);
-        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus"));
+        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
         bool isHeard = false;
         const kq::TraceListener listener(*bus.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) { isHeard |= event.number("ACE") == CleanShared; });
         machine.run(100'000);

@@ -80,7 +80,7 @@ TEST(GuestExclusives, AValueThatChangesAndChangesBackFailsTheStore)
         program.store(8, 10);
         program.branch(program.here());
         host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
-        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus"));
+        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
         std::optional<host::TraceListener> listener;
         if (isTraced)
             listener.emplace(*bus.FindTraceSource("WRITE_ACCESS"), [](const host::TraceEvent &) {});
