@@ -123,15 +123,14 @@ PageAccessStatus MappedBusMaster<A>::accessUnaligned(A address, void *data, std:
     const auto accessPart = [&](A partAddress, std::uint8_t *partData, std::uint32_t size, bool viaElementRoutine, std::uint32_t partFlags) {
         if (viaElementRoutine)
             return access<Access>(partAddress, partData, 0, size, partFlags);
+        if (const auto &entry = lookup<Access>(partAddress); copiesUnaligned && entry.hostPage && entry.allowsUnaligned && AccessFlags::mayGoDirectly(partFlags)) {
+            copyDirectly(entry, partAddress, partData, size);
+            return PageAccessOk;
+        }
         return onPage<Access>(partAddress, [&](auto &page) { return page.accessUnaligned(partAddress, partData, size, partFlags); });
     };
     auto *bytes = static_cast<std::uint8_t *>(data);
     if (decision.doFirst && first != 0) {
-        const auto &entry = lookup<Access>(address);
-        if (copiesUnaligned && overflow == 0 && entry.hostPage && entry.allowsUnaligned && AccessFlags::mayGoDirectly(flags)) {
-            copyDirectly(entry, address, data, first);
-            return PageAccessOk;
-        }
         const PageAccessStatus status = accessPart(address, bytes, first, decision.firstViaElementRoutine, flags);
         if (status != PageAccessOk)
             return status;

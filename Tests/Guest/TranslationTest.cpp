@@ -86,6 +86,65 @@ TEST(GuestMemory, ClearedBlocksFollowTheirPage)
     EXPECT_EQ(outcomeOf(program), std::to_string(2 + 8 + 0x4E)) << "two blocks beside them, and a store that page tables refuse";
 }
 
+// Pages that follow each other lie apart in memory. Both have been used before an access needs both.
+TEST(GuestMemory, AccessesGoOnInTheNextPageWhereverItLies)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t level3 = 0x12000, memory = 0x400000, page = 0x1000, results = 0xA000, leaf = 3 | P::accessed | P::innerShareable;
+    const auto placeOf = [](unsigned index) { return memory + 2 * page * (63 - index); };
+    const struct {
+        std::uint32_t store, load; // of x6 or w6 at x9, and maybe of x7 behind it
+        unsigned size;
+    } cases[] = {{0x79000126, 0x79400126, 2}, {0xB9000126, 0xB9400126, 4}, {0xF9000126, 0xF9400126, 8}, {0xA9001D26, 0xA9401D26, 16}};
+    constexpr std::uint64_t patterns[] = {0x8877665544332211, 0xFFEEDDCCBBAA9988};
+    P program;
+    program.data(P::level2, level3 | P::table);
+    for (unsigned index = 0; index < 64; ++index)
+        program.data(level3 + 8 * index, placeOf(index) | leaf);
+    program.mov(10, results);
+    unsigned pages = 0;
+    for (const auto &each : cases) {
+        for (unsigned before = 1; before < each.size; before += each.size / 4 + 1, pages += 2) {
+            const std::uint64_t border = P::gigabyte + (pages + 1) * page;
+            for (const std::uint64_t side : {border - 64, border + 64}) {
+                program.mov(9, side);
+                program.load(6, 9);
+                program.store(6, 9);
+            }
+            program.mov(9, border - before);
+            program.mov(6, patterns[0]);
+            program.mov(7, patterns[1]);
+            program.word(each.store);
+            program.mov(6, 0);
+            program.mov(7, 0);
+            program.word(each.load);
+            program.word(0xA8811D46); // stp x6, x7, [x10], #16
+        }
+    }
+    ASSERT_LE(pages, 64u);
+    program.mov(5, 0);
+    program.exit(5);
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    ASSERT_EQ(machine.run(100'000).end, host::Machine::Result::Exited);
+
+    pages = 0;
+    std::uint64_t result = results;
+    for (const auto &each : cases) {
+        for (unsigned before = 1; before < each.size; before += each.size / 4 + 1, pages += 2, result += sizeof patterns) {
+            const auto bytesAt = [&](std::uint64_t address, std::size_t count) {
+                std::string bytes(count, 0);
+                machine.read(address, bytes.data(), count);
+                return bytes;
+            };
+            const std::string stored(reinterpret_cast<const char *>(patterns), each.size), none(1, 0);
+            EXPECT_EQ(bytesAt(placeOf(pages) + page - before - 1, before + 1), none + stored.substr(0, before)) << each.size << ", " << before;
+            EXPECT_EQ(bytesAt(placeOf(pages + 1), each.size - before + 1), stored.substr(before) + none) << each.size << ", " << before;
+            EXPECT_EQ(bytesAt(result, each.size), stored) << each.size << ", " << before;
+        }
+    }
+}
+
 // With addresses of 52 bits, ranges begin at multiples of 64 KB whatever the size of pages.
 TEST(GuestMemory, MaintenanceOfRangesReachesPages)
 {

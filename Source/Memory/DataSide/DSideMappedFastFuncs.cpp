@@ -576,7 +576,7 @@ void DSideMappedFastFuncs::writeDirectLookup(const Shape &shape, CodeGen &code)
     code.bind(isPage);
     code.lea(r9.as(width), memory(r12, static_cast<std::int32_t>(total - 1)));
     code.and_(r9.as(width), -static_cast<std::int32_t>(pageSize));
-    writePlaceOfPage(shape, code);
+    writePlaceOfPage(shape, code, r12);
     code.cmp(r9, memory(r8, offsetof(DirectPageTable::Page, address)));
     code.jump(HostCondition::NotEqual, unknown);
     code.mov(r8, memory(r8, offsetof(DirectPageTable::Page, distance)));
@@ -597,15 +597,64 @@ void DSideMappedFastFuncs::writeDirectLookup(const Shape &shape, CodeGen &code)
     code.bind(unknown);
 }
 
-// Into r8: where the page of the first byte is noted, if it is.
-void DSideMappedFastFuncs::writePlaceOfPage(const Shape &shape, CodeGen &code)
+// Into r8: where the page of the address is noted, if it is.
+void DSideMappedFastFuncs::writePlaceOfPage(const Shape &shape, CodeGen &code, HostRegister address)
 {
     constexpr unsigned placeShift = std::countr_zero(sizeof(DirectPageTable::Page));
-    code.mov(r8d, r12d);
+    code.mov(r8d, address.as(4));
     code.shr(r8d, log2(pageSize) - placeShift);
     code.and_(r8d, (std::tuple_size_v<decltype(DirectPageTable::pages)> - 1) << placeShift);
     code.add(r8, variable(&dataSide.directPages(shape.isRead).table));
     code.add(r8, static_cast<std::int32_t>(offsetof(DirectPageTable, pages)));
+}
+
+// The access begins in one page and ends in the next, which lies elsewhere in the host.
+void DSideMappedFastFuncs::writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow)
+{
+    const HostRegister page = r9.as(shape.addressWidth());
+    const HostRegister first = r10, second = r11, left = rcx, buffer = given; // far variables need the first, too
+    const auto findHostPlace = [&](HostRegister place) {
+        writePlaceOfPage(shape, code, page);
+        code.cmp(r9, memory(r8, offsetof(DirectPageTable::Page, address)));
+        code.jump(HostCondition::NotEqual, slow);
+        code.mov(place, memory(r8, offsetof(DirectPageTable::Page, distance)));
+    };
+    if (shape.toRegister && !shape.isRead)
+        code.mov(variable(&scratch), given);
+    code.mov(page, r12.as(page.size));
+    code.and_(page, -static_cast<std::int32_t>(pageSize));
+    code.add(page, pageSize);
+    code.jump(HostCondition::Carry, slow); // addresses begin anew there
+    findHostPlace(second);
+    code.add(second, r9);
+    code.sub(page, pageSize);
+    findHostPlace(first);
+    code.mov(eax, r12d);
+    code.and_(eax, pageSize - 1);
+    code.add(r9, rax);
+    code.add(first, r9);
+
+    if (shape.toRegister)
+        code.mov(buffer, &scratch);
+    const auto copyBytes = [&](HostRegister host) {
+        CGLabel next;
+        code.bind(next);
+        code.sub(left, 1);
+        copyPiece(code, shape.isRead, 1, memory(host, left, 1), memory(buffer, left, 1), false);
+        code.jump(HostCondition::NotEqual, next);
+    };
+    code.mov(left.as(4), pageSize);
+    code.sub(left, rax);
+    code.mov(r8, left);
+    copyBytes(first);
+    code.add(buffer, r8);
+    code.mov(left.as(4), shape.size * shape.count);
+    code.sub(left, r8);
+    copyBytes(second);
+    if (shape.toRegister && shape.isRead)
+        code.movzx(rcx, variable(&scratch).as(shape.size));
+    code.test(r8, r8); // clears the carry flag
+    code.ret();
 }
 
 void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow)
@@ -613,8 +662,10 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     const std::uint32_t total = shape.size * shape.count;
     const bool mayCheckTags = coreState->features.memoryTaggingSupportLevel >= 2
                               && (total <= 16 || (total == 32 && shape.size == 16) || shape.attributes & qx::AccessFlags::ignoresTags);
-    CGLabel tagged, partial;
-    const auto findPage = [&](std::uint32_t lastOffset, CGLabel &noHostPage) {
+    CGLabel tagged, partial, crossing;
+    const std::uint32_t lastOffset = pageSize - total;
+    const std::uint32_t lastUnaligned = lastOffset - !shape.mayCrossPages(); // others look at one that touches the end of the page
+    const auto findPage = [&](bool isAligned, CGLabel &noHostPage) {
         const DataAccessKind kind = shape.isExclusive() ? DataAccessKind::Normal : shape.kind;
         dataSide.emitLookup(code, shape.isRead, kind, slow); // the page's entry into rcx
         code.mov(hostPage, memory(rcx, offsetof(Entry, hostPage)));
@@ -626,10 +677,10 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         }
         code.mov(pageOffset.as(4), r12d);
         code.and_(pageOffset.as(4), pageSize - 1);
-        if (lastOffset == pageSize - shape.size)
+        if (isAligned && shape.count == 1)
             return;
-        code.cmp(pageOffset.as(4), lastOffset);
-        code.jump(HostCondition::Above, slow);
+        code.cmp(pageOffset.as(4), isAligned ? lastOffset : lastUnaligned);
+        code.jump(HostCondition::Above, shape.mayCrossPages() ? crossing : slow);
     };
     CGLabel unaligned, found, charge, charged;
     checkReservation(shape, code, slow);
@@ -647,7 +698,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         writeDirectLookup(shape, code);
     if (!alignedOnly)
         checkAlignment();
-    findPage(pageSize - total, shape.isExclusive() ? slow : partial);
+    findPage(true, shape.isExclusive() ? slow : partial);
     if (shape.usesDirectPages()) {
         // Pages where no access has a cost can be found directly from now on. In Device memory unaligned ones fault: only
         // an instruction that looks at the alignment remembers such a page.
@@ -662,7 +713,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         code.sub(distance, r9);
         code.test(eax, eax);
         code.jump(HostCondition::Zero, isDevice);
-        writePlaceOfPage(shape, code);
+        writePlaceOfPage(shape, code, r12);
         code.mov(memory(r8, offsetof(DirectPageTable::Page, address)), r9);
         code.mov(memory(r8, offsetof(DirectPageTable::Page, distance)), distance);
         if (alignedOnly)
@@ -719,7 +770,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
 
     if (!shape.isExclusive()) {
         code.bind(partial);
-        writePartLookup(shape, pageSize - total, code, mayCheckTags ? tagged : slow, slow);
+        writePartLookup(shape, lastOffset, code, mayCheckTags ? tagged : slow, slow);
         code.jump(found);
     }
     if (mayCheckTags && !shape.isExclusive()) {
@@ -728,19 +779,23 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         code.jump(found);
     }
 
+    if (shape.mayCrossPages()) {
+        code.bind(crossing);
+        writeCrossing(shape, code, slow);
+    }
     if (shape.size == 1 || alwaysFaults)
         return;
-    // Device memory denies such an access, and others look at one that touches the end of the page.
+    // Device memory denies such an access.
     code.bind(unaligned);
     code.cmp(variable(&strictAlignment), 0);
     code.jump(HostCondition::NotEqual, slow);
     CGLabel unalignedPart;
-    findPage(pageSize - total - 1, unalignedPart);
+    findPage(false, unalignedPart);
     code.cmp(memory(rcx, offsetof(Entry, allowsUnaligned)).as(2), 0);
     code.jump(HostCondition::NotEqual, found);
     code.jump(slow);
     code.bind(unalignedPart);
-    writePartLookup(shape, pageSize - total - 1, code, slow, slow);
+    writePartLookup(shape, lastUnaligned, code, slow, slow);
     code.jump(found);
 }
 

@@ -71,6 +71,7 @@ private:
         bool looksAtAlignment() const { return isAlwaysAligned() || strictAlignment || deviceMemory; }
         bool isAlwaysChecked() const { return attributes & qx::AccessFlags::alwaysChecked; }
         bool isExclusive() const { return kind == DataAccessKind::Exclusive; }
+        bool mayCrossPages() const { return usesDirectPages() && !isAlwaysAligned() && size * count > 1; }
         // AArch32 code calculates addresses with 32 bits, whatever its regime has.
         unsigned addressWidth() const { return address64 && isAArch64 ? 8 : 4; }
         auto operator<=>(const Shape &) const = default;
@@ -93,7 +94,8 @@ private:
     const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
     void writeFastPath(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeDirectLookup(const Shape &shape, CodeGen &code);
-    void writePlaceOfPage(const Shape &shape, CodeGen &code);
+    void writePlaceOfPage(const Shape &shape, CodeGen &code, HostRegister address);
+    void writeCrossing(const Shape &shape, CodeGen &code, CGLabel &slow);
     void writeRunNote(const Shape &shape, CodeGen &code);
     void checkReservation(const Shape &shape, CodeGen &code, CGLabel &slow);
     void finishExclusive(const Shape &shape, CodeGen &code);

@@ -40,6 +40,7 @@ struct DirectPageTable {
     DirectRun add(std::uint64_t page, std::uint64_t distance)
     {
         constexpr unsigned mostPages = 64;
+        pages[page / pageSize % pages.size()] = {page, distance};
         return findRun(page, distance, mostPages);
     }
     // Goes so many pages in each direction beyond the runs that are known.
