@@ -63,6 +63,7 @@ Tx_Result Channel<Access>::request(std::uint64_t address, TransactionRecord &rec
 {
     const Reference keep(this);
     const auto before = changes;
+    const std::uint32_t countBefore = changeCount;
     DownstreamRequest<Access> request{toDownstream(address), &record, this};
     record.clearGrant();
     ++requestsInProgress;
@@ -70,7 +71,7 @@ Tx_Result Channel<Access>::request(std::uint64_t address, TransactionRecord &rec
     --requestsInProgress;
     notifyIfIdle();
 
-    if (changes != before) {
+    if (changeCount != countBefore) {
         const bool master = changes[Master] != before[Master], interconnect = changes[Interconnect] != before[Interconnect],
                    slave = changes[Slave] != before[Slave];
         // Both ends were reset: nobody waits for an answer that the other will never give.

@@ -126,7 +126,11 @@ public:
 
     enum RoutePart { Master, Interconnect, Slave };
     // Makes requests in progress end with ResetOccurred.
-    void noteRouteChange(RoutePart part) { ++changes[part]; }
+    void noteRouteChange(RoutePart part)
+    {
+        ++changes[part];
+        ++changeCount;
+    }
 
     // How the request kinds change on this route, one for each TransactionKind; null for unchanged.
     const TransactionKind *kindRemap = nullptr;
@@ -154,6 +158,7 @@ private:
     Handler *handler; // null once revoked
     bool answered = false;
     std::array<std::uint16_t, 3> changes{};
+    std::uint32_t changeCount = 0; // of all
     std::uint32_t references = 0;
     std::uint32_t requestsInProgress = 0;
 };

@@ -302,6 +302,21 @@ Tx_Result MemoryPage::serveFromDevice(const MemoryAttributes &attributes, Transa
     const std::uint64_t length = record.length();
     if (length == 0)
         return call(record, address);
+    if (record.count == 1 && record.beatSize() >> slave.log2MaxAccess <= 1) { // as most are
+        std::uint8_t *const data = record.data;
+        const bool allowDMI = record.allowDMI;
+        respond(record, Tx_Result::Ok);
+        record.index = 0;
+        const Tx_Result result = call(record, address);
+        record.index = 1;
+        record.data = data;
+        record.allowDMI = allowDMI;
+        if (record.beatResponses)
+            *record.beatResponses = std::max(*record.beatResponses, static_cast<std::uint8_t>(result));
+        if (result != Tx_Result::Ok)
+            record.clearGrant();
+        return result;
+    }
 
     TransactionRecord beat = record;
     beat.count = 1;

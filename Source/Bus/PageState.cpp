@@ -203,6 +203,8 @@ PageAccessStatus PageState<A, Access>::access(A address, void *data, std::uint32
 template <class A, class Access>
 bool PageState<A, Access>::copy(A address, void *data, std::uint32_t size)
 {
+    if (!mayBeDirect)
+        return false;
     const MemoryMapping *const mapping = recordOf(address).mapping;
     return !(mapping && mapping->checksTags()) && copyDirectly(address, data, size);
 }
@@ -465,7 +467,7 @@ PageAccessStatus PageState<A, Access>::accessTags(A address, std::uint8_t *tags,
 template <class A, class Access>
 void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer)
 {
-    if (record.mapping->isExclusive())
+    if (!answer.hasGrant() || record.mapping->isExclusive())
         return;
     const std::uint32_t log2Block = std::min(record.mapping->getDirectAccessGranuleLog2(pageAddress | (busAddress & 0xfff)), granuleShift);
     const std::uint64_t blockMask = (std::uint64_t{1} << log2Block) - 1;
