@@ -213,6 +213,19 @@ void CoreMemory::contextChanged()
     enterState();
 }
 
+static bool areOdd(std::uint32_t domains)
+{
+    return std::popcount(domains) & 1;
+}
+
+void CoreMemory::domainsChanged(std::uint32_t before, std::uint32_t now)
+{
+    ofDomains[areOdd(before)] = {before, registersVersion};
+    const VersionOfDomains &last = ofDomains[hasOtherDomains = areOdd(now)];
+    registersVersion = last.registersVersion && last.domains == now ? last.registersVersion : ++newestVersion;
+    enterState();
+}
+
 void CoreMemory::enterState()
 {
     constexpr std::uint32_t withPan = 8, otherDomains = 4, ofNonSecure = 2;
@@ -228,7 +241,7 @@ void CoreMemory::enterState()
         ViewConditions conditions = viewConditions();
         conditions.inTransaction = inTransaction;
         // Systems open and close one domain at each access to user memory: the two states have views of their own.
-        const bool isOdd = std::popcount(conditions.domains) & 1;
+        const bool isOdd = areOdd(conditions.domains);
         view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOdd || inTransaction ? otherDomains : 0);
         if (nonSecure && features.profile == CoreFeatures::MProfile)
             view |= ofNonSecure;

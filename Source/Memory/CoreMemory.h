@@ -168,7 +168,13 @@ protected:
     std::uint32_t getView() const { return view; }
     // Something that accesses depend on has changed, or may have changed for a state that the core isn't in.
     void contextChanged();
-    void forgetStates() { ++registersVersion; }
+    void forgetStates()
+    {
+        registersVersion = ++newestVersion;
+        ofDomains = {};
+    }
+    // The same when the current regime has changed its domains alone, as software does around each access to user memory.
+    void domainsChanged(std::uint32_t before, std::uint32_t now);
     // For loads of vector elements
     void setReadsWholeQuadwords(bool on);
     // By whatever tells apart the address spaces that a context can see.
@@ -237,10 +243,16 @@ private:
     };
     KnownState &currentState()
     {
-        return known[exceptionLevel | nonSecure << 2 | realm << 3 | pan << 4 | bigEndian << 5 | inTransaction << 6];
+        return known[exceptionLevel | nonSecure << 2 | realm << 3 | pan << 4 | bigEndian << 5 | inTransaction << 6 | hasOtherDomains << 7];
     }
-    std::array<KnownState, 128> known;
-    std::uint64_t registersVersion = 1;
+    std::array<KnownState, 256> known;
+    std::uint64_t registersVersion = 1, newestVersion = 1; // it goes back with the domains
+    struct VersionOfDomains {
+        std::uint32_t domains = 0;
+        std::uint64_t registersVersion = 0;
+    };
+    std::array<VersionOfDomains, 2> ofDomains; // as the views: by whether an odd number of bits is set
+    bool hasOtherDomains = false;
     std::array<const KnownState *, 16> stateOfView{}; // whose conditions the view has
 
     std::uint32_t csselr[2] = {};

@@ -981,11 +981,13 @@ void VMSA::setAMAIR(std::uint64_t value, std::uint32_t bank)
 void VMSA::setDACR(std::uint32_t value, std::uint32_t bank)
 {
     vmsa::TranslationRegisters &registers = registersOfBank(bank);
-    if (registers.dacr == value)
+    const std::uint32_t before = std::exchange(registers.dacr, value);
+    if (before == value)
         return;
-    registers.dacr = value;
-    if (viewChanged())
-        contextChanged();
+    if (registers.usesShortDescriptors() && &registers == &currentRegisters())
+        domainsChanged(before, value);
+    else
+        forgetStates();
 }
 
 void VMSA::setProcessId(std::uint32_t value, std::uint32_t bank)
