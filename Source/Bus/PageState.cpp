@@ -113,6 +113,7 @@ void PageState<A, Access>::detach(Record &record)
     record.channel->observers.remove(this);
     ignoreGrants(record);
     record.channel = nullptr;
+    granted = nullptr;
 }
 
 // The platform is told which accesses are exclusive, except where nobody wants to know: memory without a monitor refuses them.
@@ -260,6 +261,16 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
         const bool isPlain = check == AccessCheck::Proceed && !mapping.isExclusive();
         if (isPlain && copyDirectly(address, data, count << log2Size))
             return PageAccessOk;
+    }
+
+    if (granted && check == AccessCheck::Proceed && AccessFlags::mayGoDirectly(flags) && resumeDirectAccess(record, mapping)) {
+        std::uint8_t *const host = entry.hostPage + (address & 0xfff);
+        const std::uint32_t size = count << log2Size;
+        if (size != 0)
+            std::memcpy(isRead<Access> ? data : host, isRead<Access> ? host : data, size);
+        if (entry.costPerByte != 0)
+            costSink->consumeTicks(std::uint64_t{entry.costPerByte} * size);
+        return PageAccessOk;
     }
 
     if ((flags & AccessFlags::updates) && check == AccessCheck::Proceed && count != 0)
@@ -492,19 +503,39 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
         direct.fillRange({first, last, host, cost});
     if (!isWhole)
         return;
-    endDirectAccess();
     isWholeDirect = true;
-    entry.costPerByte = cost;
     if (checksTags) {
+        endDirectAccess();
+        entry.costPerByte = cost;
         taggedPage = {host, findTag(record, 0)};
         entry.taggedPage = taggedPage.tags ? &taggedPage : nullptr;
         return;
     }
+    beginDirectAccess(record, host, cost);
+}
+
+template <class A, class Access>
+void PageState<A, Access>::beginDirectAccess(Record &record, std::uint8_t *host, std::uint32_t cost)
+{
+    endDirectAccess();
+    granted = host;
+    costOfGranted = entry.costPerByte = cost;
     entry.hostPage = host;
-    entry.allowsUnaligned = isNormal;
-    if (isNormal && !cost)
+    entry.allowsUnaligned = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
+    if (entry.allowsUnaligned && !cost)
         owner.directAccessBegan(pageAddress, isRead<Access>, host);
     reviewExclusives();
+}
+
+template <class A, class Access>
+bool PageState<A, Access>::resumeDirectAccess(Record &record, const MemoryMapping &mapping)
+{
+    if (record.mapping != &mapping || !record.channel || mapping.isExclusive() || mapping.checksTags() || owner.mustRebuildPage()
+        || mapping.getDirectAccessGranuleLog2(pageAddress) < 12)
+        return false;
+    mayBeDirect = isWholeDirect = true;
+    beginDirectAccess(record, granted, costOfGranted);
+    return true;
 }
 
 template <class A, class Access>
@@ -595,13 +626,15 @@ void PageState<A, Access>::channelRevoked(Channel<Access> &channel)
 template <class A, class Access>
 void PageState<A, Access>::invalidate(const AddressRange &range)
 {
-    if (!mayBeDirect)
+    if (!mayBeDirect && !granted)
         return;
     for (std::size_t i = 0; i < recordCount(); ++i) {
         const std::uint64_t base = records[i].busAddress;
         const AddressRange part = range.intersect({base, base + granuleSize() - 1});
-        if (!part.empty())
-            invalidateRange((i << granuleShift) + (part.lo - base), (i << granuleShift) + (part.hi - base));
+        if (part.empty())
+            continue;
+        granted = nullptr;
+        invalidateRange((i << granuleShift) + (part.lo - base), (i << granuleShift) + (part.hi - base));
     }
 }
 

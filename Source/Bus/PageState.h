@@ -82,6 +82,9 @@ private:
     template <class Direction> bool isHostMemory(const Record &record, std::uint64_t busAddress);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
     void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);
+    void beginDirectAccess(Record &record, std::uint8_t *host, std::uint32_t cost);
+    // To the whole page, where the last mapping had it.
+    bool resumeDirectAccess(Record &record, const MemoryMapping &mapping);
     void endDirectAccess();
     // For translated code: host is the place of the first byte, or null.
     void setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host);
@@ -93,6 +96,8 @@ private:
     void routeChanged(bool, bool, bool) override {}
 
     bool mayBeDirect = false; // some of the page, or its tags: else nobody need care what ends
+    std::uint8_t *granted = nullptr; // all of the page, for whichever mapping leads there: until that is withdrawn
+    std::uint32_t costOfGranted = 0;
     PageEntry<A, Access> &entry;
     Owner &owner;
     ChannelBusMaster &bus;
