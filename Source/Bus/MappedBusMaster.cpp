@@ -224,6 +224,13 @@ PageAccessStatus MappedBusMaster<A>::writeTags(A address, const std::uint8_t *ta
 }
 
 template <class A>
+const std::uint8_t *MappedBusMaster<A>::getPageTags(A address, bool isRead)
+{
+    const auto tagsOf = [](auto *page) { return page ? page->getPageTags() : nullptr; };
+    return isRead ? tagsOf(lookup<AccessRead>(address).page) : tagsOf(lookup<AccessWrite>(address).page);
+}
+
+template <class A>
 std::uint8_t *MappedBusMaster<A>::getReadHostPage(A address, std::uint32_t flags)
 {
     return getHostPage<AccessRead>(address, flags);

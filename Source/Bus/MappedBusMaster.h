@@ -53,7 +53,7 @@ public:
         virtual void reportAlignmentFault(A, bool /*isRead*/) {}
         // Any access to the page may go to host memory now, without a cost.
         virtual void directAccessBegan(A /*page*/, bool /*isRead*/, std::uint8_t * /*host*/) {}
-        // The page's entry had a host pointer until now.
+        // The page's entry had a host pointer until now, or its tags were known.
         virtual void directAccessEnded(A /*page*/, bool /*isRead*/) {}
         // Anything but PageAccessOk ends the access with that status before any part is made.
         virtual PageAccessStatus resolvePageCrossing(PageCrossingRequest &, PageCrossingDecision &, std::uint32_t /*flags*/)
@@ -83,6 +83,9 @@ public:
     // The allocation tags of count times 16 bytes, from an address that is aligned to that; see PageState.
     PageAccessStatus readTags(A address, std::uint8_t *tags, std::uint32_t count);
     PageAccessStatus writeTags(A address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
+
+    // Those of its page, which may be accessed directly until the owner is told that this has ended; null when they can't be.
+    const std::uint8_t *getPageTags(A address, bool isRead);
 
     // Host memory of the page that the address lies in; null when it can't be accessed directly.
     std::uint8_t *getReadHostPage(A address, std::uint32_t flags);

@@ -47,6 +47,7 @@ PageState<A, Access>::~PageState()
         detach(records[i]);
     }
     endDirectAccess();
+    endTagAccess();
     entry = {};
 }
 
@@ -553,6 +554,20 @@ void PageState<A, Access>::endDirectAccess()
 }
 
 template <class A, class Access>
+void PageState<A, Access>::endTagAccess()
+{
+    if (std::exchange(pageTags, nullptr))
+        owner.directAccessEnded(pageAddress, isRead<Access>);
+}
+
+template <class A, class Access>
+const std::uint8_t *PageState<A, Access>::getPageTags() const
+{
+    const MemoryMapping *const mapping = records[0].mapping;
+    return mapping && mapping->getDirectAccessGranuleLog2(pageAddress) >= 12 ? pageTags : nullptr;
+}
+
+template <class A, class Access>
 void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host)
 {
     constexpr unsigned shift = PartialPage::log2PartSize;
@@ -590,7 +605,7 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
     if (partialPage)
         setParts(first, last, nullptr);
     entry.costPerByte = 0;
-    pageTags = nullptr;
+    endTagAccess();
     if (!direct.empty())
         direct.clearRange(first, last);
     mayBeDirect = directParts || !direct.empty();

@@ -37,6 +37,9 @@ public:
     // without tags has zeroes, and ignores writes. A write without values only has its faults.
     PageAccessStatus accessTags(A address, std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
 
+    // All tags of the page, if accesses to them may go there directly.
+    const std::uint8_t *getPageTags() const;
+
     // Exclusive accesses may follow the others to host memory once it is known that no monitor wants to see them.
     void reviewExclusives();
 
@@ -85,7 +88,8 @@ private:
     void beginDirectAccess(Record &record, std::uint8_t *host, std::uint32_t cost);
     // To the whole page, where the last mapping had it.
     bool resumeDirectAccess(Record &record, const MemoryMapping &mapping);
-    void endDirectAccess();
+    void endDirectAccess(); // of data
+    void endTagAccess();
     // For translated code: host is the place of the first byte, or null.
     void setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host);
     void invalidateRange(std::uint32_t first, std::uint32_t last);

@@ -891,6 +891,11 @@ private:
     // --- System registers
     void handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored);
     void refuseAccess(std::uint32_t trapSyndrome); // in rarely taken code, with the outcome in ecx
+    // Goes to the label unless the core may use allocation tags.
+    void checkTagsAreUsable(CGLabel &otherwise);
+    // Loads or stores the tags of one or two times 16 bytes where the instruction has found them before, or by a routine. The result of
+    // a load is in rcx.
+    bool accessTagInPlace(bool isLoad, std::uint32_t count, CGLabel &abort);
     // Writes a system instruction that has a MemoryEffect; false for others.
     bool affectHostMemory(Reg address, std::uint32_t key);
     std::uint32_t accessSyndrome(std::uint32_t key, Reg rt, bool isRead);

@@ -96,6 +96,80 @@ void Compiler::passTagBlock(Reg base, std::uint32_t log2Words)
     store(base, r12);
 }
 
+void Compiler::checkTagsAreUsable(CGLabel &otherwise)
+{
+    constexpr std::uint32_t forUser = 1 << 10, forKernel = 1 << 11, byEL3 = 1 << 26, byEL2 = 1 << 24; // the upper half but for EL3's
+    CoreStateRuvel &core = ruvel();
+    const auto require = [&](const std::uint32_t *word, std::uint32_t bits) {
+        code.test(variable(word), bits);
+        code.jumpOwing(HostCondition::Zero, otherwise);
+    };
+    require(&core.currentSctlr.high, core.currentLevelByte ? forKernel : forUser);
+    if (core.features.hasEL3 && core.currentLevelByte < 3)
+        require(reinterpret_cast<const std::uint32_t *>(&core.scr), byEL3);
+    if (core.features.hasEL2 && core.currentLevelByte < 2)
+        require(&core.hcr.written.high, byEL2);
+}
+
+bool Compiler::accessTagInPlace(bool isLoad, std::uint32_t count, CGLabel &abort)
+{
+    constexpr std::int32_t granule = 16, page = 0x1000;
+    constexpr std::uint64_t tagBits = std::uint64_t{15} << AllocationTags::shift;
+    const bool isTraced = state.traces->isAnyActive(CoreTrace::MemtagLoads, CoreTrace::MemtagLoadInst, CoreTrace::MemtagStores, CoreTrace::MemtagStoreInst, CoreTrace::TagStoredRange);
+    if (state.features.memoryTaggingSupportLevel < 2 || isTraced || singleInstruction)
+        return false;
+    CGLabel usual, failed, done;
+    const std::int32_t debt = code.debt();
+    const DirectRun *const place = dataSide.emitFindTag(isLoad, code, usual);
+    if (!place)
+        return false;
+    checkTagsAreUsable(usual);
+    if (isLoad) {
+        code.movzx(ecx, memory(rdx).as(1));
+        code.and_(ecx, 15);
+        code.shl(rcx, AllocationTags::shift);
+        code.mov(rax, ~tagBits);
+        code.and_(rax, r8);
+        code.or_(rcx, rax);
+    } else {
+        // Others fault, or have a part in the next page.
+        code.mov(eax, r12d);
+        code.and_(eax, count > 1 ? page - 1 : granule - 1);
+        if (count > 1) {
+            code.cmp(eax, page - granule);
+            code.jumpOwing(HostCondition::Equal, usual);
+            code.test(eax, granule - 1);
+        }
+        code.jumpOwing(HostCondition::NotZero, usual);
+        code.mov(rcx, r8);
+        code.shr(rcx, AllocationTags::shift);
+        code.and_(ecx, 15);
+        for (std::uint32_t i = 0; i < count; ++i)
+            code.mov(memory(rdx, static_cast<std::int32_t>(i)), rcx.as(1));
+    }
+    code.bindOwing(done);
+
+    cold.bind(usual);
+    cold.owe(debt);
+    storePosition(cold, currentPc);
+    if (isLoad)
+        cold.callHost(&loadTag, core(), r12, r8);
+    else
+        cold.callHost(&storeTag, core(), r12, r8, count, false);
+    cold.test(eax, eax);
+    cold.jump(HostCondition::Zero, failed);
+    dataSide.emitRememberTag(isLoad, *place, cold);
+    state.emitLoadSchedulerWords(cold, isA64());
+    if (isLoad)
+        cold.mov(rcx, variable(&ruvel().tags->loaded));
+    cold.owe(-debt);
+    cold.jump(done);
+    cold.bind(failed);
+    state.emitLoadSchedulerWords(cold, isA64());
+    cold.jump(abort);
+    return true;
+}
+
 void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)
 {
     CGLabel abort;
@@ -109,6 +183,10 @@ void Compiler::memoryTagLoad(Extent extent, Reg rt, Reg rn, std::int32_t offset)
         } else {
             code.mov(r8, r12);
             code.and_(r8, -granule);
+        }
+        if (accessTagInPlace(true, 1, abort)) {
+            store(rt, rcx);
+            return abortAt(abort);
         }
         callCore(&loadTag, r12, r8);
     }
@@ -130,6 +208,11 @@ void Compiler::memoryTagStore(Extent extent, bool writeback, bool postIndex, boo
         code.mov(r8, r12);
     else
         load(r8, rt);
+    const bool isPlain = (extent == Extent::OneGranule || extent == Extent::TwoGranules) && !zero;
+    if (isPlain && accessTagInPlace(false, extent == Extent::TwoGranules ? 2 : 1, abort)) {
+        finishAddress(address);
+        return abortAt(abort);
+    }
     if (extent != Extent::Block)
         callCore(&storeTag, r12, r8, extent == Extent::TwoGranules ? 2 : 1, zero);
     else if (zero)

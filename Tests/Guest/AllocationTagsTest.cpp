@@ -51,6 +51,47 @@ struct TaggedProgram : TranslatedProgram {
 
 } // namespace
 
+// Instructions that have found a tag before heed what the kernel may do with tags by then, and where the page lies.
+TEST(AllocationTags, AreFoundAgainOnlyWhileTheyMayBeUsed)
+{
+    using P = TaggedProgram;
+    constexpr std::uint64_t function = 0x5000, first = 0x200000, second = 0x400000, controls = 0x30D00801 | 1 << 2 | 1 << 12;
+    P program(0);
+    program.data(P::level2, first | P::memory);
+    program.mov(7, 0);
+    program.mov(11, P::gigabyte + buffer);
+    const auto storeAndLoad = [&](std::uint64_t tag) {
+        program.mov(10, P::tagged(tag, 0));
+        program.mov(5, 0);
+        program.call(function);
+        program.extract(6, 5, 56, 4);
+        program.add(7, 6, 7, 2); // four times the sum, and this one
+    };
+    storeAndLoad(1);
+    storeAndLoad(2);
+    program.set(sctlrEL1, controls);
+    program.isb();
+    storeAndLoad(3);
+    program.set(sctlrEL1, controls | hasTags);
+    program.mov(10, P::level2);
+    program.mov(12, second | P::memory);
+    program.store(12, 10);
+    program.dsb();
+    program.msr(tlbiVmalle1, 31);
+    program.isb();
+    storeAndLoad(1);
+    program.mov(11, first + buffer);
+    program.loadTag(5, 11);
+    program.extract(6, 5, 56, 4);
+    program.add(5, 7, 6, 6);
+    program.exit(5);
+    program.at(function);
+    program.storeTag(10, 11);
+    program.loadTag(5, 11);
+    program.ret();
+    EXPECT_EQ(outcomeOf(program, withTags()), std::to_string((((1 * 4 + 2) * 4 + 0) * 4 + 1) + (2 << 6))) << "the last one is what the first page keeps";
+}
+
 // As the extension was first drafted
 TEST(AllocationTags, CanBeThoseOfTheAddressesThatAccessThem)
 {

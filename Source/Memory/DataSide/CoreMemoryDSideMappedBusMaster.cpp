@@ -223,6 +223,11 @@ std::uint8_t *CoreMemoryDSideMappedBusMaster::getHostPage(std::uint64_t address,
     });
 }
 
+const std::uint8_t *CoreMemoryDSideMappedBusMaster::getPageTags(std::uint64_t address, bool isRead)
+{
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return master.getPageTags(address, isRead); });
+}
+
 void CoreMemoryDSideMappedBusMaster::reviewExclusives(std::uint64_t address, bool isRead)
 {
     withMaster(DataAccessKind::Normal, [&](auto &master) { master.reviewExclusives(address, isRead); });

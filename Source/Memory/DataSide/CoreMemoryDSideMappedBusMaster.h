@@ -77,6 +77,8 @@ public:
     bool endsReservation(std::uint32_t attributes) const; // of the core itself, by a store that isn't exclusive
     // Lets normal accesses reach the page directly, and says where it is; null where that isn't possible.
     std::uint8_t *getHostPage(std::uint64_t address, bool isRead);
+    // The allocation tags of a page, once an access has found them; null if later ones may not go there by themselves.
+    const std::uint8_t *getPageTags(std::uint64_t address, bool isRead);
     void reviewExclusives(std::uint64_t address, bool isRead); // after one
     void raiseAlignmentFault(std::uint64_t address, DataAccessKind kind, bool isRead);
 

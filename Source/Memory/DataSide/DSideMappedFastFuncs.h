@@ -37,6 +37,8 @@ public:
     void emitInPlace(bool isRead, std::uint32_t size, const AccessInPlace &access, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
     const DirectRun *emitFindHostMemory(bool isRead, CodeGen &code, CGLabel &elsewhere) override;
     void emitRememberHostMemory(bool isRead, const DirectRun &place, CodeGen &code) override;
+    const DirectRun *emitFindTag(bool isRead, CodeGen &code, CGLabel &elsewhere) override;
+    void emitRememberTag(bool isRead, const DirectRun &place, CodeGen &code) override;
     std::optional<Window> findWindow(std::uint64_t instruction, bool isRead, std::uint32_t bytes) override;
     const std::uint64_t *reservationThatStoresEnd() override;
     void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
@@ -82,6 +84,8 @@ private:
     HostMemory findRunOfInstruction(const Shape &shape, std::uint32_t total, const DirectRun &place, HostRegister base,
                                     std::int32_t distance, CodeGen &code, CGLabel &other);
     void rememberHostMemory(const DirectRun *place, std::uint64_t address, bool isRead);
+    void rememberTag(const DirectRun *place, std::uint64_t address, bool isRead);
+    bool findsBytes(const Shape &shape) const;
     void openWrittenPages(const DirectRun &run);
     const DirectRun &choosePlace(const Shape &shape, std::uint32_t total);
     void callStub(const Shape &shape, CodeGen &code, CGLabel &abort);

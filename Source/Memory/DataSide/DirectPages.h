@@ -129,9 +129,17 @@ public:
         const std::uint64_t page = address & -DirectPageTable::pageSize, distance = table->distanceOf(page);
         if (distance == DirectRun::none)
             return;
-        DirectRun &own = byInstruction[static_cast<std::size_t>(&place - byInstruction.data())];
+        DirectRun &own = ownPlace(place);
         const DirectRun &run = table->runAt(page);
         own = run.contains(page) ? run : DirectRun{page, DirectPageTable::pageSize, distance};
+        filled.note(own);
+    }
+    // An instruction that accesses allocation tags has places of its own: the distance is where those of the page lie.
+    const DirectRun *placeForTags() { return &byInstruction[tagPlaces.begin + tagPlaces.next++ % tagPlaces.size]; }
+    void rememberTags(const DirectRun &place, std::uint64_t address, const std::uint8_t *tags)
+    {
+        DirectRun &own = ownPlace(place);
+        own = {address & -DirectPageTable::pageSize, DirectPageTable::pageSize, reinterpret_cast<std::uintptr_t>(tags)};
         filled.note(own);
     }
     // Where it can begin, an access has so many bytes up to the end of the run.
@@ -195,6 +203,7 @@ public:
 
 private:
     void forgetInstructions() { filled.clear(byInstruction); }
+    DirectRun &ownPlace(const DirectRun &place) { return byInstruction[static_cast<std::size_t>(&place - byInstruction.data())]; }
 
     struct Group {
         std::uint16_t begin, size;
@@ -203,6 +212,7 @@ private:
     // For 1 to 256 bytes, and for exclusive accesses
     static constexpr unsigned exclusives = 9;
     std::array<Group, exclusives + 1> groups{{{0, 64}, {64, 32}, {96, 96}, {192, 160}, {352, 64}, {416, 32}, {448, 16}, {464, 8}, {472, 8}, {480, 32}}};
-    std::array<DirectRun, 512> byInstruction;
+    Group tagPlaces{512, 16};
+    std::array<DirectRun, 528> byInstruction;
     std::deque<DirectWindow> windows;
 };

@@ -84,6 +84,9 @@ public:
     virtual const DirectRun *emitFindHostMemory(bool /*isRead*/, CodeGen &, CGLabel & /*elsewhere*/) { return nullptr; }
     // Behind the label, when the instruction has done its work on the page in the usual way. Calls the host.
     virtual void emitRememberHostMemory(bool /*isRead*/, const DirectRun &, CodeGen &) {}
+    // The same for the allocation tag of the 16 bytes at r12. The host has it at rdx then.
+    virtual const DirectRun *emitFindTag(bool /*isRead*/, CodeGen &, CGLabel & /*elsewhere*/) { return nullptr; }
+    virtual void emitRememberTag(bool /*isRead*/, const DirectRun &, CodeGen &) {}
 
     // --- For code that is written when an instruction has been executed before. The address of the one whose accesses follow is
     // told first.
