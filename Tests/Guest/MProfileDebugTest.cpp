@@ -222,7 +222,7 @@ TEST(MProfileDebug, SendsTextToTraceTools)
 
 TEST(MProfileDebug, WarnsOfWhatTheArchitectureLeavesOpen)
 {
-    constexpr std::uint32_t interruptControl = space + 0xD04, resetControl = space + 0xD0C, handlerPriorities = space + 0xD1C, haltingControl = space + 0xDF0;
+    constexpr std::uint32_t interruptControl = space + 0xD04, resetControl = space + 0xD0C, handlerPriorities = space + 0xD1C, regionOfSecurity = space + 0xDD8, haltingControl = space + 0xDF0;
     constexpr unsigned supervisorCall = 11, pendableCall = 14;
     MProfileProgram program;
     program.handler(supervisorCall, handlerCode, [&] {
@@ -235,6 +235,7 @@ TEST(MProfileDebug, WarnsOfWhatTheArchitectureLeavesOpen)
     program.write(interruptControl, 3 << 27);
     program.write(haltingControl, 0xA05F0008);
     program.write(MProfileProgram::handlerControl, 1 << 15);
+    program.write(regionOfSecurity, 200); // which a core without the security extension lacks
     program.exit(0);
     host::Machine machine("QOR_Pravo-Orvik", {});
     program.loadInto(machine);

@@ -37,7 +37,7 @@ void SystemControlSpace::warnOfWrite(std::uint32_t offset, std::uint32_t value, 
         return;
     }
     case regionNumber:
-        if (access.security == msecurity::Secure && value >= protection.getAttributionUnit().readSauType())
+        if (core.features.hasSecurityExtension && access.security == msecurity::Secure && value >= protection.getAttributionUnit().readSauType())
             warn(core, UnknownRegion);
         return;
     case haltingControl: {
