@@ -197,11 +197,23 @@ void changeEndianness(benchmark::State &state)
     measure(state, machine, 3);
 }
 
+void systemCallOfAArch32(benchmark::State &state)
+{
+    constexpr std::uint64_t vectors = 0x1000, supervisorCall = 8;
+    constexpr std::uint32_t code[] = {0xE3A00A01, 0xEE0C0F10, 0xF1020010, 0xEF000000, 0xEAFFFFFD}; // vectors to VBAR, cps #16; svc #0; b
+    constexpr std::uint32_t handler = 0xE1B0F00E;                                                  // movs pc, lr
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"cpu0.CONFIG64", "0"}});
+    machine.write(0, code, sizeof code);
+    machine.write(vectors + supervisorCall, &handler, sizeof handler);
+    measure(state, machine, 3);
+}
+
 constexpr std::uint32_t nop = 0xD503201F, yield = 0xD503203F;
 
 } // namespace
 
 BENCHMARK(systemCall);
+BENCHMARK(systemCallOfAArch32);
 BENCHMARK_CAPTURE(loop, dmb, {}, {0xD5033BBF});
 BENCHMARK_CAPTURE(loop, dsb, {}, {0xD5033F9F});
 BENCHMARK_CAPTURE(loop, isb, {}, {0xD5033FDF});

@@ -530,7 +530,7 @@ private:
     template <class... Parameters, class... Arguments>
     void changeLevel(CodeGen &to, void(QUORIN_HOST_CALL *routine)(CoreStateTran *, Parameters...), const Arguments &...arguments)
     {
-        const bool needsRunLoop = !(isA64() || isMProfile()) || singleInstruction || tracesInstructions;
+        const bool needsRunLoop = singleInstruction || tracesInstructions;
         emitRaise(to, reinterpret_cast<const void *>(routine), {HostArgument(arguments)...}, needsRunLoop ? stubs.raise : stubs.changeLevel);
     }
     bool isMProfile() const;

@@ -89,7 +89,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     }
 
     if (returns)
-        raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, result);
+        changeLevel(code, hostRoutine<&CoreStateTran::exceptionReturn32>, result);
     if (hasLimit)
         refuseBelowStackLimit(result);
     if (!returns && !isComparison(operation))

@@ -176,7 +176,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
         }
     }
     if (isReturn)
-        raise(code, hostRoutine<&CoreStateTran::exceptionReturn32>, loadedValue(4));
+        changeLevel(code, hostRoutine<&CoreStateTran::exceptionReturn32>, loadedValue(4));
     else if (loadsPc)
         branchToLoaded(guest::isStackPointer(rn.id) && writeback);
     abortAt(abort);

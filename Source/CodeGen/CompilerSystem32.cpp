@@ -104,7 +104,7 @@ void Compiler::returnFromException(bool before, bool increment, Reg rn, bool wri
         code.add(r12d, (increment ? returnStateSize : -returnStateSize) - offset);
         store(rn, r12d);
     }
-    raise(code, hostRoutine<&CoreStateTran::exceptionReturn32To>, address, status);
+    changeLevel(code, hostRoutine<&CoreStateTran::exceptionReturn32To>, address, status);
     abortAt(abort);
 }
 
