@@ -182,7 +182,8 @@ void BankedRegisters::switchMode(std::uint32_t oldMode, std::uint32_t newMode)
     const RegisterBank to = bankOf(newMode);
     if (from == to)
         return;
-    for (std::uint32_t number = 8; number <= spsrNumber; ++number)
+    const bool concernsFiq = from == RegisterBank::Fiq || to == RegisterBank::Fiq; // only its mode has more than SP, LR and SPSR
+    for (std::uint32_t number = concernsFiq ? 8 : 13; number <= spsrNumber; ++number)
         if (number != 15)
             exchange(*entry(from, number), *entry(to, number));
 }
