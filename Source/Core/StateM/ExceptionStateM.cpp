@@ -268,8 +268,8 @@ void ExceptionStateM::setPrimask(msecurity::State state, bool on)
 
 void ExceptionStateM::setFaultmask(msecurity::State state, bool on)
 {
-    masks[state].faultmask = on && hasFaults;
-    refresh();
+    if (std::exchange(masks[state].faultmask, on && hasFaults) != (on && hasFaults))
+        refresh();
 }
 
 void ExceptionStateM::setBasepri(msecurity::State state, std::uint8_t priority)
