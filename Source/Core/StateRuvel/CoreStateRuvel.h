@@ -378,6 +378,7 @@ private:
 
     void updateHostRegime();
     void deriveLevelControls();
+    void followCurrentSctlr();
     void deriveFpAccess();
     bool isKnownTargetMode(std::uint32_t mode); // the same as isLegalTargetMode()
     bool isDataBigEndian() const;
@@ -459,7 +460,7 @@ private:
     std::uint8_t guestHypervisor = 0;
     std::uint8_t nestedRegisters = 0;     // the NestedCondition that holds
     std::uint8_t hidesSavedState = 0;
-    // The same for levels that the core was in, in AArch64: it goes back and forth between a few.
+    // The same for levels that the core was in: it goes back and forth between a few.
     struct KnownLevel {
         std::uint64_t version = 0; // of the control registers
         SplitRegister sctlr;
@@ -468,8 +469,8 @@ private:
         std::uint8_t daifAccess = 0, hostRegime = 0, guestHypervisor = 0, nestedRegisters = 0, hidesSavedState = 0;
         std::uint32_t legalTargets = 0; // of exception returns: a bit for each mode that was found to be one
     };
-    std::array<KnownLevel, 16> knownLevels;
-    KnownLevel &currentLevel() { return knownLevels[currentLevelByte | nonSecure << 2 | isRealm() << 3]; }
+    std::array<KnownLevel, 32> knownLevels;
+    KnownLevel &currentLevel() { return knownLevels[currentLevelByte | nonSecure << 2 | isRealm() << 3 | aarch64 << 4]; }
     std::uint64_t controlsVersion = 1;
 
     const std::uint64_t spsrWritable;

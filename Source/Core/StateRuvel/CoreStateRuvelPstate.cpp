@@ -213,7 +213,7 @@ bool CoreStateRuvel::isLegalTargetMode(std::uint32_t value) const
 bool CoreStateRuvel::isKnownTargetMode(std::uint32_t mode)
 {
     KnownLevel &from = currentLevel();
-    if (!aarch64 || from.version != controlsVersion)
+    if (from.version != controlsVersion)
         return isLegalTargetMode(mode);
     if (!hasBit(from.legalTargets, mode) && isLegalTargetMode(mode))
         from.legalTargets |= 1u << mode;

@@ -261,12 +261,11 @@ void CoreStateRuvel::updateCurrentSCTLR()
 void CoreStateRuvel::enterLevel()
 {
     KnownLevel &known = currentLevel();
-    if (!aarch64 || known.version != controlsVersion) {
+    if (known.version != controlsVersion) {
         deriveLevelControls();
         deriveFpAccess();
-        if (aarch64)
-            known = {controlsVersion, currentSctlr, hcr.applied, fpAccessTrapWord, stackAlignmentMask,
-                     daifAccess, hostRegime, guestHypervisor, nestedRegisters, hidesSavedState, 0};
+        known = {controlsVersion, currentSctlr, hcr.applied, fpAccessTrapWord, stackAlignmentMask,
+                 daifAccess, hostRegime, guestHypervisor, nestedRegisters, hidesSavedState, 0};
         return;
     }
     currentSctlr = known.sctlr;
@@ -279,7 +278,7 @@ void CoreStateRuvel::enterLevel()
     nestedRegisters = known.nestedRegisters;
     hidesSavedState = known.hidesSavedState;
     updateTagChecks();
-    setDataEndianness(isDataBigEndian());
+    followCurrentSctlr();
 }
 
 // As SCTLR_ELx says it to AArch64
@@ -295,6 +294,11 @@ void CoreStateRuvel::deriveLevelControls()
     const bool isUser = currentLevelByte == 0;
     daifAccess = hasBit(currentSctlr, Sctlr::UMA);
     stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) && !(forced && forced->prevents(ForcedEvents::StackAlignment)) ? 15 : 0;
+    followCurrentSctlr();
+}
+
+void CoreStateRuvel::followCurrentSctlr()
+{
     if (aarch64)
         setDataEndianness(isDataBigEndian());
     else if (hasBit(currentSctlr, Sctlr::ITD) != itDisabled) {
