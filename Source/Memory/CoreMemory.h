@@ -10,6 +10,7 @@
 #include "Memory/TransactionLog.h"
 
 #include <array>
+#include <cstring>
 #include <memory>
 #include <string>
 #include <vector>
@@ -136,7 +137,7 @@ protected:
         bool separateUnprivileged = true; // unprivileged loads and stores keep their meaning
         bool hostedEl0 = false; // EL0 shares the address space of EL2
 
-        bool operator==(const RegimeControls &) const = default;
+        bool operator==(const RegimeControls &other) const { return std::memcmp(this, &other, sizeof other) == 0; } // all bools at once
     };
     virtual RegimeControls regimeControls() = 0;
 

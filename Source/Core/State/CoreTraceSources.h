@@ -69,17 +69,12 @@ public:
 
     bool isAnySubscribed() const;
 
+    // Cores report all the time, and mostly to nobody: whatever listeners need is done apart.
     template <class... Values>
-    void fire(CoreTrace id, const Values &...values) const
+    [[gnu::always_inline]] void fire(CoreTrace id, const Values &...values) const
     {
-        if (!isSubscribed(id) && !observer)
-            return;
-        kq::EventSourceBase *const source = (*this)[id];
-        if (!source || muted)
-            return;
-        source->fire(values...);
-        if (isObserved(id))
-            observer->reported(id, {kq::TraceValue(values)...});
+        if (isSubscribed(id) || observer) [[unlikely]]
+            report(id, values...);
     }
     // Learns what one instruction does without a subscription, which would have all code translated anew. Only code that was
     // translated since it is there reports to it.
@@ -123,6 +118,16 @@ public:
 
 private:
     bool isSubscribed(CoreTrace id) const { return subscribed[static_cast<unsigned>(id)]; }
+    template <class... Values>
+    [[gnu::noinline]] void report(CoreTrace id, Values... values) const
+    {
+        kq::EventSourceBase *const source = (*this)[id];
+        if (!source || muted)
+            return;
+        source->fire(values...);
+        if (isObserved(id))
+            observer->reported(id, {kq::TraceValue(values)...});
+    }
 
     std::array<std::unique_ptr<kq::EventSourceBase>, static_cast<unsigned>(CoreTrace::Count)> sources;
     std::array<std::uint8_t, static_cast<unsigned>(CoreTrace::Count)> subscribed{}; // side by side: cores ask all the time

@@ -363,8 +363,6 @@ void CoreStateRuvel::writeRegisterByIndex(std::uint32_t index, std::uint64_t val
 
 // --- Between the register files
 
-// Modes share what AArch64 sees as one register, so a change of execution state carries the values over; levels that
-// stay in the old state keep theirs.
 void CoreStateRuvel::switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode)
 {
     const bool from32 = oldMode & aarch32Bit;
@@ -378,7 +376,14 @@ void CoreStateRuvel::switchRegisterBank(std::uint32_t oldMode, std::uint32_t new
         sp = stackPointerOf(newMode);
         return;
     }
+    changeRegisterFile(oldMode, newMode);
+}
 
+// Modes share what AArch64 sees as one register, so a change of execution state carries the values over; levels that
+// stay in the old state keep theirs.
+void CoreStateRuvel::changeRegisterFile(std::uint32_t oldMode, std::uint32_t newMode)
+{
+    const bool from32 = oldMode & aarch32Bit;
     const std::uint32_t upper = levelOfMode(from32 ? newMode : oldMode); // the level that runs AArch64
     const bool withEL1 = upper >= 2 && !isEL1AArch64();
     const bool withEL2 = upper == 3 && !isEL2AArch64() && scrFlags.ns;

@@ -353,6 +353,7 @@ private:
     // The register that stands for a level's regime; applications of a host hypervisor have that of EL2.
     Bank bankOf(std::uint32_t level) const;
     std::uint64_t &stackPointerOf(std::uint32_t mode);
+    void changeRegisterFile(std::uint32_t oldMode, std::uint32_t newMode); // to or from AArch32
     std::uint32_t getVectorCategory(std::uint32_t level) const;
     bool isPanSetOnEntry(std::uint32_t level) const;
     std::uint32_t completeSyndrome() const;

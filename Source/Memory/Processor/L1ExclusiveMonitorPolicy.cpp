@@ -63,7 +63,7 @@ void L1ExclusiveMonitorPolicy::tracePair(PairState next, std::uint8_t reason, st
     pairs.fire(std::exchange(pairState, next), next, reason, isKnown ? virtualAddress : 0, size, size, result);
 }
 
-void L1ExclusiveMonitorPolicy::clear()
+void L1ExclusiveMonitorPolicy::endReservation()
 {
     open();
     tracePair(NoPair, Cleared, NoAccess);

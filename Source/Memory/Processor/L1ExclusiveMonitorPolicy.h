@@ -48,7 +48,12 @@ public:
     };
 
     void reset() { reservation = nothing; }
-    void clear();
+    // Each exception does so, mostly for nothing.
+    void clear()
+    {
+        if (reservation != nothing || pairState != NoPair || pairs.isActive())
+            endReservation();
+    }
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
     void markExclusive(const Mark &mark, bool shareable);
@@ -103,6 +108,7 @@ public:
     bool isForced() const { return forced; }
 
 private:
+    void endReservation();
     void open();
     enum PairState : std::uint8_t { Direct, DirectAfterOthers, Indirect, NoPair, NoPairAfterOthers } pairState = NoPair;
     void tracePair(PairState next, std::uint8_t reason, std::uint8_t result);
