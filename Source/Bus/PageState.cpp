@@ -629,12 +629,12 @@ void PageState<A, Access>::mappingInvalidated(MemoryMapping *mapping)
 template <class A, class Access>
 void PageState<A, Access>::channelRevoked(Channel<Access> &channel)
 {
+    // Each record that leaves the channel takes an entry off its list: there won't be another call.
     for (std::size_t i = 0; i < recordCount(); ++i) {
         if (records[i].channel != &channel)
             continue;
         detach(records[i]);
         invalidateRange(i << granuleShift, ((i + 1) << granuleShift) - 1);
-        return;
     }
 }
 

@@ -150,6 +150,25 @@ TEST_F(MappedBusMasterTest, SmallGranulesKeepTheirMappingsApart)
     EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, memory(0x1000));
 }
 
+// They share a route, which ends for all of them at once.
+TEST_F(MappedBusMasterTest, SmallGranulesLeaveARouteThatEnds)
+{
+    granule = 10;
+    const auto expectAccess = [&](std::uint32_t value) {
+        for (const std::uint64_t address : {0x1000, 0x1400, 0x1800}) {
+            write32(address, value);
+            EXPECT_EQ(read32(address), value);
+        }
+    };
+    expectAccess(1);
+    CommonRAM other{"other", nullptr, 0x10000};
+    port.disconnectAll();
+    port.connectTo(other.findPort("qxbus_s"));
+    channels.invalidateDMI(0, 0x10000);
+    expectAccess(2);
+    EXPECT_EQ(*memory(0x1800), 1);
+}
+
 TEST_F(MappedBusMasterTest, HostPagesAreFoundWithoutAnAccess)
 {
     EXPECT_EQ(master.getWriteHostPage(0x2345, 0), memory(0x2000));
