@@ -184,15 +184,13 @@ std::uint32_t CoreMemoryDSideMappedBusMaster::zeroBlock(std::uint64_t address)
     const auto zero = [&](std::uint32_t first, std::uint32_t count) {
         return write(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, DataAccessKind::Normal, qx::AccessFlags::needsNormalMemory);
     };
-    if (configuration.zeroBlockSingleWrite)
+    // Nobody can tell how host memory was written, but caches count each word.
+    if (configuration.zeroBlockSingleWrite || getHostPage(base, false))
         return zero(0, words);
-    std::uint32_t status = zero(0, 1);
-    // Nobody can tell how host memory was written.
-    if (status == FastAccessOk && writeDirectly(base + 4, zeroes.data(), (words - 1) * 4))
-        return status;
-    for (std::uint32_t i = 1; i < words && status == FastAccessOk; ++i)
-        status = zero(i, 1);
-    return status;
+    for (std::uint32_t i = 0; i < words; ++i)
+        if (const std::uint32_t status = zero(i, 1); status != FastAccessOk)
+            return status;
+    return FastAccessOk;
 }
 
 void CoreMemoryDSideMappedBusMaster::clearExclusive()
