@@ -73,6 +73,7 @@ struct FaultInfo {
     std::uint64_t address = 0; // virtual address of the access
     std::uint64_t physicalAddress = 0; // where a granule protection check failed
     std::uint8_t physicalSpace = 0;    // Secure, Non-secure, Root, Realm
+    std::int32_t granuleLevel = 0;     // of the table that says whose memory it is
     IntermediateAddress ipa; // of a stage-2 fault, or of the stage-1 table access that had one
 
     FaultStatus status = NO_FAULT;

@@ -79,6 +79,26 @@ TEST(Realms, KeepTheWorldsOutOfEachOthersMemory)
     EXPECT_EQ(ProtectedPage(Realm, nonSecure, false).run(), dataAbort) << "of the program, as firmware leaves it to the level itself";
 }
 
+// The levels of two kinds of tables: those of the program, which lie in a realm's memory, and the one that says so.
+TEST(Realms, FirmwareLearnsAtWhichLevelATableWasRefused)
+{
+    constexpr SysRegEncoding ttbr0{3, 0, 2, 0, 0}, tcr{3, 0, 2, 0, 2}, sctlr{3, 0, 1, 0, 0};
+    constexpr std::uint64_t nonSecure = 1, handler = 0x1400, startsAtLevel2 = 34, atLevel1 = 0b001101, ofTheWalk = 0b100110;
+    for (const auto &[lsb, expected] : {std::pair{14u, atLevel1}, {0u, ofTheWalk}}) {
+        ProtectedPage program(Realm, nonSecure);
+        program.at(0x800);
+        program.set(ttbr0, page);
+        program.set(tcr, startsAtLevel2 | 1 << 23);
+        program.set(sctlr, 0x30D00801);
+        program.isb();
+        program.at(handler);
+        program.mrs(5, esrEl3);
+        program.extract(5, 5, lsb, 6);
+        program.exit(5);
+        EXPECT_EQ(program.run(), static_cast<int>(expected)) << "from bit " << lsb;
+    }
+}
+
 // An address of EL1 lies in the world of EL1, which firmware chooses; in a combination that means none nothing is translated.
 TEST(Realms, AddressesAreTranslatedForTheChosenWorld)
 {

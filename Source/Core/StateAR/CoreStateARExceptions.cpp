@@ -238,7 +238,7 @@ std::uint32_t granuleSyndrome(const FaultInfo &fault, std::uint32_t abort)
                                  : fault.status == ABT_GPT_WALK_FAULT           ? 4
                                  : fault.status == ABT_GRANULE_PROTECTION_FAULT ? 12
                                                                                 : 20;
-    std::uint32_t syndrome = exceptionClass(0x1E) | (abort & 0x03FFFFFF & ~reasonBits) | (reason + fault.level) << 14;
+    std::uint32_t syndrome = exceptionClass(0x1E) | (abort & 0x03FFFFFF & ~reasonBits) | (reason + fault.granuleLevel) << 14;
     syndrome |= fault.gpcOnWalk && (fault.stage == 2 || fault.s1ptw) ? onStage2Walk : 0;
     syndrome |= fault.isData ? 0 : ofFetch;
     return syndrome & (fault.isData ? keptForData : keptForFetches);

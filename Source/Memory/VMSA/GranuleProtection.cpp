@@ -166,6 +166,7 @@ FaultInfo GranuleProtection::check(const TableAddress &address, bool isData, boo
         FaultInfo fault(status, 1, level);
         fault.physicalAddress = address.address;
         fault.physicalSpace = static_cast<std::uint8_t>(address.space);
+        fault.granuleLevel = level;
         return fault;
     };
     blockBits = 12;
