@@ -226,7 +226,9 @@ void ExceptionStateM::clearAllActive()
 
 bool ExceptionStateM::isPriorityNegative(msecurity::State state) const
 {
-    return masks[state].faultmask || (isActive(Nmi) && getTarget(Nmi) == state) || isActive(state == NonSecure ? HardFault | ofNonSecure : HardFault);
+    if (masks[state].faultmask || executionPriority >= 0) // which it isn't while one of the following is active
+        return masks[state].faultmask;
+    return (isActive(Nmi) && getTarget(Nmi) == state) || isActive(state == NonSecure ? HardFault | ofNonSecure : HardFault);
 }
 
 std::int32_t ExceptionStateM::calculateExecutionPriority(bool ignorePrimask) const
