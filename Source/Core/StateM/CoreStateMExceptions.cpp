@@ -286,6 +286,11 @@ void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cau
     if (std::exchange(lockedUp, true))
         return;
     traces->fire(CoreTrace::LockupEntry, pc);
+    if (cause == EventTraceM::Unstacking && settings.registersOfFailedReturn) {
+        constexpr std::uint32_t general = 13, flags = 0xF8000000;
+        std::fill_n(r, general, *settings.registersOfFailedReturn);
+        writeRegisterByIndex(IndexXpsr, (getProgramStatus() & ~flags) | (*settings.registersOfFailedReturn & flags));
+    }
     eventTrace.lockupEntered(cause);
     if (debugger)
         debugger->exceptionTaken(DebugUnitM::LockupEntry);

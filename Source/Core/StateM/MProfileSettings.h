@@ -52,6 +52,7 @@ struct MProfileSettings {
     // An exception leaves this in R0 to R3 and R12, unless both states are the Secure one.
     std::optional<std::uint32_t> unknownRegisters{};
     bool keepsUnknownRegistersOfSecure = true;
+    std::optional<std::uint32_t> registersOfFailedReturn{}; // R0 to R12 and the flags, where it locks the core up
     bool changesHaltedOnly = false; // Debuggers outside change other registers than those for debug only while the core is halted.
 
     bool completesReturnCodes = false; // whose upper bits software has cleared

@@ -637,6 +637,7 @@ MProfileDescription mainline(const kq::ParameterMap &parameters, std::uint32_t c
     core.features.featureRegisters[2] = std::uint32_t{level != 0} << 21;
     core.features.romTableId |= 0x4C9;
     core.settings.completesReturnCodes = core.settings.popsBeforeCheck = true;
+    core.settings.registersOfFailedReturn = 0;
     return core;
 }
 
@@ -785,7 +786,7 @@ void readArchitectureResets(const kq::ParameterMap &parameters, MProfileDescript
     settings.tellsUndefinedFirst = parameters.getBool("always_undefinstr_over_nocp");
     settings.ignoredValueBits = parameters.getUint32("DWT_VMASK_reset_data");
     if (parameters.getBool("write_unknown_regs_at_exception"))
-        settings.unknownRegisters = parameters.getUint32("unknown_regs_at_exception_value");
+        settings.unknownRegisters = settings.registersOfFailedReturn = parameters.getUint32("unknown_regs_at_exception_value");
     settings.keepsUnknownRegistersOfSecure = parameters.getBool("preserve_unknown_caller_save_regs_at_S_to_S");
     settings.changesHaltedOnly = !parameters.getBool("allow_dap_writes_while_core_running");
     settings.hasAuxiliaryFaults = parameters.getUint32("AFSR_type") != 0;
