@@ -7,6 +7,7 @@
 #include "Framework/Component.h"
 #include "Framework/RequestedList.h"
 #include "Framework/ValuePort.h"
+#include "Host/SavedFiles.h"
 #include "Host/Simulation.h"
 #include "Host/TraceListener.h"
 
@@ -375,6 +376,18 @@ TEST(MProfileConfiguration, TracesTellOfReturnsThatLockTheCoreUp)
         machine.run(1000);
         EXPECT_EQ(cause, 3u) << model;
         EXPECT_EQ(place, address) << model;
+
+        const Directory directory;
+        machine.save(directory.name());
+        host::Machine restored(model, {});
+        restored.restore(directory.name());
+        const host::TraceListener later(*restored.getCore().getTraceRegistry().FindTraceSource("LOCKUP_CYCLE"), [&](const host::TraceEvent &event) {
+            cause = event.number("CAUSE");
+            restored.shutDown();
+        });
+        cause = 0;
+        restored.run();
+        EXPECT_EQ(cause, 3u) << model << " from a checkpoint";
     }
 }
 

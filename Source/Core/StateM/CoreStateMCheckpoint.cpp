@@ -91,6 +91,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     serializer.field("wfi_wakeup", &wfiWakePending);
     serializer.field("deferred_return", &sleepingReturn);
     serializer.field("locked_up", &lockedUp);
+    eventTrace.serialize(serializer);
     serializer.field("privileges_end", &privilegesEnd);
     serializer.field("sysreset", &systemResetHeld);
     serializer.field("poreset", &powerOnResetHeld);

@@ -3,6 +3,7 @@
 #include "Core/Debug/DebugEventNames.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/SerializationInterface.h"
 
 #include <string>
 #include <vector>
@@ -198,4 +199,10 @@ bool EventTraceM::staysLockedUp()
 void EventTraceM::lockupLeft()
 {
     modeChanged(false);
+}
+
+void EventTraceM::serialize(cp::SerializationInterface &serializer)
+{
+    if (serializer.is_saving() || serializer.has("lockup_cause")) // older checkpoints lack it
+        fieldAs<std::uint8_t>(serializer, "lockup_cause", lockupCause);
 }

@@ -9,6 +9,9 @@
 
 class CoreStateM;
 class CoreFeatures;
+namespace cp {
+class SerializationInterface;
+}
 namespace kq {
 class ComponentTrace;
 }
@@ -43,6 +46,7 @@ public:
     void lockupEntered(LockupCause cause);
     bool staysLockedUp(); // for another cycle; false when nobody wants to know
     void lockupLeft();
+    void serialize(cp::SerializationInterface &serializer);
 
     // --- Inputs and comparators
     enum Signal : std::uint8_t {
