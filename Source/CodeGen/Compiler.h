@@ -6,6 +6,7 @@
 #include "CodeGen/VectorRoutines.h"
 #include "Core/State/CoreState.h"
 #include "Core/State/PinnedRegisters.h"
+#include "Features/ForcedEvents.h"
 #include "HostCode/CodeGen.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/DecodedInst.h"
@@ -715,6 +716,7 @@ private:
     void passTagBlock(Reg base, std::uint32_t log2Words);
     void finishAddress(const Address &);
     void checkOrderedAlignment(const Access &, bool isStore, CGLabel &abort, bool isAtomic = false);
+    void jumpIfPrevented(ForcedEvents::Kind fault, CodeGen &to, CGLabel &target);
     // On some cores such an access may lie anywhere within 16 bytes.
     void checkAlignmentWithin16(unsigned bytes, std::uint32_t faultCode, CGLabel &abort, bool isOrdered);
     std::uint32_t atomicFlags(const Address &address, bool hasResult) const;

@@ -4,7 +4,6 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
-#include "Features/ForcedEvents.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
@@ -159,16 +158,22 @@ void Compiler::checkOrderedAlignment(const Access &access, bool isStore, CGLabel
         checkAlignmentWithin16(bytes, (isStore ? 4 : 0) + access.unprivileged, abort, !isAtomic);
 }
 
+// Only test benches prevent faults.
+void Compiler::jumpIfPrevented(ForcedEvents::Kind fault, CodeGen &to, CGLabel &target)
+{
+    if (!state.forced)
+        return;
+    to.test(variable(&state.forced->prevented), 1 << fault);
+    to.jump(HostCondition::NotZero, target);
+}
+
 void Compiler::checkAlignmentWithin16(unsigned bytes, std::uint32_t faultCode, CGLabel &abort, bool isOrdered)
 {
     CGLabel misaligned, allowed;
     code.test(r12d, bytes - 1);
     code.jump(HostCondition::NotZero, misaligned);
     cold.bind(misaligned);
-    if (state.forced) {
-        cold.test(variable(&state.forced->prevented), 1 << ForcedEvents::DataAlignment);
-        cold.jump(HostCondition::NotZero, allowed);
-    }
+    jumpIfPrevented(ForcedEvents::DataAlignment, cold, allowed);
     if (isA64() && state.features.hasUnalignedAtomicity) {
         cold.mov(eax, r12d);
         cold.and_(eax, 15);

@@ -212,11 +212,13 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
     CGLabel abort;
     formAddress(address);
     if (alignment > 1) {
-        CGLabel misaligned;
+        CGLabel misaligned, allowed;
         code.test(r12d, alignment - 1);
         code.jump(HostCondition::NotZero, misaligned);
         cold.bind(misaligned);
+        jumpIfPrevented(ForcedEvents::DataAlignment, cold, allowed);
         dataSide.emitAlignmentFault(cold, abort, isStore ? 4 : 0);
+        code.bind(allowed);
     }
     if (isStore && !isA64() && bytes >> size == 1 && state.traces->isActive(CoreTrace::StoredRange)) // more are told of in any case
         callCore(hostRoutine<&CoreStateTran::traceStoredRange>, r12, bytes);

@@ -73,6 +73,13 @@ void setSignals(Core &core, std::uint64_t mask)
 
 std::uint64_t readSignals(Core &core) { return core.getRuvelState().waitingInterrupts(); }
 
+void disableCryptography(Core &core, std::uint64_t value)
+{
+    CoreStateRuvel &state = core.getRuvelState();
+    state.resetInputs.noCryptography = state.cryptographyDisabled = value & 1;
+    state.runFlags |= RunFlag::FlushCodeCache;
+}
+
 void setByteOrder(Core &core, std::uint64_t value)
 {
     constexpr std::uint64_t ofLevel = 1 << 25, ofEL0 = 1 << 24;
@@ -168,7 +175,7 @@ constexpr ComparisonRegisters::Row table[] = {
     {"FORCE_IRG_TAG_GENERATION", 5, OskiAccess::ReadWrite, "bit[3:0] Forced Tag (Discarded when we are writing 0 on bit 4),bit[4](0: DISABLE, 1: ENABLE)", nullptr, chooseTag},
     {"INSERT_IESB_BEFORE_EXCEPTION", 1, OskiAccess::ReadWrite, "Set feature to insert an iesb before exception.1: feature is enabled, 0: feature is disabled", [](Core &core) -> std::uint64_t { return forcedOf(core).synchronizesErrorsFirst; }, choose<&ForcedEvents::synchronizesErrorsFirst>},
     {"SVE_WRITE_MEM_POTENTIAL_ACCESS_ON_STACK_ABORT", 1, OskiAccess::ReadWrite, "Enable trace SVE_WRITE_MEM_POTENTIAL_ACCESS on SP alignment fault.1: enable trace, 0: disable trace"},
-    {"SET_CRYPTODISABLE", 1, OskiAccess::ReadWrite, "Set cryptodisable in CoreState.1: Crypto disabled, 0: Crypto enabled", [](Core &core) -> std::uint64_t { return core.getRuvelState().resetInputs.noCryptography; }, [](Core &core, std::uint64_t value) { core.getRuvelState().resetInputs.noCryptography = value & 1; }},
+    {"SET_CRYPTODISABLE", 1, OskiAccess::ReadWrite, "Set cryptodisable in CoreState.1: Crypto disabled, 0: Crypto enabled", [](Core &core) -> std::uint64_t { return core.getRuvelState().resetInputs.noCryptography; }, disableCryptography},
     {"SET_ENDIANESS", 1, OskiAccess::ReadWrite, "Set endianess in CoreState.1: big-endian, 0: little-endian", [](Core &core) -> std::uint64_t { return core.getRuvelState().resetInputs.bigEndianExceptions; }, setByteOrder},
     {"SET_RVBAR", 64, OskiAccess::ReadWrite, "Set the RVBAR address.bit[63:0] RVBAR address", [](Core &core) { return core.getRuvelState().readRvbar(); }, [](Core &core, std::uint64_t value) { core.getRuvelState().writeRvbar(value); }},
     {"FORCE_MEMTAG_LOADS_SET", 64, OskiAccess::ReadWrite, "Force tags on allocation tag loads instructions such as LDG/LDGMUsed at unit tb since there is no memory system and no memory tag otherwisethe model will always return 0 as allocation tag.", nullptr, [](Core &core, std::uint64_t value) { forcedOf(core).givesTags = true, forcedOf(core).givenTags = value; }, hasTags},

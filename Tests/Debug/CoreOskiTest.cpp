@@ -777,6 +777,7 @@ TEST(CoreOski, KeepsACoreFromWaiting)
 TEST(CoreOski, LetsWhoComparesCoresDriveThem)
 {
     host::Machine machine{"QOR_Sarnv8-A_MP", {}};
+    machine.loadPlugin(QUORIN_BUILD "/Cryptography.so");
     CoreState &state = machine.getCore().getState();
     state.addUnit<ComparisonRegisters>(state);
     AttachedDebugger debugger{machine};
@@ -788,6 +789,8 @@ TEST(CoreOski, LetsWhoComparesCoresDriveThem)
     EXPECT_EQ(debugger.read("INTERRUPT_PEND_READ"), 0u);
     debugger.write("SET_RVBAR", 0x1000);
     EXPECT_EQ(debugger.read("RVBAR_EL3"), 0x1000u);
+    debugger.write("SET_CRYPTODISABLE", 1);
+    EXPECT_EQ(debugger.read("ID_AA64ISAR0_EL1") >> 4 & 15, 0u) << "no AES from now on";
 
     constexpr unsigned irq = 0b0100, error = 0b10000;
     CoreStateRuvel &core = machine.getCore().getRuvelState();
@@ -810,7 +813,7 @@ TEST(CoreOski, LetsWhoComparesCoresDecideWhatHappens)
     constexpr std::uint64_t vectors = 0x2000, fromSameLevel = 0x200, interrupt = 0x280, code = 0x100, next = code + 4, enabled = 1 << 4, checksStack = 1 << 3;
     constexpr unsigned stack = 0, data = 1, signature = 2, target = 3, programCounter = 5, fetch = 7, breakpoint = 8;
     constexpr std::uint32_t load = 0xF94003E5, nop = 0xD503201F; // ldr x5, [sp]
-    constexpr std::uint32_t loadX1 = 0xF9400025, loadInOrder = 0xC8DFFC25; // ldr and ldar x5, [x1]
+    constexpr std::uint32_t loadX1 = 0xF9400025, loadInOrder = 0xC8DFFC25, zeroBlock = 0xD50B7421; // ldr and ldar x5, [x1]; dc zva, x1
     const struct {
         const char *what;
         std::vector<std::pair<const char *, std::uint64_t>> writes;
@@ -822,6 +825,7 @@ TEST(CoreOski, LetsWhoComparesCoresDecideWhatHappens)
         {"the same, which is no fault", {{"SP", 0x20008}, {"ABORT_DISABLE", enabled | stack}}, next, 0, load},
         {"Device memory at an odd address", {{"X1", 0x20001}}, vectors + fromSameLevel, 0x25, loadX1},
         {"the same, which is no fault", {{"X1", 0x20001}, {"ABORT_DISABLE", enabled | data}}, next, 0, loadX1},
+        {"zeroes for a block of it", {{"X1", 0x20000}, {"ABORT_DISABLE", enabled | data}}, next, 0, zeroBlock},
         {"an ordered access there", {{"X1", 0x20001}, {"ABORT_DISABLE", enabled | data}}, next, 0, loadInOrder},
         {"a fault of the stack", {{"ABORT_FORCE", enabled | stack}}, vectors + fromSameLevel, 0x26},
         {"no fault any more", {{"ABORT_FORCE", enabled | stack}, {"ABORT_FORCE", stack}}, next, 0},

@@ -173,8 +173,8 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
     if (request.debug)
         return AccessCheck::Proceed;
     stopAddress = address;
-    if ((flags & qx::AccessFlags::unaligned) && memorySystem.prevents(ForcedEvents::DataAlignment))
-        flags &= ~qx::AccessFlags::unaligned;
+    if (memorySystem.prevents(ForcedEvents::DataAlignment))
+        flags &= ~(qx::AccessFlags::unaligned | qx::AccessFlags::needsNormalMemory);
     if ((flags & qx::AccessFlags::unaligned) && checkPolicyFault(address, kind))
         return AccessCheck::Stopped;
     if (const AccessCheck support = checkSupport(address, kind, flags); support != AccessCheck::Proceed)
