@@ -37,6 +37,9 @@ public:
         const TranslationHolder::Entries *entries = nullptr;
     };
     using RecentPages = std::array<RecentPage, 2048>;
+    // Programs and their libraries often begin at the same distance from each other: the bits above the place have their say, too.
+    static constexpr unsigned placeBits = 11;
+    static constexpr std::size_t placeOf(std::uint64_t number) { return (number ^ number >> placeBits) % std::tuple_size_v<RecentPages>; }
     const RecentPages &getRecentPages() const { return *spaces.front().recentPages; }
     // Each address space has recent pages of its own, which wait for it while others run.
     void selectAddressSpace(std::uint64_t id)
@@ -62,7 +65,7 @@ public:
 private:
     void changeAddressSpace(std::uint64_t id);
     static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
-    static RecentPage &place(RecentPages &recent, std::uint64_t address) { return recent[numberOf(address) % recent.size()]; }
+    static RecentPage &place(RecentPages &recent, std::uint64_t address) { return recent[placeOf(numberOf(address))]; }
     RecentPage &place(std::uint64_t address) const { return place(*spaces.front().recentPages, address); }
     ISidePage *findPage(std::uint64_t address);
     ISidePage *upToDatePage(std::uint64_t address);

@@ -77,6 +77,8 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound)
     code.mov(rcx, guestPc);
     code.shr(rcx, std::countr_zero(Holder::pageSize));
     code.mov(r8d, ecx);
+    code.shr(r8d, CompileContext::placeBits);
+    code.xor_(r8d, ecx);
     code.and_(r8d, places - 1);
     code.shl(r8, std::countr_zero(sizeof(Place)));
     code.add(r8, variable(&recentPages));
