@@ -75,7 +75,12 @@ public:
     void publishTraceSources(kq::ComponentTrace &registry) override;
     void serialize(cp::SerializationInterface &serializer) override;
     // The core's exception level or security state is another one, or where it takes interrupts.
-    void coreChanged() { update(); }
+    void coreChanged()
+    {
+        const bool isSilent = !irq && !fiq && !nonMaskableIrq && !nonMaskableFiq;
+        if (pending.id != none || !isSilent || irqBypass.isSet() || fiqBypass.isSet()) // which is rare
+            update();
+    }
 
     // Keeps Secure configuration, for software of version 2 (CFGSDISABLE).
     void setLocked(bool locked) { isLocked = locked; }
