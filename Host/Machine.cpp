@@ -352,6 +352,9 @@ void Machine::restore(const std::string &directory)
         throw std::runtime_error("there is no checkpoint in '" + directory + "'");
     forgetEnd();
     transferState(directory, false);
+    for (Core *core : cores)
+        if (const auto *const state = dynamic_cast<CoreStateM *>(&core->getState()); state && state->isLockedUp())
+            lockedUp(*core);
 }
 
 std::uint64_t Machine::instructionCount() const

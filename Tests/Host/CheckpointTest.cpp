@@ -703,6 +703,23 @@ TEST(Checkpoint, AMachineGoesBackToAnEarlierState)
     EXPECT_EQ(finish(machine), output);
 }
 
+TEST(Checkpoint, ACoreThatHadLockedUpStaysSo)
+{
+    MProfileProgram program;
+    program.read(5, 0xF0000000); // nothing is there, and no handler either
+    const Directory directory;
+    Machine machine("QOR_Pravo-Orvik", {});
+    program.loadInto(machine);
+    const Machine::Result locked = machine.run(1000);
+    EXPECT_EQ(locked.end, Machine::Result::Failed);
+    machine.save(directory.name());
+    Machine restored("QOR_Pravo-Orvik", {});
+    restored.restore(directory.name());
+    const Machine::Result result = restored.run(1000);
+    EXPECT_EQ(result.end, Machine::Result::Failed);
+    EXPECT_EQ(result.message, locked.message);
+}
+
 TEST(Checkpoint, CoupledMemoriesForgetWhatCameLater)
 {
     for (const char *const core : {"QOR_Lobrin", "QOR_Pravo-Plovo"}) {
