@@ -379,6 +379,8 @@ void Machine::setSlices(std::uint64_t instructions, bool areExact)
 // limit, where that would be too late, it does so anywhere, and one core at a time has its turn.
 Scheduler::End Machine::runInstructions(std::uint64_t &left)
 {
+    if (left == 0)
+        return Scheduler::End::TimeReached;
     // Whoever sleeps longer isn't woken by what still happens, such as a periodic timer with its interrupt masked.
     constexpr auto longestSleep = static_cast<std::uint64_t>(3600 / Scheduler::tickLength);
     constexpr std::uint64_t longestBlock = 1024;

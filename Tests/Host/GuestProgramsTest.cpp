@@ -133,8 +133,10 @@ TEST(GuestPrograms, AreLimitedInInstructionsWhateverTheClocks)
         Machine machine("QOR_Sarnv8-A_MP", settings);
         const std::uint32_t loop[] = {0x91000400 /* add x0, x0, #1 */, 0x17ffffff /* b 0 */};
         machine.write(0, loop, sizeof loop);
-        EXPECT_EQ(machine.run(100'000).end, Machine::Result::LimitReached);
-        EXPECT_EQ(machine.instructionCount(), 100'000) << (settings.empty() ? "" : settings[0].first);
+        for (const std::uint64_t limit : {0, 100'000}) {
+            EXPECT_EQ(machine.run(limit).end, Machine::Result::LimitReached);
+            EXPECT_EQ(machine.instructionCount(), limit) << (settings.empty() ? "" : settings[0].first);
+        }
     }
 }
 
