@@ -194,11 +194,12 @@ try {
         machine.restore(options.restoreFrom);
     preparation.end();
 
+    const std::uint64_t before = machine.instructionCount(); // of a restored program
     const auto start = std::chrono::steady_clock::now();
     const host::Machine::Result result = machine.run(options.limit);
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
     if (options.statistics)
-        printStatistics(machine.instructionCount(), time.count());
+        printStatistics(machine.instructionCount() - before, time.count());
     if (result.end == host::Machine::Result::LimitReached && !options.saveTo.empty()) {
         machine.save(options.saveTo);
         return end(options, 0);
