@@ -166,6 +166,15 @@ private:
     int saved;
 };
 
+// The exit code behind help or a list that the user has asked for.
+int endOfList()
+{
+    if (std::fflush(stdout) == 0 && !std::ferror(stdout))
+        return 0;
+    std::fprintf(stderr, "quorin: could not write to standard output: %s\n", std::strerror(errno));
+    return 1;
+}
+
 // All output is written when the run has ended. To take the machine apart lasts as long as a million instructions, and only
 // plug-ins could notice.
 int end(const Options &options, int code)
@@ -182,7 +191,7 @@ try {
     keepClosedFilesApart();
     Options options;
     if (!parse(count, arguments, options))
-        return 0;
+        return endOfList();
     platform::prepareHeap(std::size_t{128} << 20); // some 1 KB for each page of the guest
     OutputToError preparation;
     host::Machine machine(options.model, options.settings);
@@ -218,7 +227,7 @@ try {
     return end(options, result.exitCode);
 } catch (const kq::RequestedList &list) {
     std::fputs(list.what(), stdout);
-    return 0;
+    return endOfList();
 } catch (const std::exception &error) {
     std::fprintf(stderr, "quorin: %s\n", error.what());
     return usageError;

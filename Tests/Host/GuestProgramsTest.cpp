@@ -420,9 +420,11 @@ TEST(GuestPrograms, CoresShareALock)
     }
 }
 
-TEST(Program, FailsWhenTheGuestsOutputIsLost)
+TEST(Program, FailsWhenItsOutputIsLost)
 {
-    const int status = std::system(QUORIN_BUILD "/quorin " QUORIN_ROOT "/Guests/hello.elf >/dev/full 2>/dev/null");
-    ASSERT_TRUE(WIFEXITED(status));
-    EXPECT_EQ(WEXITSTATUS(status), 1);
+    for (const char *const arguments : {QUORIN_ROOT "/Guests/hello.elf", "--help", "--parameters"}) {
+        const int status = std::system((std::string(QUORIN_BUILD "/quorin ") + arguments + " >/dev/full 2>/dev/null").c_str());
+        ASSERT_TRUE(WIFEXITED(status));
+        EXPECT_EQ(WEXITSTATUS(status), 1) << arguments;
+    }
 }
