@@ -595,7 +595,7 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
     if (directParts && !isWholeDirect && !pageTags && direct.empty()) { // a line of a cache goes, which is common
         setParts(first, last, nullptr);
         mayBeDirect = directParts;
-        if (!mayBeDirect)
+        if (!mayBeDirect && !granted)
             ignoreAllGrants();
         return;
     }
@@ -609,7 +609,7 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
     if (!direct.empty())
         direct.clearRange(first, last);
     mayBeDirect = directParts || !direct.empty();
-    if (!mayBeDirect)
+    if (!mayBeDirect && !granted) // which another mapping may use
         ignoreAllGrants();
 }
 

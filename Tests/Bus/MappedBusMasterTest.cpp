@@ -37,6 +37,19 @@ TEST_F(MappedBusMasterTest, HostPointersGoWithTheirMapping)
     EXPECT_EQ(*memory(0x8000), 2);
 }
 
+// A later mapping may find the page where it was, unless the bus has meanwhile withdrawn it.
+TEST_F(MappedBusMasterTest, HearsOfChangesWhileAPageHasNoMapping)
+{
+    write32(0x1000, 1);
+    EXPECT_EQ(read32(0x1000), 1u);
+    mappings.erase(1);
+    std::array<std::uint8_t, 0x1000> other{2};
+    ram.memoryControl.provideReadWriteStorage(0x1000, 0x2000, other.data());
+    EXPECT_EQ(read32(0x1000), 2u);
+    write32(0x1000, 3);
+    EXPECT_EQ(other[0], 3);
+}
+
 TEST_F(MappedBusMasterTest, AnUntranslatedPageFaultsUntilItIsMapped)
 {
     mappingOf(0x3000).valid = false;
