@@ -755,7 +755,7 @@ void CoreScheduler::runOnce()
             acknowledgeBreak();
     };
     takeBreak();
-    if (exitRequested) // meanwhile
+    if (exitRequested || clockStopped) // meanwhile
         return;
     if (annotationSwitchRequested)
         switchTimingAnnotation();
@@ -764,7 +764,7 @@ void CoreScheduler::runOnce()
         core.runUntilStopped();
         takeBreak();
     }
-    if (const std::uint64_t steps = core.getPendingStepCount()) {
+    if (const std::uint64_t steps = core.getPendingStepCount(); steps && !clockStopped) {
         core.clearRunFlags();
         core.stepInstructions(steps);
         takeBreak();
