@@ -72,25 +72,6 @@ public:
     {
         if (state.sampler)
             state.sampler->look();
-        if (const std::uint64_t left = stepsLeft())
-            scheduler.pauseAfter(left);
-        else if (steps)
-            state.runFlags |= RunFlag::Stop;
-    }
-    // Runs some instructions as ever, but with translations that can stop behind any of them; returns how many are left. Only for
-    // cores without a sampler, which has such translations for itself.
-    std::uint64_t runInstructions(std::uint64_t count)
-    {
-        steps = count;
-        lastStep = state.instructionCount + count;
-        state.setStopsAnywhere(CoreState::ForSampler, true);
-        lookAtTime();
-        state.executeSlice();
-        state.setStopsAnywhere(CoreState::ForSampler, false);
-        const std::uint64_t left = stepsLeft();
-        steps = 0;
-        state.runFlags &= ~(RunFlag::LeaveTranslatedCode | (left ? 0u : +RunFlag::Stop));
-        return left;
     }
     void firePeriodicTrace() override { state.firePeriodicTrace(); }
     void fireSyncTrace(std::int64_t localTime, std::uint32_t reason) override
@@ -119,17 +100,9 @@ public:
     void setRunStateRaw(CoreRunState newState) override { state.setRunStateRaw(newState); }
 
 private:
-    // Of runInstructions(); none after a reset, from which on the core counts anew.
-    std::uint64_t stepsLeft() const
-    {
-        const std::uint64_t left = lastStep - state.instructionCount;
-        return left <= steps ? left : 0;
-    }
-
     CoreState &state;
     CoreScheduler &scheduler;
     std::uint32_t hostsSyncLevel = SyncLevel::Off; // beside what debuggers ask for
-    std::uint64_t steps = 0, lastStep = 0; // how many, and the count of instructions behind them
 };
 
 std::unique_ptr<ProcessorCore> Core::create(ProcessorComponent &owner, const std::string &instanceName,
@@ -420,22 +393,13 @@ void Core::runUntilStopped()
 
 void Core::stepInstructions(std::uint64_t count)
 {
-    constexpr std::uint64_t fewSteps = 100; // are faster one by one
     pendingSteps = count;
     state->quantum.breakTaken = false;
     state->debuggerStep = true;
     while (pendingSteps > 0 && !(state->runFlags & RunFlag::Stop) && !state->quantum.breakTaken) {
         serveRequests();
         state->sliceRunning = true;
-        const bool runs = state->runUntilStop();
-        if (runs && pendingSteps > fewSteps && !state->sampler) {
-            const std::uint64_t left = stateForScheduler->runInstructions(pendingSteps);
-            state->sliceRunning = false;
-            if (pendingSteps > 0)
-                pendingSteps = left;
-            continue;
-        }
-        if (runs)
+        if (state->runUntilStop())
             state->getTranslationContext()->stepInstruction();
         else
             scheduler.consumeInstructions(1); // standby, seen from outside, passes time as an instruction does
