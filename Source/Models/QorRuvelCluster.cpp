@@ -533,7 +533,10 @@ void QorRuvelCluster::createMonitor()
     ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
     if (!registers || !registers->getTraits().countsEventsOfUnit())
         return;
-    monitor = add<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache());
+    std::vector<CoreStateRuvel *> cores;
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+        cores.push_back(&stateOf(core));
+    monitor = add<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache(), std::move(cores));
     monitor->publishTraceSources(sharedUnit->getTraces());
     sharedRegisters.onReset = [this] { monitor->reset(); };
     errorRecords.onError = [this] { monitor->countMemoryError(); };
@@ -843,7 +846,7 @@ void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
                 if (!control)
                     continue;
                 const std::uint32_t number = model->getGroup().first + core;
-                registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [this, number, control](std::uint64_t) {
+                registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [this, number, control](std::uint64_t, CoreStateRuvel &) {
                     constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
                     const CoreStateRuvel &state = stateOf(number);
                     const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.readHcrEl2() & defaultCacheable;

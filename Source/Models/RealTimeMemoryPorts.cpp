@@ -123,7 +123,7 @@ void RealTimeMemoryPorts::connectRegisters(std::uint32_t core, ProductRegisters 
     if (core != 0 || !registers.findCell(permissionRegister))
         return;
     permissions = &registers;
-    registers.serve(permissionRegister, {.read = nullptr, .written = [this](std::uint64_t) { control.allBusMapChanging(); }});
+    registers.serve(permissionRegister, {.read = nullptr, .written = [this](std::uint64_t, CoreStateRuvel &) { control.allBusMapChanging(); }});
 }
 
 bool RealTimeMemoryPorts::permits(bool isPrivileged) const

@@ -451,9 +451,54 @@ TEST(ClusterMonitor, TellsWhenAllCyclesHavePassed)
     const std::uint64_t again = program.here();
     program.mrs(5, overflows);
     program.branchIfZero(5, again);
+    program.mrs(6, cycles);
+    program.extract(6, 6, 4, 8); // nearly none since
     program.extract(5, 5, 31, 1);
+    program.add(5, 5, 6, 1);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Kaldo"), "1");
+}
+
+// The second core comes when the first has been far into its slice. Each writes down how long ten instructions take.
+TEST(ClusterMonitor, MeasuresShortCodeOnEachCore)
+{
+    constexpr SysRegEncoding control{3, 0, 15, 5, 0}, enableSet{3, 0, 15, 5, 1}, type{3, 0, 15, 6, 1}, count{3, 0, 15, 6, 2}, cycles{3, 0, 15, 6, 0}, mpidr{3, 0, 0, 0, 5};
+    constexpr std::uint64_t place = 0x9000;
+    const struct {
+        const char *what;
+        SysRegEncoding counter;
+    } cases[] = {{"the cycles", cycles}, {"an event", count}};
+    for (const auto &test : cases) {
+        GuestProgram program;
+        program.set(type, 0x11);
+        program.set(enableSet, 1u << 31 | 1);
+        program.set(control, 1);
+        program.mov(7, 500);
+        program.mov(8, 1);
+        const std::uint64_t loop = program.here();
+        program.mrs(5, test.counter);
+        for (int i = 0; i < 9; ++i)
+            program.mov(4, i);
+        program.mrs(6, test.counter);
+        program.subtract(7, 7, 8);
+        program.word(0xB5000000 | ((loop - program.here()) / 4 & 0x7FFFF) << 5 | 7); // CBNZ x7
+        program.subtract(5, 6, 5);
+        program.mov(1, place);
+        program.mrs(2, mpidr);
+        program.extract(2, 2, 8, 1);
+        program.add(1, 1, 2, 3);
+        program.store(5, 1);
+        program.mov(1, place);
+        for (const unsigned result : {3, 4}) {
+            const std::uint64_t wait = program.here();
+            program.load(result, 1);
+            program.branchIfZero(result, wait);
+            program.addConstant(1, 1, 8);
+        }
+        program.add(5, 3, 4, 4);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, {{"NUM_CORES", "2"}}, "QOR_Vindar"), "170") << test.what;
+    }
 }
 
 TEST(ClusterMonitor, GoesOnBehindAnOverflow)

@@ -504,6 +504,12 @@ void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
         limitSlice();
 }
 
+void CoreScheduler::endSliceWhenHostHasWaited(std::uint64_t time, SliceEnd unit)
+{
+    const std::uint64_t ahead = getTimeAhead();
+    endSliceAfter(time > ahead ? time - ahead : 1, unit);
+}
+
 std::uint64_t CoreScheduler::timeToNextEvent() const
 {
     std::uint64_t result = ~0ull;

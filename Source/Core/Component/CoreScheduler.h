@@ -138,6 +138,8 @@ public:
     // happens to the core then. Each unit that says so has a time of its own.
     enum SliceEnd { ByTimer, ByMonitor, ByPeripheral, SliceEndCount };
     void endSliceAfter(std::uint64_t time, SliceEnd unit = ByTimer);
+    // The same for a time that the host is to wait from now on, while the core may be ahead of it.
+    void endSliceWhenHostHasWaited(std::uint64_t time, SliceEnd unit);
     void setTimer(TimedUnit *unit) { timer = unit; }
     // Whether the timer hears at the end of a slice that its time has come.
     bool servesTimer() const { return timingAnnotationDisabled && thread && !waiting; }

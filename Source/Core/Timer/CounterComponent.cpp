@@ -95,6 +95,12 @@ void CounterComponent::requestEventUpdate(std::uint64_t count)
         eventAlarm.request(count);
 }
 
+void CounterComponent::requestOnlySignalUpdate(std::uint64_t count)
+{
+    cancelSignalUpdates();
+    requestSignalUpdate(count);
+}
+
 CounterComponent::Alarm::Alarm(CounterComponent &counter, const std::string &name, kq::SimulationContext *context,
                                kq::PeerConnector<void()> &update)
     : counter(counter)
@@ -125,6 +131,13 @@ void CounterComponent::Alarm::request(std::uint64_t count)
     counts.insert(count);
     if (*counts.begin() == count && !firing)
         timer.set(delayToNext());
+}
+
+void CounterComponent::Alarm::cancel()
+{
+    counts.clear();
+    if (!firing)
+        timer.cancel();
 }
 
 std::uint64_t CounterComponent::Alarm::fire()

@@ -22,6 +22,10 @@ public:
 
     // The count for somebody who is ahead of the host, in the host's ticks. Nobody sees less than another one saw before.
     std::uint64_t getCounterValue(std::uint64_t timeAhead = 0);
+    // The same where each may see the count of their own time, whatever others have seen ahead of it.
+    std::uint64_t getOwnCount(std::uint64_t timeAhead) const { return std::max(leastCount, countClock(timeAhead)); }
+    // How long the host waits until it reports that a count is reached.
+    std::uint64_t timeUntil(std::uint64_t count) const { return timeFor(std::max(count, countClock() + 1) - countClock()); }
     // In the host's ticks; the most there is for a count that is never reached.
     std::uint64_t timeFor(std::uint64_t ticks) const;
     // Whether timeFor() knows when a count is reached.
@@ -31,6 +35,9 @@ public:
     // One update when the count reaches a value; at once if it has.
     void requestSignalUpdate(std::uint64_t count);
     void requestEventUpdate(std::uint64_t count);
+    // For the only user of a counter: one signal update, in place of those asked for before.
+    void requestOnlySignalUpdate(std::uint64_t count);
+    void cancelSignalUpdates() { signalAlarm.cancel(); }
 
     kq::CounterInterface port;
 
@@ -42,6 +49,7 @@ private:
 
         void connectClock(kq::ClockSignal &clock);
         void request(std::uint64_t count);
+        void cancel();
         void serialize(const char *countsName, const char *timerName, cp::SerializationInterface &serializer);
 
     private:

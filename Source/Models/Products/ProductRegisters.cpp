@@ -196,7 +196,7 @@ std::uint64_t ProductRegisters::read(const Cell &cell) const
     if (cell.place)
         return *cell.place & cell.mask;
     if (cell.service.read)
-        return cell.service.read();
+        return cell.service.read(*core);
     const std::size_t slot = selected(cell);
     return slot < cell.values.size() ? cell.values[slot] : 0;
 }
@@ -224,7 +224,7 @@ void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64
     if (row.allowsPowerDown)
         powerChannel->allowPowerDown(stored & 1);
     if (cell.service.written)
-        cell.service.written(value);
+        cell.service.written(value, *core);
 }
 
 void ProductRegisters::show(std::string_view name, std::uint64_t &value)
@@ -334,7 +334,7 @@ void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
     constexpr std::uint64_t isMeasuring = 0x10, ofMeasurement = 0x17, ofHypervisor32 = 4;
     const auto correct = [this](const char *name, auto corrected) {
         if (Cell *const cell = findCell(name))
-            serve(name, {.read = nullptr, .written = [this, cell, corrected](std::uint64_t) {
+            serve(name, {.read = nullptr, .written = [this, cell, corrected](std::uint64_t, CoreStateRuvel &) {
                       std::uint64_t &value = cell->values[selected(*cell)];
                       value = corrected(value, cell->replaced);
                   }});
@@ -344,7 +344,7 @@ void ProductRegisters::limitRealTimeRegisters(const CoreStateRuvel &state)
     const auto leaveToHypervisor = [&](const char *name, std::uint64_t bits) {
         correct(name, [&state, bits](std::uint64_t value, std::uint64_t before) { return state.currentLevelByte < 2 ? (value & ~bits) | (before & bits) : value; });
     };
-    serve("IMP_TESTR0", {.read = [&state] { return std::uint64_t{state.getInterruptInputs()}; }, .written = nullptr});
+    serve("IMP_TESTR0", {.read = [](const CoreStateRuvel &state) { return std::uint64_t{state.getInterruptInputs()}; }, .written = nullptr});
     leaveToHypervisor("IMP_BPCTLR_EL1", 0x300);
     leaveToHypervisor("IMP_CPUPCR_EL1", 0x100);
 }
@@ -370,6 +370,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
         ProductRegisters &registers;
         CoreStateRuvel &state;
     };
+    core = &units.state;
     units.state.addUnit<ResetWithCore>(*this, units.state);
     powerChannel = units.state.find<PowerChannel>();
     defineAuxiliaryControl(units);
@@ -384,16 +385,16 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
     connectPatches(units);
     if (PowerMitigation *const mitigation = units.state.find<PowerMitigation>()) {
         for (const char *name : {"IMP_CPUMPMMCR_EL3", "IMP_CPUPPMCR2_EL3"})
-            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value) { mitigation->setControl(value); }});
+            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateRuvel &) { mitigation->setControl(value); }});
         for (const char *name : {"IMP_CPUMPMMTUNE_EL3", "IMP_CPUPPMCR6_EL3"})
-            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value) { mitigation->setThresholds(value); }});
+            serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateRuvel &) { mitigation->setThresholds(value); }});
     }
     connectRandomNumbers(units);
     if (traits.bit & product::realTimes)
         limitRealTimeRegisters(units.state);
     // Shows what a core has asked for last.
     if (Cell *const status = traits.bit & product::meskos ? findCell("CLUSTERPWRSTAT_EL1") : nullptr)
-        serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted) { status->values[0] = wanted & 3; }});
+        serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted, CoreStateRuvel &) { status->values[0] = wanted & 3; }});
 }
 
 void ProductRegisters::connectPatches(const RegisterUnits &units)
@@ -406,7 +407,7 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
     if (patchSelector) {
         constexpr const char *selectsAtOnce = "cpuselr_el3_sync_immediate";
         const bool isLate = parameters.contains(selectsAtOnce) && !parameters.getBool(selectsAtOnce);
-        patchSelector->service.written = [this, isLate, &state = units.state](std::uint64_t) {
+        patchSelector->service.written = [this, isLate](std::uint64_t, CoreStateRuvel &state) {
             const auto select = [this] { selectedPatch = patchSelector->values[0]; };
             if (isLate)
                 state.postpone(syncuniq::Key::PatchSelection, select);

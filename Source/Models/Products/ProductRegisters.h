@@ -86,6 +86,7 @@ private:
     const ProductTraits &traits;
     const kq::ParameterMap &parameters;
     const SharedCells shared;
+    CoreStateRuvel *core = nullptr; // whose registers they are, once they are defined
     RegisterCells cells;
     Cell *gatesOfEL2 = nullptr, *gatesOfEL3 = nullptr, *patchSelector = nullptr, *coherencyControl = nullptr, *monitorPermission = nullptr;
     std::size_t selectedPatch = 0; // what the selector says can count later than it is read

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+class CoreStateRuvel;
 namespace cp {
 class SerializationInterface;
 }
@@ -17,10 +18,10 @@ class SerializationInterface;
 class RegisterCells {
 public:
     // A unit that stands behind a register answers reads, unless it leaves them to what was written last, and is told of
-    // writes.
+    // writes. Both come from a core, which may be ahead of the others.
     struct Service {
-        std::function<std::uint64_t()> read;
-        std::function<void(std::uint64_t value)> written;
+        std::function<std::uint64_t(CoreStateRuvel &core)> read;
+        std::function<void(std::uint64_t value, CoreStateRuvel &core)> written;
     };
     struct Cell {
         std::string name;

@@ -1,16 +1,20 @@
 #include "Models/Shared/ClusterMonitor.h"
 
 #include "Cache/Cache.h"
+#include "Core/Component/CoreScheduler.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Models/Products/ProductRegisters.h"
 
 #include <algorithm>
 #include <utility>
 
-ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache)
+ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache,
+                               std::vector<CoreStateRuvel *> cores)
     : registers(registers)
     , prefix(registers.getTraits().hasLirra() ? "IMP_CLUSTERPM" : "CLUSTERPM")
     , counterMask(registers.getTraits().hasLirra() ? ~std::uint64_t{0} : 0xFFFFFFFF)
-    , timer(name + ".overflow_timer", context)
+    , cores(std::move(cores))
+    , clock(name + ".clock", context)
     , counters(registers.readByName(prefix + "CR_EL1") >> 11 & 31)
     , overflowed("PMU_COUNTER_OVERFLOW", "PMU counter overflow.",
                  {{"INDEX", "Counter index (as selected by PMSELR)."}, {"EVENT_ID", "Event Identifier"}, {"INTERRUPT", "Is interrupt enabled on overflow for this counter"}})
@@ -18,7 +22,7 @@ ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *c
     for (const char *const enables : {"CNTENSET_EL1", "OVSSET_EL1"})
         if (ProductRegisters::Cell *const cell = registers.findCell(prefix + enables))
             cell->mask = 1u << cycleCounter | ((1u << counters.size()) - 1);
-    timer.timerCallback.signal.addBehaviour<&ClusterMonitor::onTimer>(this);
+    clock.port.signalUpdate.addBehaviour<&ClusterMonitor::onTime>(this);
     serve("CR_EL1", nullptr, &ClusterMonitor::controlWritten);
     for (const char *const enables : {"CNTENSET_EL1", "INTENSET_EL1", "OVSSET_EL1"})
         serve(enables, nullptr, &ClusterMonitor::enablesWritten);
@@ -40,19 +44,27 @@ void ClusterMonitor::serve(const char *name, std::uint64_t (ClusterMonitor::*rea
 {
     ProductRegisters::Service service;
     if (read)
-        service.read = [this, read] { return (this->*read)(); };
-    service.written = [this, written](std::uint64_t value) { (this->*written)(value); };
+        service.read = [this, read](CoreStateRuvel &core) {
+            meet(core);
+            return (this->*read)();
+        };
+    service.written = [this, written](std::uint64_t value, CoreStateRuvel &core) {
+        meet(core);
+        (this->*written)(value);
+        core.scheduler->synchronize(SyncReason::Timer, true); // its slice may end earlier now
+    };
     registers.serve(prefix + name, std::move(service));
 }
 
-void ClusterMonitor::connect(kq::ClockSignal &newClock)
+void ClusterMonitor::meet(CoreStateRuvel &core)
 {
-    clock = &newClock;
-    kq::connectPorts(newClock, timer.findPort("clk_in"));
+    core.scheduler->synchronize(SyncReason::Timer, true);
+    present = clock.getOwnCount(core.scheduler->getTimeAhead());
 }
 
 void ClusterMonitor::reset()
 {
+    present = clock.getCounterValue();
     enabled = 0;
     cycles = 0;
     std::ranges::fill(counters, Counter{});
@@ -64,14 +76,14 @@ void ClusterMonitor::reset()
 void ClusterMonitor::controlWritten(std::uint64_t value)
 {
     constexpr std::uint64_t clearsCounts = 1 << 1, clearsCycles = 1 << 2;
-    enablesWritten(value);
-    if (registers.getTraits().hasLirra())
-        return;
-    if (value & clearsCounts)
+    update();
+    const bool canClear = !registers.getTraits().hasLirra();
+    if (canClear && value & clearsCounts)
         for (Counter &counter : counters)
             counter.value = 0;
-    if (value & clearsCycles)
+    if (canClear && value & clearsCycles)
         cycles = 0;
+    enablesWritten(value);
 }
 
 void ClusterMonitor::enablesWritten(std::uint64_t)
@@ -91,8 +103,7 @@ ClusterMonitor::Counter *ClusterMonitor::selected()
 
 std::uint64_t ClusterMonitor::readCycles()
 {
-    update();
-    return cycles;
+    return cycles + (enabled >> cycleCounter & 1 ? passed() : 0);
 }
 
 void ClusterMonitor::setCycles(std::uint64_t value)
@@ -104,9 +115,11 @@ void ClusterMonitor::setCycles(std::uint64_t value)
 
 std::uint64_t ClusterMonitor::readCount()
 {
-    update();
     const Counter *const counter = selected();
-    return counter ? counter->value : 0;
+    if (!counter)
+        return 0;
+    const bool countsCycles = enabled >> (counter - &counters[0]) & 1 && (counter->type & 0xFFFF) == Cycles;
+    return (counter->value + (countsCycles ? passed() : 0)) & counterMask;
 }
 
 void ClusterMonitor::setCount(std::uint64_t value)
@@ -136,14 +149,14 @@ void ClusterMonitor::setType(std::uint64_t value)
 
 void ClusterMonitor::update()
 {
-    const std::uint64_t ticks = clock ? clock->currentTicks() : 0, last = std::exchange(lastTicks, ticks);
-    const std::uint64_t passed = ticks > last ? ticks - last : 0; // a checkpoint can turn time back
+    const std::uint64_t more = passed();
+    counted += more;
     if (enabled >> cycleCounter & 1) {
-        cycles += passed;
-        if (cycles < passed)
+        cycles += more;
+        if (cycles < more)
             overflow(cycleCounter);
     }
-    count(Cycles, passed);
+    count(Cycles, more);
 }
 
 void ClusterMonitor::count(Event event, std::uint64_t times)
@@ -183,23 +196,33 @@ std::uint64_t ClusterMonitor::ticksToOverflow() const
 
 void ClusterMonitor::waitForOverflow()
 {
-    if (const std::uint64_t ticks = ticksToOverflow())
-        timer.set(ticks);
-    else if (timer.isSet())
-        timer.cancel();
+    const std::uint64_t ticks = ticksToOverflow(), due = counted + ticks;
+    if (ticks)
+        clock.requestOnlySignalUpdate(due);
+    else
+        clock.cancelSignalUpdates();
+    // Any of the cores may take the interrupt.
+    for (CoreStateRuvel *const core : cores)
+        if (ticks)
+            core->scheduler->endSliceWhenHostHasWaited(clock.timeUntil(due), CoreScheduler::ByPeripheral);
+        else
+            core->scheduler->endSliceAfter(~std::uint64_t{0}, CoreScheduler::ByPeripheral);
 }
 
-std::uint64_t ClusterMonitor::onTimer()
+void ClusterMonitor::onTime()
 {
+    present = clock.getCounterValue();
     update();
-    return ticksToOverflow();
+    waitForOverflow();
 }
 
 void ClusterMonitor::overflow(unsigned index)
 {
     const std::uint32_t event = index == cycleCounter ? 0 : counters[index].type & 0xFFFF;
     overflowed.fire(index, event, registers.readByName(prefix + "INTENSET_EL1") >> index & 1);
-    registers.writeByName(prefix + "OVSSET_EL1", 1u << index);
+    if (ProductRegisters::Cell *const overflows = registers.findCell(prefix + "OVSSET_EL1"))
+        overflows->values[0] |= std::uint64_t{1} << index;
+    driveInterrupt();
 }
 
 void ClusterMonitor::driveInterrupt()
@@ -210,8 +233,9 @@ void ClusterMonitor::driveInterrupt()
 
 void ClusterMonitor::serialize(cp::SerializationInterface &serializer)
 {
-    update();
     serializer.start_object("monitor");
+    clock.serialize("clock", &serializer);
+    serializer.field("counted", &counted);
     serializer.field("cycles", &cycles);
     serializer.field("enabled", &enabled);
     serializer.start_array("counters", nullptr);
@@ -223,6 +247,4 @@ void ClusterMonitor::serialize(cp::SerializationInterface &serializer)
     }
     serializer.end_array("counters");
     serializer.end_object("monitor");
-    if (!serializer.is_saving())
-        waitForOverflow();
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Framework/ClockTimer.h"
+#include "Core/Timer/CounterComponent.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/Signal.h"
 #include "Framework/TraceSource.h"
@@ -13,17 +13,20 @@
 namespace cache {
 class Cache;
 }
+class CoreStateRuvel;
 class ProductRegisters;
 
 // The performance monitor of the unit that the cores of a cluster share. It counts the unit's cycles and what its cache does.
-// The cluster's registers keep what is enabled and which counters have overflowed.
+// The cluster's registers keep what is enabled and which counters have overflowed. Each core sees the cycles of its own time,
+// which goes on while it runs its slice.
 class ClusterMonitor final : public ClusterUnit {
 public:
     // The cache may be null.
-    ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache);
+    ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache,
+                   std::vector<CoreStateRuvel *> cores);
 
     void publishTraceSources(kq::ComponentTrace &registry) { registry.addTraceSource(&overflowed); }
-    void connect(kq::ClockSignal &clock);
+    void connect(kq::ClockSignal &newClock) { clock.connectClock(newClock); }
     // Behind the registers.
     void reset() override;
     void serialize(cp::SerializationInterface &serializer) override;
@@ -50,7 +53,10 @@ private:
     void setType(std::uint64_t value);
 
     Counter *selected();
-    // Counts the cycles that have passed.
+    // Lets a core look at the monitor, or change it, at its own time.
+    void meet(CoreStateRuvel &core);
+    // Cycles that aren't counted yet.
+    std::uint64_t passed() const { return present > counted ? present - counted : 0; }
     void update();
     void count(Event event, std::uint64_t times);
     void add(unsigned index, std::uint64_t times);
@@ -58,15 +64,17 @@ private:
     void waitForOverflow();
     void overflow(unsigned index);
     void driveInterrupt();
-    std::uint64_t onTimer();
+    void onTime();
 
     ProductRegisters &registers;
     const std::string prefix; // of the registers' names
     const std::uint64_t counterMask; // some counters go on behind their overflow, which is that of the lower half
-    kq::ClockSignal *clock = nullptr;
-    kq::ClockTimer64 timer;
+    const std::vector<CoreStateRuvel *> cores;
+    CounterComponent clock;
     std::vector<Counter> counters;
-    std::uint64_t cycles = 0, lastTicks = 0;
+    std::uint64_t cycles = 0;
+    std::uint64_t present = 0; // of whoever looks, by the clock
+    std::uint64_t counted = 0; // up to this time
     std::uint32_t enabled = 0; // a bit for each counter
 
     trace_source_t<std::uint32_t, std::uint32_t, bool> overflowed;
