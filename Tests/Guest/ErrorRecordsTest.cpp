@@ -103,6 +103,23 @@ TEST(ErrorRecords, LetSoftwareTryItsHandlers)
     EXPECT_EQ(program.run(errors).exitCode, 3);
 }
 
+// 120 ticks of 24 MHz are 500 instructions; of three in a round, the second looks.
+TEST(ErrorRecords, InjectAFaultWhenItIsDue)
+{
+    GuestProgram program;
+    program.set(errselr, 0);
+    program.set(erxctlr, 1);
+    program.set(erxpfgcdn, 120);
+    program.mov(7, 0);
+    program.set(erxpfgctl, 1ull << 31 | 1 << 6);
+    const std::uint64_t loop = program.here();
+    program.addConstant(7, 7, 1);
+    program.mrs(5, erxstatus);
+    program.branchIfZero(5, loop);
+    program.exit(7);
+    EXPECT_EQ(program.run(errors).exitCode, 168);
+}
+
 TEST(ErrorRecords, RefuseWhatNoCoreCanHave)
 {
     const struct { const char *features, *message; } cases[] = {

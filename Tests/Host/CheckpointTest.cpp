@@ -477,6 +477,39 @@ TEST(Checkpoint, ClustersWithPrivateUnitsGoOn)
     expectNoDifference([&](Machine &machine) { kernel.loadInto(machine); }, {1000, 333, 333, 5000, 1}, {}, "QOR_Pravo-DabroMPx1");
 }
 
+// What the program sees depends on when the cluster's cycles overflow and when faults come.
+TEST(Checkpoint, OverflowsAndInjectedFaultsComeAtTheSameInstructions)
+{
+    constexpr SysRegEncoding control{3, 0, 15, 5, 0}, enableSet{3, 0, 15, 5, 1}, overflowClear{3, 0, 15, 5, 4}, overflows{3, 0, 15, 5, 3}, cycles{3, 0, 15, 6, 0};
+    constexpr SysRegEncoding recordSelection{3, 0, 5, 3, 1}, recordControl{3, 0, 5, 4, 1}, status{3, 0, 5, 4, 2}, injection{3, 0, 5, 4, 5}, countdown{3, 0, 5, 4, 6};
+    constexpr std::uint64_t detects = 1, corrected = 1 << 6, countsDown = 1ull << 31;
+    GuestProgram program;
+    program.set(enableSet, 1u << 31);
+    program.set(control, 1);
+    program.set(recordSelection, 1);
+    program.set(recordControl, detects);
+    program.set(countdown, 321);
+    program.mov(20, 0);
+    program.mov(7, 20);
+    program.mov(8, 1);
+    const std::uint64_t round = program.here();
+    program.set(cycles, ~std::uint64_t{777});
+    program.set(injection, countsDown | corrected);
+    for (const SysRegEncoding awaited : {overflows, status}) {
+        const std::uint64_t wait = program.here();
+        program.addConstant(20, 20, 1);
+        program.mrs(5, awaited);
+        program.branchIfZero(5, wait);
+        program.msr(awaited.op2 == 3 ? overflowClear : status, 5);
+        program.mrs(6, cycles);
+        program.add(20, 6, 20, 1);
+    }
+    program.subtract(7, 7, 8);
+    program.word(0xB5000000 | ((round - program.here()) / 4 & 0x7FFFF) << 5 | 7); // CBNZ x7
+    program.exit(20);
+    expectNoDifference(loaderOf(program), {500, 333, 1000, 5000, 1}, {{"NUM_CORES", "2"}}, "QOR_Vindar");
+}
+
 // Programs that use a unit from EL1, round after round of the same loop: a load, a store, and the branch back.
 TEST(Checkpoint, UnitsThatLookAtAProgramGoOn)
 {

@@ -900,6 +900,7 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     serializer.field("next_event", &nextEvents[ByTimer]);
     serializer.field("next_overflow", &nextEvents[ByMonitor]);
     serializer.field("next_peripheral_event", &nextEvents[ByPeripheral]);
+    serializer.field("next_injected_fault", &nextEvents[ByFaultInjection]);
     serializer.field("time_owed", &timeOwed);
     serializer.field("reached_time", &reachedTime);
     serializer.field("has_begun", &hasBegun);

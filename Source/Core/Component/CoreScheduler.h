@@ -136,7 +136,7 @@ public:
     std::int64_t getLocalQuantum() const { return localQuantum; }
     // Lets the present and the next slices end when this time has passed, at the latest, until it is set again: something
     // happens to the core then. Each unit that says so has a time of its own.
-    enum SliceEnd { ByTimer, ByMonitor, ByPeripheral, SliceEndCount };
+    enum SliceEnd { ByTimer, ByMonitor, ByPeripheral, ByFaultInjection, SliceEndCount };
     void endSliceAfter(std::uint64_t time, SliceEnd unit = ByTimer);
     // The same for a time that the host is to wait from now on, while the core may be ahead of it.
     void endSliceWhenHostHasWaited(std::uint64_t time, SliceEnd unit);

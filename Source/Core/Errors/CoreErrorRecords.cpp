@@ -1,6 +1,7 @@
 #include "Core/Errors/CoreErrorRecords.h"
 
 #include "Bus/MemoryFaultInfo.h"
+#include "Core/Component/CoreScheduler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/ForcedEvents.h"
@@ -70,10 +71,11 @@ private:
 CoreErrorRecords::Countdown::Countdown(const std::string &instanceName, kq::SimulationContext *context)
     : clock(instanceName + ".ras_master", context)
     , divider(instanceName + ".ras_clockdiv", context, 24'000'000)
-    , timer(instanceName + ".ras_tm", context)
+    , counter(instanceName + ".ras_tm", context)
 {
     kq::connectPorts(clock.findPort("clk_out"), divider.findPort("clk_in"));
-    kq::connectPorts(divider.findPort("clk_out"), timer.findPort("clk_in"));
+    kq::connectPorts(divider.findPort("clk_out"), ticks);
+    counter.connectClock(ticks);
 }
 
 CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettings &settings, Shared &shared, const std::string &instanceName,
@@ -99,7 +101,7 @@ CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettin
         (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + number, registersOfRecord[number]);
     if (settings.injectsFaults()) {
         countdown = std::make_unique<Countdown>(instanceName, context);
-        countdown->timer.timerCallback.signal.addBehaviour<&CoreErrorRecords::injectFault>(this);
+        countdown->counter.port.signalUpdate.addBehaviour<&CoreErrorRecords::onCountdown>(this);
     }
 }
 
@@ -154,7 +156,8 @@ void CoreErrorRecords::serialize(cp::SerializationInterface &serializer)
     serializer.end_array("records");
     if (countdown) {
         serializer.field("counted_record", &countedRecord);
-        countdown->timer.serialize("countdown_timer", &serializer);
+        serializer.field("countdown_due", &countdown->due);
+        countdown->counter.serialize("countdown_clock", &serializer);
     }
     serializer.end_object("error_records");
 }
@@ -391,10 +394,12 @@ void CoreErrorRecords::writeInjection(std::uint64_t value)
     if (!node || !countdown || !(node->settings->injection & OfType))
         return;
     node->record->injection = value & writableInjection(node->settings->injection);
-    if (value & CountsDown)
+    if (value & CountsDown) {
         countDown(*node);
-    else
-        countdown->timer.cancel();
+    } else {
+        countdown->due = 0;
+        waitForFault();
+    }
 }
 
 std::uint64_t CoreErrorRecords::readCountdown() const
@@ -414,23 +419,47 @@ void CoreErrorRecords::countDown(const Entry &entry)
     if (!entry.record->countdown)
         return;
     countedRecord = static_cast<std::uint32_t>(&entry - &entries[0]);
-    if (!countdown->timer.isSet())
-        countdown->timer.set(static_cast<std::uint32_t>(entry.record->countdown));
+    if (countdown->due)
+        return;
+    // It begins at the core's time.
+    core.scheduler->synchronize(SyncReason::Timer, true);
+    countdown->due = countdown->counter.getOwnCount(core.scheduler->getTimeAhead()) + entry.record->countdown;
+    waitForFault();
+    core.scheduler->synchronize(SyncReason::Timer, true);
 }
 
-// The time is up. Uncorrected errors reach the core as if its memory had met them, and come back as such.
-std::uint32_t CoreErrorRecords::injectFault()
+// The core's slice is to end by then.
+void CoreErrorRecords::waitForFault()
+{
+    if (!countdown->due) {
+        countdown->counter.cancelSignalUpdates();
+        return core.scheduler->endSliceAfter(~std::uint64_t{0}, CoreScheduler::ByFaultInjection);
+    }
+    countdown->counter.requestOnlySignalUpdate(countdown->due);
+    core.scheduler->endSliceWhenHostHasWaited(countdown->counter.timeUntil(countdown->due), CoreScheduler::ByFaultInjection);
+}
+
+void CoreErrorRecords::onCountdown()
+{
+    constexpr std::uint64_t repeats = Repeats | CountsDown;
+    const Record &record = *nodeOf(countedRecord).record;
+    const bool goesOn = injectFault() && (record.injection & repeats) == repeats && record.countdown;
+    countdown->due = goesOn ? countdown->due + record.countdown : 0;
+    waitForFault();
+}
+
+// Uncorrected errors reach the core as if its memory had met them, and come back as such.
+bool CoreErrorRecords::injectFault()
 {
     const Entry &node = nodeOf(countedRecord);
     const std::uint64_t control = node.record->injection;
     if (!feature::injection.of(node.settings->features) || !detectsErrors(node) || (core.forced && core.forced->prevents(ForcedEvents::PseudoFault)))
-        return 0;
+        return false;
     injected = control | CountsDown;
     const ErrorType type = typeOfInjection(control);
     if (type == ErrorType::Corrected || type == ErrorType::Deferred || type == ErrorType::None)
         record({.record = countedRecord, .type = type, .isCritical = (control & IsCritical) != 0});
     else
         core.memory->raiseError({static_cast<std::uint32_t>(type), countedRecord, (control & IsCritical) != 0});
-    constexpr std::uint64_t repeats = Repeats | CountsDown;
-    return (control & repeats) == repeats ? static_cast<std::uint32_t>(node.record->countdown) : 0;
+    return true;
 }

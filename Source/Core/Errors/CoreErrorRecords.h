@@ -2,8 +2,9 @@
 
 #include "Core/CoreUnit.h"
 #include "Core/SystemRegisters/AccessControl.h"
+#include "Core/Timer/CounterComponent.h"
 #include "Framework/ClockDivider.h"
-#include "Framework/ClockTimer.h"
+#include "Framework/ClockSignal.h"
 #include "Framework/MasterClock.h"
 #include "Framework/Signal.h"
 #include "Framework/TraceSource.h"
@@ -88,7 +89,9 @@ private:
 
         kq::MasterClock clock;
         kq::ClockDivider divider;
-        kq::ClockTimer timer;
+        kq::ClockSignal ticks;
+        CounterComponent counter;
+        std::uint64_t due = 0; // at this count; 0 while none runs
     };
 
     // None while software has chosen a record that there isn't.
@@ -104,7 +107,10 @@ private:
     bool detectsErrors(const Entry &node) const;
     void updateInterrupts();
     void countDown(const Entry &entry);
-    std::uint32_t injectFault();
+    void waitForFault();
+    void onCountdown();
+    // Whether it was possible to do so.
+    bool injectFault();
 
     void reportUpdate(std::uint32_t number, std::uint64_t value) const; // to trace tools, as that of the register
 
