@@ -166,10 +166,15 @@ private:
     int saved;
 };
 
+bool isOutputWritten()
+{
+    return std::fflush(stdout) == 0 && !std::ferror(stdout);
+}
+
 // The exit code behind help or a list that the user has asked for.
 int endOfList()
 {
-    if (std::fflush(stdout) == 0 && !std::ferror(stdout))
+    if (isOutputWritten())
         return 0;
     std::fprintf(stderr, "quorin: could not write to standard output: %s\n", std::strerror(errno));
     return 1;
@@ -209,22 +214,24 @@ try {
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
     if (options.statistics)
         printStatistics(machine.instructionCount() - before, time.count());
+    int code = result.exitCode;
     if (result.end == host::Machine::Result::LimitReached && !options.saveTo.empty()) {
         machine.save(options.saveTo);
-        return end(options, 0);
+        code = 0;
+    } else {
+        if (!options.saveTo.empty())
+            std::fprintf(stderr, "quorin: the run has ended before the limit, so nothing is saved\n");
+        if (result.end == host::Machine::Result::LimitReached)
+            std::fprintf(stderr, "quorin: the limit of %llu instructions is reached\n",
+                         static_cast<unsigned long long>(*options.limit));
+        else if (result.end == host::Machine::Result::Failed)
+            std::fprintf(stderr, "quorin: %s\n", result.message.c_str());
     }
-    if (!options.saveTo.empty())
-        std::fprintf(stderr, "quorin: the run has ended before the limit, so nothing is saved\n");
-    if (result.end == host::Machine::Result::LimitReached)
-        std::fprintf(stderr, "quorin: the limit of %llu instructions is reached\n",
-                     static_cast<unsigned long long>(*options.limit));
-    else if (result.end == host::Machine::Result::Failed)
-        std::fprintf(stderr, "quorin: %s\n", result.message.c_str());
-    if (std::ferror(stdout)) {
-        std::fprintf(stderr, "quorin: some of the guest's output could not be written\n");
-        return end(options, result.exitCode ? result.exitCode : 1);
+    if (!isOutputWritten()) {
+        std::fprintf(stderr, "quorin: some of the output could not be written\n");
+        code = code ? code : 1;
     }
-    return end(options, result.exitCode);
+    return end(options, code);
 } catch (const kq::RequestedList &list) {
     std::fputs(list.what(), stdout);
     return endOfList();

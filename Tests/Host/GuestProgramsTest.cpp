@@ -1,6 +1,7 @@
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/Machine.h"
+#include "Host/SavedFiles.h"
 #include "Registry/ProcessorComponent.h"
 
 #include <gtest/gtest.h>
@@ -427,4 +428,14 @@ TEST(Program, FailsWhenItsOutputIsLost)
         ASSERT_TRUE(WIFEXITED(status));
         EXPECT_EQ(WEXITSTATUS(status), 1) << arguments;
     }
+}
+
+// Also what the last access has the model say: here, which port should lead to memory.
+TEST(Program, PrintsEverythingBeforeItEnds)
+{
+    const Directory directory;
+    const std::string image = directory.name() + "/image";
+    std::ofstream(image) << "@0\n00";
+    const std::string command = QUORIN_BUILD "/quorin --model QOR_Pravo-Padwin --set IOP=1 --limit 100 " + image + " 2>/dev/null | grep -q io_port_out";
+    EXPECT_EQ(std::system(command.c_str()), 0);
 }
