@@ -381,13 +381,7 @@ TEST(MProfileConfiguration, TracesTellOfReturnsThatLockTheCoreUp)
         machine.save(directory.name());
         host::Machine restored(model, {});
         restored.restore(directory.name());
-        const host::TraceListener later(*restored.getCore().getTraceRegistry().FindTraceSource("LOCKUP_CYCLE"), [&](const host::TraceEvent &event) {
-            cause = event.number("CAUSE");
-            restored.shutDown();
-        });
-        cause = 0;
-        restored.run();
-        EXPECT_EQ(cause, 3u) << model << " from a checkpoint";
+        EXPECT_EQ(differenceBetween(stateOf(machine), stateOf(restored)), "") << model;
     }
 }
 
