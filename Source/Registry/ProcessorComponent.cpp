@@ -149,10 +149,27 @@ kq::ClockSignal &ProcessorComponent::clockOf(std::uint32_t core)
     return hasPerCoreClocks ? getCoreClockPort(core) : clockIn;
 }
 
+// Calls visit(name, port) for each way to memory.
+template <class Visit>
+static void forEachBusPort(ProcessorComponent &component, const Visit &visit)
+{
+    for (const char *const name : {"qxbus_m0", "qxbus_m"})
+        if (auto *const port = dynamic_cast<qx::Bus *>(component.findPortIfExists(name)))
+            visit(name, *port);
+}
+
+// There will be other memory, or none: the cores give up their direct access to what was there.
+static void busConnectionChanging(qx::Bus *port)
+{
+    if (!port->busMapChanged.isUnbound())
+        port->busMapChanged(0, ~std::uint64_t{0});
+}
+
 void ProcessorComponent::interconnect()
 {
     life = Interconnected;
     interconnectHook();
+    forEachBusPort(*this, [](const char *, qx::Bus &port) { port.portConnectionChanging.addBehaviour<busConnectionChanging>(&port); });
     for (std::uint32_t i = 0; i < cores.size(); ++i) {
         cores[i]->interconnect(clockOf(i));
         cores[i]->interconnectDone();
@@ -191,9 +208,10 @@ void ProcessorComponent::checkBusPort()
     if (life == Running)
         return;
     life = Running;
-    for (const char *const name : {"qxbus_m0", "qxbus_m"})
-        if (auto *const port = dynamic_cast<qx::Bus *>(findPortIfExists(name)); port && port->doReadAccess.isUnconnected())
+    forEachBusPort(*this, [this](const char *name, qx::Bus &port) {
+        if (port.doReadAccess.isUnconnected())
             messagef(Warning, "Bus port %s.%s isn't connected: the cores have no memory\n", getHierarchicalName().c_str(), name);
+    });
 }
 
 void ProcessorComponent::checkClockPort(kq::ClockSignal &port)

@@ -326,6 +326,25 @@ TEST(Machine, RefusesWhatTheModelCantTake)
         }
 }
 
+TEST(Machine, LeavesMemoryThatIsDisconnected)
+{
+    const struct {
+        const char *model, *port;
+        std::vector<std::uint32_t> loop;
+    } cases[] = {
+        {"QOR_Sarnv8-A_MP", "qxbus_m0", {0x14000000}},
+        {"QOR_Pravo-Bofra", "qxbus_m0", {0xEAFFFFFE}},
+        {"QOR_Pravo-Orvik", "qxbus_m", {0x1000, 9, 0xE7FEE7FE}}, // behind the stack pointer and the address
+    };
+    for (const auto &[model, port, loop] : cases) {
+        Machine machine(model, {});
+        machine.write(0, loop.data(), loop.size() * sizeof loop[0]);
+        EXPECT_EQ(machine.run(1000).end, Machine::Result::LimitReached) << model;
+        machine.getModel().findPort(port).disconnectAll();
+        EXPECT_EQ(machine.run(1000).end, Machine::Result::Failed) << model;
+    }
+}
+
 TEST(Machine, GoesOnWhenAPlatformSwitchesTimingAnnotation)
 {
     Machine machine("QOR_Sarnv8-A_MP", {});
