@@ -346,7 +346,7 @@ protected:
 
     enum class ExceptionKind : std::uint32_t { Synchronous, Irq, Fiq, SError }; // in the order of their vectors
     // A transaction fails instead of an exception being taken.
-    bool failsTransaction(ExceptionKind kind);
+    bool failsTransaction(ExceptionKind kind, bool isDebugEvent = false);
     void takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, bool hasFaultAddress = false);
 
 private:

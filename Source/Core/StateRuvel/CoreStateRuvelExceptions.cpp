@@ -200,14 +200,14 @@ void CoreStateRuvel::raiseBranchTargetException()
 
 // --- Taking exceptions
 
-bool CoreStateRuvel::failsTransaction(ExceptionKind kind)
+bool CoreStateRuvel::failsTransaction(ExceptionKind kind, bool isDebugEvent)
 {
     if (!transactionDepth)
         return false;
     constexpr std::uint32_t masks[] = {0, 1 << 7, 1 << 6, 1 << 8}; // of IRQ, FIQ and SError in SPSR
     pendingSyndrome = 0;
     if (kind == ExceptionKind::Synchronous)
-        transactions->failByException();
+        transactions->failByException(isDebugEvent);
     else
         transactions->failByInterrupt(masks[static_cast<std::uint32_t>(kind)]);
     if (kind == ExceptionKind::SError) { // it is taken afterwards
@@ -239,7 +239,7 @@ void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset)
 
 void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind)
 {
-    if (failsTransaction(kind == AbortKind::SError ? ExceptionKind::SError : ExceptionKind::Synchronous))
+    if (kind == AbortKind::SError ? failsTransaction(ExceptionKind::SError) : failsTransaction(ExceptionKind::Synchronous, memory->faultInfo().isDebugEvent()))
         return;
     if (kind != AbortKind::SError && debugBackend && debugBackend->isAboutToHalt())
         return;

@@ -198,11 +198,11 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
     core.runFlags |= RunFlag::LookOnce;
 }
 
-void Transactions::failByException()
+void Transactions::failByException(bool isDebugEvent)
 {
     const auto [cause, reason] = core.memory->transactionFailure();
     if (!cause)
-        return fail(core.softwareStepActive ? Debug : Error, "Suppressed synchronous exception");
+        return fail(isDebugEvent || core.softwareStepActive ? Debug : Error, "Suppressed synchronous exception");
     if (std::string_view(reason) == "WSET") // the write set is full
         core.events.add(CountedEvent::TransactionStoredTooMuch);
     fail(cause, reason);

@@ -46,7 +46,7 @@ public:
 
     // --- What ends them otherwise. The PC becomes that behind TSTART.
     void fail(std::uint64_t cause, const char *reason);
-    void failByException();
+    void failByException(bool isDebugEvent);
     void failByInterrupt(std::uint32_t mask); // a bit of the masks in SPSR
     void endTurn();
     // For debuggers, in a transaction
