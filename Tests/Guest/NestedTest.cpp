@@ -149,6 +149,24 @@ TEST(Nested, EL2TranslatesTheAccessesAndTakesTheirAborts)
     EXPECT_EQ(outcome(3 * gigabyte + page, farEL2, 0, 8), std::to_string(offset));
 }
 
+TEST(Nested, WatchpointsTakeTheAccessesForThoseOfEL2)
+{
+    constexpr SysRegEncoding osLock{2, 0, 1, 0, 4}, monitorDebug{2, 0, 0, 2, 2}, watchValue{2, 0, 0, 0, 6}, watchControl{2, 0, 0, 0, 7};
+    constexpr std::uint64_t debugsKernel = 1 << 13 | 1 << 15, allAccesses = 1 | 3 << 3 | 0xFF << 5, ofGuest = 3 << 1, ofEL2 = 1 << 13 | 3 << 14;
+    const auto outcome = [&](std::uint64_t levels) {
+        NestedProgram program(nv | nv2, {{vncrEL2, page}, {osLock, 0}, {monitorDebug, debugsKernel}, {watchValue, page + 0x090}, {watchControl, allAccesses | levels}});
+        program.exitWith(vectorsEL2 + fromLowerLevel, esrEL2, 26, 6);
+        program.word(0xD50348FF); // msr daifclr, #8
+        program.msr(tpidrEL2, 5);
+        program.mov(5, 1);
+        program.exit(5);
+        return program.outcome();
+    };
+    constexpr unsigned watchpointWithoutChangeOfLevel = 0x35;
+    EXPECT_EQ(outcome(ofGuest), "1");
+    EXPECT_EQ(outcome(ofEL2), std::to_string(watchpointWithoutChangeOfLevel));
+}
+
 // With HCR_EL2.NV1 a guest hypervisor has tables for EL2: they know one privilege, and one bit against execution.
 TEST(Nested, TablesHaveTheFormatOfEL2)
 {

@@ -12,7 +12,7 @@ public:
     virtual bool hasWatchpoints() { return false; }
     virtual bool hasWatchpointIn(std::uint64_t /*address*/, std::uint32_t /*log2Size*/) { return false; } // the aligned block around it
     // Of an access that is watched, the address becomes the one to report.
-    virtual bool matchesWatchpoint(std::uint64_t & /*address*/, std::uint32_t /*size*/, bool /*isWrite*/, bool /*isPrivileged*/) { return false; }
+    virtual bool matchesWatchpoint(std::uint64_t & /*address*/, std::uint32_t /*size*/, bool /*isWrite*/, std::uint32_t /*accessLevel*/) { return false; }
     // An AArch32 exception has been taken to this place in a table of vectors: its handler is to be debugged first.
     virtual bool catchesVector(std::uint32_t /*vectorOffset*/) { return false; }
     // Why the core takes a debug exception, for its handler.

@@ -39,7 +39,7 @@ public:
     bool isSoftwareStepEnabled() override { return monitorControl & 1 && areDebugExceptionsEnabled(Steps); }
     bool hasWatchpoints() override;
     bool hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size) override;
-    bool matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, bool isPrivileged) override;
+    bool matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, std::uint32_t accessLevel) override;
     bool catchesVector(std::uint32_t vectorOffset) override;
     void setMethodOfEntry(DebugEvent event) override;
     void powerChanged(bool isOn) override;

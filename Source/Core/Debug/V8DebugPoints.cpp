@@ -401,7 +401,7 @@ bool V8DebugBackend::covers(const Point &watchpoint, std::uint64_t byte) const
     return difference >> unit == 0 && hasBit(bytes, byte & ((1u << unit) - 1));
 }
 
-bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, bool isPrivileged)
+bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t size, bool isWrite, std::uint32_t accessLevel)
 {
     std::uint64_t watched = address;
     if (core.forced && core.forced->raises(ForcedEvents::Watchpoint)) {
@@ -411,7 +411,8 @@ bool V8DebugBackend::matchesWatchpoint(std::uint64_t &address, std::uint32_t siz
     if (!isPointEnabled() || (core.forced && core.forced->prevents(ForcedEvents::Watchpoint)))
         return false;
     const unsigned direction = isWrite ? 4 : 3;
-    const std::uint32_t level = isPrivileged ? exceptionLevel() : 0;
+    // Not always the core's: a guest hypervisor's registers in memory are accessed by EL2.
+    const std::uint32_t level = accessLevel == 3 ? exceptionLevel() : accessLevel;
     const auto hit = std::ranges::find_if(watchpoints, [&](const Point &watchpoint) {
         if (!watchpoint.isEnabled() || !hasBit(watchpoint.control, direction) || !matchesState(watchpoint, level, false) || !matchesPartner(watchpoint))
             return false;

@@ -1198,11 +1198,11 @@ const std::uint8_t *VMSA::maintenanceListeners() const
 }
 
 // To lose a line's data is to write to it.
-bool VMSA::isLineWatched(std::uint64_t address, bool isPrivileged) const
+bool VMSA::isLineWatched(std::uint64_t address, std::uint32_t exceptionLevel) const
 {
     const std::uint32_t size = caches.dataCaches[0].geometry().lineLength;
     std::uint64_t line = address & -std::uint64_t{size};
-    return getDebugBackend() && getDebugBackend()->matchesWatchpoint(line, size, true, isPrivileged);
+    return getDebugBackend() && getDebugBackend()->matchesWatchpoint(line, size, true, exceptionLevel);
 }
 
 bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheLevels::Location &location)
@@ -1223,7 +1223,7 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
             permissions.stage2 = Permission::All;
         if (!permissions.allow(needed))
             fault = entry->permissionFault(permissions, needed);
-        else if (discards && isLineWatched(address, current.isPrivileged())) {
+        else if (discards && isLineWatched(address, current.exceptionLevel)) {
             if (isOfAArch32 && getUnpredictablePolicy())
                 getUnpredictablePolicy()->warnings.note(UnpredictableWarning::MaintenanceMatchesWatchpoint);
             if (!isOfAArch32 || features.watchpointChoices.seeInvalidations)
@@ -1240,7 +1240,7 @@ bool VMSA::locate(std::uint64_t address, const CacheOperation &operation, CacheL
         constexpr std::uint32_t lineWithoutCaches = 64;
         const std::uint32_t lineSize = caches.dataCaches[0].present() ? caches.dataCaches[0].geometry().lineLength : lineWithoutCaches;
         std::uint64_t line = address & ~std::uint64_t{lineSize - 1};
-        if (getDebugBackend()->matchesWatchpoint(line, lineSize, true, current.isPrivileged()))
+        if (getDebugBackend()->matchesWatchpoint(line, lineSize, true, current.exceptionLevel))
             fault = FaultInfo(ABT_DEBUG_EVENT, 0, 0);
     }
     if (fault.status == NO_FAULT)

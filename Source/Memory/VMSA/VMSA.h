@@ -200,7 +200,7 @@ private:
     }
     bool isEl2Enabled(std::uint32_t securityState) const;
     bool usesHypervisorTables(); // of a guest, at EL1
-    bool isLineWatched(std::uint64_t address, bool isPrivileged) const;
+    bool isLineWatched(std::uint64_t address, std::uint32_t exceptionLevel) const;
     bool locate(std::uint64_t address, const CacheOperation &operation, CacheLevels::Location &location) override;
     void maintainLine(qx::TransactionKind kind, const CacheLevels::Location &location) override;
 

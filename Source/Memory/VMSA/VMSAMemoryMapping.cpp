@@ -161,7 +161,7 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
 // Of software, which then hears of it as of a fault.
 bool VMSAMemoryMapping::hitsWatchpoint(std::uint64_t address, std::uint32_t size, bool isStore)
 {
-    if (!isWatched || !memorySystem.getDebugBackend()->matchesWatchpoint(address, size, isStore, request.isPrivileged()))
+    if (!isWatched || !memorySystem.getDebugBackend()->matchesWatchpoint(address, size, isStore, request.exceptionLevel))
         return false;
     memorySystem.reportFault(true, address, FaultInfo(ABT_DEBUG_EVENT, 0, 0), isStore);
     return true;
