@@ -585,6 +585,8 @@ void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std
 template <class A, class Access>
 void PageState<A, Access>::ignoreAllGrants()
 {
+    if (granted) // it may be used again, unless it is withdrawn meanwhile
+        return;
     for (std::size_t i = 0; i < recordCount(); ++i)
         ignoreGrants(records[i]);
 }

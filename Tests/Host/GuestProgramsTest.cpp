@@ -141,6 +141,27 @@ TEST(GuestPrograms, AreLimitedInInstructionsWhateverTheClocks)
     }
 }
 
+// Until then all such pages are the same memory of the host, which the core goes on to read when its mappings are made anew.
+TEST(GuestPrograms, NoticeTheFirstWriteToAPageBehindAReset)
+{
+    constexpr std::uint64_t word = 0x4000, value = 7;
+    LeveledProgram program;
+    program.mov(9, word);
+    const std::uint64_t loop = program.here();
+    program.load(3, 9);
+    program.branchIfZero(3, loop);
+    program.exit(3);
+    Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    machine.run(10'000);
+    kq::KQControlProtocol control;
+    kq::connectPorts(control, machine.getModel().findPort("$control"));
+    control.reset(0);
+    machine.run(10'000);
+    machine.write(word, &value, sizeof value);
+    EXPECT_EQ(machine.run(10'000).exitCode, static_cast<int>(value));
+}
+
 TEST(GuestPrograms, AWildProgramEndsWithAMessage)
 {
     const struct {
