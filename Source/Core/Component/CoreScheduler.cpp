@@ -761,7 +761,7 @@ void CoreScheduler::runOnce()
             acknowledgeBreak();
     };
     takeBreak();
-    if (exitRequested || clockStopped) // meanwhile
+    if (exitRequested) // meanwhile
         return;
     if (annotationSwitchRequested)
         switchTimingAnnotation();
@@ -770,7 +770,7 @@ void CoreScheduler::runOnce()
         core.runUntilStopped();
         takeBreak();
     }
-    if (const std::uint64_t steps = core.getPendingStepCount(); steps && !clockStopped) {
+    if (const std::uint64_t steps = core.getPendingStepCount()) {
         core.clearRunFlags();
         core.stepInstructions(steps);
         takeBreak();
