@@ -289,9 +289,9 @@ TEST(GuestExclusives, AnInterconnectEndsReservationsOfTheLineThatItWants)
         program.exit(6);
         host::Machine machine("QOR_Sarnv8-A_MP", {});
         program.loadInto(machine);
-        machine.run(500);
         qx::Bus interconnect;
         kq::connectPorts(machine.getModel().findPort("qxbus_m0"), interconnect);
+        machine.run(500);
         ACE::SnoopRequest question{qx::TransactionKind::ReadUnique, line, 64, {}, nullptr};
         question.attributes.attributes = qx::MemoryAttributes::NonSecure | qx::MemoryAttributes::InnerShareable;
         interconnect.aceSnoopRequest(&question);
