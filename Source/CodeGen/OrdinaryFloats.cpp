@@ -34,36 +34,30 @@ Numbers addToOdd(Numbers a, Numbers b)
 
 // --- The formats: their patterns, and the numbers that the host calculates with
 
-struct Singles {
-    using Value = std::uint32_t;
-    using Integer = std::int32_t;
-    using Number = float;
-    static constexpr unsigned fractionBits = 23, bytes = 16;
+// A format that the host has itself, in vectors of 16 bytes.
+template <class ValueOf, class IntegerOf, class NumberOf, unsigned bitsOfFraction>
+struct HostFormat {
+    using Value = ValueOf;
+    using Integer = IntegerOf;
+    using Number = NumberOf;
+    static constexpr unsigned fractionBits = bitsOfFraction, bytes = 16;
     static constexpr Value smallestTwice = Value{2} << fractionBits; // the smallest normal pattern, twice
-    using Numbers [[gnu::vector_size(16)]] = float;
-    using Integers [[gnu::vector_size(16)]] = std::int32_t;
+    using Numbers [[gnu::vector_size(16)]] = Number;
+    using Integers [[gnu::vector_size(16)]] = Integer;
 
     static Numbers fromPatterns(RegisterHalves patterns) { return Numbers(patterns); }
     static RegisterHalves toPatterns(Numbers numbers) { return RegisterHalves(numbers); }
     static RegisterHalves toElements(Integers integers) { return RegisterHalves(integers); }
+};
+
+struct Singles : HostFormat<std::uint32_t, std::int32_t, float, 23> {
     static Numbers multiplyAdd(Numbers n, Numbers m, Numbers added) { return _mm_fmadd_ps(n, m, added); }
     static Numbers squareRoot(Numbers n) { return _mm_sqrt_ps(n); }
     template <int mode>
     static Numbers round(Numbers n) { return _mm_round_ps(n, mode); }
 };
 
-struct Doubles {
-    using Value = std::uint64_t;
-    using Integer = std::int64_t;
-    using Number = double;
-    static constexpr unsigned fractionBits = 52, bytes = 16;
-    static constexpr Value smallestTwice = Value{2} << fractionBits;
-    using Numbers [[gnu::vector_size(16)]] = double;
-    using Integers [[gnu::vector_size(16)]] = std::int64_t;
-
-    static Numbers fromPatterns(RegisterHalves patterns) { return Numbers(patterns); }
-    static RegisterHalves toPatterns(Numbers numbers) { return RegisterHalves(numbers); }
-    static RegisterHalves toElements(Integers integers) { return RegisterHalves(integers); }
+struct Doubles : HostFormat<std::uint64_t, std::int64_t, double, 52> {
     static Numbers multiplyAdd(Numbers n, Numbers m, Numbers added) { return _mm_fmadd_pd(n, m, added); }
     static Numbers squareRoot(Numbers n) { return _mm_sqrt_pd(n); }
     template <int mode>
