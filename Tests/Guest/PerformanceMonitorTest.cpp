@@ -520,6 +520,24 @@ TEST(ClusterMonitor, GoesOnBehindAnOverflow)
     EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Kaldo"), "3");
 }
 
+TEST(ClusterMonitor, TellsOfAnOverflowMinutesAway)
+{
+    constexpr SysRegEncoding control{3, 0, 15, 5, 0}, enableSet{3, 0, 15, 5, 1}, overflows{3, 0, 15, 5, 3}, cycles{3, 0, 15, 6, 0}, cntkctl{3, 0, 14, 1, 0};
+    constexpr std::uint32_t wfe = 0xD503205F, everySixtyFiveThousand = 1 << 2 | 15 << 4;
+    GuestProgram program;
+    program.set(cycles, -(std::uint64_t{1} << 33));
+    program.set(enableSet, 1u << 31);
+    program.set(control, 1);
+    program.set(cntkctl, everySixtyFiveThousand);
+    const std::uint64_t again = program.here();
+    program.word(wfe);
+    program.mrs(5, overflows);
+    program.branchIfZero(5, again);
+    program.extract(5, 5, 31, 1);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Kaldo"), "1");
+}
+
 // Here one that software injects.
 TEST(ClusterMonitor, CountsMemoryErrors)
 {

@@ -183,7 +183,7 @@ void ClusterMonitor::add(unsigned index, std::uint64_t times)
 // 0: no counter of cycles will overflow.
 std::uint64_t ClusterMonitor::ticksToOverflow() const
 {
-    constexpr std::uint64_t foreseeable = std::uint64_t{1} << 32;
+    constexpr std::uint64_t foreseeable = std::uint64_t{1} << 40; // hours
     const std::uint64_t cyclesLeft = -cycles;
     std::uint64_t ticks = enabled >> cycleCounter & 1 && cyclesLeft < foreseeable ? cyclesLeft : 0;
     for (unsigned index = 0; index < counters.size(); ++index) {
