@@ -538,6 +538,27 @@ TEST(ClusterMonitor, TellsOfAnOverflowMinutesAway)
     EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Kaldo"), "1");
 }
 
+TEST(ClusterMonitor, ChainsCountersOf64Bits)
+{
+    constexpr SysRegEncoding control{3, 0, 15, 5, 0}, enableSet{3, 0, 15, 5, 1}, overflows{3, 0, 15, 5, 3}, selection{3, 0, 15, 5, 5}, type{3, 0, 15, 6, 1}, count{3, 0, 15, 6, 2};
+    GuestProgram program;
+    program.set(type, 0x11);
+    program.set(count, ~std::uint64_t{100});
+    program.set(selection, 1);
+    program.set(type, 0x1E);
+    program.set(enableSet, 3);
+    program.set(control, 1);
+    const std::uint64_t again = program.here();
+    program.mrs(5, overflows);
+    program.branchIfZero(5, again);
+    program.mrs(6, count);
+    program.add(5, 5, 6, 1);
+    program.extract(6, 6, 32, 32);
+    program.add(5, 5, 6);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {}, "QOR_Pravo-Kaldo"), "3");
+}
+
 // Here one that software injects.
 TEST(ClusterMonitor, CountsMemoryErrors)
 {

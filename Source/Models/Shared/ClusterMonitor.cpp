@@ -171,7 +171,7 @@ void ClusterMonitor::add(unsigned index, std::uint64_t times)
     std::uint64_t &value = counters[index].value;
     const std::uint64_t before = value >> 32;
     value += times;
-    const std::uint64_t overflows = (value >> 32) - before;
+    const auto overflows = static_cast<std::uint32_t>((value >> 32) - before); // also when all 64 bits overflow
     value &= counterMask;
     if (!overflows)
         return;
