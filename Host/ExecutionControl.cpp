@@ -51,6 +51,10 @@ Scheduler::End ExecutionControl::run(const std::function<Scheduler::End()> &proc
     for (;;) {
         waitWhileHeld();
         end = proceed();
+        if (end == Scheduler::End::Idle && !isShutDown && isModelDisabled()) {
+            waitForDebugger();
+            continue;
+        }
         if ((end != Scheduler::End::Break && end != Scheduler::End::Stopped) || isShutDown || isOver())
             break;
         // Also where somebody has stopped the simulation at the same moment
@@ -92,6 +96,16 @@ void ExecutionControl::waitWhileHeld()
     isRunning = true;
     guard.unlock();
     execution.callbackModeChangeRun();
+}
+
+// Until it asks for anything.
+void ExecutionControl::waitForDebugger()
+{
+    {
+        std::unique_lock guard(lock);
+        changed.wait(guard, [this] { return isHeld || isShutDown || !jobs.empty(); });
+    }
+    serveJobs();
 }
 
 OskiReturn_t ExecutionControl::letRun()

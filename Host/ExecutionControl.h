@@ -23,6 +23,8 @@ public:
     std::function<void(int level)> resetModel;
     // Has it wait for no input any more. Called on any thread.
     std::function<void()> interruptModel;
+    // Whether a debugger keeps the model from running, by other means than stopping the simulation.
+    std::function<bool()> isModelDisabled;
 
     // Calls proceed(), which runs the platform until something ends it. After a break that a debugger has asked for, and
     // that isn't the end of the program, it waits until the debugger lets the simulation go on, and calls it again.
@@ -56,6 +58,7 @@ private:
     };
     void serveJobs();
     void waitWhileHeld();
+    void waitForDebugger();
 
     Simulation &simulation;
     kq::OskiExecutionControlProtocolPlexor execution;

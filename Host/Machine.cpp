@@ -193,6 +193,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     execution.resetModel = [this](int level) { reset(level); };
     control.interrupt.isUnconnected(); // connectors look whom they reach when they are first asked
     execution.interruptModel = [this] { control.interrupt(); };
+    execution.isModelDisabled
+        = [this] { return std::ranges::any_of(cores, [](Core *core) { return core->getScheduler().isClockStopped(CoreScheduler::ByDebugger); }); };
     sliceLength = cores.size() == 1 ? singleCoreSlice : multiCoreSlice;
     control.reset(0);
 

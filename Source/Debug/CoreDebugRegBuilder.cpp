@@ -1154,7 +1154,7 @@ void CoreDebugRegBuilder::buildExtendedFeaturesGroup()
     }));
     beginGroup("Extended Features", {
         .read = [&core = core](std::uint32_t, std::uint64_t *words) { return *words = core.getScheduler().isClockStopped(), OskiStatusOk; },
-        .write = [&core = core](std::uint32_t, const std::uint64_t *words) { return core.getScheduler().setClockStopped(*words != 0), OskiStatusOk; },
+        .write = [&core = core](std::uint32_t, const std::uint64_t *words) { return core.getScheduler().setClockStopped(*words != 0, CoreScheduler::ByDebugger), OskiStatusOk; },
     });
     target.addTargetFeature("HALT_CORE=" + std::to_string(addRegister("HALT_CORE", 0, 32, "HALT_CORE")));
 }

@@ -349,7 +349,7 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
         configuration[input][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onResetInput>(this, input * ClusterConfiguration::maxCores + core);
     rvbar[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onRvbar>(this, core);
     config64[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onConfig64>(this, core);
-    heldInputs.add("halt" + std::to_string(core), halt[core], false, [&state = stateOf(core)](bool isSet) { state.scheduler->setClockStopped(isSet); });
+    heldInputs.add("halt" + std::to_string(core), halt[core], false, [&state = stateOf(core)](bool isSet) { state.scheduler->setClockStopped(isSet, CoreScheduler::ByInput); });
 
     ticks[core].attach(stateOf(core));
     CoreStatePorts &outputs = stateOf(core).ports;

@@ -404,6 +404,25 @@ TEST_F(NuvioTest, StepsAndShowsInstructions)
     EXPECT_EQ(branch.find("disass")->as<std::string>(), "CBZ      x3,0x8");
 }
 
+TEST_F(NuvioTest, ADisabledCoreWaitsUntilItIsEnabled)
+{
+    const auto executed = [this] { return ask("step_getStepCounterValue", {{"unit", "instruction"}}).as<std::uint64_t>(); };
+    const auto enable = [this](bool isEnabled) { ask("perInstanceExecution_setState", {{"enable", isEnabled}}); };
+    simulation.letGo();
+    while (executed() == 0) {}
+    simulation.stop();
+    enable(false);
+    ask("step_setup", {{"steps", 3}, {"unit", "instruction"}});
+    const std::uint64_t before = executed();
+    simulation.letGo();
+    for (int i = 0; i < 100; ++i)
+        EXPECT_EQ(executed(), before);
+    simulation.stop();
+    enable(true);
+    simulation.go(); // until the steps are done
+    EXPECT_EQ(executed(), before + 3);
+}
+
 TEST_F(NuvioTest, CoresGoBackToACheckpoint)
 {
     const std::filesystem::path directory = std::filesystem::temp_directory_path() / ("quorin-nuvio-" + std::to_string(::getpid()));

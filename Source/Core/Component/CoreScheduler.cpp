@@ -110,7 +110,7 @@ void CoreScheduler::connectClockDivider(kq::ClockSignal &clock)
 void CoreScheduler::connectClock(kq::ClockSignal &clock)
 {
     setClockSource(clockDivider ? clockDivider->getOutputClock() : clock.getClock());
-    clockStopped = false;
+    clockStoppers = 0;
 }
 
 void CoreScheduler::setClockSource(kq::v1_scheduler::FrequencySource *newSource)
@@ -137,13 +137,13 @@ void CoreScheduler::setClockDivider(std::uint32_t value)
         clockDivider->setRate(clockMultiplier, clockDividerValue);
 }
 
-void CoreScheduler::setClockStopped(bool stopped)
+void CoreScheduler::setClockStopped(bool stopped, ClockStopper who)
 {
-    if (stopped == clockStopped)
+    if (stopped == isClockStopped(who))
         return;
     if (stopped && state)
         state->requestStop();
-    clockStopped = stopped;
+    clockStoppers ^= who;
     wakeUp();
 }
 
@@ -712,7 +712,7 @@ void CoreScheduler::run()
     if (state->isRunStateUnknown())
         state->setRunState(CoreRunState::Running);
     while (!exitRequested)
-        if (!clockStopped && frequency != 0)
+        if (!isClockStopped() && frequency != 0)
             runOnce();
         else
             waitWhileClockStopped();
@@ -761,7 +761,7 @@ void CoreScheduler::runOnce()
             acknowledgeBreak();
     };
     takeBreak();
-    if (exitRequested) // meanwhile
+    if (exitRequested || isClockStopped()) // meanwhile
         return;
     if (annotationSwitchRequested)
         switchTimingAnnotation();
@@ -770,7 +770,7 @@ void CoreScheduler::runOnce()
         core.runUntilStopped();
         takeBreak();
     }
-    if (const std::uint64_t steps = core.getPendingStepCount()) {
+    if (const std::uint64_t steps = core.getPendingStepCount(); steps && !isClockStopped()) {
         core.clearRunFlags();
         core.stepInstructions(steps);
         takeBreak();
@@ -805,7 +805,7 @@ void CoreScheduler::waitWhileClockStopped()
         savedRunState = static_cast<std::uint32_t>(run);
         state->setRunState(CoreRunState::Halted);
     }
-    while ((clockStopped || frequency == 0) && !exitRequested) {
+    while ((isClockStopped() || frequency == 0) && !exitRequested) {
         waiting = true;
         if (!timingAnnotationDisabled)
             requestQuantumBreak(shared->remaining, SyncReason::Sleep, false);

@@ -78,8 +78,11 @@ public:
     double getFrequency() const { return frequency; } // in Hz
     std::uint32_t getClockMultiplier() const { return clockMultiplier; }
     std::uint32_t getClockDivider() const { return clockDividerValue; }
-    void setClockStopped(bool stopped);
-    bool isClockStopped() const { return clockStopped; }
+    // It stands while anybody wants it to.
+    enum ClockStopper : std::uint8_t { ByInput = 1, ByDebugger = 2 };
+    void setClockStopped(bool stopped, ClockStopper who);
+    bool isClockStopped() const { return clockStoppers != 0; }
+    bool isClockStopped(ClockStopper who) const { return clockStoppers & who; }
 
     // Settings; counts are instructions.
     void setTicksPerCall(std::uint64_t count);
@@ -266,7 +269,7 @@ private:
     bool annotationSwitchRequested = false;
     bool autoSync = true;
     bool validationMode = false;
-    bool clockStopped = false;
+    std::uint8_t clockStoppers = 0; // ClockStopper
     bool exitRequested = false;
     bool hasBegun = false;   // the thread
     bool betweenSlices = false;

@@ -166,7 +166,7 @@ CoreNuvio::Value CoreNuvio::getStepCounter(const Arguments &arguments)
 CoreNuvio::Value CoreNuvio::setExecutionState(const Arguments &arguments)
 {
     return inSimulation([this, isEnabled = arguments.get<bool>("enable")] {
-        core.getScheduler().setClockStopped(!isEnabled);
+        core.getScheduler().setClockStopped(!isEnabled, CoreScheduler::ByDebugger);
         return Value();
     });
 }
