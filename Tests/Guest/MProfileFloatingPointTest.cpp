@@ -1,3 +1,5 @@
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Guest/MProfileProgram.h"
 
 #include <gtest/gtest.h>
@@ -338,4 +340,33 @@ TEST(MProfile, StartsFromTheVectorTableThatItIsGiven)
     program.code({0xB2C0});     // uxtb r0, r0
     program.exit(0);
     EXPECT_EQ(program.run(withDouble, {{"INITVTOR", "0x4000"}}), "25");
+}
+
+// Where they were to come from the frame, and nobody has used them since
+TEST(MProfileFloatingPoint, RegistersAreLostByAReturnThatLocksTheCoreUp)
+{
+    constexpr unsigned nmi = 2, mainStack = 8;
+    constexpr std::uint32_t noMemory = 0x60000000, interruptControl = space + 0xD04, pendsNmi = 1u << 31, lost = 0x5A5A5A5A, kept = 3;
+    for (const bool isInUse : {true, false}) {
+        FloatingPointProgram program;
+        program.handler(hardFault, handlerCode, [&] {
+            if (isInUse)
+                program.setS0(kept);
+            program.write(interruptControl, pendsNmi);
+            program.code({0xE7FE}); // b .
+        });
+        program.handler(nmi, otherHandlerCode, [&] {
+            program.mov(0, noMemory);
+            program.msr(mainStack, 0);
+            program.returnToCaller();
+        });
+        program.setS0(kept);
+        program.code({0xDE00});
+        host::Machine machine("QOR_Sarnv8M", {{"baseline", "0"}, {"write_unknown_regs_at_exception", "1"}, {"unknown_regs_at_exception_value", std::to_string(lost)}});
+        program.loadInto(machine);
+        machine.run(1000);
+        CoreState &core = machine.getCore().getState();
+        EXPECT_EQ(core.readSRegister(0), isInUse ? lost : kept);
+        EXPECT_EQ(core.readSRegister(31), isInUse ? lost : 0);
+    }
 }

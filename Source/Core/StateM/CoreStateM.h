@@ -374,6 +374,7 @@ private:
     void popFrame(std::uint32_t returnCode);
     std::uint32_t popHiddenRegisters(std::uint32_t frame, std::uint32_t returnCode);
     void failReturn(std::uint32_t fault, std::uint32_t returnCode);
+    void loseRegisters(std::uint32_t returnCode);
     void returnFromFunction();
     // Where a locked-up core is depends on its version, and before 8 on what has locked it up.
     std::uint32_t lockupAddress() const;
@@ -406,6 +407,7 @@ private:
     static std::span<const std::uint8_t> floatingPointOrder(const MProfileSettings::FrameOrder &order, bool isDownwards);
     bool writeFloatingPointFrame(std::uint32_t address, bool savesAll);
     void clearFloatingPoint(bool all);
+    void fillFloatingPoint(std::uint32_t value);
     void reserveFloatingPoint(std::uint32_t address, bool checkLimit);
     std::uint32_t pushFloatingPoint(std::uint32_t address, bool savesAll);
     std::uint32_t popFloatingPoint(std::uint32_t address, bool privileged, bool savesAll, const FaultCauses &causes);

@@ -286,11 +286,6 @@ void CoreStateM::enterLockup(std::uint32_t address, EventTraceM::LockupCause cau
     if (std::exchange(lockedUp, true))
         return;
     traces->fire(CoreTrace::LockupEntry, pc);
-    if (cause == EventTraceM::Unstacking && settings.registersOfFailedReturn) {
-        constexpr std::uint32_t general = 13, flags = 0xF8000000;
-        std::fill_n(r, general, *settings.registersOfFailedReturn);
-        writeRegisterByIndex(IndexXpsr, (getProgramStatus() & ~flags) | (*settings.registersOfFailedReturn & flags));
-    }
     eventTrace.lockupEntered(cause);
     if (debugger)
         debugger->exceptionTaken(DebugUnitM::LockupEntry);
@@ -686,12 +681,24 @@ void CoreStateM::failReturn(std::uint32_t fault, std::uint32_t returnCode)
 {
     const std::uint32_t exception = escalate(fault, EventTraceM::Unstacking);
     if (!exception)
-        return;
+        return loseRegisters(returnCode);
     const std::uint32_t other = features.isV8MProfile() && settings.chainsHandlers ? takableException() : +None;
     const bool isLater = other && exceptions.precedes(other, exception);
     if (isLater)
         exceptions.setPending(exception, true);
     takeHandler(isLater ? other : exception, returnCode, true);
+}
+
+// The core has locked up, and what the frame was to restore is UNKNOWN.
+void CoreStateM::loseRegisters(std::uint32_t returnCode)
+{
+    if (!settings.registersOfFailedReturn)
+        return;
+    constexpr std::uint32_t general = 13, flags = 0xF8000000;
+    std::fill_n(r, general, *settings.registersOfFailedReturn);
+    writeRegisterByIndex(IndexXpsr, (getProgramStatus() & ~flags) | (*settings.registersOfFailedReturn & flags));
+    if (settings.unknownRegisters && features.hasFloatingPoint() && !(returnCode & withoutFloatingPoint))
+        fillFloatingPoint(*settings.unknownRegisters);
 }
 
 void CoreStateM::completeReturn(std::uint32_t returnCode)

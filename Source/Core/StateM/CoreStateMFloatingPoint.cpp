@@ -304,6 +304,15 @@ void CoreStateM::clearFloatingPoint(bool all)
         vectors->setPredicates(0);
 }
 
+void CoreStateM::fillFloatingPoint(std::uint32_t value)
+{
+    for (std::uint32_t number = 0; number < callerRegisters + upperWords; ++number)
+        writeSRegister(number, value);
+    writeFpscr(value);
+    if (vectors)
+        vectors->setPredicates(value);
+}
+
 // The registers get a place at the address, and are written there before anybody else uses them.
 void CoreStateM::reserveFloatingPoint(std::uint32_t address, bool checkLimit)
 {

@@ -49,7 +49,8 @@ struct MProfileSettings {
     // Trace tools see instructions that the cache has saved; those that announced branches replace may look like NOPs.
     bool tracesSavedInstructions = false, showsNops = false;
     std::uint32_t ignoredValueBits = 0; // DWT_VMASK after a reset
-    // An exception leaves this in R0 to R3 and R12, unless both states are the Secure one.
+    // An exception leaves this in R0 to R3 and R12, unless both states are the Secure one, and a return that locks the core up in
+    // the floating-point registers, if it was to restore any.
     std::optional<std::uint32_t> unknownRegisters{};
     bool keepsUnknownRegistersOfSecure = true;
     std::optional<std::uint32_t> registersOfFailedReturn{}; // R0 to R12 and the flags, where it locks the core up
