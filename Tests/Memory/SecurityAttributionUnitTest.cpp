@@ -70,7 +70,7 @@ TEST_F(SecurityAttributionUnitTest, AsksOnceForEachRegion)
     EXPECT_EQ(unit.attributionOf(0x1004, true).platformRegion, 7u);
     answer(0x1000, 0x1000, 0x2FFF, isRegion | 8);
     EXPECT_EQ(unit.attributionOf(0x2FFC, true).kind, Unit::NonSecure);
-    EXPECT_FALSE(unit.splits(0x2000, 0x1000));
+    EXPECT_EQ(unit.edgeBehind(0x2000), 0x3000u);
     unit.forgetPlatform();
     EXPECT_EQ(unit.attributionOf(0x1004, true).kind, Unit::SecureByPlatform);
 }

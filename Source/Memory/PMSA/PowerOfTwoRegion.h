@@ -21,6 +21,15 @@ struct PowerOfTwoRegion {
         {
             return address >= begin && address < end && !(missingParts && missingParts >> (address - begin) / partSize() & 1);
         }
+        // Where it begins or ends next, behind the address; at the end of all addresses if it doesn't.
+        std::uint64_t edgeBehind(std::uint64_t address) const
+        {
+            if (address >= end)
+                return std::uint64_t{1} << 32;
+            if (address < begin)
+                return begin;
+            return missingParts ? address + partSize() - (address - begin) % partSize() : end;
+        }
     };
     // Empty unless the region is enabled and at least as large as the smallest one. A base that is no multiple counts as the
     // one below it.

@@ -97,14 +97,13 @@ ProtectionUnitM::Extent ProtectionUnitM::extentOf(const Region &region) const
     return {region.base & ~(granule - 1), std::uint64_t{region.attributes | (granule - 1)} + 1};
 }
 
-bool ProtectionUnitM::splits(std::uint32_t page, std::uint32_t size) const
+std::uint64_t ProtectionUnitM::edgeBehind(std::uint64_t address) const
 {
-    const auto isWithin = [=](std::uint64_t address) { return address > page && address < std::uint64_t{page} + size; };
-    return isEnabled() && std::ranges::any_of(regions, [&](const Region &region) {
-        const Extent extent = extentOf(region);
-        const bool hasSmallParts = extent.missingParts && extent.partSize() < size && extent.begin < std::uint64_t{page} + size && extent.end > page;
-        return isWithin(extent.begin) || isWithin(extent.end) || hasSmallParts;
-    });
+    std::uint64_t edge = std::uint64_t{1} << 32;
+    if (isEnabled())
+        for (const Region &region : regions)
+            edge = std::min(edge, extentOf(region).edgeBehind(address));
+    return edge;
 }
 
 bool ProtectionUnitM::isEnabled() const

@@ -37,8 +37,8 @@ public:
     void reset();
     Area areaAt(std::uint32_t address) const;
     bool isEnabled() const;
-    // A region ends within the page.
-    bool splits(std::uint32_t page, std::uint32_t size) const;
+    // Up to where everything is as at the address: behind it, a region begins or ends.
+    std::uint64_t edgeBehind(std::uint64_t address) const;
     // HardFault, NMI or code that masks faults runs: MPU_CTRL may switch the unit off for them.
     void setNegativePriority(bool negative) { negativePriority = negative; }
     // An input signal switches the unit off, whatever software says.

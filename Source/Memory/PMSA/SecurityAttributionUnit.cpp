@@ -83,14 +83,15 @@ SecurityAttributionUnit::Attribution SecurityAttributionUnit::attributionBySoftw
     return result;
 }
 
-bool SecurityAttributionUnit::splits(std::uint32_t page, std::uint32_t size)
+std::uint64_t SecurityAttributionUnit::edgeBehind(std::uint32_t address)
 {
-    if (platform.regionOf(page).last - page < size - 1)
-        return true;
-    const auto isWithin = [=](std::uint64_t address) { return address > page && address < std::uint64_t{page} + size; };
-    return control & Enable && std::ranges::any_of(regions, [&](const auto &region) {
-        return region.limit & RegionEnable && (isWithin(region.base) || isWithin(std::uint64_t{region.limit | granuleMask} + 1));
-    });
+    std::uint64_t edge = std::uint64_t{platform.regionOf(address).last} + 1;
+    for (const auto &[base, limit] : regions)
+        if (control & Enable && limit & RegionEnable)
+            for (const std::uint64_t end : {std::uint64_t{base}, std::uint64_t{limit | granuleMask} + 1})
+                if (end > address)
+                    edge = std::min(edge, end);
+    return edge;
 }
 
 void SecurityAttributionUnit::forgetPlatform()

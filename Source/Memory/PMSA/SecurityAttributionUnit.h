@@ -30,8 +30,8 @@ public:
         std::uint32_t platformRegion = Unknown;
     };
     Attribution attributionOf(std::uint32_t address, bool isData);
-    // A region ends within the page.
-    bool splits(std::uint32_t page, std::uint32_t size);
+    // Up to where everything is as at the address
+    std::uint64_t edgeBehind(std::uint32_t address);
     // Grows with each change of a register.
     std::uint32_t getGeneration() const { return generation; }
 

@@ -5,6 +5,8 @@
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/TLBEntry.h"
 
+#include <algorithm>
+
 using Unit = SecurityAttributionUnit;
 using msecurity::NonSecure;
 using msecurity::Secure;
@@ -117,15 +119,22 @@ PMSAArea ZQ3_PMSA_PravoM::areaAt(std::uint32_t address, bool isData)
     return {area, owner, isRefused ? ABT_PRIVATE_FAULT : area.isMapped ? ABT_PERM : ABT_BACKGROUND};
 }
 
+std::uint64_t ZQ3_PMSA_PravoM::edgeBehind(std::uint64_t address)
+{
+    const std::uint64_t edge = units[Secure].edgeBehind(address);
+    return features.hasSecurityExtension ? std::min({edge, units[NonSecure].edgeBehind(address), attribution.edgeBehind(static_cast<std::uint32_t>(address))}) : edge;
+}
+
 bool ZQ3_PMSA_PravoM::isUniform(std::uint32_t page, const PMSAMapping &request)
 {
-    if (!units[Secure].splits(page, pageSize) && !units[NonSecure].splits(page, pageSize)
-        && !(features.hasSecurityExtension && attribution.splits(page, pageSize)))
+    const std::uint64_t end = std::uint64_t{page} + pageSize;
+    std::uint64_t edge = edgeBehind(page);
+    if (edge >= end)
         return true;
     const std::uint8_t execution = Permission::forLevel(Permission::Execute, request.isPrivileged);
     const PMSAArea first = areaAt(page, request.isData);
-    for (std::uint32_t offset = ProtectionUnitM::granule; offset < pageSize; offset += ProtectionUnitM::granule) {
-        const PMSAArea area = areaAt(page + offset, request.isData);
+    for (; edge < end; edge = edgeBehind(edge)) {
+        const PMSAArea area = areaAt(static_cast<std::uint32_t>(edge), request.isData);
         const bool isSame = request.isData ? area == first : area.space == first.space && !((area.permissions ^ first.permissions) & execution);
         if (!isSame)
             return false;

@@ -100,6 +100,8 @@ private:
     msecurity::State currentState() const { return isNonSecure() ? msecurity::NonSecure : msecurity::Secure; }
     // The whole page is the same to such accesses.
     bool isUniform(std::uint32_t page, const PMSAMapping &request);
+    // Up to where all units say the same as at the address
+    std::uint64_t edgeBehind(std::uint64_t address);
     qx::MemoryMapping *getMapping(std::uint64_t address, const PMSAMapping &request);
 
     ProtectionUnitM units[2];
