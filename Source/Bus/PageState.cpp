@@ -19,10 +19,12 @@ constexpr bool isRead = std::is_same_v<Access, AccessRead>;
 template <class Access>
 constexpr std::uint32_t accessKind = isRead<Access> ? ReadAccess : WriteAccess;
 
-// Log2 of the part of a page that a mapping holds for.
+constexpr unsigned log2PageSize = 12;
+
+// Log2 of the part of a page that has a record, if such a mapping holds for some of it.
 unsigned granuleOf(const MemoryMapping &mapping, std::uint64_t address)
 {
-    return std::min(mapping.getPageSizeLog2(address), 12u);
+    return mapping.getPageSizeLog2(address) < log2PageSize ? PartialPage::log2PartSize : log2PageSize;
 }
 
 } // namespace
@@ -71,10 +73,10 @@ void PageState<A, Access>::bind(Record &record, A address, MemoryMapping &mappin
     mapping.addObserver(this);
     if (record.mapping) {
         record.mapping->removeObserver(this);
-        const std::uint32_t first = (address & 0xfff) & ~(granuleSize() - 1);
-        invalidateRange(first, first + granuleSize() - 1);
+        invalidateBlock(&record - records);
     }
     record.mapping = &mapping;
+    record.mappedLog2 = std::min(mapping.getPageSizeLog2(address), log2PageSize);
 
     const MemoryAttributes &attributes = *mapping.getTransactionAttributes(accessKind<Access>);
     const std::uint64_t busAddress = mapping.getOutputAddress(address & ~A{granuleSize() - 1});
@@ -481,7 +483,8 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
 {
     if (!answer.hasGrant() || record.mapping->isExclusive())
         return;
-    const std::uint32_t log2Block = std::min(record.mapping->getDirectAccessGranuleLog2(pageAddress | (busAddress & 0xfff)), granuleShift);
+    const std::uint32_t largest = record.mapping->checksTags() ? granuleShift : record.mappedLog2;
+    const std::uint32_t log2Block = std::min(record.mapping->getDirectAccessGranuleLog2(pageAddress | (busAddress & 0xfff)), largest);
     const std::uint64_t blockMask = (std::uint64_t{1} << log2Block) - 1;
     TransactionRecord grant = answer;
     grant.clipGrant({busAddress & ~blockMask, busAddress | blockMask});
@@ -616,6 +619,13 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
 }
 
 template <class A, class Access>
+void PageState<A, Access>::invalidateBlock(std::size_t record)
+{
+    const std::uint32_t first = blockBegin(record);
+    invalidateRange(first, first + (1u << records[record].mappedLog2) - 1);
+}
+
+template <class A, class Access>
 void PageState<A, Access>::mappingInvalidated(MemoryMapping *mapping)
 {
     // One call for each record that is bound to it.
@@ -623,7 +633,7 @@ void PageState<A, Access>::mappingInvalidated(MemoryMapping *mapping)
         if (records[i].mapping != mapping)
             continue;
         records[i].mapping = nullptr;
-        invalidateRange(i << granuleShift, ((i + 1) << granuleShift) - 1);
+        invalidateBlock(i);
         return;
     }
 }
@@ -636,7 +646,7 @@ void PageState<A, Access>::channelRevoked(Channel<Access> &channel)
         if (records[i].channel != &channel)
             continue;
         detach(records[i]);
-        invalidateRange(i << granuleShift, ((i + 1) << granuleShift) - 1);
+        invalidateBlock(i);
     }
 }
 
@@ -646,12 +656,13 @@ void PageState<A, Access>::invalidate(const AddressRange &range)
     if (!mayBeDirect && !granted)
         return;
     for (std::size_t i = 0; i < recordCount(); ++i) {
-        const std::uint64_t base = records[i].busAddress;
-        const AddressRange part = range.intersect({base, base + granuleSize() - 1});
+        const std::uint64_t base = records[i].busAddress - (i << granuleShift); // of the page, if all of it were mapped so
+        const std::uint32_t first = blockBegin(i);
+        const AddressRange part = range.intersect({base + first, base + first + (1u << records[i].mappedLog2) - 1});
         if (part.empty())
             continue;
         granted = nullptr;
-        invalidateRange((i << granuleShift) + (part.lo - base), (i << granuleShift) + (part.hi - base));
+        invalidateRange(part.lo - base, part.hi - base);
     }
 }
 

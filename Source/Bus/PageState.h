@@ -15,7 +15,8 @@ namespace qx {
 // them with the page's mapping, sends them to the bus, and installs the direct access that comes back. Whatever that rests
 // on is observed, and direct access ends with it.
 //
-// A page whose mappings change at a granule below 4 KiB has a channel record for each; no element crosses one.
+// A page that several mappings share has a record for each 32 bytes; no element crosses one. But direct access covers all that
+// a mapping holds for as soon as any of it has been accessed.
 template <class A, class Access>
 class PageState final : MemoryMapping::Observer, Channel<Access>::Observer, BusMasterObserver {
 public:
@@ -54,6 +55,7 @@ private:
         MemoryMapping *mapping = nullptr;
         MemoryAttributes attributes;       // of the mapping, for this direction
         std::uint64_t busAddress = 0;      // where the granule lies
+        unsigned mappedLog2 = 0;           // the aligned block around it that the mapping holds for, up to the page
         Channel<Access> *channel = nullptr; // the route that covers all of it
         bool isObserved = false;           // who is told when direct access ends: for the sake of others while there is none
     };
@@ -93,6 +95,9 @@ private:
     // For translated code: host is the place of the first byte, or null.
     void setParts(std::uint32_t first, std::uint32_t last, std::uint8_t *host);
     void invalidateRange(std::uint32_t first, std::uint32_t last);
+    // What may be accessed directly because of a record: where that begins in the page
+    std::uint32_t blockBegin(std::size_t record) const { return (record << granuleShift) >> records[record].mappedLog2 << records[record].mappedLog2; }
+    void invalidateBlock(std::size_t record);
 
     void mappingInvalidated(MemoryMapping *mapping) override;
     void channelRevoked(Channel<Access> &channel) override;

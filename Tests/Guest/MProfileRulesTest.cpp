@@ -165,3 +165,48 @@ TEST(MProfileRules, ARegionCountsFromItsChangeOn)
             EXPECT_EQ(program.run(model), "3") << model << ' ' << page;
         }
 }
+
+// As that of each task's stack does. Software has used all of the page before, and only its parts can change.
+TEST(MProfileRules, AGuardedPartOfAPageMoves)
+{
+    constexpr std::uint32_t unitControl = space + 0xD94, base = space + 0xD9C, attributes = space + 0xDA0, faults = 0x9000, page = 0xA000, elsewhere = 0xB000;
+    constexpr std::uint32_t places[] = {0, 0x1FC, 0x200, 0x21C, 0x220, 0x3FC, 0x41C, 0x7FC, 0x800, 0xFE0, 0xFFC};
+    constexpr std::uint32_t guards[] = {0x200, 0x220, 0x400, 0, elsewhere - page, 0xFE0, 0x200, 0x800, 0x800};
+    for (const char *const model : mainlines) {
+        const bool isVersion8 = model == mainlines[1];
+        MProfileProgram program;
+        program.handler(4, 0x2000, [&] {
+            program.count(faults);
+            program.code({0x9806, 0x3002, 0x9006, 0x4770}); // ldr r0, [sp, #24]; adds r0, #2; str r0, [sp, #24]; bx lr
+        });
+        program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.write(space + 0xD98, 1);
+        program.write(unitControl, 5);
+        std::uint32_t expectedFaults = 0, expected[std::size(places)] = {}, round = 0;
+        for (const std::uint32_t guard : guards) {
+            const std::uint32_t begin = page + guard;
+            program.write(attributes, 0);
+            program.write(base, isVersion8 ? begin | 7 : begin);
+            program.write(attributes, isVersion8 ? begin | 1 : 7u << 24 | 1 << 28 | 4 << 1 | 1);
+            program.mov(5, ++round);
+            for (std::size_t i = 0; i < std::size(places); ++i) {
+                program.mov(4, page + places[i]);
+                program.load(3, 4);
+                program.store(5, 4);
+                const bool isGuarded = places[i] - guard < 32;
+                expectedFaults += isGuarded;
+                expected[i] = isGuarded ? expected[i] : round;
+            }
+        }
+        program.read(0, faults);
+        program.exit(0);
+        host::Machine machine(model, {});
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(100'000).exitCode, expectedFaults) << model;
+        for (std::size_t i = 0; i < std::size(places); ++i) {
+            std::uint32_t word = 0;
+            machine.read(page + places[i], &word, sizeof word);
+            EXPECT_EQ(word, expected[i]) << model << " " << std::hex << places[i];
+        }
+    }
+}

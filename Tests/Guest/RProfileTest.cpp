@@ -224,6 +224,38 @@ TEST(RProfile, ProtectsMemoryToThePart)
     }
 }
 
+// Software has used the page around the region before it moves.
+TEST(RProfile, MovesAGuardedPartOfAPage)
+{
+    constexpr std::uint32_t everything = 31 << 1 | 1, of32Bytes = 4 << 1 | 1, allNormal = 0x30C, none = 0x00C, page = 0x4000;
+    RKernel kernel;
+    kernel.at(Kernel::DataVector);
+    kernel.branch(0xA0);
+    kernel.at(0xA0);
+    kernel.word(0xE2844001); // add r4, r4, #1
+    kernel.word(0xE25EF004); // subs pc, lr, #4
+
+    kernel.at(start);
+    kernel.mov(4, 0);
+    kernel.region(0, 0, everything, allNormal);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.word(0xE3800001); // orr r0, r0, #1
+    kernel.mcr(Kernel::sctlr, 0);
+    std::uint32_t faults = 0;
+    for (const std::uint32_t guard : {0x200u, 0x220u, 0x400u, 0u, 0x1000u, 0x200u, 0xFE0u}) {
+        kernel.region(1, page + guard, of32Bytes, none);
+        kernel.isb();
+        for (const std::uint32_t place : {0u, 0x1FCu, 0x200u, 0x220u, 0x41Cu, 0x800u, 0xFFCu}) {
+            kernel.mov(6, page + place);
+            kernel.word(0xE5967000); // ldr r7, [r6]
+            kernel.word(0xE5864000); // str r4, [r6]
+            faults += place - guard < 32 ? 2 : 0;
+        }
+    }
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(faults));
+}
+
 // The region begins in the middle of code that has run before, and lets it pass and not by turns.
 TEST(RProfile, StopsCodeWhereARegionForbidsIt)
 {

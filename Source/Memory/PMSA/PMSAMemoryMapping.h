@@ -35,7 +35,7 @@ struct PMSAArea : ProtectionUnitM::Area {
 };
 
 // A page of an M-profile core, as one kind of access reaches it. Where regions end within a page of the usual size, it is
-// the smaller part that is the same everywhere.
+// a smaller block that is the same everywhere.
 class PMSAMemoryMapping final : public qx::MemoryMapping {
 public:
     PMSAMemoryMapping(ZQ3_PMSA_PravoM &memorySystem, const PMSAMapping &request, std::uint32_t sizeLog2);

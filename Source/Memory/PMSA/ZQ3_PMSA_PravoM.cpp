@@ -3,6 +3,7 @@
 #include "Bus/TransactionResult.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
+#include "Memory/VMSA/ProtectionMap.h"
 #include "Memory/VMSA/TLBEntry.h"
 
 #include <algorithm>
@@ -13,8 +14,7 @@ using msecurity::Secure;
 
 namespace {
 
-constexpr std::uint32_t pageSize = 4096, pageShift = 12, granuleShift = 5;
-static_assert(1 << granuleShift == ProtectionUnitM::granule);
+constexpr std::uint32_t pageSize = 4096, pageShift = 12;
 
 msecurity::State ownerOf(const Unit::Attribution &attribution, msecurity::State state)
 {
@@ -125,21 +125,23 @@ std::uint64_t ZQ3_PMSA_PravoM::edgeBehind(std::uint64_t address)
     return features.hasSecurityExtension ? std::min({edge, units[NonSecure].edgeBehind(address), attribution.edgeBehind(static_cast<std::uint32_t>(address))}) : edge;
 }
 
-bool ZQ3_PMSA_PravoM::isUniform(std::uint32_t page, const PMSAMapping &request)
+unsigned ZQ3_PMSA_PravoM::findUniformBlock(std::uint32_t address, const PMSAMapping &request)
 {
+    const std::uint32_t page = address & ~(pageSize - 1);
     const std::uint64_t end = std::uint64_t{page} + pageSize;
     std::uint64_t edge = edgeBehind(page);
     if (edge >= end)
-        return true;
+        return pageShift;
     const std::uint8_t execution = Permission::forLevel(Permission::Execute, request.isPrivileged);
-    const PMSAArea first = areaAt(page, request.isData);
-    for (; edge < end; edge = edgeBehind(edge)) {
+    vmsa::UniformBlock block(address, pageShift);
+    for (PMSAArea before = areaAt(page, request.isData); edge < end; edge = edgeBehind(edge)) {
         const PMSAArea area = areaAt(static_cast<std::uint32_t>(edge), request.isData);
-        const bool isSame = request.isData ? area == first : area.space == first.space && !((area.permissions ^ first.permissions) & execution);
+        const bool isSame = request.isData ? area == before : area.space == before.space && area.fault == before.fault && !((area.permissions ^ before.permissions) & execution);
         if (!isSame)
-            return false;
+            block.endAt(edge);
+        before = area;
     }
-    return true;
+    return block.getSizeLog2();
 }
 
 bool ZQ3_PMSA_PravoM::isSecureCode(std::uint32_t address)
@@ -261,13 +263,17 @@ qx::MemoryMapping *ZQ3_PMSA_PravoM::getMapping(std::uint64_t address64, const PM
             protectionTrace.tell({address, request.isData, isNonSecure()}, mapping->getArea(), attribution.attributionOf(address, request.isData));
         return mapping;
     };
-    for (const std::uint32_t shift : {pageShift, granuleShift}) {
-        request.base = address >> shift << shift;
-        const auto known = mappings.find(request);
-        if (known != mappings.end() && known->second->getPageSizeLog2(address) == shift)
-            return tell(known->second.get());
+    // Those of the page, from the address down
+    const std::uint32_t page = address & ~(pageSize - 1);
+    for (auto next = mappings.upper_bound({.base = address, .view = ~0u}); next != mappings.begin();) {
+        const auto &[known, mapping] = *--next;
+        if (known.base < page)
+            break;
+        request.base = known.base;
+        if (known == request && (address ^ known.base) >> mapping->getPageSizeLog2(address) == 0)
+            return tell(mapping.get());
     }
-    const std::uint32_t shift = isUniform(address & ~(pageSize - 1), request) ? pageShift : granuleShift;
+    const unsigned shift = findUniformBlock(address, request);
     request.base = address >> shift << shift;
     std::unique_ptr<PMSAMemoryMapping> &mapping = mappings[request];
     mapping = std::make_unique<PMSAMemoryMapping>(*this, request, shift);

@@ -98,8 +98,8 @@ private:
     void dropChangedPages(const ProtectionUnitM::Range &range);
 
     msecurity::State currentState() const { return isNonSecure() ? msecurity::NonSecure : msecurity::Secure; }
-    // The whole page is the same to such accesses.
-    bool isUniform(std::uint32_t page, const PMSAMapping &request);
+    // Log2 of the largest aligned block around the address that is the same to such accesses, up to a page
+    unsigned findUniformBlock(std::uint32_t address, const PMSAMapping &request);
     // Up to where all units say the same as at the address
     std::uint64_t edgeBehind(std::uint64_t address);
     qx::MemoryMapping *getMapping(std::uint64_t address, const PMSAMapping &request);

@@ -39,8 +39,7 @@ public:
     std::uint64_t getOutputAddress(std::uint64_t address) const override { return entry.outputAddress(address); }
     std::uint64_t getIntermediateAddress(std::uint64_t address) const override { return entry.ipaOf(address); }
     const qx::MemoryAttributes *getTransactionAttributes(std::uint32_t kind) const override;
-    // All parts of a page have the same size, that of the smallest region of a protection unit: accesses go from one to the next.
-    std::uint32_t getPageSizeLog2(std::uint64_t) const override { return entry.sizeLog2 < 12 ? 5 : 12; }
+    std::uint32_t getPageSizeLog2(std::uint64_t) const override { return entry.sizeLog2 < 12 ? entry.sizeLog2 : 12; }
     std::uint32_t getDirectAccessGranuleLog2(std::uint64_t address) const override;
     qx::AccessCheck checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
                                 std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags) override;
