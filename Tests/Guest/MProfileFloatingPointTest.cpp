@@ -254,29 +254,31 @@ TEST(MProfileFloatingPoint, BeginsWithTheDefaultModes)
     EXPECT_EQ(program.run(single), "3");
 }
 
-// Nobody can write any more to the place for the registers when they are to go there.
+// Nobody can write any more to the place for the registers, or only to its first half, when they are to go there.
 TEST(MProfileFloatingPoint, ReportsRegistersThatCannotBeSaved)
 {
-    constexpr std::uint32_t readOnly = 0xA000, mpuControl = space + 0xD94;
-    for (const bool isReady : {true, false}) {
-        FloatingPointProgram program;
-        program.expectFault(isReady ? memManage : hardFault, 0);
-        if (!isReady)
-            program.write(MProfileProgram::handlerControl, 0);
-        program.write(mpuControl + 8, readOnly | 1 << 4);
-        program.write(mpuControl + 12, 6 << 24 | 11 << 1 | 1);
-        program.write(mpuControl, 5); // for all else, the default map
-        program.write(systemHandlers, 0x40000000);
-        program.handler(svCall, handlerCode, [&] {
-            program.write(contextAddress, readOnly);
-            program.setS0(9);
-            program.returnToCaller();
-        });
-        program.setS0(5);
-        program.svc();
-        program.exit(0);
-        EXPECT_EQ(program.run(single), "32") << isReady;
-    }
+    constexpr std::uint32_t readOnly = 0xA200, mpuControl = space + 0xD94, halfOfPlace = 0x20;
+    for (const bool isReady : {true, false})
+        for (const std::uint32_t place : {readOnly, readOnly - halfOfPlace}) {
+            FloatingPointProgram program;
+            program.expectFault(isReady ? memManage : hardFault, 0);
+            if (!isReady)
+                program.write(MProfileProgram::handlerControl, 0);
+            program.write(mpuControl + 8, readOnly | 1 << 4);
+            program.write(mpuControl + 12, 6 << 24 | 4 << 1 | 1);
+            program.write(mpuControl, 5); // for all else, the default map
+            program.write(systemHandlers, 0x40000000);
+            program.handler(svCall, handlerCode, [&] {
+                program.write(readOnly - halfOfPlace, 0);
+                program.write(contextAddress, place);
+                program.setS0(9);
+                program.returnToCaller();
+            });
+            program.setS0(5);
+            program.svc();
+            program.exit(0);
+            EXPECT_EQ(program.run(single), "32") << isReady << ' ' << std::hex << place;
+        }
 }
 
 // Saved in a handler, while the registers of the program wait to be written.

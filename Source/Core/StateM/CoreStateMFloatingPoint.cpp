@@ -9,6 +9,7 @@
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Translator/OvalinInstructions.h"
 
+#include <array>
 #include <utility>
 
 // Who may use the floating-point unit, and how its registers are saved for exceptions. Those of a program that has used the
@@ -285,13 +286,16 @@ std::span<const std::uint8_t> CoreStateM::floatingPointOrder(const MProfileSetti
 
 bool CoreStateM::writeFloatingPointFrame(std::uint32_t address, bool savesAll)
 {
-    for (const std::uint32_t i : floatingPointOrder(settings.pushOrder, features.mProfile.pushOrder == MProfileFeatures::Downwards)) {
-        if (i >= wordsOf(savesAll) || (i == predicateWord && !vectors))
-            continue;
-        const std::uint32_t word = i == statusWord ? getFpscr() : i == predicateWord ? vectors->predicates : readSRegister(registerIn(i));
-        if (!writeStack(address + i * 4, word))
+    std::array<std::uint32_t, firstUpperWord + upperWords> words;
+    for (std::uint32_t i = 0; i < wordsOf(savesAll); ++i)
+        words[i] = i == statusWord ? getFpscr() : i == predicateWord ? (vectors ? vectors->predicates : 0) : readSRegister(registerIn(i));
+    // Without vectors, their word stays as it is.
+    const std::uint32_t count = vectors ? wordsOf(savesAll) : savesAll ? 0 : +predicateWord;
+    if (count && hasQuietStack(true) && memory->getSlowMemoryAccess()->writeDirectly(address, words.data(), count * 4))
+        return true;
+    for (const std::uint32_t i : floatingPointOrder(settings.pushOrder, features.mProfile.pushOrder == MProfileFeatures::Downwards))
+        if (i < wordsOf(savesAll) && (i != predicateWord || vectors) && !writeStack(address + i * 4, words[i]))
             return false;
-    }
     return true;
 }
 
@@ -430,11 +434,13 @@ std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privilege
     }
     if (const auto denial = whoDeniesFloatingPoint(securityState, privileged))
         return noteUsageFault(NoCoprocessor, *denial);
+    std::array<std::uint32_t, firstUpperWord + upperWords> words;
+    const bool isWhole = canHoldStack(address) && hasQuietStack(false) && memory->getSlowMemoryAccess()->readDirectly(address, words.data(), wordsOf(savesAll) * 4);
     for (const std::uint32_t i : floatingPointOrder(settings.popOrder, false)) {
-        std::uint32_t word = 0;
         if (i >= wordsOf(savesAll) || (i == predicateWord && !vectors))
             continue;
-        if (const std::uint32_t fault = popWord(address + i * 4, word, causes))
+        std::uint32_t &word = words[i];
+        if (const std::uint32_t fault = isWhole ? +None : popWord(address + i * 4, word, causes))
             return fault;
         if (i == statusWord)
             writeFpscr(word);
