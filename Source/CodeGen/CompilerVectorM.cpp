@@ -125,11 +125,36 @@ constexpr BlockAccess blockAccesses[] = {
     {OvalinEncoding::VSTR_T7, true, 4, 4},
 };
 
+// Moves to the lower or the upper halves of elements, some behind a shift to the right by a constant
+constexpr struct Narrowing {
+    OvalinEncoding encoding;
+    bool shifts = false, rounds = false, saturates = false, toUnsigned = false; // the latter from signed elements
+} narrowings[] = {
+    {OvalinEncoding::VMOVN_T1},
+    {OvalinEncoding::VQMOVN_T1, false, false, true},
+    {OvalinEncoding::VQMOVUN_T1, false, false, true, true},
+    {OvalinEncoding::VSHRN_T1, true},
+    {OvalinEncoding::VRSHRN_T1, true, true},
+    {OvalinEncoding::VQSHRN_T1, true, false, true},
+    {OvalinEncoding::VQRSHRN_T1, true, true, true},
+    {OvalinEncoding::VQSHRUN_T1, true, false, true, true},
+    {OvalinEncoding::VQRSHRUN_T1, true, true, true, true},
+};
+
 constexpr Reg vectorOf(std::uint32_t number) { return {static_cast<RegisterId>(guest::d0 + number * 2)}; }
 // No core of the profile has this one.
 constexpr Reg scratch = vectorOf(15);
 // Vectors are calculated with zero in place of the PC.
 constexpr Reg generalOf(std::uint32_t number) { return {number == 15 ? guest::zero : static_cast<RegisterId>(guest::r0 + number)}; }
+
+// What a comparison finds is a bit for each byte. No block is open, or the unit would do this.
+void choose(CodeGen &code, VectorUnit &unit, HostVector found, bool isOpposite)
+{
+    code.pmovmskb(eax, found);
+    if (isOpposite)
+        code.xor_(eax, 0xFFFF);
+    code.mov(variable(&unit.predicates), eax);
+}
 
 constexpr std::uint32_t bits(std::uint32_t word, unsigned high, unsigned low) { return word >> low & ((2u << (high - low)) - 1); }
 
@@ -250,6 +275,44 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
         return [=, this](CGLabel &) { vectorOneSource(same->operation, formOf(same->isFloat ? Float : Sign, size), rd, rm, false); };
     }
 
+    if (const Narrowing *const way = findRow(narrowings, encoding)) {
+        const std::uint32_t size = way->shifts ? bits(word, 20, 20) : bits(word, 19, 18);
+        if (size > 1)
+            return nullptr;
+        const int amount = way->shifts ? static_cast<int>(bits(word, 20, 16)) - (16 << size) : 0;
+        return [=, this](CGLabel &tellsOfSaturation) {
+            const std::uint64_t lower = inEachElement((1u << (8u << size)) - 1, size + 1);
+            const bool isSigned = way->toUnsigned || !isUnsigned;
+            loadVector(xmm0, rm);
+            if (way->rounds)
+                shiftElementsRounding(xmm0, xmm1, size + 1, isSigned, amount);
+            else
+                shiftElements(xmm0, size + 1, isSigned, amount);
+            if (way->saturates) {
+                constexpr unsigned saturationFlag = 27;
+                CGLabel saturated, complete;
+                narrowSaturating(formOf(Any, size), isSigned, way->toUnsigned || isUnsigned);
+                code.vector(size == 0 ? pmovzxbw : pmovzxwd, xmm0, xmm0);
+                code.pmovmskb(eax, xmm2);
+                code.cmp(eax, 0xFFFF);
+                code.jump(HostCondition::NotEqual, saturated);
+                code.bind(complete);
+                cold.bind(saturated);
+                cold.bt(variable(&state.fpscrStatus), saturationFlag);
+                cold.jump(HostCondition::NoCarry, tellsOfSaturation);
+                cold.jump(complete);
+            }
+            if (bits(word, 12, 12))
+                shiftElements(xmm0, size + 1, false, 8 << size);
+            else
+                keepBits(xmm0, lower);
+            loadVector(xmm1, rd);
+            keepBits(xmm1, bits(word, 12, 12) ? lower : ~lower);
+            code.vector(por, xmm0, xmm1);
+            storeVector(rd, xmm0, 16);
+        };
+    }
+
     const std::uint32_t number = bits(word, 21, 16), shiftedSize = number >= 32 ? 2 : number >= 16 ? 1 : 0;
     const int left = static_cast<int>(number) - (8 << shiftedSize), right = static_cast<int>(number) - (16 << shiftedSize);
     const auto shift = [&](VectorTwoSource operation, int amount, bool hasSign) {
@@ -261,6 +324,15 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
         const std::uint32_t byte = bits(word, 28, 28) << 7 | bits(word, 18, 16) << 4 | bits(word, 3, 0);
         const std::uint64_t constant = decodeModifiedImmediate(bits(word, 5, 5), bits(word, 11, 8), byte, false);
         return [=, this](CGLabel &) { combineWithConstant(operation, formOf(Any, 0), rd, inverted ? ~constant : constant); };
+    };
+    // Of comparisons, with a vector or a general register
+    const bool isGeneral = bits(word, 6, 6);
+    const std::uint32_t condition = bits(word, 12, 12) << 2 | (isGeneral ? bits(word, 5, 5) : bits(word, 0, 0)) << 1 | bits(word, 7, 7);
+    const auto beginBlock = [=, this] {
+        VectorUnit &unit = *static_cast<CoreStateM &>(state).vectors;
+        const std::uint32_t mask = bits(word, 22, 22) << 3 | bits(word, 15, 13);
+        code.or_(variable(&unit.predicates), mask << 20 | mask << 16);
+        code.mov(variable(&unit.elementsNeeded), -1); // more than LR can have
     };
     switch (encoding) {
     case VSHL_T1: return shift(Shift, left, false);
@@ -279,14 +351,30 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
             broadcast(xmm0, rcx, bits(word, 22, 22) ? 0 : bits(word, 5, 5) ? 1 : 2);
             storeVector(rn, xmm0, 16);
         };
-    case VCMP_i_T1: case VCMP_i_T2: case VCMP_i_T3:
+    case VCMP_i_T1: case VCMP_i_T2: case VCMP_i_T3: case VCMP_i_T4: case VCMP_i_T5: case VCMP_i_T6:
+    case VPT_T1: case VPT_T2: case VPT_T3: case VPT_T4: case VPT_T5: case VPT_T6:
         if (bits(word, 21, 20) == noSize)
             return nullptr;
-        return [=, this](CGLabel &) { chooseByComparison(bits(word, 12, 12) << 2 | bits(word, 0, 0) << 1 | bits(word, 7, 7), bits(word, 21, 20), rn, rm); };
-    case VCMP_i_T4: case VCMP_i_T5: case VCMP_i_T6:
-        if (bits(word, 21, 20) == noSize)
+        return [=, this](CGLabel &) {
+            chooseByComparison(condition, bits(word, 21, 20), rn, isGeneral ? general : rm);
+            if (encoding >= VPT_T1 && encoding <= VPT_T6)
+                beginBlock();
+        };
+    case VCMP_f_T1: case VCMP_f_T2: case VPT_f_T1: case VPT_f_T2:
+        if (bits(word, 28, 28)) // half precision
             return nullptr;
-        return [=, this](CGLabel &) { chooseByComparison(bits(word, 12, 12) << 2 | bits(word, 5, 5) << 1 | bits(word, 7, 7), bits(word, 21, 20), rn, general); };
+        return [=, this](CGLabel &fails) {
+            const auto &[operation, isOpposite, hasSign] = conditions[condition];
+            loadVector(xmm1, isGeneral ? repeatGeneral(general, 2) : rm);
+            loadVector(xmm0, rn);
+            checkNoDenormals({xmm0, xmm1}, 16, fails);
+            checkOrdered(xmm0, xmm1, 4, 16, fails);
+            code.cmpp(operation == Equal ? CodeGen::ComparesEqual : operation == Greater ? CodeGen::ComparesLess : CodeGen::ComparesLessOrEqual, xmm1, xmm0, 4);
+            choose(code, *static_cast<CoreStateM &>(state).vectors, xmm1, isOpposite);
+            if (encoding == VPT_f_T1 || encoding == VPT_f_T2)
+                beginBlock();
+        };
+    case VPST_T1: return [=](CGLabel &) { beginBlock(); };
     case VPSEL_T1:
         return [=, this](CGLabel &) {
             // Each chosen byte finds its bit.
@@ -314,22 +402,6 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
             storeVector(rd, xmm0, 16);
         };
     }
-    case VMOVN_T1:
-        if (bits(word, 19, 18) > 1)
-            return nullptr;
-        return [=, this](CGLabel &) {
-            const std::uint32_t size = bits(word, 19, 18);
-            const std::uint64_t lower = inEachElement((1u << (8u << size)) - 1, size + 1);
-            loadVector(xmm0, rm);
-            if (bits(word, 12, 12))
-                shiftElements(xmm0, size + 1, false, 8 << size);
-            else
-                keepBits(xmm0, lower);
-            loadVector(xmm1, rd);
-            keepBits(xmm1, bits(word, 12, 12) ? lower : ~lower);
-            code.vector(por, xmm0, xmm1);
-            storeVector(rd, xmm0, 16);
-        };
     case VMULL_T1:
         if (bits(word, 21, 20) == noSize || (bits(word, 21, 20) == 2 && (rd == rn || rd == rm))) // Later beats find what earlier ones have written.
             return nullptr;
@@ -517,7 +589,6 @@ void Compiler::multiplyDoubling(std::uint32_t size, bool rounds, Reg rd, Reg rn,
     storeVector(rd, xmm0, 16);
 }
 
-// What a comparison finds is a bit for each byte. No block is open, or the unit would do this.
 void Compiler::chooseByComparison(std::uint32_t condition, std::uint32_t size, Reg rn, Reg second)
 {
     const auto &[operation, isOpposite, hasSign] = conditions[condition];
@@ -530,10 +601,7 @@ void Compiler::chooseByComparison(std::uint32_t condition, std::uint32_t size, R
     }
     loadVector(xmm0, rn);
     calculateOnHost(*findHostCalculation(operation, form), form, {});
-    code.pmovmskb(eax, xmm0);
-    if (isOpposite)
-        code.xor_(eax, 0xFFFF);
-    code.mov(variable(&static_cast<CoreStateM &>(state).vectors->predicates), eax);
+    choose(code, *static_cast<CoreStateM &>(state).vectors, xmm0, isOpposite);
 }
 
 // The greatest or the least of all elements and a general register, which gets it

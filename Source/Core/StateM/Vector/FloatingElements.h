@@ -29,6 +29,10 @@ public:
     // The lesser or the greater number; NaNs only if there is nothing else
     Value choose(bool isMaximum, Value a, Value b) const
     {
+        if (isOrdinary(a) && isOrdinary(b)) {
+            const std::int32_t place = placeOf(a), other = placeOf(b);
+            return place != other ? (place > other) == isMaximum ? a : b : isMaximum ? a & b : a | b; // -0 is less than 0
+        }
         Dovo_Operations &instance = unit().instance;
         if constexpr (sizeof(Value) == 4)
             return isMaximum ? instance.maxF32(a, b, 2, false) : instance.minF32(a, b, 2, false);
@@ -76,6 +80,15 @@ public:
 
     const VectorExecution &execution;
     Dovo_Context &context;
+
+private:
+    // Such numbers are in the order of their bits.
+    static bool isOrdinary(Value a) { return !Format::isNaN(a) && !Format::isDenormal(a); }
+    static std::int32_t placeOf(Value a)
+    {
+        const auto magnitude = static_cast<std::int32_t>(Format::magnitude(a));
+        return Format::isNegative(a) ? -magnitude : magnitude;
+    }
 };
 
 template <class Use>
