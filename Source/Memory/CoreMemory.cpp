@@ -228,7 +228,7 @@ void CoreMemory::domainsChanged(std::uint32_t before, std::uint32_t now)
 
 void CoreMemory::enterState()
 {
-    constexpr std::uint32_t withPan = 8, otherDomains = 4, ofNonSecure = 2;
+    constexpr std::uint32_t withPan = 8, inOtherState = 4, ofNonSecure = 2;
     // Its address may mean something else now. Where only the physical one is known, it wouldn't, but whether that is so follows
     // from how the core has run.
     exclusiveMonitor->clear();
@@ -240,9 +240,10 @@ void CoreMemory::enterState()
     } else {
         ViewConditions conditions = viewConditions();
         conditions.inTransaction = inTransaction;
-        // Systems open and close one domain at each access to user memory: the two states have views of their own.
-        const bool isOdd = areOdd(conditions.domains);
-        view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOdd || inTransaction ? otherDomains : 0);
+        // Systems open and close one domain at each access to user memory, and have a protection unit off while they change its
+        // regions: the two states have views of their own.
+        const bool isOther = areOdd(conditions.domains) || conditions.isUnprotected || inTransaction;
+        view = exceptionLevel | (pan && exceptionLevel ? withPan : 0) | (isOther ? inOtherState : 0);
         if (nonSecure && features.profile == CoreFeatures::MProfile)
             view |= ofNonSecure;
         if (conditions != views[view]) {

@@ -152,6 +152,7 @@ protected:
         bool inTransaction = false;
         std::uint32_t domains = 0; // what short descriptors' domains allow, two bits each
         std::uint32_t processId = 0; // that moves low addresses
+        bool isUnprotected = false; // the protection unit of an M-profile core is off
         // Whether addresses with bit 55 clear, then set, have their top byte changed.
         std::array<bool, 2> dataTopByte{}, fetchTopByte{};
 

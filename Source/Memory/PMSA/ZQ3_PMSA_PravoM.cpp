@@ -203,7 +203,8 @@ CoreMemory::ViewConditions ZQ3_PMSA_PravoM::viewConditions()
 {
     const std::uint32_t generation = units[Secure].getGeneration() + units[NonSecure].getGeneration() + attribution.getGeneration();
     return {.regime = 0, .controls = std::uint64_t{generation} << 10 | usesCaches[Secure][true] << 9 | usesCaches[Secure][false] << 8 | usesCaches[NonSecure][true] << 7
-                              | usesCaches[NonSecure][false] << 6 | units[Secure].getMode() << 3 | units[NonSecure].getMode()};
+                              | usesCaches[NonSecure][false] << 6 | units[Secure].getMode() << 3 | units[NonSecure].getMode(),
+            .isUnprotected = !units[currentState()].isEnabled()};
 }
 
 CoreMemory::RegimeControls ZQ3_PMSA_PravoM::regimeControls()
