@@ -58,6 +58,43 @@ const Task regionChange{[](MProfileProgram &program) {
                             program.store(5, 4);
                             program.load(0, 5);
                         }};
+// The guard moves within the page; software then uses four places there.
+const Task guardMoves{[](MProfileProgram &program) {
+                          regionOf32Bytes(program, data + 0x200, false);
+                          program.mov(4, space + 0xD9C);
+                          program.mov(5, data);
+                          program.mov(3, data + 0x400);
+                          program.mov(2, data + 0x200);
+                      },
+                      [](MProfileProgram &program) {
+                          for (const unsigned guard : {3u, 2u}) {
+                              program.store(guard, 4);
+                              for (const std::uint16_t word : {0, 8, 16, 31})
+                                  program.code({static_cast<std::uint16_t>(0x6828 | word << 6), static_cast<std::uint16_t>(0x6028 | word << 6)}); // ldr, str r0, [r5, #...]
+                          }
+                      }};
+// Kernels have the unit off while they change its regions. Software goes on with eight pages.
+const Task unitOffAndOn{[](MProfileProgram &program) {
+                            regionOf32Bytes(program, data, false);
+                            program.mov(1, 5);
+                            program.mov(2, 0x1000);
+                            program.mov(4, space + 0xD94);
+                            program.mov(5, 0x30000);
+                        },
+                        [](MProfileProgram &program) {
+                            program.mov(0, 0);
+                            program.store(0, 4);
+                            program.store(1, 4);
+                            program.code({0xF3BF, 0x8F6F, 0x462E}); // isb; mov r6, r5
+                            for (unsigned page = 0; page < 8; ++page)
+                                program.code({0x6837, 0x6037, 0x18B6}); // ldr r7, [r6]; str r7, [r6]; adds r6, r6, r2
+                        }};
+// Both the program and the handler calculate, so that registers are saved and restored.
+const Task systemCallWithFloats{[](MProfileProgram &program) {
+                                    program.write(space + 0xD88, 0xF << 20); // CPACR
+                                    program.handler(supervisorCall, handlerCode, [&] { program.code({0xEE70, 0x0A20, 0x4770}); }); // vadd.f32 s1, s0, s1; bx lr
+                                },
+                                [](MProfileProgram &program) { program.code({0xEE70, 0x0A20, 0xDF00}); }};
 // The count of the system timer, and of cycles
 template <std::uint32_t address>
 const Task unitRegister{[](MProfileProgram &program) { program.mov(4, address); }, [](MProfileProgram &program) { program.load(0, 4); }};
@@ -90,5 +127,8 @@ BENCHMARK_CAPTURE(run, pendingSwitch, pendingSwitch);
 BENCHMARK_CAPTURE(run, codeBesideRegion, codeBesideRegion);
 BENCHMARK_CAPTURE(run, loadBesideRegion, loadBesideRegion);
 BENCHMARK_CAPTURE(run, regionChange, regionChange);
+BENCHMARK_CAPTURE(run, guardMoves, guardMoves);
+BENCHMARK_CAPTURE(run, unitOffAndOn, unitOffAndOn);
+BENCHMARK_CAPTURE(run, systemCallWithFloats, systemCallWithFloats);
 BENCHMARK_CAPTURE(run, timerRegister, unitRegister<space + 0x18>);
 BENCHMARK_CAPTURE(run, cycleCounter, unitRegister<0xE0001004>);
