@@ -154,9 +154,12 @@ void CompilationCache::invalidate(const qx::AddressRange &physical)
 
 void CompilationCache::synchronize()
 {
+    if (unwatchedPages.empty())
+        return;
     for (ISidePage *page : unwatchedPages)
-        page->memoryMayHaveChanged();
+        page->synchronize();
     unwatchedPages.clear();
+    forEachCompileContext([](CompileContext &context) { context.endSynchronization(); });
 }
 
 // --- Reading memory

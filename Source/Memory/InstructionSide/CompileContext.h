@@ -52,7 +52,10 @@ public:
     bool isRecent(std::uint64_t address) const { return place(address).number == numberOf(address); }
 
     // The page must be looked at before its code runs again.
-    void forget(const ISidePage &page);
+    void forget(const ISidePage &page) { forget(page, spaces.size()); }
+    // One that nobody watches, at each synchronisation: only address spaces that were selected since the last one know it.
+    void forgetUnwatched(const ISidePage &page) { forget(page, spacesInUse); }
+    void endSynchronization() { spacesInUse = 1; }
     template <class Visit> void forEachPageAt(std::uint64_t address, Visit &&visit)
     {
         if (const auto found = pages.find(numberOf(address)); found != pages.end())
@@ -64,6 +67,7 @@ public:
 
 private:
     void changeAddressSpace(std::uint64_t id);
+    void forget(const ISidePage &page, std::size_t spaceCount);
     static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
     static RecentPage &place(RecentPages &recent, std::uint64_t address) { return recent[placeOf(numberOf(address))]; }
     RecentPage &place(std::uint64_t address) const { return place(*spaces.front().recentPages, address); }
@@ -79,6 +83,7 @@ private:
     };
     static constexpr std::size_t maxSpaces = 128; // of 32 KB each
     std::vector<AddressSpace> spaces; // the last used comes first
+    std::size_t spacesInUse = 1;      // of these, since the last synchronisation
     // By number. A page that is mapped to different memory has several; the one that was mapped last comes first.
     std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages;
 };

@@ -62,7 +62,8 @@ void ISidePage::attach(qx::MemoryMapping &newMapping, bool isOfWholePage)
         host = nullptr;
     attributes = newAttributes;
     constexpr std::uint32_t cacheable = qx::MemoryAttributes::ReadAllocate | qx::MemoryAttributes::WriteAllocate;
-    liesInCache = cache.isBehindCaches && attributes.attributes & cacheable;
+    if (const bool wasInCache = std::exchange(liesInCache, cache.isBehindCaches && attributes.attributes & cacheable); wasInCache != liesInCache)
+        memoryMayHaveChanged(); // other address spaces may count on being told
     if (isGuarded != mapping->isGuardedPage()) {
         isGuarded = !isGuarded;
         giveUpCode();
@@ -118,6 +119,12 @@ void ISidePage::memoryMayHaveChanged()
 {
     isUpToDate = false;
     context.forget(*this);
+}
+
+void ISidePage::synchronize()
+{
+    isUpToDate = false;
+    context.forgetUnwatched(*this);
 }
 
 void ISidePage::directAccessWithdrawn()

@@ -47,6 +47,7 @@ public:
 
     // The copy may be out of date.
     void memoryMayHaveChanged();
+    void synchronize(); // unless it is watched
     void directAccessWithdrawn();
     void giveUpCode(); // before the page is next used
 
