@@ -78,8 +78,12 @@ bool CompileContext::continuesUnchanged(const ISidePage &page)
 
 ISidePage *CompileContext::upToDatePage(std::uint64_t address)
 {
-    const auto known = pages.find(numberOf(address));
-    ISidePage *page = known == pages.end() ? nullptr : known->second.front().get();
+    ISidePage *&first = firstPages[placeOf(numberOf(address))];
+    if (!first || !first->contains(address)) {
+        const auto known = pages.find(numberOf(address));
+        first = known == pages.end() ? nullptr : known->second.front().get();
+    }
+    ISidePage *page = first;
     if (!page || !page->isMapped())
         page = mapPage(address);
     if (!page || !page->refresh(address))
@@ -105,6 +109,7 @@ ISidePage *CompileContext::mapPage(std::uint64_t address)
     else
         std::rotate(candidates.begin(), known, known + 1);
     ISidePage &page = *candidates.front();
+    firstPages[placeOf(numberOf(address))] = &page;
     page.attach(*mapping, std::uint64_t{1} << mapping->getPageSizeLog2(address) >= TranslationHolder::pageSize);
     return &page;
 }
@@ -144,6 +149,7 @@ void CompileContext::forget(const ISidePage &page, std::size_t spaceCount)
 
 void CompileContext::evict(bool keepRecent)
 {
+    firstPages.fill(nullptr);
     for (auto entry = pages.begin(); entry != pages.end();) {
         std::erase_if(entry->second, [&](const auto &page) {
             if (page->isBeingWritten || (keepRecent && place(page->getPageBase()).entries == &page->getEntries()))

@@ -86,4 +86,5 @@ private:
     std::size_t spacesInUse = 1;      // of these, since the last synchronisation
     // By number. A page that is mapped to different memory has several; the one that was mapped last comes first.
     std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages;
+    std::array<ISidePage *, 2048> firstPages{}; // of numbers that were looked for lately, to find them at once
 };
