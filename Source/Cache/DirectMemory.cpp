@@ -9,7 +9,7 @@ namespace cache {
 DirectMemory::Page &DirectMemory::Pages::at(std::uint64_t address, const qx::MemoryAttributes *with)
 {
     const std::uint64_t number = address / pageSize, salt = reinterpret_cast<std::uintptr_t>(with) / sizeof *with;
-    return places[(number ^ salt * 0x9E5) % places.size()];
+    return places[(number ^ salt * 0x9E5) % placeCount];
 }
 
 const DirectMemory::Page *DirectMemory::Pages::find(const qx::MemoryAttributes &with, std::uint64_t address)
@@ -25,7 +25,7 @@ void DirectMemory::Pages::forget(const qx::AddressRange &range)
 {
     if (places.empty())
         return;
-    if ((range.hi - range.lo) / pageSize >= places.size() / 4)
+    if ((range.hi - range.lo) / pageSize >= placeCount / 4)
         return places.assign(places.size(), {});
     for (std::uint64_t number = range.lo / pageSize; number <= range.hi / pageSize; ++number)
         attributes.forEach([&](const qx::MemoryAttributes &with) {
@@ -56,7 +56,6 @@ template <class Access> std::uint8_t *DirectMemory::find(qx::TransactionKind kin
 
 template <class Access> void DirectMemory::learn(const qx::TransactionRecord &record, const qx::MemoryAttributes &attributes, std::uint64_t address)
 {
-    constexpr std::size_t placeCount = 8192;
     constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
     const std::uint64_t base = address & -pageSize;
     std::uint8_t *const host = isRead ? record.readHost : record.writeHost;

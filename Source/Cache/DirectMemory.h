@@ -27,6 +27,7 @@ public:
 
 private:
     static constexpr std::uint64_t pageSize = 0x1000;
+    static constexpr std::size_t placeCount = 8192;
     struct Page {
         std::uint64_t base = ~std::uint64_t{0};
         const qx::MemoryAttributes *attributes = nullptr;
