@@ -528,6 +528,32 @@ TEST(MProfileVectors, GoOnAfterFaults)
     }
 }
 
+// A calculation has raised a flag that nobody has read yet. The store of the status faults, and is made again.
+TEST(MProfileVectors, KeepFloatingPointFlagsWhenTheirStoreFaults)
+{
+    constexpr std::uint32_t protection = MProfileProgram::systemControl + 0xD94, readOnly = 0xA020;
+    VectorProgram program;
+    program.handler(4, 0x600, [&] {
+        program.write(protection, 0);
+        program.returnToCaller();
+    });
+    program.write(MProfileProgram::handlerControl, 7 << 16);
+    program.write(protection + 8, readOnly | 2 << 1);
+    program.write(protection + 12, readOnly | 1);
+    program.write(protection, 5);
+    program.mov(0, readOnly);
+    program.mov(1, 3);
+    program.word(0xEE001A10); // vmov s0, r1
+    program.word(0xEEB80A40); // vcvt.f32.u32 s0, s0
+    program.word(0xEEF70A00); // vmov.f32 s1, #1.0
+    program.word(0xEE800A80); // vdiv.f32 s0, s1, s0: inexact
+    program.word(0xED802F80); // vstr fpscr, [r0]
+    program.word(0xEEF10A10); // vmrs r0, fpscr
+    program.code({0x06C0, 0x0EC0}); // lsls r0, #27; lsrs r0, #27
+    program.exit(0);
+    EXPECT_EQ(program.run(model), "16");
+}
+
 // Compilers write them for numbers of 64 bits and for fractions.
 TEST(MProfileVectors, ShiftPairsOfRegisters)
 {

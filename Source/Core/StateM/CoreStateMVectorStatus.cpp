@@ -112,11 +112,11 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
         writeVectorStatus(number, value);
     } else if (isMoved) {
         // Reading a context begins another one: that mustn't happen before a fault.
-        const std::uint32_t status = fpscrStatus, controls = fpscrControl;
+        const std::uint32_t status = getFpscr();
         const bool wasSecureContext = secureFloatingPoint;
         value = readVectorStatus(number);
         if (access.write32(address, &value, 0) != 1) {
-            writeFpscr(status | controls);
+            writeFpscr(status);
             secureFloatingPoint = wasSecureContext;
             updateCoprocessorAccessSummary();
             return VectorUnit::MemoryFault;
