@@ -390,7 +390,7 @@ TEST(MProfileSecurity, TestsTargets)
     } const cases[] = {
         {0x9000, 0, 0x4C},                      // Secure, readable, writable
         {SecureProgram::otherData, 0, 0x3E},    // the Non-secure state may, too; an attributed region
-        {0x9000, 0x80, 0x40},                   // as the Non-secure state: nothing
+        {0x9000, 0x80, 0x4C},                   // what the other protection unit alone says
         {SecureProgram::gateway, 0, 0x4E},
     };
     for (const auto &[address, options, expected] : cases) {

@@ -190,8 +190,6 @@ std::uint32_t ZQ3_PMSA_PravoM::testTarget(std::uint32_t address, msecurity::Stat
     const ProtectionUnitM::Area area = units[state].areaAt(address);
     if (area.hasRegion())
         answer |= protectedRegionValid | area.region;
-    if (state == NonSecure && owner == Secure)
-        return answer;
     const auto allows = [&](std::uint8_t permission) { return area.permissions & Permission::forLevel(permission, isPrivileged); };
     const std::uint32_t rights = (allows(Permission::Read) ? readable : 0) | (allows(Permission::Write) ? writable : 0);
     return answer | rights | (asksAsSecure && owner == NonSecure ? rights << toNonSecure : 0);
