@@ -451,6 +451,19 @@ TEST(ClusterOski, CachesCanBeAskedToKeepTheirState)
     EXPECT_EQ(after.target.OskiSetParameters(1, &value, &error), OskiStatusBadArgument) << "what it holds would be lost";
 }
 
+TEST(CoreOski, TellsTheSettingsOfACoreWithoutACluster)
+{
+    host::Machine machine("QOR_Pravo-Bluvo", {{"l2_cache-size", "0x80000"}});
+    AttachedDebugger debugger(machine, "cluster");
+    OskiParameterInfo_t info;
+    ASSERT_EQ(debugger.target.OskiGetParameterInfo("l2_cache-size", &info), OskiStatusOk);
+    OskiParameterValue_t value;
+    value.parameterId = info.id;
+    std::uint32_t count = 0;
+    EXPECT_EQ(debugger.target.OskiGetParameterValues(1, &count, &value), OskiStatusOk);
+    EXPECT_EQ(value.intValue, 0x80000);
+}
+
 // By default, such a cluster has fewer cores than its name stands for.
 TEST(ClusterOski, CoresAreDescribedAsTheyAreBuilt)
 {

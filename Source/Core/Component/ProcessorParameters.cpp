@@ -58,10 +58,15 @@ std::unique_ptr<ProcessorParameters> ProcessorParameters::create(ProcessorCompon
     const kq::ParameterMap &all = owner.getClusterConfiguration().parameters;
     const ModelParts parts = model->getBuiltParts(modelName, std::max(model->matchName(modelName), owner.getNumCores()), all);
     auto own = std::ranges::find(parts, part, &ModelPart::instanceName);
-    if (own == parts.end() && !parts.empty() && parts.front().component.type == std::string_view("Core")) // without a cluster
+    const bool isWithoutCluster = !parts.empty() && parts.front().component.type == std::string_view("Core");
+    if (own == parts.end() && isWithoutCluster)
         own = parts.begin();
     if (own == parts.end())
         return nullptr;
+    if (isWithoutCluster) // the core has what a cluster would have
+        for (const auto &[name, value] : all)
+            if (!values.contains(name))
+                values.set(name, value);
     addOfferedNames(values, *model);
     for (std::uint32_t kind = 0; kind < owner.getNumSubclusters(); ++kind)
         if (const auto *const ofKind = TargetInfoRegistry::findByName(all.valueOf("subcluster" + std::to_string(kind) + ".cpu_type")))
