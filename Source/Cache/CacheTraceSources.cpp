@@ -2,6 +2,7 @@
 
 #include "Bus/BusSlaveTraces.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/TraceFields.h"
 
 #include <string>
 
@@ -12,21 +13,9 @@ namespace {
 using kq::EnumName;
 using kq::FieldKind;
 using kq::TraceField;
-
-constexpr TraceField number(const char *name, std::uint16_t size, const char *description)
-{
-    return {name, description, FieldKind::Unsigned, size};
-}
-
-constexpr TraceField boolean(const char *name, const char *description)
-{
-    return {name, description, FieldKind::Boolean, 1};
-}
-
-constexpr TraceField choice(const char *name, std::uint16_t size, const char *description, std::span<const EnumName> names)
-{
-    return {name, description, FieldKind::Enumeration, size, 0, names};
-}
+using kq::fields::boolean;
+using kq::fields::choice;
+using kq::fields::number;
 
 constexpr EnumName spaces[] = {{0, "secure"}, {1, "non_secure"}, {2, "root"}, {3, "realm"}};
 constexpr EnumName sharing[] = {{0, "NON_SHARED"}, {1, "SHARED"}};

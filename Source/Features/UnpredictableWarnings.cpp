@@ -2,6 +2,7 @@
 
 #include "Features/UnpredictablePolicy.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/TraceFields.h"
 
 #include <algorithm>
 #include <iterator>
@@ -12,6 +13,9 @@ namespace {
 using kq::EnumName;
 using kq::FieldKind;
 using kq::TraceField;
+using kq::fields::boolean;
+using kq::fields::choice;
+using kq::fields::number;
 using enum UnpredictableWarning;
 
 struct Row {
@@ -21,24 +25,9 @@ struct Row {
     std::vector<TraceField> fields = {};
 };
 
-constexpr TraceField number(const char *name, std::uint16_t size, const char *description)
-{
-    return {name, description, FieldKind::Unsigned, size};
-}
-
 constexpr TraceField signedNumber(const char *name, const char *description)
 {
     return {name, description, FieldKind::Signed, 4};
-}
-
-constexpr TraceField boolean(const char *name, const char *description)
-{
-    return {name, description, FieldKind::Boolean, 1};
-}
-
-constexpr TraceField choice(const char *name, std::uint16_t size, const char *description, std::span<const EnumName> names)
-{
-    return {name, description, FieldKind::Enumeration, size, 0, names};
 }
 
 constexpr EnumName instructionFields[] = {

@@ -1,6 +1,6 @@
 #include "GIC/CommsBridge.h"
 
-#include "Framework/EventSource.h"
+#include "Framework/TraceFields.h"
 #include "Framework/Version.h"
 
 #include <algorithm>
@@ -11,8 +11,8 @@ namespace GICv3 {
 namespace {
 
 using kq::TraceField;
+using kq::fields::number;
 constexpr std::size_t longestMessage = 255;
-constexpr TraceField number(const char *name, std::uint16_t size, const char *description) { return {name, description, kq::FieldKind::Unsigned, size}; }
 constexpr TraceField source = number("INDEX", 1, "Index of GICv3Comms connection that message came in on."),
                      target = number("INDEX", 4, "Index of GICv3Comms connection that the message should have been sent to (based on AXI master ID)."),
                      messageLength = number("LENGTH", 1, "Message length in bytes."), packetLength = number("LENGTH", 1, "Number bytes in data packet."),

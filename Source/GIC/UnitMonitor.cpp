@@ -1,6 +1,7 @@
 #include "GIC/UnitMonitor.h"
 
 #include "Framework/ComponentTrace.h"
+#include "Framework/TraceFields.h"
 
 #include <vector>
 
@@ -9,13 +10,12 @@ namespace GICv3 {
 namespace {
 
 using kq::TraceField;
+using kq::fields::boolean;
+using kq::fields::choice;
+using kq::fields::number;
 
-constexpr TraceField number(const char *name, std::uint16_t size, const char *description) { return {name, description, kq::FieldKind::Unsigned, size}; }
-constexpr TraceField boolean(const char *name, const char *description) { return {name, description, kq::FieldKind::Boolean, 1}; }
 constexpr TraceField text(const char *name, const char *description, std::uint16_t length = 30) { return {name, description, kq::FieldKind::Text, 0, length}; }
 constexpr TraceField bytes(const char *name, const char *description, std::uint16_t length) { return {name, description, kq::FieldKind::Unsigned, 0, length}; }
-
-constexpr TraceField named(const char *name, std::uint16_t size, const char *description, std::span<const kq::EnumName> names) { return {name, description, kq::FieldKind::Enumeration, size, 0, names}; }
 
 // What chips say to each other
 constexpr kq::EnumName messageTypes[] = {
@@ -88,7 +88,7 @@ constexpr kq::EnumName routingKinds[] = {
     {68, "MChipVMOVP_Src"}, {69, "MChipVMOVP_Dst"}, {128, "VPEHostUpdate"}, {129, "LPIEnabledUpdate"},
 };
 const TraceField tableIndex = number("BASER_INDEX", 4, "Index of the BASER register that should have been provisioned."),
-                 tableType = named("BASER_TYPE", 4, "The type of the BASER register that needs to have been provisioned.", tableTypes),
+                 tableType = choice("BASER_TYPE", 4, "The type of the BASER register that needs to have been provisioned.", tableTypes),
                  storedId = number("ID", 4, "ID being used to store information."),
                  tableUser = text("NAME", "Command or register name that caused device to be used.");
 

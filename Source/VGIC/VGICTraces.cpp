@@ -1,6 +1,7 @@
 #include "VGIC/VGICTraces.h"
 
 #include "Framework/ComponentTrace.h"
+#include "Framework/TraceFields.h"
 #include "VGIC/VGICRegisters.h"
 
 #include <vector>
@@ -8,9 +9,9 @@
 namespace {
 
 using kq::TraceField;
+using kq::fields::boolean;
+using kq::fields::number;
 
-constexpr TraceField number(const char *name, std::uint16_t size, const char *description) { return {name, description, kq::FieldKind::Unsigned, size}; }
-constexpr TraceField boolean(const char *name, const char *description) { return {name, description, kq::FieldKind::Boolean, 1}; }
 constexpr TraceField text(std::uint16_t size) { return {"message", "The message from the VGIC", kq::FieldKind::Text, 0, size}; }
 
 constexpr TraceField sequence = number("sequence_id", 4, "Each successive message is labeled with an increasing number");

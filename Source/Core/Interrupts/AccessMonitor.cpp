@@ -1,6 +1,7 @@
 #include "Core/Interrupts/AccessMonitor.h"
 
 #include "Framework/ComponentTrace.h"
+#include "Framework/TraceFields.h"
 
 #include <algorithm>
 #include <vector>
@@ -15,9 +16,9 @@ struct AccessMonitor::Row {
 namespace {
 
 using kq::TraceField;
+using kq::fields::boolean;
+using kq::fields::number;
 
-constexpr TraceField number(const char *name, std::uint16_t size, const char *description) { return {name, description, kq::FieldKind::Unsigned, size}; }
-constexpr TraceField boolean(const char *name, const char *description) { return {name, description, kq::FieldKind::Boolean, 1}; }
 constexpr TraceField text(const char *name, const char *description) { return {name, description, kq::FieldKind::Text, 0, 30}; }
 
 constexpr TraceField offset = number("OFFSET", 8, "Offset of address within the GICv3 module"), nonSecureAccess = boolean("NS", "Access is non-secure"),

@@ -1,6 +1,7 @@
 #include "Core/Interrupts/InterfaceTraces.h"
 
 #include "Framework/ComponentTrace.h"
+#include "Framework/TraceFields.h"
 
 #include <algorithm>
 
@@ -9,11 +10,11 @@ namespace GICv3 {
 namespace {
 
 using kq::TraceField;
+using kq::fields::boolean;
+using kq::fields::choice;
+using kq::fields::number;
 
-constexpr TraceField number(const char *name, std::uint16_t size, const char *description) { return {name, description, kq::FieldKind::Unsigned, size}; }
-constexpr TraceField boolean(const char *name, const char *description) { return {name, description, kq::FieldKind::Boolean, 1}; }
 constexpr TraceField text(const char *name, std::uint16_t length, const char *description) { return {name, description, kq::FieldKind::Text, 0, length}; }
-constexpr TraceField named(const char *name, std::uint16_t size, const char *description, std::span<const kq::EnumName> names) { return {name, description, kq::FieldKind::Enumeration, size, 0, names}; }
 
 constexpr TraceField bytes(const char *name, std::uint16_t length, const char *description) { return {name, description, kq::FieldKind::Unsigned, 0, length}; }
 

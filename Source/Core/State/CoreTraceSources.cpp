@@ -3,6 +3,7 @@
 #include "Core/StateM/EventTraceM.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/TraceFields.h"
 
 #include <set>
 #include <string>
@@ -14,6 +15,9 @@ namespace {
 using kq::EnumName;
 using kq::FieldKind;
 using kq::TraceField;
+using kq::fields::boolean;
+using kq::fields::choice;
+using kq::fields::number;
 
 constexpr std::uint16_t addressSize = 0xFFFF; // 4 or 8, as the core's addresses are
 constexpr std::uint16_t longestText = 1024;
@@ -31,21 +35,6 @@ struct Row {
     Visibility visibility = Listed;
     Condition condition = Always;
 };
-
-constexpr TraceField number(const char *name, std::uint16_t size, const char *description)
-{
-    return {name, description, FieldKind::Unsigned, size};
-}
-
-constexpr TraceField boolean(const char *name, const char *description)
-{
-    return {name, description, FieldKind::Boolean, 1};
-}
-
-constexpr TraceField choice(const char *name, std::uint16_t size, const char *description, std::span<const EnumName> names)
-{
-    return {name, description, FieldKind::Enumeration, size, 0, names};
-}
 
 constexpr EnumName runStates[] = {
     {0, "UNKNOWN"}, {1, "RUNNING"}, {2, "HALTED"}, {3, "STANDBY_WFE"}, {4, "STANDBY_WFI"},

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Framework/EventSource.h"
+#include "Framework/TraceFields.h"
 #include "Memory/VMSA/MemoryAttributes.h"
 
 #include <tuple>
@@ -8,8 +8,8 @@
 // What MPU_TRANS tells about an access on every core with a protection unit.
 namespace protection_trace {
 
-constexpr kq::TraceField number(const char *name, std::uint16_t size, const char *description) { return {name, description, kq::FieldKind::Unsigned, size}; }
-constexpr kq::TraceField boolean(const char *name, const char *description) { return {name, description, kq::FieldKind::Boolean, 1}; }
+using kq::fields::boolean;
+using kq::fields::number;
 constexpr kq::TraceField choice(const char *name, const char *description, std::span<const kq::EnumName> names, std::uint16_t size = 1)
 {
     return {name, description, kq::FieldKind::Enumeration, size, 0, names};

@@ -4,6 +4,7 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/TraceFields.h"
 #include "Memory/VMSA/PageTableWalk.h"
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/TranslationRegisters.h"
@@ -20,16 +21,8 @@ namespace {
 using kq::EnumName;
 using kq::FieldKind;
 using kq::TraceField;
-
-constexpr TraceField number(const char *name, std::uint16_t size, const char *description)
-{
-    return {name, description, FieldKind::Unsigned, size};
-}
-
-constexpr TraceField boolean(const char *name, const char *description)
-{
-    return {name, description, FieldKind::Boolean, 1};
-}
+using kq::fields::boolean;
+using kq::fields::number;
 
 constexpr TraceField choice(const char *name, const char *description, std::span<const EnumName> names)
 {
