@@ -569,3 +569,43 @@ TEST(GuestCaches, AnInterconnectGetsTheLatestData)
     EXPECT_EQ(question.response & (ACE::DataTransfer | ACE::PassDirty), ACE::DataTransfer | ACE::PassDirty);
     EXPECT_EQ(line[0], 7);
 }
+
+// The second core changes a descriptor, which stays in its cache; the first reads through it until it sees the new page.
+TEST(GuestCaches, OtherCoresWalkThroughTablesInThem)
+{
+    constexpr SysRegEncoding ttbr0{3, 6, 2, 0, 0}, tcr{3, 6, 2, 0, 2}, mair{3, 6, 10, 2, 0}, sctlr{3, 6, 1, 0, 0}, mpidr{3, 0, 0, 0, 5};
+    constexpr std::uint64_t memory = 1 << 10 | 3 << 8, table = 3, page = 3, block = 1; // inner shareable
+    constexpr std::uint64_t level1 = 0x20000, level2 = 0x21000, level3 = 0x22000, before = 0x30000, after = 0x31000, second = 0x4000;
+    GuestProgram program;
+    program.data(level1, level2 | table);
+    program.data(level2, block | memory);
+    program.data(level2 + 8, level3 | table);
+    program.data(level3, before | page | memory);
+    program.data(before, 0);
+    program.data(after, 5);
+    program.set(mair, 0xFF);
+    program.set(tcr, 25 | 1 << 8 | 1 << 10 | 3 << 12 | 2 << 16 | 1 << 23 | 1ull << 31);
+    program.set(ttbr0, level1);
+    program.isb();
+    program.set(sctlr, 0x30C50830 | 1 << 12 | 1 << 2 | 1);
+    program.isb();
+    program.mrs(5, mpidr);
+    program.extract(5, 5, 8, 1);
+    program.mov(1, 0x200000);
+    program.branchIfZero(5, program.here() + 8);
+    program.branch(second);
+    const std::uint64_t again = program.here();
+    program.load(5, 1);
+    program.branchIfZero(5, again);
+    program.exit(5);
+    program.at(second);
+    program.mov(1, level3);
+    program.mov(2, after | page | memory);
+    program.store(2, 1);
+    program.dsb();
+    program.word(0xD50E831F); // tlbi alle3is
+    program.dsb();
+    program.branch(program.here());
+    for (const char *const model : {"QOR_Vindar", "QOR_Torvik"})
+        EXPECT_EQ(outcomeOf(program, {{"NUM_CORES", "2"}, {"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}}, model), "5") << model;
+}

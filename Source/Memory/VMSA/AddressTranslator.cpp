@@ -371,6 +371,15 @@ MMUTraceSources::TableAccess AddressTranslator::traceOf(const TableAddress &tabl
             .outputAddress = isLong && status == VMSAWalkTransactionGenerator::Status::Ok ? range.addressIn(descriptor, range.granuleShift) : 0};
 }
 
+// Caches find tables among data only where both have the same attributes.
+void AddressTranslator::treatLikeData(MemoryAttributes &tables)
+{
+    if (policy)
+        policy->adjustMemoryAttributes(tables);
+    if (el1.caches.innerIsOuterShareable && tables.shareability == MemoryAttributes::InnerShareable)
+        tables.shareability = MemoryAttributes::OuterShareable;
+}
+
 bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRequest &request,
                                          const WalkRangeParameters &range, int level, std::uint64_t &descriptor,
                                          FaultInfo &fault)
@@ -385,6 +394,7 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
         time += latencies.descriptor;
     trace.tableReadBegins(physical);
     access.address.address &= ~std::uint64_t{7}; // a short one comes with its neighbour
+    treatLikeData(access.attributes);
     const auto status = generator->readDescriptor64(access, descriptor);
     MMUTraceSources::TableAccess event = traceOf(table, access, request, range, level, descriptor, status);
     if (event.isShort) {
@@ -424,6 +434,7 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
         }
     }
     bool swapped = false;
+    treatLikeData(access.attributes);
     const auto status = generator->compareAndSwapDescriptor(access, oldValue, newValue, swapped);
     trace.tableWriteDone(traceOf(table, access, request, range, level, newValue, status));
     if (status == VMSAWalkTransactionGenerator::Status::Ok)

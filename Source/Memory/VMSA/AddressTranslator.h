@@ -113,6 +113,7 @@ private:
                           int level, std::uint64_t &descriptor, FaultInfo &fault) override;
     Update updateDescriptor(const TableAddress &table, const WalkRequest &request, const WalkRangeParameters &range,
                             int level, std::uint64_t oldValue, std::uint64_t newValue, FaultInfo &fault) override;
+    void treatLikeData(MemoryAttributes &tables);
     bool locateTable(DescriptorAccess &access, const WalkRequest &request, bool isUpdate, FaultInfo &fault);
     MMUTraceSources::TableAccess traceOf(const TableAddress &table, const DescriptorAccess &access,
                                          const WalkRequest &request, const WalkRangeParameters &range, int level,
