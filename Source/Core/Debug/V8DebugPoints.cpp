@@ -369,7 +369,7 @@ void V8DebugBackend::setBreakpoint(std::uint32_t number)
 
 bool V8DebugBackend::hasWatchpoints()
 {
-    return (core.forced && core.forced->raises(ForcedEvents::Watchpoint)) || std::ranges::any_of(watchpoints, &Point::isEnabled);
+    return (core.forced && core.forced->raises(ForcedEvents::Watchpoint)) || std::ranges::any_of(watchpoints, [](const Point &watchpoint) { return watchpoint.isEnabled(); });
 }
 
 bool V8DebugBackend::hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size)

@@ -30,6 +30,7 @@ struct DirectPageTable {
     static constexpr unsigned runShift = 21;
     std::array<DirectRun, 64> runs;
     std::array<Page, 512> pages;
+    bool hasWideRuns = false; // that are known in several places
 
     // Says of each page of the master's how far it lies from its place in the host; DirectRun::none: it can't be accessed directly.
     std::uint64_t (*distanceInMaster)(const void *master, std::uint64_t page) = nullptr;
@@ -65,6 +66,7 @@ struct DirectPageTable {
                 break;
         }
         const DirectRun run{first, end - first, distance};
+        hasWideRuns |= isWide(run);
         for (const std::uint64_t place : {page, first, end - pageSize})
             if (DirectRun &known = runAt(place); known.length <= run.length)
                 known = run;
@@ -74,20 +76,31 @@ struct DirectPageTable {
     {
         if (Page &known = pages[page / pageSize % pages.size()]; known.address == page)
             known = {};
-        for (DirectRun &run : runs)
-            if (run.contains(page))
-                run = longerPart(run, page);
+        if (!hasWideRuns) {
+            cut(runAt(page), page);
+            return;
+        }
+        hasWideRuns = false;
+        for (DirectRun &run : runs) {
+            cut(run, page);
+            hasWideRuns |= isWide(run);
+        }
     }
 
     DirectRun &runAt(std::uint64_t address) { return runs[(address >> runShift) % runs.size()]; }
 
 private:
-    static DirectRun longerPart(const DirectRun &run, std::uint64_t page)
+    static bool isWide(const DirectRun &run) { return (run.first ^ (run.first + run.length - 1)) >> runShift; }
+    // The longer part stays.
+    static void cut(DirectRun &run, std::uint64_t page)
     {
+        if (!run.contains(page))
+            return;
         const std::uint64_t before = page - run.first, behind = run.length - before - pageSize;
         if (!before && !behind)
-            return {};
-        return before >= behind ? DirectRun{run.first, before, run.distance} : DirectRun{page + pageSize, behind, run.distance};
+            run = {};
+        else
+            run = before >= behind ? DirectRun{run.first, before, run.distance} : DirectRun{page + pageSize, behind, run.distance};
     }
 };
 

@@ -68,13 +68,20 @@ void InnerShareableDomain::allowFarAtomics(bool areAllowed)
         core->allowFarAtomics(areAllowed);
 }
 
-// --- Exclusive accesses
-
 void InnerShareableDomain::broadcastUse(const AttributeConflicts::Use &use)
 {
     for (VMSA *const core : cores)
         core->compareAttributes(use);
 }
+
+void InnerShareableDomain::comparisonChanged()
+{
+    const bool isWanted = std::ranges::any_of(cores, &VMSA::comparesAttributes);
+    for (VMSA *const core : cores)
+        core->reportUse(isWanted);
+}
+
+// --- Exclusive accesses
 
 InnerShareableDomain::Reservation &InnerShareableDomain::reservationOf(std::uint32_t masterId)
 {

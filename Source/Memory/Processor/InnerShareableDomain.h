@@ -28,6 +28,7 @@ public:
     void join(VMSA &core);
     void broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data);
     void broadcastUse(const AttributeConflicts::Use &use);
+    void comparisonChanged();
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
     // Whether other clusters hear of it, too.
     void reachOthers(bool isWanted) { reachesOthers = isWanted; }

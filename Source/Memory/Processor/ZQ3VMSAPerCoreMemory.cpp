@@ -195,3 +195,8 @@ void ZQ3VMSAPerCoreMemory::broadcastUse(const AttributeConflicts::Use &use)
 {
     domain.broadcastUse(use);
 }
+
+void ZQ3VMSAPerCoreMemory::comparisonChanged()
+{
+    domain.comparisonChanged();
+}

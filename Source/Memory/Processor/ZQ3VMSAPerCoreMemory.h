@@ -48,6 +48,7 @@ private:
     void countWork(cache::Cache *cache, const cache::Cache *counted, CountedEvent refill);
     void broadcastTlbInvalidate(const TLBInvalidateData &data) override;
     void broadcastUse(const AttributeConflicts::Use &use) override;
+    void comparisonChanged() override;
 
     struct Caches { // whose state is modelled; children of the processor
         cache::Cache *data = nullptr, *instructions = nullptr, *level2 = nullptr;

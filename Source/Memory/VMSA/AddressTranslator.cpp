@@ -185,7 +185,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
         applyExecutionRule(*entry);
     if (entry->notCacheable)
         return entry;
-    if (onUse && !entry->isFlat && !request.debug)
+    if (reportsUse && !entry->isFlat && !request.debug)
         onUse({entry->pas, entry->paBase, entry->paBase | entry->vaMask, entry->vaBase, entry->getAttributes()});
     if (tlb.insert(*entry)) {
         tlb.getTrace()->filled(*entry, request.isData);
@@ -335,7 +335,7 @@ void AddressTranslator::protect(TLBEntry &entry, const TranslationRequest &reque
 bool AddressTranslator::mayAccessTable(const TableAddress &address, const WalkRequest &request, int level, FaultInfo &fault)
 {
     unsigned blockBits;
-    if (!isProtected() || (request.stage == 2 && granules->opensStage2Tables()))
+    if (request.stage == 2 && granules->opensStage2Tables())
         return true;
     const FaultInfo refused = granules->check(address, request.isData, request.debug, blockBits);
     if (refused.status == NO_FAULT)
@@ -385,10 +385,10 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
                                          FaultInfo &fault)
 {
     DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug, exceptionLevelOf(request.regime)};
-    if (!locateTable(access, request, false, fault) || !mayAccessTable(access.address, request, level, fault))
+    if (!locateTable(access, request, false, fault) || (isProtected() && !mayAccessTable(access.address, request, level, fault)))
         return false;
     const std::uint64_t physical = access.address.address;
-    if (onUse && !request.debug)
+    if (reportsUse && !request.debug)
         onUse({access.address.space, physical, physical, physical, access.attributes, "", true});
     if (!request.debug)
         time += latencies.descriptor;
@@ -396,13 +396,15 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
     access.address.address &= ~std::uint64_t{7}; // a short one comes with its neighbour
     treatLikeData(access.attributes);
     const auto status = generator->readDescriptor64(access, descriptor);
-    MMUTraceSources::TableAccess event = traceOf(table, access, request, range, level, descriptor, status);
-    if (event.isShort) {
-        const bool isUpper = bool(physical & 4) != range.bigEndian;
-        event.address = physical;
-        event.descriptor = static_cast<std::uint32_t>(isUpper ? descriptor >> 32 : descriptor);
+    if (trace.seesTableReads()) {
+        MMUTraceSources::TableAccess event = traceOf(table, access, request, range, level, descriptor, status);
+        if (event.isShort) {
+            const bool isUpper = bool(physical & 4) != range.bigEndian;
+            event.address = physical;
+            event.descriptor = static_cast<std::uint32_t>(isUpper ? descriptor >> 32 : descriptor);
+        }
+        trace.tableReadDone(event);
     }
-    trace.tableReadDone(event);
     if (status == VMSAWalkTransactionGenerator::Status::Ok || onReadAbort(access, status, descriptor))
         return true;
     fault = FaultInfo(ABT_EXTERN_WALK, request.stage, level);
@@ -416,7 +418,7 @@ PageTableAccess::Update AddressTranslator::updateDescriptor(const TableAddress &
                                                             FaultInfo &fault)
 {
     DescriptorAccess access = {table, range.walkAttributes, range.bigEndian, request.isData, request.debug, exceptionLevelOf(request.regime)};
-    if (!locateTable(access, request, true, fault) || !mayAccessTable(access.address, request, level, fault))
+    if (!locateTable(access, request, true, fault) || (isProtected() && !mayAccessTable(access.address, request, level, fault)))
         return Update::Failed;
     if (policy && !(access.attributes.isWriteBack() && access.attributes.shareability != MemoryAttributes::NonShareable)) {
         policy->warnings.note(UnpredictableWarning::UpdateOfUnsupported, access.address.address);

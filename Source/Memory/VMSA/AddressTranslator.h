@@ -65,8 +65,9 @@ public:
     std::function<void(bool isData)> onFill; // of a TLB, for performance monitors
     // A table couldn't be read. True when the walk goes on with the descriptor that the callee has made up.
     std::function<bool(const DescriptorAccess &access, VMSAWalkTransactionGenerator::Status status, std::uint64_t &descriptor)> onReadAbort;
-    // A page is about to be used, or a table is. May be empty.
+    // A page is about to be used, or a table is. Called only while somebody wants to know.
     std::function<void(const AttributeConflicts::Use &use)> onUse;
+    bool reportsUse = false;
 
     // --- Registers, by the exception level whose regimes they govern ----------------------------------
 

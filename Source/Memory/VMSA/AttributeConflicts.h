@@ -4,6 +4,7 @@
 #include "Memory/VMSA/TranslationRegime.h"
 
 #include <cstdint>
+#include <functional>
 
 class TLBEntry;
 struct MemoryAttributes;
@@ -21,8 +22,12 @@ public:
     };
 
     AttributeConflicts();
-    bool isWatched() { return source.isActive(); }
+    bool isWatched() const { return source.isActive(); }
     void compare(const TLBEntry &known, const Use &use);
 
-    kq::EventSourceBase source;
+    struct Source : kq::EventSourceBase {
+        using EventSourceBase::EventSourceBase;
+        void activationChanged(bool) override { onActivation(); }
+        std::function<void()> onActivation = [] {};
+    } source;
 };

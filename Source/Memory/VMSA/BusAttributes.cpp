@@ -31,9 +31,9 @@ std::uint32_t caching(const MemoryAttributes &attributes, std::uint32_t word, bo
 
 std::uint32_t busAttributeWord(const MemoryAttributes &attributes, PhysicalSpace space, bool isRead)
 {
-    std::uint32_t word = caching(attributes, attributes.inner, isRead)
-                         | caching(attributes, attributes.outer, isRead) << Bus::outerShift
-                         | attributes.shareability << 8;
+    const std::uint32_t inner = caching(attributes, attributes.inner, isRead);
+    const std::uint32_t outer = attributes.outer == attributes.inner ? inner : caching(attributes, attributes.outer, isRead);
+    std::uint32_t word = inner | outer << Bus::outerShift | attributes.shareability << 8;
     if (attributes.type == MemoryAttributes::DeviceNGRE || attributes.type == MemoryAttributes::DeviceGRE)
         word |= Bus::DeviceReordering;
     if (attributes.type == MemoryAttributes::DeviceGRE)

@@ -100,6 +100,7 @@ public:
         bool aborted;
         std::uint64_t outputAddress; // that a long descriptor names
     };
+    bool seesTableReads() const { return tableRead.isActive(); }
     void tableReadBegins(std::uint64_t address) { preTableRead.fire(address); }
     void tableReadDone(const TableAccess &access) { report(tableRead, access); }
     void tableWriteDone(const TableAccess &access) { report(tableWrite, access); }

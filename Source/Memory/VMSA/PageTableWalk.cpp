@@ -41,15 +41,16 @@ public:
 
     // Somebody replaced the leaf while the walk was about to update it.
     bool mustRepeat() const { return changedMeanwhile; }
+    const WalkResult &getResult() const { return result; }
 
-    WalkResult run(const LastTable &start)
+    void run(const LastTable &start)
     {
         range.reportWarnings(policy);
         level = range.startLevel;
         if (range.disabled) {
             level = range.outsideLevel;
             fail(ABT_TRANS);
-            return result;
+            return;
         }
         table = {range.tableBase, walkSpace()};
         topBit = range.inputSize;
@@ -63,7 +64,7 @@ public:
         } else if (!outputFits(table.address)) {
             level = 0;
             fail(ABT_ADDRESS_SIZE);
-            return result;
+            return;
         }
 
         for (;; ++level) {
@@ -72,17 +73,16 @@ public:
                 path.regionSizeLog2 = topBit;
                 path.address = table.address;
                 path.space = table.space;
-                result.lastTable = path;
             }
             if (!readEntry())
-                return result;
+                return;
             const bool isLeaf = level == 3 || !(descriptor & tableOrPage);
             if (isLeaf) {
                 finish();
-                return result;
+                return;
             }
             if (!enterTable())
-                return result;
+                return;
             topBit = lowBit;
         }
     }
@@ -335,7 +335,7 @@ private:
     UnpredictablePolicy *const policy;
 
     WalkResult result;
-    LastTable path; // permissions gathered so far
+    LastTable &path = result.lastTable; // with the permissions gathered so far
     TableAddress table{}, entry{};
     std::uint64_t descriptor = 0;
     int level = 0;
@@ -351,9 +351,9 @@ WalkResult walkLongDescriptors(WalkRangeParameters &range, PageTableAccess &tabl
 {
     for (;;) {
         LongDescriptorWalk walk(range, tables, configuration, request, policy);
-        const WalkResult result = walk.run(start);
+        walk.run(start);
         if (!walk.mustRepeat())
-            return result;
+            return walk.getResult();
     }
 }
 

@@ -17,6 +17,8 @@ public:
     virtual void broadcastTlbInvalidate(const TLBInvalidateData &data) = 0;
     // Also to this one
     virtual void broadcastUse(const AttributeConflicts::Use &use) = 0;
+    // Somebody begins or ceases to compare these.
+    virtual void comparisonChanged() = 0;
 
 protected:
     ~BroadcastTlbMaintenance() = default;

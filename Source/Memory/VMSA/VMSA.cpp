@@ -87,12 +87,14 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
     }
     if (protectionUnit || features.isVersion8R)
         protectionTrace = std::make_unique<ProtectionTrace>(features.coreIndex, features.isVersion8R);
-    if (configuration.comparesAttributes)
-        translator.onUse = [this, instanceName](AttributeConflicts::Use use) {
-            use.component = instanceName.c_str();
-            if (broadcastPartner)
-                broadcastPartner->broadcastUse(use);
-        };
+    translator.onUse = [this, instanceName](AttributeConflicts::Use use) {
+        use.component = instanceName.c_str();
+        broadcastPartner->broadcastUse(use);
+    };
+    attributeConflicts.source.onActivation = [this] {
+        if (broadcastPartner)
+            broadcastPartner->comparisonChanged();
+    };
 }
 
 VMSA::~VMSA()
@@ -164,7 +166,7 @@ MemoryInterface::CoreBinding VMSA::attachCore(qx::MemoryCoreCallbackInterface *c
 
 void VMSA::compareAttributes(const AttributeConflicts::Use &use)
 {
-    if (attributeConflicts.isWatched())
+    if (comparesAttributes())
         translator.forEachEntry([&](const TLBEntry &known) { attributeConflicts.compare(known, use); });
 }
 

@@ -185,6 +185,8 @@ public:
 
     void invalidateTlbLocal(const TLBInvalidateData &data);
     void compareAttributes(const AttributeConflicts::Use &use);
+    bool comparesAttributes() const { return attributeConflicts.isWatched(); }
+    void reportUse(bool isWanted) { translator.reportsUse = isWanted; } // by any core
 
 private:
     RegimeControls regimeControls() override;
