@@ -99,6 +99,29 @@ TEST(GuestTrace, ShowsEachLoadAndStore)
     EXPECT_EQ(accesses, (std::vector<std::uint64_t>{0x100008, 0xff810, 0x100001, 0x100810}));
 }
 
+TEST(GuestTrace, ShowsWhereCoresThatIgnoreLowBitsAccessMemory)
+{
+    const std::uint32_t code[] = {
+        0xe3a00a01, // mov r0, #0x1000
+        0xe2800003, // add r0, r0, #3
+        0xe5901000, // ldr r1, [r0]
+        0xe5801000, // str r1, [r0]
+        0xe1c010b0, // strh r1, [r0]
+        0xe5c01000, // strb r1, [r0]
+        0xe8800006, // stm r0, {r1, r2}
+        0xeafffffe, // b .
+    };
+    host::Machine machine("QOR_Qualdo", {});
+    machine.write(0, code, sizeof code);
+    auto &registry = machine.getCore().getTraceRegistry();
+    std::vector<std::uint64_t> addresses;
+    const auto record = [&](const host::TraceEvent &event) { addresses.push_back(event.number("VADDR")); };
+    const host::TraceListener loads(*registry.FindTraceSource("CORE_LOADS"), record), stores(*registry.FindTraceSource("CORE_STORES"), record);
+    const host::TraceListener unaligned(*registry.FindTraceSource("UNALIGNED_LDST_RETIRED"), [](const host::TraceEvent &) { ADD_FAILURE(); });
+    machine.run(100);
+    EXPECT_EQ(addresses, (std::vector<std::uint64_t>{0x1000, 0x1000, 0x1002, 0x1003, 0x1000}));
+}
+
 TEST(GuestTrace, ShowsWhatEachInstructionDoesBeforeTheNextOne)
 {
     const std::uint32_t code[] = {

@@ -158,12 +158,20 @@ bool MemoryAccess::chooseUnits(std::uint64_t address, std::uint32_t size, std::u
     return true;
 }
 
+static constexpr std::uint32_t word = 4;
+
+std::uint64_t MemoryAccess::withoutIgnoredBits(std::uint64_t address, std::uint32_t size) const
+{
+    return dataSide.ignoresLowBits() ? address & ~std::uint64_t{std::min(size, word) - 1} : address;
+}
+
 // Leaves the address that a core from before version 7 accesses.
 std::uint32_t MemoryAccess::takeIgnoredBits(std::uint64_t &address, std::uint32_t size, std::uint32_t count, DataAccessKind kind) const
 {
-    constexpr std::uint32_t word = 4;
-    const std::uint32_t ignored = dataSide.ignoresLowBits() && kind != DataAccessKind::Exclusive ? address & (std::min(size, word) - 1) : 0;
-    address -= ignored;
+    const std::uint64_t asked = address;
+    if (kind != DataAccessKind::Exclusive)
+        address = withoutIgnoredBits(address, size);
+    const auto ignored = static_cast<std::uint32_t>(asked - address);
     if (dataSide.hasBytesFromAbove() && size < word && count == 1)
         address ^= word - size;
     return ignored;

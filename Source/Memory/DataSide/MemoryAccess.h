@@ -39,6 +39,7 @@ public:
     std::uint32_t zeroBlock(std::uint64_t address) override;
     bool readDirectly(std::uint64_t address, void *data, std::uint32_t size) override;
     bool writeDirectly(std::uint64_t address, const void *data, std::uint32_t size) override;
+    std::uint64_t withoutIgnoredBits(std::uint64_t address, std::uint32_t size) const override;
     std::uint8_t *getHostPage(std::uint64_t address, bool isRead) override;
     void clearExclusive() override;
 

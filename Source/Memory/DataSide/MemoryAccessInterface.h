@@ -136,6 +136,9 @@ public:
     virtual bool readDirectly(std::uint64_t address, void *data, std::uint32_t size) = 0;
     virtual bool writeDirectly(std::uint64_t address, const void *data, std::uint32_t size) = 0;
 
+    // Where elements of this size are accessed: cores from before version 7 may ignore the lowest bits of an address.
+    virtual std::uint64_t withoutIgnoredBits(std::uint64_t address, std::uint32_t size) const = 0;
+
     // Where the page of an address lies in host memory, for accesses that nobody has to see; null where there is none.
     virtual std::uint8_t *getHostPage(std::uint64_t address, bool isRead) = 0;
 
