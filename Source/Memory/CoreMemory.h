@@ -10,7 +10,6 @@
 #include "Memory/TransactionLog.h"
 
 #include <array>
-#include <cstring>
 #include <memory>
 #include <string>
 #include <vector>
@@ -127,17 +126,17 @@ protected:
     Error nextError; // of the abort that is being reported
     CoreMemory(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches);
 
-    // Of the regime that is in use now.
+    // Of the regime that is in use now, in one byte that is quickly copied and compared.
     struct RegimeControls {
-        bool alignmentCheck = false;
-        bool isDeviceMemory = false;    // what no protection unit or table describes
-        bool ignoresLowBits = false;    // of unaligned addresses, but for a word that is loaded: it is turned by them
-        bool hasBytesFromAbove = false; // the first byte of a word is its highest one, for accesses to less than a word
-        bool is64Bit = true;
-        bool separateUnprivileged = true; // unprivileged loads and stores keep their meaning
-        bool hostedEl0 = false; // EL0 shares the address space of EL2
+        bool alignmentCheck : 1 = false;
+        bool isDeviceMemory : 1 = false;    // what no protection unit or table describes
+        bool ignoresLowBits : 1 = false;    // of unaligned addresses, but for a word that is loaded: it is turned by them
+        bool hasBytesFromAbove : 1 = false; // the first byte of a word is its highest one, for accesses to less than a word
+        bool is64Bit : 1 = true;
+        bool separateUnprivileged : 1 = true; // unprivileged loads and stores keep their meaning
+        bool hostedEl0 : 1 = false; // EL0 shares the address space of EL2
 
-        bool operator==(const RegimeControls &other) const { return std::memcmp(this, &other, sizeof other) == 0; } // all bools at once
+        bool operator==(const RegimeControls &) const = default;
     };
     virtual RegimeControls regimeControls() = 0;
 
