@@ -94,10 +94,10 @@ void besideWatchpoint(benchmark::State &state)
     run(state, program, 3);
 }
 
-// Two cores hand a word to each other, and give this hint while they wait.
-void handOver(benchmark::State &state, std::uint32_t hint)
+// Two cores hand a word to each other. They give one hint while they wait, and another when they have written.
+void handOver(benchmark::State &state, std::uint32_t hint, std::uint32_t signal)
 {
-    GuestProgram program;
+    TranslatedProgram program;
     program.mrs(0, mpidr);
     program.extract(0, 0, 0, 8);
     program.mov(1, data);
@@ -110,6 +110,7 @@ void handOver(benchmark::State &state, std::uint32_t hint)
     program.word(0x54000001 | ((wait - program.here()) / 4 & 0x7FFFF) << 5); // b.ne
     program.addConstant(2, 2, 1);
     program.word(0xC89FFC22); // stlr x2, [x1]
+    program.word(signal);
     program.branch(wait);
 
     constexpr std::uint64_t instructions = 1'000'000;
@@ -208,7 +209,7 @@ void systemCallOfAArch32(benchmark::State &state)
     measure(state, machine, 3);
 }
 
-constexpr std::uint32_t nop = 0xD503201F, yield = 0xD503203F;
+constexpr std::uint32_t nop = 0xD503201F, yield = 0xD503203F, waitForEvent = 0xD503205F, sendEvent = 0xD503209F;
 
 } // namespace
 
@@ -223,8 +224,9 @@ BENCHMARK_CAPTURE(loop, allowSpeculation, {}, {0xD503413F, 0xD503403F}, {{"pstat
 BENCHMARK_CAPTURE(loop, changeRounding, {}, {0xD26A0000, 0xD51B4400}); // eor x0, x0, #0x400000; msr fpcr, x0
 BENCHMARK_CAPTURE(loop, signAndAuthenticate, {0xD53E1000, 0xB2610000, 0xD51E1000, 0xD5033FDF}, {0xD503233F, 0xD50323BF}, {{"has_qor_v8-3", "1"}});
 BENCHMARK(changeEndianness);
-BENCHMARK_CAPTURE(handOver, silently, nop);
-BENCHMARK_CAPTURE(handOver, yielding, yield);
+BENCHMARK_CAPTURE(handOver, silently, nop, nop);
+BENCHMARK_CAPTURE(handOver, yielding, yield, nop);
+BENCHMARK_CAPTURE(handOver, waiting, waitForEvent, sendEvent);
 BENCHMARK_CAPTURE(readCounter, events, eventCount(2));
 BENCHMARK_CAPTURE(readCounter, cycles, pmccntr);
 BENCHMARK(besideWatchpoint);

@@ -629,6 +629,10 @@ void LoopTranslator::writeAccess(const Access &access, const GuestAddress &addre
         code.sub(rdx, variable(found.begin));
     code.cmp(rdx, variable(found.length));
     leaveIf(HostCondition::AboveOrEqual);
+    if (access.isAligned && access.bytes > 1) {
+        code.test(edx, access.bytes - 1);
+        leaveIf(HostCondition::NotZero);
+    }
     HostMemory place = memory(rdx, r11, 1, static_cast<std::int32_t>(found.first - firstWindow->first));
     if (found.distance != firstWindow->distance || !isNear(found.first - firstWindow->first)) {
         code.mov(rax, found.first + found.distance);
@@ -728,9 +732,11 @@ void LoopTranslator::storeRegisterOffset(std::uint32_t size, Reg rt, Reg rn, boo
 void LoopTranslator::loadImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset, bool unprivileged,
                                            AcquireReleaseSemantic_t semantic)
 {
-    if (unprivileged || semantic != AcquireReleaseSemantic_t::None)
+    if (unprivileged)
         return unsupportedOperation("load");
-    access(element(false, size, true, rt), {.base = rn, .offset = offset, .before = index, .writeback = writeback.id != guest::zero});
+    Access load = element(false, size, true, rt);
+    load.isAligned = semantic != AcquireReleaseSemantic_t::None;
+    access(load, {.base = rn, .offset = offset, .before = index, .writeback = writeback.id != guest::zero});
 }
 
 void LoopTranslator::storeImmediateOffset64(std::uint32_t size, Reg rt, Reg rn, Reg writeback, bool index, std::int32_t offset, bool unprivileged,

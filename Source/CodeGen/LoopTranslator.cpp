@@ -269,6 +269,25 @@ void LoopTranslator::chooseRegisters()
         give(32, host);
 }
 
+// Whether each turn does what the one before did, until somebody else stores something.
+bool LoopTranslator::onlyWaits() const
+{
+    std::uint64_t changed = 0, renewed = 0;
+    bool changesFlags = false, renewsFlags = false;
+    for (const Step &step : steps) {
+        changed |= step.writes;
+        changesFlags |= step.flags != Step::None;
+    }
+    for (const Step &step : steps) {
+        const bool isInnerBranch = step.target && contains(*step.target) && &step != &steps.back();
+        if (step.isStore || step.isLeft || isInnerBranch || step.reads & changed & ~renewed || (step.readsFlags && changesFlags && !renewsFlags))
+            return false;
+        renewed |= step.writes;
+        renewsFlags |= step.flags != Step::None;
+    }
+    return !(changed & vectors);
+}
+
 // --- Code
 
 const std::uint8_t *LoopTranslator::write(TranslationHolder &newHolder, const Ways &newWays, std::uint8_t *branch, std::uint64_t straightFrom)
@@ -374,12 +393,30 @@ void LoopTranslator::jumpBack(std::uint64_t target)
     code.payAndCompare();
     code.jump(HostCondition::LessOrEqual, late);
     code.cmp(variable(&state.runFlags), 0);
-    code.jump(HostCondition::Equal, labels[target]);
+    if (state.hasCompanions && onlyWaits()) {
+        code.jump(HostCondition::NotEqual, late);
+        passTurns();
+    } else {
+        code.jump(HostCondition::Equal, labels[target]);
+    }
     code.jump(late);
     cold.bind(late);
     restoreFlags(cold);
     cold.mov(rdx, target);
     cold.jump(interrupted);
+}
+
+// Nobody else runs before the time is up: it is as if the loop had gone on until then.
+void LoopTranslator::passTurns()
+{
+    code.mov(rax, tickBudget);
+    code.mov(ecx, static_cast<std::uint32_t>(steps.size()));
+    code.add(rax, rcx);
+    code.sub(rax, 1);
+    code.xor_(edx, edx);
+    code.div(rcx);
+    code.imul(rax, rcx);
+    code.sub(tickBudget, rax);
 }
 
 void LoopTranslator::leaveTo(CodeGen &to, std::uint64_t target)

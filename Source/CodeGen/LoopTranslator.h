@@ -127,6 +127,7 @@ public:
         unsigned signExtension = 0; // a load makes it a signed number of so many bytes
         Reg first{}, second{};
         bool isPair = false;
+        bool isAligned = false; // else ordinary code makes the access
     };
     void loadImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback, bool unprivileged, bool ordered) override;
     void storeImmediateOffset(std::uint32_t size, Reg rt, Reg rn, bool index, std::int32_t offset, bool writeback, bool unprivileged, bool ordered) override;
@@ -206,6 +207,7 @@ private:
     void followBytes();
     void followBytes(const Bytes &atEntry);
     void chooseRegisters();
+    bool onlyWaits() const;
 
     // --- Guest registers
     std::optional<HostRegister> hostOf(Reg reg, unsigned size) const;
@@ -260,6 +262,7 @@ private:
     void writeStep();
     void leaveIf(HostCondition); // instead of the current step, which has changed nothing yet
     void jumpBack(std::uint64_t target);
+    void passTurns();
     void leaveTo(CodeGen &, std::uint64_t target);
     void giveBack(CodeGen &);
     bool isDisplaced(const PinnedRegister &) const;

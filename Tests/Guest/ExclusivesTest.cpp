@@ -202,6 +202,12 @@ TEST(GuestExclusives, CoresThatYieldHandAWordOverSoon)
         machine.run(50'000);
         restored.run(50'000);
         EXPECT_EQ(turns(restored), turns(machine));
+        // One has known for long that the loop only waits.
+        for (const std::uint32_t core : {0, 1}) {
+            const CoreState &early = restored.getCore(core).getState(), &late = machine.getCore(core).getState();
+            EXPECT_EQ(early.getCurrentPC(), late.getCurrentPC());
+            EXPECT_EQ(early.instructionCount, late.instructionCount);
+        }
     }
 }
 
