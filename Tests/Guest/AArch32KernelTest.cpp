@@ -976,6 +976,44 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
     }
 }
 
+TEST(AArch32Kernel, SwitchesOldInstructionsOff)
+{
+    constexpr std::uint32_t setendDisable = 1 << 8, itDisable = 1 << 7;
+    const struct {
+        std::uint32_t control;
+        std::initializer_list<std::uint16_t> code;
+        const char *outcome, *withoutItDisable;
+    } cases[] = {
+        {0, {0xB658, 0xB650}, "1", "1"}, // setend be; setend le
+        {setendDisable, {0xB658, 0xB650}, "2", "2"},
+        {0, {0xBF04, 0xBF00, 0xBF00, 0xBF00}, "1", "1"}, // itt eq; nop; nop
+        {itDisable, {0xBF04, 0xBF00, 0xBF00, 0xBF00}, "2", "1"},
+    };
+    for (const auto &[control, code, outcome, withoutItDisable] : cases) {
+        Kernel kernel;
+        kernel.branch(0x100);
+        kernel.at(Kernel::UndefinedVector);
+        kernel.branch(0x200);
+        kernel.at(0x200);
+        kernel.mov(4, 2);
+        kernel.exit(4);
+        kernel.at(0x100);
+        kernel.mrc(0, Kernel::sctlr);
+        kernel.mov(1, control);
+        kernel.word(0xE1800001); // orr r0, r0, r1
+        kernel.mcr(Kernel::sctlr, 0);
+        kernel.isb();
+        kernel.word(0xE28F0001); // add r0, pc, #1
+        kernel.word(0xE12FFF10); // bx r0
+        kernel.halfwords(code);
+        kernel.halfwords({0x4778, 0x46C0}); // bx pc; nop
+        kernel.mov(4, 1);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcome(), outcome) << control;
+        EXPECT_EQ(kernel.outcome({{"has_itd", "0"}}), withoutItDisable) << control;
+    }
+}
+
 TEST(AArch32Kernel, LoadsTwoRegistersOfWhichOneIsThePcAsTheProductDoes)
 {
     constexpr std::uint32_t words = 0x900, target = 0x700;

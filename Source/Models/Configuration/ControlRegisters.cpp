@@ -37,6 +37,8 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
 
     if (memory.hasLoadStoreMultipleOrdering)
         registers.sctlrBanked |= bits(4, 3);
+    constexpr std::uint32_t setendDisable = 1 << 8, itDisable = 1 << 7;
+    registers.sctlrBanked |= setendDisable | (parameters.getBool("has_itd") ? itDisable : 0);
     registers.mdcrEL2.value |= features.eventCounterCount; // all for the guest
     // The page of an address, from bit 4, and whether it is Non-secure
     registers.hpfar.writable = bits(std::max(caches.physicalAddressBits, 40u) - 9, 4) | (features.hasSecureEL2 ? bit(63) : 0);
