@@ -546,19 +546,21 @@ TEST(RProfile, HoldsTheSecondCoreOfALockedPair)
 TEST(RProfile8, ConfinesAGuestToTheGranule)
 {
     constexpr Cp15Encoding hsctlr{1, 4, 0, 0}, hmair0{10, 4, 2, 0}, hprselr{6, 4, 2, 1}, hprbar{6, 4, 3, 0}, hprlar{6, 4, 3, 1}, hdfar{6, 4, 0, 0}, prbar{6, 0, 3, 0}, prlar{6, 0, 3, 1};
-    constexpr std::uint32_t data = 0x4000, guest = 0x600, handler = 0xC00, readWrite = 2, normal = 1, untouched = 0x777, sctlrOfGuest = 1;
+    constexpr std::uint32_t data = 0x4000, guest = 0x600, handler = 0xC00, confine = 0xD00, readWrite = 2, normal = 1, untouched = 0x777, sctlrOfGuest = 1;
     const struct {
         const char *name;
         std::uint32_t address, result;
         bool isProtected = true; // by the guest, too: it leaves itself the first granule
+        bool isFreeAtFirst = false; // uses it, and then calls the hypervisor, which confines it
     } cases[] = {
         {"the first word", data, untouched},
         {"the last word of the first granule", data + 0x3C, untouched},
         {"what the guest keeps from itself", data + 0x40, 0x96000000},
         {"the same, without its unit", data + 0x7C, untouched, false},
         {"what it doesn't have", data + 0x80, data + 0x80, false},
+        {"what it had", 0x2000, 0x2000, true, true},
     };
-    for (const auto &[name, address, result, isProtected] : cases) {
+    for (const auto &[name, address, result, isProtected, isFreeAtFirst] : cases) {
         Kernel kernel;
         kernel.branch(start);
         kernel.at(start);
@@ -575,7 +577,7 @@ TEST(RProfile8, ConfinesAGuestToTheGranule)
         kernel.mrc(0, hsctlr);
         kernel.add(0, 1);
         kernel.mcr(hsctlr, 0);
-        kernel.set(Kernel::hcr, 1);
+        kernel.set(Kernel::hcr, !isFreeAtFirst);
         kernel.isb();
         kernel.mov(12, 0x1D3);
         kernel.word(0xE16FF00C); // msr spsr_fsxc, r12
@@ -595,15 +597,26 @@ TEST(RProfile8, ConfinesAGuestToTheGranule)
         kernel.isb();
         kernel.mov(4, untouched);
         kernel.mov(6, address);
+        if (isFreeAtFirst) {
+            kernel.load(5, 6);
+            kernel.word(0xE1400070); // hvc #0
+            kernel.load(5, 6);
+        }
         kernel.store(4, 6);
         kernel.exit(4);
         kernel.at(0xE00 + Kernel::DataVector); // the guest's own fault
         kernel.mov(4, 0x96000000);
         kernel.exit(4);
         kernel.at(handler + Kernel::HypVector);
+        kernel.mrc(4, Kernel::hcr);
+        kernel.word(0xE3540000); // cmp r4, #0
+        kernel.branch(confine, 0); // eq
         kernel.mrc(4, hdfar);
         kernel.exit(4);
-        EXPECT_EQ(kernel.outcomeOn("QOR_Sarnv8-R_MP"), std::to_string(static_cast<std::int32_t>(result))) << name;
+        kernel.at(confine);
+        kernel.set(Kernel::hcr, 1);
+        kernel.word(0xE160006E); // eret
+        EXPECT_EQ(kernel.outcomeOn("QOR_Sarnv8-R_MP", {{"stage12_tlb_size", "16"}}), std::to_string(static_cast<std::int32_t>(result))) << name;
     }
 }
 

@@ -476,7 +476,10 @@ void VMSA::writeHcr(std::uint64_t value)
     context.forcedWriteBack = hasBit(value, FWB);
     translator.el1.stage1Disable = hasBit(value, DC) || hasBit(value, TGE);
     translator.el1.hypervisorTables = hasBit(value, NV) && hasBit(value, NV1);
-    translator.invalidateFlatEntries();
+    if (translator.el1.protection) // nobody invalidates what follows from regions
+        translator.invalidateAll();
+    else
+        translator.invalidateFlatEntries();
     contextChanged();
 }
 
