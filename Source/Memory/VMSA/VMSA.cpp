@@ -633,6 +633,8 @@ void VMSA::traceTranslation(std::uint64_t address, bool isData, const TLBEntry &
 
 static void warnOfAttributes(const TLBEntry &entry, const UnpredictableWarnings &warnings)
 {
+    if (!warnings.isWatched(UnpredictableWarning::TaggedMemoryNotShared) && !warnings.isWatched(UnpredictableWarning::UncachedShareability))
+        return;
     const MemoryAttributes attributes = entry.dataAttributes();
     if (attributes.outer & MemoryAttributes::Tagged && attributes.shareability == MemoryAttributes::NonShareable)
         warnings.note(UnpredictableWarning::TaggedMemoryNotShared);

@@ -70,9 +70,11 @@ TLBEntry *VMSATLB::lookupAsid(const TLBLookupKey &key, std::int32_t asid) const
         std::uint32_t index
             = const_cast<VMSATLB *>(this)->bucketOf(key.address >> sizeLog2, sizeLog2, asid, key.vmid, key.regime);
         for (; index != end; index = slots[index].nextInBucket) {
-            TLBEntry *entry = slots[index].entry;
-            if (entry->sizeLog2 == sizeLog2 && entry->contains(key.address) && entry->asid == asid
-                && entry->vmid == key.vmid && entry->regime == key.regime && entry->ipaNonSecure == key.ipaNonSecure)
+            const Slot &slot = slots[index];
+            if ((key.address & ~slot.vaMask) != slot.vaBase || asids[index] != asid)
+                continue;
+            TLBEntry *const entry = slot.entry;
+            if (entry->sizeLog2 == sizeLog2 && entry->vmid == key.vmid && entry->regime == key.regime && entry->ipaNonSecure == key.ipaNonSecure)
                 return entry;
         }
     }
