@@ -16,9 +16,10 @@ constexpr std::uint32_t pageSize = 0x1000;
 } // namespace
 
 template <class A>
-MappedBusMaster<A>::MappedBusMaster(Owner &owner, ChannelBusMaster &bus)
+MappedBusMaster<A>::MappedBusMaster(Owner &owner, ChannelBusMaster &bus, PartialPages &partialPages)
     : owner(owner)
     , bus(bus)
+    , partialPages(partialPages)
     , copiesUnaligned(kq::parseBoolString(QVEnvironmentVariables::get_env("KORVEX_ENABLE_UNALIGNED_ACCESS_PREFETCH").value_or("1")).value_or(false))
 {
 }
@@ -50,7 +51,7 @@ PageState<A, Access> &MappedBusMaster<A>::getPage(A address)
         entry = &readPages.getOrCreateEntry(address);
     else
         entry = &writePages.getOrCreateEntry(address);
-    return *new PageState<A, Access>(*entry, owner, bus, address, mapping);
+    return *new PageState<A, Access>(*entry, owner, bus, partialPages, address, mapping);
 }
 
 template <class A>

@@ -12,6 +12,7 @@ namespace qx {
 class ChannelBusMaster;
 class MemoryCoreCallbackInterface;
 class MemoryMapping;
+class PartialPages;
 
 // An access that reaches into the next page, for the owner to judge.
 struct PageCrossingRequest {
@@ -65,7 +66,8 @@ public:
         ~Owner() = default;
     };
 
-    MappedBusMaster(Owner &owner, ChannelBusMaster &bus);
+    // The partial pages outlive it.
+    MappedBusMaster(Owner &owner, ChannelBusMaster &bus, PartialPages &partialPages);
     MappedBusMaster(const MappedBusMaster &) = delete;
     MappedBusMaster &operator=(const MappedBusMaster &) = delete;
 
@@ -124,6 +126,7 @@ private:
 
     Owner &owner;
     ChannelBusMaster &bus;
+    PartialPages &partialPages;
     const bool copiesUnaligned; // else such accesses take the long way
     AddressMap<A, AccessRead> readPages;
     AddressMap<A, AccessWrite> writePages;

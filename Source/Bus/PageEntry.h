@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Bus/PartialPage.h"
 #include "Bus/TransactionAttributes.h"
 
-#include <array>
 #include <cstdint>
 
 namespace qx {
@@ -16,20 +16,6 @@ enum PageAccessStatus : std::uint32_t {
 };
 
 template <class A, class Access> class PageState;
-
-// A page whose allocation tags are checked: an access with the right ones may go to host memory.
-struct TaggedPage {
-    std::uint8_t *hostPage = nullptr;
-    const std::uint8_t *tags = nullptr; // a byte for each 16 bytes
-};
-
-// A page of which only parts may go to host memory: lines of a cache, or what protection regions leave of it.
-struct PartialPage {
-    static constexpr unsigned log2PartSize = 5;
-    TaggedPage tagged; // is none
-    // For each part where the page would begin if all of it lay around the part; null where it isn't direct.
-    std::array<std::uint8_t *, (0x1000 >> log2PartSize)> hostPages{};
-};
 
 // One 4 KiB page of a mapped bus master's address space. Translated code finds the entry in the page table and reads it:
 // the layout is fixed. An entry without a page state hasn't been used.

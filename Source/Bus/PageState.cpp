@@ -27,12 +27,18 @@ unsigned granuleOf(const MemoryMapping &mapping, std::uint64_t address)
     return mapping.getPageSizeLog2(address) < log2PageSize ? PartialPage::log2PartSize : log2PageSize;
 }
 
+bool isStopped(AccessCheck check)
+{
+    return check == AccessCheck::Stopped || check == AccessCheck::StoppedByEntry;
+}
+
 } // namespace
 
 template <class A, class Access>
-PageState<A, Access>::PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, A address, MemoryMapping &mapping)
+PageState<A, Access>::PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, PartialPages &partialPages, A address,
+                                MemoryMapping &mapping)
     : entry(entry), owner(owner), bus(bus), costSink(owner.getCostSink()), pageAddress(address & ~A{0xfff}), granuleShift(granuleOf(mapping, address)),
-      several(recordCount() > 1 ? std::make_unique<Record[]>(recordCount()) : nullptr), records(several ? several.get() : &whole)
+      several(recordCount() > 1 ? std::make_unique<Record[]>(recordCount()) : nullptr), records(several ? several.get() : &whole), partialPages(partialPages)
 {
     entry = {};
     entry.page = this;
@@ -51,6 +57,8 @@ PageState<A, Access>::~PageState()
     endDirectAccess();
     endTagAccess();
     entry = {};
+    if (partialPage)
+        partialPages.giveBack(*partialPage);
 }
 
 // The bound mapping while it is valid, else a new one. One that fails, or whose granule isn't the page's, isn't kept.
@@ -116,6 +124,7 @@ void PageState<A, Access>::detach(Record &record)
     record.channel->observers.remove(this);
     ignoreGrants(record);
     record.channel = nullptr;
+    lender = nullptr;
     granted = nullptr;
 }
 
@@ -178,7 +187,7 @@ bool PageState<A, Access>::copyParts(std::uint32_t offset, std::uint8_t *data, s
 template <class A, class Access>
 bool PageState<A, Access>::copyDirectly(A address, void *data, std::uint32_t size)
 {
-    if (directParts && size != 0 && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), size))
+    if (partialPage && size != 0 && copyParts(address & 0xfff, static_cast<std::uint8_t *>(data), size))
         return true;
     std::uint64_t cost = 0;
     auto *cursor = static_cast<std::uint8_t *>(data);
@@ -239,6 +248,9 @@ template <class A, class Access>
 PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags)
 {
     Record &record = recordOf(address);
+    constexpr std::uint32_t alwaysChecked = AccessFlags::ordered | AccessFlags::atomic | AccessFlags::updates;
+    if (lender && AccessFlags::mayGoDirectly(flags) && !(flags & alwaysChecked))
+        return transfer(record, *record.mapping, AccessCheck::Proceed, address, data, log2Size, count, flags);
     MemoryMapping &mapping = mappingFor(record, address);
     const bool isValid = mapping.isValid();
     if (isValid && record.mapping != &mapping)
@@ -248,7 +260,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     const AccessCheck check = mapping.checkAccess(address, accessKind<Access>, log2Size, stopAddress, count, flags);
     if (check == AccessCheck::Retry)
         return PageAccessRefresh;
-    const bool stopped = check == AccessCheck::Stopped || check == AccessCheck::StoppedByEntry;
+    const bool stopped = isStopped(check);
     if (stopped || check == AccessCheck::StoreExclusiveFails) {
         if (!isValid)
             mapping.release();
@@ -279,7 +291,14 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
     if ((flags & AccessFlags::updates) && check == AccessCheck::Proceed && count != 0)
         if (const auto status = updateFar(record, mapping, address, data, log2Size, count, flags))
             return *status;
+    return transfer(record, mapping, check, address, data, log2Size, count, flags);
+}
 
+// An access that has been checked.
+template <class A, class Access>
+PageAccessStatus PageState<A, Access>::transfer(Record &record, const MemoryMapping &mapping, AccessCheck check, A address, void *data, std::uint32_t log2Size,
+                                               std::uint32_t count, std::uint32_t flags)
+{
     // No bus is wider than 8 bytes.
     constexpr std::uint32_t widestBeat = 3;
     TransactionRecord transaction;
@@ -301,7 +320,7 @@ PageAccessStatus PageState<A, Access>::accessPiece(A address, void *data, std::u
         result = (this->*sendAs)(record, busAddress, transaction);
 
     // The mapping may have gone meanwhile.
-    if (stopped)
+    if (isStopped(check))
         return PageAccessAborted;
     if (check == AccessCheck::StoreExclusiveFails)
         return PageAccessExclusiveFailed;
@@ -393,7 +412,9 @@ Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, T
         costSink->beforeBusAccess(synchronises, transaction.elapsedTicks);
     }
     Tx_Result result;
-    if (transaction.atomic) {
+    if (lender && transaction.length()) {
+        result = borrow(busAddress, transaction);
+    } else if (transaction.atomic) {
         MemoryAttributes attributes = record.attributes;
         attributes.userWord |= std::uint64_t{static_cast<std::uint8_t>(MemoryAttributes::TransactionClass::FarAtomic)} << 32;
         result = bus.channels<Access>().acquire(busAddress, transaction, attributes).result;
@@ -411,6 +432,20 @@ Tx_Result PageState<A, Access>::send(Record &record, std::uint64_t busAddress, T
     if (result == Tx_Result::Ok && record.channel && record.mapping)
         install(record, busAddress, transaction);
     return result;
+}
+
+// Lines come and go all the time: the transaction's data reach the lender without it, where that is enough.
+template <class A, class Access>
+Tx_Result PageState<A, Access>::borrow(std::uint64_t busAddress, TransactionRecord &transaction)
+{
+    Record &record = records[0]; // the only one
+    const auto result = lender->access({record.attributes, busAddress, transaction.data, transaction.length(), *partialPage, transaction.elapsedTicks});
+    if (!lender) // nor does what was lent meanwhile count
+        setParts(0, 0xfff, nullptr);
+    if (!result)
+        return record.channel->request(busAddress, transaction);
+    std::memset(transaction.beatResponses, static_cast<int>(*result), transaction.count);
+    return *result;
 }
 
 template <class A, class Access>
@@ -464,7 +499,7 @@ PageAccessStatus PageState<A, Access>::accessTags(A address, std::uint8_t *tags,
         return PageAccessRefresh;
     if (!isValid)
         mapping.release();
-    if (!isValid || check == AccessCheck::Stopped || check == AccessCheck::StoppedByEntry)
+    if (!isValid || isStopped(check))
         return PageAccessAborted;
 
     std::uint8_t *const stored = mapping.hasTags() ? findTag(record, address) : nullptr;
@@ -503,6 +538,7 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
         setParts(first, last, host);
     constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
     const bool areWholeParts = first % partSize == 0 && (last + 1) % partSize == 0;
+    lender = isInParts && areWholeParts && log2Block == log2PageSize ? record.channel->template findServer<LineLender<Access>>() : nullptr;
     if ((!isWhole && !(isInParts && areWholeParts)) || checksTags)
         direct.fillRange({first, last, host, cost});
     if (!isWhole)
@@ -575,12 +611,12 @@ void PageState<A, Access>::setParts(std::uint32_t first, std::uint32_t last, std
 {
     constexpr unsigned shift = PartialPage::log2PartSize;
     if (host && !partialPage)
-        partialPage = std::make_unique<PartialPage>();
+        partialPage = &partialPages.take();
     // What is only half granted isn't; what is half withdrawn is gone.
     const std::uint32_t begin = host ? (first + (1u << shift) - 1) >> shift : first >> shift, end = host ? (last + 1) >> shift : (last >> shift) + 1;
     std::uint8_t *const page = host ? host - first : nullptr;
     for (std::uint32_t part = begin; part < end; ++part)
-        directParts += (page != nullptr) - (std::exchange(partialPage->hostPages[part], page) != nullptr);
+        partialPage->hostPages[part] = page;
     if (host)
         entry.taggedPage = &partialPage->tagged;
 }
@@ -597,9 +633,12 @@ void PageState<A, Access>::ignoreAllGrants()
 template <class A, class Access>
 void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t last)
 {
-    if (directParts && !isWholeDirect && !pageTags && direct.empty()) { // a line of a cache goes, which is common
+    const bool isWhole = last - first == 0xfff;
+    if (isWhole)
+        lender = nullptr;
+    if (partialPage && !isWholeDirect && !pageTags && direct.empty()) { // a line of a cache goes, which is common
         setParts(first, last, nullptr);
-        mayBeDirect = directParts;
+        mayBeDirect = !isWhole;
         if (!mayBeDirect && !granted)
             ignoreAllGrants();
         return;
@@ -613,7 +652,7 @@ void PageState<A, Access>::invalidateRange(std::uint32_t first, std::uint32_t la
     endTagAccess();
     if (!direct.empty())
         direct.clearRange(first, last);
-    mayBeDirect = directParts || !direct.empty();
+    mayBeDirect = (partialPage && !isWhole) || !direct.empty();
     if (!mayBeDirect && !granted) // which another mapping may use
         ignoreAllGrants();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/ChannelBusMaster.h"
+#include "Bus/LineLender.h"
 #include "Bus/MappedBusMaster.h"
 #include "Bus/MemoryMapping.h"
 #include "Bus/PageDmiTable.h"
@@ -22,7 +23,7 @@ class PageState final : MemoryMapping::Observer, Channel<Access>::Observer, BusM
 public:
     using Owner = typename MappedBusMaster<A>::Owner;
 
-    PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, A address, MemoryMapping &mapping);
+    PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, PartialPages &partialPages, A address, MemoryMapping &mapping);
     // Leaves the entry unused.
     ~PageState() override;
 
@@ -45,7 +46,7 @@ public:
     void reviewExclusives();
 
     // Such as lines of a cache: then not all of it is.
-    bool isDirectInParts() const { return directParts; }
+    bool isDirectInParts() const { return partialPage && !isWholeDirect; }
 
     // The mapping of an address of the page; an invalid one when it doesn't translate.
     MemoryMapping &getMapping(A address) { return mappingFor(recordOf(address), address); }
@@ -82,10 +83,12 @@ private:
     bool passesTagCheck(Record &record, MemoryMapping &mapping, A address, std::uint32_t size, std::uint32_t flags);
     PageAccessStatus accessPieces(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     PageAccessStatus accessPiece(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    PageAccessStatus transfer(Record &record, const MemoryMapping &mapping, AccessCheck check, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     // An access of an instruction that changes a value (see AtomicUpdate); nothing when the core makes it as any other.
     std::optional<PageAccessStatus> updateFar(Record &record, MemoryMapping &mapping, A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
     template <class Direction> bool isHostMemory(const Record &record, std::uint64_t busAddress);
     Tx_Result send(Record &record, std::uint64_t busAddress, TransactionRecord &transaction);
+    Tx_Result borrow(std::uint64_t busAddress, TransactionRecord &transaction);
     void install(Record &record, std::uint64_t busAddress, const TransactionRecord &answer);
     void beginDirectAccess(Record &record, std::uint8_t *host, std::uint32_t cost);
     // To the whole page, where the last mapping had it.
@@ -121,8 +124,9 @@ private:
     bool isWholeDirect = false; // as its entry says
     bool endsUpdate = false; // the access in progress: it stores what follows from an earlier one
     TaggedPage taggedPage;
-    std::unique_ptr<PartialPage> partialPage; // once it was one
-    std::uint32_t directParts = 0; // of it
+    PartialPage *partialPage = nullptr; // once it was one
+    PartialPages &partialPages;
+    LineLender<Access> *lender = nullptr; // of all the page, while its mapping has nothing against plain accesses
 };
 
 extern template class PageState<std::uint32_t, AccessRead>;

@@ -2,6 +2,7 @@
 
 #include "Bus/Arrival.h"
 #include "Bus/AtomicPayload.h"
+#include "Bus/PartialPage.h"
 #include "Cache/Turn.h"
 #include "Framework/Version.h"
 
@@ -286,6 +287,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
             expect(line, attributes);
     }
     record.coherence = 0;
+    Line *used = nullptr;
     do {
         Request part{port, kind, attributes, {down.address + done, attributes}, record.data + done, 0};
         part.isPreload = isPreload;
@@ -297,6 +299,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
             std::memset(record.beatResponses + (done >> record.log2Size), static_cast<int>(partResult), part.size >> record.log2Size);
         record.coherence |= part.response;
         record.elapsedTicks += part.ticks;
+        used = part.line;
         done += part.size;
     } while (done < length);
     record.index = record.count;
@@ -305,7 +308,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     const bool isWithinLine = down.address / lineLength == (down.address + length - 1) / lineLength;
     const bool isFree = !latencies.hit; // else each access has to come here
     if (result == Result::Ok && record.allowDMI && !isFromCache && !isDebug && !watchers && isWithinLine && isFree)
-        if (Line *const line = lines.find({down.address, attributes}))
+        if (Line *const line = used ? lines.confirm(used, {down.address, attributes}) : lines.find({down.address, attributes}))
             grant(record, *line, page, isRead);
     return result;
 }
@@ -335,9 +338,46 @@ void Cache::grant(qx::TransactionRecord &record, Line &line, Page &page, bool is
     record.writeHost = line.isUnique && line.isDirty && !line.isWatched ? record.readHost : nullptr;
     record.readLatency = latencies.readPerAccess ? latencies.readPerAccess / std::max(latencies.readWidth, 1u) : latencies.readPerByte;
     record.writeLatency = latencies.writePerAccess ? latencies.writePerAccess / std::max(latencies.writeWidth, 1u) : latencies.writePerByte;
-    Page *&user = users[lines.indexOf(line)];
-    user = !line.grants || user == &page ? &page : nullptr;
+    addUser(line, page, isRead);
+}
+
+void Cache::addUser(Line &line, Page &page, bool isRead)
+{
+    constexpr std::uint8_t told = Line::grantedToRead | Line::grantedToWrite;
+    Page *&user = users[lines.indexOf(line)].page;
+    user = !(line.grants & told) || user == &page ? &page : nullptr;
     line.grants |= isRead ? Line::grantedToRead : Line::grantedToWrite;
+}
+
+// What serve() does for an access that only needs a line, and for which grants cost nothing.
+template <class Access>
+std::optional<qx::Tx_Result> Cache::lend(Page &page, const typename qx::LineLender<Access>::Request &lent)
+{
+    constexpr bool isRead = std::is_same_v<Access, qx::AccessRead>;
+    const std::uint32_t lineLength = configuration.geometry.lineLength, offset = lent.address & (lineLength - 1);
+    const bool isFree = !(latencies.hit | latencies.readPerByte | latencies.writePerByte | latencies.readPerAccess | latencies.writePerAccess);
+    if (offset + lent.size > lineLength || watchers || !isFree)
+        return {};
+    const Attributes attributes = attributesAt(page.port, lent.attributes);
+    const Turn::Holder holder(&turn);
+    Request request{page.port, kindOf(Kind::Default, attributes, policy.isNormal(attributes), isRead), attributes, {lent.address, attributes}, lent.data, static_cast<std::uint32_t>(lent.size)};
+    expect(request.address, attributes);
+    const Result result = perform<Access>(request);
+    lent.elapsedTicks += request.ticks;
+    Line *const line = request.line ? lines.confirm(request.line, request.address) : lines.find(request.address);
+    const bool isWritable = line && line->isUnique && line->isDirty && !line->isWatched;
+    if (result != Result::Ok || !line || !(isRead || isWritable))
+        return result;
+    std::uint8_t *const host = lines.dataOf(*line);
+    qx::PartialPage *&notes = users[lines.indexOf(*line)].notes[!isRead];
+    if (!notes || notes == &lent.notes) {
+        notes = &lent.notes;
+        line->grants |= Line::noted;
+    } else {
+        addUser(*line, page, isRead);
+    }
+    lent.notes.lend((lent.address - offset) % pageSize, lineLength, host);
+    return result;
 }
 
 void Cache::revokeGrants(Line &line)
@@ -346,15 +386,21 @@ void Cache::revokeGrants(Line &line)
     const std::uint8_t grants = std::exchange(line.grants, std::uint8_t{0});
     if (!grants)
         return;
+    Users &known = users[lines.indexOf(line)];
     const qx::AddressRange range = qx::AddressRange::sized(line.address.address(), configuration.geometry.lineLength);
+    for (qx::PartialPage *&notes : known.notes)
+        if (notes)
+            std::exchange(notes, nullptr)->takeBack(range.lo % pageSize, configuration.geometry.lineLength, lines.dataOf(line));
+    if (grants == Line::noted)
+        return;
     const auto revokeIn = [&](Page &page) {
         if (grants & Line::grantedToRead)
             page.reads.revokeGrants(range);
         if (grants & Line::grantedToWrite)
             page.writes.revokeGrants(range);
     };
-    if (Page *const user = users[lines.indexOf(line)])
-        return revokeIn(*user);
+    if (known.page)
+        return revokeIn(*known.page);
     for (std::uint32_t port = 0; port < upstream.size(); ++port)
         if (const auto page = pages.find((range.lo & -pageSize) | port); page != pages.end())
             revokeIn(*page->second);

@@ -3,6 +3,7 @@
 #include "Bus/Bus.h"
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/DownstreamRequestEndpoint.h"
+#include "Bus/LineLender.h"
 #include "Bus/SnoopRequest.h"
 #include "Cache/AllocationPolicy.h"
 #include "Cache/CacheMessages.h"
@@ -19,6 +20,7 @@
 #include <functional>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <tuple>
 #include <unordered_map>
 #include <utility>
@@ -137,6 +139,7 @@ private:
         std::uint32_t size;
         std::uint8_t response = 0; // for a cache that asked: flags of ACE::Response
         std::uint64_t ticks = 0;
+        Line *line = nullptr; // here, that was read or written
         bool isPreload = false, isForWrite = false; // a hint, and of which kind
 
         bool isShareable() const
@@ -158,9 +161,10 @@ private:
 
     struct Page;
     template <class Access>
-    struct Endpoint final : qx::DownstreamRequestEndpoint<Access> {
+    struct Endpoint final : qx::DownstreamRequestEndpoint<Access>, qx::LineLender<Access> {
         explicit Endpoint(Page &page) : page(page) {}
         Result handle(qx::DownstreamRequest<Access> &request) override { return page.cache.serve<Access>(page, request); }
+        std::optional<Result> access(const typename qx::LineLender<Access>::Request &request) override { return page.cache.lend<Access>(page, request); }
 
         Page &page;
     };
@@ -178,6 +182,7 @@ private:
     bool concerns(const qx::MemoryAttributes &attributes) const;
     qx::MemoryAttributes attributesAt(std::uint32_t port, const qx::MemoryAttributes &attributes) const;
     template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
+    template <class Access> std::optional<Result> lend(Page &page, const typename qx::LineLender<Access>::Request &request);
     template <class Access> Result perform(Request &request);
     Page &pageOf(std::uint32_t port, std::uint64_t address);
     bool arePagesWatched() const { return lines.size() && (traces.mixedPage.isActive() || traces.pageMismatch.isActive()); }
@@ -233,6 +238,7 @@ private:
     void setUnique(Line &line, bool isUnique);
     void clean(Line &line, const Maintenance &operation);
     void grant(qx::TransactionRecord &record, Line &line, Page &page, bool isRead);
+    void addUser(Line &line, Page &page, bool isRead);
     void revokeGrants(Line &line);
     void revokeAllGrants();
     std::uint8_t *dataAt(Line &line, const Request &request) { return lines.dataOf(line) + (request.address.address() - line.address.address()); }
@@ -295,7 +301,12 @@ private:
     std::unordered_map<std::uint64_t, std::unique_ptr<Page>> pages;
     std::vector<std::unique_ptr<Page>> forAll; // by port, of those who use nothing directly
     LineStore lines;
-    std::vector<Page *> users; // of each line that is granted; null when there are several
+    // Who may use a line directly
+    struct Users {
+        Page *page = nullptr; // of those who are told when that ends; null when there are several
+        std::array<qx::PartialPage *, 2> notes{}; // of one who reads and one who writes, from which it is taken back
+    };
+    std::vector<Users> users; // by line
     Ways allowedWays;
     qx::AddressRange reservedRegion;
     ReservedWays reservedWays; // null without such a region

@@ -120,6 +120,7 @@ qx::Tx_Result Cache::read(Request &request)
         }
     }
     charge(request, true);
+    request.line = line;
     if (line) {
         if (request.isForWrite && !line->isUnique)
             makeUnique(*line, request);
@@ -270,6 +271,7 @@ qx::Tx_Result Cache::write(Request &request)
         }
     }
     charge(request, false);
+    request.line = line;
     if (line) {
         if (!line->isUnique)
             makeUnique(*line, request);

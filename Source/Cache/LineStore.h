@@ -66,12 +66,12 @@ struct Line {
     bool isValid = false;
     bool isUnique = false;  // no other cache has it
     bool isDirty = false;   // memory doesn't have what it holds
-    std::uint8_t grants = 0; // somebody may be using it directly: by an answer to a read, to a write
+    std::uint8_t grants = 0; // somebody may be using it directly: by an answer to a read, to a write, or as its users have noted
     bool isWatched = false; // and wants to be told of the next write
     SpaceAddress address;
     const qx::MemoryAttributes *attributes = &noAttributes; // of the access that brought it
 
-    static constexpr std::uint8_t grantedToRead = 1, grantedToWrite = 2;
+    static constexpr std::uint8_t grantedToRead = 1, grantedToWrite = 2, noted = 4;
     std::uint32_t shareability() const { return attributes->attributes & qx::MemoryAttributes::ShareabilityMask; }
     bool isShareable() const { return shareability() == qx::MemoryAttributes::InnerShareable || shareability() == qx::MemoryAttributes::OuterShareable; }
 };

@@ -5,6 +5,7 @@
 #include "Bus/MappedBusMaster.h"
 #include "Bus/MemoryFaultInfo.h"
 #include "Bus/MemoryMapping.h"
+#include "Bus/PartialPage.h"
 #include "Bus/QXBusLogger.h"
 
 #include <gtest/gtest.h>
@@ -103,7 +104,8 @@ struct MappedBusMasterTest : testing::Test, MappedBusMaster<std::uint64_t>::Owne
     PageCrossingRequest crossing{};
     std::optional<bool> alignmentFault; // of a read?
     ChannelBusMaster channels{port, false};
-    MappedBusMaster<std::uint64_t> master{*this, channels};
+    PartialPages partialPages;
+    MappedBusMaster<std::uint64_t> master{*this, channels, partialPages};
 };
 
 } // namespace qx

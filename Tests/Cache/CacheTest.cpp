@@ -2,6 +2,7 @@
 
 #include "Bus/AtomicPayload.h"
 #include "Bus/CommonRAM.h"
+#include "Bus/MappedBusMasterTest.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/TestMaster.h"
 #include "Cache/Turn.h"
@@ -19,6 +20,20 @@ constexpr std::uint32_t writeBack = Attributes::Bufferable | Attributes::Modifia
 constexpr std::uint64_t atomicClass = std::uint64_t{static_cast<std::uint8_t>(Attributes::TransactionClass::FarAtomic)} << 32;
 constexpr std::uint32_t shared = Attributes::InnerShareable | writeBack << Attributes::outerShift | writeBack;
 
+// Has pages of its own, which note the lines that they may use directly.
+struct AddressSpace : private qx::MappedBusMaster<std::uint64_t>::Owner {
+    AddressSpace(qx::ChannelBusMaster &bus, qx::PartialPages &partialPages, const Attributes &attributes) : pages(*this, bus, partialPages)
+    {
+        mapping.attributes = attributes;
+    }
+    qx::MemoryMapping *getMapping(std::uint64_t, std::uint32_t) override { return &mapping; }
+    qx::MemoryCoreCallbackInterface *getCostSink() override { return nullptr; }
+    bool mustRebuildPage() override { return false; }
+
+    qx::TestMapping mapping;
+    qx::MappedBusMaster<std::uint64_t> pages;
+};
+
 // Uses lines directly as long as it may.
 struct Core : qx::TestMaster {
     Core(kq::Port &slave, std::uint32_t number) : TestMaster(slave)
@@ -26,6 +41,8 @@ struct Core : qx::TestMaster {
         attributes.attributes = shared;
         attributes.masterId = number;
         record.allowDMI = true;
+        for (auto &space : spaces)
+            space = std::make_unique<AddressSpace>(channels, partialPages, attributes);
     }
 
     template <class Access>
@@ -57,6 +74,8 @@ struct Core : qx::TestMaster {
     };
     std::vector<Grant> grants;
     unsigned directAccesses = 0;
+    qx::PartialPages partialPages;
+    std::array<std::unique_ptr<AddressSpace>, 3> spaces;
 };
 
 // Three cores with small caches of their own, which meet in one that may keep lines, too.
@@ -162,19 +181,25 @@ void accessAtRandom(CacheTest &test)
             ASSERT_EQ(std::memcmp(payload.prior, &old, sizeof old), 0) << step;
             break;
         }
-        default:
-            if (any(2)) {
-                core.transfer<qx::AccessRead>(base + offset, data.data(), length);
+        case 4:
+            core.spaces[any(3)] = std::make_unique<AddressSpace>(core.channels, core.partialPages, core.attributes);
+            break;
+        default: {
+            const bool isRead = any(2), isMapped = any(2);
+            auto &pages = core.spaces[any(3)]->pages;
+            if (isRead) {
+                isMapped ? void(pages.readUnaligned(base + offset, data.data(), 0, length, 0)) : core.transfer<qx::AccessRead>(base + offset, data.data(), length);
                 ASSERT_EQ(std::memcmp(data.data(), &expected[offset], length), 0) << step;
             } else {
                 for (std::uint8_t &byte : data)
                     byte = static_cast<std::uint8_t>(random());
-                core.transfer<qx::AccessWrite>(base + offset, data.data(), length);
+                isMapped ? void(pages.writeUnaligned(base + offset, data.data(), 0, length, 0)) : core.transfer<qx::AccessWrite>(base + offset, data.data(), length);
                 std::memcpy(&expected[offset], data.data(), length);
             }
         }
+        }
     }
-    EXPECT_GT(test.cores[0]->directAccesses, 1000u);
+    EXPECT_GT(test.cores[0]->directAccesses, 500u);
 }
 
 TEST_F(CacheTest, CoresSeeTheLatestData)

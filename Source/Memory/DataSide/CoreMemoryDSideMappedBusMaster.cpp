@@ -68,7 +68,7 @@ CoreMemoryDSideMappedBusMaster::AddressSpace<A>::AddressSpace(CoreMemoryDSideMap
     : proxies{{owner.memorySystem, owner.policy, {}, {&reads, &directReads}, {&writes, &directWrites}},
               {owner.memorySystem, owner.policy, {.unprivileged = true}},
               {owner.memorySystem, owner.policy, {.exclusive = true}}}
-    , byKind{{proxies[0], owner.channelMaster}, {proxies[1], owner.channelMaster}, {proxies[2], owner.channelMaster}}
+    , byKind{{proxies[0], owner.channelMaster, owner.partialPages}, {proxies[1], owner.channelMaster, owner.partialPages}, {proxies[2], owner.channelMaster, owner.partialPages}}
 {
     directReads.master = directWrites.master = &byKind[0];
     directReads.distanceInMaster = &distanceOf<qx::AccessRead>;
@@ -185,7 +185,7 @@ std::uint32_t CoreMemoryDSideMappedBusMaster::zeroBlock(std::uint64_t address)
         return write(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, DataAccessKind::Normal, qx::AccessFlags::needsNormalMemory);
     };
     // Nobody can tell how host memory was written, but caches count each word.
-    if (configuration.zeroBlockSingleWrite || getHostPage(base, false))
+    if (configuration.zeroBlockSingleWrite || (!isBehindCaches() && getHostPage(base, false)))
         return zero(0, words);
     for (std::uint32_t i = 0; i < words; ++i)
         if (const std::uint32_t status = zero(i, 1); status != FastAccessOk)

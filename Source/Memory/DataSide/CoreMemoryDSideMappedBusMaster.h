@@ -3,6 +3,7 @@
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/FastAccessInterface.h"
 #include "Bus/MappedBusMaster.h"
+#include "Bus/PartialPage.h"
 #include "Memory/DataSide/CoreMemoryDSideInterface.h"
 #include "Memory/DataSide/DirectPages.h"
 #include "Memory/DataSide/MappedBusMasterProxy.h"
@@ -124,6 +125,7 @@ private:
     L1ExclusiveMonitorPolicy &exclusiveMonitor;
     const Configuration configuration;
     qx::ChannelBusMaster channelMaster;
+    qx::PartialPages partialPages;
     UnpredictablePolicy *policy = nullptr;
     // Made when a context is first used: their tables are large.
     std::array<std::unique_ptr<Masters<std::uint64_t>>, contextCount> masters64;

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Bus/TransactionAttributes.h"
+#include "Bus/TransactionResult.h"
+
+#include <optional>
+
+namespace qx {
+
+struct PartialPage;
+
+// The end of a route that keeps memory in lines, and lends them one by one. It notes in a page of the master's what that may access
+// directly from now on, and takes it back there: nobody else is told.
+template <class Access>
+class LineLender {
+public:
+    struct Request {
+        const MemoryAttributes &attributes;
+        std::uint64_t address;
+        std::uint8_t *data;
+        std::uint64_t size;
+        PartialPage &notes;
+        std::uint64_t &elapsedTicks;
+    };
+    // As a transaction with the same data; nothing where it takes one.
+    virtual std::optional<Tx_Result> access(const Request &request) = 0;
+
+protected:
+    ~LineLender() = default;
+};
+
+} // namespace qx
