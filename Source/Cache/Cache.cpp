@@ -288,12 +288,13 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     }
     record.coherence = 0;
     Line *used = nullptr;
+    std::uint32_t refills = 0; // from the supplier
     do {
         Request part{port, kind, attributes, {down.address + done, attributes}, record.data + done, 0};
         part.isPreload = isPreload;
         part.isForWrite = isPreload && isForWrite;
         part.size = static_cast<std::uint32_t>(std::min<std::uint64_t>(length - done, lineLength - part.address.address() % lineLength));
-        const Result partResult = supplier && readSimply(*supplier, part, guesses[done / lineLength]) ? Result::Ok : perform<Access>(part);
+        const Result partResult = supplier && readSimply(*supplier, part, guesses[done / lineLength], refills) ? Result::Ok : perform<Access>(part);
         result = std::max(result, partResult);
         if (record.beatResponses && length)
             std::memset(record.beatResponses + (done >> record.log2Size), static_cast<int>(partResult), part.size >> record.log2Size);
@@ -303,6 +304,11 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         done += part.size;
     } while (done < length);
     record.index = record.count;
+    if constexpr (isRead)
+        if (refills) {
+            supplier->report(Work::Access, attributes, refills);
+            report(Work::Refill, attributes, refills);
+        }
 
     record.clearGrant();
     const bool isWithinLine = down.address / lineLength == (down.address + length - 1) / lineLength;

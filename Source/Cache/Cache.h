@@ -118,7 +118,7 @@ public:
 
     // For performance monitors. What a master does directly doesn't reach the cache.
     enum class Work : std::uint8_t { Access, Refill, Eviction, Cleaning, Invalidation }; // the last two by maintenance
-    using Listener = std::function<void(Work work)>;
+    using Listener = std::function<void(Work work, std::uint32_t times)>;
     // Of one master, or of all
     void addListener(std::initializer_list<Work> works, const Listener &listener, const std::uint32_t *masterId = nullptr)
     {
@@ -196,7 +196,7 @@ private:
         Line *own, *ofSupplier;
     };
     Guess guess(Cache &supplier, SpaceAddress line, const qx::MemoryAttributes &attributes);
-    bool readSimply(Cache &supplier, Request &request, const Guess &guess);
+    bool readSimply(Cache &supplier, Request &request, const Guess &guess, std::uint32_t &refills);
     void fetchAhead(const Request &request);
     Result write(Request &request);
     Result takeWriteBack(Request &request);
@@ -206,11 +206,12 @@ private:
     Result readForDebugger(Request &request);
     Result writeForDebugger(Request &request);
     void charge(Request &request, bool isRead) const;
-    void report(Work work, const qx::MemoryAttributes &attributes) const
+    std::uint64_t transferTime(std::uint32_t size, bool isRead) const;
+    void report(Work work, const qx::MemoryAttributes &attributes, std::uint32_t times = 1) const
     {
         for (const auto &[masterId, listener] : listeners[static_cast<std::size_t>(work)])
             if (!masterId || *masterId == attributes.masterId)
-                listener(work);
+                listener(work, times);
     }
 
     // --- Questions from below

@@ -23,12 +23,16 @@ bool keepsCopy(Kind kind)
 void Cache::charge(Request &request, bool isRead) const
 {
     report(Work::Access, request.attributes);
+    request.ticks += transferTime(request.size, isRead);
+}
+
+std::uint64_t Cache::transferTime(std::uint32_t size, bool isRead) const
+{
     const std::uint64_t perAccess = isRead ? latencies.readPerAccess : latencies.writePerAccess;
     const std::uint32_t width = isRead ? latencies.readWidth : latencies.writeWidth;
     if (perAccess)
-        request.ticks += width ? (request.size + width - 1) / width * perAccess : 0;
-    else
-        request.ticks += request.size * (isRead ? latencies.readPerByte : latencies.writePerByte);
+        return width ? (size + width - 1) / width * perAccess : 0;
+    return size * (isRead ? latencies.readPerByte : latencies.writePerByte);
 }
 
 void Cache::reserveWays(const qx::AddressRange &region, ReservedWays ways)
@@ -178,8 +182,8 @@ Cache::Guess Cache::guess(Cache &supplier, SpaceAddress line, const qx::MemoryAt
 }
 
 // Code is read page by page, again and again: this is read() for a line that is here or in the cache below, without what can't
-// concern it. False when it is in neither.
-bool Cache::readSimply(Cache &supplier, Request &request, const Guess &guess)
+// concern it. False when it is in neither. Refills are only counted, to be reported together.
+bool Cache::readSimply(Cache &supplier, Request &request, const Guess &guess, std::uint32_t &refills)
 {
     Line *line = lines.confirm(guess.own, request.address);
     if (line) {
@@ -194,15 +198,13 @@ bool Cache::readSimply(Cache &supplier, Request &request, const Guess &guess)
         line = &lines.chooseVictim(request.address);
         if (line->isValid) {
             report(Work::Eviction, *line->attributes);
-            invalidate(*line); // it is never dirty
+            revokeGrants(*line); // it is never dirty
         }
         copyBytes(lines.dataOf(*line), supplier.lines.dataOf(*source), configuration.geometry.lineLength);
         supplier.setUnique(*source, false);
         install(*line, request, false, false);
-        Request whole{request.port, request.kind, request.attributes, request.address, nullptr, configuration.geometry.lineLength};
-        supplier.charge(whole, true);
-        request.ticks += latencies.miss + supplier.latencies.hit + whole.ticks;
-        report(Work::Refill, request.attributes);
+        request.ticks += latencies.miss + supplier.latencies.hit + supplier.transferTime(configuration.geometry.lineLength, true);
+        ++refills;
     }
     charge(request, true);
     request.response = ACE::DataTransfer | ACE::IsShared | (line->isUnique ? ACE::WasUnique : 0);

@@ -174,7 +174,7 @@ void ZQ3VMSAPerCoreMemory::countWork(cache::Cache *cache, const cache::Cache *co
         return;
     using enum cache::Cache::Work;
     const auto count = [&](cache::Cache::Work work, CountedEvent event) {
-        cache->addListener({work}, [this, event](cache::Cache::Work) { vmsa.count(event); }, &vmsa.getBusMasterId());
+        cache->addListener({work}, [this, event](cache::Cache::Work, std::uint32_t times) { vmsa.count(event, times); }, &vmsa.getBusMasterId());
     };
     count(Refill, refill);
     if (refill == CountedEvent::Level2CacheRefill) {

@@ -186,10 +186,10 @@ void VMSA::allowFarAtomics(bool areAllowed)
         dropAllMappings();
 }
 
-void VMSA::count(CountedEvent event)
+void VMSA::count(CountedEvent event, std::uint32_t times)
 {
-    if (coreState)
-        coreState->events.addIfAsked(event);
+    if (coreState && coreState->events.isAsked(event))
+        coreState->events[event] += times;
 }
 
 void VMSA::countTagCheck(bool isLoad)

@@ -31,12 +31,12 @@ ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *c
     serve("XEVTYPER_EL1", &ClusterMonitor::readType, &ClusterMonitor::setType);
     using enum cache::Cache::Work;
     if (cache)
-        cache->addListener({Access, Refill}, [this](cache::Cache::Work work) {
+        cache->addListener({Access, Refill}, [this](cache::Cache::Work work, std::uint32_t times) {
             if (work == Access)
-                count(Accesses, 1);
+                count(Accesses, times);
             else if (work == Refill)
                 for (const auto event : {Refills, Allocations})
-                    count(event, 1);
+                    count(event, times);
         });
 }
 
