@@ -682,10 +682,8 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
     constexpr std::uint32_t tables[] = {SysRegEncoding{3, 0, 2, 0, 0}.key(), SysRegEncoding{3, 0, 2, 0, 1}.key(), SysRegEncoding{3, 4, 2, 0, 0}.key()};
     if (std::ranges::find(contextIds, key) != std::end(contextIds))
         countEvent(CountedEvent::ContextIdWrite);
-    if (std::ranges::find(tables, key) != std::end(tables)) {
-        countEvent(CountedEvent::TranslationTableWrite);
+    if (std::ranges::find(tables, key) != std::end(tables))
         reportExecution(CoreTrace::TtbrWrite);
-    }
     if (key == SysRegEncoding{3, 3, 4, 4, 0}.key() && !singleInstruction) { // FPCR
         CGLabel arithmeticChanges;
         code.cmp(variable(&state.usesHostArithmetic), state.usesHostArithmetic);

@@ -6,6 +6,8 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
+#include <algorithm>
+
 // Status, exception returns and system registers of AArch32.
 
 using namespace x64;
@@ -196,9 +198,12 @@ void Compiler::moveToCoprocessor(std::uint32_t instruction, Reg rt, std::uint32_
     CGLabel ignored;
     load(r12d, rt);
     accessCoprocessor(hostRoutine<&Cp15Registers::writeCP15>, syndrome, ignored, instruction, r12d);
-    constexpr Cp15Encoding contextId{13, 0, 0, 1};
-    if (Cp15Encoding::fromInstruction(instruction).index() == contextId.index())
+    constexpr Cp15Encoding contextId{13, 0, 0, 1}, tables[] = {{2, 0, 0, 0}, {2, 0, 0, 1}};
+    const unsigned written = Cp15Encoding::fromInstruction(instruction).index();
+    if (written == contextId.index())
         countEvent(CountedEvent::ContextIdWrite);
+    if (std::ranges::find(tables, written, &Cp15Encoding::index) != std::end(tables))
+        reportExecution(CoreTrace::TtbrWrite);
     code.bind(ignored);
 }
 
@@ -230,5 +235,8 @@ void Compiler::moveToCoprocessorPair(std::uint32_t instruction, Reg rt, Reg rt2,
     load(ecx, rt);
     code.or_(r12, rcx);
     accessCoprocessor(hostRoutine<&Cp15Registers::writeCP15_64>, syndrome, ignored, instruction, r12);
+    constexpr Cp15Encoding64 tables[] = {{0, 2}, {1, 2}, {4, 2}}; // TTBR0, TTBR1, HTTBR
+    if (std::ranges::find(tables, Cp15Encoding64::fromInstruction(instruction).index(), &Cp15Encoding64::index) != std::end(tables))
+        reportExecution(CoreTrace::TtbrWrite);
     code.bind(ignored);
 }

@@ -231,6 +231,8 @@ static std::optional<CountedEvent> countedAs(CoreTrace source)
         return CountedEvent::SkippedReturn;
     case CoreTrace::CryptoSpec:
         return CountedEvent::CryptographicInstruction;
+    case CoreTrace::TtbrWrite:
+        return CountedEvent::TranslationTableWrite;
     default:
         return {};
     }

@@ -976,6 +976,26 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
     }
 }
 
+TEST(AArch32Kernel, CountsHowOftenItChangesTables)
+{
+    constexpr Cp15Encoding control{9, 0, 12, 0}, enabled{9, 0, 12, 1}, selection{9, 0, 12, 5}, type{9, 0, 13, 1}, count{9, 0, 13, 2}, ttbr1{2, 0, 0, 1};
+    constexpr std::uint32_t tableWrites = 0x1C;
+    Kernel kernel;
+    kernel.set(selection, 0);
+    kernel.set(type, tableWrites);
+    kernel.set(enabled, 1);
+    kernel.set(control, 1);
+    kernel.isb();
+    kernel.set(Kernel::ttbr0, 0);
+    kernel.set(ttbr1, 0);
+    kernel.set(Kernel::ttbcr, 0);
+    kernel.word(0xEC4CCF02); // mcrr p15, 0, r12, r12, c2
+    kernel.isb();
+    kernel.mrc(4, count);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), "3");
+}
+
 TEST(AArch32Kernel, SwitchesOldInstructionsOff)
 {
     constexpr std::uint32_t setendDisable = 1 << 8, itDisable = 1 << 7;
