@@ -218,6 +218,27 @@ const Code dividedPageLoop = {
     0xE0811000, // add r1, r1, r0
     0xEAFFFFFC, // b 30
 };
+// On the same core, a region moves to a page in use and away from it.
+const Code regionChangeLoop = {
+    0xE3A03801, // mov r3, #0x10000
+    0xE3A04A11, // mov r4, #0x11000
+    0xE3A00C03, // mov r0, #0x300
+    0xE380000B, // orr r0, r0, #0xB
+    0xEE060F91, // mcr p15, 0, r0, c6, c1, 4
+    0xE3A00009, // mov r0, #9
+    0xEE060F51, // mcr p15, 0, r0, c6, c1, 2
+    0xEE110F10, // mrc p15, 0, r0, c1, c0, 0
+    0xE3800001, // orr r0, r0, #1
+    0xE3800802, // orr r0, r0, #0x20000
+    0xEE010F10, // mcr p15, 0, r0, c1, c0, 0
+    0xEE063F11, // mcr p15, 0, r3, c6, c1, 0
+    0xF57FF06F, // isb
+    0xE5930000, // ldr r0, [r3]
+    0xEE064F11, // mcr p15, 0, r4, c6, c1, 0
+    0xF57FF06F, // isb
+    0xE5930000, // ldr r0, [r3]
+    0xEAFFFFF8, // b 2c
+};
 // An instruction lies on two pages of translated code.
 const Code pageEndLoop = [] {
     Code code(0x101);
@@ -288,4 +309,5 @@ BENCHMARK_CAPTURE(runLoop, pageEnd, pageEndLoop, aarch32);
 BENCHMARK_CAPTURE(runLoop, exchange32, exchangeLoop32, aarch32);
 BENCHMARK_CAPTURE(runLoop, vectorFloat32, vectorFloatLoop32, aarch32);
 BENCHMARK_CAPTURE(runLoop, dividedPage, dividedPageLoop, {}, "QOR_Pravo-Lefto");
+BENCHMARK_CAPTURE(runLoop, regionChange, regionChangeLoop, {}, "QOR_Pravo-Lefto");
 BENCHMARK(translate);

@@ -40,6 +40,7 @@ PageState<A, Access>::PageState(PageEntry<A, Access> &entry, Owner &owner, Chann
     : entry(entry), owner(owner), bus(bus), costSink(owner.getCostSink()), pageAddress(address & ~A{0xfff}), granuleShift(granuleOf(mapping, address)),
       several(recordCount() > 1 ? std::make_unique<Record[]>(recordCount()) : nullptr), records(several ? several.get() : &whole), partialPages(partialPages)
 {
+    grantedTo = records;
     entry = {};
     entry.page = this;
     if (mapping.isValid())
@@ -61,14 +62,14 @@ PageState<A, Access>::~PageState()
         partialPages.giveBack(*partialPage);
 }
 
-// The bound mapping while it is valid, else a new one. One that fails, or whose granule isn't the page's, isn't kept.
+// The bound mapping while it is valid, else a new one. One that fails, or that needs smaller records, isn't kept.
 template <class A, class Access>
 MemoryMapping &PageState<A, Access>::mappingFor(Record &record, A address)
 {
     if (record.mapping && record.mapping->isValid())
         return *record.mapping;
     MemoryMapping &mapping = *owner.getMapping(address, accessKind<Access>);
-    if (mapping.isValid() && granuleOf(mapping, address) == granuleShift)
+    if (mapping.isValid() && granuleOf(mapping, address) >= granuleShift)
         bind(record, address, mapping);
     return mapping;
 }
@@ -105,15 +106,19 @@ template <class A, class Access>
 void PageState<A, Access>::directAccessMayBegin(Record &record)
 {
     mayBeDirect = true;
-    if (!std::exchange(record.isObserved, true))
-        record.channel->masterObservers.append(this);
+    if (std::exchange(record.isObserved, true))
+        return;
+    ++observedRecords;
+    record.channel->masterObservers.append(this);
 }
 
 template <class A, class Access>
 void PageState<A, Access>::ignoreGrants(Record &record)
 {
-    if (std::exchange(record.isObserved, false))
-        record.channel->masterObservers.remove(this);
+    if (!std::exchange(record.isObserved, false))
+        return;
+    --observedRecords;
+    record.channel->masterObservers.remove(this);
 }
 
 template <class A, class Access>
@@ -559,6 +564,7 @@ void PageState<A, Access>::beginDirectAccess(Record &record, std::uint8_t *host,
 {
     endDirectAccess();
     granted = host;
+    grantedTo = &record;
     costOfGranted = entry.costPerByte = cost;
     entry.hostPage = host;
     entry.allowsUnaligned = (record.attributes.attributes & MemoryAttributes::OuterMask) > MemoryAttributes::OuterDevice;
@@ -570,7 +576,7 @@ void PageState<A, Access>::beginDirectAccess(Record &record, std::uint8_t *host,
 template <class A, class Access>
 bool PageState<A, Access>::resumeDirectAccess(Record &record, const MemoryMapping &mapping)
 {
-    if (record.mapping != &mapping || !record.channel || mapping.isExclusive() || mapping.checksTags() || owner.mustRebuildPage()
+    if (&record != grantedTo || record.mapping != &mapping || !record.channel || mapping.isExclusive() || mapping.checksTags() || owner.mustRebuildPage()
         || mapping.getDirectAccessGranuleLog2(pageAddress) < 12)
         return false;
     mayBeDirect = isWholeDirect = true;
@@ -581,7 +587,7 @@ bool PageState<A, Access>::resumeDirectAccess(Record &record, const MemoryMappin
 template <class A, class Access>
 void PageState<A, Access>::reviewExclusives()
 {
-    const Record &record = records[0]; // the only one, if all of the page may be accessed directly
+    const Record &record = *grantedTo;
     entry.allowsExclusives = entry.allowsUnaligned && bus.monitorOf(record.busAddress, record.attributes) == ChannelBusMaster::Monitor::Absent;
 }
 
@@ -626,7 +632,7 @@ void PageState<A, Access>::ignoreAllGrants()
 {
     if (granted) // it may be used again, unless it is withdrawn meanwhile
         return;
-    for (std::size_t i = 0; i < recordCount(); ++i)
+    for (std::size_t i = 0; observedRecords; ++i)
         ignoreGrants(records[i]);
 }
 
@@ -694,13 +700,14 @@ void PageState<A, Access>::invalidate(const AddressRange &range)
 {
     if (!mayBeDirect && !granted)
         return;
+    if (range.overlaps(AddressRange::page(grantedTo->busAddress)))
+        granted = nullptr;
     for (std::size_t i = 0; i < recordCount(); ++i) {
         const std::uint64_t base = records[i].busAddress - (i << granuleShift); // of the page, if all of it were mapped so
         const std::uint32_t first = blockBegin(i);
         const AddressRange part = range.intersect({base + first, base + first + (1u << records[i].mappedLog2) - 1});
         if (part.empty())
             continue;
-        granted = nullptr;
         invalidateRange(part.lo - base, part.hi - base);
     }
 }

@@ -17,7 +17,7 @@ namespace qx {
 // on is observed, and direct access ends with it.
 //
 // A page that several mappings share has a record for each 32 bytes; no element crosses one. But direct access covers all that
-// a mapping holds for as soon as any of it has been accessed.
+// a mapping holds for as soon as any of it has been accessed. The records stay when a mapping later holds for all of the page.
 template <class A, class Access>
 class PageState final : MemoryMapping::Observer, Channel<Access>::Observer, BusMasterObserver {
 public:
@@ -110,6 +110,8 @@ private:
     bool mayBeDirect = false; // some of the page, or its tags: else nobody need care what ends
     std::uint8_t *granted = nullptr; // all of the page, for whichever mapping leads there: until that is withdrawn
     std::uint32_t costOfGranted = 0;
+    Record *grantedTo;
+    std::size_t observedRecords = 0;
     PageEntry<A, Access> &entry;
     Owner &owner;
     ChannelBusMaster &bus;

@@ -156,11 +156,20 @@ TEST_F(MappedBusMasterTest, SmallGranulesKeepTheirMappingsApart)
     EXPECT_EQ(mappingOf(0x1400).checks, 2) << "the second time both granules are accessed directly";
     EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, nullptr);
 
-    // The page becomes one: its state is made anew.
-    mappings.clear();
-    granule = 12;
-    write32(0x1000, 1);
-    EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, memory(0x1000));
+    // The page becomes one, again and again, and may be elsewhere by then.
+    std::array<std::uint8_t, 0x1000> other{};
+    for (std::uint8_t *const host : {memory(0x1000), memory(0x1000), other.data()}) {
+        mappings.clear();
+        granule = 10;
+        write32(0x1804, 1);
+        mappings.clear();
+        granule = 12;
+        if (host == other.data())
+            ram.memoryControl.provideReadWriteStorage(0x1000, 0x2000, host);
+        write32(0x1404, 7);
+        EXPECT_EQ(master.lookup<AccessWrite>(0x1000).hostPage, host);
+        EXPECT_EQ(host[0x404], 7);
+    }
 }
 
 // They share a route, which ends for all of them at once.
