@@ -7,6 +7,7 @@
 #include "Memory/VMSA/TLBEntry.h"
 
 #include <algorithm>
+#include <utility>
 
 using Unit = SecurityAttributionUnit;
 using msecurity::NonSecure;
@@ -28,6 +29,7 @@ ZQ3_PMSA_PravoM::ZQ3_PMSA_PravoM(const std::string &instanceName, const CoreFeat
     , units{{features, features.mProfile.protectedRegions[Secure]}, {features, features.mProfile.protectedRegions[NonSecure]}}
     , attribution(features.mProfile)
     , protectionTrace(features)
+    , vectorReader(*getBusPort(true))
 {
 }
 
@@ -197,18 +199,21 @@ std::uint32_t ZQ3_PMSA_PravoM::testTarget(std::uint32_t address, msecurity::Stat
 
 // --- Mappings
 
-CoreMemory::ViewConditions ZQ3_PMSA_PravoM::viewConditions()
+std::uint64_t ZQ3_PMSA_PravoM::unitControls() const
 {
     const std::uint32_t generation = units[Secure].getGeneration() + units[NonSecure].getGeneration() + attribution.getGeneration();
-    return {.regime = 0, .controls = std::uint64_t{generation} << 10 | usesCaches[Secure][true] << 9 | usesCaches[Secure][false] << 8 | usesCaches[NonSecure][true] << 7
-                              | usesCaches[NonSecure][false] << 6 | units[Secure].getMode() << 3 | units[NonSecure].getMode(),
-            .isUnprotected = !units[currentState()].isEnabled()};
+    return std::uint64_t{generation} << 12 | alignmentCheck[Secure] << 11 | alignmentCheck[NonSecure] << 10 | usesCaches[Secure][true] << 9
+           | usesCaches[Secure][false] << 8 | usesCaches[NonSecure][true] << 7 | usesCaches[NonSecure][false] << 6 | units[Secure].getMode() << 3 | units[NonSecure].getMode();
+}
+
+CoreMemory::ViewConditions ZQ3_PMSA_PravoM::viewConditions()
+{
+    return {.regime = 0, .controls = unitControls(), .isUnprotected = !units[currentState()].isEnabled()};
 }
 
 CoreMemory::RegimeControls ZQ3_PMSA_PravoM::regimeControls()
 {
-    appliedAlignmentCheck = alignmentCheck[currentState()];
-    return {.alignmentCheck = appliedAlignmentCheck, .is64Bit = false};
+    return {.alignmentCheck = alignmentCheck[currentState()], .is64Bit = false};
 }
 
 void ZQ3_PMSA_PravoM::setCaching(msecurity::State state, bool ofData, bool ofInstructions)
@@ -228,7 +233,8 @@ void ZQ3_PMSA_PravoM::applyChanges()
     for (ProtectionUnitM &unit : units)
         for (const ProtectionUnitM::Range &range : unit.takeChanges())
             dropChangedPages(range);
-    if (viewChanged() || alignmentCheck[currentState()] != appliedAlignmentCheck)
+    const std::uint64_t controls = unitControls();
+    if (std::exchange(appliedControls, controls) != controls)
         contextChanged();
 }
 
@@ -309,8 +315,5 @@ MemoryPMSAInterfaceM::VectorRead ZQ3_PMSA_PravoM::readVector(std::uint32_t addre
     attributes.attributes = qx::MemoryAttributes::Privileged | (fetchesVectors ? +qx::MemoryAttributes::Instruction : 0);
     if (owner == NonSecure)
         attributes.attributes |= qx::MemoryAttributes::NonSecure;
-    qx::TransactionRecord record;
-    record.data = reinterpret_cast<std::uint8_t *>(&value);
-    record.setLog2Size(sizeof value);
-    return accessPhysical<qx::AccessRead>(address, record, attributes) == qx::Tx_Result::Ok ? VectorRead::Done : VectorRead::Refused;
+    return vectorReader.read(address, value, attributes) == qx::Tx_Result::Ok ? VectorRead::Done : VectorRead::Refused;
 }

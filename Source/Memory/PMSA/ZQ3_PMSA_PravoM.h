@@ -8,6 +8,7 @@
 #include "Memory/PMSA/ProtectionUnitM.h"
 #include "Memory/PMSA/SecurityAttributionUnit.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Memory/PMSA/VectorReader.h"
 
 #include <array>
 #include <functional>
@@ -96,6 +97,8 @@ private:
     ViewConditions viewConditions() override;
     void dropMappings(std::uint32_t view) override;
     void dropChangedPages(const ProtectionUnitM::Range &range);
+    // All that views depend on beside the regions, but for the core's own state
+    std::uint64_t unitControls() const;
 
     msecurity::State currentState() const { return isNonSecure() ? msecurity::NonSecure : msecurity::Secure; }
     // Log2 of the largest aligned block around the address that is the same to such accesses, up to a page
@@ -108,8 +111,9 @@ private:
     SecurityAttributionUnit attribution;
     ProtectionTraceM protectionTrace;
     bool alignmentCheck[2] = {};
-    bool appliedAlignmentCheck = false;
     bool usesCaches[2][2] = {}; // of each state, for instructions and for data
+    std::uint64_t appliedControls = ~std::uint64_t{0};
+    VectorReader vectorReader;
     std::unique_ptr<CachesM> modelledCaches; // or null
     std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
 

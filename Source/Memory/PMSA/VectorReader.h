@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Bus/ChannelBusMaster.h"
+
+#include <cstdint>
+
+// Reads the vectors of an M-profile core, from host memory where the bus allows that.
+class VectorReader final : private qx::BusMasterObserver {
+public:
+    explicit VectorReader(qx::Bus &port);
+    ~VectorReader();
+
+    qx::Tx_Result read(std::uint32_t address, std::uint32_t &value, const qx::MemoryAttributes &attributes);
+
+private:
+    void invalidate(const qx::AddressRange &range) override;
+    void routeChanged(bool, bool, bool) override {}
+
+    qx::ChannelBusMaster busMaster;
+    // The page of the last vector; null while it can't be read directly
+    const std::uint8_t *host = nullptr;
+    std::uint32_t page = 0;
+    qx::MemoryAttributes pageAttributes;
+};
