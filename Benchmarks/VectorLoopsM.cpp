@@ -25,6 +25,11 @@ const Kernel products16{1, {0xECB01E88, 0xECB13E88, 0xFEF04E22}, {0xF830, 0x5B02
 // c = the greater of a and b, by a comparison
 const Kernel greater32{2, {0xECB01F04, 0xECB13F04, 0xFE211F02, 0xFE310F03, 0xECA21F04},
                        {0xF850, 0x5B04, 0xF851, 0x6B04, 0x42B5, 0xBFB8, 0x4635, 0xF842, 0x5B04}};
+// c = a < b ? a : a - b, by a block
+const Kernel differences32{2, {0xECB01F04, 0xECB13F04, 0xFE611F02, 0xFF200842, 0xECA21F04},
+                           {0xF850, 0x5B04, 0xF851, 0x6B04, 0x42B5, 0xBFA8, 0x1BAD, 0xF842, 0x5B04}};
+// c = the greater of a and b, of half precision
+const Kernel greaterHalves{1, {0xECB01E88, 0xECB13E88, 0xFE311F02, 0xFE310F03, 0xECA21E88}, {}};
 // c = a * b * 2 of fractions, rounded
 const Kernel fractions16{1, {0xECB01E88, 0xECB13E88, 0xFF100B42, 0xECA21E88},
                          {0xF930, 0x5B02, 0xF931, 0x6B02, 0xFB15, 0xF506, 0xF505, 0x4580, 0x13ED, 0xF305, 0x050F, 0xF822, 0x5B02}};
@@ -57,11 +62,11 @@ void run(benchmark::State &state, const Kernel &kernel, bool usesVectors)
     program.code({0xF108, 0x0801}); // add r8, r8, #1
     program.code({static_cast<std::uint16_t>(0xE000 | ((again - program.here() - 4) / 2 & 0x7FF))});
 
-    host::Machine machine("QOR_Pravo-Plovo", {});
+    host::Machine machine("QOR_Pravo-Plovo", {{"MVE", "2"}});
     program.loadInto(machine);
     std::vector<std::uint16_t> numbers(3 * 4096);
     for (std::size_t i = 0; i < numbers.size(); ++i)
-        numbers[i] = static_cast<std::uint16_t>(i * 40503);
+        numbers[i] = static_cast<std::uint16_t>(i * 40503) & 0xBFFF; // no NaN
     machine.write(first, numbers.data(), numbers.size() * 2);
     const auto turns = [&] { return machine.getCore().getState().r[8]; };
     machine.run(1'000'000);
@@ -80,4 +85,6 @@ void run(benchmark::State &state, const Kernel &kernel, bool usesVectors)
 BOTH_WAYS(products8);
 BOTH_WAYS(products16);
 BOTH_WAYS(greater32);
+BOTH_WAYS(differences32);
 BOTH_WAYS(fractions16);
+BENCHMARK_CAPTURE(run, greaterHalves_vectors, greaterHalves, true);

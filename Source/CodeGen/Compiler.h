@@ -849,6 +849,9 @@ private:
     void multiplyHalves(std::uint32_t size, bool isSigned, bool areUpper, Reg rd, Reg rn, Reg rm);
     void multiplyDoubling(std::uint32_t size, bool rounds, Reg rd, Reg rn, Reg second, CGLabel &saturates);
     void chooseByComparison(std::uint32_t condition, std::uint32_t size, Reg rn, Reg second);
+    void chooseByHalves(std::uint32_t condition, Reg rn, Reg second, CGLabel &fails);
+    void changeChosenBytes(Reg rd, std::uint32_t left, const std::function<void(CGLabel &)> &calculate, CGLabel &isOther);
+    void loadChosenBytes(HostVector to);
     void chooseElement(VectorTwoSource operation, const VectorForm &form, Reg rm, Reg chosen);
     void addLongProducts(std::uint32_t size, bool isUnsigned, Reg rn, Reg rm, Reg low, Reg high, bool accumulates);
     void raiseIfStopped();
@@ -955,6 +958,11 @@ private:
         bool isStackAligned = false;
     } known;
     void forget();
+    // What will be left of a block of the M profile's vectors at an instruction, as VectorUnit counts, if the code before leads there
+    struct {
+        std::uint64_t address = 0;
+        std::uint32_t left = 0;
+    } vectorBlock;
 
     // Results also stay in vector registers of the host for a while, so that the next reader needn't wait for memory, which
     // has them too.

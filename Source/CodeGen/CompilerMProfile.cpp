@@ -63,6 +63,7 @@ void Compiler::checkDivisor(Reg rm)
 
 void Compiler::prepareFloatingPoint(std::uint32_t accessMask)
 {
+    const auto wasKnown = known;
     CGLabel look, ready;
     state.emitTestAccessTrapBits(code, accessMask | CoreStateDovo::contextCheck);
     code.jump(HostCondition::NotZero, look);
@@ -77,6 +78,7 @@ void Compiler::prepareFloatingPoint(std::uint32_t accessMask)
     cold.test(ecx, ecx);
     cold.jump(HostCondition::Zero, ready);
     raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
+    known = wasKnown; // or it is raised
 }
 
 void Compiler::moveFloatingPointContext(bool isLoad, Reg rn)

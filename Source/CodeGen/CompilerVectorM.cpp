@@ -165,6 +165,27 @@ const Row *findRow(const Row (&rows)[count], OvalinEncoding encoding)
     return row == std::end(rows) ? nullptr : row;
 }
 
+constexpr bool beginsBlock(OvalinEncoding encoding)
+{
+    using enum OvalinEncoding;
+    return encoding >= VPST_T1 && encoding <= VPT_f_T2;
+}
+constexpr std::uint32_t blockMask(std::uint32_t word) { return bits(word, 22, 22) << 3 | bits(word, 15, 13); }
+
+// Of the one vector that is its result, without a flag: so nobody can tell that bytes have been calculated in vain.
+bool changesElementsAlone(OvalinEncoding encoding)
+{
+    using enum OvalinEncoding;
+    constexpr OvalinEncoding withConstants[] = {VSHL_T1, VSHR_T1, VRSHR_T1, VSLI_T1, VSRI_T1, VMOV_i_T1, VMVN_i_T1, VORR_i_T1, VBIC_i_T1};
+    if (const SameCalculation *const row = findRow(integerCalculations, encoding))
+        return row->operation != SaturatingAdd && row->operation != SaturatingSubtract;
+    if (const SameCalculation *const row = findRow(shifts, encoding))
+        return row->operation == Shift || row->operation == RoundingShift;
+    if (const OneSource *const row = findRow(oneSources, encoding))
+        return row->operation != VectorOneSource::SaturatingNegate && row->operation != VectorOneSource::SaturatingAbsolute;
+    return std::ranges::find(withConstants, encoding) != std::end(withConstants);
+}
+
 }
 
 void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
@@ -176,6 +197,9 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
         return countVector(static_cast<OvalinEncoding>(encoding), word);
     }
     std::function<void(CGLabel &)> whole = findWholeVector(static_cast<OvalinEncoding>(encoding), word);
+    const std::uint32_t left = vectorBlock.address == currentPc ? vectorBlock.left : 0;
+    const bool isInBlock = left && whole && changesElementsAlone(static_cast<OvalinEncoding>(encoding));
+    vectorBlock = {currentPc + currentSize, beginsBlock(static_cast<OvalinEncoding>(encoding)) ? blockMask(word) : left << 1 & 15};
     if (!whole) {
         whole = [=, this](CGLabel &fails) {
             callRoutine(code, reinterpret_cast<const void *>(&VectorUnit::executeWhole), std::uint64_t{encoding} << 32 | word);
@@ -188,9 +212,12 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
     code.payAndCompare();
     code.jump(HostCondition::LessOrEqual, partly); // others may get their turn between beats
     load(ecx, {guest::r14});
-    code.cmp(rcx, variable(&unit->elementsNeeded));
+    code.cmp(rcx, variable(isInBlock ? &unit->elementsNeededInBlock : &unit->elementsNeeded));
     code.jump(HostCondition::Below, partly);
-    whole(partly);
+    if (isInBlock)
+        changeChosenBytes(vectorOf(bits(word, 15, 13)), left, whole, partly);
+    else
+        whole(partly);
     code.bind(done);
     countVector(static_cast<OvalinEncoding>(encoding), word);
 
@@ -204,6 +231,47 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
     cold.bind(stops);
     raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
     known = wasKnown; // or it is raised
+}
+
+// An instruction of a block, with so much left of that
+void Compiler::changeChosenBytes(Reg rd, std::uint32_t left, const std::function<void(CGLabel &)> &calculate, CGLabel &isOther)
+{
+    VectorUnit &unit = *static_cast<CoreStateM &>(state).vectors;
+    constexpr Reg before = vectorOf(14); // as scratch
+    code.mov(eax, variable(&unit.predicates));
+    code.shr(eax, 16);
+    code.cmp(eax, left << 4 | left);
+    code.jump(HostCondition::NotEqual, isOther);
+    loadVector(xmm0, rd);
+    storeVector(before, xmm0, 16);
+    calculate(isOther);
+    loadChosenBytes(xmm0);
+    loadVector(xmm1, before);
+    loadVector(xmm2, rd);
+    code.vector(pxor, xmm2, xmm1);
+    code.vector(pand, xmm0, xmm2);
+    code.vector(pxor, xmm0, xmm1);
+    storeVector(rd, xmm0, 16);
+
+    const std::uint32_t next = left << 1 & 15;
+    const bool isForOthers = left & 8 && next;
+    code.xor_(variable(&unit.predicates), (left ^ next) << 16 | (left ^ next) << 20 | (isForOthers ? +VectorUnit::Chosen : 0u));
+    if (next)
+        return;
+    code.mov(rax, variable(&unit.elementsNeededInBlock));
+    code.mov(variable(&unit.elementsNeeded), rax);
+}
+
+// All bits of each; changes rax and xmm1.
+void Compiler::loadChosenBytes(HostVector to)
+{
+    alignas(16) static constexpr std::uint8_t halves[16] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1};
+    code.mov(eax, variable(&static_cast<CoreStateM &>(state).vectors->predicates));
+    code.movq(to, rax);
+    code.vector(pshufb, to, variable(&halves));
+    loadConstant(xmm1, 0x8040201008040201); // where each byte finds its bit
+    code.vector(pand, to, xmm1);
+    code.vector(pcmpeqb, to, xmm1);
 }
 
 void Compiler::countVector(OvalinEncoding encoding, std::uint32_t word)
@@ -330,7 +398,7 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
     const std::uint32_t condition = bits(word, 12, 12) << 2 | (isGeneral ? bits(word, 5, 5) : bits(word, 0, 0)) << 1 | bits(word, 7, 7);
     const auto beginBlock = [=, this] {
         VectorUnit &unit = *static_cast<CoreStateM &>(state).vectors;
-        const std::uint32_t mask = bits(word, 22, 22) << 3 | bits(word, 15, 13);
+        const std::uint32_t mask = blockMask(word);
         code.or_(variable(&unit.predicates), mask << 20 | mask << 16);
         code.mov(variable(&unit.elementsNeeded), -1); // more than LR can have
     };
@@ -357,12 +425,16 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
             return nullptr;
         return [=, this](CGLabel &) {
             chooseByComparison(condition, bits(word, 21, 20), rn, isGeneral ? general : rm);
-            if (encoding >= VPT_T1 && encoding <= VPT_T6)
+            if (beginsBlock(encoding))
                 beginBlock();
         };
     case VCMP_f_T1: case VCMP_f_T2: case VPT_f_T1: case VPT_f_T2:
-        if (bits(word, 28, 28)) // half precision
-            return nullptr;
+        if (bits(word, 28, 28))
+            return [=, this](CGLabel &fails) {
+                chooseByHalves(condition, rn, isGeneral ? general : rm, fails);
+                if (beginsBlock(encoding))
+                    beginBlock();
+            };
         return [=, this](CGLabel &fails) {
             const auto &[operation, isOpposite, hasSign] = conditions[condition];
             loadVector(xmm1, isGeneral ? repeatGeneral(general, 2) : rm);
@@ -371,20 +443,13 @@ std::function<void(CGLabel &)> Compiler::findWholeVector(OvalinEncoding encoding
             checkOrdered(xmm0, xmm1, 4, 16, fails);
             code.cmpp(operation == Equal ? CodeGen::ComparesEqual : operation == Greater ? CodeGen::ComparesLess : CodeGen::ComparesLessOrEqual, xmm1, xmm0, 4);
             choose(code, *static_cast<CoreStateM &>(state).vectors, xmm1, isOpposite);
-            if (encoding == VPT_f_T1 || encoding == VPT_f_T2)
+            if (beginsBlock(encoding))
                 beginBlock();
         };
     case VPST_T1: return [=](CGLabel &) { beginBlock(); };
     case VPSEL_T1:
         return [=, this](CGLabel &) {
-            // Each chosen byte finds its bit.
-            alignas(16) static constexpr std::uint8_t halves[16] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1};
-            code.mov(eax, variable(&static_cast<CoreStateM &>(state).vectors->predicates));
-            code.movq(xmm0, rax);
-            code.vector(pshufb, xmm0, variable(&halves));
-            loadConstant(xmm1, 0x8040201008040201);
-            code.vector(pand, xmm0, xmm1);
-            code.vector(pcmpeqb, xmm0, xmm1);
+            loadChosenBytes(xmm0);
             loadVector(xmm1, rn);
             loadVector(xmm2, rm);
             code.vector(pxor, xmm1, xmm2);
@@ -600,6 +665,39 @@ void Compiler::chooseByComparison(std::uint32_t condition, std::uint32_t size, R
         broadcast(xmm1, rcx, size);
     }
     loadVector(xmm0, rn);
+    calculateOnHost(*findHostCalculation(operation, form), form, {});
+    choose(code, *static_cast<CoreStateM &>(state).vectors, xmm0, isOpposite);
+}
+
+// The same of numbers of half precision, which are in the order of their bits but for the sign
+void Compiler::chooseByHalves(std::uint32_t condition, Reg rn, Reg second, CGLabel &fails)
+{
+    constexpr unsigned flushesHalves = 19, size = 1; // the former in FPSCR
+    const auto &[operation, isOpposite, hasSign] = conditions[condition];
+    const VectorForm form{Sign, size, 8};
+    code.bt(variable(&state.fpscrControl), flushesHalves);
+    code.jump(HostCondition::Carry, fails);
+    if (guest::isVector(second.id)) {
+        loadVector(xmm1, second);
+    } else {
+        load(rcx, second);
+        broadcast(xmm1, rcx, size);
+    }
+    loadVector(xmm0, rn);
+    for (const HostVector v : {xmm0, xmm1}) {
+        code.movdqa(xmm3, v);
+        code.shift(VectorShift::psraw, xmm3, 15);
+        loadConstant(xmm2, inEachElement(0x7FFF, size));
+        code.vector(pand, v, xmm2);
+        loadConstant(xmm2, inEachElement(0x7C00, size));
+        code.movdqa(xmm4, v);
+        code.vector(pcmpgtw, xmm4, xmm2); // a NaN
+        code.pmovmskb(eax, xmm4);
+        code.test(eax, eax);
+        code.jump(HostCondition::NotZero, fails);
+        code.vector(pxor, v, xmm3);
+        code.vector(psubw, v, xmm3);
+    }
     calculateOnHost(*findHostCalculation(operation, form), form, {});
     choose(code, *static_cast<CoreStateM &>(state).vectors, xmm0, isOpposite);
 }

@@ -408,22 +408,24 @@ TEST(MProfileVectors, ObeyBlocks)
 {
     constexpr std::uint32_t compare = 0xFE210F02; // vpt.i32 eq, q0, q1
     for (std::uint32_t mask = 1; mask < 16; ++mask) {
-        std::vector<std::uint32_t> instructions{compare | (mask & 8) << 19 | (mask & 7) << 13};
-        Words expected{};
-        bool isForOthers = false;
-        std::uint32_t left = mask;
-        for (unsigned i = 0; i < 5; ++i) {
-            const std::uint32_t added = 1u << i * 4; // by R1, which is shifted behind each instruction
-            instructions.push_back(0xEE210F40 | 2 << 17 | 2 << 13 | 1); // vadd.i32 q2, q2, r1
-            instructions.push_back(0xEA4F1101); // lsl r1, r1, #4
-            for (unsigned lane = 0; lane < 4; ++lane)
-                expected[lane] += left == 0 || (lane % 2 == 1) == isForOthers ? added : 0;
-            isForOthers ^= left != 8 && left & 8;
-            left = left << 1 & 15;
+        for (const bool hasOthersBetween : {false, true}) {
+            std::vector<std::uint32_t> instructions{compare | (mask & 8) << 19 | (mask & 7) << 13};
+            Words expected{};
+            bool isForOthers = false;
+            std::uint32_t left = mask;
+            for (unsigned i = 0; i < 5; ++i) {
+                instructions.push_back(0xEE210F40 | 2 << 17 | 2 << 13 | i % 4); // vadd.i32 q2, q2, ri
+                if (hasOthersBetween)
+                    instructions.push_back(0xF3AF8000); // nop
+                for (unsigned lane = 0; lane < 4; ++lane)
+                    expected[lane] += left == 0 || (lane % 2 == 1) == isForOthers ? 1u << i % 4 * 4 : 0;
+                isForOthers ^= left != 8 && left & 8;
+                left = left << 1 & 15;
+            }
+            const Registers after = execute(instructions, {.n = {1, 2, 3, 4}, .m = {1, 0, 3, 0}, .general = {1, 0x10, 0x100, 0x1000}});
+            EXPECT_EQ(after.d, expected) << mask << hasOthersBetween;
+            EXPECT_EQ(after.chosen >> 16, 0u) << mask << hasOthersBetween;
         }
-        const Registers after = execute(instructions, {.n = {1, 2, 3, 4}, .m = {1, 0, 3, 0}, .general = {0, 1, 0, 0}});
-        EXPECT_EQ(after.d, expected) << mask;
-        EXPECT_EQ(after.chosen >> 16, 0u) << mask;
     }
 }
 

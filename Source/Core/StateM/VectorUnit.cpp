@@ -116,7 +116,8 @@ void VectorUnit::findElementsNeeded()
 {
     constexpr std::uint64_t always = std::uint64_t{1} << 32;
     const std::uint32_t tail = core.fpscrControl & TailMask;
-    elementsNeeded = progress || predicates & Blocks ? always : tail < NoTail ? 16u >> (tail >> TailShift) : 0;
+    elementsNeededInBlock = progress ? always : tail < NoTail ? 16u >> (tail >> TailShift) : 0;
+    elementsNeeded = predicates & Blocks ? always : elementsNeededInBlock;
 }
 
 std::uint32_t VectorUnit::execute(std::uint32_t encoding, std::uint32_t word)

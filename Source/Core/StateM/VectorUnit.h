@@ -49,6 +49,7 @@ public:
     // While LR isn't less, instructions change all bytes, and all of their beats are to be executed: then translated code does
     // that by itself. It is more than LR can have where a block or an interruption matters.
     std::uint64_t elementsNeeded = 0;
+    std::uint64_t elementsNeededInBlock = 0; // the same where translated code obeys the block
     void findElementsNeeded();
 
     // --- VPR: which bytes of a vector a comparison has chosen, and for how many instructions each half of it matters
