@@ -198,7 +198,7 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
     }
     std::function<void(CGLabel &)> whole = findWholeVector(static_cast<OvalinEncoding>(encoding), word);
     const std::uint32_t left = vectorBlock.address == currentPc ? vectorBlock.left : 0;
-    const bool isInBlock = left && whole && changesElementsAlone(static_cast<OvalinEncoding>(encoding));
+    const bool isInBlock = left && whole && !state.events.isAsked(CountedEvent::PredicatedVectorInstruction) && changesElementsAlone(static_cast<OvalinEncoding>(encoding));
     vectorBlock = {currentPc + currentSize, beginsBlock(static_cast<OvalinEncoding>(encoding)) ? blockMask(word) : left << 1 & 15};
     if (!whole) {
         whole = [=, this](CGLabel &fails) {

@@ -76,6 +76,14 @@ TEST(MProfileMonitors, CountVectorsThatMultiply)
     }
 }
 
+TEST(MProfileMonitors, CountVectorsThatABlockLeavesOut)
+{
+    CountingProgram program{0x2B8};
+    program.code({0xFE41, 0x0F82, 0xEF00, 0x0842, 0xEF00, 0x0842}); // vpt.i8 ne, q0, q1; vaddt.i8 q0, q0, q1; vadd.i8 q0, q0, q1
+    program.exitWithCount(0);
+    EXPECT_EQ(program.run("QOR_Pravo-Plovo", {{"MVE", "2"}}), "1");
+}
+
 TEST(MProfileMonitors, CountAccessesToCoupledMemory)
 {
     CountingProgram program{0x4008};
