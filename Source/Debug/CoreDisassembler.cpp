@@ -127,7 +127,7 @@ CoreDisassembler::Status CoreDisassembler::disassemble(std::uint64_t &address, s
     char line[1024] = "";
     constexpr InstructionSet ofMode[] = {InstructionSet::A32, InstructionSet::A32, InstructionSet::T32, InstructionSet::Kestrix,
                                          InstructionSet::A32, InstructionSet::A64};
-    const CoreExtensions *const extensions = core.getState().find<CoreExtensions>();
+    const CoreExtensions *const extensions = core.getState().extensions;
     if (!extensions || !extensions->print(ofMode[mode], address, word, line))
         printer->print(ofMode[mode], address, word, itState, line, sizeof line);
     itState = mode == T32 ? nextItState(itState, first) : 0;

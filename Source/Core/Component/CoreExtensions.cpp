@@ -267,10 +267,7 @@ CoreExtensions::CoreExtensions(CoreState &core, SysCoproc *registers, kq::Simula
     , core(core)
     , registers(registers)
 {
-    if (CoreStateRuvel *const ruvel = core.asCoreStateRuvel())
-        ruvel->extensions = this;
-    else
-        static_cast<CoreStateM &>(core).extensions = this;
+    core.extensions = this;
 }
 
 CoreExtensions::~CoreExtensions()

@@ -34,8 +34,8 @@ void PowerMitigation::addActivity(std::uint32_t amount)
     if (hasFired || !isActive() || static_cast<std::uint8_t>(activity / 4) < threshold())
         return;
     hasFired = true;
-    if (CoreExtensions *const extensions = core.find<CoreExtensions>())
-        extensions->throttle();
+    if (core.extensions)
+        core.extensions->throttle();
 }
 
 void PowerMitigation::serialize(cp::SerializationInterface &serializer)

@@ -17,6 +17,7 @@
 
 class CompilationCache;
 class CoreCodeBlockAllocator;
+class CoreExtensions;
 class CoreScheduler;
 class ArchitecturalDebugBackend;
 class DebuggerImpl;
@@ -76,6 +77,7 @@ public:
     SemiHostTrapInterface *semihosting = nullptr;
     InstructionSampler *sampler = nullptr; // where the core has one
     ForcedEvents *forced = nullptr;        // the same
+    CoreExtensions *extensions = nullptr;  // they know instructions that the core doesn't, and those of coprocessors
 
     // --- Units that come with features
     template <class Unit, class... Arguments>

@@ -57,7 +57,6 @@ void CoreState::traceInstruction(std::uint32_t opcode, std::uint32_t size)
 void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, std::uint32_t itState, std::span<char> text)
 {
     const auto set = static_cast<InstructionSet>(getInstructionSetState());
-    const CoreExtensions *const extensions = find<CoreExtensions>();
     if (extensions && extensions->print(set, address, opcode, text))
         return;
     if (!instructionPrinter) {
@@ -70,7 +69,6 @@ void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, st
 
 bool CoreState::isForPlugin(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const
 {
-    const CoreExtensions *const extensions = find<CoreExtensions>();
     return extensions && extensions->replaces(set, address, opcode, size);
 }
 

@@ -601,7 +601,8 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
 
 bool CoreTraceSources::isAnySubscribed() const
 {
-    return observer || std::ranges::any_of(subscribed, [](std::uint8_t count) { return count != 0; });
+    static constexpr decltype(subscribed) none{};
+    return observer || subscribed != none;
 }
 
 void CoreTraceSources::publish(kq::ComponentTrace &registry)

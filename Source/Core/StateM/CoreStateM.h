@@ -18,7 +18,6 @@
 
 class BranchCacheM;
 class CoprocessorsM;
-class CoreExtensions;
 class DebugUnitM;
 class InstrumentationTraceM;
 class ErrorRecordsM;
@@ -275,7 +274,6 @@ public:
     std::uint32_t testTarget(std::uint32_t address, std::uint32_t options) override;
     void raiseInvalidEntry() override { raiseSecureFault(InvalidEntry); }
     void raiseStackOverflow() override { raiseUsageFault(StackOverflow); }
-    CoreExtensions *extensions = nullptr; // they know instructions that the core doesn't, and those of coprocessors
     void raiseUndefinedInstruction(std::uint32_t size) override;
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t) override;
     void raiseHypervisorCall(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }

@@ -14,7 +14,6 @@ class AllocationTags;
 struct CacheOperation;
 enum FaultStatus : std::uint32_t;
 class CGLabel;
-class CoreExtensions;
 class FineGrainedTraps;
 class HostArgument;
 namespace GICv3 {
@@ -211,7 +210,6 @@ public:
     // Both clear the condition flags, the sign of success. Of some products they come from a device, which can fail.
     std::function<std::optional<std::uint64_t>(bool isReseeded)> externalRandomNumbers;
     bool isBarrierComplete() const override;
-    CoreExtensions *extensions = nullptr; // they know instructions that the core doesn't
     void raiseUndefinedInstruction(std::uint32_t size) override;
     std::uint64_t readRandomNumber();
     std::uint64_t readReseededRandomNumber();
