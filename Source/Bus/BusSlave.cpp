@@ -234,7 +234,8 @@ std::uint32_t BusSlave::getRegionIterHandle()
     std::vector<QXBusSlaveRegionInfo> &list = regionLists[nextHandle];
     for (auto &[base, page] : pages) {
         for (std::uint64_t address = base, limit; address - base < 0x1000; address = limit) {
-            if (page->readStorage(address, &limit))
+            const std::uint8_t *const bytes = page->readStorage(address, &limit);
+            if (bytes && (page->hasTags() || std::memcmp(bytes, fillPattern + (address - base), limit - address)))
                 list.push_back({address, limit});
         }
     }
