@@ -30,6 +30,7 @@ public:
     void reset();
     // Drops the stores that wait: a checkpoint replaces what they belong to.
     void forget();
+    void serialize(cp::SerializationInterface &serializer);
     // While the core is in a transaction, its accesses are checked against those of others.
     void noteTransaction(bool hasBegun);
     // For cores that have transactions.
@@ -57,7 +58,6 @@ private:
         // The size of a page when there are no more
         std::uint32_t findNext(std::uint32_t from) const;
 
-    private:
         std::array<std::uint64_t, pageSize / 64> words{};
     };
     struct Page {

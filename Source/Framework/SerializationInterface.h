@@ -78,4 +78,24 @@ void arrayField(SerializationInterface &serializer, const char *name, Elements &
     serializer.end_array(name);
 }
 
+// All elements of a container, each as what transfer(element) writes or reads.
+template<class Element, class Container, class Transfer>
+void elementsField(SerializationInterface &serializer, const char *name, Container &elements, const Transfer &transfer)
+{
+    std::size_t count = elements.size();
+    serializer.start_array(name, &count);
+    if (serializer.is_saving()) {
+        for (Element element : elements)
+            transfer(element);
+    } else {
+        elements.clear();
+        for (; count; --count) {
+            Element element{};
+            transfer(element);
+            elements.insert(elements.end(), element);
+        }
+    }
+    serializer.end_array(name);
+}
+
 } // namespace cp

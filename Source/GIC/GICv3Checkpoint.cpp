@@ -14,26 +14,6 @@ namespace GICv3 {
 
 namespace {
 
-// All elements of a container, each as what transfer(element) writes or reads.
-template <class Element, class Container, class Transfer>
-void elementsField(SerializationInterface &serializer, const char *name, Container &elements, const Transfer &transfer)
-{
-    std::size_t count = elements.size();
-    serializer.start_array(name, &count);
-    if (serializer.is_saving()) {
-        for (Element element : elements)
-            transfer(element);
-    } else {
-        elements.clear();
-        for (; count; --count) {
-            Element element{};
-            transfer(element);
-            elements.insert(elements.end(), element);
-        }
-    }
-    serializer.end_array(name);
-}
-
 // An array of as many objects as there are here.
 template <class Elements, class Transfer>
 void objectsField(SerializationInterface &serializer, const char *name, Elements &elements, const Transfer &transfer)

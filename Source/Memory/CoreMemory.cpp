@@ -44,8 +44,6 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     : features(features)
     , caches(caches)
     , trace(features)
-    , registerWork(!features.hasDelayedSystemRegisters)
-    , maintenance(!features.hasDelayedSystemRegisters)
     , instanceName(instanceName)
     , exclusiveMonitor(std::make_unique<L1ExclusiveMonitorPolicy>(features.busMasterId()))
     , physicalBusMaster(dsidePort, false)

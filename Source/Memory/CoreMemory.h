@@ -3,7 +3,6 @@
 #include "Bus/Bus.h"
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/MemoryMapping.h"
-#include "Framework/PostponedCalls.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
 #include "Memory/MemoryTraceSources.h"
@@ -61,8 +60,8 @@ public:
     bool isBigEndian() override { return bigEndian; }
     void setPan(bool on) override;
     void setUao(bool on) override;
-    void synchronizeContext() override { registerWork.run(); }
-    void completeMaintenance() override { maintenance.run(); }
+    void synchronizeContext() override {}
+    void completeMaintenance() override {}
     void describeReservation() override;
     bool accessRegister(std::uint64_t address, std::uint64_t &value, bool isRead) override;
     bool access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPayload &payload) override;
@@ -186,9 +185,6 @@ protected:
     bool panIsSet() const { return pan; }
     bool uaoIsSet() const { return uao; }
 
-    // Effects of register writes wait for the next synchronisation, maintenance for the next barrier; on cores without
-    // delayed system registers neither waits.
-    PostponedCalls registerWork, maintenance;
     CoreState *coreState = nullptr;
 
 private:

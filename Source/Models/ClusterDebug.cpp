@@ -282,8 +282,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         .peripheralId = ownParameters.findNumber("CTIPIDR"),
         .affinity = [&state] { return state.mpidr; },
         .authenticationStatus = [&debug]() -> std::uint64_t { return debug.getAuthenticationStatus() & 15; },
-        .delay = state.features.debug.delaysTriggers ? [&debug](std::function<void()> write) { debug.delay(std::move(write)); }
-                                                     : std::function<void(std::function<void()>)>(),
+        .delay = state.features.debug.delaysTriggers ? [&debug] { debug.delayTriggers(); } : std::function<void()>(),
         .report = [&state](std::uint32_t offset, std::uint32_t value) {
             state.traces->fire(CoreTrace::SysregUpdate32, firstTracedTrigger + offset, value, 0, state.nonSecure != 0);
         },
@@ -293,6 +292,7 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         (*state.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, firstTracedTrigger + reg.offset, name.c_str());
     });
     triggers.drive = [this, core](unsigned trigger, bool asserted) { drive(core, trigger, asserted); };
+    debug.synchronizeTriggers = [&triggers] { triggers.synchronize(); };
     debug.windows = {registers.get(), &triggers};
     TraceUnitSlot *const trace = state.find<TraceUnitSlot>();
     const auto toldToTrace = static_cast<std::uint8_t>(state.features.hasTraceBufferExtension | state.features.hasRealmManagement << 1);

@@ -709,10 +709,9 @@ bool QorRuvelCluster::setFeature(const char *name, const char *value)
 
 void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serializer)
 {
-    // Stores that wait belong in the caches, and written values in the units.
     if (serializer->is_saving())
         for (const auto &core : getCores())
-            core->getState().completeWrites();
+            core->getState().memory->describeReservation(); // to the domain
     else
         for (const auto &subcluster : subclusters)
             for (const auto &model : subcluster->getCoreModels())

@@ -185,7 +185,7 @@ TEST(Compiler, RaisesExceptionsAtTheInstruction)
         GuestMachine machine({add(0, 1), test.emit, add(0, 1)});
         auto &state = machine.core.state;
         state.writeSctlr(state.getSctlr(1) | 1 << 3, 1);
-        state.runPostponedCalls();
+        state.applyLateWrites();
         state.sp = 8;
         machine.run();
         EXPECT_EQ(machine.x(0), 1u) << test.instruction;

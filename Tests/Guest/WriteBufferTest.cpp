@@ -149,6 +149,29 @@ TEST(GuestWriteBuffer, StoresThatWaitAreForgottenWithTheirTime)
     std::filesystem::remove_all(directory);
 }
 
+TEST(GuestWriteBuffer, StoresGoOnWaitingBehindACheckpoint)
+{
+    const std::filesystem::path directory = std::filesystem::temp_directory_path() / ("quorin-buffer-" + std::to_string(getpid()));
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(5, 7);
+    program.store(5, 9);
+    program.branch(program.here());
+    host::Machine saved("QOR_Sarnv8-A_MP", buffered), restored("QOR_Sarnv8-A_MP", buffered);
+    program.loadInto(saved);
+    saved.run(200);
+    saved.save(directory);
+    restored.restore(directory);
+    for (host::Machine *const machine : {&saved, &restored})
+        for (const std::uint64_t expected : {0, 7}) {
+            std::uint64_t value = 0;
+            machine->read(buffer, &value, sizeof value);
+            EXPECT_EQ(value, expected) << (machine == &saved ? "saved" : "restored");
+            machine->run(200'000);
+        }
+    std::filesystem::remove_all(directory);
+}
+
 TEST(GuestWriteBuffer, AFailureComesLate)
 {
     constexpr std::uint64_t nowhere = 0x3FFFF000, systemError = 0x180;

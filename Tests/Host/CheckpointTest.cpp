@@ -798,6 +798,82 @@ TEST(Checkpoint, TranslationsStayUntilSoftwareEndsThem)
     EXPECT_EQ(restored.run(10'000).exitCode, 7);
 }
 
+// Each program first finds what held before a write, and behind a barrier what holds then.
+TEST(Checkpoint, WritesThatWaitForABarrierGoOnWaiting)
+{
+    constexpr SysRegEncoding osLockAccess{2, 0, 1, 0, 4}, osLockStatus{2, 0, 1, 1, 4};
+    constexpr std::uint64_t address = TranslatedProgram::gigabyte, before = 0x200000, after = 0x400000, level1 = 0x12000, level2 = 0x13000;
+    const auto withTables = [=](TranslatedProgram &program) {
+        program.data(before, 1);
+        program.data(after, 4);
+        program.data(TranslatedProgram::level2, before | TranslatedProgram::memory);
+        program.data(level1, TranslatedProgram::memory);
+        program.data(level1 + 8, level2 | TranslatedProgram::table);
+        program.data(level2 + 8, after | TranslatedProgram::memory);
+        program.mov(9, address);
+        program.mov(10, address + 0x200000);
+    };
+    const struct {
+        const char *what;
+        host::Settings settings;
+        std::function<void(TranslatedProgram &program)> write;
+        const char *sum;
+    } cases[] = {
+        {"a table of translations", {{"has_delayed_sysreg", "1"}}, [=](TranslatedProgram &program) {
+             withTables(program);
+             program.set(ttbr0EL1, level1);
+             program.load(5, 9);
+             program.isb();
+             program.load(6, 10);
+         }, "5"},
+        {"TLB maintenance", {{"has_delayed_sysreg", "1"}}, [=](TranslatedProgram &program) {
+             withTables(program);
+             program.load(5, 9);
+             program.mov(11, TranslatedProgram::level2);
+             program.mov(12, after | TranslatedProgram::memory);
+             program.store(12, 11);
+             program.msr(tlbiVmalle1, 31);
+             program.load(5, 9);
+             program.dsb();
+             program.isb();
+             program.load(6, 9);
+         }, "5"},
+        {"a lock of debug registers", {{"has_delayed_oslar_el1", "1"}}, [=](TranslatedProgram &program) {
+             program.msr(osLockAccess, 31);
+             program.mrs(5, osLockStatus);
+             program.isb();
+             program.mrs(6, osLockStatus);
+         }, "18"},
+    };
+    for (const auto &[what, settings, write, sum] : cases) {
+        SCOPED_TRACE(what);
+        TranslatedProgram program;
+        write(program);
+        program.add(5, 5, 6);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program, settings), sum);
+        Machine machine(model, settings);
+        program.loadInto(machine);
+        machine.run();
+        std::vector<std::uint64_t> pieces(16, 1);
+        pieces[0] = machine.instructionCount() - 24;
+        expectNoDifference([&](Machine &other) { program.loadInto(other); }, pieces, settings);
+    }
+}
+
+TEST(Checkpoint, ExceptionControlOfTheMProfileGoesOnWaiting)
+{
+    constexpr std::uint32_t usageFaultEnable = 1 << 18;
+    const host::Settings settings{{"delay_sysreg_update", "1"}};
+    MProfileProgram program;
+    program.write(MProfileProgram::handlerControl, usageFaultEnable);
+    program.read(0, MProfileProgram::handlerControl);
+    program.code({0x0C00}); // lsrs r0, #16
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Lobrin", settings), "0");
+    expectNoDifference([&](Machine &machine) { program.loadInto(machine); }, {5, 1, 1}, settings, "QOR_Lobrin");
+}
+
 TEST(Checkpoint, IsRefusedByAnotherPlatform)
 {
     const Directory directory;

@@ -457,15 +457,15 @@ TEST(V8LORegion, SelectsADescriptorAtTheNextSynchronisation)
     CoreMemoryConfiguration configuration;
     configuration.numberOfLORegions = 4;
     configuration.numberOfLORegionDescriptors = 2;
-    PostponedCalls work(false);
-    V8LORegion regions(configuration, 40, work);
+    LateRegisters lateRegisters(false);
+    V8LORegion regions(configuration, 40, lateRegisters);
     regions.setLORSA(~std::uint64_t{0});
     regions.setLORN(7);
     regions.setLORC(0xd); // descriptor 3, of two
     EXPECT_EQ(regions.getLORC(), 5u);
     EXPECT_EQ(regions.getLORSA(), 0xffffffff0001u);
     EXPECT_EQ(regions.getLORN(), 3u);
-    work.run();
+    lateRegisters.synchronize();
     EXPECT_EQ(regions.getLORSA(), 0u);
 }
 

@@ -322,8 +322,7 @@ void Core::serialize(const char *, cp::SerializationInterface *serializer)
         const CoreTraceSources::Silence silence(*state->traces);
         sampleResetInputs();
         memory->reset(true);
-    } else
-        state->completeWrites();
+    }
     state->serializeReset(*serializer, resetInputs.floatingPointEnabled);
     // Before the state, which looks at the interrupts that they offer.
     for (const auto &unit : state->units)

@@ -7,6 +7,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 
+#include <stdexcept>
 #include <utility>
 
 namespace {
@@ -91,7 +92,7 @@ SystemRegisterAccessControl *V8DebugBackend::ruleOfChannel(SystemRegisterAccessC
 // A debugger's settings outlive a warm reset.
 void V8DebugBackend::reset(bool powerOn)
 {
-    delayedWrites.run();
+    completeWrites();
     if (!std::exchange(knowsReset, false))
         noteReset(powerOn);
     // What the debugger of a held core has set since is for its start.
@@ -175,12 +176,15 @@ void V8DebugBackend::clearRegisters()
         setDBGBVR(options.unknownAddress & ~unused, number);
         setDBGWVR(options.unknownAddress & ~unused, number);
     }
-    delayedWrites.run();
+    completeWrites();
 }
 
 void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
 {
-    delayedWrites.run();
+    if (!serializer.is_saving()) {
+        lateWrites.clear();
+        softwareControl = debuggerControl = {};
+    }
     fieldAs<std::uint32_t>(serializer, "oslar_el1", osLocked);
     serializer.field("osdlr_el1", &osDoubleLock);
     serializer.field("mdscr_el1", &monitorControl);
@@ -219,20 +223,23 @@ void V8DebugBackend::serialize(cp::SerializationInterface &serializer)
     for (const auto &[name, input] : {std::pair{"niden", &authentication.nonInvasive}, {"spniden", &authentication.secureNonInvasive}, {"rlpiden", &authentication.realm},
                                       {"rtpiden", &authentication.root}, {"hniden", &authentication.hypNonInvasive}})
         serializer.field(name, input);
-    fieldBy(serializer, "dbgvcr32_el2", vectorCatch, [&](std::uint32_t value) { setDBGVCR(value); });
+    fieldBy(serializer, "dbgvcr32_el2", caughtVectors, [&](std::uint32_t value) { setDBGVCR(value); });
     const auto points = [&](const char *name, std::array<Point, maxBreakpoints> &all, auto setValue, auto setControl) {
         serializer.start_array(name, nullptr);
         for (std::uint32_t number = 0; number < all.size(); ++number) {
             serializer.start_object(nullptr);
-            fieldBy(serializer, "value", all[number].written.value, [&](std::uint64_t value) { (this->*setValue)(value, number); });
-            fieldBy(serializer, "control", all[number].written.control, [&](std::uint32_t value) { (this->*setControl)(value, number); });
+            fieldBy(serializer, "value", all[number].value, [&](std::uint64_t value) { (this->*setValue)(value, number); });
+            fieldBy(serializer, "control", all[number].control, [&](std::uint32_t value) { (this->*setControl)(value, number); });
             serializer.end_object(nullptr);
         }
         serializer.end_array(name);
     };
     points("breakpoints", breakpoints, &V8DebugBackend::setDBGBVR, &V8DebugBackend::setDBGBCR);
     points("watchpoints", watchpoints, &V8DebugBackend::setDBGWVR, &V8DebugBackend::setDBGWCR);
-    delayedWrites.run();
+    if (!serializer.is_saving())
+        completeWrites();
+    if (serializer.is_saving() || serializer.has("late_debug_writes"))
+        serializeWrites(serializer);
     if (!serializer.is_saving())
         reportedWords = readTracedWords();
 }
@@ -378,25 +385,84 @@ void V8DebugBackend::setMDSCR(std::uint64_t value)
     softwareControl.add(value, mask);
     softwareControl.apply(monitorControl, ~features.delayedMonitorControl);
     if (softwareControl.mask)
-        takeEffect(true, [this] {
-            softwareControl.apply(monitorControl);
-            reportStatus();
-        });
+        takeEffect(true, {LateWrite::SoftwareControl});
     reportStatus();
 }
 
-void V8DebugBackend::takeEffect(bool isDelayed, std::function<void()> write)
+// --- Writes that count late
+
+void V8DebugBackend::takeEffect(bool isDelayed, const LateWrite &write)
 {
     const bool synchronizes = isPowered() && core.getRunState() != CoreRunState::InReset;
-    if (isDelayed && (synchronizes || !delayedWrites.empty()))
-        delayedWrites.post(0, std::move(write));
+    if (isDelayed && (synchronizes || !lateWrites.empty()))
+        lateWrites.push_back(write);
     else
-        write();
+        carryOut(write);
+}
+
+void V8DebugBackend::carryOut(const LateWrite &write)
+{
+    switch (write.effect) {
+    case LateWrite::OsLock: return lock(write.registers.value);
+    case LateWrite::SoftwareControl: softwareControl.apply(monitorControl); return reportStatus();
+    case LateWrite::DebuggerControl: debuggerControl.apply(monitorControl); core.debugRequestsChanged(); return reportStatus();
+    case LateWrite::Receipt: monitorControl &= ~receiveFull; return updateChannelSignals();
+    case LateWrite::Transmission: monitorControl |= transmitFull; return updateChannelSignals();
+    case LateWrite::PowerDown: return ports.noPowerDown.drive(staysPowered = write.registers.value);
+    case LateWrite::Breakpoint: return setBreakpoint(write.number, write.registers);
+    case LateWrite::Watchpoint: return setWatchpoint(write.number, write.registers);
+    case LateWrite::VectorCatch: return catchVectors(static_cast<std::uint32_t>(write.registers.value));
+    case LateWrite::Triggers: return synchronizeTriggers();
+    case LateWrite::effects: break;
+    }
+}
+
+void V8DebugBackend::completeWrites()
+{
+    while (!lateWrites.empty())
+        for (const LateWrite &write : std::exchange(lateWrites, {}))
+            carryOut(write);
+}
+
+void V8DebugBackend::serializeWrites(cp::SerializationInterface &serializer)
+{
+    for (auto &[name, bits] : {std::pair("software_control", &softwareControl), std::pair("debugger_control", &debuggerControl)}) {
+        serializer.start_object(name);
+        serializer.field("value", &bits->value);
+        serializer.field("mask", &bits->mask);
+        serializer.end_object(name);
+    }
+    serializer.field("stays_powered", &staysPowered);
+    cp::elementsField<LateWrite>(serializer, "late_debug_writes", lateWrites, [&](LateWrite &write) {
+        serializer.start_object(nullptr);
+        fieldBy(serializer, "effect", std::uint32_t{write.effect}, [&](std::uint32_t effect) { write.effect = static_cast<LateWrite::Effect>(effect); });
+        serializer.field("number", &write.number);
+        serializer.field("value", &write.registers.value);
+        serializer.field("control", &write.registers.control);
+        serializer.end_object(nullptr);
+        if (write.effect >= LateWrite::effects || write.number >= maxBreakpoints)
+            throw std::runtime_error("there is no such write of debug registers");
+        if (write.effect == LateWrite::VectorCatch)
+            vectorCatch = static_cast<std::uint32_t>(write.registers.value);
+    });
+    const auto points = [&](const char *name, std::array<Point, maxBreakpoints> &all) {
+        serializer.start_array(name, nullptr);
+        for (Point &point : all) {
+            serializer.start_object(nullptr);
+            serializer.field("value", &point.written.value);
+            serializer.field("control", &point.written.control);
+            fieldAs<std::uint32_t>(serializer, "writer", point.writer);
+            serializer.end_object(nullptr);
+        }
+        serializer.end_array(name);
+    };
+    points("written_breakpoints", breakpoints);
+    points("written_watchpoints", watchpoints);
 }
 
 void V8DebugBackend::writeOSLAR(std::uint64_t value)
 {
-    takeEffect(features.delaysLock, [this, value] { lock(value & 1); });
+    takeEffect(features.delaysLock, {LateWrite::OsLock, 0, {value & 1}});
 }
 
 void V8DebugBackend::setMethodOfEntry(DebugEvent event)
@@ -488,12 +554,9 @@ void V8DebugBackend::setRomAddress(std::uint64_t address)
 
 // --- The channel
 
-void V8DebugBackend::transfer(std::function<void()> change)
+void V8DebugBackend::transfer(LateWrite::Effect effect)
 {
-    takeEffect(features.delaysPoints && !core.debugStateByte, [this, change = std::move(change)] {
-        change();
-        updateChannelSignals();
-    });
+    takeEffect(features.delaysPoints && !core.debugStateByte, {effect});
 }
 
 void V8DebugBackend::setReceived(std::uint64_t value)
@@ -510,14 +573,14 @@ void V8DebugBackend::setSent(std::uint64_t value)
 
 std::uint32_t V8DebugBackend::readDTRRX()
 {
-    transfer([this] { monitorControl &= ~receiveFull; });
+    transfer(LateWrite::Receipt);
     return received;
 }
 
 void V8DebugBackend::writeDTRTX(std::uint64_t value)
 {
     setSent(value);
-    transfer([this] { monitorControl |= transmitFull; });
+    transfer(LateWrite::Transmission);
 }
 
 std::uint64_t V8DebugBackend::readDBGDTR()

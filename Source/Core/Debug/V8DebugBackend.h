@@ -4,7 +4,6 @@
 #include "Core/Debug/DebugEvent.h"
 #include "Core/Debug/DebugStateSaver.h"
 #include "Core/SystemRegisters/AccessControl.h"
-#include "Framework/PostponedCalls.h"
 #include "Framework/Signal.h"
 #include "Framework/TraceSource.h"
 
@@ -64,7 +63,9 @@ public:
     } options;
     void setRomAddress(std::uint64_t address); // for the next reset of a debugger's settings
     void requestPower(bool isWanted);          // by the table of debug units
-    void delay(std::function<void()> write) { delayedWrites.post(0, std::move(write)); } // until the core synchronizes
+    // Of the cross triggers, which want to hear when the core synchronizes.
+    void delayTriggers() { lateWrites.push_back({LateWrite::Triggers}); }
+    std::function<void()> synchronizeTriggers;
     // Which events a debugger wants to catch: EDECR, or the register of the cross triggers that has the same bits.
     const std::uint32_t *caughtEvents = &eventControl;
     void publishTraceSources(kq::ComponentTrace &registry) override;
@@ -258,10 +259,19 @@ private:
     bool isEnabledFrom(std::uint32_t level) const;
     bool canControlReset() const { return isOfVersion70() || (!osLocked && !isDoubleLocked() && isPowered()); } // from outside
     bool isOpenTo(Unit unit, std::uint32_t securityState) const; // apart from locks
+    struct LateWrite {
+        enum Effect : std::uint8_t { OsLock, SoftwareControl, DebuggerControl, Receipt, Transmission, PowerDown, Breakpoint, Watchpoint, VectorCatch, Triggers, effects };
+        Effect effect;
+        std::uint32_t number = 0; // of the breakpoint or watchpoint
+        PointRegisters registers{};
+    };
     // Now, or at the next context synchronization.
-    void takeEffect(bool isDelayed, std::function<void()> write);
+    void takeEffect(bool isDelayed, const LateWrite &write);
+    void carryOut(const LateWrite &write);
+    void completeWrites();
+    void serializeWrites(cp::SerializationInterface &serializer);
     // While the core runs, its transfers are seen by a debugger as late as other writes.
-    void transfer(std::function<void()> change);
+    void transfer(LateWrite::Effect effect);
     void setClassicStatus(std::uint64_t value);
     bool hasOneState() const; // of security, before version 8
     bool isSecureInvasiveEnabled() const { return authentication.invasive && (authentication.secureInvasive || hasOneState()); }
@@ -308,8 +318,8 @@ private:
     bool matchesPartner(const Point &point) const;
     // Plants the checks that the breakpoint needs into translated code, or takes them out.
     void install(std::uint32_t number);
-    void setBreakpoint(std::uint32_t number);
-    void setWatchpoint(std::uint32_t number);
+    void setBreakpoint(std::uint32_t number, const PointRegisters &registers);
+    void setWatchpoint(std::uint32_t number, const PointRegisters &registers);
     void catchVectors(std::uint32_t vectors);
     bool isOfAddress(std::uint32_t number) const;
     bool isHere(std::uint32_t number) const;
@@ -346,7 +356,7 @@ private:
             mask &= ~bits;
         }
     } softwareControl, debuggerControl;
-    PostponedCalls delayedWrites{false};
+    std::vector<LateWrite> lateWrites;
     std::uint32_t claimTags = 0;
     std::uint32_t channelInterrupts = 0, exceptionCatch = 0, osDoubleLock = 0, powerControl = 0;
     bool staysPowered = false; // what has taken effect of the latter

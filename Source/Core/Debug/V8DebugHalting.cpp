@@ -264,7 +264,7 @@ bool V8DebugBackend::isStepDue() const
 // What was requested may have become possible.
 void V8DebugBackend::contextChanged()
 {
-    delayedWrites.run();
+    completeWrites();
     if (haltRequested || pendingEvents || isLevelCaught())
         core.signalsChanged();
 }
@@ -501,11 +501,7 @@ void V8DebugBackend::setEDSCR(std::uint64_t value)
         value = value & upperInterruptMask ? value | lowerInterruptMask : value & ~std::uint64_t{lowerInterruptMask};
     transferStatus = mergeBits(transferStatus, value, MemoryAccess);
     debuggerControl.add(value, fields);
-    takeEffect(features.delaysPoints, [this] {
-        debuggerControl.apply(monitorControl);
-        core.debugRequestsChanged();
-        reportStatus();
-    });
+    takeEffect(features.delaysPoints, {LateWrite::DebuggerControl});
 }
 
 void V8DebugBackend::writeSharedControl(std::uint32_t value, std::uint32_t bits)
@@ -652,10 +648,7 @@ void V8DebugBackend::setPowerControl(std::uint32_t value)
     updateHold(wasHoldWanted);
     reportChanges();
     if (changed & keepsPower)
-        takeEffect(features.delaysPoints, [this, value] {
-            staysPowered = value & keepsPower;
-            ports.noPowerDown.drive(staysPowered);
-        });
+        takeEffect(features.delaysPoints, {LateWrite::PowerDown, 0, {value & keepsPower}});
     if (changed & wantsPower)
         ports.powerUpRequest.drive(value & wantsPower);
 }

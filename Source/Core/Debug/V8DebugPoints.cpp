@@ -302,7 +302,7 @@ void V8DebugBackend::setDBGBVR(std::uint64_t value, std::uint32_t number)
     const std::uint64_t extended = isOfContexts && features.level >= hasContextsOfEL2 ? value : extendAddress(value);
     constexpr std::uint64_t withOldGuest = 0xFF'FFFFFFFF;
     write(breakpoints[number]).value = features.isClassic && isOfContexts ? value & withOldGuest : isOfContexts ? extended : extended & ~3ull;
-    setBreakpoint(number);
+    takeEffect(features.delaysPoints, {LateWrite::Breakpoint, number, breakpoints[number].written});
 }
 
 // A link that can't match leads to the first breakpoint.
@@ -349,20 +349,18 @@ void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
     }
     write(breakpoints[number]).control = withPartner(control);
     warnOfOldPoint(value, number, true);
-    setBreakpoint(number);
+    takeEffect(features.delaysPoints, {LateWrite::Breakpoint, number, breakpoints[number].written});
 }
 
-void V8DebugBackend::setBreakpoint(std::uint32_t number)
+void V8DebugBackend::setBreakpoint(std::uint32_t number, const PointRegisters &registers)
 {
-    takeEffect(features.delaysPoints, [this, number, registers = breakpoints[number].written] {
-        Point &breakpoint = breakpoints[number];
-        const bool isOtherState = breakpoint.control != registers.control;
-        reportChange(breakpoint, registers, BreakpointValue + number, UpperBreakpointValue + number, BreakpointControl + number);
-        static_cast<PointRegisters &>(breakpoint) = registers;
-        if (isOtherState)
-            warnOfState(breakpoint, true);
-        install(number);
-    });
+    Point &breakpoint = breakpoints[number];
+    const bool isOtherState = breakpoint.control != registers.control;
+    reportChange(breakpoint, registers, BreakpointValue + number, UpperBreakpointValue + number, BreakpointControl + number);
+    static_cast<PointRegisters &>(breakpoint) = registers;
+    if (isOtherState)
+        warnOfState(breakpoint, true);
+    install(number);
 }
 
 // --- Watchpoints
@@ -453,7 +451,7 @@ void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)
     write(watchpoints[number]).value = extendAddress(value) & ~3ull;
     if (value & 4)
         warn(core, UnpredictableWarning::WatchpointHalfDoubleword, number, watchpoints[number].written.value);
-    setWatchpoint(number);
+    takeEffect(features.delaysPoints, {LateWrite::Watchpoint, number, watchpoints[number].written});
 }
 
 void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
@@ -461,22 +459,20 @@ void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
     const std::uint32_t implemented = 0x1F1FFFFF | (core.features.hasRealmManagement ? 1u << 29 : 0);
     write(watchpoints[number]).control = withPartner(value & implemented);
     warnOfOldPoint(value, number, false);
-    setWatchpoint(number);
+    takeEffect(features.delaysPoints, {LateWrite::Watchpoint, number, watchpoints[number].written});
 }
 
-void V8DebugBackend::setWatchpoint(std::uint32_t number)
+void V8DebugBackend::setWatchpoint(std::uint32_t number, const PointRegisters &registers)
 {
-    takeEffect(features.delaysPoints, [this, number, registers = watchpoints[number].written] {
-        Point &watchpoint = watchpoints[number];
-        const bool wasEnabled = watchpoint.isEnabled(), isOtherState = watchpoint.control != registers.control;
-        reportChange(watchpoint, registers, WatchpointValue + number, UpperWatchpointValue + number, WatchpointControl + number);
-        static_cast<PointRegisters &>(watchpoint) = registers;
-        if (isOtherState)
-            warnOfState(watchpoint, false);
-        warnOfWatchpoint(watchpoint);
-        if (wasEnabled || watchpoint.isEnabled())
-            core.memory->revalidateWatchpoints();
-    });
+    Point &watchpoint = watchpoints[number];
+    const bool wasEnabled = watchpoint.isEnabled(), isOtherState = watchpoint.control != registers.control;
+    reportChange(watchpoint, registers, WatchpointValue + number, UpperWatchpointValue + number, WatchpointControl + number);
+    static_cast<PointRegisters &>(watchpoint) = registers;
+    if (isOtherState)
+        warnOfState(watchpoint, false);
+    warnOfWatchpoint(watchpoint);
+    if (wasEnabled || watchpoint.isEnabled())
+        core.memory->revalidateWatchpoints();
 }
 
 void V8DebugBackend::warnOfWatchpoint(const Point &watchpoint) const
@@ -504,7 +500,7 @@ void V8DebugBackend::setDBGVCR(std::uint64_t value)
     const CoreFeatures &has = core.features;
     vectorCatch = value & ((!has.hasEL3 || hasOneState() ? ofOneState : has.max32BitEL >= 3 ? 0xDE00DCDE : 0xDE0000DE)
                            | (!features.isClassic ? 0 : has.hasEL2 ? ofReset | ofHyp : ofReset));
-    takeEffect(features.delaysPoints, [this, vectors = vectorCatch] { catchVectors(vectors); });
+    takeEffect(features.delaysPoints, {LateWrite::VectorCatch, 0, {vectorCatch}});
 }
 
 void V8DebugBackend::catchVectors(std::uint32_t vectors)

@@ -75,6 +75,12 @@ StatisticalProfilerUnit::StatisticalProfilerUnit(CoreStateRuvel &core)
     , discarded("SBP_SAMPLE_DISCARDED", "DISPLAY Operation discarded by statistical profiling unit when configured in discard mode.",
                 {{"BUFFER_POINTER", "Value of buffer pointer"}, {"SIZE", "Size of sample, in bytes"}, {"DATA", "Data discarded"}})
 {
+    core.lateRegisters.define(syncuniq::Profiling, [this] {
+        updates.reportWritten(registers);
+        contextChanged();
+        if (monitor)
+            monitor->contextChanged();
+    });
     constexpr unsigned trapsSampler = 14, allowsExcludedEvents = 36;
     samplerAccess = ownership.makeRule(trapsSampler, true);
     bufferAccess = ownership.makeRule(12, false);
@@ -123,6 +129,10 @@ void StatisticalProfilerUnit::serialize(cp::SerializationInterface &serializer)
     serializer.field("pointer", &pointer);
     serializer.field("limit", &limit);
     sampler.serialize(serializer);
+    if (serializer.is_saving() || serializer.has("interrupt"))
+        serializer.field("interrupt", &isInterruptRaised);
+    else
+        isInterruptRaised = hasBit(registers[PMBSR], needsService);
     serializer.end_object("statistical_profiling");
     chooseOperations();
 }
@@ -152,7 +162,7 @@ bool StatisticalProfilerUnit::maySample(const Owner &owner) const
 
 void StatisticalProfilerUnit::contextChanged()
 {
-    interrupt.drive(hasBit(registers[PMBSR], needsService));
+    raiseInterrupt(hasBit(registers[PMBSR], needsService));
     if (updates.isWatched())
         updates.reportComputed(RegisterCount, readBufferIdentification());
     if (!isProfiling && !hasBit(registers[PMBLIMITR], bufferEnabled))
@@ -320,7 +330,7 @@ void StatisticalProfilerUnit::stopForService(std::uint64_t status)
         return;
     stopProfiling();
     update(PMBSR, (registers[PMBSR] & ~statusOfFault) | bit(needsService) | status);
-    interrupt.drive(true);
+    raiseInterrupt(true);
     if (monitor)
         monitor->contextChanged();
 }
@@ -329,6 +339,12 @@ void StatisticalProfilerUnit::synchronize()
 {
     if (isProfiling)
         update(PMBPTR, pointer);
+}
+
+void StatisticalProfilerUnit::raiseInterrupt(bool on)
+{
+    if (std::exchange(isInterruptRaised, on) != on)
+        interrupt.drive(on);
 }
 
 // --- Registers
@@ -341,13 +357,9 @@ void StatisticalProfilerUnit::update(Register index, std::uint64_t value)
 
 void StatisticalProfilerUnit::write(std::uint64_t value, Register index)
 {
-    registers[index] = mergeBits(registers[index], value, writableBits(index, core.features, limitMask));
-    updates.softwareWrote(index);
-    core.postpone(syncuniq::Key::Profiling, [this] {
-        updates.reportWritten(registers);
-        contextChanged();
-        if (monitor)
-            monitor->contextChanged();
+    core.lateRegisters.write(syncuniq::Profiling, [&] {
+        registers[index] = mergeBits(registers[index], value, writableBits(index, core.features, limitMask));
+        updates.softwareWrote(index);
     });
 }
 

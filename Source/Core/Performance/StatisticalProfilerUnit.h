@@ -77,6 +77,7 @@ private:
     void reportFault(const FaultInfo &fault);
     // The buffer needs software: it gets an interrupt, and nothing is recorded meanwhile.
     void stopForService(std::uint64_t status);
+    void raiseInterrupt(bool on);
 
     CoreStateRuvel &core;
     QorRuvelPMU *monitor = nullptr;
@@ -88,7 +89,7 @@ private:
         std::uint64_t control = 0, events = 0, excludedEvents = 0, leastLatency = 0;
     } filters; // since sampling began
     SBPSampler sampler;
-    bool isProfiling = false, isSampling = false;
+    bool isProfiling = false, isSampling = false, isInterruptRaised = false;
     std::uint64_t pointer = 0, limit = 0;
 
     using Bytes = kq::size_and_pointer<2048>;

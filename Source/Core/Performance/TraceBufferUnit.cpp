@@ -63,6 +63,10 @@ TraceBufferUnit::TraceBufferUnit(CoreStateRuvel &core, kq::SimulationContext *co
     access = ownership.makeRule(24, false);
     trigger.setValue.addBehaviour<&TraceBufferUnit::onTrigger>(this);
     triggerHandshake.setValue.addBehaviour<&TraceBufferUnit::onAcknowledge>(this);
+    core.lateRegisters.define(syncuniq::TraceBuffer, [this] {
+        updates.reportWritten(registers);
+        contextChanged();
+    });
     if (!registry)
         return;
     units = static_cast<TRBE::TraceBufferRegistryInterface *>(registry->ObtainInterface(registryName, revision, nullptr));
@@ -116,6 +120,10 @@ void TraceBufferUnit::serialize(cp::SerializationInterface &serializer)
     serializer.field("pointer", &pointer);
     serializer.field("trigger_count", &triggerCount);
     serializer.field("waits_for_acknowledgement", &waitsForAcknowledgement);
+    if (serializer.is_saving() || serializer.has("interrupt"))
+        serializer.field("interrupt", &isInterruptRaised);
+    else
+        isInterruptRaised = hasBit(registers[TRBSR], needsService);
     serializer.end_object("trace_buffer");
     if (!serializer.is_saving())
         enable.drive(state != Disabled); // the trace unit may be another one
@@ -125,7 +133,7 @@ void TraceBufferUnit::serialize(cp::SerializationInterface &serializer)
 
 void TraceBufferUnit::contextChanged()
 {
-    interrupt.drive(hasBit(registers[TRBSR], needsService));
+    raiseInterrupt(hasBit(registers[TRBSR], needsService));
     if (updates.isWatched())
         updates.reportComputed(RegisterCount, readIdentification());
     if (state == Disabled && !hasBit(registers[TRBLIMITR], isEnabled))
@@ -228,7 +236,7 @@ void TraceBufferUnit::raiseEvent(std::uint64_t reason, bool stops, std::uint64_t
     update(TRBSR, (registers[TRBSR] & ~(classBits | bit(isStopped) | statusBits)) | reason << exceptionClass | std::uint64_t{stops} << isStopped | bit(needsService) | status);
     if (stops)
         state = Stopped;
-    interrupt.drive(true);
+    raiseInterrupt(true);
 }
 
 // --- Triggers
@@ -270,7 +278,7 @@ void TraceBufferUnit::onAcknowledge(kq::Signal::State level)
         raiseEvent(0, true, stoppedByTrigger);
     } else if (triggerMode == InterruptOnTrigger) {
         update(TRBSR, registers[TRBSR] | bit(needsService));
-        interrupt.drive(true);
+        raiseInterrupt(true);
     }
 }
 
@@ -278,6 +286,12 @@ void TraceBufferUnit::synchronize()
 {
     synchronization.drive(true);
     synchronization.drive(false);
+}
+
+void TraceBufferUnit::raiseInterrupt(bool on)
+{
+    if (std::exchange(isInterruptRaised, on) != on)
+        interrupt.drive(on);
 }
 
 // --- Registers
@@ -291,11 +305,9 @@ void TraceBufferUnit::update(Register index, std::uint64_t value)
 void TraceBufferUnit::write(std::uint64_t value, Register index)
 {
     const std::uint64_t writable[RegisterCount] = {limitMask | 0x3F, ~std::uint64_t{0}, limitMask, 0xFC76FFFF, 0x3FF, 0xFFFFFFFF};
-    registers[index] = mergeBits(registers[index], value, writable[index]);
-    updates.softwareWrote(index);
-    core.postpone(syncuniq::Key::TraceBuffer, [this] {
-        updates.reportWritten(registers);
-        contextChanged();
+    core.lateRegisters.write(syncuniq::TraceBuffer, [&] {
+        registers[index] = mergeBits(registers[index], value, writable[index]);
+        updates.softwareWrote(index);
     });
 }
 

@@ -67,6 +67,7 @@ private:
     void reportFault(const FaultInfo &fault);
     // The buffer needs software. With "stops", nothing is written meanwhile.
     void raiseEvent(std::uint64_t exceptionClass, bool stops, std::uint64_t status);
+    void raiseInterrupt(bool on);
 
     CoreStateRuvel &core;
     const V8DebugBackend &debug;
@@ -81,6 +82,7 @@ private:
 
     std::array<std::uint64_t, RegisterCount> registers{};
     RegisterUpdates updates;
+    bool isInterruptRaised = false;
     std::uint32_t state = Disabled;
     std::uint32_t triggerState = NoTrigger, fillMode = Fill, triggerMode = StopOnTrigger;
     std::uint64_t base = 0, limit = 0, pointer = 0, triggerCount = 0;

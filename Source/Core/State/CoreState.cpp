@@ -42,9 +42,13 @@ std::uint32_t forcedDisableBits(std::uint32_t nsacr)
 
 CoreState::CoreState(std::string instanceName, const CoreFeatures &features)
     : CoreStateEmitters(features)
+    , lateRegisters(!features.hasDelayedSystemRegisters)
     , instanceName(std::move(instanceName))
-    , postponedCalls(!features.hasDelayedSystemRegisters)
 {
+    lateRegisters.define(syncuniq::Cpacr, [this] {
+        cpacrEffective = cpacr;
+        updateCoprocessorAccessSummary();
+    }, cpacr);
     ports.event.setValue.addBehaviour<&CoreState::onEventLine>(this);
 }
 
@@ -295,9 +299,9 @@ void CoreState::driveOutputSignals()
 
 // --- Deferred work
 
-void CoreState::runPostponedCalls()
+void CoreState::applyLateWrites()
 {
-    postponedCalls.run();
+    lateRegisters.synchronize();
     if (memory)
         memory->synchronizeContext();
     traces->fire(CoreTrace::ContextSync, false, true, pc);
@@ -401,7 +405,7 @@ bool CoreState::waitsAtSynchronizationBarriers() const
 void CoreState::instructionSynchronizationBarrier()
 {
     synchronizeAtBarrier(SyncReason::InstructionSynchronizationBarrier);
-    runPostponedCalls();
+    applyLateWrites();
     // Translated code looks for what follows, as what was postponed has it now; but not in the middle of an IT block.
     if (itWord)
         runFlags |= RunFlag::LeaveTranslatedCode;
@@ -457,16 +461,12 @@ void CoreState::writeCpacr(std::uint32_t value)
     std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cpacr.writable);
     if (nonSecure)
         mask &= ~(deniedFields(readNsacr()) | forcedDisableBits(readNsacr()));
-    cpacr = (cpacr & ~mask) | (value & mask);
+    lateRegisters.write(syncuniq::Cpacr, [&] { cpacr = (cpacr & ~mask) | (value & mask); });
     const std::uint32_t simd = value >> 20 & 3, registers = value >> 22 & 3, reserved = 2;
     if (isAArch32State() && simd != registers)
         warn(*this, UnpredictableWarning::CoprocessorControlMismatch, 1);
     if (isAArch32State() && (simd == reserved || registers == reserved))
         warn(*this, UnpredictableWarning::CoprocessorControlReserved, simd, registers);
-    postpone(syncuniq::Key::Cpacr, [this] {
-        cpacrEffective = cpacr;
-        updateCoprocessorAccessSummary();
-    });
 }
 
 void CoreState::writeNsacr(std::uint32_t value)

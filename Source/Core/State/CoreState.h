@@ -5,7 +5,7 @@
 #include "Core/State/SyncLevel.h"
 #include "Core/State/CoreStatePorts.h"
 #include "Core/State/InstructionSampler.h"
-#include "Framework/PostponedCalls.h"
+#include "Framework/LateRegisters.h"
 
 #include <functional>
 #include <memory>
@@ -34,12 +34,11 @@ namespace kq {
 class ComponentTrace;
 }
 
-// What a postponed call recomputes. At a synchronisation point they run in this order.
+// Registers with wide consequences, by what follows from them. At a synchronisation point it comes in this order.
 namespace syncuniq {
 
-enum class Key : std::int32_t {
+enum Key : unsigned {
     Sctlr = 2,
-    Sctlr64 = 3,
     Hsctlr = 4,
     Hcr = 5,
     Cpacr = 9,
@@ -47,7 +46,6 @@ enum class Key : std::int32_t {
     Hdcr = 11,
     CptrEl3 = 12,
     Scr = 14,
-    Sder = 30,
     Profiling = 31,
     PartitionMappings = 51,
     TraceBuffer = 55,
@@ -136,8 +134,6 @@ public:
     // An asynchronous external abort waits in the memory system's saved fault record.
     virtual void signalAsyncAbort() = 0;
 
-    // What waits for a synchronisation can't be written down: before anything is saved, also of what the core shares.
-    void completeWrites();
     // How the core has come out of reset, which says what other values mean. One that is restored is reset like that.
     virtual void serializeReset(cp::SerializationInterface &serializer, bool enableFp);
     // The whole state, in a checkpoint.
@@ -217,12 +213,8 @@ public:
     void reportAccess(CoreTrace source, const AccessRecord &access);
 
     // --- Deferred work
-    // Side effects of a register write, due at the next synchronisation point; at once where the core doesn't postpone.
-    void postpone(syncuniq::Key key, std::function<void()> call)
-    {
-        postponedCalls.post(static_cast<std::uint32_t>(key), std::move(call));
-    }
-    void runPostponedCalls();
+    LateRegisters lateRegisters; // by syncuniq::Key
+    void applyLateWrites();
 
     // Work for the next instruction boundary. The callback must live until it has run or was cancelled.
     class AsyncCallback {
@@ -344,7 +336,6 @@ private:
     std::vector<std::unique_ptr<CoreStateContext>> contexts;
     CoreStateContext *executionContext = nullptr;
 
-    PostponedCalls postponedCalls;
     std::unique_ptr<InstructionPrinter> instructionPrinter; // made when first wanted
     bool instructionTraced = false;
     unsigned exceptionTraces = 0; // that exist

@@ -17,14 +17,6 @@ constexpr const char *runStates[] = {
 
 }
 
-void CoreState::completeWrites()
-{
-    const CoreTraceSources::Silence silence(*traces);
-    runPostponedCalls();
-    memory->completeMaintenance();
-    memory->describeReservation();
-}
-
 void CoreState::serializeReset(cp::SerializationInterface &serializer, bool enableFp)
 {
     const CoreTraceSources::Silence silence(*traces);

@@ -16,6 +16,22 @@ CoreStateAR::CoreStateAR(std::string instanceName, const CoreFeatures &features)
     , banked(r)
     , hypTrapControls(std::make_unique<HypTrapControls>(*this))
 {
+    lateRegisters.define(syncuniq::Sctlr, [this] {
+        updateCurrentSCTLR();
+        if (memory) {
+            memory->writeSctlr(sctlr[SecureBank], SecureBank);
+            memory->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
+        }
+    }, sctlr[SecureBank], sctlr[NonSecureBank]);
+    lateRegisters.define(syncuniq::Hsctlr, [this] {
+        updateCurrentSCTLR();
+        if (memory)
+            memory->writeSctlrEl2(sctlr[HypBank]);
+    }, sctlr[HypBank]);
+    lateRegisters.define(syncuniq::Hcr, [this] { applyHCR(); }, hcr.written);
+    lateRegisters.define(syncuniq::Hcptr, [this] { applyHCPTR(); }, hcptr.written);
+    lateRegisters.define(syncuniq::Hdcr, [this] { applyHDCR(); }, hdcr.written);
+    lateRegisters.define(syncuniq::Scr, [this] { applySCR(); }, scr);
 }
 
 CoreStateAR::~CoreStateAR() = default;
@@ -103,20 +119,12 @@ void CoreStateAR::writeSCTLR(std::uint32_t value, std::uint32_t bank)
         sctlr[to].low = static_cast<std::uint32_t>(mergeBits(sctlr[to].low, value, mask));
     };
 
-    if (nonSecure && !isInDebugAccess()) {
-        write(NonSecureBank, banked);
-        bank = NonSecureBank;
-    } else {
+    lateRegisters.write(syncuniq::Sctlr, [&] {
+        if (nonSecure && !isInDebugAccess())
+            return write(NonSecureBank, banked);
         bank = bank == NonSecureBank ? NonSecureBank : SecureBank;
         write(bank, banked | shared);
         write(1 - bank, shared);
-    }
-    postpone(syncuniq::Key::Sctlr, [this] {
-        updateCurrentSCTLR();
-        if (memory) {
-            memory->writeSctlr(sctlr[SecureBank], SecureBank);
-            memory->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
-        }
     });
 }
 
@@ -124,18 +132,12 @@ void CoreStateAR::writeHSCTLR(std::uint64_t value)
 {
     const ControlRegisterResets &registers = features.controlRegisters;
     const std::uint64_t mask = registers.sctlrEL2.writable | (features.max32BitEL >= 2 ? registers.hsctlr.writable : 0);
-    sctlr[HypBank] = mergeBits(sctlr[HypBank], value, mask);
-    postpone(syncuniq::Key::Hsctlr, [this] {
-        updateCurrentSCTLR();
-        if (memory)
-            memory->writeSctlrEl2(sctlr[HypBank]);
-    });
+    lateRegisters.write(syncuniq::Hsctlr, [&] { sctlr[HypBank] = mergeBits(sctlr[HypBank], value, mask); });
 }
 
 void CoreStateAR::writeHCR(std::uint64_t value)
 {
-    hcr.written = mergeBits(hcr.written, value, features.controlRegisters.hcr.writable);
-    postpone(syncuniq::Key::Hcr, [this] { applyHCR(); });
+    lateRegisters.write(syncuniq::Hcr, [&] { hcr.written = mergeBits(hcr.written, value, features.controlRegisters.hcr.writable); });
 }
 
 void CoreStateAR::applyHCR()
@@ -149,8 +151,7 @@ void CoreStateAR::applyHCR()
 
 void CoreStateAR::writeHDCR(std::uint64_t value)
 {
-    hdcr.written = mergeBits(hdcr.written, value, features.controlRegisters.mdcrEL2.writable);
-    postpone(syncuniq::Key::Hdcr, [this] { applyHDCR(); });
+    lateRegisters.write(syncuniq::Hdcr, [&] { hdcr.written = mergeBits(hdcr.written, value, features.controlRegisters.mdcrEL2.writable); });
 }
 
 void CoreStateAR::applyHDCR()
@@ -174,8 +175,7 @@ void CoreStateAR::writeHCPTR(std::uint32_t value)
         mask &= ~floatingPointCoprocessors | nsacr;
         mask &= ~(nsacr & advancedSimdTrap);
     }
-    hcptr.written = mergeBits(hcptr.written, value, mask);
-    postpone(syncuniq::Key::Hcptr, [this] { applyHCPTR(); });
+    lateRegisters.write(syncuniq::Hcptr, [&] { hcptr.written = mergeBits(hcptr.written, value, mask); });
 }
 
 std::uint32_t CoreStateAR::readHCPTR() const
@@ -209,10 +209,11 @@ void CoreStateAR::writeSCR(std::uint64_t value)
 {
     constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // of SCR and HCR
     const bool wasNonSecure = hasBit(scr, nonSecureBit);
-    scr = mergeBits(scr, value, features.controlRegisters.scr.writable | (el3IsAArch64 ? 0 : Scr::masksOfNonSecure));
+    lateRegisters.write(syncuniq::Scr, [&] {
+        scr = mergeBits(scr, value, features.controlRegisters.scr.writable | (el3IsAArch64 ? 0 : Scr::masksOfNonSecure));
+    });
     if (!wasNonSecure && hasBit(scr, nonSecureBit) && hasBit(hcr.written, trapGeneral) && unpredictablePolicy)
         unpredictablePolicy->warnings.note(UnpredictableWarning::NonSecureWhileTrappingGeneral);
-    postpone(syncuniq::Key::Scr, [this] { applySCR(); });
 }
 
 void CoreStateAR::writeMaskOverrides(std::uint32_t value)

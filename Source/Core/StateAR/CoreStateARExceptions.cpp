@@ -375,7 +375,7 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     constexpr std::uint32_t alwaysWritten = 0x0710FE3F; // the mode, T, E, IT, IL and J
 
     const ExceptionTrace trace(*this);
-    runPostponedCalls();
+    applyLateWrites();
     events.add(CountedEvent::ExceptionTaken);
     instructionStepped = false;
 

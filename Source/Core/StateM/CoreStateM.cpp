@@ -184,7 +184,7 @@ void CoreStateM::reset(bool enableFp, bool clearCount)
 void CoreStateM::takeReset()
 {
     CoreState::takeReset();
-    runPostponedCalls();
+    applyLateWrites();
     // The program may be loaded between the reset and the first instruction.
     vectorsPending = true;
     stackPointerGiven = pcGiven = false;
@@ -509,7 +509,7 @@ void CoreStateM::changeInterruptMasks(bool disable, std::uint32_t masks)
     if (masks & primask)
         writeSpecialRegister(Primask, disable);
     if (masks & faultmask && settings.delaysFaultmask)
-        delayUpdate([this, disable] { writeSpecialRegister(Faultmask, disable); });
+        delayUpdate({0, 0, disable, securityState, true});
     else if (masks & faultmask)
         writeSpecialRegister(Faultmask, disable);
 }
@@ -517,8 +517,12 @@ void CoreStateM::changeInterruptMasks(bool disable, std::uint32_t masks)
 void CoreStateM::applyDelayedUpdates()
 {
     privilegesEnd = 0;
-    for (const auto &update : std::exchange(delayedUpdates, {}))
-        update();
+    for (const DelayedUpdate &update : std::exchange(delayedUpdates, {})) {
+        if (update.bytes)
+            controlSpace->apply(update);
+        else
+            writeSpecialRegister(Faultmask, update.value);
+    }
 }
 
 void CoreStateM::instructionSynchronizationBarrier()

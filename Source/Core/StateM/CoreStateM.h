@@ -210,7 +210,12 @@ public:
     std::uint64_t readFloatingPointControl(const qx::RegisterAccess &access) const;
     void writeFloatingPointControl(std::uint64_t value, const qx::RegisterAccess &access);
     // What software has changed already, and takes effect with an exception or a barrier for instructions
-    void delayUpdate(std::function<void()> update) { delayedUpdates.push_back(std::move(update)); }
+    struct DelayedUpdate {
+        std::uint32_t offset, bytes, value; // of a register in memory; 0 bytes are the mask of faults
+        msecurity::State state;
+        bool isPrivileged;
+    };
+    void delayUpdate(const DelayedUpdate &update) { delayedUpdates.push_back(update); }
     void applyDelayedUpdates();
     void instructionSynchronizationBarrier() override;
     // Software has written to the memory protection unit: that takes effect with the next instruction.
@@ -458,7 +463,7 @@ private:
         CoreStateM &core;
     } deferredWrites{*this};
 
-    std::vector<std::function<void()>> delayedUpdates;
+    std::vector<DelayedUpdate> delayedUpdates;
     msecurity::State securityState = msecurity::Secure;
     std::uint32_t stackPointers[StackPointers] = {}; // but for the one in use, which is R13
     std::uint32_t stackLimits[StackPointers] = {};

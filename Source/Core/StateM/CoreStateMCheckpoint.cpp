@@ -25,12 +25,20 @@ using cp::SerializationInterface;
 void CoreStateM::serialize(SerializationInterface &serializer)
 {
     const CoreTraceSources::Silence silence(*traces);
-    if (serializer.is_saving()) {
-        // What waits for the next instruction can't be written down.
-        applyDelayedUpdates();
-        runAsyncCallbacks();
-        runPostponedCalls();
-    }
+    if (serializer.is_saving())
+        runAsyncCallbacks(); // what waits for the next instruction can't be written down
+    if (serializer.is_saving() || serializer.has("delayed_updates"))
+        cp::elementsField<DelayedUpdate>(serializer, "delayed_updates", delayedUpdates, [&](DelayedUpdate &update) {
+            serializer.start_object(nullptr);
+            serializer.field("offset", &update.offset);
+            serializer.field("bytes", &update.bytes);
+            serializer.field("value", &update.value);
+            fieldAs<std::uint32_t>(serializer, "state", update.state);
+            serializer.field("privileged", &update.isPrivileged);
+            serializer.end_object(nullptr);
+        });
+    else
+        delayedUpdates.clear();
     std::uint32_t programStatus = getProgramStatus();
     if (serializer.is_saving())
         stackPointers[activeStack] = r[13];

@@ -133,6 +133,12 @@ SystemControlSpace::Access SystemControlSpace::accessOf(Source source, msecurity
     return {.requester = source == Source::OutsideDebugger, .security = static_cast<std::uint8_t>(state), .isPrivileged = source != Source::Unprivileged, .isDebugger = source == Source::Debugger};
 }
 
+void SystemControlSpace::apply(const CoreStateM::DelayedUpdate &update)
+{
+    frame.write(update.offset, update.bytes, update.value, accessOf(update.isPrivileged ? Source::Privileged : Source::Unprivileged, update.state));
+    core.updatePendingException();
+}
+
 // Of the instrumentation trace, which all code may use
 bool SystemControlSpace::isPort(std::uint32_t offset) const
 {
@@ -194,7 +200,7 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
         warnOfWrite(offset, value, accessOf(source, state));
     const bool isDelayed = isSoftware && core.settings.delaysExceptionControl && ((offset & ~3u) == interruptControl || (offset & ~3u) == handlerControl);
     if (isDelayed)
-        return core.delayUpdate([=, this] { frame.write(offset, bytes, value, accessOf(source, state)), core.updatePendingException(); }), true;
+        return core.delayUpdate({offset, bytes, value, state, source == Source::Privileged}), true;
     frame.write(offset, bytes, value, accessOf(source, state));
     if (offset >= firstProtection && offset < protectionEnd)
         core.updateProtection();

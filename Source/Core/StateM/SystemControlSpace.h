@@ -38,6 +38,8 @@ public:
     bool read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state);
     bool write(std::uint32_t offset, std::uint32_t bytes, std::uint32_t value, Source source, msecurity::State state);
 
+    void apply(const CoreStateM::DelayedUpdate &update);
+
     template <class Visit>
     void forEachRegister(Visit &&visit) const { frame.forEachRegister(visit); }
 

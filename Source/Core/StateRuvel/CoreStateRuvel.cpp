@@ -69,6 +69,10 @@ CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &fea
     , controls(std::make_unique<RuvelAccessControls>(*this))
     , randomNumbers(features.randomNumberSeed)
 {
+    lateRegisters.define(syncuniq::CptrEl3, [this] {
+        cptrEL3.applied = cptrEL3.written;
+        updateCoprocessorAccessSummary();
+    }, cptrEL3.written);
     if (features.hasPointerAuthentication || features.hasGenericAuthentication)
         addUnit<PointerAuthentication>(*this);
 }

@@ -392,6 +392,7 @@ private:
     // After their values were stored without the effects of writes.
     void applyControlRegisters();
     void followSCR(); // without its effect on timers: those of a restored core are as they were
+    void serializeRegisters(cp::SerializationInterface &serializer);
     void serializeControlRegisters(cp::SerializationInterface &serializer);
     void serializeAArch32Registers(cp::SerializationInterface &serializer);
     void serializeFloatingPoint(cp::SerializationInterface &serializer);

@@ -32,11 +32,16 @@ void CoreStateRuvel::serializeReset(SerializationInterface &serializer, bool ena
 
 void CoreStateRuvel::serialize(SerializationInterface &serializer)
 {
-    const bool isRestoring = !serializer.is_saving();
     const CoreTraceSources::Silence silence(*traces);
     serializer.field("cryptography_disabled", &cryptographyDisabled); // translations are given up
-    if (!isRestoring || serializer.has("big_endian_code"))
+    if (serializer.is_saving() || serializer.has("big_endian_code"))
         serializer.field("big_endian_code", &hasBigEndianCode);
+    lateRegisters.serialize(serializer, [&] { serializeRegisters(serializer); });
+}
+
+void CoreStateRuvel::serializeRegisters(SerializationInterface &serializer)
+{
+    const bool isRestoring = !serializer.is_saving();
     serializeControlRegisters(serializer);
     if (isRestoring) {
         hcptr.applied = hcptr.written;

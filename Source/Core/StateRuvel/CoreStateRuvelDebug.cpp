@@ -50,7 +50,7 @@ void CoreStateRuvel::enterDebugState()
 {
     const ExceptionTrace trace(*this);
     if (features.debug.entrySynchronizes)
-        runPostponedCalls();
+        applyLateWrites();
     restartAddress = pc;
     restartStatus = getPstateAsSpsr();
     unknownRestartParts = 0;
@@ -72,7 +72,7 @@ void CoreStateRuvel::leaveDebugState()
     const auto status = static_cast<std::uint32_t>(restartStatus);
     const bool wasAtEL0 = currentLevelByte == 0;
     const ExceptionTrace trace(*this);
-    runPostponedCalls();
+    applyLateWrites();
     if (unknownRestartParts)
         warn(*this, UnpredictableWarning::RestartUnknown);
     debugStateByte = 0;
@@ -139,7 +139,7 @@ void CoreStateRuvel::enterInDebugState(std::uint32_t level)
 {
     constexpr std::uint32_t privilegedAccessNeverBit = 1u << 22, bigEndian = 1u << 9;
     const std::uint32_t target = std::max<std::uint32_t>(level, currentLevelByte);
-    runPostponedCalls();
+    applyLateWrites();
     const std::uint32_t pan = isPanSetOnEntry(target) ? privilegedAccessNeverBit : 0;
     if (registerWidthOfLevel(target)) {
         constexpr std::uint32_t ownStackPointer = 1, userAccessOverrideBit = 1u << 23;

@@ -302,7 +302,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     if (hasErrorBarrier && comesFirst)
         traces->fire(CoreTrace::Esb, false, true);
     const ExceptionTrace trace(*this);
-    runPostponedCalls();
+    applyLateWrites();
     events.add(CountedEvent::ExceptionTaken);
     instructionStepped = false;
     if (branchRecords)
@@ -557,7 +557,7 @@ void CoreStateRuvel::exceptionReturnTo(std::uint64_t address, std::uint64_t stat
     const ExceptionTrace trace(*this);
     if (features.debug.delayedMonitorControl && debugBackend && debugBackend->areStepsPostponed())
         warn(*this, UnpredictableWarning::ReturnBeforeStep);
-    runPostponedCalls();
+    applyLateWrites();
     if (memory)
         memory->clearExclusive();
     sendEvent(EventSource::ExceptionReturn);

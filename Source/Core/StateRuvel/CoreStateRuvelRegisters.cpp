@@ -34,12 +34,7 @@ void CoreStateRuvel::writeSctlr(std::uint64_t value, std::uint32_t level)
         return;
     }
     const RegisterReset &reset = level == 3 ? registers.sctlrEL3 : registers.sctlrEL1;
-    sctlr[bank] = mergeBits(sctlr[bank], value, reset.writable);
-    postpone(syncuniq::Key::Sctlr64, [this, bank] {
-        updateCurrentSCTLR();
-        if (memory)
-            memory->writeSctlr(sctlr[bank], bank);
-    });
+    lateRegisters.write(syncuniq::Sctlr, [&] { sctlr[bank] = mergeBits(sctlr[bank], value, reset.writable); });
 }
 
 // For a host hypervisor the register is laid out like CPACR_EL1, and what must be one otherwise is zero.
@@ -57,17 +52,12 @@ void CoreStateRuvel::writeCptrEl2(std::uint64_t value)
         writeHCPTR(static_cast<std::uint32_t>(value));
         return;
     }
-    hcptr.written = value & ((registers.cptrEL2.writable & bothLayouts) | registers.cpacr.writable);
-    postpone(syncuniq::Key::Hcptr, [this] { applyHCPTR(); });
+    lateRegisters.write(syncuniq::Hcptr, [&] { hcptr.written = value & ((registers.cptrEL2.writable & bothLayouts) | registers.cpacr.writable); });
 }
 
 void CoreStateRuvel::writeCptrEl3(std::uint64_t value)
 {
-    cptrEL3.written = mergeBits(cptrEL3.written, value, features.controlRegisters.cptrEL3.writable);
-    postpone(syncuniq::Key::CptrEl3, [this] {
-        cptrEL3.applied = cptrEL3.written;
-        updateCoprocessorAccessSummary();
-    });
+    lateRegisters.write(syncuniq::CptrEl3, [&] { cptrEL3.written = mergeBits(cptrEL3.written, value, features.controlRegisters.cptrEL3.writable); });
 }
 
 void CoreStateRuvel::writeVbar(std::uint64_t value, std::uint32_t level)

@@ -159,7 +159,7 @@ void CoreStateRuvel::takeReset()
 
     const ExceptionTrace trace(*this);
     CoreStateAR::takeReset();
-    runPostponedCalls();
+    applyLateWrites();
     vectorCatchPending = false;
     if (nextResetAArch64) {
         writePstate(resetLevel << 2 | everythingMasked | ownStackPointer | ssbsReset << 12, ~0u, PstateLayout::AArch64);

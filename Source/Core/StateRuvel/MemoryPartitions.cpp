@@ -52,6 +52,10 @@ MemoryPartitions::MemoryPartitions(CoreStateRuvel &core)
     , core(core)
     , features(core.features.partitions)
 {
+    core.lateRegisters.define(syncuniq::PartitionMappings, [this] {
+        mappings = writtenMappings;
+        changed();
+    });
 }
 
 void MemoryPartitions::reset(bool)
@@ -76,11 +80,11 @@ void MemoryPartitions::serialize(cp::SerializationInterface &serializer)
     serializer.field("mpam3_el3", &contexts[3]);
     serializer.field("mpamhcr_el2", &guestControl);
     serializer.field("mpamvpmv_el2", &validMappings);
-    serializer.start_array("mpamvpm_el2", nullptr);
-    for (std::uint64_t &mapping : writtenMappings)
-        serializer.field(nullptr, &mapping);
-    serializer.end_array("mpamvpm_el2");
-    mappings = writtenMappings; // what is saved has been synchronised
+    arrayField(serializer, "mpamvpm_el2", writtenMappings);
+    if (serializer.is_saving() || serializer.has("mappings"))
+        arrayField(serializer, "mappings", mappings);
+    else
+        mappings = writtenMappings;
     serializer.end_object("memory_partitions");
 }
 
@@ -154,11 +158,7 @@ void MemoryPartitions::setValidMappings(std::uint64_t value)
 void MemoryPartitions::setMappings(std::uint64_t value, std::uint32_t index)
 {
     constexpr std::uint64_t inEach = 0x0001000100010001;
-    writtenMappings[index] = value & upTo(features.maxId) * inEach;
-    core.postpone(syncuniq::Key::PartitionMappings, [this] {
-        mappings = writtenMappings;
-        changed();
-    });
+    core.lateRegisters.write(syncuniq::PartitionMappings, [&] { writtenMappings[index] = value & upTo(features.maxId) * inEach; });
 }
 
 // Pages that are in use have the old labels.

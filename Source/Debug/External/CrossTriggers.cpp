@@ -107,6 +107,20 @@ void CrossTriggerUnit::serialize(cp::SerializationInterface &serializer)
         serializer.field(name, field);
     arrayField(serializer, "ctiinen", inputChannels);
     arrayField(serializer, "ctiouten", outputChannels);
+    if (serializer.is_saving() || serializer.has("late_trigger_writes"))
+        cp::elementsField<LateWrite>(serializer, "late_trigger_writes", lateWrites, [&](LateWrite &write) {
+            serializer.start_object(nullptr);
+            serializer.field("offset", &write.offset);
+            serializer.field("bytes", &write.bytes);
+            serializer.field("value", &write.value);
+            serializer.field("requester", &write.access.requester);
+            serializer.field("security", &write.access.security);
+            serializer.field("privileged", &write.access.isPrivileged);
+            serializer.field("debugger", &write.access.isDebugger);
+            serializer.end_object(nullptr);
+        });
+    else
+        lateWrites.clear();
     findChanges(nullptr);
 }
 
@@ -254,13 +268,22 @@ bool CrossTriggerUnit::write(std::uint32_t offset, unsigned bytes, std::uint64_t
 {
     if (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access))
         return true;
-    const auto apply = [=, this] {
-        const bool isAccepted = frame.write(offset, bytes, value, access);
-        findChanges(configuration.report);
-        return isAccepted;
-    };
     if (!configuration.delay || access.requester == ExternalDebugger)
-        return apply();
-    configuration.delay(apply);
+        return carryOut({offset, bytes, value, access});
+    lateWrites.push_back({offset, bytes, value, access});
+    configuration.delay();
     return true;
+}
+
+bool CrossTriggerUnit::carryOut(const LateWrite &write)
+{
+    const bool isAccepted = frame.write(write.offset, write.bytes, write.value, write.access);
+    findChanges(configuration.report);
+    return isAccepted;
+}
+
+void CrossTriggerUnit::synchronize()
+{
+    for (const LateWrite &write : std::exchange(lateWrites, {}))
+        carryOut(write);
 }

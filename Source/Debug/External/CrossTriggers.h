@@ -27,7 +27,7 @@ public:
         bool hasLock = false, hasDeviceControl = false;
         std::uint64_t peripheralId = 0;
         std::function<std::uint64_t()> affinity{}, authenticationStatus{};
-        std::function<void(std::function<void()>)> delay{}; // what software writes, until the core synchronizes
+        std::function<void()> delay{}; // asks for synchronize() when the core does so: what software writes waits
         std::function<void(std::uint32_t offset, std::uint32_t value)> report{}; // a register that has changed, to trace tools
     };
     CrossTriggerUnit(CrossTriggers &matrix, Configuration configuration);
@@ -41,6 +41,7 @@ public:
     // Called when an output changes.
     std::function<void(unsigned trigger, bool asserted)> drive;
     void reset();
+    void synchronize();
     void serialize(cp::SerializationInterface &serializer);
 
     bool read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const qx::RegisterAccess &access) override;
@@ -73,6 +74,15 @@ public:
 
 private:
     friend class CrossTriggers;
+
+    struct LateWrite {
+        std::uint32_t offset;
+        unsigned bytes;
+        std::uint64_t value;
+        Access access;
+    };
+    bool carryOut(const LateWrite &write);
+    std::vector<LateWrite> lateWrites;
 
     std::uint32_t claimMask() const { return (1u << configuration.claimTags) - 1; }
     std::uint32_t raisedChannels() const;

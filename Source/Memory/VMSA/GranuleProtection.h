@@ -15,9 +15,8 @@ public:
     GranuleProtection(const CoreMemoryConfiguration &configuration, unsigned physicalAddressBits, VMSAWalkTransactionGenerator &generator);
 
     // GPCCR_EL3 and GPTBR_EL3 count from the next apply() on.
-    std::uint64_t getControl() const { return control; }
+    std::uint64_t control = 0, tableBase = 0;
     void setControl(std::uint64_t value);
-    std::uint64_t getTableBase() const { return tableBase; }
     void setTableBase(std::uint64_t value);
     void reset();
     void apply();
@@ -51,7 +50,6 @@ private:
     const unsigned physicalAddressBits;
     VMSAWalkTransactionGenerator &generator;
 
-    std::uint64_t control = 0, tableBase = 0;
     struct {
         std::uint64_t control = 0, table = 0;
         MemoryAttributes attributes;

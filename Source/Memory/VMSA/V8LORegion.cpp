@@ -1,7 +1,7 @@
 #include "Memory/VMSA/V8LORegion.h"
 
 #include "Features/CoreMemoryConfiguration.h"
-#include "Framework/PostponedCalls.h"
+#include "Framework/LateRegisters.h"
 
 #include <bit>
 #include <string>
@@ -20,13 +20,14 @@ std::uint64_t maskFor(std::uint32_t count)
 } // namespace
 
 V8LORegion::V8LORegion(const CoreMemoryConfiguration &configuration, std::uint32_t physicalAddressBits,
-                       PostponedCalls &work)
+                       LateRegisters &lateRegisters)
     : addressMask(((std::uint64_t{1} << (physicalAddressBits > 48 ? 52 : 48)) - 1) & ~std::uint64_t{0xffff})
     , numberMask(maskFor(configuration.numberOfLORegions))
     , controlMask(maskFor(configuration.numberOfLORegionDescriptors) << selectShift | enable)
-    , work(work)
+    , lateRegisters(lateRegisters)
     , descriptors(configuration.numberOfLORegionDescriptors)
 {
+    lateRegisters.define(selection, [this] { index = control >> selectShift; });
 }
 
 void V8LORegion::reset()
@@ -37,9 +38,7 @@ void V8LORegion::reset()
 
 void V8LORegion::setLORC(std::uint64_t value)
 {
-    control = value & controlMask;
-    constexpr std::uint32_t regionKey = 15;
-    work.post(regionKey, [this] { index = control >> selectShift; });
+    lateRegisters.write(selection, [&] { control = value & controlMask; });
 }
 
 void V8LORegion::write(std::uint64_t Descriptor::*field, std::uint64_t value)

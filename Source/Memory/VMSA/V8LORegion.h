@@ -5,14 +5,15 @@
 #include <cstdint>
 #include <vector>
 
-class PostponedCalls;
+class LateRegisters;
 struct CoreMemoryConfiguration;
 
 // The registers of the limited-ordering regions. All accesses of the model are in order, so the regions change nothing.
 class V8LORegion : public cp::Serializable {
 public:
-    // A selected descriptor is only used after the next context synchronisation, for which work is kept.
-    V8LORegion(const CoreMemoryConfiguration &configuration, std::uint32_t physicalAddressBits, PostponedCalls &work);
+    // Among the registers of a memory system that count late: the other registers show a selected descriptor from then on.
+    static constexpr unsigned selection = 0;
+    V8LORegion(const CoreMemoryConfiguration &configuration, std::uint32_t physicalAddressBits, LateRegisters &lateRegisters);
 
     void reset();
     // A checkpoint of another number of descriptors brings as many as there are on both sides.
@@ -37,7 +38,7 @@ private:
     void write(std::uint64_t Descriptor::*field, std::uint64_t value);
 
     const std::uint64_t addressMask, numberMask, controlMask;
-    PostponedCalls &work;
+    LateRegisters &lateRegisters;
     std::vector<Descriptor> descriptors;
     std::uint64_t control = 0;
     std::uint64_t index = 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Features/ForcedEvents.h"
+#include "Framework/LateRegisters.h"
 #include "Memory/CoreMemory.h"
 #include "Memory/Processor/CacheLevels.h"
 #include "Memory/VMSA/AddressTranslator.h"
@@ -45,6 +46,7 @@ public:
     // MemoryInterface
     ProtectionUnitR *getProtectionUnit() override { return protectionUnit.get(); }
     TightlyCoupledMemories *getCoupledMemories() override { return coupledMemories.get(); }
+    void synchronizeContext() override { lateRegisters.synchronize(); }
     void completeMaintenance() override;
     void completeStores() override;
     bool delaysStores() const override { return waitingStores; }
@@ -108,9 +110,9 @@ public:
     void setProcessId(std::uint32_t value, std::uint32_t bank) override;
     std::uint32_t getDACR(std::uint32_t bank) override { return registersOfBank(bank).dacr; }
     void setDACR(std::uint32_t value, std::uint32_t bank) override;
-    std::uint64_t getGPCCR() override { return translator.granules->getControl(); }
+    std::uint64_t getGPCCR() override { return translator.granules->control; }
     void setGPCCR(std::uint64_t value) override;
-    std::uint64_t getGPTBR() override { return translator.granules->getTableBase(); }
+    std::uint64_t getGPTBR() override { return translator.granules->tableBase; }
     void setGPTBR(std::uint64_t value) override;
     std::uint64_t getTTBR0_EL2() override { return translator.el2.ttbr0; }
     void setTTBR0_EL2(std::uint64_t value) override;
@@ -212,16 +214,26 @@ private:
     vmsa::TranslationRequest makeRequest(std::uint64_t address, const MappingRequest &request);
     VMSAInvalidMemoryMapping *invalidMapping(const MappingRequest &request);
 
-    void registersWritten(vmsa::TranslationRegisters &registers);
-    void tableWritten(vmsa::TranslationRegisters &registers, unsigned index);
+    // Registers that count late, by what follows from them: four numbers for each of EL1, EL2 and EL3, then those of all
+    enum LateWrite : unsigned { FirstTable = V8LORegion::selection + 1, SecondTable, TranslationControl, ContextId, Stage2 = FirstTable + 12, Protection, Granules };
+    void defineLateWrites();
+    unsigned numberOf(LateWrite write, const vmsa::TranslationRegisters &registers) const
+    {
+        return write + (&registers == &translator.el1 ? 0 : &registers == &translator.el2 ? 4 : 8);
+    }
     void asidWritten(const vmsa::TranslationRegisters &registers, std::uint32_t before);
-    void stage2RegistersWritten();
-    void granuleRegistersWritten();
     void protectionChanged();
     void protectionChanged(std::uint64_t first, std::uint64_t last);
     void chooseTranslation();
     bool readPhysicalRange(std::uint64_t operand, TLBInvalidateRequest &request) const;
-    void postMaintenance(const TLBInvalidateData &data, bool isBroadcast);
+    struct TlbMaintenance {
+        TLBInvalidateData data;
+        bool isBroadcast;
+    };
+    void postMaintenance(const TlbMaintenance &operation);
+    void maintainTlb(const TlbMaintenance &operation);
+    void serializeRegisters(cp::SerializationInterface &serializer);
+    void serializeMaintenance(cp::SerializationInterface &serializer);
     bool isMaintenanceBroadcast();
     void writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr);
 
@@ -244,6 +256,12 @@ private:
     std::function<bool(std::uint64_t address)> farUpdates;
     std::uint32_t tagFaults[4] = {}; // TFSRE0_EL1 and TFSR_ELx: a bit for lower, one for upper addresses
     std::uint64_t par[2] = {};
+    LateRegisters lateRegisters;
+    struct {
+        bool isOther = false; // where not only regions have changed, between these addresses
+        std::uint64_t first = ~std::uint64_t{0}, last = 0;
+    } changedProtection; // until that counts
+    std::vector<TlbMaintenance> waitingMaintenance; // for the next barrier, on cores that delay the effects of registers
     V8LORegion regions;
     CacheLevels cacheLevels;
 };

@@ -407,10 +407,11 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
     if (patchSelector) {
         constexpr const char *selectsAtOnce = "cpuselr_el3_sync_immediate";
         const bool isLate = parameters.contains(selectsAtOnce) && !parameters.getBool(selectsAtOnce);
-        patchSelector->service.written = [this, isLate](std::uint64_t, CoreStateRuvel &state) {
-            const auto select = [this] { selectedPatch = patchSelector->values[0]; };
+        const auto select = [this] { selectedPatch = patchSelector->values[0]; };
+        units.state.lateRegisters.define(syncuniq::PatchSelection, select);
+        patchSelector->service.written = [isLate, select](std::uint64_t, CoreStateRuvel &state) {
             if (isLate)
-                state.postpone(syncuniq::Key::PatchSelection, select);
+                state.lateRegisters.write(syncuniq::PatchSelection, [] {});
             else
                 select();
         };
@@ -515,11 +516,13 @@ void ProductRegisters::serialize(const char *, cp::SerializationInterface *seria
         shared.ofLevel2.serialize(*serializer);
     if (shared.isFirstOfCluster)
         shared.ofCluster.serialize(*serializer);
+    if (patchSelector && (serializer->is_saving() || serializer->has("selected_patch")))
+        fieldAs<std::uint64_t>(*serializer, "selected_patch", selectedPatch);
+    else if (patchSelector)
+        selectedPatch = patchSelector->values[0];
     serializer->end_object("product_registers");
     if (serializer->is_saving())
         return;
-    if (patchSelector)
-        selectedPatch = patchSelector->values[0];
     if (patcher)
         patcher->contextChanged();
 }

@@ -80,7 +80,7 @@ TEST_F(CoreStateTest, RegisterWritesTakeEffectAtTheSynchronisationPoint)
         core->writeCpacr(0x00300000);
         EXPECT_EQ(core->readCpacr(), 0x00300000u);
         EXPECT_EQ(core->cpacrEffective, core == &state ? 0x00300000u : 0);
-        core->runPostponedCalls();
+        core->applyLateWrites();
         EXPECT_EQ(core->cpacrEffective, 0x00300000u);
     }
 }

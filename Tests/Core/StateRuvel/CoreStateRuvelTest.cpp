@@ -177,7 +177,7 @@ TEST(CoreStateRuvel, RegisterWritesTakeEffectAtASynchronisationPointWhereTheCore
     core.state.writeCptrEl3(1u << 10);
     EXPECT_EQ(core.state.readCptrEl3(), 1u << 10);
     EXPECT_EQ(core.state.getEffectiveCptrEl3(), 0u);
-    core.state.runPostponedCalls();
+    core.state.applyLateWrites();
     EXPECT_EQ(core.state.getEffectiveCptrEl3(), 1u << 10);
 }
 
