@@ -95,7 +95,7 @@ void besideWatchpoint(benchmark::State &state)
 }
 
 // Two cores hand a word to each other. They give one hint while they wait, and another when they have written.
-void handOver(benchmark::State &state, std::uint32_t hint, std::uint32_t signal)
+void handOver(benchmark::State &state, std::uint32_t hint, std::uint32_t signal, std::uint32_t load = 0xC8DFFC22 /* ldar x2, [x1] */)
 {
     TranslatedProgram program;
     program.mrs(0, mpidr);
@@ -104,14 +104,14 @@ void handOver(benchmark::State &state, std::uint32_t hint, std::uint32_t signal)
     const std::uint64_t wait = program.here() + 4;
     program.branch(wait + 4);
     program.word(hint);
-    program.word(0xC8DFFC22);                                                // ldar x2, [x1]
+    program.word(load);
     program.word(0x92400043);                                                // and x3, x2, #1
     program.word(0xEB00007F);                                                // cmp x3, x0
     program.word(0x54000001 | ((wait - program.here()) / 4 & 0x7FFFF) << 5); // b.ne
     program.addConstant(2, 2, 1);
     program.word(0xC89FFC22); // stlr x2, [x1]
     program.word(signal);
-    program.branch(wait);
+    program.branch(wait + 4);
 
     constexpr std::uint64_t instructions = 1'000'000;
     host::Machine machine("QOR_Sarnv8-A_MP", {{"NUM_CORES", "2"}});
@@ -209,7 +209,8 @@ void systemCallOfAArch32(benchmark::State &state)
     measure(state, machine, 3);
 }
 
-constexpr std::uint32_t nop = 0xD503201F, yield = 0xD503203F, waitForEvent = 0xD503205F, sendEvent = 0xD503209F;
+constexpr std::uint32_t nop = 0xD503201F, yield = 0xD503203F, waitForEvent = 0xD503205F, sendEvent = 0xD503209F,
+                        loadExclusive = 0xC85FFC22; // ldaxr x2, [x1]
 
 } // namespace
 
@@ -227,6 +228,7 @@ BENCHMARK(changeEndianness);
 BENCHMARK_CAPTURE(handOver, silently, nop, nop);
 BENCHMARK_CAPTURE(handOver, yielding, yield, nop);
 BENCHMARK_CAPTURE(handOver, waiting, waitForEvent, sendEvent);
+BENCHMARK_CAPTURE(handOver, waitingForStore, waitForEvent, nop, loadExclusive);
 BENCHMARK_CAPTURE(readCounter, events, eventCount(2));
 BENCHMARK_CAPTURE(readCounter, cycles, pmccntr);
 BENCHMARK(besideWatchpoint);
