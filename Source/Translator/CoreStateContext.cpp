@@ -151,7 +151,9 @@ void CoreStateContext::stepWithoutException()
     const bool isSoftwareStep = coreState.softwareStepActive, isSampled = coreState.isSampleDue();
     if (isSampled)
         coreState.beginSample();
-    const bool fetched = getDriver().runSingleInstruction(isSampled && !isSoftwareStep);
+    // Code that is kept doesn't learn of new breakpoints.
+    const bool keepsCode = (isSampled || coreState.debuggerStep) && !isSoftwareStep && !(coreState.debugger && coreState.debugger->hasPoints());
+    const bool fetched = getDriver().runSingleInstruction(keepsCode);
     if (!fetched) {
         if (!coreState.forced || !coreState.forced->prevents(ForcedEvents::Fetch))
             coreState.raisePrefetchAbort();

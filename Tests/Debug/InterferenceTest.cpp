@@ -38,6 +38,8 @@ TEST(Interference, ProgramsDontNoticeADebugger)
                 EXPECT_EQ(debugger.target.OskiGetPC(), place) << name;
             }
             EXPECT_EQ(debugger.target.OskiBptClear(id), OskiStatusOk);
+            debugger.step(100); // whose code the core may keep
+            debugger.target.OskiGetInstructionCount(&executed);
         }
         debugger.letGo();
         const std::string result = "exit " + std::to_string(debugger.finish().exitCode) + "\n";
