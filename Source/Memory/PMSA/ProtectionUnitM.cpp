@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace {
 
@@ -57,12 +58,14 @@ ProtectionUnitM::ProtectionUnitM(const CoreFeatures &features, std::uint32_t reg
     : features(features)
     , hasLimits(features.isV8MProfile())
     , regions(regionCount)
+    , extents(regionCount)
 {
 }
 
 void ProtectionUnitM::reset()
 {
     std::ranges::fill(regions, Region{});
+    findExtents();
     control = regionNumber = attributeBytes[0] = attributeBytes[1] = 0;
     negativePriority = false;
     ++generation;
@@ -83,6 +86,7 @@ void ProtectionUnitM::serialize(cp::SerializationInterface &serializer)
         serializer.end_object(nullptr);
     }
     serializer.end_array("mpu_regions");
+    findExtents();
     ++generation;
 }
 
@@ -97,12 +101,17 @@ ProtectionUnitM::Extent ProtectionUnitM::extentOf(const Region &region) const
     return {region.base & ~(granule - 1), std::uint64_t{region.attributes | (granule - 1)} + 1};
 }
 
+void ProtectionUnitM::findExtents()
+{
+    std::ranges::transform(regions, extents.begin(), [this](const Region &region) { return extentOf(region); });
+}
+
 std::uint64_t ProtectionUnitM::edgeBehind(std::uint64_t address) const
 {
     std::uint64_t edge = std::uint64_t{1} << 32;
     if (isEnabled())
-        for (const Region &region : regions)
-            edge = std::min(edge, extentOf(region).edgeBehind(address));
+        for (const Extent &extent : extents)
+            edge = std::min(edge, extent.edgeBehind(address));
     return edge;
 }
 
@@ -115,14 +124,14 @@ ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const
 {
     if (!isEnabled() || address - systemRegion < privateBusSize)
         return defaultAreaAt(address, hasLimits);
-    const auto isThere = [=, this](const Region &region) { return extentOf(region).contains(address); };
+    const auto isThere = [=](const Extent &extent) { return extent.contains(address); };
     // Of regions that overlap, the last one counts, if overlaps are allowed.
-    const auto region = std::find_if(regions.rbegin(), regions.rend(), isThere);
-    if (region != regions.rend()) {
-        const auto number = static_cast<std::uint32_t>(regions.rend() - region - 1);
+    const auto region = std::find_if(extents.rbegin(), extents.rend(), isThere);
+    if (region != extents.rend()) {
+        const auto number = static_cast<std::uint32_t>(extents.rend() - region - 1);
         if (!hasLimits)
             return describe(number, address);
-        const bool overlaps = std::find_if(region + 1, regions.rend(), isThere) != regions.rend();
+        const bool overlaps = std::find_if(region + 1, extents.rend(), isThere) != extents.rend();
         return overlaps ? Area{defaultAreaAt(address, hasLimits).attributes, 0, true, Area::Overlap} : describeVersion8(number, address);
     }
     Area area = defaultAreaAt(address, hasLimits);
@@ -137,7 +146,7 @@ ProtectionUnitM::Area ProtectionUnitM::areaAt(std::uint32_t address) const
 ProtectionUnitM::Area ProtectionUnitM::describe(std::uint32_t region, std::uint32_t address) const
 {
     const Region &fields = regions[region];
-    const Extent extent = extentOf(fields);
+    const Extent &extent = extents[region];
     return {fields.getMemoryAttributes(),
             withExecution(accessPermissions[fields.getAccess()], address, fields.isNeverExecuted()), true, region,
             static_cast<std::uint32_t>(std::countr_zero(extent.missingParts ? extent.partSize() : extent.end - extent.begin))};
@@ -165,11 +174,11 @@ void ProtectionUnitM::write(std::uint32_t Region::*field, std::uint32_t value, s
 {
     if (regions[region].*field == value)
         return;
-    for (const std::uint32_t written : {regions[region].*field, value}) { // what it was about, and what it is about now
-        regions[region].*field = written;
-        if (const Extent extent = extentOf(regions[region]); extent.end > extent.begin)
+    regions[region].*field = value;
+    const Extent before = std::exchange(extents[region], extentOf(regions[region]));
+    for (const Extent &extent : {before, extents[region]}) // what it was about, and what it is about now
+        if (extent.end > extent.begin)
             changes.push_back({extent.begin, extent.end});
-    }
 }
 
 void ProtectionUnitM::writeMpuRnr(std::uint32_t value)

@@ -4,7 +4,6 @@
 #include "Memory/VMSA/MemoryAttributes.h"
 
 #include <cstdint>
-#include <utility>
 #include <vector>
 
 class CoreFeatures;
@@ -50,7 +49,13 @@ public:
     struct Range {
         std::uint64_t begin, end;
     };
-    std::vector<Range> takeChanges() { return std::exchange(changes, {}); }
+    // Calls apply(range) for what has changed since the last time.
+    template <class Apply> void takeChanges(Apply &&apply)
+    {
+        for (const Range &range : changes)
+            apply(range);
+        changes.clear();
+    }
 
     std::uint32_t readMpuType() const { return static_cast<std::uint32_t>(regions.size()) << 8; }
     std::uint32_t readMpuCtrl() const { return control; }
@@ -73,6 +78,7 @@ private:
     using Extent = Region::Extent;
 
     Extent extentOf(const Region &region) const; // empty unless it is enabled
+    void findExtents();
     void write(std::uint32_t Region::*field, std::uint32_t value, std::uint32_t region);
     Area describe(std::uint32_t region, std::uint32_t address) const;
     Area describeVersion8(std::uint32_t region, std::uint32_t address) const;
@@ -82,6 +88,7 @@ private:
     const CoreFeatures &features;
     const bool hasLimits; // version 8
     std::vector<Region> regions;
+    std::vector<Extent> extents; // of the regions
     std::uint32_t control = 0;
     std::uint32_t regionNumber = 0;
     std::uint32_t attributeBytes[2] = {}; // MPU_MAIR0 and MPU_MAIR1

@@ -231,8 +231,7 @@ void ZQ3_PMSA_PravoM::maintainCaches(const CacheOperation &operation, std::uint3
 void ZQ3_PMSA_PravoM::applyChanges()
 {
     for (ProtectionUnitM &unit : units)
-        for (const ProtectionUnitM::Range &range : unit.takeChanges())
-            dropChangedPages(range);
+        unit.takeChanges([this](const ProtectionUnitM::Range &range) { dropChangedPages(range); });
     const std::uint64_t controls = unitControls();
     if (std::exchange(appliedControls, controls) != controls)
         contextChanged();
