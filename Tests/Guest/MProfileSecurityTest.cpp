@@ -372,6 +372,50 @@ TEST(MProfileSecurity, KeepsFloatingPointRegistersApart)
 }
 
 // Compilers save registers around all calls, whether the core has any or not.
+TEST(MProfileSecurity, TheFirstRuleThatDeniesFloatingPointChoosesTheHandler)
+{
+    constexpr std::uint32_t power = 0xC, access = 0xD88, reservation = 0xD8C, forAll = 0xF << 20, forPrivileged = 5 << 20, forNonSecure = 0xC00, isOff = 1 << 20, saysSecure = 2 << 20;
+    constexpr unsigned control = 20;
+    const struct {
+        const char *rule;
+        std::uint32_t access, reservation, power;
+        bool isSecure;
+    } cases[] = {
+        {"a unit that is off", forAll, forNonSecure, isOff, false},
+        {"... which is the Secure state's matter", forAll, forNonSecure, isOff | saysSecure, true},
+        {"one that the Secure state keeps for itself, and has switched off", forAll, 0, isOff, true},
+        {"one that applications may not use, and that is off", forPrivileged, forNonSecure, isOff | saysSecure, false},
+    };
+    for (const auto &test : cases) {
+        SecureProgram program;
+        program.handler(usageFault, 0x600, [&] {
+            program.mov(0, true);
+            program.exit(0);
+        });
+        program.otherHandlerOf(usageFault, [&] {
+            program.mov(3, SecureProgram::gateway | 1);
+            program.code({0x4718}); // bx r3
+        });
+        program.routine(SecureProgram::gateway, [&] { program.gateTo(SecureProgram::service); });
+        program.routine(SecureProgram::service, [&] {
+            program.mov(0, false);
+            program.exit(0);
+        });
+        program.routine(SecureProgram::otherCode, [&] {
+            program.mov(0, 1);
+            program.msr(control, 0);        // an application from here on
+            program.code({0xEEB7, 0x0A00}); // vmov.f32 s0, #1.0
+        });
+        program.write(space + handlerControl, 7 << 16);
+        program.write(otherSpace + handlerControl, 7 << 16);
+        program.write(otherSpace + access, test.access);
+        program.write(space + reservation, test.reservation);
+        program.write(space + power, test.power);
+        program.callOther(SecureProgram::otherCode);
+        EXPECT_EQ(program.run(models[0]), std::to_string(test.isSecure)) << test.rule;
+    }
+}
+
 TEST(MProfileSecurity, SavesNoFloatingPointRegistersWithoutAUnit)
 {
     SecureProgram program;

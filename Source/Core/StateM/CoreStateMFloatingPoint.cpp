@@ -39,12 +39,13 @@ constexpr std::uint32_t registerIn(std::uint32_t word) { return word < statusWor
 std::optional<msecurity::State> CoreStateM::whoDeniesCoprocessor(std::uint32_t number, msecurity::State state, bool privileged) const
 {
     const std::uint32_t access = banked[state].coprocessorAccess >> number * 2 & 3, power = registers.coprocessorPower >> number * 2;
-    if (access & 1 && power & 1) // its state may be lost
-        return features.hasSecurityExtension && power & 2 ? Secure : state;
     if (!(access == 3 || (access == 1 && privileged)))
         return state;
-    const bool isReserved = features.hasSecurityExtension && state == NonSecure && !(registers.nonSecureCoprocessors >> number & 1);
-    return isReserved ? std::optional(Secure) : std::nullopt;
+    if (features.hasSecurityExtension && state == NonSecure && !(registers.nonSecureCoprocessors >> number & 1))
+        return Secure;
+    if (power & 1) // its state may be lost
+        return features.hasSecurityExtension && power & 2 ? Secure : state;
+    return std::nullopt;
 }
 
 std::optional<msecurity::State> CoreStateM::whoDeniesFloatingPoint(msecurity::State state, bool privileged) const
