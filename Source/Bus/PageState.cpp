@@ -152,6 +152,7 @@ Tx_Result PageState<A, Access>::sendExclusively(Record &record, std::uint64_t bu
 {
     using Monitor = ChannelBusMaster::Monitor;
     markExclusive(record);
+    transaction.allowDMI &= (record.attributes.attributes & MemoryAttributes::Exclusive) != 0; // which only tells of the monitor
     const TransactionRecord unused = transaction;
     const Tx_Result result = send(record, busAddress, transaction);
     if (!isRead<Access> || !(record.attributes.attributes & MemoryAttributes::Exclusive) || (result != Tx_Result::Ok && result != Tx_Result::ExclusiveAbort))
@@ -449,7 +450,8 @@ Tx_Result PageState<A, Access>::borrow(std::uint64_t busAddress, TransactionReco
         setParts(0, 0xfff, nullptr);
     if (!result)
         return record.channel->request(busAddress, transaction);
-    std::memset(transaction.beatResponses, static_cast<int>(*result), transaction.count);
+    if (*result != Tx_Result::Ok)
+        std::memset(transaction.beatResponses, static_cast<int>(*result), transaction.count);
     return *result;
 }
 
