@@ -23,9 +23,9 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
 {
     using enum DataOperation;
     const bool writesPc = !isComparison(operation) && guest::isProgramCounter(rd.id);
-    // With the PC as its destination, an instruction that sets the flags returns from an exception.
-    const bool returns = setFlags && writesPc;
-    setFlags &= !returns;
+    // With the PC as its destination, an instruction that sets the flags returns from an exception. The M profile has none that does.
+    const bool returns = setFlags && writesPc && !isMProfile();
+    setFlags &= !writesPc;
     const bool writesStackPointer = guest::isStackPointer(rd.id) && !isComparison(operation);
     const bool hasLimit = writesStackPointer && state.features.hasStackLimits();
     const bool isArithmetic = !isLogical(operation), shiftsByRegister = operand.rs.id != guest::zero;

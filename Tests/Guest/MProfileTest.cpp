@@ -368,6 +368,21 @@ TEST(MProfile, RunsCodeThatItHasJustWritten)
     EXPECT_EQ(program.run(), std::to_string(times * (times + 1) / 2));
 }
 
+// Without a state to return from, all that remains of such an instruction is a branch.
+TEST(MProfile, BranchesToResultsWhoseFlagsAreWanted)
+{
+    constexpr std::uint32_t target = 0x600;
+    MProfileProgram program;
+    program.mov(3, target | 1);
+    program.mov(4, 1);
+    program.code({0xEA53, 0x0F03}); // orrs.w pc, r3, r3
+    program.exit(4);
+    program.at(target);
+    program.mov(4, 2);
+    program.exit(4);
+    EXPECT_EQ(program.run("QOR_Pravo-Orvik"), "2");
+}
+
 TEST(MProfile, MovesTheStackPointerFar)
 {
     MProfileProgram program;
