@@ -122,8 +122,10 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
             return VectorUnit::MemoryFault;
         }
     }
-    if (moves)
+    if (moves) {
         r[base] = moved;
+        writtenRegisters[base] = 1;
+    }
     return 0;
 }
 
