@@ -406,8 +406,8 @@ void V8DebugBackend::carryOut(const LateWrite &write)
     case LateWrite::OsLock: return lock(write.registers.value);
     case LateWrite::SoftwareControl: softwareControl.apply(monitorControl); return reportStatus();
     case LateWrite::DebuggerControl: debuggerControl.apply(monitorControl); core.debugRequestsChanged(); return reportStatus();
-    case LateWrite::Receipt: monitorControl &= ~receiveFull; return updateChannelSignals();
-    case LateWrite::Transmission: monitorControl |= transmitFull; return updateChannelSignals();
+    case LateWrite::Receipt: monitorControl &= ~receiveFull; updateChannelSignals(); return reportStatus();
+    case LateWrite::Transmission: monitorControl |= transmitFull; updateChannelSignals(); return reportStatus();
     case LateWrite::PowerDown: return ports.noPowerDown.drive(staysPowered = write.registers.value);
     case LateWrite::Breakpoint: return setBreakpoint(write.number, write.registers);
     case LateWrite::Watchpoint: return setWatchpoint(write.number, write.registers);

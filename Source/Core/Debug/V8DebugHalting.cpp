@@ -412,6 +412,7 @@ void V8DebugBackend::giveWord(std::uint64_t value)
         return transferWord(true);
     monitorControl |= receiveFull;
     updateChannelSignals();
+    reportStatus();
 }
 
 std::uint32_t V8DebugBackend::takeSentWord()
@@ -428,6 +429,7 @@ std::uint32_t V8DebugBackend::takeSentWord()
     if (isFromMemory)
         transferWord(false);
     updateChannelSignals();
+    reportStatus();
     return word;
 }
 
