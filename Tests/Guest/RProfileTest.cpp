@@ -256,6 +256,27 @@ TEST(RProfile, MovesAGuardedPartOfAPage)
     EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lambro"), std::to_string(faults));
 }
 
+// Software has the unit off while it changes regions. Its data may lie in the cache alone.
+TEST(RProfile, ReadsItsCacheWithoutTheUnit)
+{
+    constexpr std::uint32_t everything = 31 << 1 | 1, writeBackForAll = 3 << 8 | 11, data = 0x4000;
+    RKernel kernel;
+    kernel.region(0, 0, everything, writeBackForAll);
+    kernel.mrc(0, Kernel::sctlr);
+    kernel.word(0xE3800005); // orr r0, r0, #5: the unit and the data cache
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    kernel.mov(6, data);
+    kernel.mov(5, 77);
+    kernel.store(5, 6);
+    kernel.word(0xE3C00001); // bic r0, r0, #1
+    kernel.mcr(Kernel::sctlr, 0);
+    kernel.isb();
+    kernel.load(4, 6);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Lefto", {{"dcache-state_modelled", "1"}}), "77");
+}
+
 // The region begins in the middle of code that has run before, and lets it pass and not by turns.
 TEST(RProfile, StopsCodeWhereARegionForbidsIt)
 {

@@ -8,6 +8,7 @@
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/ProtectionMap.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vmsa {
@@ -38,6 +39,13 @@ constexpr std::uint32_t flatEntries = 8;
 
 } // namespace
 
+// Regions need no TLB, so that parameters may leave none.
+static std::uint32_t mainTlbSize(const CoreMemoryConfiguration &configuration, const CoreFeatures &features)
+{
+    constexpr std::uint32_t roomForRegions = 128;
+    return features.isVersion8R ? std::max(configuration.mainTlb.size, roomForRegions) : configuration.mainTlb.size;
+}
+
 AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
                                      std::unique_ptr<VMSAWalkTransactionGenerator> generator, const CoreFeatures &features)
     : latencies{configuration.tlbLatency, configuration.walkCacheLatency, configuration.descriptorLatency}
@@ -50,7 +58,7 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     , configuration(configuration)
     , caches(caches)
     , generator(std::move(generator))
-    , dataTlb(configuration.mainTlb.size, VMSATLB::Stage1, configuration.mainTlb.conflictAborts, configuration.mainTlb.hasSets)
+    , dataTlb(mainTlbSize(configuration, features), VMSATLB::Stage1, configuration.mainTlb.conflictAborts, configuration.mainTlb.hasSets)
     , instructionTlb(makeInstructionTlb(configuration.instructionTlb))
     , flatTlb(flatEntries, VMSATLB::Stage1)
     , walkCache(static_cast<std::int32_t>(configuration.stage1WalkCacheSize))
@@ -129,13 +137,14 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
     request.stage1Only = request.stage1Only && withStage2;
 
     const bool isProtectedStage1 = registers.protection && !request.intermediate;
+    if (isProtectedStage1 || !stage1Enabled)
+        request.asid = isProtectedStage1 && !request.isData ? TLBEntry::fetchAsid : TLBEntry::flatAsid;
     if (isProtectedStage1 && !withStage2)
         return protectedEntry(request, registers);
 
     if (!stage1Enabled || isProtectedStage1) {
         if (request.address >> caches.physicalAddressBits && (configuration.limitsDataAddresses || !request.isData))
             return new TLBEntry(FaultInfo(ABT_ADDRESS_SIZE, 1, 0));
-        request.asid = TLBEntry::flatAsid;
         if (request.intermediateAttributes && !withStage2 && !isProtected())
             return makeFlatEntry(request, registers);
         if (!withStage2 && !isProtected()) {
@@ -200,7 +209,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
 TLBEntry *AddressTranslator::protectedEntry(const TranslationRequest &request, TranslationRegisters &registers)
 {
     VMSATLB &entries = tlbFor(request.isData);
-    if (TLBEntry *const known = entries.lookup({request.address, request.regime, TLBEntry::flatAsid}))
+    if (TLBEntry *const known = entries.lookup({request.address, request.regime, request.asid}))
         return known;
     TLBEntry *const entry = makeRegionEntry(request, registers);
     entries.insert(*entry);
@@ -212,7 +221,7 @@ TLBEntry *AddressTranslator::makeRegionEntry(const TranslationRequest &request, 
     const ProtectionMap::Area area = registers.protection->areaAt(request.address, request.isData);
     const PhysicalSpace space = area.isNonSecure ? PhysicalSpace::NonSecure : spaceOf(request.regime);
     auto *entry = new TLBEntry(request.address, area.sizeLog2, request.address, space, request.regime);
-    entry->asid = TLBEntry::flatAsid;
+    entry->asid = request.asid;
     entry->registers = &registers;
     entry->level = area.level;
     entry->vmid = hasStage2(request.regime) ? request.vmid : 0;

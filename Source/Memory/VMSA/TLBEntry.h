@@ -48,6 +48,7 @@ class TLBEntry {
 public:
     static constexpr std::int32_t globalAsid = -1;
     static constexpr std::int32_t flatAsid = -2; // entries without translation, which no ASID finds
+    static constexpr std::int32_t fetchAsid = -3; // those for instructions, which find other memory than data where no region is
 
     TLBEntry(std::uint64_t address, unsigned sizeLog2, std::uint64_t output, PhysicalSpace space,
              TranslationRegime regime);
