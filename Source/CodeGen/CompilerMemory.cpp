@@ -148,6 +148,8 @@ void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
         cold.mov(variable(&state.failedAccess.kind), access);
     }
     raise(cold, hostRoutine<&CoreStateTran::raiseDataAbort>, currentSize, syndrome);
+    if (isMProfile())
+        known.allowedAccess = 0; // The registers that allow it are in memory.
 }
 
 // --- One register

@@ -170,6 +170,11 @@ constexpr bool beginsBlock(OvalinEncoding encoding)
     using enum OvalinEncoding;
     return encoding >= VPST_T1 && encoding <= VPT_f_T2;
 }
+constexpr bool isStore(OvalinEncoding encoding)
+{
+    using enum OvalinEncoding;
+    return encoding >= VST2_T1 && encoding <= VSTR_v_T6;
+}
 constexpr std::uint32_t blockMask(std::uint32_t word) { return bits(word, 22, 22) << 3 | bits(word, 15, 13); }
 
 // Of the one vector that is its result, without a flag: so nobody can tell that bytes have been calculated in vain.
@@ -231,6 +236,8 @@ void Compiler::executeVector(std::uint32_t encoding, std::uint32_t word)
     cold.bind(stops);
     raise(cold, hostRoutine<&CoreStateTran::raiseFPAccessTrap>, currentSize, ecx, 0u);
     known = wasKnown; // or it is raised
+    if (isStore(static_cast<OvalinEncoding>(encoding)))
+        known.allowedAccess = 0; // The registers that allow it are in memory.
 }
 
 // An instruction of a block, with so much left of that

@@ -78,6 +78,31 @@ TEST(MProfileFloatingPoint, IsDeniedWithoutAccess)
     }
 }
 
+// Without a barrier, between instructions that use the unit
+TEST(MProfileFloatingPoint, ObeysStoresAtOnce)
+{
+    constexpr std::uint32_t lazily = 0xC0000000;
+    const struct {
+        const char *name;
+        std::uint32_t address, before, after;
+        const char *expected;
+    } cases[] = {
+        {"access taken away", coprocessorAccess, 0xF << 20, 0, "8"},
+        {"context kept from now on", contextControl, 0, lazily, "4"}, // CONTROL.FPCA
+    };
+    for (const auto &[name, address, before, after, expected] : cases) {
+        FloatingPointProgram program;
+        program.expectFault(usageFault, 2);
+        program.write(address, before);
+        program.setS0(3);
+        program.write(address, after);
+        program.fromS0(0);
+        program.mrs(0, control);
+        program.exit(0);
+        EXPECT_EQ(program.run(single), expected) << name;
+    }
+}
+
 // What there is of Advanced SIMD and of the other profiles' system registers is undefined; other coprocessors are absent.
 TEST(MProfileFloatingPoint, RefusesWhatTheProfileLacks)
 {
