@@ -545,7 +545,7 @@ void PageState<A, Access>::install(Record &record, std::uint64_t busAddress, con
         setParts(first, last, host);
     constexpr std::uint32_t partSize = 1u << PartialPage::log2PartSize;
     const bool areWholeParts = first % partSize == 0 && (last + 1) % partSize == 0;
-    lender = isInParts && areWholeParts && log2Block == log2PageSize ? record.channel->template findServer<LineLender<Access>>() : nullptr;
+    lender = !several && isInParts && areWholeParts && log2Block == log2PageSize ? record.channel->template findServer<LineLender<Access>>() : nullptr;
     if ((!isWhole && !(isInParts && areWholeParts)) || checksTags)
         direct.fillRange({first, last, host, cost});
     if (!isWhole)
