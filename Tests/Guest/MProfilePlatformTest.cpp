@@ -401,3 +401,29 @@ TEST(MProfilePlatform, ModelsCaches)
         EXPECT_EQ(MProfileProgram::outcome(goOn()), std::to_string(0x13));
     }
 }
+
+// Until then the old instructions run, whatever else does on their page.
+TEST(MProfilePlatform, RunsNewCodeOnceTheCacheIsInvalidated)
+{
+    constexpr std::uint32_t changed = 0x3000, neighbour = 0x3100, cachesInstructions = 1 << 17, invalidateAll = space + 0xF50;
+    MProfileProgram program;
+    for (const std::uint32_t function : {changed, neighbour}) {
+        program.at(function);
+        program.code({0x3001, 0x4770}); // adds r0, #1; bx lr
+    }
+    program.at(MProfileProgram::codeStart);
+    const auto call = [&](std::uint32_t function) {
+        program.mov(4, function | 1);
+        program.code({0x47A0}); // blx r4
+    };
+    program.write(space + 0xD14, 0x200 | cachesInstructions);
+    program.code({0xF3BF, 0x8F6F, 0x2000}); // isb; movs r0, #0
+    call(changed);
+    program.write(changed, 0x47703010); // adds r0, #16
+    call(neighbour);
+    program.write(invalidateAll, 0);
+    program.code({0xF3BF, 0x8F4F, 0xF3BF, 0x8F6F}); // dsb; isb
+    call(changed);
+    program.exit(0);
+    EXPECT_EQ(program.run("QOR_Pravo-Ovrat", {{"icache-state_modelled", "1"}}), std::to_string(1 + 1 + 16));
+}

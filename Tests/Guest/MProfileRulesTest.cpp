@@ -180,6 +180,7 @@ TEST(MProfileRules, AGuardedPartOfAPageMoves)
             program.code({0x9806, 0x3002, 0x9006, 0x4770}); // ldr r0, [sp, #24]; adds r0, #2; str r0, [sp, #24]; bx lr
         });
         program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.write(space + 0xD14, 0x200 | 1 << 16); // with data caches, where there are any
         program.write(space + 0xD98, 1);
         program.write(unitControl, 5);
         std::uint32_t expectedFaults = 0, expected[std::size(places)] = {}, round = 0;
@@ -200,6 +201,7 @@ TEST(MProfileRules, AGuardedPartOfAPageMoves)
         }
         program.read(0, faults);
         program.exit(0);
+        EXPECT_EQ(program.run(isVersion8 ? "QOR_Sarnv8M" : "QOR_Pravo-Ovrat", {{"dcache-state_modelled", "1"}}), std::to_string(expectedFaults));
         host::Machine machine(model, {});
         program.loadInto(machine);
         EXPECT_EQ(machine.run(100'000).exitCode, expectedFaults) << model;
