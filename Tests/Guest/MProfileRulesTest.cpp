@@ -169,7 +169,7 @@ TEST(MProfileRules, ARegionCountsFromItsChangeOn)
 // As that of each task's stack does. Software has used all of the page before, and only its parts can change.
 TEST(MProfileRules, AGuardedPartOfAPageMoves)
 {
-    constexpr std::uint32_t unitControl = space + 0xD94, base = space + 0xD9C, attributes = space + 0xDA0, faults = 0x9000, page = 0xA000, elsewhere = 0xB000;
+    constexpr std::uint32_t unitControl = space + 0xD94, base = space + 0xD9C, attributes = space + 0xDA0, faults = 0x9000, page = 0x2000A000, elsewhere = 0x2000B000;
     constexpr std::uint32_t places[] = {0, 0x1FC, 0x200, 0x21C, 0x220, 0x3FC, 0x41C, 0x7FC, 0x800, 0xFE0, 0xFFC};
     constexpr std::uint32_t guards[] = {0x200, 0x220, 0x400, 0, elsewhere - page, 0xFE0, 0x200, 0x800, 0x800};
     for (const char *const model : mainlines) {
@@ -180,6 +180,7 @@ TEST(MProfileRules, AGuardedPartOfAPageMoves)
             program.code({0x9806, 0x3002, 0x9006, 0x4770}); // ldr r0, [sp, #24]; adds r0, #2; str r0, [sp, #24]; bx lr
         });
         program.write(MProfileProgram::handlerControl, 7 << 16);
+        program.write(faults, 0);
         program.write(space + 0xD14, 0x200 | 1 << 16); // with data caches, where there are any
         program.write(space + 0xD98, 1);
         program.write(unitControl, 5);
@@ -201,7 +202,7 @@ TEST(MProfileRules, AGuardedPartOfAPageMoves)
         }
         program.read(0, faults);
         program.exit(0);
-        EXPECT_EQ(program.run(isVersion8 ? "QOR_Sarnv8M" : "QOR_Pravo-Ovrat", {{"dcache-state_modelled", "1"}}), std::to_string(expectedFaults));
+        EXPECT_EQ(program.run(isVersion8 ? "QOR_Pravo-Plovo" : "QOR_Pravo-Ovrat", {{"dcache-state_modelled", "1"}}), std::to_string(expectedFaults)) << model;
         host::Machine machine(model, {});
         program.loadInto(machine);
         EXPECT_EQ(machine.run(100'000).exitCode, expectedFaults) << model;
