@@ -1864,13 +1864,13 @@ TEST(Pravo32, LocksSecureCopies)
     }
 }
 
-// Non-secure software takes its core into coherency itself, until Secure software forbids it.
-TEST(Pravo32, LocksCoherencyOfDabro)
+// Kernels take their core into coherency themselves, whatever firmware has written to the bit of NSACR for that.
+TEST(Pravo32, LetsKernelsOfDabroJoinCoherency)
 {
     constexpr Cp15Encoding actlr{1, 0, 0, 1}, nsacr{1, 0, 1, 2};
-    for (const bool isLocked : {false, true}) {
+    for (const std::uint32_t access : {0, 1 << 18}) {
         Kernel kernel;
-        kernel.set(nsacr, isLocked << 18);
+        kernel.set(nsacr, access);
         kernel.cps(Kernel::Monitor);
         kernel.set(Kernel::scr, 1);
         kernel.isb();
@@ -1879,10 +1879,8 @@ TEST(Pravo32, LocksCoherencyOfDabro)
         kernel.set(actlr, 0xFF);
         kernel.mrc(4, actlr);
         kernel.exit(4);
-        kernel.at(0x1000 + Kernel::UndefinedVector);
-        kernel.mov(4, 99);
-        kernel.exit(4);
-        EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-DabroMP"), isLocked ? "99" : "64");
+        for (const char *const model : {"QOR_Pravo-DabroMP", "QOR_Pravo-DabroUP"})
+            EXPECT_EQ(kernel.outcomeOn(model), "64") << model << ", NSACR " << access;
     }
 }
 

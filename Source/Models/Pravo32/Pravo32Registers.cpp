@@ -43,10 +43,10 @@ struct Pravo32Registers::Row {
             std::uint8_t bit;
             std::uint32_t writable;
         };
-        Opened opened[2] = {}; // but what bits of NSACR allow them to
+        Opened opened[2] = {};         // but what bits of NSACR allow them to,
+        std::uint32_t alwaysOpen = 0;  // and these
         std::uint32_t ownBits = 0;    // of each security state, whose others are common: it can write no more when it's Non-secure
         std::uint32_t neededAccess = 0; // bits of NSACR without which the register is undefined for Non-secure software
-        std::uint32_t lockingAccess = 0; // ... and with which that can't write it, instead of being allowed to
         bool drivesCoherency = false; // bit 6: the core takes part in it
         std::uint8_t holdsEvent = 0;  // the bit that keeps the event line set, if any
         std::uint8_t endsWaits = 0;   // the bit with which WFI doesn't wait, if any
@@ -255,7 +255,7 @@ public:
     }
     AccessOutcome checkWrite(std::uint32_t bank, bool isNonSecure, unsigned level) override
     {
-        return isNonSecure && (!owner.isOpen(row) || owner.isLocked(row)) ? AccessOutcome::Undefined : SystemRegister::checkWrite(bank, isNonSecure, level);
+        return isNonSecure && !owner.isOpen(row) ? AccessOutcome::Undefined : SystemRegister::checkWrite(bank, isNonSecure, level);
     }
     bool isBanked() const override { return row.value.isBanked; }
 
@@ -463,11 +463,6 @@ bool Pravo32Registers::isOpen(const Row &row) const
     return (row.value.neededAccess & ~nonSecureAccess) == 0;
 }
 
-bool Pravo32Registers::isLocked(const Row &row) const
-{
-    return (row.value.lockingAccess & nonSecureAccess) != 0;
-}
-
 // --- What registers decide for TLBs, caches and waits
 
 struct LockFields {
@@ -532,9 +527,9 @@ void Pravo32Registers::write(const Row &row, std::uint32_t value, std::uint32_t 
     Cell &cell = cellOf(row);
     std::uint32_t writable = cell.writable;
     if (row.value.isSecure && state->nonSecure) {
-        writable = row.value.ownBits;
+        writable = row.value.ownBits | row.value.alwaysOpen;
         for (const auto &[bit, opened] : row.value.opened)
-            writable |= (nonSecureAccess ^ row.value.lockingAccess) >> bit & 1 ? cell.writable & opened : 0;
+            writable |= nonSecureAccess >> bit & 1 ? cell.writable & opened : 0;
     }
     std::uint32_t &stored = cell.values[row.value.isBanked ? bank : 0];
     stored = (stored & ~writable) | (value & writable);

@@ -122,7 +122,6 @@ public:
 
     // Whether Non-secure software may use the register now
     bool isOpen(const Row &row) const;
-    bool isLocked(const Row &row) const;
     std::uint32_t read(const Row &row, std::uint32_t bank);
     void write(const Row &row, std::uint32_t value, std::uint32_t bank);
 
