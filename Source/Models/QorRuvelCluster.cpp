@@ -252,7 +252,8 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishAll("config64", config64);
     publishAll("smpnamp", coherency);
     publishPeerPort(profile ? profile->findPortAlias("clusterid") : "clusterid", clusterId);
-    publishPeerPort(profile ? profile->findPortAlias("periphbase") : "periphbase", peripheralBase);
+    const bool isNarrow = pravo32 && !pravo32->hasVirtualization();
+    publishPeerPort(profile ? profile->findPortAlias("periphbase") : "periphbase", isNarrow ? static_cast<kq::Port &>(narrowPeripheralBase) : peripheralBase);
     if (pravo32 && pravo32->hasEventForEachCore()) // Pravo32Ports has that of the second core.
         publishPeerPortIndexed("event", event, 0);
     else
@@ -276,6 +277,7 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
 
     heldInputs.add("clusterid", clusterId, getCoreFeatures(0).clusterNumber, [this](std::uint64_t number) { setClusterNumber(static_cast<std::uint32_t>(number)); });
     peripheralBase.setValue.addBehaviour<&QorRuvelCluster::onPeripheralBase>(this);
+    narrowPeripheralBase.setValue.addBehaviour<&QorRuvelCluster::onNarrowPeripheralBase>(this);
     clearMonitorsRequest.setValue.addBehaviour<&QorRuvelCluster::onClearExclusiveMonitors>(this);
 }
 

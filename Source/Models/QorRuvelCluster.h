@@ -143,6 +143,7 @@ private:
     void onConfig64(std::uint32_t core, kq::Signal::State level);
     void setClusterNumber(std::uint32_t value);
     void onPeripheralBase(std::uint64_t address);
+    void onNarrowPeripheralBase(std::uint32_t address) { onPeripheralBase(address); }
     std::uint64_t findInterruptRegisters(std::uint64_t peripherals);
     void onClearExclusiveMonitors(kq::Signal::State level);
     void setBroadcast(std::uint32_t input, bool isOn);
@@ -224,7 +225,8 @@ private:
     std::array<CoreSignals, TimerComponent::TimerCount> timerInterrupts;
     std::array<kq::ValuePort64, ClusterConfiguration::maxCores> rvbar;
     kq::ValuePort clusterId;
-    kq::ValuePort64 peripheralBase;         // "periphbase"
+    kq::ValuePort64 peripheralBase;         // "periphbase",
+    kq::ValuePort narrowPeripheralBase;     // where addresses have 32 bits
     std::uint64_t peripherals = 0;          // where they are
     kq::Signal event;
     kq::Signal clearMonitorsRequest, clearMonitorsAcknowledge; // "clrexmonreq", "clrexmonack"

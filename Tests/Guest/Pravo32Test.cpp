@@ -24,6 +24,21 @@ namespace {
 using Kernel = Pravo32Kernel;
 constexpr std::uint32_t undefined = Kernel::undefined;
 
+// Joining ports of different kinds would end the process.
+void driveInput(kq::Port &port, std::uint32_t value)
+{
+    if (dynamic_cast<kq::Signal *>(&port)) {
+        kq::Signal signal;
+        kq::connectPorts(signal, port);
+        signal.drive(value != 0);
+    } else {
+        ASSERT_NE(dynamic_cast<kq::ValuePort *>(&port), nullptr);
+        kq::ValuePort number;
+        kq::connectPorts(number, port);
+        number.drive(value);
+    }
+}
+
 }
 
 TEST(Pravo32, IdentifiesItself)
@@ -977,6 +992,32 @@ TEST(Pravo32, ServesTheTimersOfASnoopControlUnit)
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(3 * globalInterrupt + watchdogInterrupt)) << model;
 }
 
+// Kernels look for them where the register tells, which follows a move late or never.
+TEST(Pravo32, KeepsPeripheralsInTheirEarlierPlace)
+{
+    constexpr std::uint32_t moved = 0x20000000, configuration = 4;
+    const auto checkpoint = std::filesystem::temp_directory_path() / ("quorin-places-" + std::to_string(::getpid()));
+    for (const char *const model : {"QOR_Pravo-DabroMPx1", "QOR_Pravo-BexilMPx1", "QOR_Pravo-Lidvox1", "QOR_Pravo-Lonkax1"}) {
+        Kernel kernel;
+        kernel.mrc(8, {15, 4, 0, 0});
+        kernel.mov(9, moved);
+        kernel.word(0xE5980000 | 4 << 12 | configuration); // ldr r4, [r8, #4]
+        kernel.word(0xE5990000 | 5 << 12 | configuration);
+        kernel.word(0xE0444005); // sub r4, r4, r5
+        kernel.exit(4);
+        host::Machine machine(model, {}), restored(model, {});
+        kernel.loadInto(machine);
+        driveInput(machine.getModel().findPort("periphbase"), moved);
+        machine.save(checkpoint);
+        restored.restore(checkpoint);
+        std::filesystem::remove_all(checkpoint);
+        for (host::Machine *const each : {&machine, &restored}) {
+            const host::Machine::Result result = each->run(1000);
+            EXPECT_EQ(result.exitCode, 0) << model << (each == &restored ? ", restored: " : ": ") << result.message;
+        }
+    }
+}
+
 TEST(Pravo32, HidesPeripheralsOfTheRProfileIfAsked)
 {
     constexpr std::uint32_t aborted = 0xBAD, isEnabled = 1;
@@ -1779,16 +1820,7 @@ TEST(Pravo32, ResetsFollowInputs)
     };
     const auto drive = [](host::Machine &machine, const Input &input) {
         kq::Component &model = machine.getModel();
-        kq::Port &port = input.number == notNumbered ? model.findPort(input.port) : model.findPort(input.port, input.number);
-        if (dynamic_cast<kq::Signal *>(&port)) {
-            kq::Signal signal;
-            kq::connectPorts(signal, port);
-            signal.drive(input.value != 0);
-        } else {
-            kq::ValuePort64 address;
-            kq::connectPorts(address, port);
-            address.drive(input.value);
-        }
+        driveInput(input.number == notNumbered ? model.findPort(input.port) : model.findPort(input.port, input.number), input.value);
     };
     constexpr Cp15Encoding baseAddress{15, 4, 0, 0}, codeMemory{9, 0, 1, 1}, dataMemory{9, 0, 1, 0}, buildOptions{15, 0, 2, 1};
     const struct {
@@ -1800,7 +1832,9 @@ TEST(Pravo32, ResetsFollowInputs)
     } cases[] = {
         {"a base for peripherals", "QOR_Pravo-Lidvo", {{"periphbase", notNumbered, 0xB0000123}}, baseAddress, 0xB0000000},
         {"a memory at high vectors", "QOR_Pravo-Lonka", {{"initram", 0, 1}, {"vinithi", 0, 1}}, codeMemory, 0xFFFF0011},
-        {"a memory that is there", "QOR_Pravo-Lambro", {{"initramd", notNumbered, 1}}, dataMemory, 0x00800011},
+        {"a memory that is there", "QOR_Pravo-Lambro", {{"initramd", notNumbered, 1}}, dataMemory, 0x00000011},
+        {"... where it is while the other begins at 0", "QOR_Pravo-Lambro", {{"initramd", notNumbered, 1}, {"loczrama", notNumbered, 1}}, dataMemory, 0x00800011},
+        {"long lines of code", "QOR_Pravo-Dimor", {{"iminln", notNumbered, 1}}, {0, 0, 0, 1}, 0x8444C004, {{"IMINLN", "0"}}},
         {"the memory that begins at 0", "QOR_Pravo-Lefto", {{"initrama", 0, 1}, {"loczrama", 0, 1}}, codeMemory, 0x39, {{"cpu0.atcm_base", "0x40000000"}}},
         {"the byte order of code", "QOR_Pravo-Lambro", {{"cfgie", notNumbered, 1}}, Kernel::sctlr, 0x80E50878},
         {"cores that work for themselves", "QOR_Pravo-Leftox2", {{"slreset", notNumbered, 1}, {"slsplit", notNumbered, 1}}, buildOptions, 0x80244015, {{"LOCK_STEP", "3"}}},

@@ -256,7 +256,7 @@ void Pravo32Ports::interconnect(kq::ClockSignal &coreClock)
 void Pravo32Ports::moveTo(std::uint64_t peripheralBase)
 {
     if (peripherals)
-        peripherals->moveTo(peripheralBase);
+        peripherals->addPlace(peripheralBase);
     if (cores.front().registers.getTraits().bit & withSnoopControl)
         return; // CBAR is software's to change
     for (const Core &core : cores)
@@ -350,10 +350,10 @@ void Pravo32Ports::driveInterrupts(std::uint32_t core, bool irq, bool fiq)
     fiqOutputs[core].drive(fiq);
 }
 
-void Pravo32Ports::onLineLength(kq::Signal::State level)
+void Pravo32Ports::onLineLength(std::uint32_t isLong)
 {
     for (const Core &core : cores)
-        core.registers.setLongLines(level == kq::Signal::Set);
+        core.registers.setLongLines(isLong != 0);
 }
 
 // The interrupt controller lies there, too.

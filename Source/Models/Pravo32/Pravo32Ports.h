@@ -80,7 +80,7 @@ private:
     void publishOverflowOutputs(kq::Component &cluster);
     void publishUnused(kq::Component &cluster);
     void onControlInput(std::uint32_t input, kq::Signal::State level);
-    void onLineLength(kq::Signal::State level);
+    void onLineLength(std::uint32_t isLong);
     void onLevel2Reset(kq::Signal::State level);
     void onLock(kq::Signal::State level);
 
@@ -95,7 +95,7 @@ private:
     VGIC_Component *const controller;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster
-    kq::Signal lineLength;                                   // "iminln"
+    kq::ValuePort lineLength;                                // "iminln"
     kq::Signal level2Reset, lock;                            // "l2reset", "cfgsdisable"
     // "core_d_qxbus_out" and "l1_dcache_qxbus_in": between them platforms can put a unit of their own.
     std::array<qx::Bus, maxCores> dataOutputs, dataInputs;

@@ -7,6 +7,7 @@
 #include "Framework/ParameterMap.h"
 #include "VGIC/VGIC_Component.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -31,7 +32,6 @@ PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::Paramet
     , snoopControl(cluster, static_cast<unsigned>(cores.size()), kind,
                    std::array{&mainBus, &filteredBus, &peripheralBus, &fastBuses[0], &fastBuses[1], &fastBuses[2], &fastBuses[3]})
     , globalTimer(clock, static_cast<unsigned>(cores.size()), kind.isOfRProfile)
-    , base(parameters.getUint64("PERIPHBASE") & ~std::uint64_t{size - 1})
     , areReachable(!kind.isOfRProfile || !QVEnvironmentVariables::is_env_present("KORVEX_DISABLE_INTERNAL_PERIPHS"))
     , failsBetweenUnits(kind.isOfRProfile && kind.fastPorts == 0)
 {
@@ -140,9 +140,17 @@ void PrivatePeripherals::update()
     globalTimer.update();
 }
 
-void PrivatePeripherals::moveTo(std::uint64_t newBase)
+void PrivatePeripherals::addPlace(std::uint64_t base)
 {
-    base = newBase & ~std::uint64_t{size - 1};
+    base &= ~std::uint64_t{size - 1};
+    if (std::ranges::find(bases, base) != bases.end())
+        return;
+    bases.push_back(base);
+    placesChanged();
+}
+
+void PrivatePeripherals::placesChanged()
+{
     for (const auto &window : windows)
         window->control.allBusMapChanging();
 }
@@ -152,11 +160,11 @@ void PrivatePeripherals::moveTo(std::uint64_t newBase)
 std::uint32_t PrivatePeripherals::route(qx::RemapRequest &request)
 {
     constexpr std::uint64_t pageSize = 0x1000;
-    if (!areReachable || request.address - base >= size) {
+    if (!areReachable || std::ranges::find(bases, request.address & ~std::uint64_t{size - 1}) == bases.end()) {
         request.allowDirectAccess = true;
         return qx::CoreWindow::bus;
     }
-    request.targetPage = (request.address - base) & ~(pageSize - 1);
+    request.targetPage = request.address & (size - pageSize);
     return qx::CoreWindow::registers;
 }
 
@@ -257,5 +265,8 @@ void PrivatePeripherals::serialize(cp::SerializationInterface &serializer)
         serializer.end_object(nullptr);
     }
     serializer.end_array("private_timers");
-    serializer.field("base", &base);
+    if (serializer.is_saving() || serializer.has("bases")) {
+        cp::elementsField<std::uint64_t>(serializer, "bases", bases, [&](std::uint64_t &base) { serializer.field(nullptr, &base); });
+        placesChanged();
+    }
 }

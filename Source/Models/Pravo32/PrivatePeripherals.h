@@ -30,12 +30,14 @@ public:
 
     void interconnect(kq::ClockSignal &coreClock);
     void reset();
-    void moveTo(std::uint64_t newBase);
+    // Software finds them there from now on, and still where they have been.
+    void addPlace(std::uint64_t base);
     void serialize(cp::SerializationInterface &serializer);
 
 private:
     static constexpr std::uint32_t size = 0x2000;
 
+    void placesChanged();
     void connectTimers();
     void publishPorts(kq::Component &cluster);
     void update();
@@ -62,7 +64,7 @@ private:
     SnoopControlUnit snoopControl;
     GlobalTimer globalTimer;
     std::vector<std::unique_ptr<PrivateTimer>> privateTimers;
-    std::uint64_t base;
+    std::vector<std::uint64_t> bases;
     const bool areReachable; // by the cores
     const bool failsBetweenUnits;
     std::vector<std::unique_ptr<qx::CoreWindow>> windows;
