@@ -170,8 +170,9 @@ void Pravo32Ports::publishHandlerPorts(kq::Component &cluster)
         if (core < cores.size())
             cores[core].state.askForHandler = [&ports] {
                 ports.acknowledge.drive(true);
+                const std::uint32_t handler = ports.handler; // the next interrupt's once this one is acknowledged
                 ports.acknowledge.drive(false);
-                return ports.handler;
+                return handler;
             };
     }
 }
@@ -342,6 +343,12 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
         counters->serialize(serializer);
     if (cores.front().registers.getTraits().bit & (Bluvo | Qualdo))
         serializer.field("control_at_reset", &cores.front().controls.sctlr.value);
+    if (cores.front().state.askForHandler && (serializer.is_saving() || serializer.has("interrupt_handlers"))) {
+        serializer.start_array("interrupt_handlers", nullptr);
+        for (HandlerPorts &ports : handlerPorts)
+            serializer.field(nullptr, &ports.handler);
+        serializer.end_array("interrupt_handlers");
+    }
 }
 
 void Pravo32Ports::driveInterrupts(std::uint32_t core, bool irq, bool fiq)
