@@ -3,6 +3,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Framework/Component.h"
+#include "Framework/ParameterMap.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Models/Pravo32/Pravo32Registers.h"
@@ -38,7 +39,7 @@ std::uint32_t CoupledMemoryPorts::SlavePort::route(qx::RemapRequest &request)
     return isAllowed ? index : qx::QXBusMapperControl::refuse;
 }
 
-CoupledMemoryPorts::CoupledMemoryPorts(kq::Component &cluster, std::vector<Core> newCores)
+CoupledMemoryPorts::CoupledMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<Core> newCores)
     : cores(std::move(newCores))
 {
     const Products model = cores.front().registers.getTraits().bit;
@@ -47,6 +48,8 @@ CoupledMemoryPorts::CoupledMemoryPorts(kq::Component &cluster, std::vector<Core>
         TightlyCoupledMemories &memories = memoriesOf(cores[core]);
         const auto &configured = cores[core].configuration.memories;
         bases.push_back({configured[0].base, configured[1].base});
+        if (model & lambros)
+            onPlaces(core, parameters.subset("cpu" + std::to_string(core)).getBool("LOCZRAMA") ? kq::Signal::Set : kq::Signal::Clear);
         for (std::size_t memory = 0; memory < memories.count(); ++memory)
             if (memories.getSize(memory))
                 views.push_back(std::make_unique<CoupledMemoryView>(cluster, (memory ? "dtcm" : "itcm") + std::to_string(core), memories, memory));

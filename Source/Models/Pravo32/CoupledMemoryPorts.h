@@ -20,7 +20,7 @@ public:
     static constexpr std::uint32_t maxCores = 4;
 
     using Core = Pravo32Ports::Core;
-    CoupledMemoryPorts(kq::Component &cluster, std::vector<Core> cores);
+    CoupledMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<Core> cores);
     ~CoupledMemoryPorts();
 
     // Of products where a memory for instructions that is there after a reset lies where the vectors do

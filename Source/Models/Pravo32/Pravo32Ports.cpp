@@ -86,7 +86,7 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         publishControlInputs(cluster);
     }
     if (traits.hasCoupledMemories())
-        coupledMemories = std::make_unique<CoupledMemoryPorts>(cluster, std::vector<CoupledMemoryPorts::Core>(cores.begin(), cores.end()));
+        coupledMemories = std::make_unique<CoupledMemoryPorts>(cluster, parameters, std::vector<CoupledMemoryPorts::Core>(cores.begin(), cores.end()));
     if (traits.bit == Lefto)
         cluster.publishPeerPortIndexed("event", secondEvent, 1);
     if (traits.bit == Lefto && cores.size() == 2) {

@@ -232,13 +232,10 @@ void Pravo32Traits::configureCoupledMemories(const kq::ParameterMap &core, CoreC
     };
     CoreCacheConfiguration::CoupledMemory instructions{bytes("itcm_size"), core.getUint32("itcm_base"), core.getBool("INITRAMI")},
         data{bytes("dtcm_size"), core.getUint32("dtcm_base"), core.getBool("INITRAMD")};
-    if (bit == product::Lefto) { // it has codes for sizes, and one of the two begins at 0
+    if (bit == product::Lefto) { // it has codes for sizes
         const auto decode = [&](const char *name) { return core.getUint32(name) ? 512u << core.getUint32(name) : 0; };
         instructions.size = decode("CFGATCMSZ");
         data.size = decode("CFGBTCMSZ");
-        (core.getBool("LOCZRAMA") ? instructions : data).base = 0;
-    } else if (bit == product::Lambro && core.getBool("LOCZRAMA")) {
-        instructions.base = 0;
     } else if (bit & product::lidvos) {
         constexpr std::uint32_t highVectors = 0xFFFF0000;
         instructions.base = instructions.isEnabledAtReset && core.getBool("VINITHI") ? highVectors : 0;
