@@ -155,7 +155,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     createClusterPower();
     createUtilityBus();
     const std::uint64_t ignoredBits = pravo32 && pravo32->namesBitsOfBase() ? 0x1FFF : 0;
-    onPeripheralBase(shared.getUint64("PERIPHBASE") & ~ignoredBits);
+    onPeripheralBase(shared.isOn("disable_periph_decoder") ? 0 : shared.getUint64("PERIPHBASE") & ~ignoredBits);
     createMonitor();
     if (unusedPorts)
         unusedPorts->publishOfMissingUnits(*this);

@@ -61,6 +61,7 @@ TEST(Pravo32, IdentifiesItself)
         {"QOR_Pravo-Dimor", "L2CTLR of four cores", {9, 1, 0, 2}, 0x03800000},
         {"QOR_Pravo-Dimorx1", "L2CTLR of one", {9, 1, 0, 2}, 0x00801800, {{"l2-tag-slice", "1"}, {"l2-data-slice", "2"}}},
         {"QOR_Pravo-Dimor", "CBAR", {15, 4, 0, 0}, 0x12348000 + 0xAB, {{"PERIPHBASE", "0xAB12348000"}}},
+        {"QOR_Pravo-Bofra", "CBAR without peripherals", {15, 4, 0, 0}, 0, {{"disable_periph_decoder", "1"}}},
         {"QOR_Pravo-Delso", "MIDR", {0, 0, 0, 0}, 0x410FC0D1},
         {"QOR_Pravo-Bofra", "CCSIDR of a small data cache", {0, 1, 0, 0}, 0x7003E01A, {{"cpu0.l1_dcache-size", "8192"}}},
         {"QOR_Pravo-Bofra", "CCSIDR for a size that there isn't", {0, 1, 0, 0}, 0x700FE01A, {{"cpu0.l1_dcache-size", "12288"}}},
@@ -78,6 +79,9 @@ TEST(Pravo32, IdentifiesItself)
         {"QOR_Pravo-DabroUP", "CLIDR", {0, 1, 0, 1}, 0x09000003},
         {"QOR_Pravo-BexilMP", "MIDR", {0, 0, 0, 0}, 0x5B0F9E10},
         {"QOR_Pravo-Bexil", "ID_MMFR0 of a single core", {0, 0, 1, 4}, 0x00100003},
+        {"QOR_Pravo-Bexil", "MPIDR of a single core", {0, 0, 0, 5}, 0xC0000000},
+        {"QOR_Pravo-BexilMPx1", "MPIDR of a cluster", {0, 0, 0, 5}, 0x80000000},
+        {"QOR_Pravo-DabroUP", "MPIDR of a single core", {0, 0, 0, 5}, 0xC0000000},
         {"QOR_Pravo-DabroUP", "CTR", {0, 0, 0, 1}, 0x83038003},
         {"QOR_Pravo-Bluvo", "MIDR", {0, 0, 0, 0}, 0x412FC081},
         {"QOR_Pravo-Bluvo", "CCSIDR", {0, 1, 0, 0}, 0xE00FE01A},
@@ -237,6 +241,15 @@ TEST(Pravo32, TakesInterruptsThatItsMonitorMakesUp)
         kernel.exit(4);
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(irq + fiqMask)) << model;
     }
+}
+
+TEST(Pravo32, DescribesTheInstructionCacheOfBexil)
+{
+    Kernel kernel;
+    kernel.set({0, 2, 0, 0}, 1); // CSSELR
+    kernel.mrc(4, {0, 1, 0, 0});
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-BexilMP"), std::to_string(0x203FE009)); // two ways
 }
 
 // Software asks for the instruction cache of the last level that there could be.

@@ -195,6 +195,11 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     };
     registers.cpacr = controls(0, coprocessors, floatingPoint.vectorControls);
     registers.nsacr = controls(nonSecureAccess, ofNonSecure, floatingPoint.vectorAccess);
+    if (hasVirtualization()) { // HCPTR: what there isn't is trapped
+        constexpr std::uint64_t always = 0x33FF, accessControl = 1u << 31, ofCalculation = 0xC00, ofVectors = 1 << 15;
+        const std::uint64_t present = (hasFloatingPoint ? ofCalculation : 0) | (hasVectors ? ofVectors : 0);
+        registers.cptrEL2 = {always | ((ofCalculation | ofVectors) & ~present), accessControl | present};
+    }
     constexpr std::uint64_t branchPrediction = 1 << 11;
     const bool alwaysPredicts = bit & (product::Delso | product::Dovra | product::Bofra);
     const auto atReset = [&](const char *input, unsigned bit) { return core.isOn(input) ? 1u << bit : 0u; };
