@@ -104,6 +104,7 @@ private:
     void decodeDataProcessingModifiedImmediate();
     void decodeDataProcessingPlainImmediate();
     void decodeDataProcessing(const ShifterOperand &operand);
+    void checkStackPointer(DataOperation operation, bool setFlags, Reg rd, Reg rn, const ShifterOperand &operand);
     void decodeSaturateAndBitfield();
     void decodeBranchesAndControl();
     void decodeBranch();

@@ -58,7 +58,24 @@ void KestoDecoder::decodeDataProcessing(const ShifterOperand &operand)
     }
     if (operation != Mov && operation != Mvn)
         checkNotPc(Unpredictable::Rn, rn);
+    checkStackPointer(operation, setFlags, rd, rn, operand);
     emit<&Op::dataProcessing>(operation, setFlags, rd, rn, operand);
+}
+
+// Before version 8 it can only be moved, compared and added to.
+void KestoDecoder::checkStackPointer(DataOperation operation, bool setFlags, Reg rd, Reg rn, const ShifterOperand &operand)
+{
+    using enum DataOperation;
+    if (features.architectureVersion >= ArchitectureVersion::V8 || features.profile == CoreFeatures::MProfile)
+        return;
+    const bool adds = operation == Add || operation == Sub, compares = operation == Cmp || operation == Cmn;
+    const bool moves = operation == Mov && !setFlags && operand.shift == shiftLsl && !operand.amount;
+    if (rd == sp && !isComparison(operation) && !(adds && rn == sp) && !(moves && operand.rm != Reg{}))
+        report(Unpredictable::R13Operand, Unpredictable::Rd);
+    if (rn == sp && !adds && !compares)
+        report(Unpredictable::R13Operand, Unpredictable::Rn);
+    if (operand.rm == sp && !(moves && rd != sp))
+        report(Unpredictable::R13Operand, Unpredictable::Rm);
 }
 
 // --- Plain constants: additions, moves, saturation and bit fields

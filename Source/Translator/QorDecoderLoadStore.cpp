@@ -39,6 +39,8 @@ void QorDecoder::decodeExtraLoadStore()
         constexpr std::uint32_t sizes[] = {0, halfword, byte + signExtends, halfword + signExtends};
         return queueTransfer({isLoad, sizes[kind], rt, address, !bit(24) && bit(21)});
     }
+    if (!bit(24) && bit(21))
+        report(Unpredictable::InvalidFields, Unpredictable::PreIndex, Unpredictable::Writeback);
     const bool isOdd = rt.id & 1;
     if (isOdd)
         report(Unpredictable::InvalidValue, Unpredictable::Rt);

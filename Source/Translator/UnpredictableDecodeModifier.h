@@ -50,7 +50,7 @@ public:
         UnalignedPc = 36,       // as a base
         Continuation = 37,      // of a transfer that isn't this one
     };
-    enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, StatusMask = 16, Size = 17 };
+    enum Field : std::uint32_t { Rn = 1, Rm = 2, Ra = 3, Rs = 4, Rd = 5, RdLo = 6, RdHi = 7, Rt = 8, Rt2 = 9, Msb = 10, Lsb = 11, Width = 12, Constant = 13, Writeback = 14, PreIndex = 15, StatusMask = 16, Size = 17 };
 
     explicit UnpredictableDecodeModifier(std::vector<DecodeChoice> choices = {}) : choices(std::move(choices)) {}
     virtual ~UnpredictableDecodeModifier() = default;

@@ -27,8 +27,9 @@ struct Pravo32Kernel : AArch32Kernel {
         return kernel.outcomeOn(model, settings);
     }
 
-    // Whether a model has an instruction, of A32 or, with one halfword, of T32. It may use floating point, and R1 and R3 as addresses.
-    static bool has(const char *model, std::uint32_t instruction)
+    // Whether a model has an instruction, of A32 or, with one halfword at least, of T32. It may use floating point, and R1 and
+    // R3 as addresses.
+    static bool has(const char *model, std::uint32_t instruction, bool isT32 = false)
     {
         Pravo32Kernel kernel;
         kernel.set({1, 0, 0, 2}, 0xF00000); // CPACR
@@ -37,12 +38,14 @@ struct Pravo32Kernel : AArch32Kernel {
         kernel.word(0xEEE80A10); // vmsr fpexc, r0
         kernel.mov(1, 0x2000);
         kernel.mov(3, 0x2000);
-        if (instruction >> 16) {
+        const auto upper = static_cast<std::uint16_t>(instruction >> 16), lower = static_cast<std::uint16_t>(instruction);
+        constexpr std::uint16_t bxPc = 0x4778, nop = 0x46C0;
+        if (upper && !isT32) {
             kernel.word(instruction);
         } else {
             kernel.word(0xE28F0001); // add r0, pc, #1
             kernel.word(0xE12FFF10); // bx r0
-            kernel.halfwords({static_cast<std::uint16_t>(instruction), 0x4778, 0x46C0, 0x46C0}); // bx pc; nop; nop
+            upper ? kernel.halfwords({upper, lower, bxPc, nop}) : kernel.halfwords({lower, bxPc, nop, nop});
         }
         kernel.mov(4, 1);
         kernel.exit(4);

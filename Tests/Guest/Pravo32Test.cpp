@@ -354,9 +354,46 @@ TEST(Pravo32, HasTheInstructionsOfItsTimeAndChoosesWhatUnpredictableOnesComeTo)
         {"mrrc p14, 0, r5, r6, c1", "QOR_Pravo-Lonka", 0xEC565E01, false},
         {"hint", "QOR_Pravo-Bluvo", unallocatedHint, false},
         {"hint", "QOR_Pravo-DabroMP", unallocatedHint, true},
+        {"cpsie of no interrupt", "QOR_Pravo-Bofra", 0xF1080000, false},
+        {"cpsid of no interrupt", "QOR_Pravo-Bofra", 0xF10C0000, false},
+        {"cpsid of no interrupt", "QOR_Pravo-Dimor", 0xF10C0000, true},
+        {"vld1 beyond d31", "QOR_Pravo-Bofra", 0xF461F88F, false},
+        {"vld1 beyond d31", "QOR_Pravo-Delso", 0xF461F88F, false},
+        {"umaal pc, r2, r1, r3", "QOR_Pravo-Dovra", 0xE042F391, false},
+        {"ldrd r2, r3, [r1], #4 with W", "QOR_Pravo-Delso", 0xE0E120D4, false},
+        {"tlbiallnsnh", "QOR_Pravo-Delso", 0xEE880F97, false},
+        {"tlbiallh", "QOR_Pravo-Dimor", 0xEE880F17, true},
+        {"ats1hr", "QOR_Pravo-Bofra", 0xEE870F18, true},
     };
     for (const auto &[name, model, word, exists] : cases)
         EXPECT_EQ(Kernel::has(model, word), exists) << model << ": " << name;
+}
+
+// T32 has less use for the stack pointer and the PC than A32.
+TEST(Pravo32, ChoosesWhatLargeT32InstructionsMayName)
+{
+    constexpr struct {
+        const char *name, *model;
+        std::uint32_t word;
+        bool exists;
+    } cases[] = {
+        {"and r0, sp, r1", "QOR_Pravo-Bexil", 0xEA0D0001, false},
+        {"and r0, sp, r1", "QOR_Pravo-DabroMP", 0xEA0D0001, true},
+        {"mul r0, sp, r2", "QOR_Pravo-Bexil", 0xFB0DF002, false},
+        {"movw sp, #0", "QOR_Pravo-Bexil", 0xF2400D00, false},
+        {"mov.w sp, r3", "QOR_Pravo-Bexil", 0xEA4F0D03, true},
+        {"add.w r2, sp, r3", "QOR_Pravo-Bexil", 0xEB0D0203, true},
+        {"sub.w sp, sp, #8", "QOR_Pravo-Bexil", 0xF1AD0D08, true},
+        {"cmp.w sp, #0", "QOR_Pravo-Bexil", 0xF1BD0F00, true},
+        {"smull r2, sp, r1, r3", "QOR_Pravo-DabroMP", 0xFB812D03, true},
+        {"umull r2, sp, r1, r3", "QOR_Pravo-DabroMP", 0xFBA12D03, false},
+        {"umaal r2, sp, r1, r3", "QOR_Pravo-DabroMP", 0xFBE12D63, true},
+        {"smull pc, r2, r1, r3", "QOR_Pravo-Delso", 0xFB81F203, false},
+        {"cpsid of no interrupt, into a mode", "QOR_Pravo-Bofra", 0xF3AF8713, false},
+        {"cpsie of no interrupt, into a mode", "QOR_Pravo-Bofra", 0xF3AF8513, true},
+    };
+    for (const auto &[name, model, word, exists] : cases)
+        EXPECT_EQ(Kernel::has(model, word, true), exists) << model << ": " << name;
 }
 
 // Who may use them is up to the kernel, as for the core's own.

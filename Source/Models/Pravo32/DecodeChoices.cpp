@@ -71,9 +71,10 @@ constexpr struct {
     {delsos, {A32, 0x0E100090, 0x00100090, Case::PcAsBase, any, any, AsDecoded, loadOfDelso}},
     {delsos, {T32, 0xFE100000, 0xF8100000, Case::PcOperand, Case::Rt, any, AsDecoded, loadOfDelso}},
     {delsos, {AArch32, 0, 0, Case::RegisterOverlap, Case::RdHi, Case::RdLo, Undefined}},
-    {delsos, {AArch32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdLo, any, Undefined}},
+    {delsos, {AArch32, 0, 0, Case::PcOperand, Case::RdLo, any, Undefined}},
     {delsos, {A32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdHi, any, AsDecoded, longMultiplicationOfDelso}},
     {delsos, {A32, 0x0FF000F0, 0x00400090, Case::PcOperand, Case::RdHi, any, AsDecoded, longMultiplicationOfDelso}},
+    {delsos, {T32, 0xFFF000F0, 0xFBE00060, Case::PcOperand, Case::RdHi, any, AsDecoded, longMultiplicationOfDelso}},
     {delsos, {A32, 0x0FB00000, 0x03000000, Case::PcOperand, any, any, AsDecoded, moveToPc}},
     {delsos, {A32, 0x0FE00070, 0x07C00010, Case::InvalidFields, any, any, AsDecoded, clearBetween}},
     {delsos, {T32, 0xFFF08020, 0xF3600000, Case::InvalidFields, any, any, AsDecoded, clearBetween}},
@@ -141,10 +142,12 @@ constexpr struct {
     {bexils, {T32, 0xFFFF0000, 0, Case::ContradictoryCps, any, any, AsDecoded}},
 
     // --- The PC as an operand
-    {dabros | lidvos | delsos, {AArch32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdLo, any, Undefined}},  // long multiplications
-    {dabros, {T32, 0xFF800000, 0xFB800000, Case::PcOperand, any, any, Undefined}},
-    {dabros, {T32, 0xFF800000, 0xFB800000, Case::R13Operand, Case::RdLo, any, Undefined}},
-    {dabros, {T32, 0xFF800000, 0xFB800000, Case::R13Operand, Case::RdHi, any, Undefined}},
+    {dabros, {T32, 0xFFB000F0, 0xFB800000, Case::PcOperand, Case::RdLo, any, Undefined}},                        // SMULL and SMLAL
+    {dabros, {T32, 0xFFB000F0, 0xFBA00000, Case::PcOperand, Case::RdLo, any, Undefined}},                        // UMULL and UMLAL
+    {dabros, {T32, 0xFFB000F0, 0xFBA00000, Case::PcOperand, Case::RdHi, any, Undefined}},
+    {dabros, {T32, 0xFFB000F0, 0xFBA00000, Case::R13Operand, Case::RdLo, any, Undefined}},
+    {dabros, {T32, 0xFFB000F0, 0xFBA00000, Case::R13Operand, Case::RdHi, any, Undefined}},
+    {dabros, {T32, 0xFFF000F0, 0xFBE00060, Case::PcOperand, Case::RdHi, any, AsDecoded, upperHalfToPc}},         // UMAAL
     {dabros | lidvos, {AArch32, 0x0F100F10, 0x0E100B10, Case::PcOperand, Case::Rt, any, Undefined}},             // VMOV from an element
     {dabros, {AArch32, 0x0FE00070, 0x07A00050, Case::PcOperand, Case::Rn, any, NoOperation}},                    // SBFX
     {dabros, {T32, 0xFFF08020, 0xF3400000, Case::PcOperand, Case::Rn, any, NoOperation}},
@@ -155,6 +158,7 @@ constexpr struct {
     {refusing, {AArch32, 0, 0, Case::PcOperand, any, any, Undefined}},
     {refusing, {AArch32, 0, 0, Case::PcAsBase, any, any, Undefined}},
     {refusing, {AArch32, 0, 0, Case::PcAsIndex, any, any, Undefined}},
+    {bexils, {AArch32, 0, 0, Case::R13Operand, any, any, Undefined}},
     {withTables, {AArch32, 0, 0, Case::PcOperand, any, any, AsDecoded}},
 
     // --- Several operands in one register, or one operand in two
@@ -180,6 +184,8 @@ constexpr struct {
     {likeDabro | delsos, {AArch32, 0, 0, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
     {refusing, {T32, 0xFFFFFF00, 0x00004500, Case::InvalidFields, any, any, AsDecoded}},                         // CMP
     {refusing, {AArch32, 0, 0, Case::InvalidFields, any, any, Undefined}},
+    {delsos, {A32, 0x0E5000F0, 0x004000D0, Case::InvalidFields, Case::PreIndex, Case::Writeback, Undefined}},    // LDRD
+    {strict | delsos, {AArch32, 0, 0, Case::RegisterRange, any, any, Undefined}},
     {strict, {A32, 0x0E1000D0, 0x000000D0, Case::FixedBits, any, any, Undefined}},
     {strict, {A32, 0x0FE000F0, 0x01A00090, Case::FixedBits, any, any, Undefined}},                               // LDREXD and STREXD
     {strict, {A32, 0xFD70F000, 0xF5500000, Case::FixedBits, any, any, Undefined}},                               // PLD
@@ -187,8 +193,11 @@ constexpr struct {
     // --- CPS that changes nothing, or says only half of what it wants
     {strict, {A32, 0xFFFE0020, 0xF1000000, Case::ContradictoryCps, any, any, Undefined}},
     {strict, {A32, 0xFFFC0020, 0xF1040000, Case::ContradictoryCps, any, any, Undefined}},
+    {strict, {A32, 0xFFFA01E0, 0xF1080000, Case::ContradictoryCps, any, any, Undefined}}, // of no interrupt
+    {strict, {A32, 0xFFFC01E0, 0xF10C0000, Case::ContradictoryCps, any, any, Undefined}},
     {strict, {T32, 0xFFFFFFEF, 0x0000B660, Case::ContradictoryCps, any, any, Undefined}},
     {strict, {T32, 0xFFFFFE00, 0xF3AF8200, Case::ContradictoryCps, any, any, Undefined}},
+    {strict, {T32, 0xFFFFFEE0, 0xF3AF8600, Case::ContradictoryCps, any, any, Undefined}},
     {delsos, {T32, 0xFFFFF800, 0xF3AF8000, Case::ContradictoryCps, any, any, NoOperation}},
 
     // --- IT in an IT block does nothing

@@ -630,6 +630,9 @@ void Pravo32Registers::invalidateDataCaches(std::uint32_t, std::uint32_t)
 
 void Pravo32Registers::cleanDataCaches(std::uint32_t highestLevel, std::uint32_t)
 {
+    constexpr std::uint32_t levels = 2;
+    if ((highestLevel >> 1 & 7) >= levels)
+        return;
     memory->getVMSAInterface()->maintainLevels(CacheOperation::CleanInvalidate, MemoryVMSAInterface::upTo(highestLevel));
 }
 
