@@ -73,8 +73,7 @@ unsigned GICVirtualInterface::findCandidate() const
     unsigned best = none;
     for (unsigned index = 0; index < none; ++index) {
         const std::uint32_t list = lists[index];
-        const bool isEnabled = guestControl >> static_cast<bool>(list & group1Bit) & 1;
-        if ((list & (pending | active)) == pending && isEnabled && (best == none || priorityOf(list) <= priorityOf(lists[best])))
+        if ((list & (pending | active)) == pending && (best == none || priorityOf(list) <= priorityOf(lists[best])))
             best = index;
     }
     return best;
@@ -82,7 +81,8 @@ unsigned GICVirtualInterface::findCandidate() const
 
 bool GICVirtualInterface::isSignalled(unsigned candidate) const
 {
-    if (candidate == lists.size() || !(control & enabled) || priorityOf(lists[candidate]) >= priorityMask)
+    const bool isGroupOn = candidate != lists.size() && guestControl >> static_cast<bool>(lists[candidate] & group1Bit) & 1;
+    if (!isGroupOn || !(control & enabled) || priorityOf(lists[candidate]) >= priorityMask)
         return false;
     const bool ownPoint = lists[candidate] & group1Bit && !(guestControl & commonBinaryPoint);
     const unsigned ignored = (ownPoint ? binaryPoint[1] : binaryPoint[0] + 1) - priorityShift;

@@ -149,12 +149,14 @@ TEST_F(GICTest, NonSecureSoftwareLeavesSecureOnesAlone)
         take(0, !isSecure);
         hypervisor(0x00, 1);
         hypervisor(0x100, 1u << 31 | 1u << 28 | 40 << 10 | 50);
+        EXPECT_EQ(read(GIC::Frame::Guest, highestPending, 0, true), 50u) << "also while its group is off";
         guest(control, 1);
         guest(mask, 0xF8);
         EXPECT_EQ(read(GIC::Frame::Guest, acknowledge, 0, true), 50u);
         guest(end, 50);
         EXPECT_EQ(distributorAt(active + 4), isSecure ? 1u << 8 : 0);
         interface(end, 40);
+        guest(control, 0);
     }
 }
 
