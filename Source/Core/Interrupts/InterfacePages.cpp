@@ -67,7 +67,7 @@ InterfacePages::InterfacePages(const std::string &name, kq::SimulationContext *c
     areas.push_back({guest, 2 * page, Owner::Guest, "virtual", "GICV registers"});
     if (alias || !isVersion2)
         areas.push_back({alias ? alias : guest + toAlias, 2 * page, Owner::Guest, "virtual", "GICV registers (alias)"});
-    areas.push_back({parameters.getUint64("gic.GICD-offset"), page, Owner::Bus, nullptr, nullptr});
+    areas.push_back(placeDistributor(parameters));
 
     for (std::uint32_t core = 0; core < this->interfaces.size(); ++core) {
         windows.push_back(std::make_unique<qx::CoreWindow>(name + std::to_string(core), context, size));
@@ -78,6 +78,21 @@ InterfacePages::InterfacePages(const std::string &name, kq::SimulationContext *c
         window.device.write.addOwnedBehaviour<&InterfacePages::write>(this, core);
         window.device.debugWrite.addOwnedBehaviour<&InterfacePages::debugWrite>(this, core);
     }
+}
+
+// The distributor is on the bus, or in the cluster's own controller, which is larger.
+InterfacePages::Area InterfacePages::placeDistributor(const kq::ParameterMap &parameters)
+{
+    const Area own{parameters.findNumber("gic_iri.reg-offset"), parameters.findNumber("gic_iri.periph-size"), Owner::Bus, nullptr, nullptr};
+    if (parameters.isOn("has_internal_gic_iri") && own.size) {
+        if (std::ranges::any_of(areas, [&own](const Area &area) { return area.start - own.start < own.size; }))
+            message("Internal GICv3IRI base overlaps with one of the CPU Interface offset. GICv3IRI access will be disabled.", Warning);
+        else if (own.start + own.size > size)
+            message("Internal GICv3IRI size does not fit in PERIPHBASE space. GICv3IRI access will be disabled.", Warning);
+        else
+            return own;
+    }
+    return {parameters.getUint64("gic.GICD-offset"), page, Owner::Bus, nullptr, nullptr};
 }
 
 // Version 3 says where they are.

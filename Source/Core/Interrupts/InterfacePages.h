@@ -36,6 +36,7 @@ private:
     };
 
     void askAgain();
+    Area placeDistributor(const kq::ParameterMap &parameters);
     void checkGuestPages(std::uint64_t guest, std::uint64_t alias);
     void print() const;
     const Area *find(std::uint64_t offset) const;
