@@ -25,6 +25,12 @@ constexpr Rule *group0 = interruptRule<&Access::group0>, *group1 = interruptRule
 constexpr auto isVirtual0 = &Interface::isVirtualGroup0Access, isVirtual1 = &Interface::isVirtualGroup1Access;
 constexpr auto isVirtual = &Interface::isVirtualAccess;
 
+// The first active priorities of group 1 also say whether the interrupt can be masked, in the highest bit.
+template <unsigned... index>
+constexpr unsigned widthOf = 32;
+template <>
+constexpr unsigned widthOf<1, 0> = 64;
+
 // A register that guests of a hypervisor have to themselves: the same name reaches theirs or the core's own. Write-only
 // registers have no getters, and the other way round.
 template <auto toGuest, auto get, auto set, auto guestGet, auto guestSet, unsigned... index>
@@ -44,7 +50,7 @@ std::shared_ptr<RuvelSystemRegister> virtualised(SystemRegisterAccessList access
             const auto number = static_cast<std::uint32_t>(value);
             (interface.*toGuest)() ? (interface.guest.*guestSet)(number, index...) : (interface.*set)(number, index...);
         };
-    return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), 32, units.state.interruptInterface, getter, setter);
+    return std::make_shared<RuvelSystemRegisterSimple>(std::move(access), widthOf<index...>, units.state.interruptInterface, getter, setter);
 }
 
 // Control registers, whose writes may take effect late. Guests have some of them to themselves.
