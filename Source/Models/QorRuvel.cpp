@@ -297,7 +297,7 @@ void QorRuvel::buildCore(std::uint32_t core)
             imposeSettingsForRealms(ownParameters, cluster);
         if (isVersion8R() && features.hasAArch64)
             imposeSettingsForVersion8R(ownParameters, cluster);
-        state.addUnit<GICv3::CPUInterface>(ownParameters, state);
+        state.addUnit<GICv3::CPUInterface>(ownParameters, state).warn = [this](const std::string &text) { cluster.message(text, kq::Component::Warning); };
     }
 
     MemoryInterface &memory = processorMemory.createCoreMemory(core, memoryConfiguration, caches, features);

@@ -82,6 +82,9 @@ public:
             update();
     }
 
+    // Tells the user what software does wrong.
+    std::function<void(const std::string &text)> warn = [](const std::string &) {};
+
     // Keeps Secure configuration, for software of version 2 (CFGSDISABLE).
     void setLocked(bool locked) { isLocked = locked; }
 
@@ -214,6 +217,8 @@ public:
     const bool ignoresOutOfOrder, idleIsLowest; // ends of interrupts; running priority
     const std::uint32_t identification;         // GICC_IIDR
     const bool isVersion2;                      // there is nothing but the pages in memory
+    const bool ignoresUnexpectedDeactivation;   // where an end already deactivates
+    const unsigned priorityBits, lowestBinaryPoint;
     const bool isHiddenWithoutSecureDebug; // in Debug state
     const bool injectsVirtual;                  // the redistributor gives interrupts to guests
     const bool delaysEffects;
@@ -336,10 +341,9 @@ private:
     const unsigned pagesInUse;                   // of levels that use system registers: 0 work, 1 are refused, 2 do nothing
     const bool hasBypass, hasFixedFiqEnable, hasFixedSecurity;
     const bool hasFixedPriorityHint, fixedPriorityHint, tellsChangesOnly, returnsMasked;
-    const bool ignoresUnexpectedDeactivation, deactivatesAny;
+    const bool deactivatesAny;
     const bool checksNumber, checksSender; // of interrupts that software ends
     const bool tellsGuestEnables;
-    const unsigned priorityBits, lowestBinaryPoint;
     const std::uint8_t implementedPriority;
 
     Interrupt pending;       // what the redistributor offers

@@ -6,6 +6,7 @@
 #include "Framework/ParameterMap.h"
 
 #include <algorithm>
+#include <sstream>
 #include <utility>
 
 namespace GICv3 {
@@ -314,6 +315,22 @@ void VirtualCPUInterface::take(unsigned candidate)
         lists[candidate] = (list & ~pending) | activeState;
         update();
     }
+    if (control >> Enable & 1 && !(guestControl & separateDeactivation))
+        checkOthers(candidate, list);
+}
+
+// Ends tell interrupts apart by their priorities.
+void VirtualCPUInterface::checkOthers(unsigned taken, std::uint64_t list) const
+{
+    const unsigned ignored = physical.lowestBinaryPoint + 1;
+    const int level = priorityOf(list) >> ignored;
+    for (unsigned i = 0; i < listCount; ++i)
+        if (i != taken && lists[i] & activeState && priorityOf(lists[i]) >> ignored == level) {
+            std::ostringstream text;
+            text << std::hex << "With the interrupt id = 0x" << idOf(list) << " being activated, we will now have two interrupts in the List registers in the active state with the same preemption priority 0x"
+                 << level << ". This is a software programming error and results in UNPREDICTABLE behavior.";
+            return physical.warn(text.str());
+        }
 }
 
 std::uint32_t VirtualCPUInterface::readICV_IAR(unsigned group, bool takes)
@@ -412,8 +429,11 @@ void VirtualCPUInterface::deactivateById(std::uint32_t id, bool isLegacy)
     const unsigned sentBy = isLegacy && id < firstMessage ? id >> sender & 7 : 0;
     if (id >= firstMessage)
         return physical.traces.fire(DeactivationOfMessage, id, true);
-    if (!(guestControl & separateDeactivation))
-        return physical.traces.fire(DeactivationUnexpected, id, sentBy, true, true, isLegacy);
+    if (!(guestControl & separateDeactivation)) {
+        physical.traces.fire(DeactivationUnexpected, id, sentBy, true, true, isLegacy);
+        if (physical.ignoresUnexpectedDeactivation)
+            return;
+    }
     if (isSpecial(id))
         return physical.traces.fire(DeactivationOfSpecial, id, sentBy, true, true, isLegacy);
     bool found = false;

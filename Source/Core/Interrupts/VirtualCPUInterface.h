@@ -115,6 +115,7 @@ private:
     bool isSignalled(unsigned candidate) const;
     unsigned preemptionLevel(unsigned priority, unsigned group) const;
     void take(unsigned candidate);
+    void checkOthers(unsigned taken, std::uint64_t list) const;
     // One that takes interrupts of these groups, a bit for each. Software of version 2 also names who has sent them.
     void end(std::uint32_t id, unsigned groups, bool isLegacy);
     void deactivateById(std::uint32_t id, bool isLegacy);
