@@ -145,7 +145,7 @@ struct FrameEvent {
     const FrameRegister *reg; // null where none is
     // The accessed bytes: what was read, or written
     std::uint64_t value;
-    // The whole register around a write, where the observer asked for it
+    // The whole register around a write, where the observer asked for it; behind a read always
     std::uint64_t before, after;
     const RegisterAccess &access;
 };
@@ -283,7 +283,7 @@ private:
                         : !isOpen(*part.row, event.access) ? FrameRefusal::NotOpen
                                                            : FrameRefusal::None;
         if (event.refusal == FrameRefusal::None)
-            event.value = part.row->read(unit, event.access) >> part.firstByte * 8 & part.mask;
+            event.value = (event.after = part.row->read(unit, event.access)) >> part.firstByte * 8 & part.mask;
     }
 
     void writePart(const Part &part, FrameEvent &event)
@@ -293,11 +293,11 @@ private:
                         : !isOpen(*part.row, event.access)                                               ? FrameRefusal::NotOpen
                         : part.row->shape.merging == Merging::Refuse && part.bytes < part.row->shape.bytes ? FrameRefusal::TooNarrow
                                                                                                          : FrameRefusal::None;
+        const bool isCompared = part.row && observer && !event.access.isDebugger && observer->comparesValues();
+        if (isCompared)
+            event.before = event.after = current(part, event.access);
         if (event.refusal != FrameRefusal::None)
             return;
-        const bool isCompared = observer && !event.access.isDebugger && observer->comparesValues();
-        if (isCompared)
-            event.before = current(part, event.access);
         part.row->write(unit, merge(part, event), event.access);
         if (isCompared)
             event.after = current(part, event.access);

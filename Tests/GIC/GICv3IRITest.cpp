@@ -293,10 +293,14 @@ TEST_F(GICv3IRITest, TraceToolsSeeAccessesToRegisters)
     traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Read")->RegisterCounter64(&reads);
     traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Write")->RegisterCounter64(&writes);
     traces.FindTraceSource("ArchMsg.Warning.GICv3_Distributor.MemoryMapped_ReadReserved")->RegisterCounter64(&wrong);
-    write(distributor + priorities + 80, 0x40, false, 0);
+    std::uint64_t written = 0;
+    const kq::TraceListener listener(*traces.FindTraceSource("GICv3_Distributor.MemoryMapped_Write"), [&](const kq::TraceEvent &event) { written = event.number("VALUE"); });
+    write(distributor + priorities + 82, 0x40, false, 0);
+    EXPECT_EQ(written, 0x400000u) << "where it lies in the word";
     read(distributor + 0xFF00);
     EXPECT_EQ(writes, 1u);
     EXPECT_EQ(wrong, 1u);
+    EXPECT_EQ(std::exchange(reads, 0), 1u);
     access<std::uint64_t>(distributor + routers + 8 * 80, false);
     EXPECT_EQ(reads, 2u) << "both halves, while nobody asks for the whole";
 }

@@ -4,6 +4,7 @@
 #include "Framework/TraceFields.h"
 
 #include <algorithm>
+#include <sstream>
 #include <vector>
 
 namespace GICv3 {
@@ -97,48 +98,41 @@ void AccessMonitor::onPortWrite(std::uint32_t offset, std::uint8_t firstByte, bo
 
 void AccessMonitor::traceAccess(const qx::FrameEvent &event)
 {
-    const bool isNonSecure = event.access.security == nonSecure;
-    const std::uint64_t place = event.offset & ~3u;
-    switch (event.refusal) {
-    case qx::FrameRefusal::NoRegister:
-        if (event.isWrite)
-            sources[WriteReserved]->fire(place, event.value);
-        else
-            sources[ReadReserved]->fire(place);
-        return;
-    case qx::FrameRefusal::WriteOnly:
-        if (sources[ReadWriteOnly]->isActive())
-            sources[ReadWriteOnly]->fire(place, event.reg->name());
-        return;
-    case qx::FrameRefusal::ReadOnly:
-        if (sources[WriteReadOnly]->isActive())
-            sources[WriteReadOnly]->fire(place, event.value, event.reg->name());
-        return;
-    default:
-        break;
-    }
+    const bool isNonSecure = event.access.security == nonSecure, isWide = event.reg && event.reg->bytes == 8;
+    const std::uint64_t place = event.offset & ~3u, written = event.bytes < 4 ? event.value << 8 * (event.offset & 3) : event.value;
+    const auto name = [&event, place] {
+        std::ostringstream unknown;
+        unknown << "UNKNOWN 0x" << std::hex << place;
+        return event.reg ? event.reg->name() : unknown.str();
+    };
+    if (event.refusal == qx::FrameRefusal::NoRegister)
+        event.isWrite ? sources[WriteReserved]->fire(place, written) : sources[ReadReserved]->fire(place);
+    else if (event.refusal == qx::FrameRefusal::WriteOnly && sources[ReadWriteOnly]->isActive())
+        sources[ReadWriteOnly]->fire(place, name());
+    else if (event.refusal == qx::FrameRefusal::ReadOnly && sources[WriteReadOnly]->isActive())
+        sources[WriteReadOnly]->fire(place, written, name());
+
     // Who listens to words alone hears of both halves of longer accesses.
     kq::EventSourceBase &wordSource = *sources[event.isWrite ? Write : Read], &longSource = *sources[event.isWrite ? Write64 : Read64];
     const bool isLong = event.bytes == 8 && longSource.isActive();
     kq::EventSourceBase &source = isLong ? longSource : wordSource;
     if (!source.isActive())
         return;
-    const bool isBanked = event.reg->isBanked && affinityOf;
+    const bool isBanked = event.reg && event.reg->isBanked && affinityOf, canRead = !event.reg || event.reg->canRead;
     const std::uint32_t affinity = isBanked ? affinityOf(event.access.requester) : 0;
     const auto level = [affinity](unsigned number) { return affinity >> 8 * number & 0xFF; };
-    const std::string name = event.reg->name();
     const auto fire = [&](std::uint64_t where, std::uint64_t value, std::uint64_t after, const std::string &reg) {
         if (event.isWrite)
-            source.fire(where, value, event.reg->canRead ? after : value, isNonSecure, isBanked, level(3), level(2), level(1), level(0), reg);
+            source.fire(where, value, canRead ? after : value, isNonSecure, isBanked, level(3), level(2), level(1), level(0), reg);
         else
-            source.fire(where, value, isNonSecure, isBanked, level(3), level(2), level(1), level(0), reg);
+            source.fire(where, after, isNonSecure, isBanked, level(3), level(2), level(1), level(0), reg);
     };
-    if (isLong || event.reg->bytes < 8)
-        return fire(place, event.value, event.after, name);
+    if (isLong || !isWide)
+        return fire(place, written, event.after, name());
     const auto wordOf = [](std::uint64_t value, bool isUpper) { return isUpper ? value >> 32 : value & 0xFFFFFFFF; };
     for (std::uint64_t where = place; where < place + std::max(event.bytes, 4u); where += 4) {
         const bool isUpper = where & 4;
-        fire(where, event.bytes == 8 ? wordOf(event.value, isUpper) : event.value, wordOf(event.after, isUpper), name + (isUpper ? " (hi)" : " (lo)"));
+        fire(where, event.bytes == 8 ? wordOf(event.value, isUpper) : written, wordOf(event.after, isUpper), name() + (isUpper ? " (hi)" : " (lo)"));
     }
 }
 
