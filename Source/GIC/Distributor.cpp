@@ -509,18 +509,30 @@ void Distributor::sendSGI(const Redistributor *source, const Command &request)
     const bool toAllOthers = request.get(7);
     const std::uint32_t targets = request.get(31, 16), firstTarget = configuration.hasRangeSelector ? request.get(59, 56) * 16 : 0;
     const std::uint32_t cluster = request.get(39, 32) << 8 | request.get(47, 40) << 16 | (configuration.hasAffinity3 ? request.get(55, 48) << 24 : 0);
-    bool isForAny = toAllOthers || !source || (link && link->chipOf(cluster) != ChipLink::nobody);
+    std::uint32_t missing = toAllOthers || (link && link->chipOf(cluster) != ChipLink::nobody) ? 0 : targets;
     for (const auto &core : redistributors) {
         const std::uint32_t affinity = core->getAffinity(), target = (affinity & 0xFF) - firstTarget;
         const bool isTarget = toAllOthers ? core.get() != source : (affinity & ~0xFFu) == cluster && target < 16 && targets >> target & 1;
-        isForAny |= isTarget;
+        missing &= ~(isTarget && !toAllOthers ? 1u << target : 0);
         if (isTarget)
             core->receiveSGI(request.get(15, 12), request.get(5, 4), request.get(6));
     }
-    if (!isForAny) {
+    if (missing && missing == targets && source)
         report(SoftwareError::SGIWithoutTarget, source->getAffinity());
-        monitor.fire(UnitEvent::SGIWithoutCore, cluster >> 24, cluster >> 16 & 0xFF, cluster >> 8 & 0xFF, targets, request.get(15, 12));
-    }
+    tellOfAbsent(cluster, missing, request);
+}
+
+// Trace tools hear it from where the way ends: here, or at the closest redistributor, which knows each core of its cluster.
+void Distributor::tellOfAbsent(std::uint32_t cluster, std::uint32_t missing, const Command &request) const
+{
+    const auto distanceOf = [cluster](const auto &core) { return (core->getAffinity() ^ cluster) & ~0xFFu; };
+    const auto closest = std::ranges::min_element(redistributors, {}, distanceOf);
+    const std::uint32_t targets = request.get(31, 16), id = request.get(15, 12);
+    const auto level = [cluster](unsigned number) { return cluster >> 8 * number & 0xFF; };
+    if (missing && distanceOf(*closest) >> 24)
+        return monitor.fire(UnitEvent::SGIWithoutCore, level(3), level(2), level(1), targets, id);
+    for (std::uint32_t left = distanceOf(*closest) ? missing != 0 : missing; left; left &= left - 1)
+        (*closest)->getMonitor().fire(UnitEvent::SGIToAbsentCore, level(3), level(2), level(1), targets, request.get(59, 56), id);
 }
 
 // Software of version 2 writes GICD_SGIR.

@@ -147,10 +147,12 @@ private:
     std::uint32_t readControl(const qx::RegisterAccess &access) const;
     void writeControl(std::uint32_t value, const qx::RegisterAccess &access);
     void sendSGI(const Redistributor *source, const Command &request);
+    void tellOfAbsent(std::uint32_t cluster, std::uint32_t missing, const Command &request) const;
     std::uint32_t readType() const;
     std::uint32_t readAccessControl(const qx::RegisterAccess &access) const;
     void writeAccessControl(std::uint32_t value, const qx::RegisterAccess &access);
     bool mayUsePrivate(const qx::RegisterAccess &access, bool isRead, InterruptField field) const;
+    bool hasField(InterruptField field, std::uint32_t firstId) const;
     InterruptView viewOfShared(InterruptField, bool isNonSecure) const;
     void tellOfRouting(const qx::RegisterAccess &access, bool isRead, const std::string &reg) const;
     void tellOfUpdate(InterruptField field, std::uint32_t id) const;

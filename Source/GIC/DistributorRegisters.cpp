@@ -283,10 +283,17 @@ InterruptView Distributor::viewOfShared(InterruptField field, bool isNonSecure) 
     return {isNonSecure, !(hasTargets && isRouted(true)), !(hasTargets && isRouted(false))};
 }
 
+// Some fields are for two security states. Private interrupts have no rights of Non-secure software, unless software sends them.
+bool Distributor::hasField(InterruptField field, std::uint32_t firstId) const
+{
+    const bool isForSecurity = field == InterruptField::SecureGroup1 || field == InterruptField::NonSecureAccess;
+    return (!isForSecurity || hasSecurity()) && !(field == InterruptField::NonSecureAccess && firstId == firstPrivate);
+}
+
 std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t firstId, const qx::RegisterAccess &access)
 {
     const bool isNonSecure = access.security == nonSecure;
-    if ((field == InterruptField::SecureGroup1 || field == InterruptField::NonSecureAccess) && !hasSecurity())
+    if (!hasField(field, firstId))
         return 0;
     std::uint32_t value = 0;
     if (firstId >= firstShared) {
@@ -311,7 +318,7 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
 {
     using enum InterruptField;
     const bool isNonSecure = access.security == nonSecure;
-    if ((field == SecureGroup1 || field == NonSecureAccess) && !hasSecurity())
+    if (!hasField(field, firstId))
         return;
     if (link && firstId >= firstShared) {
         const auto code = std::ranges::find(sharedByChips, field) - std::begin(sharedByChips);
@@ -366,22 +373,27 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
 
 // --- Routes
 
+static std::string routeName(std::uint32_t id)
+{
+    const bool isExtended = id >= firstExtendedShared;
+    return "GICD_IROUTER" + std::to_string(isExtended ? id - firstExtendedShared : id) + (isExtended ? "E" : "");
+}
+
 bool Distributor::mayRoute(std::uint32_t id, const qx::RegisterAccess &access, bool isRead)
 {
-    constexpr const char *reg = "GICD_IROUTER";
     if (!contains(id)) {
         if (!access.isDebugger)
-            monitor.fire(UnitEvent::WrongSharedInterrupt, id, isRead, reg);
+            monitor.fire(UnitEvent::WrongSharedInterrupt, id, isRead, routeName(id));
         return false;
     }
     const DistributorInterrupt &interrupt = setOf(id)[id];
     if (!isRouted(interrupt.isGroup1)) {
-        tellOfRouting(access, isRead, reg);
+        tellOfRouting(access, isRead, routeName(id));
         return false;
     }
     const bool isAllowed = access.security == secure || interrupt.isGroup1 || interrupt.nonSecureAccess == 3;
     if (!isAllowed && !access.isDebugger)
-        monitor.fire(UnitEvent::SecureRouteKept, id, isRead, reg);
+        monitor.fire(UnitEvent::SecureRouteKept, id, isRead, routeName(id));
     return isAllowed;
 }
 
@@ -400,7 +412,7 @@ void Distributor::writeRoute(std::uint32_t id, std::uint64_t value, const qx::Re
     if (!mayRoute(id, access, false))
         return;
     if (configuration.fixedRoutes.contains(id))
-        return monitor.fire(UnitEvent::RouteIsFixed, id, "GICD_IROUTER");
+        return monitor.fire(UnitEvent::RouteIsFixed, id, routeName(id));
     const auto own = configuration.routeMasks.find(id);
     const std::uint32_t mask = own == configuration.routeMasks.end() ? configuration.defaultRouteMask : own->second;
     Route &route = destinationOf(id).route;
@@ -412,7 +424,7 @@ void Distributor::writeRoute(std::uint32_t id, std::uint64_t value, const qx::Re
     route.affinity = (affinity & mask) | (route.affinity & kept);
     route.toAny = value & toAnyCore && !configuration.hasNoAnyCoreRouting;
     if (value & toAnyCore && configuration.hasNoAnyCoreRouting)
-        monitor.fire(UnitEvent::RouteToAnyRefused, "GICD_IROUTER");
+        monitor.fire(UnitEvent::RouteToAnyRefused, routeName(id));
     withdrawInterrupt(id);
     offerInterrupt(id);
 }

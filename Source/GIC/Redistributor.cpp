@@ -68,7 +68,8 @@ void Redistributor::reset()
     }
     guests.reset();
     messages.reset();
-    messages.setProperties(configuration.propertiesReset, QXBusMaster::usual);
+    const std::uint64_t properties = implementedProperties(configuration.propertiesReset);
+    messages.setProperties(properties, attributesOf(properties));
     monitor.resetStatus();
     control = functions = 0;
     enabledByCPU = {};

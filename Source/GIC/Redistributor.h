@@ -147,6 +147,7 @@ private:
     void writeControl(std::uint32_t value, const qx::RegisterAccess &access);
     std::uint64_t readType() const;
     void writeProperties(std::uint64_t value);
+    std::uint64_t implementedProperties(std::uint64_t value) const;
     void writePendingTable(std::uint64_t value);
     void updateMessages();
     void offerMessage(std::uint32_t id);

@@ -150,21 +150,25 @@ std::uint64_t Redistributor::readType() const
 
 void Redistributor::writeProperties(std::uint64_t value)
 {
-    constexpr std::uint64_t implemented = 0x070FFFFFFFFFFF9F, address = 0xFFFFFFFFFF000;
     if (configuration.hasFixedProperties)
         return monitor.fire(UnitEvent::PropertiesAreFixed);
     if (control & enableMessages && !sleeps) {
         distributor.report(SoftwareError::PropertiesInUse, distributor.numberOf(*this));
         return monitor.fire(UnitEvent::PropertiesInUse);
     }
-    const std::uint64_t reachable = (1ull << configuration.addressBits) - 1;
-    value &= implemented & (~address | reachable);
+    value = implementedProperties(value);
     if (distributor.getLink())
         distributor.getMonitor().fire(UnitEvent::PropertiesWritten, distributor.numberOf(*this), value);
     if (!configuration.hasOneProperties)
         return messages.setProperties(value, attributesOf(value));
     for (const auto &core : distributor.getRedistributors())
         core->messages.setProperties(value, core->attributesOf(value));
+}
+
+std::uint64_t Redistributor::implementedProperties(std::uint64_t value) const
+{
+    constexpr std::uint64_t implemented = 0x070FFFFFFFFFFF9F, address = 0xFFFFFFFFFF000;
+    return value & implemented & (~address | ((1ull << configuration.addressBits) - 1));
 }
 
 // Version 4.0 knows no other guest than the one that runs here.
@@ -278,6 +282,8 @@ void Redistributor::writeInterrupts(InterruptField field, std::uint32_t firstId,
     const bool isForSecurity = field == InterruptField::SecureGroup1 || field == InterruptField::NonSecureAccess;
     if (!isForSecurity || distributor.hasSecurity())
         writePrivateInterrupts(field, firstId, value, view, static_cast<std::uint32_t>(access.bits));
+    if (!access.isDebugger && monitor.isWanted(UnitEvent::RegisterUpdated))
+        monitor.fire(UnitEvent::RegisterUpdated, readPrivateInterrupts(field, firstId, {false, distributor.isRouted(true), distributor.isRouted(false)}), registerName(field, firstId));
 }
 
 }

@@ -318,6 +318,7 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
         {"gic.rd_tl", "ArchMsg.Warning.GICv3_MemoryMapped_AccessInIncorrectAREState", 1}, {"gic.rd_0_0_0_0", "GICv3-PITS.TrackPending", 1},
         {"gic.rd_0_0_0_0", "GICv3-PITS.TrackSent", 1}, {"gic.rd_0_0_0_0", "GICv3-PITS.TrackActive", 1}, {"gic.rd_0_0_0_0", "ArchMsg.Warning.GICv3_SGI_Dropped", 1},
         {"gic.rd_0_0_0_0", "GICv3_Redistributor_Comms_ReceiveBelow", 1}, {"gic.rd_tl", "GICv3_RegUpdated32", 2},
+        {"gic.rd_0_0_0_0", "ArchMsg.Warning.GICv3_SGIDiscardedDueToInvalidTarget", 2}, {"gic.rd_tl", "ArchMsg.Warning.GICv3_SGIDiscardedDueToInvalidTarget", 0},
     };
     std::uint64_t counts[std::size(cases)] = {};
     for (std::size_t i = 0; i < std::size(cases); ++i)
@@ -331,6 +332,8 @@ TEST_F(GICv3IRITest, TraceToolsHearWhatBecomesOfInterrupts)
     send.set(6, true);
     send.set(5, 4, Command::ASGI1R);
     send.set(31, 16, 1);
+    cores[1].comms.send(send);
+    send.set(31, 16, 3 << 5); // none of these is there
     cores[1].comms.send(send);
     cores[0].enableGroups();
     for (std::size_t i = 0; i < std::size(cases); ++i)
