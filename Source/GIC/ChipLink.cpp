@@ -747,7 +747,8 @@ bool ChipLink::isElsewhere(std::uint32_t core) const
 // Where an order's fields are in its message. Those that the format has no place for lie in bits that are free.
 //     first word     4: kind, 12: this chip, 16: interrupt, 32: core or guest, 48: other core, or the guest's core
 //     second word    guests: 0: page of the table of pending interrupts, 40: doorbell; else 0: new interrupt
-//     third word     0: page of the properties, 36: other core, 52: bits of interrupts' numbers, 57: doorbell rings
+//     third word     0: page of the properties, 36: other core, 52: bits of interrupts' numbers, 57: doorbell rings, 58: first
+//                    or last mapping, 59: table is empty
 void ChipLink::send(const MessageOrder &order)
 {
     if (!isElsewhere(order.core))
@@ -791,6 +792,8 @@ void ChipLink::handleOrder(const Message &message)
         order.otherCore = static_cast<std::uint32_t>(field(third, 51, 36));
         order.idBits = static_cast<unsigned>(field(third, 56, 52));
         order.rings = field(third, 57, 57);
+        order.isFirstOrLast = field(third, 58, 58);
+        order.isEmpty = field(third, 59, 59);
         order.address = std::uint64_t{order.core} << 16;
     }
     if (kind == MessageOrder::ConfigureGuest) {

@@ -384,11 +384,14 @@ void Distributor::carryOut(const MessageOrder &order)
     Redistributor *const core = coreOfNumber(order.core);
     if (!core)
         return link ? link->send(order) : void();
-    ResidentProcessor &own = core->getGuests();
-    const ResidentProcessor::Guest guest = order.guest.pendingTable || order.kind < MessageOrder::SetForGuest || order.kind >= MessageOrder::Set ? order.guest : own.find(order.guest.number);
-    ResidentProcessor &server = core->serverOf(guest.pendingTable);
     if (configuration.hasVirtualCoreTable)
         traceForGuest(order, core->getMonitor());
+    ResidentProcessor &own = core->getGuests();
+    const bool isForSoftware = order.kind == MessageOrder::ConfigureGuest || ((order.kind == MessageOrder::SetForGuest || order.kind == MessageOrder::ClearForGuest) && order.id < firstPrivate);
+    const ResidentProcessor::Guest guest = isForSoftware ? own.find(order.guest.number) : order.guest;
+    if (isForSoftware && !guest.pendingTable)
+        return;
+    ResidentProcessor &server = core->serverOf(guest.pendingTable);
     switch (order.kind) {
     case MessageOrder::Set:
         return core->receiveMessage(order.id);
@@ -416,7 +419,7 @@ void Distributor::carryOut(const MessageOrder &order)
     case MessageOrder::MapGuest:
         if (order.isFirstOrLast && order.isEmpty && !own.promisesEmptyTables())
             core->getMonitor().fire(UnitEvent::GuestMappedToUsedMemory, order.guest.number);
-        return own.map(order.guest.number, {order.properties, order.guest.pendingTable, order.address, order.idBits, order.doorbell});
+        return own.map(order.guest.number, {order.properties, order.guest.pendingTable, order.address, order.idBits, order.doorbell, order.isFirstOrLast});
     case MessageOrder::UnmapGuest:
         return order.isFirstOrLast ? own.unmap(order.guest.number) : void();
     case MessageOrder::ReloadDoorbell:

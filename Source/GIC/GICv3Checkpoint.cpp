@@ -316,6 +316,7 @@ void ResidentProcessor::serialize(SerializationInterface &serializer)
         serializer.start_object(nullptr);
         serializer.field("id", &guest.first);
         serializer.field("doorbell_generated", &guest.second.hasRung);
+        serializer.field("doorbell_wanted", &guest.second.isAwaited);
         arrayField(serializer, "groups", guest.second.groups);
         serializer.end_object(nullptr);
     });

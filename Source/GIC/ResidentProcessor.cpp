@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace GICv3 {
 
@@ -56,6 +57,14 @@ void ResidentProcessor::reset()
 std::uint64_t ResidentProcessor::pendingTableOf(const Entry &entry)
 {
     return entry[0] & valid ? entry[1] & tableAddress : 0;
+}
+
+ResidentProcessor::Guest ResidentProcessor::find(std::uint16_t number)
+{
+    const Entry entry = readEntry(number);
+    if (!(entry[0] & valid))
+        core.getMonitor().fire(UnitEvent::GuestUnknown, number);
+    return {number, pendingTableOf(entry)};
 }
 
 ResidentProcessor::Entry ResidentProcessor::readEntry(std::uint16_t number)
@@ -239,8 +248,13 @@ void ResidentProcessor::clearPending(const Guest &guest, std::uint32_t id)
 void ResidentProcessor::propertiesChanged(const Guest &guest, std::uint32_t id)
 {
     if (isHere(guest.pendingTable))
-        offer(id);
-    else if (configuration.hasVirtualCoreTable && isPending(memory, guest, id, attributes) && mayRing(guest, id))
+        return offer(id);
+    if (!configuration.hasVirtualCoreTable)
+        return;
+    const Absent &away = absent[guest.number];
+    if (away.hasRung || doorbellOf(readEntry(guest.number)[2]) < firstMessage)
+        return core.getMonitor().fire(UnitEvent::NoDoorbell, guest.number);
+    if (away.isAwaited && isPending(memory, guest, id, attributes) && mayRing(guest, id))
         ring(guest, noDoorbell);
 }
 
@@ -287,7 +301,7 @@ void ResidentProcessor::ring(const Guest &guest, std::uint32_t doorbell)
     if (doorbell < firstMessage && configuration.hasVirtualCoreTable)
         doorbell = doorbellOf(readEntry(guest.number)[2]);
     if (doorbell < firstMessage)
-        return configuration.hasVirtualCoreTable ? core.getMonitor().fire(UnitEvent::NoDoorbell, guest.number) : void();
+        return;
     absent[guest.number].hasRung = true;
     core.setMessage(doorbell, true);
 }
@@ -366,7 +380,8 @@ void ResidentProcessor::controlByNumber(std::uint64_t value)
         monitor.fire(UnitEvent::GuestLeft, resident.number);
         leave();
         Absent &away = absent[resident.number];
-        away.hasRung = !(value & asksForDoorbell);
+        away.isAwaited = value & asksForDoorbell;
+        away.hasRung = !away.isAwaited;
         away.groups = {enabled.group0, enabled.nonSecureGroup1};
         isSilent = value & pendingLast;
         control = value;
@@ -385,6 +400,8 @@ void ResidentProcessor::map(std::uint16_t number, const Mapping &mapping)
 {
     if (!(table & valid))
         return core.getMonitor().fire(UnitEvent::GuestMappedWithoutTable, number);
+    if (mapping.isNew)
+        absent.erase(number);
     const auto field = [this](unsigned lsb, unsigned width) { return table >> lsb & ((1ull << width) - 1); };
     writeEntry(number, {valid | field(55, 1) << 62 | mapping.properties | field(7, 3) << 5 | field(56, 3) << 2 | field(10, 2),
                         mapping.pendingTable | field(53, 2), std::uint64_t{mapping.idBits} << 32 | (mapping.doorbell & doorbellField), mapping.core,
@@ -406,7 +423,8 @@ std::uint32_t ResidentProcessor::take(std::uint16_t number, std::uint64_t addres
     const std::uint32_t old = doorbellOf(entry[2]);
     entry[2] = (entry[2] & ~(doorbellField | rings)) | (doorbell & doorbellField) | (hasToRing && doorbell != noDoorbell ? rings : 0);
     entry[3] = address;
-    entry[4] = core.getAffinity();
+    if (std::exchange(entry[4], core.getAffinity()) != core.getAffinity())
+        absent[number] = {.isAwaited = true}; // whatever was when it slept here before
     writeEntry(number, entry);
     return old;
 }

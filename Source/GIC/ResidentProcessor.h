@@ -61,6 +61,7 @@ public:
         std::uint64_t properties, pendingTable, core;
         unsigned idBits;
         std::uint32_t doorbell;
+        bool isNew; // nobody knew the guest before
     };
     void map(std::uint16_t number, const Mapping &mapping);
     void unmap(std::uint16_t number);
@@ -68,7 +69,8 @@ public:
     // It comes from another core. Returns the doorbell that it had there, or none.
     std::uint32_t take(std::uint16_t number, std::uint64_t core, std::uint32_t doorbell, bool rings);
     void doorbellChanged(std::uint16_t number);
-    Guest find(std::uint16_t number) { return {number, pendingTableOf(readEntry(number))}; }
+    // Without a table of pending interrupts if it isn't mapped; trace tools hear of that.
+    Guest find(std::uint16_t number);
 
     // --- What the CPU interface says
     void activated(std::uint32_t id);
@@ -92,6 +94,7 @@ private:
     // What this redistributor remembers of a guest that is away
     struct Absent {
         bool hasRung = false;
+        bool isAwaited = false; // its hypervisor has asked for a doorbell
         std::array<bool, 2> groups{true, true};
     };
 

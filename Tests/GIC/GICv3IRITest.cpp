@@ -634,6 +634,28 @@ struct KnownGuestsTest : GuestsTest {
     KnownGuestsTest() : GuestsTest({{"has-gicv4.1", "1"}}) {}
 };
 
+TEST_F(KnownGuestsTest, WakeTheirHypervisorWhereTheySleepNow)
+{
+    constexpr std::uint64_t asksForDoorbell = 1ull << 62, bothGroups = 3ull << 58;
+    for (const std::uint64_t frame : {frames[0], frames[1]})
+        write64(frame + propertyBase, valid | allGuests);
+    command({0x29 | 3 << 8 | propertiesOfGuest, std::uint64_t{guest} << 32 | doorbell, valid | frames[1], pendingOfGuest | 15}); // VMAPP
+    command({0x2A, std::uint64_t{guest} << 32 | event, std::uint64_t{none} << 32 | message, 0});                                // VMAPTI
+    const auto runAndSleep = [&](unsigned core, std::uint64_t how) {
+        write64(frames[core] + control, valid | bothGroups | guest);
+        write64(frames[core] + control, how | guest);
+    };
+    const auto moveTo = [&](unsigned core) { command({0x22, std::uint64_t{guest} << 32, valid | frames[core], doorbell}); }; // VMOVP
+    runAndSleep(1, 0);
+    sendMessage();
+    EXPECT_EQ(cores[1].offered, none) << "its hypervisor will come back by itself";
+    moveTo(0);
+    runAndSleep(0, asksForDoorbell);
+    moveTo(1);
+    sendMessage();
+    EXPECT_EQ(cores[1].take(), doorbell);
+}
+
 // Version 4.1: redistributors know all guests, and these can send each other interrupts.
 TEST_F(KnownGuestsTest, SendEachOtherInterrupts)
 {
