@@ -89,7 +89,12 @@ kq::ParameterMap translateOrb(const kq::ParameterMap &parameters, const std::str
         result.set("A3-affinity-supported", true);
     result.set("SPI-count", 32 * parameters.getUint32("SPI-blocks"));
 
-    const std::uint32_t services = parameters.getUint32("ITS-count");
+    constexpr std::uint32_t eight = 0x6FC0, twelve = 0xFFF0, all = 0xFFFF; // 22 to 27, 29 and 30; 20 to 31
+    const std::uint32_t privates = parameters.getUint32("PPI-count");
+    result.set("PPI-implemented-mask", privates < 12 ? eight : privates < 16 ? twelve : all);
+
+    // Version 4.1 has a service, whatever is asked for.
+    const std::uint32_t services = std::max(parameters.getUint32("ITS-count"), isEmber && parameters.getBool("has-gicv4.1") ? 1u : 0u);
     if (services)
         result.set("direct-lpi-support", false);
     if (isEmber) {

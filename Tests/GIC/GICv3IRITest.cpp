@@ -737,6 +737,21 @@ TEST(GICv3Products, HaveTheirOwnParametersPortsAndFrames)
     }
 }
 
+TEST(GICv3Products, HaveAsManyPrivateInterruptsAsAskedFor)
+{
+    constexpr std::uint64_t base = 0x2F000000, core = base + 0x60000 + privateFrame;
+    for (const auto &[count, interrupts] : {std::pair{"8", 0x6FC00000u}, {"12", 0xFFF00000u}, {"16", 0xFFFF0000u}}) {
+        const auto gic = make("OrbCinder", {{"CPU-affinities", "0.0.0.0"}, {"reg-base", std::to_string(base)}, {"PPI-count", count}});
+        qx::Bus port;
+        qx::TransactionGenerator generator{port};
+        port.connectTo(gic->findPort("qxbus_s"));
+        std::uint32_t value = ~0u;
+        EXPECT_EQ(generator.write({}, core + enables, {&value, 2}), qx::Tx_Result::Ok);
+        EXPECT_EQ(generator.read({}, core + enables, {&value, 2}), qx::Tx_Result::Ok);
+        EXPECT_EQ(value & ~0xFFFFu, interrupts) << count;
+    }
+}
+
 TEST(GICv3Products, LieInMemoryAsTheirManualsSay)
 {
     const struct {
@@ -751,6 +766,9 @@ TEST(GICv3Products, LieInMemoryAsTheirManualsSay)
          "0x2f010000--0x2f01ffff: GICD message based SPI signalling registers aliases|0x2f000000--0x2f00ffff: GICD registers.|"
          "0x2f100000--0x2f11ffff: GICR registers for rd_0_0_0_0.|0x2f120000--0x2f13ffff: GICR registers for rd_0_0_0_1.|0x2f140000--0x2f15ffff: GICR registers for rd_0_0_0_2.|"
          "0x2f160000--0x2f17ffff: GICR registers for rd_0_0_0_3.|0x2f180000--0x2f19ffff: GICR registers for rd_0_0_1_0.|0x2f020000--0x2f03ffff: GITS registers for ITS0|"},
+        {"OrbEmber", {{"reg-base", "0x2f000000"}, {"CPU-affinities", "0.0.0.0"}, {"ITS-count", "0"}}, // has one all the same
+         "0x2f010000--0x2f01ffff: GICD message based SPI signalling registers aliases|0x2f000000--0x2f00ffff: GICD registers.|0x2f020000--0x2f02ffff: GICT registers.|"
+         "0x2f080000--0x2f0bffff: GICR registers for rd_0_0_0_0.|0x2f040000--0x2f07ffff: GITS registers for ITS0|"},
     };
     for (const auto &[model, values, map] : products) {
         kq::ParameterMap printed = values;
