@@ -179,7 +179,7 @@ private:
     std::optional<std::uint32_t> findCore(std::uint64_t target, const char *name) const;
     std::uint64_t addressOf(std::uint64_t target) const;
     std::uint64_t numberOrAddress(std::uint64_t target) const { return settings.findsCoresByAddress ? target : target >> 16; }
-    // Whether a core can't take messages, where that is looked at
+    // Whether a core can't take messages, where that is looked at; other chips know it of theirs
     std::optional<Outcome> refusalOf(const std::optional<std::uint32_t> &core) const;
 
     // --- Commands

@@ -263,7 +263,7 @@ std::optional<InterruptTranslationService::Outcome> InterruptTranslationService:
         return std::nullopt;
     if (!core)
         return NoCore;
-    return receiver.takesMessages(*core) ? std::nullopt : std::optional(CoreIsOff);
+    return !receiver.hasOwnCore(*core) || receiver.takesMessages(*core) ? std::nullopt : std::optional(CoreIsOff);
 }
 
 // --- Devices, their events, and collections of these
@@ -319,7 +319,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::mapCollection(
     const bool isHere = !core || receiver.hasOwnCore(*core);
     if (!core && (settings.recordsErrors || !settings.findsCoresByAddress))
         return NoCore;
-    if (const auto refusal = isHere ? refusalOf(core) : std::nullopt)
+    if (const auto refusal = refusalOf(core))
         return *refusal;
     if (settings.findsCoresByAddress)
         monitor.fire(UnitEvent::MAPCMap, id, target);
@@ -461,7 +461,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::invalidate(con
     }
     const auto core = findCore(*target, "INV");
     const bool isHere = !core || receiver.hasOwnCore(*core);
-    if (const auto refusal = isHere ? refusalOf(core) : std::nullopt)
+    if (const auto refusal = refusalOf(core))
         return *refusal;
     if (!core)
         return Untold;
@@ -498,7 +498,7 @@ InterruptTranslationService::Outcome InterruptTranslationService::invalidateAll(
     }
     const auto core = findCore(*target, "INVALL");
     const bool isHere = !core || receiver.hasOwnCore(*core);
-    if (const auto refusal = isHere ? refusalOf(core) : std::nullopt)
+    if (const auto refusal = refusalOf(core))
         return *refusal;
     if (core)
         order({MessageOrder::Reload, *core});
