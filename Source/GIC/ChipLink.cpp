@@ -232,24 +232,24 @@ std::uint8_t ChipLink::chipOf(std::uint32_t affinity) const
     return isOnline() && chip < maxChips && chip != number && chips[chip].isOnline ? chip : +nobody;
 }
 
-void ChipLink::give(std::uint8_t chip, std::uint32_t id, const DistributorInterrupt &interrupt, std::uint32_t affinity)
+// The lower bits of the priority, what group 1 it is and whether it can be masked lie in bits that are free.
+void ChipLink::give(std::uint8_t chip, const Interrupt &interrupt, std::uint32_t affinity, bool isByRegister)
 {
     constexpr std::uint64_t isPending = 1 << 10;
-    trace(UnitEvent::InterruptGiven, number, chip, id, interrupt.priority, interrupt.isGroup1, affinity & 0xFFFFFF, true, false, false, !interrupt.line);
-    send(chip, {{SharedInterrupt | Generate << 4 | isPending | std::uint64_t{!interrupt.line} << 13 | idField(id, extendedInLong) | std::uint64_t{interrupt.priority} >> 3 << 26
-                 | std::uint64_t{affinity & 0xFFFFFF} << 32 | std::uint64_t{interrupt.isGroup1} << 56 | std::uint64_t{number} << 60}, 8});
+    const auto &[id, group, priority] = interrupt;
+    const bool isGroup1 = group != Group::Zero;
+    trace(UnitEvent::InterruptGiven, number, chip, id, priority.value, isGroup1, affinity & 0xFFFFFF, true, false, false, isByRegister);
+    send(chip, {{SharedInterrupt | Generate << 4 | std::uint64_t{priority.value & 7u} << 7 | isPending | std::uint64_t{isByRegister} << 13 | idField(id, extendedInLong)
+                 | std::uint64_t{priority.value} >> 3 << 26 | std::uint64_t{affinity & 0xFFFFFF} << 32 | std::uint64_t{isGroup1} << 56
+                 | std::uint64_t{group == Group::SecureOne} << 58 | std::uint64_t{priority.isNonMaskable} << 59 | std::uint64_t{number} << 60}, 8});
 }
 
-std::optional<bool> ChipLink::takeBack(std::uint8_t chip, std::uint32_t id, bool isForced)
+void ChipLink::takeBack(std::uint8_t chip, std::uint32_t id, bool isOver)
 {
     constexpr std::uint64_t everything = 7, onlyPending = 1;
-    const std::uint64_t what = isForced ? everything : onlyPending;
-    wasPending = std::nullopt;
-    recalled = id;
-    trace(UnitEvent::InterruptRecalled, number, chip, id, what, false, false, false, isForced);
-    send(chip, {{SharedInterrupt | Recall << 4 | what << 7 | std::uint64_t{isForced} << 13 | idField(id, extendedInLong) | std::uint64_t{number} << 60}, 8});
-    recalled = none;
-    return std::exchange(wasPending, std::nullopt);
+    const std::uint64_t what = isOver ? onlyPending : everything;
+    trace(UnitEvent::InterruptRecalled, number, chip, id, what, false, false, false, !isOver);
+    send(chip, {{SharedInterrupt | Recall << 4 | what << 7 | std::uint64_t{!isOver} << 13 | idField(id, extendedInLong) | std::uint64_t{number} << 60}, 8});
 }
 
 void ChipLink::endThere(std::uint8_t chip, std::uint32_t id)
@@ -265,11 +265,18 @@ void ChipLink::giveBack(std::uint8_t owner, std::uint32_t id, bool isUnknown, bo
                   | std::uint64_t{number} << 28}, 4});
 }
 
-void ChipLink::accept(std::uint8_t chip, std::uint32_t id, bool isNew, bool isByRegister)
+void ChipLink::tellState(std::uint8_t owner, std::uint32_t id, bool isPending, bool isActive, bool isByRegister)
 {
-    trace(UnitEvent::InterruptAccepted, number, chip, id, isNew, false, false, isNew, false, isByRegister);
-    send(chip, {{SharedInterrupt | Accepted << 4 | std::uint64_t{isNew} << 7 | std::uint64_t{isNew} << 10 | std::uint64_t{isByRegister} << 13 | idField(id, extendedInShort)
-                 | std::uint64_t{number} << 28}, 4});
+    const bool isNew = isPending || isActive;
+    trace(UnitEvent::InterruptAccepted, number, owner, id, isNew, false, false, isPending, isActive, isByRegister);
+    send(owner, {{SharedInterrupt | Accepted << 4 | std::uint64_t{isNew} << 7 | std::uint64_t{isPending} << 10 | std::uint64_t{isActive} << 11 | std::uint64_t{isByRegister} << 13
+                  | idField(id, extendedInShort) | std::uint64_t{number} << 28}, 4});
+}
+
+void ChipLink::taken(std::uint32_t id)
+{
+    if (guests.contains(id))
+        tellState(ownerOf(id), id, false, true);
 }
 
 void ChipLink::ended(std::uint32_t id, bool isPending)
@@ -292,33 +299,27 @@ void ChipLink::handleInterrupt(const Message &message)
     switch (field(word, 6, 4)) {
     case Generate: {
         const std::uint32_t chipLevel = configuration.chipLevel == 3 ? std::uint32_t{number} << 24 : 0;
+        const Group group = !field(word, 56, 56) ? Group::Zero : field(word, 58, 58) ? Group::SecureOne : Group::NonSecureOne;
+        const auto priority = static_cast<std::uint8_t>(field(word, 30, 26) << 3 | field(word, 9, 7));
         guests.insert(longId);
-        accept(longSource, longId, true, field(word, 13, 13));
-        distributor.receiveInterrupt(longId, static_cast<std::uint8_t>(field(word, 30, 26) << 3), field(word, 56, 56), static_cast<std::uint32_t>(field(word, 55, 32)) | chipLevel);
-        return;
+        tellState(longSource, longId, true, false, field(word, 13, 13));
+        return distributor.receiveInterrupt({longId, group, {priority, field(word, 59, 59) != 0}}, static_cast<std::uint32_t>(field(word, 55, 32)) | chipLevel);
     }
-    case Recall: {
-        const bool isForced = field(word, 9, 9);
-        if (!guests.contains(longId)) {
-            trace(UnitEvent::NeverReceived, isForced ? "SPI Recall" : "SPI Update", longId, longSource, number);
+    case Accepted:
+        return field(word, 11, 11) ? distributor.takenThere(shortId, shortSource) : void();
+    case Recall:
+        if (!guests.erase(longId)) {
+            trace(UnitEvent::NeverReceived, field(word, 9, 9) ? "SPI Recall" : "SPI Update", longId, longSource, number);
             return giveBack(longSource, longId, true, false);
         }
-        if (!isForced && distributor.isActive(longId))
-            return;
-        guests.erase(longId);
         return giveBack(longSource, longId, false, distributor.dropInterrupt(longId));
-    }
     case Return:
         trace(UnitEvent::ReturnAccepted, number, shortSource);
         send(shortSource, {{SharedInterrupt | ReturnAccepted << 4 | std::uint64_t{number} << 28}, 4});
-        if (shortId == recalled)
-            wasPending = field(word, 10, 10);
-        else
-            distributor.interruptReturned(shortId, field(word, 10, 10));
-        return;
+        return distributor.returned(shortId, shortSource);
     case EndedElsewhere:
         distributor.endInterrupt(longId);
-        return accept(longSource, longId, false, false);
+        return tellState(longSource, longId, false, false);
     case End:
         if (!guests.erase(shortId))
             trace(UnitEvent::NeverReceived, "deactivate", shortId, shortSource, number);
@@ -483,6 +484,18 @@ void ChipLink::setState(State newState)
 {
     trace(UnitEvent::ChipStateChanged, number, stateNames[newState]);
     state = newState;
+    if (state == Consistent)
+        checkParameters();
+}
+
+// What doesn't matter as long as a chip is alone
+void ChipLink::checkParameters() const
+{
+    const std::string level = std::to_string(configuration.chipLevel);
+    if (!(configuration.defaultRouteMask >> 8 * configuration.chipLevel & 0xFF))
+        distributor.warn(("Shared interrupts can't reach other chips: affinity level " + level + " tells these apart (chip-select-affinity-level), and has no bits in routes (affinity-width, irouter-default-mask).").c_str());
+    if (const std::size_t cores = distributor.getRedistributors().size(); cores > configuration.coresOfChip)
+        distributor.warn(("max-pe-on-chip is " + std::to_string(configuration.coresOfChip) + ", but this chip has " + std::to_string(cores) + " cores. All chips need the same number, that of the largest one.").c_str());
 }
 
 void ChipLink::setTableOwner(std::uint8_t chip)
@@ -772,7 +785,8 @@ void ChipLink::send(const MessageOrder &order)
     const std::uint64_t settings = std::uint64_t{isGroup1} << 17 | std::uint64_t{isEnabled} << 18 | std::uint64_t{isNonMaskable} << 19 | std::uint64_t{priority} >> 4 << 20 | id << 25;
     const std::uint64_t first = order.kind == MessageOrder::ConfigureGuest ? (header & 0xFFFF) | settings : header;
     send(chip, {{first | std::uint64_t{order.guest.number} << 32 | core << 48, order.guest.pendingTable >> 16 | std::uint64_t{order.doorbell} << 40,
-                 order.properties >> 16 | std::uint64_t{order.otherCore} << 36 | std::uint64_t{order.idBits} << 52 | std::uint64_t{order.rings} << 57}, 24});
+                 order.properties >> 16 | std::uint64_t{order.otherCore} << 36 | std::uint64_t{order.idBits} << 52 | std::uint64_t{order.rings} << 57
+                     | std::uint64_t{order.isFirstOrLast} << 58 | std::uint64_t{order.isEmpty} << 59}, 24});
 }
 
 void ChipLink::handleOrder(const Message &message)

@@ -20,7 +20,6 @@ class Distributor;
 class InterruptTranslationService;
 class UnitMonitor;
 enum class UnitEvent : std::uint16_t;
-struct DistributorInterrupt;
 struct MessageOrder;
 
 // Makes the interrupt controllers of several chips one. Each shared interrupt belongs to one chip, which keeps its registers
@@ -58,12 +57,13 @@ public:
     std::optional<std::uint32_t> interruptOfInput(std::uint32_t id) const;
     // Where a core is, if that is another chip.
     std::uint8_t chipOf(std::uint32_t affinity) const;
-    void give(std::uint8_t chip, std::uint32_t id, const DistributorInterrupt &interrupt, std::uint32_t affinity);
-    // Returns whether it was still pending there. Without force one that a core has taken stays; then nothing is returned.
-    std::optional<bool> takeBack(std::uint8_t chip, std::uint32_t id, bool isForced = true);
+    void give(std::uint8_t chip, const Interrupt &interrupt, std::uint32_t affinity, bool isByRegister);
+    // Its line has fallen, or software has changed something.
+    void takeBack(std::uint8_t chip, std::uint32_t id, bool isOver);
     // A core of this chip, or of a third one, has ended it.
     void endThere(std::uint8_t chip, std::uint32_t id);
-    // A core here has ended one that belongs to another chip.
+    // A core here has taken or ended one that belongs to another chip.
+    void taken(std::uint32_t id);
     void ended(std::uint32_t id, bool isPending);
 
     // --- For the owner, if that is another chip
@@ -111,7 +111,7 @@ private:
     std::uint8_t blockOf(std::uint32_t id) const;
     void refuseNobodys(std::uint32_t id, const std::string &activity) const;
     void giveBack(std::uint8_t owner, std::uint32_t id, bool isUnknown, bool isPending);
-    void accept(std::uint8_t chip, std::uint32_t id, bool isNew, bool isByRegister);
+    void tellState(std::uint8_t owner, std::uint32_t id, bool isPending, bool isActive, bool isByRegister = false);
     void acknowledge(std::uint8_t chip, bool isRefused = false, bool isDeferred = false);
     // Returns whether the chip has accepted it.
     bool write(std::uint8_t chip, unsigned code, unsigned index, std::uint64_t value, bool isNonSecure = true, unsigned size = 8, unsigned firstByte = 0);
@@ -131,6 +131,7 @@ private:
     unsigned countOthers() const;
     void setEntry(unsigned chip, std::uint64_t value);
     void setState(State newState);
+    void checkParameters() const;
     void setTableOwner(std::uint8_t chip);
     template <class... Values>
     void trace(UnitEvent event, const Values &...values) const;
@@ -154,8 +155,6 @@ private:
 
     Message incoming{{}, 0};
     std::optional<bool> answer; // to the last register write
-    std::optional<bool> wasPending; // the interrupt that came back when it was recalled
-    std::uint32_t recalled = none;
 };
 
 }

@@ -4,6 +4,7 @@
 #include "Core/Interrupts/Interrupt.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/TextScanner.h"
+#include "GIC/ProductParameters.h"
 
 #include <algorithm>
 #include <bit>
@@ -217,7 +218,9 @@ Configuration::Configuration(const kq::ParameterMap &parameters, const Warn &war
     hasOtherChips = flag("enable-multichip-operation") && !isVersion2;
     chip = number("chip-id");
     chipLevel = parameters.getUint32("chip-select-affinity-level") == 2 ? 2 : 3;
-    coreNumberBits = std::bit_width(std::max(number("max-pe-on-chip"), 1u) - 1);
+    coresOfChip = std::max(number("max-pe-on-chip"), 1u);
+    const auto cores = parseAffinities(readParameterText(parameters, "CPU-affinities"));
+    coreNumberBits = std::bit_width(std::max<std::size_t>(coresOfChip, cores ? cores->size() : 0) - 1);
     virtualCoreEntryWords = std::max(number("vPE-table-entry-size-in-doubleword"), 5u); // what an entry takes
     constexpr std::uint32_t hasGuestLength = 1 << 7, guestLength = 31;
     type2 = number("GICD_TYPER2") & (hasGuestLength | guestLength);

@@ -106,6 +106,7 @@ struct Configuration {
     bool hasOtherChips;
     unsigned chip;              // its number
     unsigned chipLevel;         // of affinities
+    unsigned coresOfChip;       // at most, on any of them
     unsigned coreNumberBits;    // the lower part of a core's number, which tells it from others of its chip
 
     std::uint8_t implementedPriority() const { return static_cast<std::uint8_t>(0xFF << (8 - priorityBits)); }

@@ -54,6 +54,8 @@ void Distributor::reset()
         link->reset();
     control = resetControl();
     accessControl &= ~testAccess;
+    interrupts.reset(configuration.sharedKinds.reset);
+    extendedInterrupts.reset(configuration.sharedKinds.reset);
     forEachShared([this](std::uint32_t id, const DistributorInterrupt &) {
         withdrawInterrupt(id);
         const auto routeIn = [id](const std::map<std::uint32_t, Route> &routes, const Route &otherwise) {
@@ -62,8 +64,6 @@ void Distributor::reset()
         };
         destinationOf(id).route = routeIn(configuration.fixedRoutes, routeIn(configuration.resetRoutes, configuration.defaultRoute));
     });
-    interrupts.reset(configuration.sharedKinds.reset);
-    extendedInterrupts.reset(configuration.sharedKinds.reset);
     tellOfReset();
     monitor.resetStatus();
     for (const auto &redistributor : redistributors)
@@ -105,25 +105,31 @@ void Distributor::offerInterrupt(std::uint32_t id)
 {
     DistributorInterrupt &interrupt = setOf(id)[id];
     const Group group = interrupt.group(hasSecureGroup1());
+    const Interrupt offered{id, group, interrupt.priorityIn(group)};
+    const bool isWanted = interrupt.isReady() && enabledGroups()[group];
     Destination &destination = destinationOf(id);
-    const bool isAway = destination.chip != ChipLink::nobody;
-    if (!(isAway ? interrupt.isEnabled : interrupt.isReady()) || !enabledGroups()[group]) {
+    if (destination.chip != ChipLink::nobody && (destination.isTaken ? interrupt.isActive : isWanted && offered == destination.given)) {
+        if (interrupt.isLatched)
+            monitor.fire(UnitEvent::InterruptIsAway, link->getNumber(), destination.chip, id);
+        return;
+    }
+    if (!isWanted) {
         if (interrupt.isReady())
             monitor.fire(UnitEvent::GroupIsOff, id, group == Group::NonSecureOne, group != Group::Zero);
         return withdrawInterrupt(id);
     }
     if (interrupt.isGroup1 && interrupt.isSecureGroup1)
         monitor.fire(UnitEvent::ReservedGroup, id);
-    if (isAway)
-        return recallEnded(id);
+    if (destination.chip != ChipLink::nobody)
+        withdrawInterrupt(id);
     if (!destination.offeredTo)
         chooseCore(interrupt, destination);
     const bool isElsewhere = link && !destination.offeredTo && isRouted(interrupt.isGroup1) && !destination.route.toAny && link->belongsHere(id);
     if (const std::uint8_t chip = isElsewhere ? link->chipOf(destination.route.affinity) : +ChipLink::nobody; chip != ChipLink::nobody) {
         destination.chip = chip;
+        destination.given = offered;
         monitor.fire(UnitEvent::InterruptLeaves, link->getNumber(), chip, id, true, interrupt.isGroup1, interrupt.line);
-        interrupt.isLatched = false;
-        link->give(chip, id, interrupt, destination.route.affinity);
+        link->give(chip, offered, destination.route.affinity, !interrupt.line);
     } else if (!destination.offeredTo) {
         const bool isLegacy = !isRouted(interrupt.isGroup1);
         if (isLegacy ? !configuration.hasFixedTargets && !interrupt.targets : !destination.route.toAny) {
@@ -134,29 +140,21 @@ void Distributor::offerInterrupt(std::uint32_t id)
         }
     }
     if (destination.offeredTo)
-        destination.offeredTo->offer(destination.isAsked ? Redistributor::Type::Ask : Redistributor::Type::Set,
-                                     {id, group, interrupt.priorityIn(group)});
+        destination.offeredTo->offer(destination.isAsked ? Redistributor::Type::Ask : Redistributor::Type::Set, offered);
 }
 
+// One that a core of another chip is at stays there until its end, as on one chip.
 void Distributor::withdrawInterrupt(std::uint32_t id)
 {
-    if (Redistributor *const core = std::exchange(destinationOf(id).offeredTo, nullptr))
-        core->withdraw(id);
-    if (const std::uint8_t chip = std::exchange(destinationOf(id).chip, ChipLink::nobody); chip != ChipLink::nobody) {
-        DistributorInterrupt &interrupt = setOf(id)[id];
-        interrupt.isLatched |= link->takeBack(chip, id).value_or(false) && interrupt.isEdgeTriggered;
-    }
-}
-
-// A level that is over ends the interrupt on the other chip, unless a core there is at it already.
-void Distributor::recallEnded(std::uint32_t id)
-{
     Destination &destination = destinationOf(id);
+    if (Redistributor *const core = std::exchange(destination.offeredTo, nullptr))
+        core->withdraw(id);
     const DistributorInterrupt &interrupt = setOf(id)[id];
-    if (!interrupt.isEdgeTriggered && !interrupt.isPending() && link->takeBack(destination.chip, id, false))
-        destination.chip = ChipLink::nobody;
-    else if (interrupt.isLatched)
-        monitor.fire(UnitEvent::InterruptIsAway, link->getNumber(), destination.chip, id);
+    if (destination.chip == ChipLink::nobody || (destination.isTaken && interrupt.isActive))
+        return;
+    const bool isOver = !destination.isTaken && !interrupt.isEdgeTriggered && !interrupt.isPending();
+    destination.isTaken = false;
+    link->takeBack(std::exchange(destination.chip, ChipLink::nobody), id, isOver);
 }
 
 Redistributor *Distributor::findCore(std::uint32_t affinity) const
@@ -220,7 +218,7 @@ void Distributor::chooseCore(const DistributorInterrupt &interrupt, Destination 
 void Distributor::coreChanged()
 {
     forEachShared([this](std::uint32_t id, const DistributorInterrupt &interrupt) {
-        if (interrupt.isPending() && !destinationOf(id).offeredTo)
+        if (const Destination &destination = destinationOf(id); interrupt.isPending() && !destination.offeredTo && destination.chip == ChipLink::nobody)
             offerInterrupt(id);
     });
 }
@@ -236,6 +234,8 @@ void Distributor::activated(std::uint32_t id, const Redistributor &core)
         tellOfUpdate(InterruptField::SetPending, id);
     destinationOf(id).offeredTo = nullptr;
     destinationOf(id).lastTaker = &core;
+    if (link && !link->belongsHere(id))
+        link->taken(id);
 }
 
 void Distributor::released(std::uint32_t id, const Redistributor &core)
@@ -261,8 +261,8 @@ void Distributor::deactivated(std::uint32_t id, GroupFlags allowed, bool isOfCor
     }
     setOf(id)[id].isActive = false;
     tellOfUpdate(InterruptField::SetActive, id);
-    if (const std::uint8_t chip = std::exchange(destinationOf(id).chip, ChipLink::nobody); chip != ChipLink::nobody)
-        link->endThere(chip, id);
+    if (std::exchange(destinationOf(id).isTaken, false))
+        link->endThere(std::exchange(destinationOf(id).chip, ChipLink::nobody), id);
     else if (const std::uint8_t target = link && !destinationOf(id).route.toAny ? link->chipOf(destinationOf(id).route.affinity) : +ChipLink::nobody; target != ChipLink::nobody)
         monitor.fire(UnitEvent::EndOfUngiven, id, isOfCore, link->getNumber(), target);
     offerInterrupt(id);
@@ -299,15 +299,18 @@ void Distributor::setOwnInput(std::uint32_t id, bool level)
 
 // --- Several chips
 
-void Distributor::receiveInterrupt(std::uint32_t id, std::uint8_t priority, bool isGroup1, std::uint32_t affinity)
+void Distributor::receiveInterrupt(const Interrupt &received, std::uint32_t affinity)
 {
+    const auto &[id, group, priority] = received;
     if (!contains(id))
         return;
     DistributorInterrupt &interrupt = setOf(id)[id];
     interrupt.isImplemented = interrupt.isEnabled = interrupt.isLatched = true;
     interrupt.isActive = false;
-    interrupt.priority = priority;
-    interrupt.isGroup1 = isGroup1;
+    interrupt.priority = priority.value;
+    interrupt.isNonMaskable = priority.isNonMaskable;
+    interrupt.isGroup1 = group == Group::NonSecureOne;
+    interrupt.isSecureGroup1 = group == Group::SecureOne;
     interrupt.setEdgeTriggered(true);
     withdrawInterrupt(id);
     destinationOf(id).route = {affinity, false};
@@ -323,13 +326,23 @@ bool Distributor::dropInterrupt(std::uint32_t id)
     return std::exchange(setOf(id)[id].isLatched, false);
 }
 
-void Distributor::interruptReturned(std::uint32_t id, bool isPending)
+void Distributor::takenThere(std::uint32_t id, std::uint8_t chip)
 {
-    if (!contains(id))
+    if (!contains(id) || destinationOf(id).chip != chip)
+        return;
+    DistributorInterrupt &interrupt = setOf(id)[id];
+    interrupt.isActive = destinationOf(id).isTaken = true;
+    interrupt.isLatched = false;
+}
+
+// Nothing is left to do for one that has been taken back.
+void Distributor::returned(std::uint32_t id, std::uint8_t chip)
+{
+    if (!contains(id) || destinationOf(id).chip != chip)
         return;
     destinationOf(id).chip = ChipLink::nobody;
-    DistributorInterrupt &interrupt = setOf(id)[id];
-    interrupt.isLatched |= isPending && interrupt.isEdgeTriggered;
+    if (std::exchange(destinationOf(id).isTaken, false))
+        setOf(id)[id].isActive = false;
     offerInterrupt(id);
 }
 

@@ -97,11 +97,12 @@ public:
     // Somebody there has written a register of interrupts that belong to this chip.
     void writeForOther(const ChipLink::RegisterWrite &write);
     // An interrupt of another chip, for a core of this one
-    void receiveInterrupt(std::uint32_t id, std::uint8_t priority, bool isGroup1, std::uint32_t affinity);
+    void receiveInterrupt(const Interrupt &interrupt, std::uint32_t affinity);
     // Returns whether it was pending.
     bool dropInterrupt(std::uint32_t id);
-    void interruptReturned(std::uint32_t id, bool isPending);
-    bool isActive(std::uint32_t id) { return contains(id) && setOf(id)[id].isActive; }
+    // What becomes of an interrupt that another chip has
+    void takenThere(std::uint32_t id, std::uint8_t chip);
+    void returned(std::uint32_t id, std::uint8_t chip);
     void endInterrupt(std::uint32_t id);
     void receiveRemoteSGI(std::uint64_t message);
 
@@ -127,6 +128,8 @@ private:
         bool isAsked = false; // the core may give it back
         const Redistributor *lastTaker = nullptr;
         std::uint8_t chip = ChipLink::nobody; // that has it for one of its cores
+        bool isTaken = false;                 // a core there is at it
+        Interrupt given;                      // as that chip knows it
     };
     static std::span<const qx::FrameRow<Distributor>> registerRows();
     std::map<std::uint64_t, Redistributor *> guestHosts;
@@ -169,7 +172,6 @@ private:
 
     void offerInterrupt(std::uint32_t id);
     void withdrawInterrupt(std::uint32_t id);
-    void recallEnded(std::uint32_t id);
     void traceForGuest(const MessageOrder &order, const UnitMonitor &core) const;
     void chooseCore(const DistributorInterrupt &interrupt, Destination &destination);
     Redistributor *findCore(std::uint32_t affinity) const;

@@ -133,6 +133,10 @@ void Distributor::serialize(SerializationInterface &serializer)
         serializer.field("IsAsk", &destination.isAsked);
         core("LastAcceptedDest", destination.lastTaker);
         serializer.field("DispatchedTo", &destination.chip);
+        if (link) {
+            serializer.field("IsTakenThere", &destination.isTaken);
+            serializeInterrupt(serializer, destination.given);
+        }
     });
     monitor.status.serialize(serializer);
     if (link)
