@@ -34,12 +34,15 @@ struct JumpTargets {
     JumpTargets() { forget(); }
     void forget()
     {
+        ++generation;
         filled.clear(targets);
         targets[indexOf(~std::uint64_t{0}) / 4].address = 4; // a guest may jump to ~0, and 4 has another place
     }
 
     std::array<Target, places> targets;
     FilledEntries<Target, 512> filled;
+    // Pages with targets here know the present number: when others change, nothing needs to be forgotten.
+    std::uint64_t generation = 1;
 };
 
 // Host code translated from one page of guest addresses, and where in it the code of each instruction begins.
@@ -51,6 +54,7 @@ public:
     struct Entries {
         std::array<const std::uint8_t *, units> code{}; // null where none can be entered
         TranslationHolder *holder;
+        std::uint64_t generationOfTargets = 0; // of the last jump that was led here; see JumpTargets
     };
 
     // The addresses count only within their page.

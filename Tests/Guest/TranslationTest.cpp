@@ -397,16 +397,25 @@ TEST(GuestMemory, AnInstructionFollowsItsPage)
     }
 }
 
+// Also when other pages, which are looked for at the same place, have been used since.
 TEST(GuestMemory, ChangedCodeRuns)
 {
     constexpr std::uint64_t function = 0x3000;
+    constexpr unsigned others = 6;
+    const auto other = [](std::uint64_t i) { return 0x80000 * i + (function ^ 0x400 * i); };
     GuestProgram program;
     program.at(function);
     program.mov(5, 1);
     program.ret();
+    for (unsigned i = 1; i <= others; ++i) {
+        program.at(other(i));
+        program.ret();
+    }
     program.at(0);
     program.call(function);
     program.add(6, 31, 5);
+    for (unsigned i = 1; i <= others; ++i)
+        program.call(other(i));
     program.mov(9, function);
     program.mov(10, 0xD2800000 | 40 << 5 | 5); // MOV X5, #40
     program.store32(10, 9);

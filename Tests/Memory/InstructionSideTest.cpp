@@ -12,7 +12,7 @@
 
 namespace {
 
-// A core's memory system before it translates addresses, with 64 KiB of memory that another master writes too.
+// A core's memory system before it translates addresses, with 8 MiB of memory that another master writes too.
 struct InstructionSideTest : testing::Test {
     static constexpr std::uint64_t code = 0x1000, data = 0x1200;
 
@@ -43,7 +43,7 @@ struct InstructionSideTest : testing::Test {
     CoreFeatures features;
     CoreCacheConfiguration caches{features};
     CoreMemoryConfiguration configuration;
-    qx::CommonRAM ram{"ram", nullptr, 0x10000};
+    qx::CommonRAM ram{"ram", nullptr, 0x800000};
     qx::TestMaster other{ram.findPort("qxbus_s")};
     std::shared_ptr<BlockAllocator> blocks = std::make_shared<BlockAllocator>([] { return std::size_t{1} << 20; }, [] {});
     VMSA vmsa{"core", features, caches, configuration, nullptr};
@@ -87,6 +87,23 @@ TEST_F(InstructionSideTest, KeepsCodeWhileItsEndInTheNextPageIsTheSame)
     EXPECT_EQ(entry(code), hostCode);
     cache.invalidate(CodeInvalidation::Breakpoints, end, end);
     EXPECT_EQ(entry(code), nullptr);
+}
+
+// Who changes the next page looks for it among the recent ones.
+TEST_F(InstructionSideTest, ForgetsJumpsToCodeThatGoesOnInTheNextPageBeforeItForgetsThePage)
+{
+    translate(code);
+    CompileContext &known = context.current();
+    known.findHolder(code)->continuation = {static_cast<std::uint16_t>(fetch(code + 0x400))};
+    JumpTargets::Target &target = known.jumpTargets.targets[JumpTargets::indexOf(code) / 4];
+    target = {code, hostCode};
+    known.jumpTargets.filled.note(target);
+    for (std::uint64_t other = 1; known.isRecent(code); ++other) {
+        ASSERT_LT(other, 16u);
+        EXPECT_EQ(target.code, hostCode);
+        fetch(0x80000 * other + (code ^ 0x400 * other)); // in the same set
+    }
+    EXPECT_EQ(target.code, nullptr);
 }
 
 TEST_F(InstructionSideTest, StopsWatchingPagesThatAreWrittenAllTheTime)

@@ -29,10 +29,33 @@ void CompileContext::changeAddressSpace(std::uint64_t id)
     jumpTargets.forget();
 }
 
+CompileContext::RecentPage *CompileContext::findRecent(RecentPages &recent, std::uint64_t address)
+{
+    RecentSet &set = recent[placeOf(numberOf(address), recent.size())];
+    const auto known = std::ranges::find(set, numberOf(address), &RecentPage::number);
+    return known == set.end() ? nullptr : &*known;
+}
+
+// Pages of a full set are replaced in turn: if new ones always took the same place, two of them could chase each other for ever.
+void CompileContext::addRecent(std::uint64_t address, const TranslationHolder::Entries &entries)
+{
+    RecentPages &recent = *spaces.front().recentPages;
+    RecentPage *place = findRecent(recent, address);
+    if (place && place->entries != &entries) {
+        jumpTargets.forget(); // some may lie on the page that was here
+    } else if (!place) {
+        RecentSet &set = recent[placeOf(numberOf(address), recent.size())];
+        place = &set[replacements++ % set.size()];
+        if (place->entries && !place->entries->holder->continuation.empty())
+            jumpTargets.forget(); // who changes the page behind it won't find it here
+    }
+    *place = {numberOf(address), &entries};
+}
+
 TranslationHolder *CompileContext::findHolder(std::uint64_t address)
 {
-    const RecentPage &known = place(address);
-    return known.number == numberOf(address) ? known.entries->holder : findPage(address);
+    const RecentPage *const known = findRecent(address);
+    return known ? known->entries->holder : findPage(address);
 }
 
 const std::uint8_t *CompileContext::getCodeEntry(std::uint64_t address)
@@ -50,12 +73,8 @@ ISidePage *CompileContext::findPage(std::uint64_t address)
         page->giveUpCode();
         page = upToDatePage(address);
     }
-    if (page) {
-        RecentPage &known = place(address);
-        if (known.entries != &page->getEntries())
-            jumpTargets.forget(); // some may lie on the page that was here
-        known = {numberOf(address), &page->getEntries()};
-    }
+    if (page)
+        addRecent(address, page->getEntries());
     return page;
 }
 
@@ -78,7 +97,7 @@ bool CompileContext::continuesUnchanged(const ISidePage &page)
 
 ISidePage *CompileContext::upToDatePage(std::uint64_t address)
 {
-    ISidePage *&first = firstPages[placeOf(numberOf(address))];
+    ISidePage *&first = firstPage(address);
     if (!first || !first->contains(address)) {
         const auto known = pages.find(numberOf(address));
         first = known == pages.end() ? nullptr : known->second.front().get();
@@ -109,7 +128,7 @@ ISidePage *CompileContext::mapPage(std::uint64_t address)
     else
         std::rotate(candidates.begin(), known, known + 1);
     ISidePage &page = *candidates.front();
-    firstPages[placeOf(numberOf(address))] = &page;
+    firstPage(address) = &page;
     page.attach(*mapping, std::uint64_t{1} << mapping->getPageSizeLog2(address) >= TranslationHolder::pageSize);
     return &page;
 }
@@ -132,19 +151,20 @@ bool CompileContext::fetch(FetchRequest &request)
 void CompileContext::forget(const ISidePage &page, std::size_t spaceCount)
 {
     const std::uint64_t addressBefore = page.getPageBase() - TranslationHolder::pageSize;
+    bool hasTargets = page.getEntries().generationOfTargets == jumpTargets.generation;
     for (const AddressSpace &space : std::span(spaces).first(spaceCount)) {
-        RecentPage &known = place(*space.recentPages, page.getPageBase());
-        const bool isKnown = known.entries == &page.getEntries();
-        if (isKnown)
-            known = {};
+        RecentPage *const known = findRecent(*space.recentPages, page.getPageBase());
+        if (known && known->entries == &page.getEntries())
+            *known = {};
         // So must the one before, if its code goes on here.
-        RecentPage &before = place(*space.recentPages, addressBefore);
-        const bool goesOnHere = before.number == numberOf(addressBefore) && !before.entries->holder->continuation.empty();
-        if (goesOnHere)
-            before = {};
-        if (&space == &spaces.front() && (isKnown || goesOnHere))
-            jumpTargets.forget(); // all lie on recent pages
+        RecentPage *const before = findRecent(*space.recentPages, addressBefore);
+        if (!before || before->entries->holder->continuation.empty())
+            continue;
+        *before = {};
+        hasTargets |= &space == &spaces.front();
     }
+    if (hasTargets)
+        jumpTargets.forget();
 }
 
 void CompileContext::evict(bool keepRecent)
@@ -152,7 +172,8 @@ void CompileContext::evict(bool keepRecent)
     firstPages.fill(nullptr);
     for (auto entry = pages.begin(); entry != pages.end();) {
         std::erase_if(entry->second, [&](const auto &page) {
-            if (page->isBeingWritten || (keepRecent && place(page->getPageBase()).entries == &page->getEntries()))
+            const RecentPage *const known = keepRecent ? findRecent(page->getPageBase()) : nullptr;
+            if (page->isBeingWritten || (known && known->entries == &page->getEntries()))
                 return false;
             forget(*page);
             return true;

@@ -31,15 +31,15 @@ public:
     // Reads an instruction. When it returns false the memory system has recorded the fault.
     bool fetch(FetchRequest &request);
 
-    // A page whose code is known to fit memory, in the place that its number selects. Translated code looks here.
+    // Pages whose code is known to fit memory, each in the set that its number selects. Translated code looks here.
     struct RecentPage {
         std::uint64_t number = ~std::uint64_t{0}; // address / page size
         const TranslationHolder::Entries *entries = nullptr;
     };
-    using RecentPages = std::array<RecentPage, 2048>;
+    struct alignas(64) RecentSet : std::array<RecentPage, 4> {}; // a line of the host's cache
+    using RecentPages = std::array<RecentSet, 512>;
     // Programs and their libraries often begin at the same distance from each other: the bits above the place have their say, too.
-    static constexpr unsigned placeBits = 11;
-    static constexpr std::size_t placeOf(std::uint64_t number) { return (number ^ number >> placeBits) % std::tuple_size_v<RecentPages>; }
+    static constexpr std::size_t placeOf(std::uint64_t number, std::size_t places) { return (number ^ number / places) % places; }
     const RecentPages &getRecentPages() const { return *spaces.front().recentPages; }
     // Each address space has recent pages of its own, which wait for it while others run.
     void selectAddressSpace(std::uint64_t id)
@@ -49,7 +49,7 @@ public:
     }
     std::uint64_t spaceId = 0;
     JumpTargets jumpTargets;
-    bool isRecent(std::uint64_t address) const { return place(address).number == numberOf(address); }
+    bool isRecent(std::uint64_t address) const { return findRecent(address); }
 
     // The page must be looked at before its code runs again.
     void forget(const ISidePage &page) { forget(page, spaces.size()); }
@@ -69,8 +69,9 @@ private:
     void changeAddressSpace(std::uint64_t id);
     void forget(const ISidePage &page, std::size_t spaceCount);
     static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
-    static RecentPage &place(RecentPages &recent, std::uint64_t address) { return recent[placeOf(numberOf(address))]; }
-    RecentPage &place(std::uint64_t address) const { return place(*spaces.front().recentPages, address); }
+    static RecentPage *findRecent(RecentPages &, std::uint64_t address); // null when it isn't there
+    RecentPage *findRecent(std::uint64_t address) const { return findRecent(*spaces.front().recentPages, address); }
+    void addRecent(std::uint64_t address, const TranslationHolder::Entries &);
     ISidePage *findPage(std::uint64_t address);
     ISidePage *upToDatePage(std::uint64_t address);
     // Whether the next page still holds what code of this one counts on.
@@ -84,7 +85,9 @@ private:
     static constexpr std::size_t maxSpaces = 128; // of 32 KB each
     std::vector<AddressSpace> spaces; // the last used comes first
     std::size_t spacesInUse = 1;      // of these, since the last synchronisation
+    std::size_t replacements = 0;     // of recent pages
     // By number. A page that is mapped to different memory has several; the one that was mapped last comes first.
     std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages;
     std::array<ISidePage *, 2048> firstPages{}; // of numbers that were looked for lately, to find them at once
+    ISidePage *&firstPage(std::uint64_t address) { return firstPages[placeOf(numberOf(address), firstPages.size())]; }
 };
