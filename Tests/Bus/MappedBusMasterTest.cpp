@@ -202,10 +202,11 @@ TEST_F(MappedBusMasterTest, OldPagesGiveWayToNewOnes)
 {
     mappings[0] = std::make_unique<TestMapping>();
     write32(0x10, 1);
-    for (std::uint64_t i = 1; i <= 1024; ++i) {
-        mappingOf(i << 21).distance = -(i << 21);
-        EXPECT_EQ(read32((i << 21) + 0x10), 1u);
-        write32((i << 21) + 0x10, 1);
+    constexpr std::uint64_t mostGroups = 8192;
+    for (std::uint64_t i = 1; i <= mostGroups; ++i) {
+        mappingOf(i << 18).distance = -(i << 18);
+        EXPECT_EQ(read32((i << 18) + 0x10), 1u);
+        write32((i << 18) + 0x10, 1);
     }
     EXPECT_EQ(master.lookup<AccessWrite>(0x10).page, nullptr);
     write32(0x10, 2);
