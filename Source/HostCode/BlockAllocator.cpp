@@ -50,7 +50,7 @@ std::uint8_t *BlockAllocator::allocate()
     if (failed)
         return emergencyBlock;
     if (free.empty()) {
-        constexpr std::size_t shortProgram = 64 * blockSize;
+        constexpr std::size_t shortProgram = 256 << 10;
         if (fresh == region + shortProgram)
             platform::useHugePages(region, size);
         const std::size_t taken = (fresh - region) / blockSize + 1;
