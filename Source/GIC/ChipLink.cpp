@@ -13,7 +13,7 @@ namespace GICv3 {
 
 namespace {
 
-enum Type : unsigned { LPIRequest = 0, LPIAnswer = 1, OrderRequest = 2, OrderAnswer = 3, RegisterWriteRequest = 4, RegisterWriteAnswer = 5, SharedInterrupt = 8, SoftwareInterrupt = 9, BusyState = 11, GuestInterrupt = 13 };
+enum Type : unsigned { LPIRequest = 0, LPIAnswer = 1, OrderRequest = 2, OrderAnswer = 3, RegisterWriteRequest = 4, RegisterWriteAnswer = 5, RegisterRead = 6, RegisterData = 7, SharedInterrupt = 8, SoftwareInterrupt = 9, BusyState = 11, GuestInterrupt = 13 };
 // What happens to a shared interrupt
 enum Operation : unsigned { Generate = 0, Accepted = 1, Recall = 2, EndedElsewhere = 3, Return = 4, ReturnAccepted = 5, End = 6, EndAccepted = 7 };
 // Registers beyond those of shared interrupts
@@ -26,6 +26,7 @@ constexpr const char *registerNames[] = {
     "GICD_IGROUPR",   "GICD_ISENABLER",  "GICD_ICENABLER",  "GICD_ISPENDR",  "GICD_ICPENDR",  "GICD_ISACTIVER",  "GICD_ICACTIVER",  "GICD_IPRIORITYR",
     "GICD_IGRPMODR",  "GICD_IGROUPRE",   "GICD_ISENABLERE", "GICD_ICENABLERE", "GICD_ISPENDRE", "GICD_ICPENDRE", "GICD_ISACTIVERE", "GICD_ICACTIVERE",
     "GICD_IPRIORITYRE", "GICD_IGRPMODRE", "GICD_IROUTER",   "GICD_IROUTERE", "GICD_SETSPI",   "GICD_CHIPSR",     "GICD_DCHIPR",     "GICD_CHIPR_BASE",
+    "GICD_ICFGR",       "GICD_NSACR",     "GICD_INMIR",     "GICD_ICLAR",    "GICD_ICFGRE",   "GICD_NSACRE",     "GICD_INMIRE",     "GICD_ICLARE",
 };
 constexpr const char *stateNames[] = {"Disconnected", "Updating", "Consistent"};
 constexpr const char *flowNames[] = {"None", "ForwardingToRTOwner", "ForwardingToSPIOwner", "Broadcasting", "ConnectingChip", "DisconnectingChip", "MovingRtOwner"};
@@ -56,6 +57,10 @@ unsigned lengthOf(std::uint64_t word, std::uint64_t next)
         return field(word, 23, 19) == OwnerCode && field(word >> 32 | next << 32, 33, 32) == Join ? 20 : 12;
     case RegisterWriteAnswer:
         return 2;
+    case RegisterRead:
+        return 4;
+    case RegisterData:
+        return 12;
     case SharedInterrupt: {
         const unsigned operation = static_cast<unsigned>(field(word, 6, 4));
         return operation == Generate || operation == Recall || operation == EndedElsewhere ? 8 : 4;
@@ -181,6 +186,13 @@ void ChipLink::handle(const Message &message)
         return handleRegisterWrite(message);
     case RegisterWriteAnswer:
         answer = !field(word, 7, 6);
+        return;
+    case RegisterRead: {
+        const std::uint64_t value = distributor.readForOther(static_cast<unsigned>(field(word, 23, 19)), static_cast<unsigned>(field(word, 18, 8)), field(word, 4, 4));
+        return send(static_cast<std::uint8_t>(field(word, 31, 28)), {{RegisterData | std::uint64_t{number} << 28 | value << 32, value >> 32}, 12});
+    }
+    case RegisterData:
+        data = word >> 32 | message.words[1] << 32;
         return;
     case SharedInterrupt:
         return handleInterrupt(message);
@@ -389,6 +401,14 @@ void ChipLink::forward(std::uint32_t id, const RegisterWrite &request)
     write(owner, request.code, request.index, request.value, request.isNonSecure, std::max(size, 1u), firstByte);
 }
 
+std::uint64_t ChipLink::read(std::uint32_t id, unsigned code, unsigned index, bool isNonSecure)
+{
+    data = 0;
+    if (const std::uint8_t owner = ownerOf(id); owner != nobody)
+        send(owner, {{RegisterRead | std::uint64_t{isNonSecure} << 4 | index << 8 | code << 19 | std::uint64_t{number} << 28}, 4});
+    return data;
+}
+
 void ChipLink::forwardInput(std::uint32_t id, bool level, bool isMessage, bool isNonSecure)
 {
     const std::uint8_t owner = ownerOf(id);
@@ -407,14 +427,14 @@ void ChipLink::handleRegisterWrite(const Message &message)
     const std::uint64_t header = message.words[0], value = message.words[0] >> 32 | message.words[1] << 32;
     const auto source = static_cast<std::uint8_t>(field(header, 31, 28));
     const unsigned code = static_cast<unsigned>(field(header, 23, 19)), index = static_cast<unsigned>(field(header, 12, 8) | field(header, 18, 13) << 5);
-    const bool isNonSecure = field(header, 4, 4);
+    const bool isNonSecure = field(header, 4, 4), isOfInterrupts = code < InputCode || code > ChipCode;
     if (isBusy) {
-        if (code < InputCode)
+        if (isOfInterrupts)
             trace(UnitEvent::BusyForInterruptWrite, number, registerNames[code]);
         else if (code == InputCode)
             trace(UnitEvent::BusyForInput, number, false);
         else
-            trace(UnitEvent::BusyForChange, number, registerNames[code % std::size(registerNames)], true);
+            trace(UnitEvent::BusyForChange, number, registerNames[code], true);
         return acknowledge(source, false, true);
     }
     if (code == InputCode) {
@@ -423,7 +443,7 @@ void ChipLink::handleRegisterWrite(const Message &message)
         const bool level = !field(value, 32, 32);
         return field(value, 33, 33) ? distributor.setOwnInput(id, level) : distributor.setByMessage(id, level, isNonSecure);
     }
-    if (code < InputCode) {
+    if (isOfInterrupts) {
         acknowledge(source);
         const unsigned size = static_cast<unsigned>(field(header, 26, 24)) + 1, firstByte = static_cast<unsigned>(field(header, 7, 5));
         return distributor.writeForOther({code, index, value, ~std::uint64_t{0} >> (64 - 8 * size) << 8 * firstByte, isNonSecure});

@@ -23,7 +23,7 @@ enum class UnitEvent : std::uint16_t;
 struct MessageOrder;
 
 // Makes the interrupt controllers of several chips one. Each shared interrupt belongs to one chip, which keeps its registers
-// and gives it to another one when its route leads there. One chip owns the table of all and changes it for them. They
+// for all and gives it to another one when its route leads there. One chip owns the table of all and changes it for them. They
 // write messages into a register of each other; a message has been handled when the write returns.
 class ChipLink {
 public:
@@ -74,6 +74,7 @@ public:
         bool isNonSecure;
     };
     void forward(std::uint32_t id, const RegisterWrite &write);
+    std::uint64_t read(std::uint32_t id, unsigned code, unsigned index, bool isNonSecure);
     void tellBusy(bool isBusyNow);
     void forwardInput(std::uint32_t id, bool level, bool isMessage, bool isNonSecure);
 
@@ -155,6 +156,7 @@ private:
 
     Message incoming{{}, 0};
     std::optional<bool> answer; // to the last register write
+    std::uint64_t data = 0;     // the same, to a read
 };
 
 }

@@ -94,8 +94,9 @@ public:
     std::uint32_t getControl() const { return control; }
     void setControl(std::uint32_t value);
     void setOwnInput(std::uint32_t id, bool level);
-    // Somebody there has written a register of interrupts that belong to this chip.
+    // Software there uses registers of interrupts that belong to this chip.
     void writeForOther(const ChipLink::RegisterWrite &write);
+    std::uint64_t readForOther(unsigned code, unsigned index, bool isNonSecure);
     // An interrupt of another chip, for a core of this one
     void receiveInterrupt(const Interrupt &interrupt, std::uint32_t affinity);
     // Returns whether it was pending.

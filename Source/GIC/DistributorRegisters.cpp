@@ -14,12 +14,27 @@ namespace {
 
 constexpr std::uint32_t toAnyCore = 1u << 31; // GICD_IROUTER.IRM
 
-// The registers that chips write for each other, in the order of their codes; those of extended interrupts follow.
-constexpr InterruptField sharedByChips[] = {
-    InterruptField::Group1,      InterruptField::Enable,    InterruptField::Disable,     InterruptField::SetPending, InterruptField::ClearPending,
-    InterruptField::SetActive, InterruptField::ClearActive, InterruptField::Priority,   InterruptField::SecureGroup1,
+// The registers that chips use for each other, by their codes in messages
+struct ChipRegister {
+    unsigned code;
+    InterruptField field;
+    bool isExtended = false;
+
+    std::uint32_t firstInterrupt(unsigned index) const { return index * (32 / bitsOf(field)) + (isExtended ? +firstExtendedShared : 0); }
 };
-constexpr unsigned extendedCodes = std::size(sharedByChips), routeCode = 2 * extendedCodes;
+using enum InterruptField;
+constexpr ChipRegister chipRegisters[] = {
+    {0, Group1}, {1, Enable}, {2, Disable}, {3, SetPending}, {4, ClearPending}, {5, SetActive}, {6, ClearActive},
+    {7, Priority}, {8, SecureGroup1}, {9, Group1, true}, {10, Enable, true}, {11, Disable, true}, {12, SetPending, true},
+    {13, ClearPending, true}, {14, SetActive, true}, {15, ClearActive, true}, {16, Priority, true},
+    {17, SecureGroup1, true}, {24, Kind}, {25, NonSecureAccess}, {26, NonMaskable}, {27, Classes}, {28, Kind, true},
+    {29, NonSecureAccess, true}, {30, NonMaskable, true},
+};
+constexpr unsigned routeCode = 18, extendedRouteCode = 19;
+const ChipRegister *findShared(InterruptField field, std::uint32_t firstId)
+{
+    return std::ranges::find_if(chipRegisters, [&](const ChipRegister &reg) { return reg.field == field && reg.isExtended == (firstId >= firstExtendedShared); });
+}
 
 }
 
@@ -295,6 +310,9 @@ std::uint64_t Distributor::readInterrupts(InterruptField field, std::uint32_t fi
     const bool isNonSecure = access.security == nonSecure;
     if (!hasField(field, firstId))
         return 0;
+    if (link && firstId >= firstShared && !access.isDebugger && !link->belongsHere(firstId))
+        if (const auto shared = findShared(field, firstId); shared != std::end(chipRegisters))
+            return link->read(firstId, shared->code, access.index, isNonSecure);
     std::uint32_t value = 0;
     if (firstId >= firstShared) {
         value = setOf(firstId).read(field, firstId, viewOfShared(field, isNonSecure));
@@ -320,12 +338,9 @@ void Distributor::writeInterrupts(InterruptField field, std::uint32_t firstId, s
     const bool isNonSecure = access.security == nonSecure;
     if (!hasField(field, firstId))
         return;
-    if (link && firstId >= firstShared) {
-        const auto code = std::ranges::find(sharedByChips, field) - std::begin(sharedByChips);
-        const bool isExtended = firstId >= firstExtendedShared;
-        if (!link->belongsHere(firstId) && code != std::ssize(sharedByChips))
-            return link->forward(firstId, {static_cast<unsigned>(code) + (isExtended ? extendedCodes : 0), access.index, value, access.bits, isNonSecure});
-    }
+    if (link && firstId >= firstShared && !link->belongsHere(firstId))
+        if (const auto shared = findShared(field, firstId); shared != std::end(chipRegisters))
+            return link->forward(firstId, {shared->code, access.index, value, access.bits, isNonSecure});
     const auto keepUnless = [&](std::uint32_t writable, const DistributorInterruptSet &set, const InterruptView &view) {
         value = (value & writable) | (set.read(field, firstId, view) & ~writable);
     };
@@ -396,6 +411,8 @@ bool Distributor::mayRoute(std::uint32_t id, const qx::RegisterAccess &access, b
 
 std::uint64_t Distributor::readRoute(std::uint32_t id, const qx::RegisterAccess &access)
 {
+    if (link && id >= firstShared && !access.isDebugger && !link->belongsHere(id))
+        return link->read(id, id < firstExtendedShared ? routeCode : extendedRouteCode, access.index, access.security == nonSecure);
     if (!mayRoute(id, access, true))
         return 0;
     const auto &[affinity, toAny] = destinationOf(id).route;
@@ -405,7 +422,7 @@ std::uint64_t Distributor::readRoute(std::uint32_t id, const qx::RegisterAccess 
 void Distributor::writeRoute(std::uint32_t id, std::uint64_t value, const qx::RegisterAccess &access)
 {
     if (link && id >= firstShared && !link->belongsHere(id))
-        return link->forward(id, {routeCode + (id >= firstExtendedShared), access.index, value, access.bits, access.security == nonSecure});
+        return link->forward(id, {id < firstExtendedShared ? routeCode : extendedRouteCode, access.index, value, access.bits, access.security == nonSecure});
     if (!mayRoute(id, access, false))
         return;
     if (configuration.fixedRoutes.contains(id))
@@ -429,13 +446,21 @@ void Distributor::writeRoute(std::uint32_t id, std::uint64_t value, const qx::Re
 void Distributor::writeForOther(const ChipLink::RegisterWrite &write)
 {
     const qx::RegisterAccess access{.index = write.index, .security = write.isNonSecure ? nonSecure : secure, .bits = write.bits};
-    if (write.code >= routeCode) {
-        const std::uint32_t id = write.index + (write.code > routeCode ? +firstExtendedShared : 0);
+    if (write.code == routeCode || write.code == extendedRouteCode) {
+        const std::uint32_t id = write.index + (write.code == extendedRouteCode ? +firstExtendedShared : 0);
         return writeRoute(id, (readRoute(id, access) & ~write.bits) | (write.value & write.bits), access);
     }
-    const InterruptField field = sharedByChips[write.code % extendedCodes];
-    const std::uint32_t firstId = write.index * (32 / bitsOf(field)) + (write.code >= extendedCodes ? +firstExtendedShared : 0);
-    writeInterrupts(field, firstId, static_cast<std::uint32_t>(write.value), access);
+    if (const auto reg = std::ranges::find(chipRegisters, write.code, &ChipRegister::code); reg != std::end(chipRegisters))
+        writeInterrupts(reg->field, reg->firstInterrupt(write.index), static_cast<std::uint32_t>(write.value), access);
+}
+
+std::uint64_t Distributor::readForOther(unsigned code, unsigned index, bool isNonSecure)
+{
+    const qx::RegisterAccess access{.index = index, .security = isNonSecure ? nonSecure : secure};
+    if (code == routeCode || code == extendedRouteCode)
+        return readRoute(index + (code == extendedRouteCode ? +firstExtendedShared : 0), access);
+    const auto reg = std::ranges::find(chipRegisters, code, &ChipRegister::code);
+    return reg == std::end(chipRegisters) ? 0 : readInterrupts(reg->field, reg->firstInterrupt(index), access);
 }
 
 }

@@ -174,16 +174,16 @@ struct OneOrTwoChips final : ChipsTest {
         line.drive(level);
     }
     static unsigned ownerOf(unsigned id) { return id >= 96; }
-    std::string look()
+    // What the cores are offered, and the registers that software finds on a chip
+    std::string look(unsigned chip)
     {
         std::ostringstream text;
         text << chips[0].core.offered << ' ' << chips[1].core.offered << std::hex;
-        for (const std::uint64_t reg : {groups, enables, pending, active})
-            for (const unsigned word : {1, 3})
-                text << ' ' << read(word == 3, reg + 4 * word);
+        for (const std::uint64_t reg : {groups + 4, enables + 4, pending + 4, active + 4, kinds + 8})
+            text << ' ' << read(chip, reg) << ' ' << read(chip, reg + (reg < kinds ? 8 : 16));
         return text.str();
     }
-    static constexpr std::uint64_t active = 0x300;
+    static constexpr std::uint64_t active = 0x300, kinds = 0xC00;
 };
 
 // Software and devices do the same to two chips and to one controller with both cores, and find the same.
@@ -215,7 +215,7 @@ TEST(Chips, ActAsOneController)
         } else if (what == 7) {
             both([&](OneOrTwoChips &system) { system.write(chip, routers + 8 * id, std::uint64_t{core} << 32, 3); });
         } else if (what == 8) {
-            both([&](OneOrTwoChips &system) { system.write(OneOrTwoChips::ownerOf(id), 0xC00 + id / 16 * 4, value << id % 16 * 2); });
+            both([&](OneOrTwoChips &system) { system.write(chip, OneOrTwoChips::kinds + id / 16 * 4, value << id % 16 * 2); });
         } else if (what == 9) {
             const unsigned on = value ? 7 : any(8);
             both([&](OneOrTwoChips &system) { system.write(chip, 0, OneOrTwoChips::routing | on); });
@@ -226,7 +226,7 @@ TEST(Chips, ActAsOneController)
             both([&](OneOrTwoChips &system) { system.end(value ? core : 1 - core, taken[core].back()); });
             taken[core].pop_back();
         }
-        ASSERT_EQ(two->look(), one.look()) << story.str();
+        ASSERT_EQ(two->look(core), one.look(core)) << story.str();
         if (step % 500 == 499) {
             auto restored = std::make_unique<OneOrTwoChips>(2);
             for (unsigned i = 0; i < 2; ++i) {
