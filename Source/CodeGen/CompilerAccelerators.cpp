@@ -1,7 +1,7 @@
 #include "CodeGen/Compiler.h"
 
 #include "Core/State/AcceleratorAccess.h"
-#include "Core/State/CoreState.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include <bit>
 
@@ -14,7 +14,7 @@ void Compiler::check64ByteAccess(std::uint32_t control, std::uint32_t hypervisor
 {
     constexpr std::uint32_t trappedAccess = 0x2A000000;
     CGLabel trapped;
-    callCore(hostRoutine<&CoreStateTran::check64ByteAccessEnabled>, control, hypervisorControl, std::uint32_t{needsEL3});
+    callCore(hostRoutine<&CoreStateRuvel::check64ByteAccessEnabled>, control, hypervisorControl, std::uint32_t{needsEL3});
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
@@ -43,9 +43,9 @@ void Compiler::transfer64Bytes(Reg rt, Reg rs, Reg rn, bool noStatus, bool store
                                    !store ? Payload::Load : noStatus ? Payload::Store : Payload::StoreWithResult, accData};
     CGLabel failed;
     formAddress({.base = rn});
-    callCore(hostRoutine<&CoreStateTran::transfer64Bytes>, std::bit_cast<std::uint32_t>(access), r12);
+    callCore(hostRoutine<&CoreStateRuvel::transfer64Bytes>, std::bit_cast<std::uint32_t>(access), r12);
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, failed);
     cold.bind(failed);
-    raise(cold, hostRoutine<&CoreStateTran::raise64ByteAbort>, syndrome);
+    raise(cold, hostRoutine<&CoreStateRuvel::raise64ByteAbort>, syndrome);
 }

@@ -1,6 +1,6 @@
 #include "CodeGen/Compiler.h"
 
-#include "Core/State/CoreState.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/MemoryBlockInstruction.h"
 
 #include <bit>
@@ -12,7 +12,7 @@ using namespace x64;
 void Compiler::memoryCopySetCheck()
 {
     CGLabel refused;
-    callCore(hostRoutine<&CoreStateTran::isMemoryBlockAllowed>);
+    callCore(hostRoutine<&CoreStateRuvel::isMemoryBlockAllowed>);
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);
@@ -21,11 +21,11 @@ void Compiler::memoryCopySetCheck()
 
 void Compiler::accessMemoryBlock(MemoryBlockInstruction instruction, std::uint32_t syndrome)
 {
-    const auto routine = instruction.isCopy ? hostRoutine<&CoreStateTran::copyMemory> : hostRoutine<&CoreStateTran::setMemory>;
+    const auto routine = instruction.isCopy ? hostRoutine<&CoreStateRuvel::copyMemory> : hostRoutine<&CoreStateRuvel::setMemory>;
     CGLabel failed;
     callCore(routine, std::bit_cast<std::uint64_t>(instruction), syndrome);
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, failed);
     cold.bind(failed);
-    raise(cold, hostRoutine<&CoreStateTran::raiseMemoryBlockException>);
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseMemoryBlockException>);
 }

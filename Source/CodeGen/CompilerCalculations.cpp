@@ -500,6 +500,16 @@ void Compiler::rotateMaskInsertFlags(std::uint32_t rotation, Reg rn, std::uint32
 }
 
 // N and Z of a byte or halfword, and V when the bit above it differs from its sign.
+void Compiler::setFlagsFromByte(Reg rn)
+{
+    setFlagsFromSmall(1, rn);
+}
+
+void Compiler::setFlagsFromHalfword(Reg rn)
+{
+    setFlagsFromSmall(2, rn);
+}
+
 void Compiler::setFlagsFromSmall(unsigned bytes, Reg rn)
 {
     const unsigned bits = 8 * bytes;

@@ -232,6 +232,16 @@ void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t of
     traceSkippedBranch();
 }
 
+void Compiler::recordBranch(const HostArgument &target, std::uint32_t kind)
+{
+    CGLabel unrecorded;
+    payTime();
+    code.cmp(variable(&state.recordsBranches), 0);
+    code.jump(HostCondition::Equal, unrecorded);
+    callCore(hostRoutine<&CoreStateRuvel::recordBranch>, target, kind);
+    code.bind(unrecorded);
+}
+
 void Compiler::traceSkippedBranch()
 {
     if (!state.traces->isActive(CoreTrace::Waypoint))
@@ -296,12 +306,12 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
         to.cmp(type, 0);
         to.jump(HostCondition::Equal, begin);
         storePosition(to, currentPc);
-        to.callHost(hostRoutine<&CoreStateTran::isBranchTargetRefused>, core(), allowed);
+        to.callHost(hostRoutine<&CoreStateRuvel::isBranchTargetRefused>, core(), allowed);
         to.mov(rcx, rax);
         state.emitLoadSchedulerWords(to, isA64());
         to.test(ecx, ecx);
         to.jump(HostCondition::Zero, begin);
-        raise(to, hostRoutine<&CoreStateTran::raiseBranchTargetException>);
+        raise(to, hostRoutine<&CoreStateRuvel::raiseBranchTargetException>);
     };
     if (singleInstruction) {
         if (holder->isGuarded)
@@ -363,7 +373,8 @@ void Compiler::secureMonitorCall(std::uint32_t immediate)
     changeLevel(code, hostRoutine<&CoreStateTran::raiseSecureMonitorCall>, currentSize, callSyndrome(0x17, immediate));
 }
 
-void Compiler::trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(CoreStateTran *), std::uint32_t trapSyndrome)
+template <class State>
+void Compiler::trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(State *), std::uint32_t trapSyndrome)
 {
     constexpr std::uint32_t hypervisor = 2;
     CGLabel trapped;
@@ -377,7 +388,7 @@ void Compiler::trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(Cor
 void Compiler::checkSecureMonitorCallTrap(std::uint32_t details)
 {
     CGLabel trapped;
-    callCore(hostRoutine<&CoreStateTran::isSecureMonitorCallTrapped>);
+    callCore(hostRoutine<&CoreStateAR::isSecureMonitorCallTrapped>);
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
@@ -386,18 +397,18 @@ void Compiler::checkSecureMonitorCallTrap(std::uint32_t details)
 
 void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
 {
-    trapToHypervisorIf(hostRoutine<&CoreStateTran::isExceptionReturnTrapped>, trapSyndrome);
+    trapToHypervisorIf(hostRoutine<&CoreStateRuvel::isExceptionReturnTrapped>, trapSyndrome);
 }
 
 void Compiler::branchToJTrapCheck(std::uint32_t trapSyndrome)
 {
-    trapToHypervisorIf(hostRoutine<&CoreStateTran::isBranchToJTrapped>, trapSyndrome);
+    trapToHypervisorIf(hostRoutine<&CoreStateAR::isBranchToJTrapped>, trapSyndrome);
 }
 
 void Compiler::allInterruptMaskTrapCheck()
 {
     constexpr SysRegEncoding maskAll{0, 1, 4, 1, 0};
-    trapToHypervisorIf(hostRoutine<&CoreStateTran::isAllInterruptMaskTrapped>, maskAll.syndrome(31, false));
+    trapToHypervisorIf(hostRoutine<&CoreStateRuvel::isAllInterruptMaskTrapped>, maskAll.syndrome(31, false));
 }
 
 void Compiler::breakpointInstruction(std::uint32_t immediate)
@@ -424,7 +435,7 @@ void Compiler::traceHaltInstruction(std::uint32_t immediate)
 
 void Compiler::haltInstruction(std::uint32_t immediate)
 {
-    raise(code, hostRoutine<&CoreStateTran::raiseHalt>, currentSize, immediate);
+    raise(code, hostRoutine<&CoreStateRuvel::raiseHalt>, currentSize, immediate);
 }
 
 void Compiler::checkDebugChangeState(std::uint32_t level)
@@ -522,7 +533,7 @@ void Compiler::completeWait(std::uint32_t trapSyndrome)
     leaveAt(code, nextPc());
     code.bind(complete);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateTran::raiseWaitTrap>, currentSize, trapSyndrome);
+    raise(cold, hostRoutine<&CoreStateAR::raiseWaitTrap>, currentSize, trapSyndrome);
 }
 
 void Compiler::waitForEvent(std::uint32_t trapSyndrome)
@@ -540,14 +551,14 @@ void Compiler::waitForInterrupt(std::uint32_t trapSyndrome)
 void Compiler::waitForEventWithTimeout(Reg timeout, std::uint32_t trapSyndrome)
 {
     load(r12, timeout);
-    callCore(hostRoutine<&CoreStateTran::executeWFET>, r12);
+    callCore(hostRoutine<&CoreStateRuvel::executeWFET>, r12);
     completeWait(trapSyndrome);
 }
 
 void Compiler::waitForInterruptWithTimeout(Reg timeout, std::uint32_t trapSyndrome)
 {
     load(r12, timeout);
-    callCore(hostRoutine<&CoreStateTran::executeWFIT>, r12);
+    callCore(hostRoutine<&CoreStateRuvel::executeWFIT>, r12);
     completeWait(trapSyndrome);
 }
 
@@ -571,9 +582,21 @@ void Compiler::instructionSynchronizationBarrier()
         traceBranch(nextPc(), 0);
 }
 
+void Compiler::profilingSynchronizationBarrier()
+{
+    callCore(hostRoutine<&CoreStateRuvel::synchronizeProfiling>);
+}
+
+void Compiler::traceSynchronizationBarrier()
+{
+    if (!isMProfile())
+        callCore(hostRoutine<&CoreStateRuvel::synchronizeTrace>);
+}
+
 void Compiler::errorSynchronizationBarrier()
 {
-    callCore(hostRoutine<&CoreStateTran::deferErrors>);
+    if (!isMProfile())
+        callCore(hostRoutine<&CoreStateRuvel::deferErrors>);
 }
 
 void Compiler::endBlockAtNextInstruction()

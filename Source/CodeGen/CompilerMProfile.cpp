@@ -38,7 +38,7 @@ void Compiler::branchToRegisterM()
     code.cmp(r12d, firstReturnCode);
     code.jump(HostCondition::AboveOrEqual, special);
     cold.bind(special);
-    changeLevel(cold, hostRoutine<&CoreStateTran::branchSpecially>, r12d);
+    changeLevel(cold, hostRoutine<&CoreStateM::branchSpecially>, r12d);
     code.and_(r12d, ~1);
     code.jump(singleInstruction ? stubs.leave : stubs.proceed);
 }
@@ -72,7 +72,7 @@ void Compiler::prepareFloatingPoint(std::uint32_t accessMask)
     cold.bind(look);
     cold.mov(r12d, ecx);
     storePosition(cold, currentPc);
-    cold.callHost(hostRoutine<&CoreStateTran::prepareFloatingPoint>, core(), r12d);
+    cold.callHost(hostRoutine<&CoreStateM::prepareFloatingPoint>, core(), r12d);
     cold.mov(ecx, eax);
     state.emitLoadSchedulerWords(cold, isA64());
     cold.test(ecx, ecx);
@@ -102,7 +102,7 @@ void Compiler::absentCoprocessor()
 
 void Compiler::readSpecialRegister(Reg rd, std::uint32_t number)
 {
-    callCore(hostRoutine<&CoreStateTran::readSpecialRegister>, number);
+    callCore(hostRoutine<&CoreStateM::readSpecialRegister>, number);
     store(rd, ecx);
 }
 
@@ -110,19 +110,19 @@ void Compiler::writeSpecialRegister(Reg rn, std::uint32_t selector)
 {
     constexpr std::uint32_t foreignStackPointer = 0x98;
     load(r12d, rn);
-    callCore(hostRoutine<&CoreStateTran::writeSpecialRegister>, selector, r12d);
+    callCore(hostRoutine<&CoreStateM::writeSpecialRegister>, selector, r12d);
     if ((selector & 0xFF) != foreignStackPointer)
         return;
     CGLabel isBelow;
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, isBelow);
     cold.bind(isBelow);
-    raise(cold, hostRoutine<&CoreStateTran::raiseStackOverflow>);
+    raise(cold, hostRoutine<&CoreStateM::raiseStackOverflow>);
 }
 
 void Compiler::changeInterruptMasks(bool disable, std::uint32_t masks)
 {
-    callCore(hostRoutine<&CoreStateTran::changeInterruptMasks>, disable, masks);
+    callCore(hostRoutine<&CoreStateM::changeInterruptMasks>, disable, masks);
 }
 
 // --- Version 8
@@ -144,7 +144,7 @@ void Compiler::refuseBelowStackLimit(HostRegister newStackPointer)
         cold.test(ecx, ecx);
         cold.jump(HostCondition::Zero, goOn);
     }
-    raise(cold, hostRoutine<&CoreStateTran::raiseStackOverflow>);
+    raise(cold, hostRoutine<&CoreStateM::raiseStackOverflow>);
 }
 
 // What an exclusive or acquiring load has brought in rcx
@@ -182,12 +182,12 @@ void Compiler::checkStackLimit(std::int32_t offset)
 
 void Compiler::secureGateway()
 {
-    raise(code, hostRoutine<&CoreStateTran::secureGateway>);
+    raise(code, hostRoutine<&CoreStateM::secureGateway>);
 }
 
 void Compiler::invalidEntry()
 {
-    raise(code, hostRoutine<&CoreStateTran::raiseInvalidEntry>);
+    raise(code, hostRoutine<&CoreStateM::raiseInvalidEntry>);
 }
 
 void Compiler::branchToState(bool link, Reg target)
@@ -195,13 +195,13 @@ void Compiler::branchToState(bool link, Reg target)
     endItBlock();
     load(r12d, target);
     const bool isReturn = !link && target.id == guest::r14;
-    raise(code, hostRoutine<&CoreStateTran::branchToState>, r12d, link ? static_cast<std::uint32_t>(nextPc()) | 1 : 0u, isReturn);
+    raise(code, hostRoutine<&CoreStateM::branchToState>, r12d, link ? static_cast<std::uint32_t>(nextPc()) | 1 : 0u, isReturn);
 }
 
 void Compiler::testTarget(Reg rd, Reg rn, std::uint32_t options)
 {
     load(r12d, rn);
-    callCore(hostRoutine<&CoreStateTran::testTarget>, r12d, options);
+    callCore(hostRoutine<&CoreStateM::testTarget>, r12d, options);
     store(rd, ecx);
 }
 

@@ -60,7 +60,7 @@ void Compiler::formAddress(const Address &address)
         ruvel().emitTestMaskWord(code, r12);
         code.jump(HostCondition::NotZero, misaligned);
         cold.bind(misaligned);
-        raise(cold, hostRoutine<&CoreStateTran::raiseSPAlignmentFault>);
+        raise(cold, hostRoutine<&CoreStateRuvel::raiseSPAlignmentFault>);
     }
     if (address.before)
         addOffset(address);

@@ -90,10 +90,10 @@ void Compiler::checkSwapAllowed()
 void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
 {
     CGLabel undefined;
-    callCore(hostRoutine<&CoreStateTran::userRegisterOutcome>, isReturn);
-    code.cmp(ecx, CoreStateTran::TransferUndefined);
+    callCore(hostRoutine<&CoreStateAR::userRegisterOutcome>, isReturn);
+    code.cmp(ecx, CoreStateAR::TransferUndefined);
     code.jump(HostCondition::Equal, undefined);
-    code.cmp(ecx, CoreStateTran::TransferSkipped);
+    code.cmp(ecx, CoreStateAR::TransferSkipped);
     code.jump(HostCondition::Equal, skip);
     cold.bind(undefined);
     raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
@@ -163,7 +163,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
         store(rn, r12);
     }
     if (userOrReturn && !isReturn) {
-        callCore(hostRoutine<&CoreStateTran::writeUserRegisters>, list);
+        callCore(hostRoutine<&CoreStateAR::writeUserRegisters>, list);
     } else {
         HostMemory word = variable(reinterpret_cast<std::uint32_t *>(state.transferBuffer));
         for (std::uint32_t left = list & ~pcInList; left; word.displacement += 4) {
@@ -176,7 +176,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
         }
     }
     if (isReturn)
-        changeLevel(code, hostRoutine<&CoreStateTran::exceptionReturn32>, loadedValue(4));
+        changeLevel(code, hostRoutine<&CoreStateAR::exceptionReturn32>, loadedValue(4));
     else if (loadsPc)
         branchToLoaded(guest::isStackPointer(rn.id) && writeback);
     abortAt(abort);
@@ -200,7 +200,7 @@ void Compiler::storeMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, st
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
     CGLabel abort;
     if (user) {
-        callCore(hostRoutine<&CoreStateTran::readUserRegisters>, list);
+        callCore(hostRoutine<&CoreStateAR::readUserRegisters>, list);
         if (list & pcInList) {
             load(ecx, {guest::pc32});
             code.mov(variable(reinterpret_cast<std::uint32_t *>(state.transferBuffer) + count - 1), ecx);

@@ -39,7 +39,7 @@ void Compiler::raiseUndefinedUnlessAllowed()
 
 void Compiler::checkBankedRegister(std::uint32_t selector)
 {
-    callCore(hostRoutine<&CoreStateTran::isBankedRegisterAllowed>, selector);
+    callCore(hostRoutine<&CoreStateAR::isBankedRegisterAllowed>, selector);
     refuseUnlessAllowed(selector);
 }
 
@@ -49,30 +49,30 @@ void Compiler::refuseUnlessAllowed(std::uint32_t selector)
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);
-    raise(cold, hostRoutine<&CoreStateTran::refuseBankedRegister>, selector, currentSize);
+    raise(cold, hostRoutine<&CoreStateAR::refuseBankedRegister>, selector, currentSize);
 }
 
 void Compiler::readStatusRegister(Reg rd, std::uint32_t selector)
 {
     load(r12d, rd);
-    callCore(hostRoutine<&CoreStateTran::readStatusRegister>, selector, r12d);
+    callCore(hostRoutine<&CoreStateAR::readStatusRegister>, selector, r12d);
     store(rd, ecx);
 }
 
 void Compiler::writeStatusRegister(Reg rn, std::uint32_t selector)
 {
     load(r12d, rn);
-    callCore(hostRoutine<&CoreStateTran::writeStatusRegister>, r12d, selector);
+    callCore(hostRoutine<&CoreStateAR::writeStatusRegister>, r12d, selector);
 }
 
 void Compiler::writeStatusRegisterImmediate(std::uint32_t value, std::uint32_t selector)
 {
-    callCore(hostRoutine<&CoreStateTran::writeStatusRegister>, value, selector);
+    callCore(hostRoutine<&CoreStateAR::writeStatusRegister>, value, selector);
 }
 
 void Compiler::changeProcessorState(std::uint32_t value, std::uint32_t mask)
 {
-    callCore(hostRoutine<&CoreStateTran::changeProcessorState>, value, mask);
+    callCore(hostRoutine<&CoreStateAR::changeProcessorState>, value, mask);
 }
 
 void Compiler::checkSetEndianness()
@@ -106,7 +106,7 @@ void Compiler::returnFromException(bool before, bool increment, Reg rn, bool wri
         code.add(r12d, (increment ? returnStateSize : -returnStateSize) - offset);
         store(rn, r12d);
     }
-    changeLevel(code, hostRoutine<&CoreStateTran::exceptionReturn32To>, address, status);
+    changeLevel(code, hostRoutine<&CoreStateAR::exceptionReturn32To>, address, status);
     abortAt(abort);
 }
 
@@ -117,7 +117,7 @@ void Compiler::storeReturnState(bool before, bool increment, std::uint32_t mode,
 
     CGLabel abort;
     constexpr std::uint32_t monitorMode = 22, stackPointerOfMonitor = 13 << 8 | 1 << 5 | 1 << 4;
-    callCore(hostRoutine<&CoreStateTran::beginReturnState>, mode, words);
+    callCore(hostRoutine<&CoreStateAR::beginReturnState>, mode, words);
     if (mode == monitorMode)
         refuseUnlessAllowed(stackPointerOfMonitor);
     else
@@ -131,7 +131,7 @@ void Compiler::storeReturnState(bool before, bool increment, std::uint32_t mode,
     reportAccess();
     if (writeback) {
         code.add(r12d, (increment ? returnStateSize : -returnStateSize) - offset);
-        callCore(hostRoutine<&CoreStateTran::writeStackPointerOfMode>, r12d, mode);
+        callCore(hostRoutine<&CoreStateAR::writeStackPointerOfMode>, r12d, mode);
     }
     abortAt(abort);
 }

@@ -181,6 +181,8 @@ void KestoDecoder::decodeProcessorStateAndHints()
 {
     if (!bits(10, 8))
         return decodeHint(bits(7, 0));
+    if (isMProfile()) // which changes its state by CPS of one halfword alone
+        return;
     notInItBlock();
     changeProcessorState(bits(10, 9), bits(7, 5), bit(8), bits(4, 0));
 }

@@ -14,7 +14,8 @@ class SysCoproc;
 class UnpredictablePolicy;
 
 // What decoders, translators and translated code use of a core: words that generated code addresses directly, and
-// operations that it calls. The address of this object is the first argument of each such call.
+// operations that it calls, as far as all profiles have them: it calls those of one profile where that has them. The address of
+// this object is the first argument of each such call.
 class CoreStateTran : public CoreStateDovo {
 public:
     explicit CoreStateTran(const CoreFeatures &features);
@@ -67,71 +68,23 @@ public:
     virtual void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
     virtual void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome) = 0;
     virtual void raiseWithSyndrome(std::uint32_t) {}
-    virtual void raiseWaitTrap(std::uint32_t, std::uint32_t) {}
     virtual void raiseIllegalState(std::uint32_t) {}
     virtual void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) = 0;
-    virtual void raiseHalt(std::uint32_t, std::uint32_t) {}
     virtual void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
     // accessMask: the bits of fpAccessTrapWord that stopped the instruction.
     virtual void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) = 0;
-    // The instruction has raised floating-point exceptions that trap.
-    virtual void raiseFpExceptionTrap() {}
     // The memory system has described the fault.
     virtual void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) = 0;
     virtual void raisePrefetchAbort() = 0;
     virtual void raisePCAlignmentFault(bool) {}
-    virtual void raiseSPAlignmentFault() {}
     // What a breakpoint has to say to the instruction at the PC, a BreakpointAnswer; then, what follows unless it may go on.
     virtual std::uint32_t isBreakpointHit(std::uint32_t id) = 0;
     virtual void breakpointHook(std::uint32_t answer) = 0;
-    // A hypervisor emulates the exception returns of its guest.
-    virtual std::uint32_t isExceptionReturnTrapped() { return 0; }
-    virtual std::uint32_t isSecureMonitorCallTrapped() { return 0; }
-    // A hypervisor doesn't let its guest mask all interrupts.
-    virtual std::uint32_t isAllInterruptMaskTrapped() { return 0; }
-    virtual std::uint32_t isBranchToJTrapped() { return 0; }
     virtual void exceptionReturn() = 0;
-    // From an AArch32 mode: to an address that an instruction has calculated, and with a status too.
-    virtual void exceptionReturn32(std::uint32_t) {}
-    virtual void exceptionReturn32To(std::uint32_t, std::uint32_t) {}
     virtual void exceptionReturnTo(std::uint64_t address, std::uint64_t status) = 0;
 
-    // --- AArch32 instructions that load or store registers of User mode from another mode. Each register of the list,
-    // where bit n stands for Rn, has a word in the transfer buffer.
-    virtual void readUserRegisters(std::uint32_t) {}
-    virtual void writeUserRegisters(std::uint32_t) {}
-    // What they do in a mode that uses the same registers, or has no status to return to.
-    enum TransferOutcome : std::uint32_t { TransferAllowed, TransferUndefined, TransferSkipped };
-    virtual std::uint32_t userRegisterOutcome(std::uint32_t /*isReturn*/) { return TransferAllowed; }
-
-    // An indirect branch led to an instruction of a guarded page; a bit for each type of branch that may lead there, and
-    // bit 4 if type 3 may where software allows it. Then, the exception.
-    virtual std::uint32_t isBranchTargetRefused(std::uint32_t) { return 0; }
-    virtual void raiseBranchTargetException() {}
-
-    // --- The M profile: special registers by the numbers of MRS and MSR, and what CPS changes, where bit 1 stands for PRIMASK
-    // and bit 0 for FAULTMASK
-    virtual std::uint32_t readSpecialRegister(std::uint32_t) { return 0; }
-    enum SpecialRegisterAnswer : std::uint32_t { RegisterWritten, BelowStackLimit }; // the latter raises a stack overflow
-    virtual std::uint32_t writeSpecialRegister(std::uint32_t, std::uint32_t) { return RegisterWritten; }
-    virtual void changeInterruptMasks(bool, std::uint32_t) {}
     virtual std::uint32_t trapsDivisionByZero() { return 0; }
     virtual void raiseDivideByZero(std::uint32_t) {} // its size
-    // Before a floating-point instruction, with the bits of fpAccessTrapWord that concern it. What remains goes to
-    // raiseFPAccessTrap().
-    virtual std::uint32_t prepareFloatingPoint(std::uint32_t reasons) { return reasons; }
-    // A branch to an address that isn't one of T32 code: it may end an exception.
-    virtual void branchSpecially(std::uint32_t) {}
-    virtual void raiseStackOverflow() {}
-
-    // --- The same with the Security Extension
-    // The Non-secure state may enter the Secure one here, which it mustn't elsewhere.
-    virtual void secureGateway() {}
-    virtual void raiseInvalidEntry() {}
-    // BXNS and BLXNS: to the Non-secure state when bit 0 of the target is clear. Only a call has a return address.
-    virtual void branchToState(std::uint32_t, std::uint32_t, bool) {}
-    // What may be done with data at an address; the options are bits 7 and 6 of TT.
-    virtual std::uint32_t testTarget(std::uint32_t, std::uint32_t) { return 0; }
 
     // Takes a pending interrupt or asynchronous exception; false when there is none to take.
     virtual bool takePendingEvent() = 0;
@@ -141,7 +94,6 @@ public:
     virtual void traceInstruction(std::uint32_t, std::uint32_t) {} // its opcode and size
     void traceBranch(std::uint64_t target, std::uint32_t kind);
     void traceSkippedBranch(std::uint64_t target); // 0 for one to a register
-    virtual void recordBranch(std::uint64_t, std::uint32_t) {}
     void warnRecursiveBranch() { traces->fire(CoreTrace::RecursiveBranch, pc); }
     void traceHalt(std::uint32_t immediate);
     // Bytes in bits 7:0, of an element in bits 15:8; from bit 20 on, the trace's number for the kind of access
@@ -183,16 +135,6 @@ public:
     qx::AtomicUpdate atomicUpdate;
     virtual void traceAtomic(std::uint64_t /*address*/, const void * /*loaded*/) {}
 
-    // --- AArch32 status, by the selector of the operations that read and write it, and the registers of other modes
-    virtual std::uint32_t isBankedRegisterAllowed(std::uint32_t) { return 0; }
-    virtual void refuseBankedRegister(std::uint32_t /*selector*/, std::uint32_t instructionSize) { raiseUndefinedInstruction(instructionSize); }
-    virtual std::uint32_t readStatusRegister(std::uint32_t /*selector*/, std::uint32_t /*present*/) { return 0; }
-    virtual void writeStatusRegister(std::uint32_t, std::uint32_t) {}
-    virtual void changeProcessorState(std::uint32_t, std::uint32_t) {} // masked bits of the CPSR
-    // SRS: the words to store, and the stack pointer of the mode; 0 when that can't be used now.
-    virtual std::uint32_t beginReturnState(std::uint32_t, std::uint32_t *) { return 0; }
-    virtual void writeStackPointerOfMode(std::uint32_t, std::uint32_t) {}
-
     // Runs the call that a semihosting instruction of this size asks for, and goes on behind the instruction.
     virtual void semihostingCall(std::uint32_t size) = 0;
 
@@ -212,27 +154,10 @@ public:
     void reportQuadWrites(unsigned first, unsigned count, std::uint32_t writtenBytes);
     void reportExecution(CoreTrace source) { traces->fire(source); }
 
-    // --- Copying and setting blocks of memory. The first word is a MemoryBlockInstruction, the second the syndrome of an
-    // instruction that doesn't fit what came before. They return 0 when an exception is to be raised, by the last one.
-    virtual std::uint32_t isMemoryBlockAllowed() { return 0; }
-    virtual std::uint32_t copyMemory(std::uint64_t, std::uint32_t) { return 0; }
-    virtual std::uint32_t setMemory(std::uint64_t, std::uint32_t) { return 0; }
-    virtual void raiseMemoryBlockException() {}
-
-    // --- Loads and stores of 64 bytes at once. The first returns the level that traps the instruction, by the bits that
-    // enable it in SCTLR_ELx and HCRX_EL2, or 0. The instruction is an AcceleratorAccess; it returns 0 when the last is to
-    // raise an abort.
-    virtual std::uint32_t check64ByteAccessEnabled(std::uint32_t, std::uint32_t, std::uint32_t) { return 0; }
-    virtual std::uint32_t transfer64Bytes(std::uint32_t, std::uint64_t) { return 0; }
-    virtual void raise64ByteAbort(std::uint64_t) {}
-
     // --- Waiting and synchronisation
     // These two return 0 when the core waited or is to wait, 1 when the instruction is complete, 2 when it traps.
     virtual std::uint32_t executeWFI() = 0;
     virtual std::uint32_t executeWFE() = 0;
-    // The same until the virtual count reaches a value.
-    virtual std::uint32_t executeWFIT(std::uint64_t) { return executeWFI(); }
-    virtual std::uint32_t executeWFET(std::uint64_t) { return executeWFE(); }
     virtual void setLocalEvent() = 0;  // SEVL
     virtual void pulseEventLine() = 0; // SEV
     virtual void passSlice() = 0;      // YIELD: the time that the core may run passes without it
@@ -240,11 +165,6 @@ public:
     virtual void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) = 0;
     virtual void dataMemoryBarrier(std::uint32_t domain, std::uint32_t type) = 0;
     virtual void instructionSynchronizationBarrier() = 0;
-    // PSB CSYNC and TSB CSYNC
-    virtual void synchronizeProfiling() {}
-    virtual void synchronizeTrace() {}
-    // ESB: what can't interrupt the core now is noted for software.
-    virtual void deferErrors() {}
     // A context synchronisation event that isn't a barrier, such as an exception return.
     virtual void contextSynchronization() = 0;
 

@@ -112,7 +112,7 @@ public:
     void writeHSTR(std::uint32_t value);
     void writeKXECR(std::uint32_t value) { kestrixConfiguration = value & 1; }
     void writeKXEHBR(std::uint32_t value) { kestrixHandlers = value & ~3u; }
-    std::uint32_t isBranchToJTrapped() override;
+    std::uint32_t isBranchToJTrapped();
     virtual bool isBarrierComplete() const { return true; } // what a DSB waits for
     void writeSCR(std::uint64_t value);
     // VCR and VIR of cores without Hyp mode: the monitor takes interrupts for Non-secure software, and gives it others.
@@ -160,28 +160,33 @@ public:
     void setIllegalState(bool on);
     void setDataEndianness(bool big);
 
-    // Instructions that read and write status, also that of other modes.
-    std::uint32_t isBankedRegisterAllowed(std::uint32_t selector) override;
-    void refuseBankedRegister(std::uint32_t selector, std::uint32_t instructionSize) override;
+    // Instructions that read and write status, also that of other modes, by the selector of their operations.
+    std::uint32_t isBankedRegisterAllowed(std::uint32_t selector);
+    void refuseBankedRegister(std::uint32_t selector, std::uint32_t instructionSize);
     // What the destination holds at present, it may keep.
-    std::uint32_t readStatusRegister(std::uint32_t selector, std::uint32_t present) override;
-    void writeStatusRegister(std::uint32_t value, std::uint32_t selector) override;
-    void changeProcessorState(std::uint32_t value, std::uint32_t mask) override;
+    std::uint32_t readStatusRegister(std::uint32_t selector, std::uint32_t present);
+    void writeStatusRegister(std::uint32_t value, std::uint32_t selector);
+    void changeProcessorState(std::uint32_t value, std::uint32_t mask);
 
     // Exception returns of AArch32, and the state that they need in memory.
-    void exceptionReturn32(std::uint32_t address) override;
-    void exceptionReturn32To(std::uint32_t address, std::uint32_t status) override;
-    std::uint32_t beginReturnState(std::uint32_t mode, std::uint32_t *words) override;
-    void writeStackPointerOfMode(std::uint32_t value, std::uint32_t mode) override;
+    void exceptionReturn32(std::uint32_t address);
+    void exceptionReturn32To(std::uint32_t address, std::uint32_t status);
+    // SRS: the words to store, and the stack pointer of the mode; 0 when that can't be used now.
+    std::uint32_t beginReturnState(std::uint32_t mode, std::uint32_t *words);
+    void writeStackPointerOfMode(std::uint32_t value, std::uint32_t mode);
     bool hasSpsr() const { return getCurrentMode() != UserMode && getCurrentMode() != SystemMode; }
 
     BankedRegisters banked;
     // Of any mode, and tells trace tools.
     void writeBanked(const RegisterRecord &record, std::uint32_t value);
 
-    void readUserRegisters(std::uint32_t list) override;
-    void writeUserRegisters(std::uint32_t list) override;
-    std::uint32_t userRegisterOutcome(std::uint32_t isReturn) override;
+    // Instructions that load or store registers of User mode from another mode. Each register of the list, where bit n stands
+    // for Rn, has a word in the transfer buffer.
+    void readUserRegisters(std::uint32_t list);
+    void writeUserRegisters(std::uint32_t list);
+    // What they do in a mode that uses the same registers, or has no status to return to.
+    enum TransferOutcome : std::uint32_t { TransferAllowed, TransferUndefined, TransferSkipped };
+    std::uint32_t userRegisterOutcome(std::uint32_t isReturn);
 
     // --- Input signals
     // Sampled by reset().
@@ -219,10 +224,10 @@ public:
     void raiseDivideByZero(std::uint32_t size) override { raiseUndefinedInstruction(size); }
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
-    std::uint32_t isSecureMonitorCallTrapped() override;
+    std::uint32_t isSecureMonitorCallTrapped();
     void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome) override;
-    void raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome);
     void raiseIllegalState(std::uint32_t returnOffset) override;
     enum CallType : std::uint8_t { SupervisorCall, HypervisorCall, SecureMonitorCall };
     void traceCall(CallType type, std::uint32_t syndrome) const;

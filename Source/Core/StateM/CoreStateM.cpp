@@ -451,8 +451,8 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
         }
     } else if (answer == Trace::Done) {
         const bool wasPrivileged = isPrivileged();
-        if (changeSpecialRegister(number, state, value) == BelowStackLimit)
-            return BelowStackLimit;
+        if (changeSpecialRegister(number, state, value) == StackOverflows)
+            return StackOverflows;
         if (wasPrivileged && !isPrivileged())
             privilegesEnd = instructionCount + 2;
     }
@@ -484,7 +484,7 @@ std::uint32_t CoreStateM::changeSpecialRegister(std::uint32_t number, msecurity:
     switch (number) {
     case StackPointerInUse:
         if (value < getStackLimit(stackOf(state, isHandlerMode())))
-            return BelowStackLimit;
+            return StackOverflows;
         break;
     case BasepriMax: // only ever masks more
         if ((value & 0xFF) && (!exceptions.getBasepri(state) || (value & 0xFF) < exceptions.getBasepri(state)))

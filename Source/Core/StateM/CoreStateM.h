@@ -104,9 +104,10 @@ public:
     void writeRegisterByIndex(std::uint32_t index, std::uint64_t value) override;
 
     // MRS, MSR and CPS, by the number that the instructions name; bits 11 and 10 of a write select parts of the APSR
-    std::uint32_t readSpecialRegister(std::uint32_t number) override;
-    std::uint32_t writeSpecialRegister(std::uint32_t number, std::uint32_t value) override;
-    void changeInterruptMasks(bool disable, std::uint32_t masks) override;
+    std::uint32_t readSpecialRegister(std::uint32_t number);
+    enum SpecialRegisterAnswer : std::uint32_t { RegisterWritten, StackOverflows }; // the latter is to be raised
+    std::uint32_t writeSpecialRegister(std::uint32_t number, std::uint32_t value);
+    void changeInterruptMasks(bool disable, std::uint32_t masks);
 
     // --- Registers in memory
     enum SystemControl : std::uint32_t { SleepOnExit = 1 << 1, SleepDeep = 1 << 2, SleepDeepIsSecure = 1 << 3, SendEventOnPend = 1 << 4 }; // SCR
@@ -269,16 +270,18 @@ public:
     void serialize(cp::SerializationInterface &serializer) override;
 
     // --- Exceptions of instructions
-    void secureGateway() override;
+    void secureGateway(); // the Non-secure state may enter the Secure one here, which it mustn't elsewhere
     // Where the Non-secure state has gone on without a branch, which may lead it to a gateway; in the lowest bits, the least
     // MProfileSettings::StraightEntry that allows that
     std::uint32_t straightEnd = 0;
     // A load is about to put the stack pointer below its limit: whether that is a fault.
     std::uint32_t isLoadLimited(std::uint32_t word);
-    void branchToState(std::uint32_t target, std::uint32_t returnAddress, bool isReturn) override;
-    std::uint32_t testTarget(std::uint32_t address, std::uint32_t options) override;
-    void raiseInvalidEntry() override { raiseSecureFault(InvalidEntry); }
-    void raiseStackOverflow() override { raiseUsageFault(StackOverflow); }
+    // BXNS and BLXNS: to the Non-secure state when bit 0 of the target is clear. Only a call has a return address.
+    void branchToState(std::uint32_t target, std::uint32_t returnAddress, bool isReturn);
+    // What may be done with data at an address; the options are bits 7 and 6 of TT.
+    std::uint32_t testTarget(std::uint32_t address, std::uint32_t options);
+    void raiseInvalidEntry() { raiseSecureFault(InvalidEntry); }
+    void raiseStackOverflow() { raiseUsageFault(StackOverflow); }
     void raiseUndefinedInstruction(std::uint32_t size) override;
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t) override;
     void raiseHypervisorCall(std::uint32_t, std::uint32_t) override { raiseUsageFault(UndefinedInstruction); }
@@ -287,7 +290,9 @@ public:
     void raiseIllegalState(std::uint32_t) override { raiseUsageFault(InvalidState); }
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
     void raiseCoprocessorTrap(std::uint32_t size, std::uint32_t) override; // which may be there after all
-    std::uint32_t prepareFloatingPoint(std::uint32_t reasons) override;
+    // Before a floating-point instruction, with the bits of fpAccessTrapWord that concern it. What remains goes to
+    // raiseFPAccessTrap().
+    std::uint32_t prepareFloatingPoint(std::uint32_t reasons);
     void raiseFPAccessTrap(std::uint32_t, std::uint32_t reasons, std::uint32_t) override;
     // VLSTM and VLLDM. The answer is a reason for raiseFPAccessTrap(), or 0.
     std::uint32_t moveFloatingPointContext(bool load, std::uint32_t address);
@@ -309,7 +314,7 @@ public:
     void exceptionReturn() override { raiseUsageFault(UndefinedInstruction); }
     void exceptionReturnTo(std::uint64_t, std::uint64_t) override { raiseUsageFault(UndefinedInstruction); }
     // A branch to an address that isn't one of T32 code: the return from an exception, or a mistake.
-    void branchSpecially(std::uint32_t target) override;
+    void branchSpecially(std::uint32_t target);
     // Calls and jumps through registers have to lead to an instruction that says so, while the current state has that checked.
     std::uint8_t guardsCode = 0;
     void branchToGuardedCode(std::uint32_t target);

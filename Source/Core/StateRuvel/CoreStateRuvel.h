@@ -159,11 +159,11 @@ public:
     void writeMdcrEl3(std::uint64_t value);
     static constexpr std::uint64_t bitsOfSdcr = 0x18BEC000; // what an AArch32 EL3 has of it
 
-    void synchronizeProfiling() override;
-    void synchronizeTrace() override;
+    void synchronizeProfiling(); // PSB CSYNC
+    void synchronizeTrace();     // TSB CSYNC
 
     // --- Errors that an error synchronisation barrier (ESB) deferred; a guest of EL2 has its own
-    void deferErrors() override;
+    void deferErrors();
     std::uint64_t readDisr() const;
     void writeDisr(std::uint64_t value);
     std::uint64_t readVdisr() const { return vdisr; }
@@ -221,23 +221,28 @@ public:
     GICv3::CPUInterface *interruptInterface = nullptr;
     BranchRecords *branchRecords = nullptr;
     Transactions *transactions = nullptr;
-    void recordBranch(std::uint64_t target, std::uint32_t kind) override;
+    void recordBranch(std::uint64_t target, std::uint32_t kind);
 
     // --- Branch target identification
     std::uint8_t branchType = 0; // PSTATE.BTYPE: what the last instruction was, if an indirect branch
-    std::uint32_t isBranchTargetRefused(std::uint32_t allowedTypes) override;
-    void raiseBranchTargetException() override;
+    // An indirect branch led to an instruction of a guarded page; a bit for each type of branch that may lead there, and
+    // bit 4 if type 3 may where software allows it. Then, the exception.
+    std::uint32_t isBranchTargetRefused(std::uint32_t allowedTypes);
+    void raiseBranchTargetException();
 
-    // --- Blocks of memory
-    std::uint32_t isMemoryBlockAllowed() override;
-    std::uint32_t copyMemory(std::uint64_t instruction, std::uint32_t syndrome) override;
-    std::uint32_t setMemory(std::uint64_t instruction, std::uint32_t syndrome) override;
-    void raiseMemoryBlockException() override;
+    // --- Copying and setting blocks of memory. The first word is a MemoryBlockInstruction, the second the syndrome of an
+    // instruction that doesn't fit what came before. They return 0 when an exception is to be raised, by the last one.
+    std::uint32_t isMemoryBlockAllowed();
+    std::uint32_t copyMemory(std::uint64_t instruction, std::uint32_t syndrome);
+    std::uint32_t setMemory(std::uint64_t instruction, std::uint32_t syndrome);
+    void raiseMemoryBlockException();
 
-    // --- 64 bytes at once
-    std::uint32_t check64ByteAccessEnabled(std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3) override;
-    std::uint32_t transfer64Bytes(std::uint32_t instruction, std::uint64_t address) override;
-    void raise64ByteAbort(std::uint64_t syndrome) override;
+    // --- Loads and stores of 64 bytes at once. The first returns the level that traps the instruction, by the bits that
+    // enable it in SCTLR_ELx and HCRX_EL2, or 0. The instruction is an AcceleratorAccess; it returns 0 when the last is to
+    // raise an abort.
+    std::uint32_t check64ByteAccessEnabled(std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3);
+    std::uint32_t transfer64Bytes(std::uint32_t instruction, std::uint64_t address);
+    void raise64ByteAbort(std::uint64_t syndrome);
     std::uint64_t readAccData() const { return accData; }
     void writeAccData(std::uint64_t value);
 
@@ -269,20 +274,21 @@ public:
     std::uint32_t unknownSavedStates = 0; // SPSR_ELx, by level
 
     // --- Exceptions
-    void raiseHalt(std::uint32_t returnOffset, std::uint32_t comment) override;
+    void raiseHalt(std::uint32_t returnOffset, std::uint32_t comment);
     void raiseWithSyndrome(std::uint32_t syndrome) override;
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
     void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) override;
-    void raiseFpExceptionTrap() override;
+    void raiseFpExceptionTrap(); // an instruction has raised floating-point exceptions that trap
     void raisePCAlignmentFault(bool traceBranch) override;
-    void raiseSPAlignmentFault() override;
-    // ERET
-    std::uint32_t isExceptionReturnTrapped() override;
+    void raiseSPAlignmentFault();
+    std::uint32_t isExceptionReturnTrapped(); // a hypervisor emulates those of its guest
     void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) override;
     bool waitsAtSynchronizationBarriers() const override;
-    std::uint32_t isAllInterruptMaskTrapped() override { return isBelowEnabledEL2() && hasBit(hcrx, 6); }
-    std::uint32_t executeWFIT(std::uint64_t count) override;
-    std::uint32_t executeWFET(std::uint64_t count) override;
+    // A hypervisor doesn't let its guest mask all interrupts.
+    std::uint32_t isAllInterruptMaskTrapped() { return isBelowEnabledEL2() && hasBit(hcrx, 6); }
+    // Until the virtual count reaches a value
+    std::uint32_t executeWFIT(std::uint64_t count);
+    std::uint32_t executeWFET(std::uint64_t count);
     void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void exceptionReturn() override;
     void exceptionReturnToAddress(std::uint64_t address) { exceptionReturnTo(address, spsr[currentLevelByte]); }
