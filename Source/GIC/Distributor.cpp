@@ -525,7 +525,8 @@ void Distributor::sendSGI(const Redistributor *source, const Command &request)
     const bool toAllOthers = request.get(7);
     const std::uint32_t targets = request.get(31, 16), firstTarget = configuration.hasRangeSelector ? request.get(59, 56) * 16 : 0;
     const std::uint32_t cluster = request.get(39, 32) << 8 | request.get(47, 40) << 16 | (configuration.hasAffinity3 ? request.get(55, 48) << 24 : 0);
-    std::uint32_t missing = toAllOthers || (link && link->chipOf(cluster) != ChipLink::nobody) ? 0 : targets;
+    const bool hasList = !toAllOthers && !(link && link->chipOf(cluster) != ChipLink::nobody); // of cores here
+    std::uint32_t missing = hasList ? targets : 0;
     for (const auto &core : redistributors) {
         const std::uint32_t affinity = core->getAffinity(), target = (affinity & 0xFF) - firstTarget;
         const bool isTarget = toAllOthers ? core.get() != source : (affinity & ~0xFFu) == cluster && target < 16 && targets >> target & 1;
@@ -533,7 +534,7 @@ void Distributor::sendSGI(const Redistributor *source, const Command &request)
         if (isTarget)
             core->receiveSGI(request.get(15, 12), request.get(5, 4), request.get(6));
     }
-    if (missing && missing == targets && source)
+    if (hasList && missing == targets && source)
         report(SoftwareError::SGIWithoutTarget, source->getAffinity());
     tellOfAbsent(cluster, missing, request);
 }

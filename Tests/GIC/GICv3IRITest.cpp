@@ -7,6 +7,7 @@
 #include "Framework/TraceListener.h"
 
 #include <algorithm>
+#include <random>
 
 using namespace gicTest;
 
@@ -634,26 +635,57 @@ struct KnownGuestsTest : GuestsTest {
     KnownGuestsTest() : GuestsTest({{"has-gicv4.1", "1"}}) {}
 };
 
-TEST_F(KnownGuestsTest, WakeTheirHypervisorWhereTheySleepNow)
+// Two guests run, sleep and move between two cores while a device sends to them. Each message waits until its guest takes it, and
+// the first one behind a sleep calls the hypervisor to where the guest is then, if that has asked for it.
+TEST_F(KnownGuestsTest, AreCalledWhereTheySleep)
 {
     constexpr std::uint64_t asksForDoorbell = 1ull << 62, bothGroups = 3ull << 58;
+    struct Guest {
+        unsigned core = 0;
+        bool runs = false, waits = false, mayRing = true, rings = false;
+    } guests[2];
     for (const std::uint64_t frame : {frames[0], frames[1]})
         write64(frame + propertyBase, valid | allGuests);
-    command({0x29 | 3 << 8 | propertiesOfGuest, std::uint64_t{guest} << 32 | doorbell, valid | frames[1], pendingOfGuest | 15}); // VMAPP
-    command({0x2A, std::uint64_t{guest} << 32 | event, std::uint64_t{none} << 32 | message, 0});                                // VMAPTI
-    const auto runAndSleep = [&](unsigned core, std::uint64_t how) {
-        write64(frames[core] + control, valid | bothGroups | guest);
-        write64(frames[core] + control, how | guest);
-    };
-    const auto moveTo = [&](unsigned core) { command({0x22, std::uint64_t{guest} << 32, valid | frames[core], doorbell}); }; // VMOVP
-    runAndSleep(1, 0);
-    sendMessage();
-    EXPECT_EQ(cores[1].offered, none) << "its hypervisor will come back by itself";
-    moveTo(0);
-    runAndSleep(0, asksForDoorbell);
-    moveTo(1);
-    sendMessage();
-    EXPECT_EQ(cores[1].take(), doorbell);
+    for (std::uint64_t number = 0; number < std::size(guests); ++number) {
+        memory[properties + doorbell + number - firstMessage] = memory[propertiesOfGuest + message + number - firstMessage] = isOn;
+        command({0x29 | 3 << 8 | propertiesOfGuest, number << 32 | (doorbell + number), valid | frames[0], (pendingOfGuest + 0x20000 * number) | 15}); // VMAPP
+        command({0x2A, number << 32 | number, std::uint64_t{none} << 32 | (message + number), 0});                                                   // VMAPTI
+    }
+    std::mt19937 random(1);
+    for (unsigned step = 0; step < 1000; ++step) {
+        const std::uint32_t number = random() % 2, core = random() % 2, what = random() % 8;
+        Guest &guest = guests[number];
+        const bool isBusy = guests[1 - number].runs && guests[1 - number].core == guest.core;
+        if (what < 3) {
+            write(translater, number);
+            guest.waits = true;
+            guest.rings |= !guest.runs && std::exchange(guest.mayRing, false);
+        } else if (what == 3 && !guest.runs) {
+            command({0x22, std::uint64_t{number} << 32, valid | frames[core], doorbell + number}); // VMOVP
+            guest.mayRing |= std::exchange(guest.core, core) != core;
+        } else if (what == 4 && !guest.runs && !isBusy) {
+            write64(frames[guest.core] + control, valid | bothGroups | number);
+            guest.runs = true;
+        } else if (what == 5 && guest.runs) {
+            guest.mayRing = core;
+            write64(frames[guest.core] + control, (core ? asksForDoorbell : 0) | number);
+            guest.runs = false;
+        } else if (what == 6 && guest.runs && guest.waits) {
+            EXPECT_EQ(cores[guest.core].takeForGuest(), message + number);
+            guest.waits = false;
+        } else if (what == 7 && cores[core].offered != none) {
+            guests[cores[core].take() - doorbell].rings = false;
+        }
+        for (std::uint32_t at = 0; at < 2; ++at) {
+            std::uint32_t called = none, sent = none;
+            for (std::uint32_t i = std::size(guests); i--;) {
+                called = guests[i].core == at && guests[i].rings ? doorbell + i : called;
+                sent = guests[i].core == at && guests[i].runs && guests[i].waits ? message + i : sent;
+            }
+            ASSERT_EQ(cores[at].offered, called) << "step " << step << " core " << at;
+            ASSERT_EQ(cores[at].offeredToGuest, sent) << "step " << step << " core " << at;
+        }
+    }
 }
 
 // Version 4.1: redistributors know all guests, and these can send each other interrupts.

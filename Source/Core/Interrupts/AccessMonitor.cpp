@@ -101,9 +101,11 @@ void AccessMonitor::traceAccess(const qx::FrameEvent &event)
     const bool isNonSecure = event.access.security == nonSecure, isWide = event.reg && event.reg->bytes == 8;
     const std::uint64_t place = event.offset & ~3u, written = event.bytes < 4 ? event.value << 8 * (event.offset & 3) : event.value;
     const auto name = [&event, place] {
+        if (event.reg)
+            return event.reg->name();
         std::ostringstream unknown;
         unknown << "UNKNOWN 0x" << std::hex << place;
-        return event.reg ? event.reg->name() : unknown.str();
+        return unknown.str();
     };
     if (event.refusal == qx::FrameRefusal::NoRegister)
         event.isWrite ? sources[WriteReserved]->fire(place, written) : sources[ReadReserved]->fire(place);
