@@ -513,7 +513,7 @@ void ChipLink::checkParameters() const
 {
     const std::string level = std::to_string(configuration.chipLevel);
     if (!(configuration.defaultRouteMask >> 8 * configuration.chipLevel & 0xFF))
-        distributor.warn(("Shared interrupts can't reach other chips: affinity level " + level + " tells these apart (chip-select-affinity-level), and has no bits in routes (affinity-width, irouter-default-mask).").c_str());
+        distributor.warn(("Shared interrupts can't reach other chips: affinity level " + level + " tells these apart (chip-select-affinity-level), and has no bits in routes (affinity-width or A3-affinity-supported, irouter-default-mask).").c_str());
     if (const std::size_t cores = distributor.getRedistributors().size(); cores > configuration.coresOfChip)
         distributor.warn(("max-pe-on-chip is " + std::to_string(configuration.coresOfChip) + ", but this chip has " + std::to_string(cores) + " cores. All chips need the same number, that of the largest one.").c_str());
 }
