@@ -5,6 +5,7 @@
 #include "Core/Component/Core.h"
 #include "Core/Component/TickPort.h"
 #include "Core/Debug/V8DebugBackend.h"
+#include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Framework/Component.h"
@@ -1305,5 +1306,15 @@ TEST(RProfile8, HidesItsHypervisorFromDebuggers)
         machine.run(1000);
         EXPECT_EQ(debug.getEDSCR() & statusMask, isOpen ? byRequest : running);
         EXPECT_EQ(debug.getAuthenticationStatus() >> 8 & 3, 2u + isOpen);
+
+        constexpr std::uint64_t lock = 0x10300, monitors = 0x30000, countEnable = monitors + 0xC00, configuration = monitors + 0xE00, authentication = monitors + 0xFB8;
+        CoreStateRuvel &core = machine.getCore().getRuvelState();
+        core.writeMdcrEl2(2); // the counters of guests
+        core.find<QorRuvelPMU>()->writeCountEnableSet(15);
+        qx::TestMaster debugger(machine.getModel().findPort("dev_debug_s"));
+        debugger.write32(lock, 0);
+        EXPECT_EQ(debugger.read32(countEnable), isOpen ? 15u : 3u);
+        EXPECT_EQ(debugger.read32(configuration) & 0xFF, isOpen ? core.features.eventCounterCount : 2u);
+        EXPECT_EQ(debugger.read32(authentication) >> 10 & 3, 2u + isOpen);
     }
 }

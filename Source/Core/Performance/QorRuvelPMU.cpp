@@ -186,7 +186,7 @@ std::uint32_t QorRuvelPMU::allCounters() const
 
 std::uint32_t QorRuvelPMU::visibleCounters() const
 {
-    return core.isBelowEnabledEL2() && !isSeenFromOutside ? ((1u << guestCounters()) - 1) | 1u << cycles : allCounters();
+    return view == OfGuest || (view == OfCore && core.isBelowEnabledEL2()) ? ((1u << guestCounters()) - 1) | 1u << cycles : allCounters();
 }
 
 std::uint32_t QorRuvelPMU::checkedSelection() const

@@ -67,11 +67,11 @@ public:
     std::uint32_t readUserPermissions() const { return userPermissions; } // PMUSERENR
     void writeUserPermissions(std::uint64_t value);
 
-    // Who looks from outside sees all counters, whatever the core does.
+    // Who looks from outside sees all counters, whatever the core does, unless those of the hypervisor are closed to debuggers.
     class View {
     public:
-        explicit View(QorRuvelPMU &monitor) : monitor(monitor) { monitor.isSeenFromOutside = true; }
-        ~View() { monitor.isSeenFromOutside = false; }
+        explicit View(QorRuvelPMU &monitor, bool isOfGuest = false) : monitor(monitor) { monitor.view = isOfGuest ? OfGuest : OfAll; }
+        ~View() { monitor.view = OfCore; }
         View(const View &) = delete;
 
     private:
@@ -92,6 +92,8 @@ public:
 
     kq::Signal interrupt;
 
+    // How many event counters are the guest's.
+    std::uint32_t guestCounters() const;
     // That there are, whoever may use them
     std::uint32_t allCounters() const;
     // Event counters of the guest, or of its hypervisor, that nobody has cleared since.
@@ -120,8 +122,6 @@ private:
 
     AccessOutcome checkExistence(std::uint32_t index) const;
     AccessOutcome checkOwner(std::uint32_t index) const;
-    // How many event counters are the guest's.
-    std::uint32_t guestCounters() const;
     bool isHypervisors(std::uint32_t index) const { return index != cycles && index >= guestCounters(); }
     // Those that the core's level may use.
     std::uint32_t visibleCounters() const;
@@ -162,7 +162,7 @@ private:
     std::array<Counter, maxEventCounters + 1> counters;
     std::uint32_t identification = 0; // the upper half of PMCR
     std::uint64_t control = 0;
-    bool isSeenFromOutside = false;
+    enum : std::uint8_t { OfCore, OfAll, OfGuest } view = OfCore;
     std::uint32_t enabled = 0;
     std::uint32_t interruptsEnabled = 0;
     std::uint32_t overflowed = 0;

@@ -24,6 +24,17 @@ bool isOpen(const Block &block, const qx::RegisterAccess &access)
     return access.isDebugger || block.debug.isExternallyAccessible(V8DebugBackend::Unit::Monitors, access.security);
 }
 
+// A hypervisor that can be closed to debuggers has its own field in the status.
+bool hidesHypervisor(const Block &block, const qx::RegisterAccess &access)
+{
+    constexpr std::uint32_t isThere = 2 << 10, isWatched = 1 << 10;
+    return access.requester == DebugWindow::ExternalDebugger && !access.isDebugger && (block.debug.getAuthenticationStatus() & (isThere | isWatched)) == isThere;
+}
+
+constexpr auto authentication = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
+    return block.debug.getAuthenticationStatus() & (block.core.features.hasRealmManagement ? 0xC00CCCC : 0xCCC);
+};
+
 bool samples(const Block &block, unsigned) { return block.core.features.debug.samplesInMonitors(); }
 bool hasCounter(const Block &block, unsigned number) { return number < block.core.features.eventCounterCount; }
 
@@ -32,10 +43,11 @@ constexpr auto commonEvents = [](Block &block, const qx::RegisterAccess &) { ret
 
 constexpr auto componentByte = [](Block &, const qx::RegisterAccess &access) -> std::uint64_t { return 0xB105900D >> 8 * access.index & 0xFF; };
 
-constexpr auto configuration = [](Block &block, const qx::RegisterAccess &) -> std::uint64_t {
+constexpr auto configuration = [](Block &block, const qx::RegisterAccess &access) -> std::uint64_t {
     constexpr std::uint32_t wideCounters = 0x3F00, cycleCounter = 1 << 14, divider = 1 << 15, exportsEvents = 1 << 16, freezesOnOverflow = 1 << 21;
     const CoreFeatures &has = block.core.features;
-    return wideCounters | cycleCounter | exportsEvents | (has.max32BitEL >= 0 ? divider : 0) | (has.pmuVersion >= 7 ? freezesOnOverflow : 0) | has.eventCounterCount;
+    const std::uint32_t count = hidesHypervisor(block, access) ? block.monitor.guestCounters() : has.eventCounterCount;
+    return wideCounters | cycleCounter | exportsEvents | (has.max32BitEL >= 0 ? divider : 0) | (has.pmuVersion >= 7 ? freezesOnOverflow : 0) | count;
 };
 
 // What is sampled, as trace tools see it among the registers that the core writes, which have lower numbers.
@@ -85,7 +97,7 @@ constexpr qx::FrameRow<Block> rows[] = {
     {0xFA8, "PMDEVAFF", [](Block &block, const qx::RegisterAccess &) { return block.core.mpidr; }, nullptr, {.bytes = 8}},
     {0xFB0, "PMLAR", nullptr, set<&SoftwareLock::writeKey>, {.merging = Merging::Zero}},
     {0xFB4, "PMLSR", get<&SoftwareLock::readStatus>, nullptr},
-    {0xFB8, "PMAUTHSTATUS", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return block.debug.getAuthenticationStatus() & 0xCC; }, nullptr},
+    {0xFB8, "PMAUTHSTATUS", authentication, nullptr},
     {0xFBC, "PMDEVARCH", constant<0x47702A16>, nullptr},
     {0xFC8, "PMDEVID", [](Block &block, const qx::RegisterAccess &) -> std::uint64_t { return samples(block, 0); }, nullptr},
     {0xFCC, "PMDEVTYPE", constant<0x16>, nullptr},
@@ -134,13 +146,13 @@ void MonitorRegisterBlock::serialize(cp::SerializationInterface &serializer)
 
 bool MonitorRegisterBlock::read(std::uint32_t offset, unsigned bytes, std::uint64_t &value, const Access &access)
 {
-    const QorRuvelPMU::View view(monitor);
+    const QorRuvelPMU::View view(monitor, hidesHypervisor(*this, access));
     return frame.read(offset, bytes, value, access) && finish();
 }
 
 bool MonitorRegisterBlock::write(std::uint32_t offset, unsigned bytes, std::uint64_t value, const Access &access)
 {
-    const QorRuvelPMU::View view(monitor);
+    const QorRuvelPMU::View view(monitor, hidesHypervisor(*this, access));
     return (offset != SoftwareLock::accessOffset && !lock.isOpenTo(access)) || (frame.write(offset, bytes, value, access) && finish());
 }
 
