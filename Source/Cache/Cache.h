@@ -117,7 +117,7 @@ public:
     kq::Signal lateAbort; // "imprecise_error": a line couldn't be written back
 
     // For performance monitors. What a master does directly doesn't reach the cache.
-    enum class Work : std::uint8_t { Access, Refill, Eviction, Cleaning, Invalidation }; // the last two by maintenance
+    enum class Work : std::uint8_t { Access, Refill, Eviction, Cleaning, Invalidation, ReadMiss, Count }; // cleaning and invalidation by maintenance
     using Listener = std::function<void(Work work, std::uint32_t times)>;
     // Of one master, or of all
     void addListener(std::initializer_list<Work> works, const Listener &listener, const std::uint32_t *masterId = nullptr)
@@ -289,7 +289,7 @@ private:
     std::uint64_t portsLeftOut = 0; // a bit for each
     bool isFanOutReported = false;
     bool isInReset = false, knowsReset = false, hasBeenAsked = false;
-    std::array<std::vector<std::pair<const std::uint32_t *, Listener>>, 5> listeners; // by work
+    std::array<std::vector<std::pair<const std::uint32_t *, Listener>>, static_cast<std::size_t>(Work::Count)> listeners; // by work
     kq::ComponentTrace registry;
     CacheTraceSources traces;
     const CacheMessages messages;

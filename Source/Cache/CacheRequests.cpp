@@ -116,6 +116,7 @@ qx::Tx_Result Cache::read(Request &request)
     } else if (isCacheable) {
         request.ticks += latencies.miss;
         countAccess(false, traces.readMiss, request);
+        report(Work::ReadMiss, request.attributes);
         if (policy.keepsWhatIsRead(request.attributes)) {
             Result result;
             line = fill(request, request.isForWrite, result);

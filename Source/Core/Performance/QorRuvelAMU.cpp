@@ -135,6 +135,8 @@ std::uint64_t QorRuvelAMU::happened(const Counter &counter) const
         return core.timer ? core.timer->getSystemCount() : 0;
     if (counter.number == cycles || counter.number == instructions)
         return core.instructionCount;
+    if (counter.number == memoryStalls)
+        return core.events[CountedEvent::DataCacheReadMiss];
     return counter.event ? countOf(*counter.event, core) : 0;
 }
 

@@ -11,8 +11,8 @@ class CoreStateRuvel;
 struct PerformanceEvent;
 
 // The activity monitors of a 64-bit core: counters by which system software sees how busy the core is. Four count one
-// event each for good: cycles, the system counter's ticks, instructions, and cycles lost to memory, of which there are
-// none. A second group can be there for events that software chooses, or the product.
+// event each for good: cycles, the system counter's ticks, instructions, and reads that wait for memory, as far as caches are
+// modelled. A second group can be there for events that software chooses, or the product.
 class QorRuvelAMU final : public CoreUnit {
 public:
     enum Group : std::uint32_t { Architected, Auxiliary };

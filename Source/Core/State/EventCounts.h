@@ -76,6 +76,7 @@ enum class CountedEvent : std::uint8_t {
     // Checkpoints have them by number: new ones come last.
     TransactionMetOthers, // fails because of memory that others share
     TransactionStoredTooMuch,
+    DataCacheReadMiss, // whether or not somebody asks: activity monitors never rest
     Count,
 
     Instruction = Count, // the core counts them anyway

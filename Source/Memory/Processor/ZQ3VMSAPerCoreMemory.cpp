@@ -180,6 +180,7 @@ void ZQ3VMSAPerCoreMemory::countWork(cache::Cache *cache, const cache::Cache *co
     if (refill == CountedEvent::Level2CacheRefill) {
         count(Access, CountedEvent::Level2CacheAccess);
     } else if (refill == CountedEvent::DataCacheRefill) {
+        cache->addListener({ReadMiss}, [this](cache::Cache::Work, std::uint32_t times) { vmsa.countReadMisses(times); }, &vmsa.getBusMasterId());
         count(Eviction, CountedEvent::DataCacheEviction);
         count(Cleaning, CountedEvent::DataCacheCleaning);
         count(Invalidation, CountedEvent::DataCacheInvalidation);

@@ -197,6 +197,12 @@ void VMSA::count(CountedEvent event, std::uint32_t times)
         coreState->events[event] += times;
 }
 
+void VMSA::countReadMisses(std::uint32_t times)
+{
+    if (coreState)
+        coreState->events[CountedEvent::DataCacheReadMiss] += times;
+}
+
 void VMSA::countTagCheck(bool isLoad)
 {
     count(isLoad ? CountedEvent::CheckedLoad : CountedEvent::CheckedStore);

@@ -181,6 +181,7 @@ public:
     CacheLevels &getCacheLevels() { return cacheLevels; }
     // For the core's monitors. Nobody counts for nothing: how much there is depends on checkpoints, too.
     void count(CountedEvent event, std::uint32_t times = 1);
+    void countReadMisses(std::uint32_t times); // of the first data cache, whoever asks
     void countTagCheck(bool isLoad);
 
     // --- For the other cores of the cluster -----------------------------------------------------------
