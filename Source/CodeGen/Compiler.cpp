@@ -2,6 +2,7 @@
 
 #include "Core/Component/PowerMitigation.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/DecodedInst.h"
@@ -25,6 +26,11 @@ public:
 private:
     const unsigned word = _mm_getcsr();
 };
+
+void QUORIN_HOST_CALL noteDecodeCases(CoreStateTran *core, const UnpredictableWarnings::DecodeCases *cases)
+{
+    core->unpredictablePolicy->warnings.note(*cases);
+}
 
 }
 
@@ -615,6 +621,12 @@ void Compiler::checkTimeAndSignals()
 void Compiler::checkSignals()
 {
     checkInterrupted(nextPc());
+}
+
+void Compiler::reportCases(const std::vector<DecodeCaseReport> *cases)
+{
+    finishSeries();
+    callCore(noteDecodeCases, cases);
 }
 
 void Compiler::commitNextPc()

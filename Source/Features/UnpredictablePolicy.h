@@ -9,14 +9,6 @@
 class UnpredictableDecodeModifier;
 struct MemoryAttributes;
 
-// One UNPREDICTABLE case that a decoder found in an instruction.
-struct DecodeCaseReport {
-    std::uint32_t kind;   // the case's code
-    std::uint32_t value1; // a field of the instruction, or a value
-    std::uint32_t value2; // a second field
-    std::uint64_t value3; // a value, for example a mode number
-};
-
 enum class ExclusiveOutcome : std::uint8_t { Allowed, UnsupportedExclusiveFault, ExternalAbort };
 // The access flag or the dirty state of a table entry is left as it is, or the walk ends in a fault.
 enum class TableUpdate : std::uint8_t { Made, Skipped, Refused };

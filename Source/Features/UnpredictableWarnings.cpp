@@ -401,11 +401,25 @@ void UnpredictableWarnings::publish(kq::ComponentTrace &registry, const std::fun
     }
 }
 
-void UnpredictableWarnings::note(std::span<const DecodeCaseReport> cases) const
+UnpredictableWarning UnpredictableWarnings::warningOf(const DecodeCaseReport &report)
 {
-    for (const auto &[kind, value1, value2, unused] : cases) {
-        const auto found = std::ranges::find(decodeCases, kind, &DecodeCase::kind);
-        const UnpredictableWarning warning = found == std::end(decodeCases) ? DecodeOther : found->warning;
+    const auto found = std::ranges::find(decodeCases, report.kind, &DecodeCase::kind);
+    return found == std::end(decodeCases) ? DecodeOther : found->warning;
+}
+
+const UnpredictableWarnings::DecodeCases *UnpredictableWarnings::keep(std::span<const DecodeCaseReport> cases)
+{
+    if (std::ranges::none_of(cases, [this](const DecodeCaseReport &report) { return isWatched(warningOf(report)); }))
+        return nullptr;
+    const auto found = std::ranges::find_if(kept, [&](const DecodeCases &other) { return std::ranges::equal(other, cases); });
+    return found != kept.end() ? &*found : &kept.emplace_back(cases.begin(), cases.end());
+}
+
+void UnpredictableWarnings::note(const DecodeCases &cases) const
+{
+    for (const DecodeCaseReport &report : cases) {
+        const auto &[kind, value1, value2, unused] = report;
+        const UnpredictableWarning warning = warningOf(report);
         if (warning == DecodeR13Operand && !includesVersion7)
             continue;
         if (warning == DecodeRegisterMismatch || warning == DecodeRegisterOverlap || warning == DecodeFieldMismatch || warning == DecodeInvalidFields)

@@ -4,10 +4,20 @@
 
 #include <array>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <span>
+#include <vector>
 
-struct DecodeCaseReport;
+// One UNPREDICTABLE case that a decoder found in an instruction.
+struct DecodeCaseReport {
+    std::uint32_t kind;   // the case's code
+    std::uint32_t value1; // a field of the instruction, or a value
+    std::uint32_t value2; // a second field
+    std::uint64_t value3; // a value, for example a mode number
+
+    bool operator==(const DecodeCaseReport &) const = default;
+};
 
 // What software can do that the architecture leaves open, as trace tools hear of it.
 enum class UnpredictableWarning : std::uint8_t {
@@ -68,12 +78,17 @@ public:
         kq::EventSourceBase *const source = sources[static_cast<std::size_t>(warning)];
         return source && source->isActive();
     }
-    // Those that a decoder has met in one instruction.
-    void note(std::span<const DecodeCaseReport> cases) const;
+    // Those that a decoder has met in one instruction. Whoever executes it notes them each time, unless there is nobody to hear of them (null).
+    using DecodeCases = std::vector<DecodeCaseReport>;
+    const DecodeCases *keep(std::span<const DecodeCaseReport> cases);
+    void note(const DecodeCases &cases) const;
 
     // Also of what is predictable from version 8 on.
     bool includesVersion7 = true;
 
 private:
+    static UnpredictableWarning warningOf(const DecodeCaseReport &report);
+
+    std::deque<DecodeCases> kept; // code refers to them
     std::array<kq::EventSourceBase *, static_cast<std::size_t>(UnpredictableWarning::Count)> sources{};
 };

@@ -66,7 +66,8 @@ DecodeResult Decoder::decode()
     queueEpilogue();
 
     if (modifier && modifier->isInvolved()) {
-        driver->noteCases(modifier->getCases());
+        if (const auto *const watched = driver->noteCases(modifier->getCases()))
+            emitter->reportCases(watched);
         if (!isReplaced)
             modifier->instructionDecoded(ops, result);
     }

@@ -43,8 +43,8 @@ public:
         virtual void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) = 0;
         // Whether a plug-in executes the instruction, as one that the core doesn't have.
         virtual bool isForPlugin(const DecodedInst &) { return false; }
-        // What is UNPREDICTABLE of an instruction.
-        virtual void noteCases(std::span<const DecodeCaseReport>) {}
+        // What is UNPREDICTABLE of an instruction. The answer is reported each time that it runs, unless it is null.
+        virtual const std::vector<DecodeCaseReport> *noteCases(std::span<const DecodeCaseReport>) { return nullptr; }
 
     protected:
         ~Driver() = default;

@@ -444,7 +444,7 @@ bool DecoderDriver::isForPlugin(const DecodedInst &decoded)
     return coreState.isForPlugin(decoded.instructionSet, decoded.address, decoded.architecturalOpcode(), decoded.size);
 }
 
-void DecoderDriver::noteCases(std::span<const DecodeCaseReport> cases)
+const std::vector<DecodeCaseReport> *DecoderDriver::noteCases(std::span<const DecodeCaseReport> cases)
 {
-    coreState.unpredictablePolicy->warnings.note(cases);
+    return coreState.unpredictablePolicy->warnings.keep(cases);
 }

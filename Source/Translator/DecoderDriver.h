@@ -70,7 +70,7 @@ private:
     void noteBranchTarget(std::uint64_t address) override;
     void forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit) override;
     bool isForPlugin(const DecodedInst &instruction) override;
-    void noteCases(std::span<const DecodeCaseReport> cases) override;
+    const std::vector<DecodeCaseReport> *noteCases(std::span<const DecodeCaseReport> cases) override;
 
     CoreState &coreState;
     const CoreStateRuvel *const ruvel; // the same, or null

@@ -6,8 +6,10 @@
 #include "Translator/VectorOperations.h"
 
 #include <cstdint>
+#include <vector>
 
 class CGLabel;
+struct DecodeCaseReport;
 
 // What decoders say of an instruction, and what a code generator turns into host code.
 class OpEmitter {

@@ -573,10 +573,31 @@ TEST(GuestTrace, WarnsOfEachKindOfDecodingChoice)
         kernel.loadInto(machine);
         const WarningLog log(machine.getCore().getTraceRegistry());
         machine.run(30);
-        // Some are decoded more than once.
+        // The program goes on somewhere.
         const std::set<std::string> names(log.entries.begin(), log.entries.end());
         EXPECT_EQ(names, std::set{std::string(warning) + " 0"});
     }
+}
+
+TEST(GuestTrace, WarnsOfDecodingChoicesWhenAnInstructionRuns)
+{
+    constexpr std::uint32_t movWithFirstOperand = 0xE1A10001;
+    AArch32Kernel kernel;
+    kernel.set(AArch32Kernel::vbar, 0x1000);
+    kernel.mov(2, 3);
+    for (const std::uint32_t word : {movWithFirstOperand, 0xE2522001u, 0x1AFFFFFCu}) // subs r2, r2, #1; bne to the first
+        kernel.word(word);
+    kernel.mov(0, 0x2002);
+    kernel.load(15, 0); // aborts
+    kernel.word(movWithFirstOperand);
+    kernel.at(0x1000 + AArch32Kernel::DataVector);
+    kernel.exit(14);
+    host::Machine machine("QOR_Sarnv8-A_MP", AArch32Kernel::resetToAArch32);
+    kernel.loadInto(machine);
+    const WarningLog log(machine.getCore().getTraceRegistry());
+    machine.run(1000);
+    const std::string ofMov = "decode_sbzsbo 0";
+    EXPECT_EQ(log.entries, (std::vector<std::string>{ofMov, ofMov, ofMov, "warning_load_pc_from_unaligned 0"}));
 }
 
 TEST(GuestTrace, WarnsOfWhatCodeOfAArch32Does)

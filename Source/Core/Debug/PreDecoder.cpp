@@ -68,8 +68,9 @@ PreDecoder::Verdict PreDecoder::decode()
     return verdict;
 }
 
-void PreDecoder::noteCases(std::span<const DecodeCaseReport> cases)
+const std::vector<DecodeCaseReport> *PreDecoder::noteCases(std::span<const DecodeCaseReport> cases)
 {
     for (const DecodeCaseReport &report : cases)
         (report.kind == UnpredictableDecodeModifier::FixedBits ? verdict.hasWrongFixedBits : verdict.isUnpredictable) = true;
+    return nullptr;
 }

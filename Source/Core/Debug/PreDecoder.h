@@ -25,7 +25,7 @@ private:
     bool fetch(DecodedInst &instruction, const Decoder &decoder) const;
     void noteBranchTarget(std::uint64_t) override {}
     void forEachBreakpointAt(std::uint64_t, const std::function<void(std::uint32_t id)> &) override {}
-    void noteCases(std::span<const DecodeCaseReport> cases) override;
+    const std::vector<DecodeCaseReport> *noteCases(std::span<const DecodeCaseReport> cases) override;
 
     CoreState &state;
     Verdict verdict;
