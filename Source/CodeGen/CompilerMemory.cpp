@@ -4,6 +4,7 @@
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
@@ -339,7 +340,9 @@ void Compiler::loadElement(const Access &access, Reg rt, Address address)
         callCore(noteUnalignedPcLoad);
         code.bind(isAligned);
     }
-    if (access.ordered || (branches && (!isOfMProfile || state.features.mProfile.refusesUnalignedBranches)))
+    UnpredictablePolicy *const policy = state.unpredictablePolicy;
+    const bool refusesUnaligned = isOfMProfile ? state.features.mProfile.refusesUnalignedBranches : !policy || policy->unalignedPcLoadFaults();
+    if (access.ordered || (branches && refusesUnaligned))
         checkOrderedAlignment(access, false, abort);
     const unsigned bytes = bytesOf(access.size);
     const std::uint32_t flags = accessFlags(address) | (access.ordered ? qx::AccessFlags::ordered : 0);

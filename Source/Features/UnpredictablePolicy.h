@@ -41,6 +41,8 @@ public:
     virtual std::uint32_t loadMultipleUserRegistersFromUserMode(bool) = 0;
     // A branch to an A32 address that isn't aligned; else it is made so.
     virtual bool unalignedBranchFaults() { return false; }
+    // A load of the PC in AArch32 from an address that isn't a multiple of 4; else it branches to what is there.
+    virtual bool unalignedPcLoadFaults() { return true; }
 
     // --- Memory, translation and caches ---
 
@@ -51,7 +53,7 @@ public:
     // Alignment faults of atomic instructions where other memory of the kind has none.
     virtual bool unalignedAtomicFaults(std::uint64_t /*physicalAddress*/) { return false; }
     // To memory that isn't shareable and cached with write-back. Some only store, and give the core no result.
-    virtual AtomicOutcome atomicToUnsupportedMemory(bool /*hasResult*/) { return AtomicOutcome::Allowed; }
+    virtual AtomicOutcome atomicToUnsupportedMemory(bool /*hasResult*/, bool /*isShared*/) { return AtomicOutcome::Allowed; }
     // By a walk, in such memory. Address translation instructions only ask what it finds.
     virtual TableUpdate updateUnsupportedTable(const MemoryAttributes &, bool /*isQuestion*/) { return TableUpdate::Made; }
     // Alignment faults; else the access is made.
@@ -107,6 +109,8 @@ public:
     virtual bool matchesPartialBreakpoint(const PartialBreakpoint &breakpoint) { return breakpoint.isOfT32; }
     // Of two debug events at an instruction the breakpoint is taken; else the catch of its vector.
     virtual bool breakpointsComeBeforeVectors() { return false; }
+    // The breakpoint that a control register names as linked when software names one that can't be, or links none.
+    virtual std::uint32_t replaceBreakpointLink(std::uint32_t number, bool isLinked, bool /*isOfBreakpoint*/) { return isLinked ? 0 : number; }
     // One that can't match contexts and is to do so takes the address instead; else it never matches.
     virtual bool ignoresContextOfBreakpoints() { return false; }
     // A watchpoint that selects bytes as well as a masked range. Both repeat the selection, the first for each doubleword.

@@ -70,3 +70,26 @@ TEST(UnpredictableChoices, BreakpointsOnPartsOfInstructionsAreThoseOfTheProduct)
         EXPECT_EQ(policy.matchesPartialBreakpoint({address + 2, address, both, true, false}), behindOfT32) << product;
     }
 }
+
+// Which number a control register keeps of a breakpoint that can't be linked, here the third and the last but one of 16.
+TEST(UnpredictableChoices, LinksToBreakpointsWithoutContextsLeadWhereTheProductSays)
+{
+    const struct {
+        Products product;
+        std::uint32_t ofBreakpoint[2], ofWatchpoint[2], unlinked;
+    } cases[] = {
+        {Folby, {0, 0}, {0, 0}, 0}, {Fiskel, {0, 0}, {0, 0}, 3}, {Gadrel, {3, 14}, {5, 4}, 3}, {Kiplo, {3, 14}, {3, 14}, 3},
+        {Vindar, {3, 14}, {3, 14}, 3}, {Halvo, {7, 14}, {7, 14}, 3}, {Jarlo, {0, 0}, {0, 0}, 0},
+    };
+    for (const auto &[product, ofBreakpoint, ofWatchpoint, unlinked] : cases) {
+        QORv8UnpredictableConfiguration configuration;
+        chooseForProduct(product, configuration);
+        QORv8UnpredictablePolicy policy(configuration);
+        for (const std::size_t index : {0, 1}) {
+            const std::uint32_t number = index ? 14 : 3;
+            EXPECT_EQ(policy.replaceBreakpointLink(number, true, true), ofBreakpoint[index]) << product;
+            EXPECT_EQ(policy.replaceBreakpointLink(number, true, false), ofWatchpoint[index]) << product;
+        }
+        EXPECT_EQ(policy.replaceBreakpointLink(3, false, true), unlinked) << product;
+    }
+}

@@ -305,11 +305,15 @@ void V8DebugBackend::setDBGBVR(std::uint64_t value, std::uint32_t number)
     takeEffect(features.delaysPoints, {LateWrite::Breakpoint, number, breakpoints[number].written});
 }
 
-// A link that can't match leads to the first breakpoint.
-std::uint32_t V8DebugBackend::withPartner(std::uint32_t control) const
+// A link that can't match leads elsewhere.
+std::uint32_t V8DebugBackend::withPartner(std::uint32_t control, bool isOfBreakpoint) const
 {
-    constexpr std::uint32_t linked = 1 << 20, partner = 15 << 16;
-    return control & linked && !isOfVersion70() && !canMatchContext(control >> 16 & 15) ? control & ~partner : control;
+    constexpr unsigned linked = 20, partner = 16;
+    const std::uint32_t number = control >> partner & 15;
+    const bool isLinked = hasBit(control, linked);
+    if (isOfVersion70() || !core.unpredictablePolicy || (canMatchContext(number) && (isLinked || number == 0)))
+        return control;
+    return (control & ~(15u << partner)) | core.unpredictablePolicy->replaceBreakpointLink(number, isLinked, isOfBreakpoint) << partner;
 }
 
 void V8DebugBackend::warnOfOldPoint(std::uint64_t written, std::uint32_t number, bool isBreakpoint) const
@@ -347,7 +351,7 @@ void V8DebugBackend::setDBGBCR(std::uint64_t value, std::uint32_t number)
         const std::uint32_t selected = core.features.max32BitEL < 0 ? firstBytes : control & firstBytes;
         control = (control & ~allBytes) | selected | selected << 1;
     }
-    write(breakpoints[number]).control = withPartner(control);
+    write(breakpoints[number]).control = withPartner(control, true);
     warnOfOldPoint(value, number, true);
     takeEffect(features.delaysPoints, {LateWrite::Breakpoint, number, breakpoints[number].written});
 }
@@ -457,7 +461,7 @@ void V8DebugBackend::setDBGWVR(std::uint64_t value, std::uint32_t number)
 void V8DebugBackend::setDBGWCR(std::uint64_t value, std::uint32_t number)
 {
     const std::uint32_t implemented = 0x1F1FFFFF | (core.features.hasRealmManagement ? 1u << 29 : 0);
-    write(watchpoints[number]).control = withPartner(value & implemented);
+    write(watchpoints[number]).control = withPartner(value & implemented, false);
     warnOfOldPoint(value, number, false);
     takeEffect(features.delaysPoints, {LateWrite::Watchpoint, number, watchpoints[number].written});
 }

@@ -54,6 +54,9 @@ struct QORv8UnpredictableConfiguration {
     bool ignoresContextOfBreakpoints = false;
     bool breakpointsComeBeforeVectors = false;
     bool reportsStartOfWatchedAccess = false;       // else the first watched address
+    std::uint32_t (*replaceBreakpointLink)(std::uint32_t number, bool isLinked, bool isOfBreakpoint) = nullptr; // null: a link leads to the first
+    bool loadsPcFromUnaligned = false;
+    bool refusesAtomicsWithoutSharing = false;      // to memory, whatever the parameter says
     bool updatesUncachedTables = true;
     bool updatesTablesThatAreNotShared = true;
     bool questionsNeedNoUpdate = false;             // of tables that aren't updated
@@ -106,13 +109,16 @@ public:
     }
     bool breakpointsComeBeforeVectors() override { return config.breakpointsComeBeforeVectors; }
     bool unalignedBranchFaults() override { return !config.alignsBranches; }
+    bool unalignedPcLoadFaults() override { return !config.loadsPcFromUnaligned; }
 
     bool acceptsUpperBits(std::uint64_t &address) override;
     ExclusiveOutcome exclusiveToNonNormal(std::uint64_t) override { return exclusiveOutcome(1); }
     ExclusiveOutcome exclusiveToNonWriteback(std::uint64_t) override { return exclusiveOutcome(2); }
     bool unalignedAtomicFaults(std::uint64_t address) override { return address - config.alignedAtomicsBase < config.alignedAtomicsSize; }
-    AtomicOutcome atomicToUnsupportedMemory(bool hasResult) override
+    AtomicOutcome atomicToUnsupportedMemory(bool hasResult, bool isShared) override
     {
+        if (config.refusesAtomicsWithoutSharing && !isShared)
+            return AtomicOutcome::UnsupportedFault;
         const auto outcome = static_cast<AtomicOutcome>(config.unsupportedAtomicFault);
         const bool isAtOnce = hasResult ? config.loadAtomicsAbortAtOnce : config.storeAtomicsAbortAtOnce;
         return outcome == AtomicOutcome::AsyncExternalAbort && isAtOnce ? AtomicOutcome::ExternalAbort : outcome;
@@ -159,6 +165,11 @@ public:
     bool matchesPartialBreakpoint(const PartialBreakpoint &breakpoint) override
     {
         return config.matchesPartialBreakpoint ? config.matchesPartialBreakpoint(breakpoint) : breakpoint.isOfT32;
+    }
+    std::uint32_t replaceBreakpointLink(std::uint32_t number, bool isLinked, bool isOfBreakpoint) override
+    {
+        return config.replaceBreakpointLink ? config.replaceBreakpointLink(number, isLinked, isOfBreakpoint)
+                                            : UnpredictablePolicy::replaceBreakpointLink(number, isLinked, isOfBreakpoint);
     }
     bool ignoresContextOfBreakpoints() override { return config.ignoresContextOfBreakpoints; }
     MaskedWatchpoint maskedWatchpoint() override { return static_cast<MaskedWatchpoint>(config.maskedWatchpoint); }

@@ -135,11 +135,12 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
         memorySystem.reportFault(true, address, entry.alignmentFault(), isWrite);
         return AccessCheck::Stopped;
     }
-    if (!isAtomic || !policy || (attributes.isWriteBack() && attributes.shareability != MemoryAttributes::NonShareable))
+    const bool isShared = attributes.shareability != MemoryAttributes::NonShareable;
+    if (!isAtomic || !policy || (attributes.isWriteBack() && isShared))
         return AccessCheck::Proceed;
     policy->warnings.note(UnpredictableWarning::AtomicToUnsupported, address);
     const unsigned stage = entry.hasStage2 ? 2 : 1;
-    switch (policy->atomicToUnsupportedMemory(!(flags & qx::AccessFlags::withoutResult))) {
+    switch (policy->atomicToUnsupportedMemory(!(flags & qx::AccessFlags::withoutResult), isShared)) {
     case AtomicOutcome::Allowed:
         return AccessCheck::Proceed;
     case AtomicOutcome::UnsupportedFault:

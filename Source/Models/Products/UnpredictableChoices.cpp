@@ -170,6 +170,19 @@ constexpr struct {
     bool (*matches)(const PartialBreakpoint &);
 } partialBreakpoints[] = {{likeKiplo, breakLikeKiplo}, {Halvo, breakLikeHalvo}, {Jarlo, breakLikeJarlo}};
 
+// --- Which breakpoint stands for one that can't be linked. Those that match contexts are 4 and 5.
+
+constexpr struct {
+    Products products;
+    std::uint32_t (*replace)(std::uint32_t number, bool isLinked, bool isOfBreakpoint);
+} breakpointLinks[] = {
+    {(likeFolby & ~Fiskel) | lurvos, [](std::uint32_t, bool, bool) { return 0u; }},
+    {likeKiplo | Vindar, [](std::uint32_t number, bool, bool) { return number; }},
+    {gadrels, [](std::uint32_t number, bool isLinked, bool isOfBreakpoint) { return isLinked && !isOfBreakpoint ? (number & 1) | 4 : number; }},
+    {gumbras | Halvo, [](std::uint32_t number, bool isLinked, bool) { return isLinked ? number | 4 : number & ~4u; }},
+    {Jarlo | Obrin, [](std::uint32_t number, bool, bool) { return number == 4 || number == 5 ? number : 0; }},
+};
+
 constexpr struct {
     Products products;
     void (*replace)(std::uint32_t &selection);
@@ -202,6 +215,11 @@ void chooseForProduct(Products product, QORv8UnpredictableConfiguration &choices
     for (const auto &row : partialBreakpoints)
         if (row.products & product)
             choices.matchesPartialBreakpoint = row.matches;
+    for (const auto &row : breakpointLinks)
+        if (row.products & product)
+            choices.replaceBreakpointLink = row.replace;
+    choices.loadsPcFromUnaligned = product & (Furno | Jarlo);
+    choices.refusesAtomicsWithoutSharing = product == Vindar;
     choices.ignoresContextOfBreakpoints = choices.reportsStartOfWatchedAccess = product == Jarlo;
     if (product & (gumbras | Halvo))
         choices.replaceReservedAttribute = product & gumbras ? replaceAttributeLikeGumbra : replaceAttributeLikeHalvo;
