@@ -140,6 +140,9 @@ void KestoDecoder::changeToKestrix(bool enters)
 
 void KestoDecoder::decodeControl()
 {
+    constexpr std::uint32_t ofStatusAndHints = 0b0111;
+    if (bits(26, 23) == ofStatusAndHints && !isMProfile())
+        checkFixedBits(1 << 13, 0);
     switch (bits(26, 20)) {
     case 0b0111000:
     case 0b0111001:

@@ -24,6 +24,7 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
         {"ldm r0, {} loads nothing", Gumbra, a32, 0xE8900000, ""},
         {"ldm r0, {} doesn't exist", Jarlo, a32, 0xE8900000, replaced},
         {"ldm.w r0, {} loads nothing", Jarlo, t32, 0xE8900000, ""},
+        {"nop.w with a bit that should be zero doesn't exist", Gadrel, t32, 0xF3AFA000, replaced},
         {"blx pc does nothing", Gumbra, t32, 0x47F8, ""},
         {"mcr with the pc does nothing", Halvo, a32, 0xEE01FF10, "checkSignals()"},
         {"mcr with the pc doesn't exist", Folby, a32, 0xEE01FF10, "undefinedInstruction(); checkSignals()"},
