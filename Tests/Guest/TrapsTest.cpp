@@ -1,4 +1,5 @@
 #include "Guest/LeveledProgram.h"
+#include "Guest/RegisterUpdateLog.h"
 
 #include <gtest/gtest.h>
 
@@ -177,6 +178,15 @@ TEST(Traps, CanSpareMaintenanceWithoutSlowAccesses)
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-8", "1"}}), std::to_string(test.outcome)) << test.rule;
     }
+}
+
+TEST(Traps, OfSingleRegistersAreShownToTraceToolsAtAReset)
+{
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-6", "1"}});
+    const RegisterUpdateLog log(machine);
+    machine.getModel().control.reset(0);
+    for (const char *const name : {"HFGRTR_EL2", "HFGWTR_EL2", "HFGITR_EL2", "HDFGRTR_EL2", "HDFGWTR_EL2"})
+        EXPECT_EQ(log.values.count(name), 1u) << name;
 }
 
 TEST(Traps, OfAHypervisorComeBeforeThoseOfTheMonitor)

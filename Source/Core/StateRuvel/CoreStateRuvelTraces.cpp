@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -146,6 +147,8 @@ void CoreStateRuvel::nameSystemRegisters()
             name.resize(name.size() - 3);
         (*traces)[sourceOf(rows[i])]->addFieldEnumValue(0, i, name.c_str());
     }
+    if (fineGrainedTraps)
+        fineGrainedTraps->nameRegisters();
 }
 
 void CoreStateRuvel::rememberRegisters()

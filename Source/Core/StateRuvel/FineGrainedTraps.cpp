@@ -3,6 +3,10 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
+// By their order, as trace tools see them among the registers that change by themselves
+static constexpr const char *names[] = {"HFGRTR_EL2", "HFGWTR_EL2", "HFGITR_EL2", "HDFGRTR_EL2", "HDFGWTR_EL2", "HAFGRTR_EL2"};
+static constexpr std::uint32_t firstNumber = 0x160;
+
 FineGrainedTraps::FineGrainedTraps(const CoreStateRuvel &core)
     : core(core)
 {
@@ -14,6 +18,27 @@ FineGrainedTraps::FineGrainedTraps(const CoreStateRuvel &core)
     implemented[DebugWrites] = 0x5BF;
     // SMPRI_EL1 and TPIDR2_EL0, which only plug-ins have
     inverted[Reads] = inverted[Writes] = std::uint64_t{3} << 54;
+}
+
+bool FineGrainedTraps::isPresent(std::uint32_t reg) const
+{
+    return reg != ActivityReads || core.features.hasActivityMonitors;
+}
+
+void FineGrainedTraps::nameRegisters()
+{
+    for (std::uint32_t reg = 0; reg < RegisterCount; ++reg)
+        if (isPresent(reg))
+            (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + reg, names[reg]);
+}
+
+void FineGrainedTraps::reset()
+{
+    values = {};
+    const std::uint64_t unknown = core.features.hasEL3 ? ~std::uint64_t{0} : 0; // which gives them values then
+    for (std::uint32_t reg = 0; reg < RegisterCount; ++reg)
+        if (isPresent(reg))
+            core.traces->fire(CoreTrace::SysregUpdate64, firstNumber + reg, values[reg], unknown, core.nonSecure != 0);
 }
 
 void FineGrainedTraps::implement(Register reg, unsigned bit, bool trapsWhenClear)

@@ -19,10 +19,12 @@ public:
     enum InstructionTrap : unsigned { ExceptionReturn = 51, CallFromEL0 = 52, CallFromEL1 = 53 };
 
     explicit FineGrainedTraps(const CoreStateRuvel &core);
+    // For trace tools, which hear of resets
+    void nameRegisters();
 
     std::uint64_t get(std::uint32_t reg) const { return values[reg]; }
     void set(std::uint64_t value, std::uint32_t reg) { values[reg] = value & implemented[reg]; }
-    void reset() { values = {}; }
+    void reset();
     void serialize(cp::SerializationInterface &serializer) { arrayField(serializer, "fine_grained_traps", values); }
 
     bool isTrapped(Register reg, unsigned bit) const;
@@ -37,6 +39,8 @@ public:
 
 private:
     void implement(Register reg, unsigned bit, bool trapsWhenClear);
+
+    bool isPresent(std::uint32_t reg) const;
 
     class Rule;
 
