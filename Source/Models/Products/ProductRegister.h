@@ -24,6 +24,7 @@ struct ProductRegister {
         bool isTrapped = false;            // by HCR.TIDCP
         const char *name = nullptr;        // null: the name without the exception level
         const char *secureCopy = nullptr;  // the register that Secure software finds there; empty: none
+        bool isLockable = false;           // CP15SDISABLE keeps Secure software from writing it
     };
     enum Write : std::uint8_t {
         Replace, // bits that can't be written become 0
@@ -117,6 +118,12 @@ struct ProductRegister {
     {
         ProductRegister row = *this;
         row.classic.secureCopy = name;
+        return row;
+    }
+    constexpr ProductRegister lockable() const
+    {
+        ProductRegister row = *this;
+        row.classic.isLockable = true;
         return row;
     }
     constexpr ProductRegister onlyNonSecure() const { return withSecureCopy(""); }

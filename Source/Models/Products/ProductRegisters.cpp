@@ -318,7 +318,12 @@ void ProductRegisters::define(const ProductRegister &row, const RegisterUnits &u
         return;
     const std::string name = classic.name ? classic.name : std::string(row.name).substr(0, std::string_view(row.name).find("_EL"));
     const auto secureRules = [&] {
-        return classic.secureCopy && !*classic.secureCopy ? SystemRegisterAccessList{units.registers.controls().noAccess.get()} : rules(false);
+        if (classic.secureCopy && !*classic.secureCopy)
+            return SystemRegisterAccessList{units.registers.controls().noAccess.get()};
+        SystemRegisterAccessList list = rules(false);
+        if (classic.isLockable)
+            list.add(units.registers.controls().secureLock.get());
+        return list;
     };
     if (classic.mcrr)
         units.registers.addRegister64(name, *classic.mcrr,
