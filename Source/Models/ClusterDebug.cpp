@@ -2,6 +2,7 @@
 
 #include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
+#include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/JSONReader.h"
@@ -31,7 +32,7 @@ constexpr const char *activityUnit = "amu"; // among the places of units
 constexpr std::uint64_t pageSize = 0x1000, spaceOfCore = 0x100000;
 
 // Triggers by their numbers, in each direction
-enum InputTrigger : unsigned { HasHalted, MonitorOverflow, FirstExternal = 4 };
+enum InputTrigger : unsigned { HasHalted, MonitorOverflow, SampleWritten, FirstExternal = 4 };
 enum OutputTrigger : unsigned { Halt, Restart, Interrupt };
 
 constexpr std::uint32_t claimTags = 0xFA4; // of the cross triggers
@@ -281,7 +282,10 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         .hasDeviceControl = isOverPowerDown,
         .peripheralId = ownParameters.findNumber("CTIPIDR"),
         .affinity = [&state] { return state.mpidr; },
-        .authenticationStatus = [&debug]() -> std::uint64_t { return debug.getAuthenticationStatus() & 15; },
+        .authenticationStatus = [&debug]() -> std::uint64_t {
+            const std::uint32_t status = debug.getAuthenticationStatus(), ofNonSecure = status & 15;
+            return ofNonSecure ? ofNonSecure : status >> 4 & 15; // of the only state
+        },
         .delay = state.features.debug.delaysTriggers ? [&debug] { debug.delayTriggers(); } : std::function<void()>(),
         .report = [&state](std::uint32_t offset, std::uint32_t value) {
             state.traces->fire(CoreTrace::SysregUpdate32, firstTracedTrigger + offset, value, 0, state.nonSecure != 0);
@@ -314,6 +318,10 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         kq::connectPorts(monitor->interrupt, monitorInterrupt[core]);
         monitorInterrupt[core].setValue.addOwnedBehaviour<&ClusterDebug::onMonitorInterrupt>(this, core);
         cores[core].monitors = std::make_unique<MonitorRegisterBlock>(state, *monitor, hasLock);
+    }
+    if (StatisticalProfilerUnit *const profiler = state.find<StatisticalProfilerUnit>()) {
+        kq::connectPorts(profiler->recordWritten, sampleWritten[core]);
+        sampleWritten[core].setValue.addOwnedBehaviour<&ClusterDebug::onSampleWritten>(this, core);
     }
     if (QorRuvelAMU *const activity = state.find<QorRuvelAMU>(); activity && parameters.isOn("amu_has_external_interface")) {
         cores[core].activity = std::make_unique<ActivityRegisterBlock>(state, *activity, parameters.findNumber("AMPIDR") | parameters.findNumber("revision_number") << 20,
@@ -490,6 +498,11 @@ void ClusterDebug::onHalted(std::uint32_t core, kq::Signal::State level)
 void ClusterDebug::onMonitorInterrupt(std::uint32_t core, kq::Signal::State level)
 {
     cores[core].triggers->setInput(MonitorOverflow, level == kq::Signal::Set);
+}
+
+void ClusterDebug::onSampleWritten(std::uint32_t core, kq::Signal::State level)
+{
+    cores[core].triggers->setInput(SampleWritten, level == kq::Signal::Set);
 }
 
 void ClusterDebug::onExternalTrigger(std::uint32_t triggerAndCore, kq::Signal::State level)

@@ -82,6 +82,7 @@ private:
     void romAddressChanged();
     void onHalted(std::uint32_t core, kq::Signal::State level);
     void onMonitorInterrupt(std::uint32_t core, kq::Signal::State level);
+    void onSampleWritten(std::uint32_t core, kq::Signal::State level);
     void onExternalTrigger(std::uint32_t triggerAndCore, kq::Signal::State level);
     void drive(std::uint32_t core, unsigned trigger, bool asserted);
 
@@ -94,7 +95,7 @@ private:
     kq::Signal commonReset;
     bool hasCommonReset = false;
     void publishCommonReset(ProcessorComponent &cluster);
-    Signals triggerInterrupt, monitorInterrupt;                     // "ctidbgirq"
+    Signals triggerInterrupt, monitorInterrupt, sampleWritten;                     // "ctidbgirq"
     std::array<Signals, externalTriggers> externalInputs, externalOutputs; // "cti0extin" and so on
 
     kq::ValuePort64 romAddress; // where software finds the first table

@@ -1,3 +1,4 @@
+#include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
@@ -42,6 +43,8 @@ std::vector<Packets> recordsOf(host::Machine &machine, std::uint64_t end)
     records.pop_back();
     return records;
 }
+
+void countPulse(unsigned *pulses, kq::Signal::State level) { *pulses += level == kq::Signal::Set; }
 
 struct ProfiledProgram : LeveledProgram {
     ProfiledProgram(std::uint64_t interval, std::uint64_t filter, std::uint64_t end = bufferEnd)
@@ -153,6 +156,29 @@ TEST(StatisticalProfiling, TracesShowWhatMayBeSampled)
     const host::TraceListener all(*machine.getCore().getTraceRegistry().FindTraceSource("SBP_SAMPLE_POP"), [&](const host::TraceEvent &) { ++population; });
     machine.run(10'000);
     EXPECT_NEAR(population, 400.0, 20);
+}
+
+// That is an input of the core's cross triggers: a debugger can have cores halted, or others told.
+TEST(StatisticalProfiling, TriggersWhatADebuggerWants)
+{
+    constexpr std::uint64_t control = 0x20000, ofSamples = control + 0x20 + 4 * 2, toPlatform = control + 0xA0 + 4 * 4;
+    ProfiledProgram program(0x1000, 0);
+    program.loop(50'000, 1);
+    program.finish();
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}});
+    program.loadInto(machine);
+    qx::TestMaster debugger(machine.getModel().findPort("dev_debug_s"));
+    for (const std::uint64_t reg : {control, ofSamples, toPlatform})
+        debugger.write32(reg, 1);
+    unsigned samples = 0, triggers = 0;
+    kq::Signal written, told;
+    written.setValue.addBehaviour<countPulse>(&samples);
+    told.setValue.addBehaviour<countPulse>(&triggers);
+    kq::connectPorts(machine.getModel().findPort("pmbwrite", 0), written);
+    kq::connectPorts(machine.getModel().findPort("cti0extout", 0), told);
+    machine.run(10'000'000);
+    EXPECT_GT(samples, 10u);
+    EXPECT_EQ(triggers, samples);
 }
 
 TEST(StatisticalProfiling, StopsWhenTheBufferIsFull)
