@@ -17,23 +17,32 @@ DebugPower::DebugPower(PowerChannel &core)
 template <bool DebugPower::*level>
 void DebugPower::onChange(kq::Signal::State state)
 {
-    const bool isAsserted = state == kq::Signal::Set;
+    const bool isAsserted = state == kq::Signal::Set, wantsPower = level == &DebugPower::isWanted || level == &DebugPower::isWantedForTests;
     if (std::exchange(this->*level, isAsserted) != isAsserted)
-        evaluate();
+        evaluate(wantsPower && isAsserted);
 }
 
-// The end of a request alone doesn't bring the power back.
-void DebugPower::evaluate()
+// The end of a request alone doesn't bring the power back, nor does anything but a wish for power when somebody else has taken it.
+void DebugPower::evaluate(bool isPowerRequested)
 {
     isDown = (isOffRequested || isDown) && !isWanted && !isWantedForTests;
-    core.setPower(!isDown || isKeptOn);
+    if (isDown && !isKeptOn)
+        switchOff();
+    else if (std::exchange(hasSwitchedOff, false) || isPowerRequested)
+        core.setPower(true);
     acknowledge.drive(isDown);
+}
+
+void DebugPower::switchOff()
+{
+    hasSwitchedOff |= !core.isOff();
+    core.setPower(false);
 }
 
 void DebugPower::reset()
 {
     if (isDown && !isKeptOn)
-        core.setPower(false);
+        switchOff();
 }
 
 void DebugPower::serialize(cp::SerializationInterface &serializer)
@@ -43,4 +52,8 @@ void DebugPower::serialize(cp::SerializationInterface &serializer)
     serializer.field("is_wanted", &isWanted);
     serializer.field("is_wanted_for_tests", &isWantedForTests);
     serializer.field("is_down", &isDown);
+    if (serializer.is_saving() || serializer.has("has_switched_off"))
+        serializer.field("has_switched_off", &hasSwitchedOff);
+    else
+        hasSwitchedOff = isDown && !isKeptOn;
 }
