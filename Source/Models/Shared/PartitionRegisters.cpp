@@ -288,9 +288,14 @@ void PartitionRegisters::reportError(const Access &access, std::uint32_t id, std
     errors.fire(access.security != 0, static_cast<std::uint16_t>(id), static_cast<std::uint16_t>(group), static_cast<std::uint8_t>(error));
 }
 
+bool PartitionRegisters::wantsInterrupt(std::uint32_t bank) const
+{
+    return banks[bank].errorControl && banks[bank].errorStatus >> 24 & 15;
+}
+
 void PartitionRegisters::driveInterrupt(std::uint32_t bank)
 {
-    const bool isWanted = banks[bank].errorControl && banks[bank].errorStatus >> 24 & 15;
+    const bool isWanted = wantsInterrupt(bank);
     if (std::exchange(isAsserted[bank], isWanted) != isWanted)
         errorInterrupts[bank].drive(isWanted);
 }
@@ -408,4 +413,7 @@ void PartitionRegisters::serialize(cp::SerializationInterface &serializer)
     serializer.end_array("partition_registers");
     if (partitions)
         partitions->serialize(serializer);
+    if (!serializer.is_saving())
+        for (std::uint32_t index = 0; index < banks.size(); ++index)
+            isAsserted[index] = wantsInterrupt(index); // who receives it knows
 }

@@ -109,6 +109,7 @@ private:
     void writeBandwidthCapture(Word value, const Access &access) { bankOf(access).bandwidthCapture = value; }
 
     void reportError(const Access &access, std::uint32_t id, std::uint32_t group, Error error);
+    bool wantsInterrupt(std::uint32_t bank) const;
     void driveInterrupt(std::uint32_t bank);
 
     // --- Accesses
