@@ -219,6 +219,8 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishPeerPort("qxbus_periph_m", peripheralMaster);
     for (std::uint32_t range = 0; range < (findLirraRegisters() ? peripheralStarts.size() : 1); ++range) {
         const std::string number = findLirraRegisters() ? std::to_string(range) : "";
+        for (kq::ValueStatePort64 *const port : {&peripheralStarts[range], &peripheralEnds[range]})
+            port->setValue.addDefaultBehaviour<[](kq::ValueStatePort64 *, std::uint64_t) {}>(port); // for clusters without such a bus
         publishPeerPort("ASTART" + number + "MP", peripheralStarts[range]);
         publishPeerPort("AEND" + number + "MP", peripheralEnds[range]);
     }
@@ -478,10 +480,8 @@ void QorRuvelCluster::connectBuses()
         kq::connectPorts(peripheralPort->busSide(), *way);
         way = &peripheralPort->clusterSide();
         kq::connectPorts(peripheralPort->peripheralSide(), peripheralMaster);
-        for (std::uint32_t range = 0; range < PeripheralPort::maxRanges; ++range) {
-            peripheralStarts[range].setValue.addOwnedBehaviour<&PeripheralPort::setStart>(peripheralPort, range);
-            peripheralEnds[range].setValue.addOwnedBehaviour<&PeripheralPort::setEnd>(peripheralPort, range);
-        }
+        for (std::uint32_t range = 0; range < PeripheralPort::maxRanges; ++range)
+            peripheralPort->connectInputs(range, peripheralStarts[range], peripheralEnds[range]);
         invertPeripherals.setValue.addBehaviour<&PeripheralPort::setInverted>(peripheralPort);
     }
     if (shared.isOn("l3cache-has_mpam") && shared.getUint32("l3cache-size") == 0) {

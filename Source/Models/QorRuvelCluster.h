@@ -198,7 +198,7 @@ private:
     std::unique_ptr<AcceleratorPort> accelerators;
     PeripheralPort *peripheralPort = nullptr; // null when the cluster has none
     qx::Bus peripheralMaster;               // "qxbus_periph_m"
-    std::array<kq::ValuePort64, 4> peripheralStarts, peripheralEnds; // "ASTARTMP", "AENDMP", or "ASTART0MP" and so on
+    std::array<kq::ValueStatePort64, 4> peripheralStarts, peripheralEnds; // "ASTARTMP", "AENDMP", or "ASTART0MP" and so on
     kq::Signal invertPeripherals;           // "defaultMP"
     qx::Bus acceleratorPort, devicePort;    // "acp_s", "virtio_s": devices that see what the cores' caches hold
     enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics, Persistence, Broadcasts };

@@ -6,7 +6,32 @@
 
 #include <gtest/gtest.h>
 
-TEST(PeripheralPort, LiesWhereSoftwareAndInputsSay)
+// Clusters of the first generation also ask for the range, with each reset.
+TEST(PeripheralPort, LiesWhereThePlatformAnswers)
+{
+    constexpr std::uint64_t start = 0x20000000, end = 0x20100000;
+    host::Machine machine("QOR_Pravo-Furno", {{"has_peripheral_port", "1"}});
+    qx::CommonRAM peripherals{"peripherals", machine.getModel().getSimulationContext(), end};
+    peripherals.memoryControl.setFillPattern(7, 7);
+    kq::connectPorts(machine.getModel().findPort("qxbus_periph_m"), peripherals.findPort("qxbus_s"));
+    kq::ValueStatePort64 first, last;
+    first.getValue.addBehaviour<[](kq::ValueStatePort64 *) { return start; }>(&first);
+    last.getValue.addBehaviour<[](kq::ValueStatePort64 *) { return end; }>(&last);
+    kq::connectPorts(first, machine.getModel().findPort("ASTARTMP"));
+    kq::connectPorts(last, machine.getModel().findPort("AENDMP"));
+    kq::Signal reset;
+    kq::connectPorts(reset, machine.getModel().findPort("sporeset"));
+    reset.drive(true);
+    reset.drive(false);
+    GuestProgram program;
+    program.mov(9, end - 8);
+    program.load(5, 9);
+    program.exit(5);
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(1000).exitCode & 0xFF, 7);
+}
+
+TEST(PeripheralPort, LiesWhereSoftwareSoftwareAndInputsSay)
 {
     constexpr SysRegEncoding start{3, 0, 15, 9, 0}, end{3, 0, 15, 9, 1}; // IMP_CLUSTERPPSTART_EL1 and its like
     constexpr std::uint64_t mebibyte = 1 << 20, gibibyte = 1 << 30;

@@ -26,6 +26,16 @@ PeripheralPort::PeripheralPort(const std::string &name, kq::SimulationContext *c
     kq::connectPorts(mapper.findPort("control"), control);
 }
 
+void PeripheralPort::connectInputs(std::uint32_t range, kq::ValueStatePort64 &start, kq::ValueStatePort64 &end)
+{
+    start.setValue.addOwnedBehaviour<&PeripheralPort::setStart>(this, range);
+    end.setValue.addOwnedBehaviour<&PeripheralPort::setEnd>(this, range);
+    if (!registers && range == 0) {
+        startInput = &start;
+        endInput = &end;
+    }
+}
+
 void PeripheralPort::setStart(std::uint32_t range, std::uint64_t address)
 {
     inputs[range].start = address;
@@ -55,8 +65,19 @@ void PeripheralPort::reset()
     rangesChanged();
 }
 
+void PeripheralPort::registersReset()
+{
+    registers ? rangesChanged() : takeInputs();
+}
+
 void PeripheralPort::takeInputs()
 {
+    const auto ask = [](kq::ValueStatePort64 *port, std::uint64_t &address) {
+        if (port && !port->getValue.isUnconnected())
+            address = port->getValue();
+    };
+    ask(startInput, inputs[0].start);
+    ask(endInput, inputs[0].end);
     constexpr std::uint64_t megabytes = 0x7FFFFF00000, gigabytes = 0xFFFFFC0000000;
     for (std::uint32_t range = 0; range < maxRanges; ++range) {
         const std::uint64_t mask = range ? gigabytes : megabytes;

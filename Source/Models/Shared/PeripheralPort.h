@@ -3,6 +3,7 @@
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
 #include "Framework/Signal.h"
+#include "Framework/ValuePort.h"
 #include "Models/ClusterUnit.h"
 
 #include <array>
@@ -28,6 +29,8 @@ public:
     void reset() override;
     // The cluster comes out of its reset.
     void takeInputs();
+    // Those of the cluster, while it is in reset
+    void registersReset();
     // Software may have changed the first range.
     void rangesChanged() { control.allBusMapChanging(); }
     void serialize(cp::SerializationInterface &serializer) override;
@@ -36,9 +39,8 @@ public:
     kq::Port &busSide() { return mapper.findPort("qxbus_m", bus); }
     kq::Port &peripheralSide() { return mapper.findPort("qxbus_m", peripherals); }
 
-    // Inputs
-    void setStart(std::uint32_t range, std::uint64_t address);
-    void setEnd(std::uint32_t range, std::uint64_t address);
+    // The first generation also asks whoever is connected.
+    void connectInputs(std::uint32_t range, kq::ValueStatePort64 &start, kq::ValueStatePort64 &end);
     void setInverted(kq::Signal::State level);
 
 private:
@@ -47,6 +49,8 @@ private:
         std::uint64_t start = 0, end = 0; // which isn't in the range
     };
 
+    void setStart(std::uint32_t range, std::uint64_t address);
+    void setEnd(std::uint32_t range, std::uint64_t address);
     std::uint32_t route(qx::RemapRequest &request);
 
     ProductRegisters *const registers;
@@ -54,5 +58,6 @@ private:
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;
     std::array<Range, maxRanges> inputs, ranges; // the latter are in effect
+    kq::ValueStatePort64 *startInput = nullptr, *endInput = nullptr; // of the first generation
     bool isInversionWanted = false, isInverted = false;
 };
