@@ -824,7 +824,7 @@ void QorRuvelCluster::listTlbs()
             continue;
         const MemoryVMSAInterface &memory = *stateOf(core).memory->getVMSAInterface();
         const auto add = [&](const char *name, const VMSATLB &tlb) {
-            tlbs.push_back(std::make_unique<TLBView>(*this, "cpu" + std::to_string(core) + "." + name, tlb, getCoreFeatures(core).hasEL2));
+            tlbs.push_back(std::make_unique<TLBView>(*this, "cpu" + std::to_string(getCoreFeatures(core).coreIndex) + "." + name, tlb, getCoreFeatures(core).hasEL2));
         };
         const VMSATLB *const ofCode = memory.getInstructionTlb();
         add(ofCode || !pravo32 ? "dtlb" : "utlb", memory.getDataTlb());
