@@ -42,6 +42,8 @@ public:
     // Null for cores that aren't 32-bit products.
     Pravo32Registers *getPravo32Registers(std::uint32_t core) const { return core < pravo32Registers.size() ? pravo32Registers[core].get() : nullptr; }
     Korvex3ProcessorMemory &getMemory() { return processorMemory; }
+    // Of the level 2 cache that they share
+    RegisterCells &getLevel2Registers() { return level2Registers; }
 
     // Part of the identification of cores that have no other; shows after the next reset.
     void setClusterNumber(std::uint32_t number);

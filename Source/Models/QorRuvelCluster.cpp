@@ -540,7 +540,6 @@ void QorRuvelCluster::createMonitor()
         cores.push_back(&stateOf(core));
     monitor = add<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache(), std::move(cores));
     monitor->publishTraceSources(sharedUnit->getTraces());
-    sharedRegisters.onReset = [this] { monitor->reset(); };
     errorRecords.onError = [this] { monitor->countMemoryError(); };
     publishPeerPort("clusterpmuirq", monitor->interrupt);
     publishPeerPort("pmuirq_cluster", monitor->interrupt);
@@ -563,7 +562,7 @@ void QorRuvelCluster::createClusterPower()
         connectLevel3(registers);
     power = add<ClusterPower>(*sharedUnit, parameters, sharedUnit->getCache(), std::move(cores));
     power->publishTraceSources(sharedUnit->getTraces());
-    power->onReset = [this] { sharedRegisters.reset(); };
+    power->onReset = [this] { resetSharedRegisters(); };
     for (ProductRegisters *const ofCore : registers)
         if (ofCore)
             ofCore->onClusterControl = [this] {
@@ -676,12 +675,34 @@ void QorRuvelCluster::reset(int level)
         if (!(isOfCore ? keepsLevel1 : keepsLevel2))
             view->getCache().reset();
     }
+    resetSharedRegisters();
     ProcessorComponent::reset(level);
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         if (startsCoherent[core])
             coherency[core].drive(*startsCoherent[core]);
     for (const auto &unit : units)
         unit->reset();
+}
+
+// What the cores have in common, or leave in units that they share, lasts until all of the cluster is reset: others use it while
+// one core is reset, or off.
+void QorRuvelCluster::resetSharedRegisters()
+{
+    sharedRegisters.reset(ProductRegister::OfCluster);
+    for (const auto &subcluster : subclusters)
+        for (const auto &model : subcluster->getCoreModels()) {
+            model->getLevel2Registers().reset(ProductRegister::OfLevel2);
+            for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
+                if (ProductRegisters *const registers = model->getProductRegisters(core))
+                    registers->resetWithCluster();
+                if (CoreErrorRecords *const errors = stateOf(model->getGroup().first + core).errorRecords)
+                    errors->resetWithCluster();
+            }
+        }
+    if (monitor)
+        monitor->reset();
+    if (peripheralPort)
+        peripheralPort->registersReset();
 }
 
 // 32-bit products have more.
@@ -950,6 +971,10 @@ void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
         interruptController->setResetInput(level == kq::Signal::Set);
     if (power)
         power->onResetInput(level);
+    else if (level == kq::Signal::Set)
+        resetSharedRegisters();
+    if (partitionRegisters && level == kq::Signal::Set)
+        partitionRegisters->reset();
     const auto hold = [&](cache::Cache *cache) {
         if (cache)
             cache->holdInReset(level == kq::Signal::Set, keepsLevel2);

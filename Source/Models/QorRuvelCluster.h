@@ -122,6 +122,7 @@ private:
     ProductRegisters *findLirraRegisters();
     void createUtilityBus();
     void createMonitor();
+    void resetSharedRegisters();
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
     // Handlers of the cluster's inputs.

@@ -69,9 +69,39 @@ TEST(ProductRegisters, KeepWhatCanBeWrittenUntilAReset)
         EXPECT_EQ(registers.read(encoding), afterReset) << model << ": " << name;
         registers.write(encoding, ~0ull);
         EXPECT_EQ(registers.read(encoding), afterOnes) << model << ": " << name;
-        machine.getCore().getState().restart(false);
+        machine.getModel().control.reset(0);
         EXPECT_EQ(registers.read(encoding), afterReset) << model << ": " << name;
     }
+}
+
+// Whichever core it is: the others go on. What a shared unit keeps for one core is still there when that comes back.
+TEST(ProductRegisters, OfSharedUnitsOutliveTheResetOfACore)
+{
+    constexpr struct {
+        const char *model, *name;
+        SysRegEncoding encoding;
+        std::uint64_t value;
+    } cases[] = {
+        {"QOR_Pravo-Furno", "CLUSTERL3HIT_EL1", {3, 0, 15, 4, 5}, 0x55},
+        {"QOR_Pravo-Halvo", "CLUSTERPARTCR_EL1", {3, 0, 15, 4, 3}, 0x21},
+        {"QOR_Pravo-Furno", "CLUSTERTHREADSID_EL1", {3, 0, 15, 4, 0}, 3},
+        {"QOR_Pravo-Kaldo", "IMP_CLUSTERPWRDN_EL1", {3, 0, 15, 3, 6}, 1},
+        {"QOR_Pravo-Jarlo", "IMP_CLUSTERL3HIT_EL1", {3, 0, 15, 4, 5}, 0x55},
+        {"QOR_Pravo-Hurlo", "CLUSTERPMCNTENSET_EL1", {3, 0, 15, 5, 1}, 3},
+        {"QOR_Pravo-Folby", "L2CTLR", {3, 1, 11, 0, 2}, 0x1000021},
+        {"QOR_Vindar", "ERXCTLR_EL1 of the cluster's record", {3, 0, 5, 4, 1}, 1},
+    };
+    for (const auto &[model, name, encoding, value] : cases)
+        for (const std::uint32_t core : {0, 1}) {
+            host::Machine machine(model, {{"NUM_CORES", "2"}});
+            Registers registers(machine.getCore(core).getSystemRegisters());
+            registers.write(encoding, value);
+            EXPECT_EQ(registers.read(encoding), value) << model << ": " << name;
+            machine.getCore(core).getState().restart(true);
+            EXPECT_EQ(registers.read(encoding), value) << model << ": " << name << ", core " << core;
+            machine.getModel().control.reset(0);
+            EXPECT_NE(registers.read(encoding), value) << model << ": " << name;
+        }
 }
 
 TEST(ProductRegisters, OfAClusterAreTheSameForAllItsCores)

@@ -105,12 +105,33 @@ CoreErrorRecords::CoreErrorRecords(CoreStateRuvel &core, const ErrorRecordSettin
     }
 }
 
-// Errors survive: software is to find them after the reset that they led to.
 void CoreErrorRecords::reset(bool powerOn)
 {
     if (!powerOn)
         return;
+    resetRecords(false);
+    isSelectionUnknown = false;
+    selected = 0;
+}
+
+void CoreErrorRecords::resetWithCluster()
+{
+    keepSelection([this] { resetRecords(true); });
+}
+
+void CoreErrorRecords::keepSelection(const std::function<void()> &access)
+{
+    const auto selection = std::pair(selected, isSelectionUnknown);
+    access();
+    std::tie(selected, isSelectionUnknown) = selection;
+}
+
+// Errors survive: software is to find them after the reset that they led to.
+void CoreErrorRecords::resetRecords(bool ofCluster)
+{
     for (std::uint32_t number = 0; number < entries.size(); ++number) {
+        if (entries[number].settings->isOfCluster != ofCluster)
+            continue;
         select(number);
         writeControl(0);
         writeStatus(0);
@@ -123,8 +144,6 @@ void CoreErrorRecords::reset(bool powerOn)
         for (std::uint32_t i = 0; i < std::size(values); ++i)
             reportUpdate(i, values[i]);
     }
-    isSelectionUnknown = false;
-    selected = 0;
 }
 
 void CoreErrorRecords::reportUpdate(std::uint32_t number, std::uint64_t value) const

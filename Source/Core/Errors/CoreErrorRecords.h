@@ -47,6 +47,9 @@ public:
 
     kq::Signal faultHandling, errorRecovery, criticalError; // pulses
 
+    // The records of the cluster, which outlive resets of its cores
+    void resetWithCluster();
+
     // CoreUnit
     void reset(bool powerOn) override;
     void publishTraceSources(kq::ComponentTrace &registry) override;
@@ -56,6 +59,8 @@ public:
     std::uint64_t getCount() const { return settings.records.size(); }
     std::uint64_t getSelected() const { return selected; }
     void select(std::uint64_t number);
+    // For others than software on the core: what it has selected stays so.
+    void keepSelection(const std::function<void()> &access);
     // Some products look at two bits of a number that is too large. The second record stands in for those that aren't there.
     bool knowsAllNumbers = false;
     std::uint64_t readFeatures() const;
@@ -94,6 +99,7 @@ private:
         std::uint64_t due = 0; // at this count; 0 while none runs
     };
 
+    void resetRecords(bool ofCluster);
     // None while software has chosen a record that there isn't.
     const Entry *chosen() const;
     std::uint32_t numberOfChosen() const;

@@ -35,6 +35,7 @@ struct ProductRegister {
     enum Keep : std::uint8_t {
         Reset,         // gets its value back
         SurvivesReset,
+        UntilClusterReset, // of one core, but in the unit that joins them
         OfCluster,     // of the unit that joins all cores
         OfLevel2,      // of the level 2 cache that some of them share
     };
@@ -81,6 +82,7 @@ struct ProductRegister {
     constexpr ProductRegister opensWith(int bit) const { return with(&ProductRegister::gate, static_cast<std::int8_t>(bit)); }
     constexpr ProductRegister merging() const { return with(&ProductRegister::write, Merge); }
     constexpr ProductRegister surviving() const { return with(&ProductRegister::keep, SurvivesReset); }
+    constexpr ProductRegister untilClusterReset() const { return with(&ProductRegister::keep, UntilClusterReset); }
     constexpr ProductRegister ofCluster() const { return with(&ProductRegister::keep, OfCluster); }
     constexpr ProductRegister ofLevel2() const { return with(&ProductRegister::keep, OfLevel2); }
     constexpr ProductRegister short32() const { return with(&ProductRegister::width, 32u); }

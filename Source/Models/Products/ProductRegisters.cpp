@@ -248,11 +248,7 @@ void ProductRegisters::writeByName(std::string_view name, std::uint64_t value)
 
 void ProductRegisters::reset()
 {
-    cells.reset();
-    if (shared.isFirstAtLevel2)
-        shared.ofLevel2.reset();
-    if (shared.isFirstOfCluster)
-        shared.ofCluster.reset();
+    cells.reset(ProductRegister::Reset);
     selectedPatch = 0;
     coherency.drive(traits.startsCoherent || (coherencyControl && coherencyControl->values[0] & coherencyBit));
 }

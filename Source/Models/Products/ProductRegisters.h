@@ -20,6 +20,8 @@ public:
     ~ProductRegisters() override;
 
     void reset();
+    // What the unit that joins the cores keeps for this one
+    void resetWithCluster() { cells.reset(ProductRegister::UntilClusterReset); }
     // Before the architecture's own. Of some products a parameter says whether the core starts as a coherent one.
     void defineRegisters(const RegisterUnits &units, bool isCoherent);
     void serialize(const char *name, cp::SerializationInterface *serializer) override;

@@ -15,15 +15,14 @@ RegisterCells::Cell *RegisterCells::find(std::string_view name)
     return found == cells.end() ? nullptr : &*found;
 }
 
-void RegisterCells::reset()
+void RegisterCells::reset(ProductRegister::Keep kept)
 {
     for (Cell &cell : cells)
-        if (cell.keep != ProductRegister::SurvivesReset) {
+        if (cell.keep == kept) {
             std::ranges::fill(cell.values, cell.reset);
             if (cell.place)
                 *cell.place = cell.reset;
         }
-    onReset();
 }
 
 void RegisterCells::setPeripheralBase(std::uint64_t address)

@@ -37,9 +37,8 @@ public:
     // Null when there is none.
     Cell *find(std::string_view name);
 
-    void reset();
-    // Tells the unit to which they belong.
-    std::function<void()> onReset = [] {};
+    // Those that are kept so long.
+    void reset(ProductRegister::Keep kept);
     void setPeripheralBase(std::uint64_t address);
     // As fields of an object that is open.
     void serialize(cp::SerializationInterface &serializer);
@@ -53,5 +52,5 @@ private:
 struct SharedCells {
     RegisterCells &ofCluster, &ofLevel2;
     std::uint32_t coresOfCluster, coresAtLevel2;
-    bool isFirstOfCluster, isFirstAtLevel2; // that resets and saves them
+    bool isFirstOfCluster, isFirstAtLevel2; // that saves them
 };

@@ -62,17 +62,17 @@ constexpr struct {
     {0x810, [](Records &errors) { return errors.readCountdown(); }, [](Records &errors, std::uint64_t value) { errors.writeCountdown(value); }},
 };
 
-// The first record is the cluster's. What software on the core has selected stays so.
+// The first record is the cluster's.
 template <class Access>
 void accessError(Records *errors, std::uint64_t offset, const Access &access)
 {
     const auto row = std::ranges::find(errorRegisters, offset, [](const auto &reg) { return reg.offset; });
     if (!errors || row == std::end(errorRegisters))
         return;
-    const std::uint64_t selected = errors->getSelected();
-    errors->select(0);
-    access(*row);
-    errors->select(selected);
+    errors->keepSelection([&] {
+        errors->select(0);
+        access(*row);
+    });
 }
 
 // Words and doublewords at their places are registers, nothing else is.
