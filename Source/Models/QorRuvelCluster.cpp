@@ -556,7 +556,8 @@ void QorRuvelCluster::createClusterPower()
         for (const auto &model : subcluster->getCoreModels())
             for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
                 registers.push_back(model->getProductRegisters(core));
-                cores.push_back({stateOf(model->getGroup().first + core), registers.back()});
+                const std::uint32_t number = model->getGroup().first + core;
+                cores.push_back({stateOf(number), *powerOfCores[number], registers.back()});
             }
     if (registers.front())
         connectLevel3(registers);
@@ -570,6 +571,8 @@ void QorRuvelCluster::createClusterPower()
                 if (peripheralPort)
                     peripheralPort->rangesChanged();
             };
+    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+        stateOf(core).find<PowerChannel>()->wakeCluster = [this] { return power->wake(); };
     publishPeerPort("sci_m", power->coherency);
     if (!parameters.isOn("has_internal_ppu_support"))
         publishPeerPort("pchannel_cluster", power->port);

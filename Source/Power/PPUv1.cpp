@@ -348,6 +348,7 @@ void PPUv1::changeDynamically(Modes to)
         return transitionTrace.fire(Transition::Denied);
     }
     static_cast<Modes &>(status) = to;
+    drivePowerDown(from.power);
     raise(DynamicAccepted);
     const bool locks = locksAt(to.power, from.power, to.power);
     if ((locks || !hasLatestLockInterrupt) && isPowerDynamic && to.power == policy.power)
@@ -368,10 +369,16 @@ bool PPUv1::request(Modes wanted)
     return answer == kq::PChannel::Accept;
 }
 
+// A device that goes on by itself must be let go, too.
+void PPUv1::drivePowerDown(PowerMode before)
+{
+    if (status.power != before && (status.power == PowerMode::On || status.power == PowerMode::Off))
+        powerDownOutput.drive(status.power == PowerMode::Off);
+}
+
 void PPUv1::reportAccepted(Modes from, Modes to)
 {
-    if (from.power != to.power && (to.power == PowerMode::On || to.power == PowerMode::Off))
-        powerDownOutput.drive(to.power == PowerMode::Off);
+    drivePowerDown(from.power);
     if (isEmulatedExit(from.power, to.power))
         return raise(EmulatedAccepted);
 
@@ -418,7 +425,9 @@ bool PPUv1::mayGoDown() const
 
 PowerMode PPUv1::dynamicPowerMode() const
 {
-    const std::uint32_t modes = active & dynamicModes & above(policy.power);
+    // A core that somebody wants awake isn't switched off only to be woken.
+    const bool staysOn = isForCore && status.power == PowerMode::On && isWoken.value_or(false);
+    const std::uint32_t modes = (active | (staysOn ? bitOf(PowerMode::On) : 0)) & dynamicModes & above(policy.power);
     return modes ? static_cast<PowerMode>(std::bit_width(modes) - 1) : policy.power;
 }
 

@@ -99,6 +99,7 @@ private:
     void evaluatePolicy();
     void changeDynamically(Modes wanted);
     bool request(Modes wanted); // false: the device refuses
+    void drivePowerDown(PowerMode before);
     void reportAccepted(Modes from, Modes to);
     void reportDenied(Modes from, Modes to);
     bool mayGoDown() const;

@@ -93,6 +93,8 @@ PowerChannel::Answer PowerChannel::onRequest(std::uint32_t request)
     const std::uint32_t wanted = request & 15, operatingMode = request >> 4 & 15;
     if (wanted == Off)
         return switchOff();
+    if (wanted == On && !wakeCluster())
+        return kq::PChannel::Deny;
     if (wanted == On)
         return switchOn(operatingMode >> state.features.threadIndex & 1, operatingMode);
     return deny(wanted, "Invalid power mode requested");
@@ -177,6 +179,8 @@ PowerChannel::Answer PowerChannel::switchOn(bool isThreadWanted, std::uint32_t o
     if (isThread)
         setThreadMode(isThreadWanted ? ThreadOn : ThreadOff);
     isSwitchingOn = true;
+    if (isOff())
+        state.setRunState(CoreRunState::InReset);
     holdInReset(true);
     if (isThread && !isThreadWanted)
         return kq::PChannel::Accept;

@@ -20,6 +20,8 @@ public:
 
     // The core has been switched off or on.
     std::function<void(bool isOn)> onSwitched = [](bool) {};
+    // A core can only go on while its cluster has power, which it may get for that.
+    std::function<bool()> wakeCluster = [] { return true; };
 
     // Without asking software, whose state is lost: a core that is switched on begins with a reset.
     void setPower(bool isOn);

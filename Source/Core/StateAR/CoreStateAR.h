@@ -205,6 +205,7 @@ public:
     CoreErrorRecords *errorRecords = nullptr; // null without any
     bool anyResetAsserted() const;
     // FIQ, virtual FIQ, IRQ and virtual IRQ, in the lowest bits
+    bool isHeldInPowerOnReset() const { return inputs.powerOnReset || inputs.systemPowerOnReset; }
     std::uint32_t getInterruptInputs() const { return inputs.fiq | inputs.virtualFiq << 1 | inputs.irq << 2 | inputs.virtualIrq << 3; }
 
     // --- Running and waiting

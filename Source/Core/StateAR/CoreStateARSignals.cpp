@@ -115,17 +115,18 @@ void CoreStateAR::setSignal(CoreSignal signal, bool asserted)
 
 // --- Reset inputs
 
+static bool isOff(CoreRunState state) { return state == CoreRunState::Dormant || state == CoreRunState::Shutdown; }
+
 bool CoreStateAR::anyResetAsserted() const
 {
-    const bool isOff = getRunState() == CoreRunState::Dormant || getRunState() == CoreRunState::Shutdown;
-    return inputs.reset || inputs.powerOnReset || inputs.systemPowerOnReset || inputs.debugReset || (inputs.resetHold && isOff);
+    return inputs.reset || isHeldInPowerOnReset() || inputs.debugReset || (inputs.resetHold && isOff(getRunState()));
 }
 
 void CoreStateAR::enterReset()
 {
     if (anyResetAsserted()) {
         resetPending = inReset = true;
-        isPowerOnReset |= inputs.powerOnReset || inputs.systemPowerOnReset;
+        isPowerOnReset |= isHeldInPowerOnReset();
         signalWfiWakeup(0);
         sendEvent(EventSource::Unspecified);
         runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::SignalsChanged;
@@ -134,7 +135,7 @@ void CoreStateAR::enterReset()
     if (!inReset || !debugBackend)
         return;
     debugBackend->resetChanged(isPowerOnReset);
-    if (resetPending && inputs.resetHold && isPowerOnReset && !inputs.powerOnReset && !inputs.systemPowerOnReset)
+    if (resetPending && inputs.resetHold && isPowerOnReset && !isHeldInPowerOnReset())
         debugBackend->heldAfterPowerOn();
 }
 
@@ -163,7 +164,8 @@ void CoreStateAR::leaveReset()
 bool CoreStateAR::runUntilStop()
 {
     if (inReset) {
-        setRunState(CoreRunState::InReset);
+        if (!isOff(getRunState())) // A reset alone doesn't bring the power back.
+            setRunState(CoreRunState::InReset);
         if (resetPending)
             idle();
         if (resetPending)

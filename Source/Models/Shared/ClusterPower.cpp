@@ -114,6 +114,7 @@ ClusterPower::Answer ClusterPower::switchOff()
     powerChanged.fire(powerMode, Off, active);
     tell(SystemCoherency::Action::Leave);
     powerMode = Off;
+    isSwitchedOff = true;
     return kq::PChannel::Accept;
 }
 
@@ -124,6 +125,7 @@ ClusterPower::Answer ClusterPower::switchOn(std::uint32_t mode)
     followSoftware();
     tell(SystemCoherency::Action::Join);
     powerMode = On;
+    isSwitchedOff = false;
     operatingMode = mode;
     powerWays();
     return kq::PChannel::Accept;
@@ -182,10 +184,7 @@ void ClusterPower::powerWays()
 
 bool ClusterPower::isAnyCoreOn() const
 {
-    return std::ranges::any_of(cores, [](const Core &core) {
-        const CoreRunState run = core.state.getRunState();
-        return run != CoreRunState::Shutdown && run != CoreRunState::Dormant;
-    });
+    return std::ranges::any_of(cores, [](const Core &core) { return !core.power.isOff() && !core.state.isHeldInPowerOnReset(); });
 }
 
 bool ClusterPower::doesSoftwareObject() const
@@ -197,7 +196,7 @@ void ClusterPower::onCoreSwitched(bool isOn)
 {
     if (coreSpeaksForCluster)
         tell(isOn ? SystemCoherency::Action::Join : SystemCoherency::Action::Leave);
-    if (isAnyCoreOn() || doesSoftwareObject())
+    if (isOn || isAnyCoreOn() || doesSoftwareObject())
         return;
     if (flushUnit) {
         flushUnit->request.drive(true);
@@ -209,6 +208,15 @@ void ClusterPower::onCoreSwitched(bool isOn)
     active = (active & ~wantsPower) | offersToGoOff;
     report();
     note("l3FlushDone(): sent pactive: " + std::to_string(active));
+}
+
+bool ClusterPower::wake()
+{
+    if (!suppliesCores()) {
+        active = (active & ~offersToGoOff) | wantsPower;
+        report();
+    }
+    return suppliesCores();
 }
 
 void ClusterPower::followSoftware()
@@ -242,6 +250,7 @@ void ClusterPower::reset()
     followSoftware();
     operatingMode = defaultMode;
     powerMode = startsOn ? On : Off;
+    isSwitchedOff = false;
     note("simulationReset(): power mode: " + powerName(powerMode) + ", operating mode: " + modeName(operatingMode));
 }
 
@@ -259,6 +268,7 @@ void ClusterPower::onResetInput(kq::Signal::State level)
         powerMode = Off;
     } else {
         powerMode = On;
+        isSwitchedOff = false;
         active |= wantsPower;
         report();
     }
@@ -287,5 +297,7 @@ void ClusterPower::serialize(cp::SerializationInterface &serializer)
     serializer.field("active", &active);
     serializer.field("has_offered", &hasOffered);
     serializer.field("is_in_reset", &isInReset);
+    if (serializer.is_saving() || serializer.has("is_switched_off"))
+        serializer.field("is_switched_off", &isSwitchedOff);
     serializer.end_object("cluster_power");
 }

@@ -28,6 +28,7 @@ class ClusterPower final : public ClusterUnit {
 public:
     struct Core {
         CoreStateRuvel &state;
+        const PowerChannel &power;
         ProductRegisters *registers; // null when the core has none
     };
     // Messages are the unit's. The cache may be null.
@@ -45,6 +46,8 @@ public:
     void heedSoftware();
     void onResetInput(kq::Signal::State level);
     void onCoreSwitched(bool isOn);
+    // For a core that is to go on. The cluster stays off when its controller won't have it choose for itself.
+    bool wake();
     void serialize(cp::SerializationInterface &serializer) override;
 
 private:
@@ -60,6 +63,7 @@ private:
     void powerWays();
     void warnOfMode() const;
 
+    bool suppliesCores() const { return !isInReset && !isSwitchedOff; }
     bool isAnyCoreOn() const;
     bool doesSoftwareObject() const;
     void report();
@@ -77,7 +81,7 @@ private:
 
     std::uint32_t powerMode = Off, operatingMode;
     std::uint32_t active = 0; // as reported: a bit for each power mode, and from bit 16 on the operating mode that software wants
-    bool hasOffered = false, isInReset = false;
+    bool hasOffered = false, isInReset = false, isSwitchedOff = false;
     PowerChannel::PowerTransitions powerChanged;
     PowerChannel::OperatingModeTransitions operatingModeChanged;
 };

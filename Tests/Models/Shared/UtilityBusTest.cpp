@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr std::uint64_t core1 = 0x180000, clusterPower = 0x10, extendedControl = 0x60;
+constexpr std::uint64_t cluster = 0x30000, core1 = 0x180000, clusterPower = 0x10, extendedControl = 0x60;
 constexpr std::uint32_t policy = 0, status = 8, on = 8;
 
 struct Platform {
@@ -96,6 +96,9 @@ TEST(UtilityBus, LetsASystemControllerSwitchCoresOn)
     Platform platform({{"NUM_CORES", "2"}, {"has_internal_ppu_support", "1"}});
     qx::TestMaster controller(platform.cluster->findPort("utility_bus_s"));
     EXPECT_TRUE(platform.isInReset(0) && platform.isInReset(1));
+    controller.write32(core1 + policy, on);
+    EXPECT_EQ(controller.read32(core1 + status) & 15, 0u) << "while the cluster is off";
+    controller.write32(cluster + policy, on);
     controller.write32(core1 + policy, on);
     EXPECT_EQ(controller.read32(core1 + status) & 15, on);
     EXPECT_TRUE(platform.isInReset(0));
