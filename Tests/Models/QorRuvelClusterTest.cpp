@@ -288,6 +288,7 @@ TEST_F(QorRuvelClusterTest, ClustersCanMixTheirCores)
     EXPECT_EQ(cluster->getPhysicalCoreCount(), 8u);
     EXPECT_EQ(cluster->getCoreFeatures(9).coreIndex, 7u);
     EXPECT_EQ(cluster->getCoreFeatures(9).threadIndex, 1u);
+    EXPECT_NE(cluster->unregisterOskiInterface("cpu7.dtlb"), nullptr) << "its threads share it";
     EXPECT_NE(cluster->unregisterOskiInterface("subcluster1"), nullptr) << "what debuggers see of the second group";
 }
 
