@@ -139,7 +139,7 @@ TEST(EveryModel, IsLikeNewAfterAPowerOnReset)
     constexpr std::string_view mayDiffer[] = {
         "CVAL", "TVAL", "CNTVOFF", "CNTVCT", "CNTPCT", "CSSELR", "CCSIDR", "DLR", "DSPSR", "PMEVCNTR", "PMXEVCNTR", "PMOVS", "Key", // UNKNOWN by architecture
         "DBGPRCR",                                                                    // the debugger's, who wants to see the reset
-        "CLUSTER",                                                                    // not the core's
+        "CLUSTER", "L2ACTLR", "L2CTLR", "L2ECTLR", "ERXMISC0",                        // not the core's
         "ISS_FAR", "IMP_FFR", "DL1D", "IL1D", "L2MERRSR", "IMP_CPUPPMCR_EL3", "RND", // their products keep them
     };
     constexpr std::uint32_t loopsOfA64AndA32[] = {0x14000000, 0xEAFFFFFE};
