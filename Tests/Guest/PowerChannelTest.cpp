@@ -139,6 +139,32 @@ TEST(PowerChannel, SwitchesAClusterOffOnceItsCoresAre)
     EXPECT_FALSE(cluster.request(off));
 }
 
+// Power units hold cores in reset that are off, or that never were on.
+TEST(PowerChannel, OfAClusterTakesCoresForOffThatAreHeldInReset)
+{
+    constexpr std::uint32_t cores = 3, neverOn = 2;
+    host::Machine machine("QOR_Pravo-Furno", {{"NUM_CORES", std::to_string(cores)}});
+    kq::Signal holds[cores];
+    for (std::uint32_t core = 0; core < cores; ++core)
+        kq::connectPorts(holds[core], machine.getModel().findPort("cpuporeset", core));
+    holds[neverOn].drive(true);
+    sleeper(true).loadInto(machine);
+    Controller cluster(machine.getModel().findPort("pchannel_cluster")), first(machine, 0), second(machine, 1);
+    EXPECT_TRUE(cluster.request(on));
+    machine.run(1000);
+    for (Controller *const controller : {&first, &second}) {
+        EXPECT_FALSE(cluster.wanted & 1 << off);
+        EXPECT_TRUE(controller->request(off));
+        holds[controller == &second].drive(true);
+        machine.run(1000);
+    }
+    EXPECT_TRUE(cluster.wanted & 1 << off);
+    EXPECT_TRUE(cluster.request(off));
+    EXPECT_FALSE(first.request(on)) << "the cluster is off";
+    EXPECT_TRUE(cluster.wanted & 1 << on) << "and wants to go on for that";
+    EXPECT_TRUE(cluster.request(on) && first.request(on));
+}
+
 // With a power unit for each core and one for the cluster, whose registers software finds on a bus of their own.
 struct PowerUnits {
     static constexpr std::uint32_t policy = 0, status = 8, dynamicOff = 0x100;
