@@ -743,7 +743,8 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
     traceCondition(CoreTrace::CcFail, condition);
     if (branch != BranchType::None) {
         reportExecution(skippedBranch(branch));
-        traceSkippedBranch();
+        if (branch == BranchType::Immediate) // nobody knows where others would have gone
+            traceSkippedBranch();
     }
     code.jump(failed);
     code.bind(passed);

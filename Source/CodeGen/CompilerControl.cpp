@@ -246,8 +246,7 @@ void Compiler::traceSkippedBranch()
 {
     if (!state.traces->isActive(CoreTrace::Waypoint))
         return;
-    const std::int64_t distance = branchDistance(instructionSet, currentOpcode);
-    callCore(hostRoutine<&CoreStateTran::traceSkippedBranch>, distance ? currentPc + static_cast<std::uint64_t>(distance) : 0);
+    callCore(hostRoutine<&CoreStateTran::traceSkippedBranch>, currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, currentOpcode)));
 }
 
 void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)

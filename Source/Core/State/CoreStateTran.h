@@ -93,7 +93,7 @@ public:
     enum BranchKind : std::uint32_t { IsConditionalBranch = 1, IsBranchWithLink = 2, IsIndirectBranch = 4, IsReturnBranch = 8, ExchangesSet = 16 };
     virtual void traceInstruction(std::uint32_t, std::uint32_t) {} // its opcode and size
     void traceBranch(std::uint64_t target, std::uint32_t kind);
-    void traceSkippedBranch(std::uint64_t target); // 0 for one to a register
+    void traceSkippedBranch(std::uint64_t target);
     void warnRecursiveBranch() { traces->fire(CoreTrace::RecursiveBranch, pc); }
     void traceHalt(std::uint32_t immediate);
     // Bytes in bits 7:0, of an element in bits 15:8; from bit 20 on, the trace's number for the kind of access
