@@ -59,9 +59,15 @@ std::uint64_t CoreDebugMemoryInterface::getMaxAddress() const
 
 bool CoreDebugMemoryInterface::getStates(std::uint8_t &levels, std::uint8_t &securityStates) const
 {
+    constexpr std::uint8_t nonSecure = 1, secure = 2;
     const std::uint32_t level = rowOf(id).exceptionLevel;
-    levels = level == 1 ? 3 : 1 << level;
-    securityStates = level == 3 ? 2 : 3;
+    if (memory.features.hasSpacesOfStates()) {
+        levels = level == 2 ? 1 << level : 0;
+        securityStates = level == 3 ? secure : nonSecure;
+    } else {
+        levels = level == 1 ? 3 : 1 << level;
+        securityStates = level == 3 ? secure : secure | nonSecure;
+    }
     return id < Intermediate;
 }
 

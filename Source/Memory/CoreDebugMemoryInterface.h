@@ -40,7 +40,8 @@ public:
     std::uint64_t getMaxAddress() const;
     unsigned getAddressBits() const { return static_cast<unsigned>(std::bit_width(getMaxAddress())); }
     bool isPhysical() const { return id >= SecurePhysical; }
-    // The states in which the core uses such addresses: a bit for each exception level; Non-secure is bit 0, Secure bit 1.
+    // The states in which the core uses such addresses: a bit for each exception level, or none for all; Non-secure is bit 0,
+    // Secure bit 1.
     // False when it never does.
     bool getStates(std::uint8_t &levels, std::uint8_t &securityStates) const;
 

@@ -83,12 +83,15 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
         add(true, Space::NonSecurePhysical);
     } else {
         constexpr std::uint32_t onlyVirtual = 0x1003, onlyPhysical = 0x1202;
-        const bool isMProfile = features.profile == CoreFeatures::MProfile, hasStates = isMProfile ? features.hasSecurityExtension : features.hasEL3;
+        const bool isMProfile = features.profile == CoreFeatures::MProfile, hasStates = features.hasSecurityExtension;
         using Identity = Space::Identity;
-        add(features.hasEL3, Space::El3Virtual, Identity{"Secure", Space::El3Virtual});
-        add(features.hasEL2, Space::El2Virtual);
-        add(true, Space::El1Virtual,
-            isMProfile || !hasStates ? Identity{"Memory", hasStates ? Space::El3Virtual : onlyVirtual} : Identity{"Normal", Space::El1Virtual});
+        if (isMProfile || !hasStates) {
+            add(true, isMProfile ? Space::El1Virtual : Space::El3Virtual, Identity{"Memory", hasStates ? Space::El3Virtual : onlyVirtual});
+        } else {
+            add(true, Space::El3Virtual, Identity{"Secure", Space::El3Virtual});
+            add(features.hasEL2, Space::El2Virtual);
+            add(true, Space::El1Virtual, Identity{"Normal", Space::El1Virtual});
+        }
         add(hasStates, Space::SecurePhysical);
         add(hasStates, Space::NonSecurePhysical);
         add(!hasStates, Space::SecurePhysical, Identity{"Physical Memory", onlyPhysical});
@@ -673,7 +676,9 @@ std::optional<std::uint64_t> CoreMemory::readDevice(std::uint64_t physical)
 CoreDebugMemoryInterface &CoreMemory::currentDebugInterface()
 {
     using Space = CoreDebugMemoryInterface;
-    const std::uint32_t level = exceptionLevel ? exceptionLevel : controls.hostedEl0 ? 2 : 1;
+    std::uint32_t level = exceptionLevel ? exceptionLevel : controls.hostedEl0 ? 2 : 1;
+    if (features.hasSpacesOfStates())
+        level = level == 2 && features.hasEL2 ? 2 : currentSecurityState() ? 1 : 3;
     const Space::SpaceId wanted = level == 3 ? Space::El3Virtual : level == 2 ? Space::El2Virtual : Space::El1Virtual;
     const auto find = [this](Space::SpaceId id) { return std::ranges::find(spaces, id, [](const auto &space) { return space->getId(); }); };
     // A debugger can put a core into a mode of a level that it lacks.

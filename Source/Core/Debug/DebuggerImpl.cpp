@@ -2,6 +2,7 @@
 
 #include "Core/State/CoreState.h"
 #include "Core/StateAR/BankedRegisters.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/InstructionSide/CompilationCache.h"
@@ -97,7 +98,11 @@ bool DebuggerImpl::hasWatchpointIn(std::uint64_t address, std::uint32_t log2Size
 bool DebuggerImpl::matchesState(const Place &place) const
 {
     const std::uint8_t security = state->nonSecure ? 1 : 2;
-    return (!place.securityStates || place.securityStates & security) && (!place.levels || place.levels >> state->currentLevelByte & 1)
+    std::uint8_t levels = 1 << state->currentLevelByte;
+    // An EL3 in AArch32 translates for Secure applications, too.
+    if (const CoreStateRuvel *const core = state->asCoreStateRuvel(); core && levels == 1 && !state->nonSecure && !core->isEL3AArch64())
+        levels |= 1 << 3;
+    return (!place.securityStates || place.securityStates & security) && (!place.levels || place.levels & levels)
            && (!place.contextId || state->memory->matchesContextId(*place.contextId));
 }
 

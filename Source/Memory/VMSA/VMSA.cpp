@@ -462,8 +462,10 @@ std::uint32_t VMSA::currentAddressSize()
 
 bool VMSA::matchesContextId(std::uint32_t value)
 {
-    return currentExceptionLevel() < 2 && exceptionLevelOf(currentRegime()) == 1
-           && registersOfBank(isNonSecure()).contextId == value;
+    // An AArch32 EL3 has a register of its own, which holds for applications too.
+    const bool isBanked = features.hasEL3 && !translator.el3.is64Bit;
+    const std::uint32_t level = exceptionLevelOf(currentRegime());
+    return (level == 1 || (level == 3 && isBanked)) && registersOfBank(isBanked ? isNonSecure() : 1).contextId == value;
 }
 
 void VMSA::writeControls(vmsa::TranslationRegisters &registers, std::uint64_t sctlr)
@@ -763,6 +765,8 @@ qx::MemoryMapping *VMSA::translateForDebug(std::uint64_t address, std::uint32_t 
 {
     MappingRequest request = currentRequest();
     request.exceptionLevel = static_cast<std::uint8_t>(exceptionLevel);
+    if (features.hasSpacesOfStates())
+        request.securityState = exceptionLevel == 3 ? Secure : NonSecure;
     request.intermediate = intermediate;
     request.debug = true;
     return getMapping(address, request);
