@@ -15,7 +15,7 @@ using kq::EnumName;
 using kq::FieldKind;
 using kq::TraceField;
 
-constexpr EnumName sides[] = {{CacheOperation::Instruction, "Instruction"}, {CacheOperation::Data, "Data"}, {2, "Instruction and Data"}};
+constexpr EnumName sides[] = {{CacheOperation::Instruction, "Instruction"}, {CacheOperation::Data, "Data"}, {CacheOperation::Both, "Instruction and Data"}};
 constexpr EnumName functions[] = {{CacheOperation::Clean, "Clean"}, {CacheOperation::Invalidate, "Invalidate"}, {CacheOperation::CleanInvalidate, "Clean and Invalidate"}};
 constexpr EnumName scopes[] = {
     {CacheOperation::BySetWay, "By Set/Way"},
@@ -56,7 +56,7 @@ CacheLevels::CacheLevels(Memory &memory, const CoreFeatures &features, const Cor
     , caches(caches)
     , maintenance("CACHE_MAINTENANCE_OP", "Cache Maintenance Operation", maintenanceFields(features.profile == CoreFeatures::SixtyFourBitProfile ? 8 : 4, caches.persistenceLevel != 0))
     , undefinedContents("ArchMsg.Warning.cache_contents_unknown",
-                        features.hasEL3 ? undefinedDescription : undefinedDescriptionWithoutStates, undefinedFields)
+                        features.hasMonitorMode() ? undefinedDescription : undefinedDescriptionWithoutStates, undefinedFields)
 {
     maintenance.addActiveFlag(&isMaintenanceTraced);
 }
@@ -99,7 +99,7 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
     using Operation = CacheOperation;
     if (caches.ignoresMaintenance)
         return true;
-    const bool isBySetWay = operation.scope == Operation::BySetWay, isData = operation.side == Operation::Data;
+    const bool isBySetWay = operation.scope == Operation::BySetWay, isData = operation.side != Operation::Instruction;
     const bool keepsData = isData && operation.function == Operation::Invalidate && (operation.keepsData || context.keepsData || caches.invalidationsClean);
     const Operation::Function function = isBySetWay && keepsData ? Operation::CleanInvalidate : operation.function;
     maintenance.fire(features.coreIndex, operation.side, function, operation.scope, operand);
@@ -120,11 +120,11 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
             define(place);
         if (cache::Cache *const cache = dataCaches[place.level]; cache)
             cache->maintainSetWay({.cleans = function != Operation::Invalidate, .invalidates = function != Operation::Clean}, place.set, place.way, context.space);
-    } else if (isData) {
-        for (std::uint64_t level = 0; level < std::min<std::uint64_t>(operand, dataCaches.size()); ++level)
-            if (cache::Cache *const cache = dataCaches[level])
-                cache->maintainAll({.cleans = function != Operation::Invalidate, .invalidates = function != Operation::Clean}, cache::Cache::everySpace);
     } else {
+        if (isData)
+            maintainData(function, std::min<std::size_t>(operand, dataCaches.size()));
+        if (operation.side == Operation::Data)
+            return true;
         undefinedInstructions &= nonSecure ? ~NonSecure : 0;
         if ((operation.scope == Operation::AllInnerShareable || context.reachesOthers) && others && caches.modelsInstructionCaches)
             others->broadcastInstructionInvalidate(nullptr);
@@ -132,6 +132,19 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
             invalidateInstructions(nullptr);
     }
     return true;
+}
+
+void CacheLevels::maintainData(CacheOperation::Function function, std::size_t levels)
+{
+    for (std::size_t level = 0; level < levels; ++level) {
+        if (function == CacheOperation::Invalidate && undefinedLineCount) {
+            std::vector<bool> &lines = undefinedLines[level];
+            undefinedLineCount -= static_cast<std::uint32_t>(std::ranges::count(lines, true));
+            lines.assign(lines.size(), false);
+        }
+        if (cache::Cache *const cache = dataCaches[level])
+            cache->maintainAll({.cleans = function != CacheOperation::Invalidate, .invalidates = function != CacheOperation::Clean}, cache::Cache::everySpace);
+    }
 }
 
 bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t address, bool keepsData)

@@ -87,6 +87,7 @@ private:
     cache::Cache *findCache(std::string_view prefix) const;
     Place placeOf(std::uint32_t setAndWay) const;
     void define(const Place &place);
+    void maintainData(CacheOperation::Function function, std::size_t levels);
     bool maintainAddress(const CacheOperation &operation, std::uint64_t address, bool keepsData);
 
     Memory &memory;

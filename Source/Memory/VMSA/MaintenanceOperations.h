@@ -40,7 +40,7 @@ struct AtOperation {
 
 // An instruction that maintains caches.
 struct alignas(8) CacheOperation { // of a size that processors copy at once
-    enum Side : std::uint8_t { Instruction, Data };
+    enum Side : std::uint8_t { Instruction, Data, Both }; // together only all lines
     enum Function : std::uint8_t { Clean, Invalidate, CleanInvalidate };
     // Which lines: one by its place in the cache, by virtual or physical address, or all; and to where memory agrees.
     // The operand says which, for all data caches how many levels.

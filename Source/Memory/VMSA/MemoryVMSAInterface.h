@@ -94,9 +94,9 @@ public:
     // Data caches as a whole, from the first level on.
     enum class Levels : std::uint64_t { Every = ~0ull };
     static constexpr Levels upTo(std::uint32_t selection) { return Levels{(selection >> 1 & 7) + 1}; } // as in CSSELR
-    void maintainLevels(CacheOperation::Function function, Levels levels)
+    void maintainLevels(CacheOperation::Function function, Levels levels, CacheOperation::Side side = CacheOperation::Data)
     {
-        maintainCaches({CacheOperation::Data, function, CacheOperation::All}, static_cast<std::uint64_t>(levels));
+        maintainCaches({side, function, CacheOperation::All}, static_cast<std::uint64_t>(levels));
     }
     // The result is in PAR_EL1, for AArch32 in the PAR of a bank, perhaps in its short format. False: an abort on the way is to
     // be taken as an exception instead.

@@ -43,8 +43,8 @@ struct Pravo32Registers::Row {
             std::uint8_t bit;
             std::uint32_t writable;
         };
-        Opened opened[2] = {};         // but what bits of NSACR allow them to,
-        std::uint32_t alwaysOpen = 0;  // and these
+        Opened opened[2] = {};        // but what bits of NSACR allow them to,
+        std::uint32_t alwaysOpen = 0; // and these
         std::uint32_t ownBits = 0;    // of each security state, whose others are common: it can write no more when it's Non-secure
         std::uint32_t neededAccess = 0; // bits of NSACR without which the register is undefined for Non-secure software
         bool drivesCoherency = false; // bit 6: the core takes part in it
@@ -626,6 +626,11 @@ void Pravo32Registers::writeInstructionFaultAddress(std::uint32_t address, std::
 void Pravo32Registers::invalidateDataCaches(std::uint32_t, std::uint32_t)
 {
     memory->getVMSAInterface()->maintainLevels(CacheOperation::Invalidate, MemoryVMSAInterface::Levels::Every);
+}
+
+void Pravo32Registers::invalidateAllCaches(std::uint32_t, std::uint32_t)
+{
+    memory->getVMSAInterface()->maintainLevels(CacheOperation::Invalidate, MemoryVMSAInterface::Levels::Every, CacheOperation::Both);
 }
 
 void Pravo32Registers::cleanDataCaches(std::uint32_t highestLevel, std::uint32_t)

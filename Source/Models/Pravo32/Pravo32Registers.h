@@ -87,6 +87,7 @@ public:
     std::uint32_t readInstructionFaultAddress(std::uint32_t bank) const;
     void writeInstructionFaultAddress(std::uint32_t address, std::uint32_t bank);
     void invalidateDataCaches(std::uint32_t, std::uint32_t);
+    void invalidateAllCaches(std::uint32_t, std::uint32_t);
     void cleanDataCaches(std::uint32_t highestLevel, std::uint32_t);
     std::uint32_t readProcessId(std::uint32_t bank) const;
     void writeProcessId(std::uint32_t value, std::uint32_t bank);
