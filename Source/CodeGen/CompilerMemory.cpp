@@ -177,6 +177,11 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, std::uint32_t faultCode, C
     code.jump(HostCondition::NotZero, misaligned);
     cold.bind(misaligned);
     jumpIfPrevented(ForcedEvents::DataAlignment, cold, allowed);
+    if (state.features.isBeforeVersion7()) { // which then ignores the lowest bits
+        constexpr std::uint32_t neverUnlessSet = 1 << 22 | 1 << 1; // SCTLR.U and A
+        cold.test(variable(&ruvel().currentSctlr.low), neverUnlessSet);
+        cold.jump(HostCondition::Zero, allowed);
+    }
     if (isA64() && state.features.hasUnalignedAtomicity) {
         cold.mov(eax, r12d);
         cold.and_(eax, 15);

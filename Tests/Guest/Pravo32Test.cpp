@@ -2044,7 +2044,7 @@ TEST(Pravo32, AccessesMemoryAsBeforeVersion7)
         {"any address", unaligned, ldr, 1, 0x55443322},   {"the first byte is the highest", bigEndian, ldrb, 0, 0x44},
         {"and the first half", bigEndian, ldrh, 0, 0x4433}, {"words stay", bigEndian, ldr, 0, 0x44332211},
         {"a byte is stored", bigEndian, strb, 3, 0x44332299}, {"or swapped", bigEndian, swpb, 3, 0x44332299},
-        {"as is a word", bigEndian, swp, 0, 0x99},
+        {"as is a word", bigEndian, swp, 0, 0x99},          {"which is the whole one", 0, swp, 3, 0x99},
     };
     for (const auto &[rule, control, instruction, offset, result] : cases) {
         Kernel kernel;
