@@ -522,7 +522,7 @@ bool isOfCore(const EnumName *names, std::uint32_t value, const CoreFeatures &fe
 {
     enum : std::uint32_t { HypVector = 20, FirstVectorOfAArch64 = 128, FirstVectorOfKestrix = 248, SP_hyp = 30, ELR_hyp, SP_mon, LR_mon, SPSR_hyp = 39, SPSR_mon,
                            FirstModeOfAArch32 = 16, Monitor = 22, Hyp = 26, FirstStateOfRealms = 2 };
-    const bool hasHyp = features.hasEL2, hasMonitor = features.hasEL3;
+    const bool hasHyp = features.hasEL2, hasMonitor = features.hasMonitorMode();
     if (names == exceptionsOfMProfile().data())
         return hasException(features, value);
     if (names == exceptionVectors)
@@ -581,6 +581,8 @@ CoreTraceSources::CoreTraceSources(const CoreFeatures &features, const std::func
                     continue; // nor is there a value for it
                 field = stateOfMProfile;
             }
+            if (row.id == CoreTrace::ModeChange && field.names.data() == securityStates && !features.hasSecurityExtension)
+                continue;
             if (features.hasMProfileSecurity() && field.names.data() == registersOfMProfile)
                 field.names = registersOfBothStates;
             if (isMProfile && field.names.data() == processorModes)

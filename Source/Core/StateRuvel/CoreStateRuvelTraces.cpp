@@ -10,8 +10,8 @@
 
 namespace {
 
-// Registers that only some cores have. Of two copies, a core without EL3 has the one that it uses.
-enum class Need : std::uint8_t { Nothing, EL2, EL3, EL3OrPlainName };
+// Registers that only some cores have. Of two copies, a core without both security states has the one that it uses.
+enum class Need : std::uint8_t { Nothing, EL2, Monitor, SecureState, NonSecureState };
 
 struct Row {
     const char *name;
@@ -64,70 +64,79 @@ constexpr Row rows[] = {
     {"SPSR_fiq", false, false, savedStatusOf<FiqMode>},
     {"SPSR_abt", false, false, savedStatusOf<AbortMode>},
     {"SPSR_und", false, false, savedStatusOf<UndefinedMode>},
-    {"SPSR_mon", false, false, savedStatusOf<MonitorMode>, Need::EL3},
+    {"SPSR_mon", false, false, savedStatusOf<MonitorMode>, Need::Monitor},
     {"SPSR_hyp", false, false, savedStatusOf<HypMode>, Need::EL2},
     {"ELR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.banked.elrHyp; }, Need::EL2},
-    {"PAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.memory->getVMSAInterface()->getPAR64(0)); }, Need::EL3},
-    {"PAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.memory->getVMSAInterface()->getPAR64(1)); }, Need::EL3OrPlainName},
-    {"DFSR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.dfsr[0].low; }, Need::EL3},
-    {"DFSR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.dfsr[1].low; }, Need::EL3OrPlainName},
-    {"DFAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[0].low; }, Need::EL3},
-    {"DFAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[1].low; }, Need::EL3OrPlainName},
-    {"IFSR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.ifsr[0]; }, Need::EL3},
-    {"IFSR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.ifsr[1]; }, Need::EL3OrPlainName},
-    {"IFAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[0].high; }, Need::EL3},
-    {"IFAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[1].high; }, Need::EL3OrPlainName},
+    {"PAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.memory->getVMSAInterface()->getPAR64(0)); }, Need::SecureState},
+    {"PAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.memory->getVMSAInterface()->getPAR64(1)); }, Need::NonSecureState},
+    {"DFSR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.dfsr[0].low; }, Need::SecureState},
+    {"DFSR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.dfsr[1].low; }, Need::NonSecureState},
+    {"DFAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[0].low; }, Need::SecureState},
+    {"DFAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[1].low; }, Need::NonSecureState},
+    {"IFSR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.ifsr[0]; }, Need::SecureState},
+    {"IFSR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.ifsr[1]; }, Need::NonSecureState},
+    {"IFAR_S", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[0].high; }, Need::SecureState},
+    {"IFAR_NS", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.faultAddress[1].high; }, Need::NonSecureState},
     {"HSR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.hsr.low; }, Need::EL2},
     {"HDFAR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.hypFaultAddress.low; }, Need::EL2},
     {"HIFAR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.hypFaultAddress.high; }, Need::EL2},
     {"HPFAR", false, false, [](CoreStateRuvel &core) -> std::uint64_t { return static_cast<std::uint32_t>(core.hpfar); }, Need::EL2},
     {"CPACR", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 2}>},
-    {"SCR", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 0}>, Need::EL3},
-    {"NSACR", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 2}>, Need::EL3},
+    {"SCR", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 0}>, Need::Monitor},
+    {"NSACR", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 2}>, Need::Monitor},
     {"HCR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 1, 0}>, Need::EL2},
     {"HDCR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 1, 1}>, Need::EL2},
     {"HCPTR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 1, 2}>, Need::EL2},
     {"HSTR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 1, 3}>, Need::EL2},
     {"WFAR", false, false, coprocessorRegister<Cp15Encoding{6, 0, 0, 1}>},
-    {"AIFSR_S", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 1}, secure>, Need::EL3},
-    {"AIFSR_NS", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 1}>, Need::EL3OrPlainName},
-    {"ADFSR_S", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 0}, secure>, Need::EL3},
-    {"ADFSR_NS", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 0}>, Need::EL3OrPlainName},
+    {"AIFSR_S", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 1}, secure>, Need::SecureState},
+    {"AIFSR_NS", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 1}>, Need::NonSecureState},
+    {"ADFSR_S", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 0}, secure>, Need::SecureState},
+    {"ADFSR_NS", false, false, coprocessorRegister<Cp15Encoding{5, 0, 1, 0}>, Need::NonSecureState},
     {"HSCTLR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 0, 0}>, Need::EL2},
-    {"SCTLR_S", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 0}, secure>, Need::EL3},
-    {"SCTLR_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 0}>, Need::EL3OrPlainName},
-    {"TPIDRURW_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 2}, secure>, Need::EL3},
-    {"TPIDRURW_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 2}>, Need::EL3OrPlainName},
-    {"TPIDRUR0_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 3}, secure>, Need::EL3},
-    {"TPIDRURO_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 3}>, Need::EL3OrPlainName},
-    {"TPIDRPRW_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 4}, secure>, Need::EL3},
-    {"TPIDRPRW_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 4}>, Need::EL3OrPlainName},
+    {"SCTLR_S", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 0}, secure>, Need::SecureState},
+    {"SCTLR_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 0}>, Need::NonSecureState},
+    {"TPIDRURW_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 2}, secure>, Need::SecureState},
+    {"TPIDRURW_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 2}>, Need::NonSecureState},
+    {"TPIDRUR0_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 3}, secure>, Need::SecureState},
+    {"TPIDRURO_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 3}>, Need::NonSecureState},
+    {"TPIDRPRW_S", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 4}, secure>, Need::SecureState},
+    {"TPIDRPRW_NS", false, false, coprocessorRegister<Cp15Encoding{13, 0, 0, 4}>, Need::NonSecureState},
     {"HTPIDR", false, false, coprocessorRegister<Cp15Encoding{13, 4, 0, 2}>, Need::EL2},
-    {"VBAR_S", false, false, coprocessorRegister<Cp15Encoding{12, 0, 0, 0}, secure>, Need::EL3},
-    {"VBAR_NS", false, false, coprocessorRegister<Cp15Encoding{12, 0, 0, 0}>, Need::EL3OrPlainName},
+    {"VBAR_S", false, false, coprocessorRegister<Cp15Encoding{12, 0, 0, 0}, secure>, Need::SecureState},
+    {"VBAR_NS", false, false, coprocessorRegister<Cp15Encoding{12, 0, 0, 0}>, Need::NonSecureState},
     {"HVBAR", false, false, coprocessorRegister<Cp15Encoding{12, 4, 0, 0}>, Need::EL2},
-    {"MVBAR", false, false, coprocessorRegister<Cp15Encoding{12, 0, 0, 1}>, Need::EL3},
+    {"MVBAR", false, false, coprocessorRegister<Cp15Encoding{12, 0, 0, 1}>, Need::Monitor},
     {"KXECR", false, false, coprocessorRegister<Cp15Encoding{0, 6, 0, 0, 14}>},
     {"KXEHBR", false, false, coprocessorRegister<Cp15Encoding{1, 6, 0, 0, 14}>},
     {"MPIDR", false, false, coprocessorRegister<Cp15Encoding{0, 0, 0, 5}>},
     {"HCR2", false, false, coprocessorRegister<Cp15Encoding{1, 4, 1, 4}>, Need::EL2},
-    {"ACTLR_S", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 1}, secure>, Need::EL3},
-    {"ACTLR_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 1}>, Need::EL3OrPlainName},
+    {"ACTLR_S", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 1}, secure>, Need::SecureState},
+    {"ACTLR_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 1}>, Need::NonSecureState},
     {"VPIDR", false, false, coprocessorRegister<Cp15Encoding{0, 4, 0, 0}>, Need::EL2},
     {"VMPIDR", false, false, coprocessorRegister<Cp15Encoding{0, 4, 0, 5}>, Need::EL2},
     {"CCSIDR", false, false, coprocessorRegister<Cp15Encoding{0, 1, 0, 0}>},
     {"ISR", false, false, coprocessorRegister<Cp15Encoding{12, 0, 1, 0}>},
     {"HACTLR", false, false, coprocessorRegister<Cp15Encoding{1, 4, 0, 1}>, Need::EL2},
-    {"ACTLR2_S", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 3}, secure>, Need::EL3},
-    {"ACTLR2_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 3}>, Need::EL3OrPlainName},
+    {"ACTLR2_S", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 3}, secure>, Need::SecureState},
+    {"ACTLR2_NS", false, false, coprocessorRegister<Cp15Encoding{1, 0, 0, 3}>, Need::NonSecureState},
     {"HACTLR2", false, false, coprocessorRegister<Cp15Encoding{1, 4, 0, 3}>, Need::EL2},
     {"VDFSR", false, false, coprocessorRegister<Cp15Encoding{5, 4, 2, 3}>, Need::EL2},
-    {"SDER", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 1}>, Need::EL3},
+    {"SDER", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 1}>, Need::Monitor},
 };
 
 bool exists(const Row &row, const CoreFeatures &features)
 {
-    return row.isAArch64 ? features.hasAArch64 : row.need == Need::EL2 ? features.hasEL2 : row.need != Need::EL3 || features.hasEL3;
+    if (row.isAArch64)
+        return features.hasAArch64;
+    switch (row.need) {
+    case Need::EL2: return features.hasEL2;
+    case Need::Monitor: return features.hasMonitorMode();
+    case Need::SecureState: return features.hasEL3;
+    case Need::NonSecureState: return !features.hasEL3 || features.hasMonitorMode();
+    case Need::Nothing: break;
+    }
+    return true;
 }
 
 CoreTrace sourceOf(const Row &row)
@@ -143,8 +152,8 @@ void CoreStateRuvel::nameSystemRegisters()
         if (!exists(rows[i], features))
             continue;
         std::string name = rows[i].name;
-        if (rows[i].need == Need::EL3OrPlainName && !features.hasEL3 && !features.hasAArch64)
-            name.resize(name.size() - 3);
+        if ((rows[i].need == Need::SecureState || rows[i].need == Need::NonSecureState) && !features.hasMonitorMode() && !features.hasAArch64)
+            name.resize(name.rfind('_'));
         (*traces)[sourceOf(rows[i])]->addFieldEnumValue(0, i, name.c_str());
     }
     if (fineGrainedTraps)
