@@ -1419,6 +1419,20 @@ TEST(Pravo32, HidesDebugAddressesFromUsers)
             }
 }
 
+// Applications find nothing in place of an instruction set that there isn't.
+TEST(Pravo32, HidesTheStateOfJFromUsers)
+{
+    constexpr std::uint32_t program = 0x700, osControl = 0xEEF15E10, mainConfiguration = 0xEEF25E10; // mrc p14, 7, r5, c1 or c2
+    for (const auto &[model, instruction] : {std::pair("QOR_Pravo-DabroMP", osControl), {"QOR_Qualdo", osControl}, {"QOR_Qualdo", mainConfiguration}}) {
+        Kernel kernel;
+        kernel.enter(Kernel::User, program);
+        kernel.at(program);
+        kernel.word(instruction);
+        kernel.exit(0);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(undefined)) << model;
+    }
+}
+
 // The platform can keep debug registers for debuggers outside, and software lock them all.
 TEST(Pravo32, ClosesDebugRegistersToSoftware)
 {

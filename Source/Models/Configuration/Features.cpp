@@ -77,6 +77,7 @@ constexpr const char *withoutEffect[] = {
     "ADFSR-AIFSR-implemented",                       // both are zero
     "has_stage2_ap_speculative_update",
     "has_v8_7_pmu_events",                           // the monitors count none that came with that version
+    "joscr_is_undef_at_el0",                         // it always is
     "tme_disable-read-write-set-optimizations",
     "tme_wakeup-from-wfe-always-fails-transactions", // waiting does already
 };
@@ -207,7 +208,6 @@ private:
         features.el0HasImplementationDefined = cluster.getBool("el0_can_access_imp_def_functionality");
         features.tidcpTrapsEl0 = cluster.getBool("tidcp_traps_el0_undef_imp_def");
         features.hidesJidr = cluster.getBool("jidr_is_undef_at_el0");
-        features.hidesJoscr = cluster.getBool("joscr_is_undef_at_el0");
         features.hidesJmcr = cluster.getBool("ruvu_is_undef_at_el0");
         constexpr const char *failingStores = "percent_of_stexes_to_fail";
         features.failingExclusiveStores = cluster.getBool("exercise_stxr_fail") ? 90 : cluster.findNumber(failingStores, 0u);

@@ -37,6 +37,18 @@ private:
     std::uint32_t value = 2;
 };
 
+// Applications write what they can't read.
+class MainConfiguration final : public Register {
+public:
+    using Register::Register;
+    std::uint32_t getValue(std::uint32_t) override { return 0; }
+    AccessOutcome setValue(std::uint32_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    AccessOutcome checkRead(std::uint32_t bank, bool isNonSecure, unsigned level) override
+    {
+        return level ? Register::checkRead(bank, isNonSecure, level) : AccessOutcome::Undefined;
+    }
+};
+
 class Channel final : public Register {
 public:
     Channel(const SystemRegisterAccessList &access, std::shared_ptr<Status> status)
@@ -77,10 +89,14 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     add("DIDR", 0, 0, std::make_shared<Stored>(identification, identification, 0x26221140, true));
     add("DSCR", 1, 0, changing.emplace_back(status));
     add("DTR", 5, 0, std::make_shared<Channel>(user, status));
-    add("WFAR", 6, 0, stored());
+    const auto watchpointFaultAddress = stored();
+    add("WFAR", 6, 0, watchpointFaultAddress);
+    units.registers.addRegister32("WFAR", {6, 0, 0, 1}, watchpointFaultAddress);
     add("VCR", 7, 0, stored());
     add("DSCCR", 10, 0, empty());
     add("SMCR", 11, 0, stored());
+
+    units.registers.addRegister32("JMCR", {2, 7, 0, 0, debugCoprocessor}, std::make_shared<MainConfiguration>(user, user));
 
     // Of an instruction set that these cores lack
     using State = CoreStateRuvel;
