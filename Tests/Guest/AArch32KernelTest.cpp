@@ -939,6 +939,7 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
         {"... with both halves", hdcr, 1 << 11, 0xEC565E01, 0x0C, "QOR_Pravo-Dimor"},                     // mrrc p14, 0, r5, r6, c1
         {"HDCR.TDE traps the core's own", hdcr, 1 << 8, 0xEE125E10, 0x05, "QOR_Pravo-Bofra"},             // mrc p14, 0, r5, c2, c0, 0
         {"HCR.TID3 traps what nobody has defined", hcr, 1 << 18, 0xEE100F13, 0x03}, // mrc p15, 0, r0, c0, c3, 0
+        {"... and what says nothing on this model", hcr, 1 << 18, 0xEE100FD2, 0x03}, // ID_MMFR4
     };
     for (auto &test : cases) {
         Kernel kernel;

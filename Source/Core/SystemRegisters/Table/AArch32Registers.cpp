@@ -498,7 +498,8 @@ void defineIdentification(const RegisterUnits &units)
 {
     const SystemRegisterAccessList access = accessList(units, std::array{el1Read, tid3});
     // Hypervisors always hear of reads of these, of CRm 3 to 7, and on some cores also of the others up to there.
-    constexpr std::uint8_t alwaysTrapped[8] = {0, 0, 0, 0b111, 0b11, 0b110011, 0b11, 0b11};
+    const std::uint8_t mmfr4 = units.features.architectureVersion >= ArchitectureVersion::V8 ? 1 << 6 : 0;
+    const std::uint8_t alwaysTrapped[8] = {0, 0, mmfr4, 0b111, 0b11, 0b110011, 0b11, 0b11};
     for (unsigned crm = 1; crm < 16; ++crm) {
         for (unsigned opc2 = 0; opc2 < 8; ++opc2) {
             const bool isTrapped = crm < 8 && (units.features.trapsReservedIdentification || hasBit(alwaysTrapped[crm], opc2));
