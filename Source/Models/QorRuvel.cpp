@@ -162,10 +162,8 @@ void QorRuvel::configureCore(std::uint32_t core)
         if (product->sharesInnerDomain())
             caches.innerBoundary = caches.levelOfCoherence;
     }
-    if (pravo32) {
-        pravo32->configure(own, features, caches);
-        features.hasCodeEndianness = pravo32->hasCodeEndianness(parameters);
-    }
+    if (pravo32)
+        pravo32->configure(parameters, own, features, caches);
     if (isVersion8R()) {
         constexpr std::uint64_t defaultMapForPrivileged = 1 << 17;
         ControlRegisterResets &registers = features.controlRegisters;

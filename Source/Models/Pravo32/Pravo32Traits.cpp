@@ -127,12 +127,7 @@ static void chooseSize(CacheDescriptor &cache, std::span<const std::uint32_t> si
         cache.sets = sizes[0] / bytesOfSet;
 }
 
-bool Pravo32Traits::hasCodeEndianness(const kq::ParameterMap &cluster) const
-{
-    return bit == product::Lambro || (bit == product::Lefto && cluster.getBool("INST_ENDIAN"));
-}
-
-void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const
+void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const
 {
     features.architectureVersion = bit == product::Qualdo ? ArchitectureVersion::V6 : ArchitectureVersion::V7;
     features.profile = CoreFeatures::ClassicProfile;
@@ -140,6 +135,11 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
     features.divisionLevel = identification[isar0] >> 24 & 15;
     features.hasMultiprocessing = !(bit & (product::Qualdo | product::Bluvo | product::Lambro));
     features.hasHalt = features.hasSevl = false;
+    features.hasCodeEndianness = bit == product::Lambro || (bit == product::Lefto && cluster.getBool("INST_ENDIAN"));
+    if (bit == product::Lefto) {
+        features.breakpointCount = cluster.getUint32("NUM_BREAKPOINTS");
+        features.watchpointCount = cluster.getUint32("NUM_WATCHPOINTS");
+    }
     features.debug.isClassic = true;
     features.debug.isLockedAtReset = hasVirtualization();
     if (!(bit & (product::dimors | product::dabros | product::lidvos))) // which have inputs to forbid debugging
@@ -178,6 +178,8 @@ void Pravo32Traits::configure(const kq::ParameterMap &core, CoreFeatures &featur
         for (CacheDescriptor *const cache : {&caches.dataCaches[0], &caches.instructionCaches[0]}) {
             const std::uint64_t policies = bit & (product::Lambro | product::Lefto) ? 0xF : cache == &caches.dataCaches[0] ? 7 : 2;
             cache->ccsidrOverride = !hasCaches ? ofNone : policies << 28 | std::uint64_t{cache->sets - 1} << 13 | 0x19;
+            if (!hasCaches)
+                cache->kind = CacheDescriptor::Absent;
         }
     }
     if (hasCoupledMemories()) {

@@ -43,7 +43,6 @@ struct Pravo32Traits {
     bool isRProfile() const { return bit & product::rProfile; }
     bool hasCoupledMemories() const { return bit & (product::rProfile | product::Qualdo); }
     bool hasOptionalKestrix() const { return bit & (product::Delso | product::Dovra); }
-    bool hasCodeEndianness(const kq::ParameterMap &cluster) const;
     // Of the cluster's ports
     bool choosesCodeEndianness() const { return bit & product::lambros; }
     bool hasEventForEachCore() const { return bit & product::Lefto; }
@@ -54,7 +53,7 @@ struct Pravo32Traits {
     const char *findClusterName() const;
 
     void configureMemory(const kq::ParameterMap &cluster, CoreMemoryConfiguration &memory) const;
-    void configure(const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const;
+    void configure(const kq::ParameterMap &cluster, const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const;
     void configureCoupledMemories(const kq::ParameterMap &core, CoreCacheConfiguration &caches) const;
     void identify(IdentificationValues &values, std::uint32_t midr) const;
 
