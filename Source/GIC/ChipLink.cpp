@@ -759,7 +759,7 @@ void ChipLink::sendSGI(std::uint64_t command, bool toAll)
             }
         return;
     }
-    message |= field(command, 47, 16) << 16;
+    message |= field(command, 47, 16) << 16 | field(command, 59, 56) << 48; // the latter, which 16 cores are meant, in bits that are free
     const std::uint64_t cluster = field(command, 47, 32), targets = field(command, 31, 16);
     const std::uint32_t affinity = static_cast<std::uint32_t>(field(command, 39, 32) << 8 | field(command, 47, 40) << 16 | field(command, 55, 48) << 24);
     const auto chip = static_cast<std::uint8_t>(affinity >> 8 * configuration.chipLevel);

@@ -361,6 +361,7 @@ void Distributor::receiveRemoteSGI(std::uint64_t message)
     request.set(7, field(7, 7) != 0);
     request.set(15, 12, field(11, 8));
     request.set(47, 16, field(47, 16));
+    request.set(59, 56, field(51, 48));
     if (configuration.chipLevel == 3) {
         request.set(8, true);
         request.set(55, 48, link->getNumber());
