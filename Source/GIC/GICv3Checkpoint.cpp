@@ -133,7 +133,8 @@ void Distributor::serialize(SerializationInterface &serializer)
         serializer.field("IsAsk", &destination.isAsked);
         core("LastAcceptedDest", destination.lastTaker);
         serializer.field("DispatchedTo", &destination.chip);
-        if (link) {
+        destination.isTaken &= destination.chip != ChipLink::nobody;
+        if (destination.chip != ChipLink::nobody) {
             serializer.field("IsTakenThere", &destination.isTaken);
             serializeInterrupt(serializer, destination.given);
         }
