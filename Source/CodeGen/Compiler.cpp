@@ -40,8 +40,8 @@ Compiler::Compiler(InstructionSet instructionSet, CoreState &state, MemoryAccess
     , state(state)
     , dataSide(dataSide)
     , checkSlice(std::move(checkSlice))
-    , code(state.getHotRegisterBlock(64).middle())
-    , cold(state.getHotRegisterBlock(64).middle())
+    , code(state.getHotRegisterBlock(64).base)
+    , cold(state.getHotRegisterBlock(64).base)
     , mitigation(state.find<PowerMitigation>())
 {
     if (isA64())
@@ -120,7 +120,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.bind(timeLeft);
     CGLabel leave, nothingElse;
     leave.bind(stubs.leave);
-    code.cmp(variable(&state.runFlags), 0);
+    code.cmp(variable(&state.runFlags.flags), 0);
     code.jump(HostCondition::Equal, nothingElse);
     if (state.sampler)
         code.jump(leave);
@@ -134,10 +134,8 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
 
     // Where there is time left, and nothing else to do first. The run loop finds a PC that no A32 instruction can have.
     stubs.exchange = code.startRoutine();
-    code.test(tickBudget, tickBudget);
+    state.emitCompareTime(code);
     code.jump(HostCondition::LessOrEqual, leave);
-    code.cmp(variable(&state.runFlags), 0);
-    code.jump(HostCondition::NotEqual, leave);
     code.test(r12d, instructionSet == InstructionSet::A32 ? 1 : 3);
     code.jump(HostCondition::NotZero, leave);
     lookup.emitExchange(code, leave);
@@ -162,7 +160,9 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     stubs.changeLevel = code.startRoutine();
     CGLabel runLoop;
     callForException();
-    code.or_(variable(&state.runFlags), RunFlag::LookOnce);
+    code.mov(rax, RunFlags::never);
+    code.mov(variable(&state.runFlags.tooLittle), rax);
+    code.or_(variable(&state.runFlags.flags), RunFlag::LookOnce);
     emitLook(runLoop);
     state.emitLoadSchedulerWords(code, isA64());
     code.mov(guestPc, variable(&state.pc));
@@ -177,7 +177,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
 // somebody has taken off the slice, and for the M profile the rest of an IT block and states without instructions.
 void Compiler::emitLook(CGLabel &runLoop)
 {
-    code.cmp(variable(&state.runFlags), RunFlag::LookOnce);
+    code.cmp(variable(&state.runFlags.flags), RunFlag::LookOnce);
     code.jump(HostCondition::NotEqual, runLoop);
     code.cmp(variable(&state.softwareStepActive), 0);
     code.jump(HostCondition::NotEqual, runLoop);
@@ -189,7 +189,8 @@ void Compiler::emitLook(CGLabel &runLoop)
         code.cmp(variable(&state.illegalState), 0);
         code.jump(HostCondition::NotEqual, runLoop);
     }
-    code.and_(variable(&state.runFlags), ~RunFlag::LookOnce);
+    code.mov(variable(&state.runFlags.flags), 0);
+    code.mov(variable(&state.runFlags.tooLittle), 0);
 }
 
 // Exceptions restore only what functions with the host's own convention preserve: there must be one in between.
@@ -358,16 +359,14 @@ void Compiler::checkInterrupted(std::uint64_t address, const std::uint8_t *next)
         return;
     }
     CGLabel interrupted;
-    code.payAndCompare();
-    code.jump(HostCondition::LessOrEqual, interrupted);
-    code.cmp(variable(&state.runFlags), 0);
+    state.emitCompareTime(code);
     if (next) {
         CGLabel uninterrupted;
         uninterrupted.bind(next);
-        code.jump(HostCondition::Equal, uninterrupted);
+        code.jump(HostCondition::Greater, uninterrupted);
         code.jump(interrupted);
     } else {
-        code.jump(HostCondition::NotEqual, interrupted);
+        code.jump(HostCondition::LessOrEqual, interrupted);
     }
     cold.bind(interrupted);
     if (address == nextPc())
@@ -411,10 +410,8 @@ void Compiler::branchTo(std::uint64_t target)
 void Compiler::branchBack(std::uint64_t target, const std::uint8_t *entry)
 {
     CGLabel interrupted, counts, sameRun;
-    code.payAndCompare();
-    code.jump(HostCondition::LessOrEqual, interrupted);
-    code.cmp(variable(&state.runFlags), 0);
-    code.jump(HostCondition::Equal, counts);
+    state.emitCompareTime(code);
+    code.jump(HostCondition::Greater, counts);
     std::uint8_t *const branch = counts.firstReference();
     code.jump(interrupted);
     cold.bind(interrupted);
@@ -487,10 +484,8 @@ void Compiler::jumpToLoadedPc(std::optional<std::uint64_t> address)
         return code.jump(singleInstruction ? stubs.leave : stubs.proceed);
     CGLabel search;
     search.bind(stubs.proceed);
-    code.payAndCompare();
+    state.emitCompareTime(code);
     code.jump(HostCondition::LessOrEqual, search);
-    code.cmp(variable(&state.runFlags), 0);
-    code.jump(HostCondition::NotEqual, search);
     const JumpTargets::Target &first = known->targets.front();
     HostMemory place = variable(&first.address), entry = variable(&first.code);
     if (address) {

@@ -33,8 +33,8 @@ LoopTranslator::LoopTranslator(CoreState &state, MemoryAccessInterface &dataSide
     : state(state)
     , dataSide(dataSide)
     , findInstruction(std::move(findInstruction))
-    , code(state.getHotRegisterBlock(64).middle())
-    , cold(state.getHotRegisterBlock(64).middle())
+    , code(state.getHotRegisterBlock(64).base)
+    , cold(state.getHotRegisterBlock(64).base)
 {
 }
 
@@ -390,14 +390,12 @@ void LoopTranslator::restoreFlags(CodeGen &to)
 void LoopTranslator::jumpBack(std::uint64_t target)
 {
     CGLabel late;
-    code.payAndCompare();
-    code.jump(HostCondition::LessOrEqual, late);
-    code.cmp(variable(&state.runFlags), 0);
+    state.emitCompareTime(code);
     if (state.hasCompanions && onlyWaits()) {
-        code.jump(HostCondition::NotEqual, late);
+        code.jump(HostCondition::LessOrEqual, late);
         passTurns();
     } else {
-        code.jump(HostCondition::Equal, labels[target]);
+        code.jump(HostCondition::Greater, labels[target]);
     }
     code.jump(late);
     cold.bind(late);

@@ -52,7 +52,7 @@ void *CoreStateCoreReg::getVectorRegisterAddress(RegisterId id)
 
 CoreStateCoreReg::HotRegisterBlock CoreStateCoreReg::getHotRegisterBlock(unsigned)
 {
-    return {r, sizeof r};
+    return {r, r + std::size(r) / 2};
 }
 
 int CoreStateCoreReg::coreRegisterIndex(RegisterId id) const

@@ -1,13 +1,16 @@
 #pragma once
 
+#include "Core/State/RunControl.h"
 #include "Features/RegisterId.h"
 
 #include <cstddef>
 #include <cstdint>
 
+struct DirectPageTable;
+
 // The guest's registers and condition flags, and where each lies. Translated code reads and writes the fields by
-// address: the object must not move while translations exist. A host register points to the middle of the general
-// registers, so these are reached with the shortest addresses.
+// address: the object must not move while translations exist. A host register points between the general registers,
+// so these are reached with the shortest addresses.
 class CoreStateCoreReg {
 public:
     CoreStateCoreReg() = default;
@@ -25,12 +28,10 @@ public:
     // What lies above the low 128 bits of a scalable vector register.
     virtual void *getVectorUpperAddress(RegisterId) { return nullptr; }
 
-    // The general registers that instructions of this width use: translated code's base is their middle.
+    // The general registers that instructions of this width use, and the base from which translated code reaches them.
     struct HotRegisterBlock {
         void *address;
-        std::size_t size;
-
-        void *middle() const { return static_cast<std::byte *>(address) + size / 2; }
+        void *base;
     };
     virtual HotRegisterBlock getHotRegisterBlock(unsigned width);
 
@@ -62,13 +63,9 @@ public:
 
     std::uint64_t x[32] = {};        // X0 to X30, and a word that nothing names
     std::uint64_t sp = 0;            // AArch64: the current one
-    std::uint64_t spTemporary = 0;
-    std::uint64_t temporaries64[2] = {};
-    std::uint64_t pc = 0;
-    std::uint8_t writtenRegisters[32] = {}; // for trace tools: which of X0 to X30 and SP the instruction has written
-    std::uint32_t r[16] = {};        // AArch32: R0 to R14 of the current mode, and a word that nothing names
-    std::uint32_t temporaries32[2] = {};
 
+    // What translated code looks at all the time lies between the general registers, too.
+    [[no_unique_address]] RunFlags runFlags;
     // N, Z, C and V as the host delivers and takes them with the fewest instructions; the other bits mean nothing.
     enum HostFlag : std::uint16_t { HostFlagV = 1, HostFlagC = 1 << 8, HostFlagZ = 1 << 14, HostFlagN = 1 << 15 };
     alignas(4) std::uint16_t hostFlags = 0;
@@ -76,6 +73,15 @@ public:
     // registers keep their values until then; translated code is never left with a name.
     enum ComparisonName : std::uint16_t { FirstCompared = 1 << 1, ComparesDoublewords = 1 << 6, IsComparison = 1 << 7, ComparesConstant = 1 << 9 };
     std::uint16_t secondCompared = 0; // the number of the register, as in the first one's place, or the constant
+    const DirectPageTable *directReads = nullptr, *directWrites = nullptr; // of the present translation context and address space
+
+    std::uint64_t spTemporary = 0;
+    std::uint64_t temporaries64[2] = {};
+    std::uint64_t pc = 0;
+    std::uint8_t writtenRegisters[32] = {}; // for trace tools: which of X0 to X30 and SP the instruction has written
+    std::uint32_t r[16] = {};        // AArch32: R0 to R14 of the current mode, and a word that nothing names
+    std::uint32_t temporaries32[2] = {};
+
     void settleFlags()
     {
         if (hostFlags & IsComparison)

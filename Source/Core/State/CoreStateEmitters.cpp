@@ -286,6 +286,12 @@ void CoreStateEmitters::emitLoadSchedulerWords(CodeGen &gen, bool isAArch64)
     emitLoadPinnedRegisters(gen, isAArch64);
 }
 
+void CoreStateEmitters::emitCompareTime(CodeGen &gen)
+{
+    gen.pay();
+    gen.cmp(tickBudget, variable(&runFlags.tooLittle));
+}
+
 void CoreStateEmitters::emitStoreSchedulerWords(CodeGen &gen, bool isAArch64)
 {
     gen.pay();

@@ -63,6 +63,8 @@ public:
     // floating-point flags, and some of the guest's general registers, which lie elsewhere in AArch32. The code changes rax
     // and the flags.
     void emitLoadSchedulerWords(CodeGen &, bool isAArch64);
+    // Pays what the code owes. The flags say "greater" as long as it may go on: there is time left, and no run flag set.
+    void emitCompareTime(CodeGen &);
     void emitStoreSchedulerWords(CodeGen &, bool isAArch64);
     // The guest's registers alone.
     void emitLoadPinnedRegisters(CodeGen &, bool isAArch64);

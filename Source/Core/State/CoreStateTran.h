@@ -29,7 +29,6 @@ public:
     std::unique_ptr<CoreTraceSources> traces;
 
     // --- Words that translated code holds in host registers or addresses by itself
-    std::uint32_t runFlags = 0;          // RunFlag
     CoreSchedulerCoreState quantum;
     std::uint64_t instructionCount = 0;
     EventCounts events;

@@ -23,6 +23,24 @@ enum : std::uint32_t {
 
 }
 
+// The word itself. Translated code looks at it and at the time together: while a flag is set, no tick budget is enough.
+class RunFlags {
+public:
+    operator std::uint32_t() const { return flags; }
+    RunFlags &operator=(std::uint32_t newFlags)
+    {
+        flags = newFlags;
+        tooLittle = flags ? never : 0;
+        return *this;
+    }
+    RunFlags &operator|=(std::uint32_t more) { return *this = flags | more; }
+    RunFlags &operator&=(std::uint32_t mask) { return *this = flags & mask; }
+
+    static constexpr std::int64_t never = 0x7FFFFFFF'FFFFFFFF;
+    std::int64_t tooLittle = 0; // the budget must be more than this
+    std::uint32_t flags = 0;
+};
+
 enum class CoreRunState : std::uint32_t {
     Unknown,     // not started
     Running,

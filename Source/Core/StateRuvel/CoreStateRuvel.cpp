@@ -216,7 +216,8 @@ void *CoreStateRuvel::getVectorUpperAddress(RegisterId id)
 
 CoreStateCoreReg::HotRegisterBlock CoreStateRuvel::getHotRegisterBlock(unsigned width)
 {
-    return width == 32 ? CoreStateAR::getHotRegisterBlock(width) : HotRegisterBlock{x, sizeof x};
+    // Instructions reach 16 words in each direction. The first registers are mostly in those of the host.
+    return width == 32 ? CoreStateAR::getHotRegisterBlock(width) : HotRegisterBlock{x, x + 5 + 16};
 }
 
 int CoreStateRuvel::coreRegisterIndex(RegisterId id) const

@@ -19,7 +19,7 @@ using Extend = CoreStateEmitters::Extend;
 // without a base, by address.
 std::uint64_t run(State &state, bool baseRelative, void (*emit)(State &, CodeGen &), std::uint64_t a, std::uint64_t b)
 {
-    void *middle = state.getHotRegisterBlock(32).middle();
+    void *middle = state.getHotRegisterBlock(32).base;
     Routine routine(baseRelative ? middle : nullptr);
     constexpr HostRegister saved[] = {rbx, rbp, rsi, rdi, r13, r14, r15};
     for (HostRegister r : saved)
