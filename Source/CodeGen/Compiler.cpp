@@ -536,6 +536,7 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
         finishSeries();
     // Only the targets of branches can be entered; who comes to another place gets a translation that begins there.
     const bool isEntered = singleInstruction || holder->isBranchTarget(address);
+    dataSide.isRepeated = holder && holder->loops[TranslationHolder::unitOf(address)];
     if (isEntered)
         straightFrom = address;
     if (isEntered || mode != InstCompileMode::EntryPoint)

@@ -50,12 +50,20 @@ std::int64_t distanceT32(std::uint32_t word)
     return extractSigned(sign << 19 | j2 << 18 | j1 << 17 | extractBits(first, 5, 0) << 11 | low, 19, 0) * 2 + 4; // B.cond
 }
 
-using Targets = std::bitset<TranslationHolder::units>;
-
-void note(Targets &targets, std::int64_t at, std::int64_t distance)
+void note(PageBranches &branches, std::int64_t at, std::int64_t distance)
 {
     if (const auto target = static_cast<std::uint64_t>(at + distance); distance && target < TranslationHolder::pageSize)
-        targets[TranslationHolder::unitOf(target)] = true;
+        branches.targets[TranslationHolder::unitOf(target)] = true;
+}
+
+bool isCallA32(std::uint32_t word)
+{
+    return testBit(word, 24); // BL
+}
+
+bool isCallA64(std::uint32_t word)
+{
+    return extractBits(word, 31, 26) == 0b100101 || extractBits(word, 31, 25) == 0b1101011; // BL, and branches to registers
 }
 
 std::uint32_t wordAt(const std::uint8_t *place)
@@ -66,26 +74,35 @@ std::uint32_t wordAt(const std::uint8_t *place)
 }
 
 // Few words belong to the class of encodings in which all branches are: sixteen are looked at together.
-Targets scanWords(const std::uint8_t *page, std::uint32_t classMask, std::uint32_t branches, std::int64_t (*distanceOf)(std::uint32_t))
+PageBranches scanWords(const std::uint8_t *page, std::uint32_t classMask, std::uint32_t branches, std::int64_t (*distanceOf)(std::uint32_t),
+                       bool (*isCall)(std::uint32_t))
 {
     const __m128i mask = _mm_set1_epi32(static_cast<int>(classMask)), wanted = _mm_set1_epi32(static_cast<int>(branches));
     const auto findInFour = [&](const std::uint8_t *words) {
         return _mm_cmpeq_epi32(_mm_and_si128(_mm_loadu_si128(reinterpret_cast<const __m128i *>(words)), mask), wanted);
     };
     const auto findInEight = [&](const std::uint8_t *words) { return _mm_packs_epi32(findInFour(words), findInFour(words + 16)); };
-    Targets targets;
+    PageBranches result;
+    std::int64_t lastCall = -1;
     for (std::int64_t first = 0; first < static_cast<std::int64_t>(TranslationHolder::pageSize); first += 64) {
         const __m128i found = _mm_packs_epi16(findInEight(page + first), findInEight(page + first + 32)); // a byte for each word
         for (auto bits = static_cast<unsigned>(_mm_movemask_epi8(found)); bits; bits &= bits - 1) {
             const std::int64_t at = first + 4 * std::countr_zero(bits);
-            note(targets, at, distanceOf(wordAt(page + at)));
+            const std::uint32_t word = wordAt(page + at);
+            const std::int64_t distance = distanceOf(word);
+            note(result, at, distance);
+            if (isCall(word))
+                lastCall = at;
+            else if (distance < 0 && at + distance > lastCall)
+                for (std::int64_t i = at + distance; i <= at; i += 4)
+                    result.loops[TranslationHolder::unitOf(i)] = true;
         }
     }
-    return targets;
+    return result;
 }
 
 // The same for the classes of halfwords that branches begin with.
-Targets scanHalfwords(const std::uint8_t *page)
+PageBranches scanHalfwords(const std::uint8_t *page)
 {
     const auto findInEight = [](const std::uint8_t *halfwords) {
         const __m128i words = _mm_loadu_si128(reinterpret_cast<const __m128i *>(halfwords));
@@ -96,14 +113,14 @@ Targets scanHalfwords(const std::uint8_t *page)
         return _mm_or_si128(isShort, belong(0xE800, 0xE000)); // 0b11100 and 0b11110
     };
     constexpr std::int64_t last = TranslationHolder::pageSize - 2; // might be the first half of an instruction
-    Targets targets;
+    PageBranches result;
     for (std::int64_t first = 0; first < last; first += 32) {
         const __m128i found = _mm_packs_epi16(findInEight(page + first), findInEight(page + first + 16)); // a byte for each halfword
         for (auto bits = static_cast<unsigned>(_mm_movemask_epi8(found)); bits; bits &= bits - 1)
             if (const std::int64_t at = first + 2 * std::countr_zero(bits); at < last)
-                note(targets, at, distanceT32(wordAt(page + at)));
+                note(result, at, distanceT32(wordAt(page + at)));
     }
-    return targets;
+    return result;
 }
 
 } // namespace
@@ -113,11 +130,11 @@ std::int64_t branchDistance(InstructionSet instructionSet, std::uint32_t word)
     return instructionSet == InstructionSet::A64 ? distanceA64(word) : instructionSet == InstructionSet::A32 ? distanceA32(word) : distanceT32(word);
 }
 
-std::bitset<TranslationHolder::units> findBranchTargets(InstructionSet instructionSet, const std::uint8_t *page)
+PageBranches findBranches(InstructionSet instructionSet, const std::uint8_t *page)
 {
     switch (instructionSet) {
-    case InstructionSet::A64: return scanWords(page, 0x1C000000, 0x14000000, distanceA64);
-    case InstructionSet::A32: return scanWords(page, 0x0E000000, 0x0A000000, distanceA32);
+    case InstructionSet::A64: return scanWords(page, 0x1C000000, 0x14000000, distanceA64, isCallA64);
+    case InstructionSet::A32: return scanWords(page, 0x0E000000, 0x0A000000, distanceA32, isCallA32);
     case InstructionSet::T32:
     case InstructionSet::Kestrix: return scanHalfwords(page);
     default: return {};

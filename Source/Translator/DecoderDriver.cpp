@@ -147,8 +147,11 @@ void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
     statistics = {};
     isTraced = coreState.traces->isActive(CoreTrace::CompileInst);
     coreState.traces->fire(CoreTrace::StartCompile, start);
-    if (holder.guestCode && !std::exchange(holder.knowsBranchTargets, true))
-        holder.branchTargets = findBranchTargets(decoder.getInstructionSet(), holder.guestCode->bytes.data());
+    if (holder.guestCode && !std::exchange(holder.knowsBranchTargets, true)) {
+        const PageBranches branches = findBranches(decoder.getInstructionSet(), holder.guestCode->bytes.data());
+        holder.branchTargets = branches.targets;
+        holder.loops = branches.loops;
+    }
     choosePage(holder);
     const TranslationState context = captureState(false);
     translator->checkInterval = context.hasBreakpoints || context.patches || context.stopsAfterAccesses ? 0 : context.checkInterval;

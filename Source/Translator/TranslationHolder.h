@@ -128,6 +128,7 @@ public:
 
     // Where direct branches of the page lead, as far as that is known: blocks begin there.
     std::bitset<units> branchTargets;
+    std::bitset<units> loops; // instructions that a branch back repeats without calls
     bool knowsBranchTargets = false; // of what the page holds now
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
 

@@ -1,6 +1,7 @@
 #include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Core/State/CoreState.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/DSideMappedFastFuncs.h"
 #include "Memory/MemorySystem.h"
@@ -109,6 +110,26 @@ void CoreMemoryDSideMappedBusMaster::followAddressSpace()
     };
     follow(masters64[context]);
     follow(masters32[context]);
+    showDirectPages();
+}
+
+void CoreMemoryDSideMappedBusMaster::setUse64BitMasters(bool on)
+{
+    use64BitMasters = on;
+    showDirectPages();
+}
+
+void CoreMemoryDSideMappedBusMaster::showDirectPages()
+{
+    static const DirectPageTable none;
+    CoreState *const core = memoryAccess->getCoreState();
+    if (!core)
+        return;
+    const auto show = [&](const auto &masters) {
+        core->directReads = masters ? masters->reads.table : &none;
+        core->directWrites = masters ? masters->writes.table : &none;
+    };
+    use64BitMasters ? show(masters64[context]) : show(masters32[context]);
 }
 
 template <class Use>
@@ -119,6 +140,7 @@ auto CoreMemoryDSideMappedBusMaster::withMasters(Use &&use)
         if (!masters[context]) {
             masters[context] = std::make_unique<Set>();
             masters[context]->select(addressSpace, *this);
+            showDirectPages();
         }
         return use(*masters[context]);
     };

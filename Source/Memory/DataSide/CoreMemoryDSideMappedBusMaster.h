@@ -42,7 +42,7 @@ public:
     MemoryAccessInterface *getMemoryAccess() override;
     MemoryAccessSlowInterface *getSlowAccess() override;
     void selectAddressSpace(std::uint64_t id) override;
-    void setUse64BitMasters(bool on) override { use64BitMasters = on; }
+    void setUse64BitMasters(bool on) override;
     void setSeparateUnprivileged(bool on) override { separateUnprivileged = on; }
     void setReadsWholeQuadwords(bool on) override { wholeQuadwords = on; }
     bool readsWholeQuadwords() const { return wholeQuadwords; }
@@ -92,6 +92,7 @@ public:
     std::uint32_t currentContext() const { return context; }
     // Of normal accesses in the current context.
     DirectPages &directPages(bool isRead);
+    void showDirectPages(); // to translated code: whenever others become current
     // The search in the page table of the context and the address space by then; see AddressMap.
     void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind, CGLabel &unknown);
 

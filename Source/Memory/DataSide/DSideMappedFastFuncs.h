@@ -12,10 +12,9 @@
 class CoreCodeBlockAllocator;
 struct DirectRun;
 
-// Writes the loads and stores of translated code. A translation holds a copy to or from the run of host memory that the
-// instruction used last, and a call of a shared stub for other memory; there is one for each shape of access. The stub looks
-// among the runs and pages used lately, walks the page table, and leaves everything else (pages without a host pointer, faults)
-// to MemoryAccess.
+// Writes the loads and stores of translated code. A translation holds a copy to or from host memory: the run that the instruction
+// used last, or the page, if the address space has used it lately. For other memory it calls a shared stub; there is one for each
+// shape of access. The stub walks the page table, and leaves everything else (pages without a host pointer, faults) to MemoryAccess.
 class DSideMappedFastFuncs final : public MemoryAccess {
 public:
     DSideMappedFastFuncs(CoreMemoryDSideMappedBusMaster &dataSide, bool ppbLittleEndian);
@@ -83,11 +82,13 @@ private:
     void emitDirectAccess(Shape shape, std::uint32_t total, CodeGen &code, CGLabel &abort);
     HostMemory findRunOfInstruction(const Shape &shape, std::uint32_t total, const DirectRun &place, HostRegister base,
                                     std::int32_t distance, CodeGen &code, CGLabel &other);
+    HostMemory findRecentPage(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
+                              CGLabel &other);
     void rememberHostMemory(const DirectRun *place, std::uint64_t address, bool isRead);
     void rememberTag(const DirectRun *place, std::uint64_t address, bool isRead);
     bool findsBytes(const Shape &shape) const;
     void openWrittenPages(const DirectRun &run);
-    const DirectRun &choosePlace(const Shape &shape, std::uint32_t total);
+    const DirectRun *choosePlace(const Shape &shape, std::uint32_t total);
     void callStub(const Shape &shape, CodeGen &code, CGLabel &abort);
     Shape oneElement(bool isRead, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes) const;
     Shape severalElements(bool isRead, std::uint32_t size, std::uint32_t count, DataAccessKind kind,

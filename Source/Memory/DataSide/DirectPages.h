@@ -28,8 +28,8 @@ struct DirectPageTable {
         std::uint64_t distance = 0;
     };
     static constexpr unsigned runShift = 21;
+    std::array<Page, 512> pages; // the first member: translated code needs short addresses
     std::array<DirectRun, 64> runs;
-    std::array<Page, 512> pages;
     bool hasWideRuns = false; // that are known in several places
 
     // Says of each page of the master's how far it lies from its place in the host; DirectRun::none: it can't be accessed directly.
@@ -136,6 +136,12 @@ public:
         Group &group = groups[isExclusive ? exclusives : std::countr_zero(roomFor(bytes))];
         return &byInstruction[group.begin + group.next++ % group.size];
     }
+    // In large programs most instructions come to another run than the last time: only the first ones get places, and loops.
+    bool hasPlaceForAny(std::uint32_t bytes) const
+    {
+        const Group &group = groups[std::countr_zero(roomFor(bytes))];
+        return group.next < group.size / 4;
+    }
     // An instruction that accesses single bytes finds the page in its place from now on, if that is known.
     void remember(const DirectRun &place, std::uint64_t address)
     {
@@ -220,7 +226,7 @@ private:
 
     struct Group {
         std::uint16_t begin, size;
-        std::uint16_t next = 0;
+        std::uint32_t next = 0;
     };
     // For 1 to 256 bytes, and for exclusive accesses
     static constexpr unsigned exclusives = 9;

@@ -46,6 +46,7 @@ MemoryAccess::MemoryAccess(CoreMemoryDSideMappedBusMaster &dataSide, bool ppbLit
 void MemoryAccess::attachCoreState(CoreState *state)
 {
     coreState = state;
+    dataSide.showDirectPages();
 }
 
 void MemoryAccess::selectContext(std::uint32_t index)

@@ -91,6 +91,7 @@ public:
     // --- For code that is written when an instruction has been executed before. The address of the one whose accesses follow is
     // told first.
     std::uint64_t instruction = 0;
+    bool isRepeated = false; // by a loop that might be written so
     // Host memory where an access can begin less than "length" behind the first address: that can change at any time.
     struct Window {
         const std::uint64_t *length, *begin; // the latter has the first address, too
