@@ -479,27 +479,25 @@ void Compiler::translateLoop(TranslationHolder &newHolder)
 
 void Compiler::jumpToLoadedPc(std::optional<std::uint64_t> address)
 {
-    const JumpTargets *const known = singleInstruction ? nullptr : holder->jumpTargets;
+    JumpTargets *const *const known = singleInstruction ? nullptr : holder->jumpTargets;
     if (!known)
         return code.jump(singleInstruction ? stubs.leave : stubs.proceed);
     CGLabel search;
     search.bind(stubs.proceed);
     state.emitCompareTime(code);
     code.jump(HostCondition::LessOrEqual, search);
-    const JumpTargets::Target &first = known->targets.front();
-    HostMemory place = variable(&first.address), entry = variable(&first.code);
+    code.mov(rdx, variable(known));
+    HostMemory target = memory(rdx);
     if (address) {
-        const std::int64_t distance = JumpTargets::indexOf(*address) * JumpTargets::indexScale;
-        place.displacement += distance;
-        entry.displacement += distance;
+        target.displacement += JumpTargets::indexOf(*address) * JumpTargets::indexScale;
     } else {
         JumpTargets::emitIndex(code);
-        place = variableAt(&first.address, rax, JumpTargets::indexScale);
-        entry = variableAt(&first.code, rax, JumpTargets::indexScale);
+        target = memory(rdx, rax, JumpTargets::indexScale);
     }
-    code.cmp(guestPc, place);
+    code.cmp(guestPc, target);
     code.jump(HostCondition::NotEqual, search);
-    code.jump(entry);
+    target.displacement += offsetof(JumpTargets::Target, code);
+    code.jump(target);
 }
 
 void Compiler::emitRaise(CodeGen &to, const void *routine, std::initializer_list<HostArgument> arguments, const std::uint8_t *stub)

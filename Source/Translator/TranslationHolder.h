@@ -18,8 +18,8 @@ struct JumpTargets {
         const std::uint8_t *code = nullptr;
     };
     // Functions often begin at the same distance from each other: the bits above the index have their say, too.
-    static constexpr std::size_t places = 4096;
-    static constexpr unsigned indexMask = (places - 1) * 4, indexShift = 11; // of an address ...
+    static constexpr std::size_t places = 16384;
+    static constexpr unsigned indexMask = (places - 1) * 4, indexShift = 13; // of an address ...
     static constexpr unsigned indexScale = sizeof(Target) / 4; // ... and by how much farther its place is
     static constexpr std::uint32_t indexOf(std::uint64_t address) { return (address ^ static_cast<std::uint32_t>(address) >> indexShift) & indexMask; }
     // The same for the address in r12; into rax.
@@ -34,15 +34,13 @@ struct JumpTargets {
     JumpTargets() { forget(); }
     void forget()
     {
-        ++generation;
         filled.clear(targets);
         targets[indexOf(~std::uint64_t{0}) / 4].address = 4; // a guest may jump to ~0, and 4 has another place
     }
 
     std::array<Target, places> targets;
-    FilledEntries<Target, 512> filled;
-    // Pages with targets here know the present number: when others change, nothing needs to be forgotten.
-    std::uint64_t generation = 1;
+    FilledEntries<Target, 2048> filled;
+    std::uint64_t bit = 1; // for pages that have targets here: see TranslationHolder::Entries
 };
 
 // Host code translated from one page of guest addresses, and where in it the code of each instruction begins.
@@ -54,7 +52,7 @@ public:
     struct Entries {
         std::array<const std::uint8_t *, units> code{}; // null where none can be entered
         TranslationHolder *holder;
-        std::uint64_t generationOfTargets = 0; // of the last jump that was led here; see JumpTargets
+        mutable std::uint64_t targetsIn = 0; // which JumpTargets lead here, and maybe others: a bit for each
     };
 
     // The addresses count only within their page.
@@ -132,8 +130,8 @@ public:
     bool knowsBranchTargets = false; // of what the page holds now
     bool isBranchTarget(std::uint64_t address) const { return contains(address) && branchTargets[unitOf(address)]; }
 
-    // Of the context that the code is for; null where it must always be looked up.
-    JumpTargets *jumpTargets = nullptr;
+    // Where the context that the code is for has those of the present address space; null where code must always be looked up.
+    JumpTargets *const *jumpTargets = nullptr;
 
     // Instructions of the page check how an indirect branch got there (FEAT_BTI).
     bool isGuarded = false;

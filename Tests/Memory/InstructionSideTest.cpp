@@ -95,9 +95,9 @@ TEST_F(InstructionSideTest, ForgetsJumpsToCodeThatGoesOnInTheNextPageBeforeItFor
     translate(code);
     CompileContext &known = context.current();
     known.findHolder(code)->continuation = {static_cast<std::uint16_t>(fetch(code + 0x400))};
-    JumpTargets::Target &target = known.jumpTargets.targets[JumpTargets::indexOf(code) / 4];
+    JumpTargets::Target &target = known.jumpTargets->targets[JumpTargets::indexOf(code) / 4];
     target = {code, hostCode};
-    known.jumpTargets.filled.note(target);
+    known.jumpTargets->filled.note(target);
     for (std::uint64_t other = 1; known.isRecent(code); ++other) {
         ASSERT_LT(other, 16u);
         EXPECT_EQ(target.code, hostCode);

@@ -48,7 +48,7 @@ public:
             changeAddressSpace(id);
     }
     std::uint64_t spaceId = 0;
-    JumpTargets jumpTargets;
+    JumpTargets *jumpTargets = nullptr; // of the present address space
     bool isRecent(std::uint64_t address) const { return findRecent(address); }
 
     // The page must be looked at before its code runs again.
@@ -67,6 +67,7 @@ public:
 
 private:
     void changeAddressSpace(std::uint64_t id);
+    std::unique_ptr<JumpTargets> takeJumpTargets();
     void forget(const ISidePage &page, std::size_t spaceCount);
     static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
     static RecentPage *findRecent(RecentPages &, std::uint64_t address); // null when it isn't there
@@ -81,8 +82,10 @@ private:
     struct AddressSpace {
         std::uint64_t id;
         std::unique_ptr<RecentPages> recentPages;
+        std::unique_ptr<JumpTargets> jumpTargets; // only those used last have some
     };
     static constexpr std::size_t maxSpaces = 128; // of 32 KB each
+    static constexpr std::size_t maxJumpTargets = 8; // of 270 KB
     std::vector<AddressSpace> spaces; // the last used comes first
     std::size_t spacesInUse = 1;      // of these, since the last synchronisation
     std::size_t replacements = 0;     // of recent pages
