@@ -132,7 +132,7 @@ constexpr bool isBanked(Presence presence)
     return presence == Banked || presence == OfBothFormats;
 }
 
-// Where there is a Secure state, most registers of AArch32 are there twice. The visitor gets the row, its bank and its number.
+// Where there are both security states, most registers of AArch32 are there twice. The visitor gets the row, its bank and its number.
 template <class Visit>
 void forEach(const CoreFeatures &features, Visit &&visit)
 {
@@ -140,8 +140,8 @@ void forEach(const CoreFeatures &features, Visit &&visit)
         const Presence presence = rows[index].presence;
         if (!has(features, presence))
             continue;
-        const bool isTwofold = isBanked(presence) && features.hasEL3;
-        for (std::uint32_t bank = isTwofold || presence == OfEL3 ? 0 : 1; bank <= (presence == OfEL3 ? 0 : 1); ++bank)
+        const bool isSecure = presence == OfEL3 || (isBanked(presence) && features.hasEL3), isNonSecure = presence != OfEL3 && (!isSecure || features.hasMonitorMode());
+        for (std::uint32_t bank = !isSecure; bank <= isNonSecure; ++bank)
             visit(rows[index], bank, first + index * 2 + bank);
     }
 }
@@ -158,7 +158,7 @@ TranslationRegisterTrace::TranslationRegisterTrace(CoreState &core, bool hidesUn
     , hidesUnknown(hidesUnknown)
 {
     forEach(core.features, [&core](const auto &row, std::uint32_t bank, std::uint32_t number) {
-        const char *const suffix = !isBanked(row.presence) || !core.features.hasEL3 ? "" : bank ? "_NS" : "_S";
+        const char *const suffix = !isBanked(row.presence) || !core.features.hasMonitorMode() ? "" : bank ? "_NS" : "_S";
         (*core.traces)[sourceOf(row.isWide)]->addFieldEnumValue(0, number, (row.name + std::string(suffix)).c_str());
     });
 }
