@@ -763,6 +763,8 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
     serializer->field("idle_cores", &idleCores);
     serializer->field("cores_in_reset", &coresInReset);
     cp::arrayField(*serializer, "power_on_resets", powerOnResets);
+    if (serializer->is_saving() || serializer->has("reset_pins"))
+        cp::arrayField(*serializer, "reset_pins", resetPins);
     for (const auto &unit : units)
         unit->serialize(*serializer);
 }
@@ -1051,16 +1053,21 @@ void QorRuvelCluster::holdInPowerOnReset(std::uint32_t core, ResetSource source,
     driveSignal(core, CoreSignal::PowerOnReset, sources != 0);
 }
 
-void QorRuvelCluster::holdCaches(std::uint32_t core, std::uint8_t pin, bool isHeld)
+// Threads share the caches of their core, which go on until the last of them is held.
+void QorRuvelCluster::holdCaches(std::uint32_t thread, std::uint8_t pin, bool isHeld)
 {
-    std::uint8_t &pins = resetPins[core];
+    std::uint8_t &pins = resetPins[thread];
     pins = isHeld ? pins | pin : pins & ~pin;
+    const std::uint32_t core = thread - getCoreFeatures(thread).threadIndex;
+    bool areAllHeld = true;
+    for (std::uint32_t other = core; other < clusterNumCores && getCoreFeatures(other).coreIndex == getCoreFeatures(core).coreIndex; ++other)
+        areAllHeld &= resetPins[other] != 0;
     for (const auto &subcluster : subclusters)
         for (const auto &model : subcluster->getCoreModels())
             if (const std::uint32_t number = core - model->getGroup().first; number < model->getGroup().count) {
-                model->getMemory().holdInReset(number, pins != 0, keepsLevel1, keepsLevel2);
+                model->getMemory().holdInReset(number, areAllHeld, keepsLevel1, keepsLevel2);
                 cache::Cache *const level2 = model->getMemory().getSharedCache();
-                (level2 ? level2 : sharedUnit->getCache())->leaveOut(level2 ? number : core, pins != 0);
+                (level2 ? level2 : sharedUnit->getCache())->leaveOut(level2 ? number : core, areAllHeld);
             }
 }
 

@@ -133,7 +133,7 @@ private:
     enum ResetSource : std::uint8_t { Platform = 1, PowerUnit = 2, OfAllCores = 4 };
     void holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld);
     void onPowerDown(std::uint32_t core, kq::Signal::State level) { holdInPowerOnReset(core, PowerUnit, level == kq::Signal::Set); }
-    void holdCaches(std::uint32_t core, std::uint8_t pin, bool isHeld);
+    void holdCaches(std::uint32_t thread, std::uint8_t pin, bool isHeld);
     void onResetInput(std::uint32_t inputAndCore, kq::Signal::State state);
     void onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level);
     void onMonitorInterrupt(std::uint32_t core, kq::Signal::State level);

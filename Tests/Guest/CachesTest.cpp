@@ -1,5 +1,7 @@
 #include "Bus/SnoopRequest.h"
 #include "Bus/TestMaster.h"
+#include "Core/Component/Core.h"
+#include "Core/State/CoreState.h"
 #include "Debug/AttachedDebugger.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
@@ -213,6 +215,39 @@ TEST(GuestCaches, HypervisorsHaveGuestsInvalidateTheCodeOfAllCores)
     };
     EXPECT_EQ(outcomeWith(0), 1);
     EXPECT_EQ(outcomeWith(forcesBroadcasts), 2);
+}
+
+// Whichever thread it is, the other one goes on with what they share.
+TEST(GuestCaches, OutliveTheResetOfOneOfTwoThreads)
+{
+    constexpr SysRegEncoding affinity{3, 0, 0, 0, 5};
+    for (const unsigned thread : {0, 1}) {
+        TranslatedProgram program;
+        program.mrs(1, affinity);
+        program.extract(1, 1, 0, 8);
+        program.mov(9, buffer);
+        program.add(9, 9, 1, 12); // each has a page of its own
+        const std::uint64_t loop = program.here();
+        program.load(6, 9);
+        program.addConstant(6, 6, 1);
+        program.store(6, 9);
+        program.branch(loop);
+        host::Machine machine("QOR_Kavlo-Kelbin", {{"NUM_CORES", "1"}, {"dcache-state_modelled", "1"}});
+        program.loadInto(machine);
+        const auto countOfOther = [&] {
+            machine.run(1000);
+            return machine.getCore(1 - thread).getState().readRegisterByIndex(6);
+        };
+        const std::uint64_t before = countOfOther();
+        EXPECT_GT(before, 100u);
+        kq::Signal reset;
+        kq::connectPorts(reset, machine.getModel().findPort("reset", thread));
+        reset.drive(true);
+        const std::uint64_t meanwhile = countOfOther();
+        EXPECT_GT(meanwhile, before) << "thread " << thread << " is in reset";
+        reset.drive(false);
+        EXPECT_GT(countOfOther(), meanwhile);
+    }
 }
 
 TEST(GuestCaches, CanComeLater)
