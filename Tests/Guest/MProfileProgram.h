@@ -140,17 +140,17 @@ public:
         return outcome(machine.run(1'000'000));
     }
     // After some instructions, another machine goes on from a checkpoint.
-    std::string runAcrossCheckpoint(const std::string &model, std::uint64_t instructions) const
+    std::string runAcrossCheckpoint(const std::string &model, std::uint64_t instructions, const host::Settings &settings = {}) const
     {
         const auto directory = std::filesystem::temp_directory_path() / ("quorin-m-" + std::to_string(::getpid()));
         {
-            host::Machine first(model, {});
+            host::Machine first(model, settings);
             loadInto(first);
             if (const std::string early = outcome(first.run(instructions)); early != "didn't end")
                 return "before the checkpoint: " + early;
             first.save(directory);
         }
-        host::Machine second(model, {});
+        host::Machine second(model, settings);
         second.restore(directory);
         std::filesystem::remove_all(directory);
         return outcome(second.run(10'000));

@@ -169,6 +169,34 @@ TEST(MProfileRegisters, OfCoprocessorsAreSharedAfterAReset)
     }
 }
 
+TEST(MProfileRegisters, AreTheSameBehindACheckpoint)
+{
+    constexpr const char *pelko = "QOR_Pravo-Pelko", *plovo = "QOR_Pravo-Plovo";
+    const host::Settings withoutFloatingPoint{{"FPU", "0"}}, withoutBoth{{"FPU", "0"}, {"MVE", "0"}},
+        withTiming{{"baseline", "0"}, {"enable_ovalin_extension", "1"}, {"AIRCR_S.DIT_writable", "1"}};
+    const struct {
+        const char *name, *model;
+        host::Settings settings;
+        std::uint32_t address, written, found; // in the lowest bits
+    } cases[] = {
+        {"CPACR", pelko, {}, space + 0xD88, 0xFF, 0xFF},
+        {"CPACR without floating point", pelko, withoutFloatingPoint, space + 0xD88, 0xFF, 0xFF},
+        {"CPACR without vectors", plovo, withoutBoth, space + 0xD88, 0xFF, 0xFF},
+        {"NSACR without floating point", pelko, withoutFloatingPoint, space + 0xD8C, 0xF, 0xF},
+        {"CPPWR without floating point", pelko, withoutFloatingPoint, space + 0x00C, 5, 5},
+        {"AIRCR.DIT", "QOR_Sarnv8M", withTiming, space + 0xD0C, 0x05FA0010, 0x10},
+    };
+    for (const auto &[name, model, settings, address, written, found] : cases) {
+        MProfileProgram program;
+        program.write(address, written);
+        for (int i = 0; i < 20; ++i)
+            program.code({0xBF00}); // nop
+        program.read(5, address);
+        program.exit(5);
+        EXPECT_EQ(program.runAcrossCheckpoint(model, 10, settings), std::to_string(found)) << name;
+    }
+}
+
 TEST(MProfileRegisters, OfWatchpointsNeedTraceEnabled)
 {
     constexpr std::uint32_t monitorControl = space + 0xDFC, traceEnable = 1 << 24, comparator = watchpoints + 0x20;

@@ -30,6 +30,8 @@ TEST(MProfileRules, PrivilegesLastForOneMoreInstruction)
             program.mov(0, 7);
             program.exit(0);
             EXPECT_EQ(program.run(model), isNext ? "7" : "3") << model;
+            for (unsigned instructions = 1; instructions < 6; ++instructions)
+                EXPECT_EQ(program.runAcrossCheckpoint(model, instructions), isNext ? "7" : "3") << model << ", saved after " << instructions;
         }
 }
 

@@ -639,10 +639,15 @@ bool CoreStateM::retryWithPrivileges()
 {
     if (isPrivileged() || instructionCount >= privilegesEnd || retriesWithPrivileges)
         return false;
+    beginRetry();
+    return true;
+}
+
+void CoreStateM::beginRetry()
+{
     retriesWithPrivileges = softwareStepActive = true;
     memory->setTranslationContext(securityState == msecurity::NonSecure, true, false);
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::LookOnce;
-    return true;
 }
 
 std::uint32_t CoreStateM::peek(std::uint32_t address, std::uint32_t bytes)

@@ -393,6 +393,7 @@ private:
     // The instruction behind the one that gives up privileges still accesses memory with them: whether the one that has failed may
     // try again.
     bool retryWithPrivileges();
+    void beginRetry();
     std::uint64_t privilegesEnd = 0; // by the count of instructions
     bool retriesWithPrivileges = false;
     void sleep(CoreRunState state);

@@ -25,6 +25,10 @@ using cp::SerializationInterface;
 void CoreStateM::serialize(SerializationInterface &serializer)
 {
     const CoreTraceSources::Silence silence(*traces);
+    const auto laterField = [&](const char *name, auto *value) {
+        if (serializer.is_saving() || serializer.has(name)) // older checkpoints lack it
+            serializer.field(name, value);
+    };
     if (serializer.is_saving())
         runAsyncCallbacks(); // what waits for the next instruction can't be written down
     if (serializer.is_saving() || serializer.has("delayed_updates"))
@@ -72,15 +76,19 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         serializer.field("actlr", &bank.auxiliaryControl);
         serializer.field("cfsr", &bank.faultStatus);
         serializer.field("mmfar", &bank.memManageAddress);
+        laterField("dit", &bank.hasFixedTiming);
         serializer.end_object(name);
     }
     fieldAs<std::uint32_t>(serializer, "security_state", securityState);
 
-    if (features.hasFloatingPoint())
+    // Cores without the unit can have other coprocessors, whose controls are there too.
+    if (features.hasFloatingPoint() || serializer.is_saving() || serializer.has("floating_point"))
         serializeFloatingPoint(serializer);
     arrayField(serializer, "initvtor", vectorTableAfterReset);
     serializer.field("big_endian_after_reset", &settings.isBigEndian);
     serializer.field("waits_after_reset", &waitsAfterReset);
+    laterField("may_wake_up", &mayWakeUp);
+    laterField("straight_end", &straightEnd);
     bool isBigEndian = memory->isBigEndian();
     serializer.field("big_endian", &isBigEndian);
     counters->serialize(serializer);
@@ -101,6 +109,7 @@ void CoreStateM::serialize(SerializationInterface &serializer)
     serializer.field("locked_up", &lockedUp);
     eventTrace.serialize(serializer);
     serializer.field("privileges_end", &privilegesEnd);
+    laterField("retries_with_privileges", &retriesWithPrivileges);
     serializer.field("sysreset", &systemResetHeld);
     serializer.field("poreset", &powerOnResetHeld);
     fieldAs<std::uint32_t>(serializer, "reset_pending", resetPending);
@@ -120,6 +129,8 @@ void CoreStateM::serialize(SerializationInterface &serializer)
         writeConfiguration(state, banked[state].configuration);
     updatePrivilege();
     runFlags |= RunFlag::LookOnce | RunFlag::ContextChanged | RunFlag::FlushCodeCache;
+    if (retriesWithPrivileges)
+        beginRetry();
 }
 
 void CoreStateM::serializeFloatingPoint(SerializationInterface &serializer)
