@@ -18,6 +18,7 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
+#include "Memory/PMSA/ProtectionUnitM.h"
 #include "Translator/DecodedInst.h"
 
 #include <algorithm>
@@ -195,6 +196,7 @@ void CoreStateM::fetchResetVectors()
 {
     const ExceptionTrace trace(*this);
     vectorsPending = false;
+    protection->getProtectionUnit(msecurity::Secure).coreStarts();
     std::uint32_t top = 0, start = 0;
     if ((!stackPointerGiven && !readVector(0, top)) || (!pcGiven && !readVector(mexception::Reset, start))) {
         exceptions.setActive(mexception::HardFault, true);

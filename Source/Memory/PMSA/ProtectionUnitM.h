@@ -40,8 +40,9 @@ public:
     std::uint64_t edgeBehind(std::uint64_t address) const;
     // HardFault, NMI or code that masks faults runs: MPU_CTRL may switch the unit off for them.
     void setNegativePriority(bool negative) { negativePriority = negative; }
-    // An input signal switches the unit off, whatever software says.
-    void setDisabled(bool disable) { disabled = disable; }
+    // An input signal takes the unit away from software, as of the core's next start.
+    void setDisabled(bool disable) { disableInput = disable; }
+    void coreStarts() { disabled = disableInput; }
     // What decides at each address, beside the regions; 0 while the unit is off
     std::uint32_t getMode() const { return isEnabled() ? control : 0; }
     // Grows with each change of a register that isn't of a region. Those say something else of some addresses only.
@@ -57,7 +58,7 @@ public:
         changes.clear();
     }
 
-    std::uint32_t readMpuType() const { return static_cast<std::uint32_t>(regions.size()) << 8; }
+    std::uint32_t readMpuType() const { return disabled ? 0 : static_cast<std::uint32_t>(regions.size()) << 8; }
     std::uint32_t readMpuCtrl() const { return control; }
     void writeMpuCtrl(std::uint32_t value);
     std::uint32_t readMpuRnr() const { return regionNumber; }
@@ -93,7 +94,7 @@ private:
     std::uint32_t regionNumber = 0;
     std::uint32_t attributeBytes[2] = {}; // MPU_MAIR0 and MPU_MAIR1
     bool negativePriority = false;
-    bool disabled = false;
+    bool disabled = false, disableInput = false;
     std::uint32_t generation = 0;
     std::vector<Range> changes;
 };

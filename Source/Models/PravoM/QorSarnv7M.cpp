@@ -674,7 +674,6 @@ void QorSarnv7M::onProtectionDisable(kq::Signal::State level)
 {
     core->eventTrace.signalChanged(EventTraceM::ProtectionDisable, level == kq::Signal::Set);
     memory->getProtectionUnit(msecurity::Secure).setDisabled(level == kq::Signal::Set);
-    core->updateProtection();
 }
 
 void QorSarnv7M::onVectorTable(std::uint32_t state, std::uint32_t address)
