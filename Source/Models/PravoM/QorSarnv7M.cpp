@@ -568,6 +568,7 @@ void QorSarnv7M::connectPorts()
     ports.peripheralPortEnable.setValue.addBehaviour<&QorSarnv7M::onPeripheralPortEnable>(this);
     ports.auxiliaryFaults.setValue.addBehaviour<&QorSarnv7M::onAuxiliaryFaults>(this);
     attributionChange.setValue.addBehaviour<&QorSarnv7M::onAttributionChange>(this);
+    memory->getAttributionUnit().getPlatform().port.busMapChanged.addBehaviour<[](QorSarnv7M *model, std::uint64_t, std::uint64_t) { model->onAttributionChange(0); }>(this);
 }
 
 void QorSarnv7M::interconnectHook()
