@@ -1,4 +1,6 @@
 #include "Bus/CommonRAM.h"
+#include "Bus/QXBusMapper.h"
+#include "Bus/QXBusMapperControl.h"
 #include "Bus/TestMaster.h"
 #include "Core/Component/CacheSwitch.h"
 #include "Core/Component/Core.h"
@@ -30,6 +32,15 @@ struct Observer {
     }
 };
 
+// All accesses lead there.
+struct FirstPage {
+    std::uint32_t route(qx::RemapRequest &request)
+    {
+        request.targetPage = 0;
+        return 0;
+    }
+};
+
 // Sleeps deeply until interrupt 3 comes, and ends with 5.
 struct SleepingProgram : MProfileProgram {
     SleepingProgram()
@@ -41,7 +52,9 @@ struct SleepingProgram : MProfileProgram {
         write(space + 0x100, 1 << 3);
         write(space + 0xD10, 1 << 2); // SCR.SLEEPDEEP
         write(0xE001E300, 3); // CPDLPSTATE: it may be switched off
+        code({0xB672});       // cpsid i, as kernels do before they wait
         wfi();
+        code({0xB662});
         mov(0, 5);
         exit(0);
     }
@@ -94,14 +107,87 @@ TEST(MProfilePlatform, HasOthersWatchWhileItSleeps)
     SleepingProgram program;
     host::Machine machine("QOR_Pravo-Plovo", {{"WICLINES", "16"}});
     program.loadInto(machine);
-    Observer forInterrupt(machine, "wicsense[0]"), third(machine, "wicsense[6]"), fourth(machine, "wicsense[7]");
+    Observer forInterrupt(machine, "wicsense[0]"), third(machine, "wicsense[6]"), fourth(machine, "wicsense[7]"), isEnabled(machine, "wicenack");
+    kq::Signal enable;
+    kq::connectPorts(enable, machine.getModel().findPort("wicenreq"));
+    enable.drive(true);
     machine.run(1000);
-    EXPECT_TRUE(forInterrupt.isSet && third.isSet && !fourth.isSet);
+    EXPECT_TRUE(forInterrupt.isSet && third.isSet && !fourth.isSet && isEnabled.isSet);
     kq::Signal interrupt;
     kq::connectPorts(interrupt, machine.getModel().findPort("irq", 3));
     interrupt.drive(true);
     EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "5");
-    EXPECT_FALSE(third.isSet);
+    EXPECT_FALSE(third.isSet || isEnabled.isSet);
+}
+
+// Software finds none as of the next start.
+TEST(MProfilePlatform, TakesTheProtectionUnitAway)
+{
+    constexpr std::uint32_t type = space + 0xD90, control = space + 0xD94, found = 0x9000;
+    MProfileProgram program;
+    program.write(control, 4);
+    program.read(4, type);
+    program.read(5, control);
+    program.mov(6, found);
+    program.code({0x6034, 0x6075, 0xE7FE}); // str r4, [r6]; str r5, [r6, #4]; b to itself
+    for (const char *const model : {"QOR_Pravo-Oskel", "QOR_Pravo-Ovrat", "QOR_Puvel"}) {
+        host::Machine machine(model, {});
+        program.loadInto(machine);
+        kq::Signal disable, reset;
+        kq::connectPorts(disable, machine.getModel().findPort("mpudisable"));
+        kq::connectPorts(reset, machine.getModel().findPort("sysreset"));
+        const auto isThere = [&] {
+            machine.run(200);
+            std::uint32_t registers[2];
+            machine.read(found, registers, sizeof registers);
+            EXPECT_EQ(registers[0] != 0, registers[1] == 4) << model;
+            return registers[0] != 0;
+        };
+        disable.drive(true);
+        EXPECT_FALSE(isThere()) << model;
+        disable.drive(false);
+        EXPECT_FALSE(isThere()) << model << ": it has begun";
+        reset.drive(true);
+        reset.drive(false);
+        EXPECT_TRUE(isThere()) << model;
+    }
+}
+
+// Its bus says that the answers aren't the same any more.
+TEST(MProfilePlatform, ChangesWhoseMemoryItIs)
+{
+    constexpr std::uint32_t attributionControl = space + 0xDD0, allNonSecure = 2, found = 0x9000, place = 0x30000, isSecure = 1 << 22;
+    constexpr std::uint64_t isRegion = 1 << 8, nonSecure = 1 << 9;
+    MProfileProgram program;
+    program.write(attributionControl, allNonSecure);
+    program.mov(1, place);
+    program.mov(6, found);
+    program.code({0xE841, 0xF000, 0x6030, 0xE7FB}); // tt r0, r1; str r0, [r6]; b to the tt
+    host::Machine machine("QOR_Pravo-Pelko", {});
+    program.loadInto(machine);
+    kq::SimulationContext *const context = machine.getModel().getSimulationContext();
+    qx::CommonRAM answers{"answers", context, 0x1000};
+    qx::QXBusMapper platform("platform", context, 1, {});
+    qx::QXBusMapperControl control;
+    kq::connectPorts(platform.findPort("control"), control);
+    FirstPage router;
+    control.remap.addBehaviour<&FirstPage::route>(&router);
+    kq::connectPorts(platform.findPort("qxbus_m"), answers.findPort("qxbus_s"));
+    kq::connectPorts(machine.getModel().findPort("idau"), platform.findPort("qxbus_s"));
+    const auto answer = [&](std::uint64_t flags) {
+        const std::uint64_t region[] = {place, place + 0xFFFF, flags | isRegion};
+        for (std::uint32_t i = 0; i < std::size(region); ++i)
+            for (const unsigned half : {0, 1})
+                qx::TestMaster(answers.findPort("qxbus_s")).write32(8 * i + 4 * half, static_cast<std::uint32_t>(region[i] >> 32 * half));
+        control.allBusMapChanging();
+        machine.run(200);
+        std::uint32_t attributes = 0;
+        machine.read(found, &attributes, sizeof attributes);
+        return (attributes & isSecure) != 0;
+    };
+    EXPECT_TRUE(answer(0));
+    EXPECT_FALSE(answer(nonSecure));
+    EXPECT_TRUE(answer(0));
 }
 
 TEST(MProfilePlatform, SwitchesTheCoreOffAndOn)

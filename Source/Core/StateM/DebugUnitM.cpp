@@ -152,11 +152,15 @@ bool DebugUnitM::canHalt(msecurity::State state) const
     return configuration.hasHalting && control & HaltingEnabled && !halted && (isAllowed(state) || isRestricted(state));
 }
 
+bool DebugUnitM::isMonitorEnabled() const
+{
+    return core.registers.debugControl & (CoreStateM::MonitorEnable | (core.isPrivileged() ? 0 : +UnprivilegedMonitorEnable));
+}
+
 bool DebugUnitM::canMonitor(bool isNow) const
 {
     const bool isHidden = core.isSecure() && core.exceptions.getTarget(DebugMonitor) != Secure;
-    const std::uint32_t enables = CoreStateM::MonitorEnable | (core.isPrivileged() ? 0 : +UnprivilegedMonitorEnable);
-    return core.isMainline() && core.registers.debugControl & enables && !isHidden && (!isNow || core.exceptions.canPreempt(DebugMonitor));
+    return core.isMainline() && isMonitorEnabled() && !isHidden && (!isNow || core.exceptions.canPreempt(DebugMonitor));
 }
 
 bool DebugUnitM::mayLook() const

@@ -87,6 +87,7 @@ public:
     std::function<void()> onAdmissionChange;
     bool isHalted() const { return halted; }
     bool isHaltingEnabled() const { return control & 1; } // by a debugger
+    bool isMonitorEnabled() const; // by software, for what the core executes
     // By what numbers debuggers know the exceptions that they catch: an interrupt, then those from NMI on. Those of the
     // Non-secure state follow. Each interrupt has a number of its own, too.
     enum CatchNumber : std::uint32_t { ResetRequest = 0, Entries = 118, LockupEntry = 129, Returns = 140, LockupExit = 151, OfNonSecure = 12, InterruptEntries = 256 };

@@ -34,14 +34,16 @@ void PowerInterfaceM::deepSleepBegins(bool forEvent)
 {
     sleepsForInterrupt = !forEvent;
     if (!isEnabled || !lineCount)
-        return;
+        return ports.enabled.drive(false);
+    // Software that masks interrupts with PRIMASK and waits for one wants to go on without taking it.
+    const auto wakesUp = [&](std::uint32_t exception) { return forEvent ? core.exceptions.canPreempt(exception) : core.exceptions.canWake(exception); };
     areLinesDriven = true;
-    const bool isMonitored = !core.debug->isHaltingEnabled() && core.registers.debugControl & CoreStateM::MonitorEnable;
+    const bool isMonitored = !core.debug->isHaltingEnabled() && core.debug->isMonitorEnabled();
     const bool fixed[fixedLines] = {sleepsForInterrupt, true, isMonitored};
     bool watchesInterrupts = false;
     for (std::uint32_t line = 0; line < lineCount; ++line) {
         const std::uint32_t exception = mexception::FirstInterrupt + line - fixedLines;
-        const bool wakes = line < fixedLines ? fixed[line] : core.exceptions.isEnabled(exception) && core.exceptions.canPreempt(exception);
+        const bool wakes = line < fixedLines ? fixed[line] : core.exceptions.isEnabled(exception) && wakesUp(exception);
         watchesInterrupts |= wakes && line >= fixedLines;
         ports.lines[line].drive(wakes);
     }
@@ -60,6 +62,7 @@ void PowerInterfaceM::driveMasks(bool interrupts, bool monitor, bool others, boo
 void PowerInterfaceM::sleepEnds()
 {
     sleepsForInterrupt = false;
+    ports.enabled.drive(false);
     if (!std::exchange(areLinesDriven, false))
         return;
     for (std::uint32_t line = 0; line < lineCount; ++line)
