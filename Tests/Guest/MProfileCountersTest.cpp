@@ -58,6 +58,22 @@ TEST(MProfileMonitors, CountEvents)
     }
 }
 
+// In each pass of a loop, an exception makes the core forget its end, but there is nothing to forget in the first one.
+TEST(MProfileMonitors, CountWhatExceptionsMakeTheCoreForget)
+{
+    constexpr std::uint32_t configuration = space + 0xD14, keepsLoops = 1 << 19 | 1 << 9 | 1, forgottenLoops = 0x108;
+    constexpr std::uint16_t supervisorCall = 0xDF00, nop = 0xBF00;
+    for (const auto &[instruction, count] : {std::pair(supervisorCall, "4"), std::pair(nop, "0")}) {
+        CountingProgram program{forgottenLoops};
+        program.handler(11, 0x740, [&] { program.returnToCaller(); });
+        program.write(configuration, keepsLoops);
+        program.mov(0, 5);
+        program.code({0xF040, 0xE001, 0x3101, instruction, 0xF00F, 0xC005}); // dls lr, r0; adds r1, #1; ...; le lr, to the adds
+        program.exitWithCount(0);
+        EXPECT_EQ(program.run("QOR_Pravo-Plovo"), count);
+    }
+}
+
 TEST(MProfileMonitors, CountVectorsThatMultiply)
 {
     const struct {

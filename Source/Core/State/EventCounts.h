@@ -76,7 +76,9 @@ enum class CountedEvent : std::uint8_t {
     // Checkpoints have them by number: new ones come last.
     TransactionMetOthers, // fails because of memory that others share
     TransactionStoredTooMuch,
-    DataCacheReadMiss, // whether or not somebody asks: activity monitors never rest
+    DataCacheReadMiss,     // whether or not somebody asks: activity monitors never rest
+    LoopForgotten,         // the end of one that an M-profile core had in mind
+    AnnouncementForgotten, // of a branch
     Count,
 
     Instruction = Count, // the core counts them anyway

@@ -108,6 +108,8 @@ void BranchCacheM::discard(Cause cause)
 {
     if (!core.settings.hasBranchCache)
         return;
+    if (entry[IsValid] && cause != BranchTaken)
+        core.events.addIfAsked(entry[IsAnnounced] ? CountedEvent::AnnouncementForgotten : CountedEvent::LoopForgotten);
     entry[IsValid] = 0;
     knownLoopEnd = nowhere;
     report(cause);

@@ -46,6 +46,8 @@ constexpr PerformanceEvent events[] = {
     {0x101, "LE_SPEC", only(E::LoopEnd)},
     {0x104, "BF_RETIRED", only(E::BranchFuture)},
     {0x105, "BF_SPEC", only(E::BranchFuture)},
+    {0x108, "LE_CANCEL", only(E::LoopForgotten)},
+    {0x109, "BF_CANCEL", only(E::AnnouncementForgotten)},
     {0x114, "SE_CALL_S", only(E::SecureEntry)},
     {0x115, "SE_CALL_NS", only(E::NonSecureCall)},
     {firstMatch, "DWT_CMPMATCH0", 0}, // the comparators count themselves
