@@ -194,30 +194,43 @@ TEST(MProfileDebug, StopsAtTheSecondHalfOfAnInstruction)
     }
 }
 
+// Threads without privileges ask whether the unit and the port are enabled, as the usual function does that prints a character.
+// They can't change what is for others, and aren't told so by a fault.
 TEST(MProfileDebug, SendsTextToTraceTools)
 {
+    constexpr std::uint32_t enables = ports + 0xE00, privileges = ports + 0xE40, control = ports + 0xE80;
     MProfileProgram program;
     program.write(monitorControl, traceEnable);
-    program.write(ports + 0xE80, 1);
-    program.write(ports + 0xE00, 1);
+    program.write(ports + 0xFB0, 0xC5ACCE55); // unlocks the registers, of some models
+    program.write(control, 1);
+    program.write(enables, 1 | 1 << 8);
+    program.write(privileges, 2);
     program.mov(0, 1);
     program.msr(20, 0); // without privileges
+    program.write(control, 0);
+    program.write(privileges, 15);
+    program.write(enables, 1);
+    program.read(4, control);
+    program.read(5, enables);
+    program.code({0x0A2D, 0x4025}); // lsrs r5, r5, #8; ands r5, r4
     program.mov(6, ports);
     for (const char letter : {'H', 'i'}) {
         program.mov(7, letter);
         program.code({0x7037}); // strb r7, [r6]
     }
     program.code({0x6077}); // str r7, [r6, #4]: a port that is off
-    program.exit(0);
-    host::Machine machine("QOR_Pravo-Orvik", {});
-    program.loadInto(machine);
-    std::string text;
-    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ITM"), [&](const host::TraceEvent &event) {
-        EXPECT_EQ(event.number("PACKET_HEADER"), 1u);
-        text += static_cast<char>(event.number("PACKET_PAYLOAD"));
-    });
-    machine.run(1000);
-    EXPECT_EQ(text, "Hi");
+    program.exit(5);
+    for (const char *const model : {"QOR_Pravo-Orvik", "QOR_Pravo-Ovrat", "QOR_Pravo-Pelko"}) {
+        host::Machine machine(model, {});
+        program.loadInto(machine);
+        std::string text;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("ITM"), [&](const host::TraceEvent &event) {
+            EXPECT_EQ(event.number("PACKET_HEADER"), 1u);
+            text += static_cast<char>(event.number("PACKET_PAYLOAD"));
+        });
+        EXPECT_EQ(MProfileProgram::outcome(machine.run(1000)), "1") << model;
+        EXPECT_EQ(text, "Hi") << model;
+    }
 }
 
 TEST(MProfileDebug, WarnsOfWhatTheArchitectureLeavesOpen)

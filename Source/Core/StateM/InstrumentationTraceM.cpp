@@ -70,6 +70,17 @@ void InstrumentationTraceM::writePrivilegedPorts(std::uint64_t value)
     privilegedPorts = value & ~std::uint64_t{0} >> (64 - groups);
 }
 
+void InstrumentationTraceM::enablePorts(std::uint64_t value, const Access &access)
+{
+    constexpr std::uint32_t groupsOfWord = 4, portsOfGroup = 8;
+    std::uint32_t kept = 0;
+    for (std::uint32_t group = 0; group < groupsOfWord && !access.isPrivileged; ++group)
+        if (privilegedPorts >> (access.index * groupsOfWord + group) & 1)
+            kept |= 0xFFu << group * portsOfGroup;
+    std::uint32_t &ports = enabledPorts[access.index];
+    ports = (ports & kept) | (static_cast<std::uint32_t>(value) & ~kept);
+}
+
 void InstrumentationTraceM::writePort(std::uint64_t value, const Access &access)
 {
     constexpr std::uint32_t portsOfPage = 32;

@@ -38,6 +38,7 @@ public:
     std::uint64_t readPort(const Access &) const { return 1; } // always ready
     void writePort(std::uint64_t value, const Access &access);
     void writePrivilegedPorts(std::uint64_t value);
+    void enablePorts(std::uint64_t value, const Access &access);
     std::array<std::uint32_t, mostPorts / 32> enabledPorts{};
     std::uint32_t privilegedPorts = 0; // a bit for eight of them
     std::uint32_t control = 0;

@@ -355,7 +355,7 @@ std::vector<qx::FrameGroup<Space>> SystemControlSpace::registers()
     static constexpr Row instrumentation[] = {
         {0x0000, "ITM_STIM#", get<&Itm::readPort>, set<&Itm::writePort>,
          {.count = Itm::mostPorts, .merging = Merging::Zero, .exists = instrumentationPort, .description = "ITM Stimulus Port registers #"}},
-        {0x0E00, "ITM_TER#", get<&Itm::enabledPorts>, set<&Itm::enabledPorts>,
+        {0x0E00, "ITM_TER#", get<&Itm::enabledPorts>, set<&Itm::enablePorts>,
          {.count = Itm::mostPorts / 32, .exists = instrumentationWord, .description = "ITM Trace Enable Registers #"}},
         {0x0E40, "ITM_TPR", get<&Itm::privilegedPorts>, set<&Itm::writePrivilegedPorts>,
          {.exists = withInstrumentation, .description = "ITM Trace Privilege Register"}},

@@ -20,6 +20,7 @@ namespace {
 
 constexpr std::uint32_t interruptControl = 0xED04, resetControl = 0xED0C, handlerControl = 0xED24; // ICSR, AIRCR, SHCSR
 constexpr std::uint32_t softwareTrigger = 0xEF00, firstProtection = 0xED90, protectionEnd = 0xEDE4;
+constexpr std::uint32_t privilegedPorts = 0x0E40, instrumentationControl = 0x0E80; // ITM_TPR, ITM_TCR
 
 struct Bit {
     std::uint32_t bit, exception;
@@ -139,10 +140,11 @@ void SystemControlSpace::apply(const CoreStateM::DelayedUpdate &update)
     core.updatePendingException();
 }
 
-// Of the instrumentation trace, which all code may use
-bool SystemControlSpace::isPort(std::uint32_t offset) const
+// All code may use the instrumentation trace.
+bool SystemControlSpace::isOfInstrumentation(std::uint32_t offset) const
 {
-    return core.debug->getConfiguration().hasInstrumentation && offset < core.debug->getConfiguration().instrumentationPorts * 4;
+    constexpr std::uint32_t pageSize = 0x1000;
+    return core.isMainline() && offset < pageSize;
 }
 
 bool SystemControlSpace::isSwitchedOff(std::uint32_t offset, Source source) const
@@ -154,7 +156,7 @@ bool SystemControlSpace::isSwitchedOff(std::uint32_t offset, Source source) cons
 bool SystemControlSpace::read(std::uint32_t offset, std::uint32_t bytes, std::uint32_t &value, Source source, msecurity::State state)
 {
     value = 0;
-    if (source == Source::Unprivileged && !isPort(offset))
+    if (source == Source::Unprivileged && !isOfInstrumentation(offset))
         return false;
     if (!enterView(offset, state))
         return true;
@@ -182,14 +184,15 @@ bool SystemControlSpace::write(std::uint32_t offset, std::uint32_t bytes, std::u
     const bool mayTrigger = offset == softwareTrigger && core.banked[state].configuration & CoreStateM::UserSetPending;
     const bool isSoftware = source <= Source::Unprivileged;
     const auto refuse = [&](RegisterTraceM::Answer answer) { core.registerTrace->refused(offset, value, state, answer); };
-    if (source == Source::Unprivileged && !mayTrigger && !isPort(offset))
+    if (source == Source::Unprivileged && !mayTrigger && !isOfInstrumentation(offset))
         return refuse(RegisterTraceM::Unprivileged), false;
     if (source != Source::Debugger && refusesWrite(offset, state))
         return refuse(RegisterTraceM::NotAllowed), false;
     if (!isThere)
         return true;
+    const bool isForPrivileged = source == Source::Unprivileged && ((offset & ~3u) == privilegedPorts || (offset & ~3u) == instrumentationControl);
     const bool waitsForHalt = source == Source::OutsideDebugger && core.settings.changesHaltedOnly && !core.debug->isHalted() && !isForHalting(offset);
-    if (waitsForHalt || (source != Source::Debugger && isLocked(offset, state)) || (isSoftware && isSoftwareLocked(offset)) || isSwitchedOff(offset, source))
+    if (isForPrivileged || waitsForHalt || (source != Source::Debugger && isLocked(offset, state)) || (isSoftware && isSoftwareLocked(offset)) || isSwitchedOff(offset, source))
         return refuse(RegisterTraceM::Ignored), true;
     if (isSoftware && isOfDebuggers(offset)) {
         warn(core, UnpredictableWarning::DebugRegisterWrite, offset, value);

@@ -56,7 +56,7 @@ private:
     static std::vector<qx::FrameGroup<SystemControlSpace>> registers();
 
     static Access accessOf(Source source, msecurity::State state);
-    bool isPort(std::uint32_t offset) const;
+    bool isOfInstrumentation(std::uint32_t offset) const;
     bool isLocked(std::uint32_t offset, msecurity::State state) const;
     bool refusesWrite(std::uint32_t offset, msecurity::State state) const;
     bool isOfDebuggers(std::uint32_t offset) const;
