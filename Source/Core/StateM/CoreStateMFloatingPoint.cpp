@@ -133,7 +133,8 @@ std::uint32_t CoreStateM::hiddenFloatingPointControl(msecurity::State state) con
     if (state == Secure)
         return 0;
     return OwnedBySecure | SecureFaultReady | SaveAll | ClearingIsSecure | LazinessIsSecure
-        | bitsIf(!exceptions.isNonSecureHandlingFaults(), HardFaultReady | BusFaultReady);
+        | bitsIf(!exceptions.isNonSecureHandlingFaults(), HardFaultReady | BusFaultReady)
+        | bitsIf(exceptions.getTarget(mexception::DebugMonitor) == Secure, DebugMonitorReady);
 }
 
 std::uint64_t CoreStateM::readFloatingPointControl(const qx::RegisterAccess &access) const

@@ -108,15 +108,19 @@ bool SystemControlSpace::isLocked(std::uint32_t offset, msecurity::State state) 
     return found != std::end(lockedRegisters) && locks >> found->locks[core.features.hasSecurityExtension ? state : Secure] & 1;
 }
 
-// Whoever tries to change coupled memories all the same is told so.
+// Whoever tries to change the memory system all the same is told so.
 bool SystemControlSpace::refusesWrite(std::uint32_t offset, msecurity::State state) const
 {
+    constexpr std::uint32_t memorySystem = 0x1E000, lowPowerState = 0x1E300;
     constexpr std::uint32_t firstMemoryControl = 0x1E010, memoryControlEnd = 0x1E018, firstCacheLocation = 0x1E210, cacheLocationEnd = 0x1E218;
+    const bool isHidden = state == NonSecure && !core.exceptions.isNonSecureHandlingFaults();
+    if ((offset & ~3u) == memorySystem || (offset & ~3u) == lowPowerState)
+        return isHidden && core.memoryPorts->configuration.isVersion8_1;
     if (offset >= firstCacheLocation && offset < cacheLocationEnd && core.memoryPorts->configuration.isVersion8_1)
         return locks >> MProfileSettings::CacheAccess & 1 || state == NonSecure;
     if (offset < firstMemoryControl || offset >= memoryControlEnd || !core.memoryPorts->configuration.hasCoupledMemories)
         return false;
-    return locks >> MProfileSettings::CoupledMemories & 1 || (state == NonSecure && !core.exceptions.isNonSecureHandlingFaults());
+    return locks >> MProfileSettings::CoupledMemories & 1 || isHidden;
 }
 
 bool SystemControlSpace::enterView(std::uint32_t &offset, msecurity::State &state) const
