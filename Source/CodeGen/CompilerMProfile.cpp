@@ -193,9 +193,10 @@ void Compiler::invalidEntry()
 void Compiler::branchToState(bool link, Reg target)
 {
     endItBlock();
-    load(r12d, target);
+    load(guestPc.as(4), target);
     const bool isReturn = !link && target.id == guest::r14;
-    raise(code, hostRoutine<&CoreStateM::branchToState>, r12d, link ? static_cast<std::uint32_t>(nextPc()) | 1 : 0u, isReturn);
+    traceBranch(guestPc, CoreStateTran::IsIndirectBranch | (isReturn ? CoreStateTran::IsReturnBranch : 0u) | (link ? CoreStateTran::IsBranchWithLink : 0u));
+    raise(code, hostRoutine<&CoreStateM::branchToState>, guestPc.as(4), link ? static_cast<std::uint32_t>(nextPc()) | 1 : 0u, isReturn);
 }
 
 void Compiler::testTarget(Reg rd, Reg rn, std::uint32_t options)

@@ -16,6 +16,9 @@ void CoreStateTran::traceHalt(std::uint32_t immediate)
 void CoreStateTran::traceBranch(std::uint64_t target, std::uint32_t kind)
 {
     constexpr std::uint32_t toT32 = 1; // in the address, or in the number of the instruction set
+    constexpr std::uint64_t functionReturn = 0xFEFFFFFF; // from Non-secure code of the M profile: the core tells where to when it has found out
+    if (features.hasMProfileSecurity() && kind & IsIndirectBranch && (target | 1) == functionReturn)
+        return;
     const std::uint32_t set = getInstructionSetState();
     const bool isIndirect = kind & IsIndirectBranch, isConditional = kind & IsConditionalBranch;
     std::uint32_t targetSet = set;

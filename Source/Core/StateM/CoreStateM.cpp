@@ -297,6 +297,7 @@ void CoreStateM::selectStackPointer()
 void CoreStateM::updatePrivilege()
 {
     currentLevelByte = isPrivilegedIn(securityState, isHandlerMode());
+    nonSecure = securityState == msecurity::NonSecure;
     protection->applyChanges();
     memory->setTranslationContext(securityState == msecurity::NonSecure, currentLevelByte, false);
     if (features.hasFloatingPoint())

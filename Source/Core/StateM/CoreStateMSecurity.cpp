@@ -35,6 +35,7 @@ void CoreStateM::secureGateway()
         if (const std::uint32_t fault = checkReentry())
             return raise(fault, address);
         r[14] &= ~1u;
+        writtenRegisters[14] = 1;
         secureFloatingPoint = false;
         if (branches)
             branches->discard(BranchCacheM::Gateway);
@@ -76,8 +77,10 @@ std::uint32_t CoreStateM::checkReentry()
 void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress, bool isReturn)
 {
     if (target & 1 || target >= firstReturnCode) {
-        if (returnAddress)
+        if (returnAddress) {
             r[14] = returnAddress;
+            writtenRegisters[14] = 1;
+        }
         return guardsCode && !isReturn ? branchToGuardedCode(target) : branchSpecially(target);
     }
     if (returnAddress) {
@@ -87,7 +90,9 @@ void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress
             r[13] = oldStack;
             return raise(fault, static_cast<std::uint32_t>(pc));
         }
+        reportRegister(13, oldStack); // before it becomes that of the other state
         r[14] = functionReturn;
+        writtenRegisters[14] = 1;
         if (isHandlerMode())
             setExceptionNumber(hiddenException);
     }
@@ -120,6 +125,8 @@ void CoreStateM::returnFromFunction()
         return raise(fault, address);
     }
     r[13] += 8;
+    reportRegister(13, r[13] - 8);
+    traceBranch(words[0], IsIndirectBranch | IsReturnBranch);
     setExceptionNumber(number);
     secureFloatingPoint = features.hasFloatingPoint() && words[1] & secureFloatingPointInUse;
     updateCoprocessorAccessSummary();
