@@ -135,6 +135,10 @@ struct CoreMemoryConfiguration {
     std::array<std::uint32_t, 2> regionsOfLevels{}; // of EL1 and EL2, on R-profile cores of version 8
     bool guestsNeedRegionsOfEL2 = true;             // when it protects them with its unit off, and no default either
     std::shared_ptr<const DefaultMemoryMap> defaultMemoryMap; // where these units have nothing to say; null without AArch64
+    bool ownMemoriesAreNormal = false;          // the coupled ones and the flash, whatever these units say
+    struct Flash {
+        std::uint64_t base = 0, size = 0;
+    } flash;
     std::uint32_t smallestProtectedRegion = 32; // with 256, smaller ones count as such
     bool tellsContext = false;                  // buses hear of the virtual machine, in user flags
 

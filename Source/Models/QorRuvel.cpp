@@ -79,6 +79,9 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
         memoryConfiguration.regionsOfLevels = {parameters.getUint32("num_protection_regions_s1"), parameters.getUint32("num_protection_regions_s2")};
         if (parameters.getBool("has_aarch64"))
             memoryConfiguration.defaultMemoryMap = readDefaultMemoryMap(parameters, cluster);
+        memoryConfiguration.ownMemoriesAreNormal = product && product->takesOwnMemoriesForNormal();
+        if (parameters.getBool("has_flash"))
+            memoryConfiguration.flash = {parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size")};
         memoryConfiguration.tellsContext = parameters.getBool("memory.transmit_vmid_in_user_flags");
         constexpr std::uint64_t usesTables = std::uint64_t{1} << 31;
         constexpr std::uint64_t nonSecureLeaves = std::uint64_t{1} << 30, wideVmids = std::uint64_t{1} << 19; // there are no tables to describe

@@ -100,6 +100,8 @@ void TightlyCoupledMemories::windowsChanged()
 {
     for (Way &way : ways)
         way.control.allBusMapChanging();
+    if (onWindowChange)
+        onWindowChange();
 }
 
 bool TightlyCoupledMemories::setErrors(std::size_t memory, std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error)

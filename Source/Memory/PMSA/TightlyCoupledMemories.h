@@ -50,6 +50,8 @@ public:
     const Window &getWindow(std::size_t memory) const { return memories[memory].window; }
     void setWindow(std::size_t memory, Window window);
 
+    std::function<void()> onWindowChange;
+
     // Only a hypervisor finds them.
     void hideFromGuests(bool areHidden);
 

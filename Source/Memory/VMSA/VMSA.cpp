@@ -87,6 +87,10 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
             registers[index]->protection = unitsOfLevels[index].get();
         }
         translator.stage2.protection = unitsOfLevels[1].get();
+        if (configuration.ownMemoriesAreNormal)
+            for (const auto &[protection, isForHypervisor] : {std::pair(&translator.el1.protection, false), std::pair(&translator.el2.protection, true), std::pair(&translator.stage2.protection, false)})
+                *protection = &ownMemoryMaps.emplace_back(**protection, coupledMemories, configuration, isForHypervisor);
+        protectionOfEL1 = translator.el1.protection;
     }
     if (protectionUnit || features.isVersion8R)
         protectionTrace = std::make_unique<ProtectionTrace>(features.coreIndex, features.isVersion8R);
@@ -109,7 +113,10 @@ VMSA::~VMSA()
 
 TightlyCoupledMemories &VMSA::addCoupledMemories(std::unique_ptr<TightlyCoupledMemories> newMemories)
 {
-    return *(coupledMemories = std::move(newMemories));
+    coupledMemories = std::move(newMemories);
+    if (configuration.ownMemoriesAreNormal)
+        coupledMemories->onWindowChange = [this] { protectionChanged(); };
+    return *coupledMemories;
 }
 
 void VMSA::setWriteBuffer(qx::WriteBuffer &buffer)
@@ -954,7 +961,7 @@ void VMSA::chooseTranslation()
     const bool byTables = translator.el2.is64Bit ? hasBit(translator.stage2.context.vtcr, usesTables) : vsctlr & 1;
     if (coupledMemories)
         coupledMemories->hideFromGuests(byTables);
-    const vmsa::ProtectionMap *const unit = byTables ? nullptr : unitsOfLevels[0].get();
+    const vmsa::ProtectionMap *const unit = byTables ? nullptr : protectionOfEL1;
     if (std::exchange(translator.el1.protection, unit) != unit)
         protectionChanged();
 }

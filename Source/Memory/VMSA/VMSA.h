@@ -3,6 +3,7 @@
 #include "Features/ForcedEvents.h"
 #include "Framework/LateRegisters.h"
 #include "Memory/CoreMemory.h"
+#include "Memory/PMSA/OwnMemoryMap.h"
 #include "Memory/Processor/CacheLevels.h"
 #include "Memory/VMSA/AddressTranslator.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
@@ -11,6 +12,7 @@
 #include "Memory/VMSA/VMSAMemoryMapping.h"
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -241,6 +243,8 @@ private:
     vmsa::AddressTranslator translator;
     std::unique_ptr<ProtectionUnitR> protectionUnit; // null where tables translate addresses
     std::unique_ptr<ProtectionUnit8> unitsOfLevels[2];       // of EL1 and EL2, on R-profile cores of version 8
+    std::deque<OwnMemoryMap> ownMemoryMaps;                  // between them and the translator, on some cores
+    const vmsa::ProtectionMap *protectionOfEL1 = nullptr;    // one of these
     std::unique_ptr<ProtectionTrace> protectionTrace;        // null without either
     std::unique_ptr<TranslationRegisterTrace> registerTrace; // once the core has trace sources
     std::uint64_t vsctlr = 0;

@@ -27,6 +27,7 @@ struct ProductTraits {
     bool sharesInnerDomain() const { return bit & product::vindars; }  // with all caches up to where data agree
     bool knowsAllErrorNumbers() const { return bit & product::Jarlo; } // also of records that aren't there
     bool roundsPortSizes() const { return bit & product::Lysko; }
+    bool takesOwnMemoriesForNormal() const { return bit & product::lurvos; } // whatever the protection unit says of them
 };
 
 // Replaces the parameters that the product's cores don't follow.
