@@ -1,6 +1,9 @@
 #include "Bus/ErrorRanges.h"
 
+#include "Framework/SerializationInterface.h"
+
 #include <iterator>
+#include <utility>
 
 namespace qx {
 
@@ -20,6 +23,18 @@ void ErrorRanges::set(std::uint64_t offset, std::uint64_t length, Error error)
     changes.erase(changes.lower_bound(first), changes.upper_bound(behind));
     changes[first] = error;
     changes[behind] = next;
+}
+
+void ErrorRanges::serialize(const char *name, cp::SerializationInterface &serializer)
+{
+    if (!serializer.is_saving() && !serializer.has(name)) // older checkpoints lack them
+        return clear();
+    cp::elementsField<std::pair<std::uint64_t, Error>>(serializer, name, changes, [&](auto &change) {
+        serializer.start_object(nullptr);
+        serializer.field("offset", &change.first);
+        cp::fieldAs<std::uint32_t>(serializer, "error", change.second);
+        serializer.end_object(nullptr);
+    });
 }
 
 ErrorConfigPort::ErrorConfigPort()

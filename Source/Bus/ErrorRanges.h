@@ -5,6 +5,10 @@
 #include <cstdint>
 #include <map>
 
+namespace cp {
+class SerializationInterface;
+}
+
 namespace qx {
 
 // Which pages of a memory have errors, for platforms that test how software copes with them.
@@ -16,6 +20,7 @@ public:
     // Whole pages that the range touches
     void set(std::uint64_t offset, std::uint64_t length, Error error);
     void clear() { changes.clear(); }
+    void serialize(const char *name, cp::SerializationInterface &serializer);
 
 private:
     std::map<std::uint64_t, Error> changes; // what holds from an offset on, until the next one

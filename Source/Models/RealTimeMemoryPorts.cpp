@@ -4,6 +4,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Models/FastMemoryAtomics.h"
@@ -61,7 +62,10 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::Param
     cluster.publishPeerPort("topreset", topReset);
     topReset.setValue.addBehaviour<[](RealTimeMemoryPorts *ports, kq::Signal::State level) { ports->onTopReset(level == kq::Signal::Set); }>(this);
     cluster.publishPeerPort("broadcastatomicl", atomicsAllowed);
-    atomicsAllowed.setValue.addBehaviour<&RealTimeMemoryPorts::onAtomicsAllowed>(this);
+    heldInputs.add("broadcastatomicl", atomicsAllowed, true, [this](bool areAllowed) {
+        for (const auto &own : ports)
+            own->allowAtomics(areAllowed);
+    });
     cluster.publishPeerPort("spp_m", sharedPort);
     cluster.publishPeerPort("llram_m", fastMemory);
     cluster.publishPeerPort(nameOf("ext_slave_s"), slavePort);
@@ -171,12 +175,6 @@ void RealTimeMemoryPorts::resetChanged(std::uint32_t core, bool isAsserted)
     control.allBusMapChanging();
 }
 
-void RealTimeMemoryPorts::onAtomicsAllowed(kq::Signal::State level)
-{
-    for (const auto &own : ports)
-        own->allowAtomics(level == kq::Signal::Set);
-}
-
 // --- Errors
 
 void RealTimeMemoryPorts::onErrorRange(std::uint32_t memory, std::uint32_t offset, std::uint32_t length, std::uint32_t type)
@@ -221,4 +219,19 @@ void RealTimeMemoryPorts::serialize(cp::SerializationInterface &serializer)
     for (const auto &own : ports)
         own->serialize(serializer);
     serializer.end_array("real_time_ports");
+    if (!serializer.is_saving() && !serializer.has("real_time_inputs")) // older checkpoints
+        return;
+    heldInputs.serialize("real_time_inputs", serializer);
+    cp::arrayField(serializer, "memories_in_reset", isInReset);
+    serializer.start_array("fast_memory_errors", nullptr);
+    for (const auto &own : ports) {
+        serializer.start_object(nullptr);
+        own->getErrors().serialize("ranges", serializer);
+        serializer.end_object(nullptr);
+        if (!serializer.is_saving())
+            own->routesChanged();
+    }
+    serializer.end_array("fast_memory_errors");
+    if (!serializer.is_saving())
+        control.allBusMapChanging();
 }

@@ -4,6 +4,7 @@
 #include "Bus/ErrorRanges.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
+#include "Framework/HeldInputs.h"
 #include "Framework/Signal.h"
 #include "Models/ClusterUnit.h"
 #include "Models/CoupledMemoryView.h"
@@ -50,7 +51,6 @@ private:
     void connectCore(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t core, bool hasRegisters);
     std::uint32_t route(qx::RemapRequest &request);
     bool permits(bool isPrivileged) const;
-    void onAtomicsAllowed(kq::Signal::State level);
     void onErrorRange(std::uint32_t memory, std::uint32_t offset, std::uint32_t length, std::uint32_t type);
     void onErrorsCleared(std::uint32_t memory);
     void reportError(std::uint32_t core, bool isFatal);
@@ -61,6 +61,7 @@ private:
     const std::uint64_t controllerOffset;   // from the peripheral base
     const std::uint32_t controllerSize;
     std::array<bool, maxCores> isInReset{};
+    kq::HeldInputs heldInputs;
 
     std::array<qx::Bus, maxCores> lowLatencyPorts, flashes; // "llpp_m", "flash_m"
     qx::Bus sharedPort, fastMemory, slavePort;              // "spp_m", "llram_m", "ext_slave_s"

@@ -60,6 +60,7 @@ public:
     // Errors of the fast RAM that a platform wants to happen
     void setErrors(std::uint64_t offset, std::uint64_t length, qx::ErrorRanges::Error error);
     void clearErrors();
+    qx::ErrorRanges &getErrors() { return errors; }
     std::function<void(bool isFatal)> onError;
 
     void reset();

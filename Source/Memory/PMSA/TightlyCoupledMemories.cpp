@@ -141,6 +141,7 @@ void TightlyCoupledMemories::serialize(cp::SerializationInterface &serializer)
         serializer.field("enabled_el2", &memory.window.isEnabledForHypervisor);
         if (memory.gate)
             memory.gate->serialize(serializer);
+        memory.errors.serialize("errors", serializer);
         serializer.end_object(nullptr);
     }
     serializer.end_array("tightly_coupled_memories");
