@@ -1,7 +1,11 @@
 #pragma once
 
+#include "Framework/SerializationInterface.h"
+
 #include <atomic>
 #include <cstdint>
+#include <sstream>
+#include <string>
 
 namespace kq {
 
@@ -16,6 +20,17 @@ inline std::uint64_t nextRandom(std::atomic<std::uint64_t> &state)
         next ^= next >> 27;
     } while (!state.compare_exchange_weak(before, next, std::memory_order_relaxed));
     return next * 0x2545F4914F6CDD1D;
+}
+
+// A generator of the standard library, in a checkpoint. Older ones lack some.
+template <class Generator>
+void generatorField(cp::SerializationInterface &serializer, const char *name, Generator &generator)
+{
+    if (!serializer.is_saving() && !serializer.has(name))
+        return;
+    std::ostringstream state;
+    state << generator;
+    cp::fieldBy(serializer, name, state.str(), [&generator](const std::string &text) { std::istringstream(text) >> generator; });
 }
 
 } // namespace kq

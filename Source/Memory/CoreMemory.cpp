@@ -59,6 +59,8 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , keepsPagesWithPan(readUnsafePan())
 {
     isSlow = caches.isSlow;
+    if (features.tmeImplementationType)
+        transaction = std::make_unique<TransactionLog>(features.transactions);
     physicalBusMaster.setObserver(exclusiveMonitor.get());
     exclusiveMonitor->onLoss = [this, reason = showsExclusivePairs() ? EventSource::MicroArchitecture : EventSource::GlobalMonitor] {
         if (coreState)
@@ -179,6 +181,8 @@ void CoreMemory::serialize(cp::SerializationInterface &serializer)
     serializer.field("ras_error_type", &fault.rasErrorType);
     serializer.field("ras_error_record", &fault.rasErrorRecord);
     serializer.end_object("asynchronous_abort");
+    if (transaction)
+        transaction->serialize(serializer);
 }
 
 CompilationCache *CoreMemory::getCompilationCache()
@@ -556,8 +560,6 @@ bool CoreMemory::access64Bytes(std::uint64_t address, qx::AcceleratorAtomicPaylo
 
 void CoreMemory::beginTransaction()
 {
-    if (!transaction)
-        transaction = std::make_unique<TransactionLog>(features.transactions);
     transaction->begin();
     inTransaction = true;
     enterState();

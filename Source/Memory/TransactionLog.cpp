@@ -1,6 +1,7 @@
 #include "Memory/TransactionLog.h"
 
 #include "Features/CoreFeatures.h"
+#include "Framework/Random.h"
 
 void TransactionLog::begin()
 {
@@ -31,4 +32,10 @@ bool TransactionLog::noteAccess(std::uint64_t physical, std::uint32_t size, bool
             fail(SetsAreFull, isStore ? "WSET" : "RSET");
     }
     return failure == NoFailure;
+}
+
+void TransactionLog::serialize(cp::SerializationInterface &serializer)
+{
+    if (features.failingAccesses)
+        kq::generatorField(serializer, "failing_accesses", random);
 }

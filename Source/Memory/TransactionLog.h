@@ -9,6 +9,9 @@
 #include <vector>
 
 struct TransactionFeatures;
+namespace cp {
+class SerializationInterface;
+}
 
 // The accesses of a core's transaction: what its stores replace, to be put back if it fails, and why the memory system
 // wants it to fail.
@@ -45,6 +48,9 @@ public:
 
     std::uint64_t failure = NoFailure;
     const char *reason = "";
+
+    // Between transactions
+    void serialize(cp::SerializationInterface &serializer);
 
 private:
     const TransactionFeatures &features;

@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/AttachedDebugger.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/TraceListener.h"
@@ -228,6 +229,36 @@ TEST(AllocationTags, CheckpointsKeepThem)
     second.restore(directory);
     std::filesystem::remove_all(directory);
     EXPECT_EQ(second.run(100'000).exitCode & 0xFF, 3);
+}
+
+// Kernels let the core choose how it draws them (GCR_EL1.RRND).
+TEST(AllocationTags, RandomOnesGoOnBehindACheckpoint)
+{
+    constexpr std::uint64_t anyGenerator = 1 << 16;
+    TaggedProgram program(0);
+    program.set(rgsr, 0x123 << 8);
+    program.set(gcr, anyGenerator);
+    program.isb();
+    const std::uint64_t first = program.here() / 4;
+    program.mov(1, buffer);
+    for (int i = 0; i < 16; ++i) { // x9 gets sixteen of them
+        program.insertRandomTag(2, 1);
+        program.extract(2, 2, 56, 4);
+        program.add(9, 2, 9, 4);
+    }
+    program.branch(program.here());
+    const auto directory = std::filesystem::temp_directory_path() / ("quorin-random-tags-" + std::to_string(::getpid()));
+    host::Machine machine("QOR_Sarnv8-A_MP", withTags(2)), restored("QOR_Sarnv8-A_MP", withTags(2));
+    program.loadInto(machine);
+    machine.run(first + 60); // some are drawn
+    machine.save(directory);
+    restored.restore(directory);
+    std::filesystem::remove_all(directory);
+    const auto drawnBy = [](host::Machine &each) {
+        each.run(1000);
+        return each.getCore().getState().asCoreStateRuvel()->x[9];
+    };
+    EXPECT_EQ(drawnBy(restored), drawnBy(machine));
 }
 
 TEST(AllocationTags, WithoutPermissionTheyAreZeroAndStay)

@@ -4,6 +4,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
+#include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
@@ -58,10 +59,12 @@ void AllocationTags::serialize(cp::SerializationInterface &serializer)
     std::uint32_t control = readGcr(), state = readRgsr();
     serializer.field("gcr_el1", &control);
     serializer.field("rgsr_el1", &state);
-    if (serializer.is_saving())
-        return;
-    writeGcr(control);
-    writeRgsr(state);
+    if (!serializer.is_saving()) {
+        writeGcr(control);
+        writeRgsr(state);
+    }
+    if (usesGenerator && !isDeterministic)
+        kq::generatorField(serializer, "random_tags", generator);
 }
 
 void AllocationTags::reseed()

@@ -3,11 +3,11 @@
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 
 #include <span>
-#include <sstream>
 #include <utility>
 
 // The names are those of the checkpoint's format. Values go past the operations of writes: whatever follows from them is
@@ -282,11 +282,8 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
         isPowerOnReset = inputs.powerOnReset || inputs.systemPowerOnReset;
     serializer.end_object("sampled_signals");
 
-    if (features.hasRandomNumbers) {
-        std::ostringstream generator;
-        generator << randomNumbers;
-        fieldBy(serializer, "random_numbers", generator.str(), [this](const std::string &text) { std::istringstream(text) >> randomNumbers; });
-    }
+    if (features.hasRandomNumbers || features.clearRegTopEret) // by which chance can decide, too
+        kq::generatorField(serializer, "random_numbers", randomNumbers);
     if (serializer.is_saving())
         return;
     updateInterruptRouting();
