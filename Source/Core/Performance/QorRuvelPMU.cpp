@@ -372,6 +372,39 @@ void QorRuvelPMU::advance()
             counters[index].isCounting &= !isFrozen(index);
 }
 
+bool QorRuvelPMU::forgetsFailures(std::uint32_t index) const
+{
+    constexpr std::uint16_t events[] = {0x00, 0x06, 0x07, 0x08};
+    const PerformanceEvent *const event = counters[isChained(index) ? index - 1 : index].event;
+    return event && std::ranges::find(events, event->number) != std::end(events);
+}
+
+void QorRuvelPMU::transactionBegins()
+{
+    if (!enabled)
+        return;
+    advance();
+    overflowedBefore = overflowed;
+    for (std::uint32_t index = 0; index < maxEventCounters; ++index)
+        valuesBefore[index] = counters[index].value;
+}
+
+void QorRuvelPMU::transactionFails()
+{
+    if (!enabled)
+        return;
+    std::uint32_t forgetting = 0;
+    for (std::uint32_t index = 0; index < maxEventCounters; ++index) {
+        if (!forgetsFailures(index))
+            continue;
+        forgetting |= 1u << index;
+        counters[index].value = valuesBefore[index];
+        counters[index].seen = happened(index);
+    }
+    overflowed = (overflowed & ~forgetting) | (overflowedBefore & forgetting);
+    reportOverflows();
+}
+
 void QorRuvelPMU::reportOverflows()
 {
     const std::uint32_t guests = ((1u << guestCounters()) - 1) | 1u << cycles, waiting = overflowed & interruptsEnabled;

@@ -90,6 +90,10 @@ public:
     // The same about the counter with a number.
     SystemRegisterAccessControl &isOwn(std::uint32_t index) const { return *ownCounters[index]; }
 
+    // Those of instructions, loads, stores and software increments forget what a transaction has done that fails.
+    void transactionBegins();
+    void transactionFails();
+
     kq::Signal interrupt;
 
     // How many event counters are the guest's.
@@ -139,6 +143,7 @@ private:
     std::uint64_t happened(std::uint32_t index) const;
     void add(std::uint32_t index, std::uint64_t amount);
     std::uint64_t countOverflows(std::uint32_t index, std::uint64_t amount) const; // if that is added
+    bool forgetsFailures(std::uint32_t index) const;
     // Brings the values up to date.
     void advance();
     void updateCounters();
@@ -167,6 +172,9 @@ private:
     std::uint32_t interruptsEnabled = 0;
     std::uint32_t overflowed = 0;
     std::uint32_t watched = 0;
+    // Before the transaction
+    std::array<std::uint64_t, maxEventCounters> valuesBefore{};
+    std::uint32_t overflowedBefore = 0;
     std::uint64_t overflowDue = 0; // at this count of instructions, or later
     std::uint32_t selected = 0;
     std::uint32_t userPermissions = 0;

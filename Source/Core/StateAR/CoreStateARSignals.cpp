@@ -188,8 +188,8 @@ bool CoreStateAR::runUntilStop()
         setRunState(CoreRunState::Running);
         return true;
     case CoreRunState::StandbyWfe:
-        // A store of another core ends a reservation, which is an event.
-        if (!eventRegister && !debuggerStep && memory->watchReservation()) {
+        // A store of another core ends a reservation, which is an event. So does the end of the core's turn with its transaction.
+        if (!eventRegister && !debuggerStep && !transactionDepth && memory->watchReservation()) {
             idle();
             return false;
         }
@@ -322,7 +322,8 @@ bool CoreStateAR::eventSparesTrap()
 
 std::uint32_t CoreStateAR::executeWFE()
 {
-    synchronizeTime(SyncReason::WaitForEvent);
+    if (!transactionDepth) // which would fail in the middle of the instruction
+        synchronizeTime(SyncReason::WaitForEvent);
     const bool event = eventRegister;
     const bool usual = event || treatsWfeAsNop || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort
                        || (features.hasDelayedWfeTrap && isWaitTrapped(true) && eventSparesTrap());

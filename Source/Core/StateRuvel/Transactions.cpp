@@ -59,12 +59,7 @@ void Transactions::setDepth(std::uint8_t depth, const char *reason)
     levelChanged.fire(before, depth, reason);
     if (before && depth)
         return;
-    // Monitors can be for transactions alone.
-    if (depth)
-        countAtStart = core.instructionCount;
-    else
-        core.events[CountedEvent::InstructionInTransaction] += core.instructionCount - countAtStart;
-    if (monitor)
+    if (monitor) // which can be for transactions alone
         monitor->contextChanged();
 }
 
@@ -155,6 +150,9 @@ void Transactions::start(std::uint32_t reg, std::uint64_t next)
         saveRegisters();
         core.memory->beginTransaction();
         core.events.add(CountedEvent::TransactionStarted);
+        countAtStart = core.instructionCount;
+        if (monitor)
+            monitor->transactionBegins();
         started.fire();
     }
     setDepth(core.transactionDepth + 1, "TSTART");
@@ -169,6 +167,7 @@ std::uint32_t Transactions::commit(std::uint64_t next)
     if (core.transactionDepth == 1) {
         core.memory->endTransaction(true);
         core.events.add(CountedEvent::TransactionCommitted);
+        core.events[CountedEvent::InstructionInTransaction] += core.instructionCount - countAtStart;
         committed.fire();
     }
     setDepth(core.transactionDepth - 1, "TCOMMIT");
@@ -192,9 +191,13 @@ void Transactions::fail(std::uint64_t cause, const char *reason)
         core.branchRecords->transactionFailed();
     core.memory->endTransaction(false);
     restoreRegisters();
+    if (monitor)
+        monitor->transactionFails();
     setDepth(0, reason ? reason : "TCANCEL");
     core.x[resultRegister] = cause;
     core.pc = behindStart;
+    if (core.getRunState() == CoreRunState::StandbyWfe) // which belongs to what hasn't happened
+        core.setRunState(CoreRunState::Running);
     core.runFlags |= RunFlag::LookOnce;
 }
 
