@@ -135,6 +135,7 @@ protected:
     }
     // What has been reported doesn't make the instruction UNDEFINED at once.
     bool hasChoice() const { return modifier && modifier->hasChoice(); }
+    bool isExecuted() const { return modifier && modifier->isExecuted(); }
     bool isRewritten() const { return modifier && modifier->isRewritten(); }
     void checkDifferent(Unpredictable::Field operand1, Reg reg1, Unpredictable::Field operand2, Reg reg2)
     {

@@ -44,7 +44,7 @@ void Dovov3Decoder::decodeExtensionRegisterLoadStore()
         report(Unpredictable::PcOperand, Unpredictable::Rn);
     if (count == 0)
         return;
-    if (isRewritten()) // No more than there are
+    if (isExecuted()) // No more than there are
         count = std::min({count, registerCount - first.number(), isDouble ? 16u : 32u});
     if (first.number() + count > registerCount || (isDouble && count > 16) || (isPc(rn) && writeback && !isRewritten()))
         return replaceWithUndefined();

@@ -83,6 +83,12 @@ public:
 
     // There is a choice for what has been reported of the instruction.
     bool hasChoice() const { return findChoice(); }
+    // It is executed all the same.
+    bool isExecuted() const
+    {
+        const DecodeChoice *const choice = findChoice();
+        return choice && choice->outcome == DecodeChoice::AsDecoded;
+    }
     // The instruction will get other operations, out of what the decoder makes of it.
     bool isRewritten() const
     {

@@ -202,6 +202,8 @@ TEST(MProfileConfiguration, ChoosesUnpredictableInstructions)
         {pelko, {0xB660}, "0"},
         {pelko, {0xBF08, 0xFE00, 0x0A00}, "0"},          // it eq; vseleq.f32 s0, s0, s0
         {plovo, {0xBF08, 0xFE00, 0x0A00}, "99"},
+        {pelko, {0xEC93, 0xAA10}, "99"},                 // vldm r3, {s20-s35}
+        {plovo, {0xEC93, 0xAA10}, "0"},
     };
     for (const auto &[model, code, outcome] : cases)
         EXPECT_EQ(execute(model, code), outcome) << model << ' ' << std::hex << code[0];
@@ -255,6 +257,7 @@ TEST(MProfileConfiguration, ReadsChoicesFromAFile)
     const std::string name = std::filesystem::temp_directory_path() / ("choices-" + std::to_string(::getpid()));
     std::ofstream(name) << R"([{"name": "LDR_i", "condition": "wback && n == t", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"}])";
     EXPECT_EQ(execute("QOR_Pravo-Plovo", {0xF853, 0x3B04}, {{"unpred_config_json_file", name}}), "99");
+    EXPECT_EQ(execute("QOR_Pravo-Plovo", {0xF813, 0x3B04}, {{"unpred_config_json_file", name}}), "99") << "a byte is loaded alike";
     EXPECT_EQ(execute("QOR_Lobrin", {0xF843, 0x3B04}, {{"unpred_config_json_file", name}}), "0"); // which its own list refuses
     std::filesystem::remove(name);
     EXPECT_THROW(host::Machine("QOR_Lobrin", {{"unpred_config_json_file", name}}), std::runtime_error);

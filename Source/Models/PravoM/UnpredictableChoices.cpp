@@ -21,7 +21,7 @@ constexpr std::uint32_t any = DecodeChoice::any;
 
 // The conditions that several have
 constexpr const char *inItBlock = "InITBlock()", *noBits = "msbit < lsbit", *tooManyBits = "msbit > 31", *mismatch = "Rm != Rm2",
-                     *noRegisters = "BitCount(registers) < 1", *oneRegister = "BitCount(registers) == 1", *noFloats = "regs == 0",
+                     *noRegisters = "BitCount(registers) < 1", *oneRegister = "BitCount(registers) == 1", *noFloats = "regs == 0", *tooManyFloats = "(d+regs) > 32", *tooManyOldFloats = "regs > 16 || (d+regs) > 32",
                      *baseInList = "wback && registers<n> == '1'", *baseIsLoaded = "wback && n == t", *baseIsOneOfTwo = "wback && (n == t || n == t2)",
                      *sameRegister = "t == t2", *sameResult = "dHi == dLo", *statusIsStored = "d == t", *noSpecialRegister = "SYSm not valid special register";
 
@@ -31,6 +31,9 @@ constexpr struct EncodingChoice {
     const char *condition;
     std::uint32_t kind, value1, value2;
     DecodeChoice::Outcome plovo, lobrin;
+    const char *like = nullptr; // the encoding whose choices are also this one's
+
+    std::string_view group() const { return like ? like : name; }
 } encodingChoices[] = {
     {"AUT", 0xFFFFFFFF, 0xF3AF802D, inItBlock, Case::InItBlock, any, any, Undefined, Undefined},
     {"PAC", 0xFFFFFFFF, 0xF3AF801D, inItBlock, Case::InItBlock, any, any, Undefined, Undefined},
@@ -56,53 +59,59 @@ constexpr struct EncodingChoice {
     // --- Results in one register
     {"SMLALBB", 0xFFF000C0, 0xFBC00080, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
     {"SMLALD", 0xFFF000E0, 0xFBC000C0, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
-    {"SMLSLD", 0xFFF000E0, 0xFBD000C0, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"SMLSLD", 0xFFF000E0, 0xFBD000C0, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined, "SMLALD"},
     {"SMULL", 0xFFF000F0, 0xFB800000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
-    {"SMLAL", 0xFFF000F0, 0xFBC00000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"SMLAL", 0xFFF000F0, 0xFBC00000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined, "SMULL"},
     {"UMAAL", 0xFFF000F0, 0xFBE00060, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
     {"UMULL", 0xFFF000F0, 0xFBA00000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
-    {"UMLAL", 0xFFF000F0, 0xFBE00000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"UMLAL", 0xFFF000F0, 0xFBE00000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined, "UMULL"},
 
     // --- Loads and stores
     {"LDR_i", 0xFFF00800, 0xF8500800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
-    {"LDRB_i", 0xFFF00800, 0xF8100800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
-    {"LDRH_i", 0xFFF00800, 0xF8300800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
-    {"LDRSB_i", 0xFFF00800, 0xF9100800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
-    {"LDRSH_i", 0xFFF00800, 0xF9300800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
+    {"LDRB_i", 0xFFF00800, 0xF8100800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "LDR_i"},
+    {"LDRH_i", 0xFFF00800, 0xF8300800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "LDR_i"},
+    {"LDRSB_i", 0xFFF00800, 0xF9100800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "LDR_i"},
+    {"LDRSH_i", 0xFFF00800, 0xF9300800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "LDR_i"},
     {"STR_i", 0xFFF00800, 0xF8400800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
-    {"STRB_i", 0xFFF00800, 0xF8000800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
-    {"STRH_i", 0xFFF00800, 0xF8200800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
-    {"LDRD_l", 0xFE5F0000, 0xE85F0000, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"STRB_i", 0xFFF00800, 0xF8000800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "STR_i"},
+    {"STRH_i", 0xFFF00800, 0xF8200800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "STR_i"},
+    {"LDRD_l", 0xFE5F0000, 0xE85F0000, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined, "LDRD_i"},
     {"LDRD_i", 0xFE500000, 0xE8500000, sameRegister, Case::RegisterOverlap, Case::Rt, Case::Rt2, Undefined, Undefined},
     {"LDRD_i", 0xFE500000, 0xE8500000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, any, AsDecoded, Undefined},
     {"STRD_i", 0xFE500000, 0xE8400000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, any, AsDecoded, Undefined},
     {"STREX", 0xFFF00000, 0xE8400000, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
-    {"STREXB", 0xFFF000F0, 0xE8C00040, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
-    {"STREXH", 0xFFF000F0, 0xE8C00050, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
-    {"STLEX", 0xFFF000F0, 0xE8C000E0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
-    {"STLEXB", 0xFFF000F0, 0xE8C000C0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
-    {"STLEXH", 0xFFF000F0, 0xE8C000D0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
+    {"STREXB", 0xFFF000F0, 0xE8C00040, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined, "STREX"},
+    {"STREXH", 0xFFF000F0, 0xE8C00050, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined, "STREX"},
+    {"STLEX", 0xFFF000F0, 0xE8C000E0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined, "STREX"},
+    {"STLEXB", 0xFFF000F0, 0xE8C000C0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined, "STREX"},
+    {"STLEXH", 0xFFF000F0, 0xE8C000D0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined, "STREX"},
     {"LDM", 0xFFD00000, 0xE8900000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation},
     {"LDM", 0xFFD00000, 0xE8900000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded},
     {"LDM", 0xFFD00000, 0xE8900000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded},
-    {"LDMDB", 0xFFD00000, 0xE9100000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation},
-    {"LDMDB", 0xFFD00000, 0xE9100000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded},
-    {"LDMDB", 0xFFD00000, 0xE9100000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded},
+    {"LDMDB", 0xFFD00000, 0xE9100000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation, "LDM"},
+    {"LDMDB", 0xFFD00000, 0xE9100000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded, "LDM"},
+    {"LDMDB", 0xFFD00000, 0xE9100000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded, "LDM"},
     {"STM", 0xFFD00000, 0xE8800000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation},
     {"STM", 0xFFD00000, 0xE8800000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded},
     {"STM", 0xFFD00000, 0xE8800000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded},
-    {"STMDB", 0xFFD00000, 0xE9000000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation},
-    {"STMDB", 0xFFD00000, 0xE9000000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded},
-    {"STMDB", 0xFFD00000, 0xE9000000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded},
+    {"STMDB", 0xFFD00000, 0xE9000000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation, "STM"},
+    {"STMDB", 0xFFD00000, 0xE9000000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded, "STM"},
+    {"STMDB", 0xFFD00000, 0xE9000000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded, "STM"},
 
     // --- Floating point
     {"VCVT_xv", 0xFFBA0E50, 0xEEBA0A40, "frac_bits < 0", Case::FractionBits, any, any, AsDecoded, AsDecoded},
     {"VMOV_d", 0xFFF00FD0, 0xEC500B10, "to_qor_registers && t == t2", Case::RegisterOverlap, any, any, Undefined, Undefined},
     {"VMOV_ss", 0xFFF00FD0, 0xEC500A10, "to_qor_registers && t == t2", Case::RegisterOverlap, any, any, Undefined, Undefined},
     {"VMOV_ss", 0xFFE00FD0, 0xEC400A10, "m == 31", Case::RegisterRange, any, any, Undefined, Undefined},
-    {"FLDMX", 0xFE100F01, 0xEC100B01, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation},
+    {"FLDMX", 0xFE100F01, 0xEC100B01, tooManyOldFloats, Case::TooManyRegisters, any, any, AsDecoded, AsDecoded, "VLDM"},
+    {"FLDMX", 0xFE100F01, 0xEC100B01, tooManyOldFloats, Case::RegisterRange, any, any, AsDecoded, AsDecoded, "VLDM"},
+    {"FSTMX", 0xFE100F01, 0xEC000B01, tooManyOldFloats, Case::TooManyRegisters, any, any, AsDecoded, AsDecoded, "VLDM"},
+    {"FSTMX", 0xFE100F01, 0xEC000B01, tooManyOldFloats, Case::RegisterRange, any, any, AsDecoded, AsDecoded, "VLDM"},
+    {"VLDM", 0xFE100E00, 0xEC100A00, tooManyFloats, Case::RegisterRange, any, any, AsDecoded, AsDecoded},
+    {"VSTM", 0xFE100E00, 0xEC000A00, tooManyFloats, Case::RegisterRange, any, any, AsDecoded, AsDecoded, "VLDM"},
+    {"FLDMX", 0xFE100F01, 0xEC100B01, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation, "VLDM"},
     {"VLDM", 0xFE100E00, 0xEC100A00, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation},
-    {"VSTM", 0xFE100E00, 0xEC000A00, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation},
+    {"VSTM", 0xFE100E00, 0xEC000A00, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation, "VLDM"},
 };
 
 DecodeChoice choose(const EncodingChoice &row, DecodeChoice::Outcome outcome)
@@ -165,6 +174,41 @@ DecodeChoice::Outcome outcomeOf(const std::string &behavior, std::uint32_t kind)
     return Undefined;
 }
 
+// Encodings that are alike share their choices.
+class SharedChoices {
+public:
+    explicit SharedChoices(std::vector<DecodeChoice> &choices) : choices(choices) {}
+
+    void add(const std::string &name, const std::string &condition, const std::string &behavior)
+    {
+        for (const EncodingChoice &row : encodingChoices) {
+            if (name != row.name || condition != row.condition)
+                continue;
+            const DecodeChoice::Outcome outcome = outcomeOf(behavior, row.kind);
+            const auto isSame = [&row](const Made &other) {
+                return other.row->group() == row.group() && other.row->kind == row.kind && other.row->value1 == row.value1 && other.row->value2 == row.value2;
+            };
+            if (const auto known = std::ranges::find_if(made, isSame); row.like && known != made.end()) {
+                if (known->outcome != outcome)
+                    std::fprintf(stderr, "WARNING: Expecting unpred cases for %s to match %s. Ignoring %s\n", row.name, row.like, row.name);
+                return;
+            }
+            made.push_back({&row, outcome});
+            for (const EncodingChoice &other : encodingChoices)
+                if (other.group() == row.group())
+                    choices.push_back({DecodeChoice::T32, other.mask, other.word, row.kind, row.value1, row.value2, outcome});
+        }
+    }
+
+private:
+    struct Made {
+        const EncodingChoice *row;
+        DecodeChoice::Outcome outcome;
+    };
+    std::vector<Made> made;
+    std::vector<DecodeChoice> &choices;
+};
+
 void addFromFile(const std::string &name, QORv8UnpredictableConfiguration &configuration)
 {
     std::ifstream file(name);
@@ -183,6 +227,8 @@ void addFromFile(const std::string &name, QORv8UnpredictableConfiguration &confi
     };
     if (!isUsable(*list, kq::JSONValue::ArrayKind))
         return;
+    SharedChoices shared(configuration.decodeChoices);
+    std::optional<bool> refusesUnalignedBranches;
     for (const kq::JSONValue &entry : list->elements()) {
         if (!isUsable(entry, kq::JSONValue::ObjectKind))
             return;
@@ -190,13 +236,18 @@ void addFromFile(const std::string &name, QORv8UnpredictableConfiguration &confi
             continue;
         const std::string &block = entry.get("ps_block").asString(), &behavior = entry.get("behaviors").asString();
         const std::string &condition = entry.get("condition").asString(), &encoding = entry.get("name").asString();
-        if (block == "Operation" && encoding.starts_with("LDR_") && condition == "t == 15 && address<1:0> != '00'")
-            configuration.refusesUnalignedBranches = behavior == "The instruction generates an UNALIGNED UsageFault.";
+        if (block != "Decode" && encoding.starts_with("LDR_") && condition == "t == 15 && address<1:0> != '00'") {
+            const bool refuses = behavior == "The instruction generates an UNALIGNED UsageFault.";
+            if (!refuses && behavior != "Constraint_NONE")
+                continue;
+            if (refusesUnalignedBranches.value_or(refuses) != refuses)
+                std::fprintf(stderr, "WARNING: Expecting unpred cases for LDR_i, LDR_l and LRD_r to match. Ignoring %s\n", encoding.c_str());
+            else
+                configuration.refusesUnalignedBranches = *(refusesUnalignedBranches = refuses);
+        }
         if (block != "Decode" && encoding != "MRS" && encoding != "MSR_r")
             continue;
-        for (const EncodingChoice &row : encodingChoices)
-            if (encoding == row.name && condition == row.condition)
-                configuration.decodeChoices.push_back(choose(row, outcomeOf(behavior, row.kind)));
+        shared.add(encoding, condition, behavior);
     }
 }
 
