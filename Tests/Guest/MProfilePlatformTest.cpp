@@ -156,10 +156,12 @@ TEST(MProfilePlatform, TakesTheProtectionUnitAway)
 // Its bus says that the answers aren't the same any more.
 TEST(MProfilePlatform, ChangesWhoseMemoryItIs)
 {
-    constexpr std::uint32_t attributionControl = space + 0xDD0, allNonSecure = 2, found = 0x9000, place = 0x30000, isSecure = 1 << 22;
+    constexpr std::uint32_t attributionControl = space + 0xDD0, regionBase = space + 0xDDC, regionLimit = space + 0xDE0, found = 0x9000, place = 0x30000, isSecure = 1 << 22;
     constexpr std::uint64_t isRegion = 1 << 8, nonSecure = 1 << 9;
     MProfileProgram program;
-    program.write(attributionControl, allNonSecure);
+    program.write(regionBase, place); // of the Non-secure state, if the platform agrees
+    program.write(regionLimit, (place + 0xFFE0) | 1);
+    program.write(attributionControl, 1);
     program.mov(1, place);
     program.mov(6, found);
     program.code({0xE841, 0xF000, 0x6030, 0xE7FB}); // tt r0, r1; str r0, [r6]; b to the tt
