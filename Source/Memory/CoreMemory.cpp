@@ -597,15 +597,22 @@ bool CoreMemory::noteTransactionalAccess(std::uint64_t physical, std::uint32_t s
     return true;
 }
 
-void CoreMemory::keepTags(std::uint64_t physical, std::uint32_t count, const qx::MemoryAttributes &attributes)
+std::uint8_t *CoreMemory::findTag(std::uint64_t physical, qx::MemoryAttributes attributes)
 {
     constexpr std::uint64_t granule = 16, page = 0x1000;
     qx::TransactionRecord question;
     question.count = 0;
     question.wantsTags = true;
+    attributes.attributes &= ~std::uint32_t{qx::MemoryAttributes::Debug};
     accessPhysical<qx::AccessWrite>(physical, question, attributes);
-    for (std::uint64_t first = physical % page / granule, i = first; question.pageTags && i < first + count; ++i)
-        transaction->tags.push_back({&question.pageTags[i], question.pageTags[i]});
+    return question.pageTags ? question.pageTags + physical % page / granule : nullptr;
+}
+
+void CoreMemory::keepTags(std::uint64_t physical, std::uint32_t count, const qx::MemoryAttributes &attributes)
+{
+    std::uint8_t *const first = findTag(physical, attributes);
+    for (std::uint8_t *tag = first; first && tag < first + count; ++tag)
+        transaction->tags.push_back({tag, *tag});
 }
 
 std::uint32_t CoreMemory::findUnwatchedBlock(std::uint64_t address, std::uint32_t largest) const

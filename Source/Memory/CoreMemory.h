@@ -111,6 +111,8 @@ public:
 
     // Before an access of a transaction; false when the transaction fails.
     bool noteTransactionalAccess(std::uint64_t physical, std::uint32_t size, bool isStore, bool isGuaranteed, const qx::MemoryAttributes &attributes);
+    // Where memory keeps the allocation tag of an address, followed by those behind it; null where there are none
+    std::uint8_t *findTag(std::uint64_t physical, qx::MemoryAttributes attributes);
     // The same before the tags of a page are stored
     void keepTags(std::uint64_t physical, std::uint32_t count, const qx::MemoryAttributes &attributes);
     bool isInTransaction() const { return inTransaction; }

@@ -345,6 +345,28 @@ TEST(AllocationTags, TracesShowThem)
     EXPECT_EQ(log, "store 16384 load 16384 ");
 }
 
+TEST(AllocationTags, TracesTellWhichHaveBeenCompared)
+{
+    for (const std::uint64_t controls : {stopsKernel, std::uint64_t{0}}) {
+        TaggedProgram program(controls);
+        program.load(5, 9);
+        program.word(0xD50B7429); // dc zva, x9
+        program.exit(31);
+        host::Machine machine("QOR_Sarnv8-A_MP", withTags());
+        program.loadInto(machine);
+        std::vector<std::uint64_t> tags;
+        const auto note = [&](const host::TraceEvent &event) {
+            if ((event.number("VADDR") & 0xFFFF) == buffer)
+                tags.push_back(event.number("TAG_CHECKED") << 4 | event.number("PADDR_TAG"));
+        };
+        auto &registry = machine.getCore().getTraceRegistry();
+        const host::TraceListener loads(*registry.FindTraceSource("CORE_LOADS"), note), blocks(*registry.FindTraceSource("DATA_CACHE_ZERO"), note);
+        machine.run(1000);
+        const std::uint64_t expected = controls ? 0x15 : 0;
+        EXPECT_EQ(tags, (std::vector<std::uint64_t>{expected, expected}));
+    }
+}
+
 TEST(AllocationTags, MonitorsCountTheAccessesThatAreChecked)
 {
     constexpr SysRegEncoding control{3, 3, 9, 12, 0}, enableSet{3, 3, 9, 12, 1}, type0{3, 3, 14, 12, 0}, count0{3, 3, 14, 8, 0};

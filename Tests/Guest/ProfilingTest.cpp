@@ -1,5 +1,6 @@
 #include "Bus/TestMaster.h"
 #include "Core/Component/Core.h"
+#include "Core/Performance/SampleRecord.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -9,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <numeric>
@@ -115,6 +117,17 @@ TEST(StatisticalProfiling, FindsTheInstructionsThatTakeTheTime)
     const unsigned ofFirst = std::accumulate(samples.begin(), samples.lower_bound(second), 0u, [](unsigned sum, const auto &entry) { return sum + entry.second; });
     EXPECT_NEAR(ofFirst * 9.0, (records.size() - ofFirst) * 4.0, 20);
     EXPECT_GE(samples.begin()->first, first);
+}
+
+TEST(StatisticalProfiling, TellsWhichTagAnAccessMet)
+{
+    SampleRecord record;
+    record.kind = SampleRecord::Load;
+    record.physicalAddress = 0x30000;
+    record.physicalSpace = PhysicalSpace::NonSecure;
+    record.comparedTag = 5;
+    const std::vector<std::uint8_t> bytes = record.encode(0xFFF), packet{0xB3, 0, 0, 3, 0, 0, 0, 0, 0xC5};
+    EXPECT_NE(std::search(bytes.begin(), bytes.end(), packet.begin(), packet.end()), bytes.end());
 }
 
 TEST(StatisticalProfiling, TellsWhatAnInstructionDid)

@@ -227,7 +227,7 @@ void SBPSampler::noteBranch(std::uint64_t target, bool isIndirect)
 
 void SBPSampler::noteAccess(SampleRecord::Kind kind, kq::TraceValues values)
 {
-    enum { VirtualAddress = 2, PhysicalAddress, Exclusivity = 8, Response = 10, Space = 12, Ordering = 14, Registers }; // its fields
+    enum { VirtualAddress = 2, PhysicalAddress, Exclusivity = 8, Response = 10, Space = 12, Ordering = 14, Registers, IsCompared, Tag }; // its fields
     const auto value = [&](unsigned field) { return values.begin()[field].number; };
     // Atomic instructions do both: older units don't see what isn't selected.
     const bool isWanted = kind == SampleRecord::Load ? selection.loads : selection.stores;
@@ -249,6 +249,7 @@ void SBPSampler::noteAccess(SampleRecord::Kind kind, kq::TraceValues values)
     record.isAtomic = value(Exclusivity) > 2;
     record.isOrdered = value(Ordering) != 0;
     record.isVector = value(Registers) != 0;
+    record.comparedTag = value(IsCompared) ? std::optional(static_cast<std::uint8_t>(value(Tag))) : std::nullopt;
 }
 
 void SBPSampler::reported(CoreTrace id, kq::TraceValues values)

@@ -49,6 +49,11 @@ std::uint64_t worldBits(PhysicalSpace world)
     return (number & 1) << 63 | number >> 1 << 60;
 }
 
+std::uint64_t tagBits(std::optional<std::uint8_t> compared)
+{
+    return compared ? std::uint64_t{1} << 62 | std::uint64_t{*compared} << 56 : 0;
+}
+
 std::uint64_t payloadOf(const SampleRecord::CodeAddress &code)
 {
     return (code.address & addressBits) | std::uint64_t{code.level} << 61 | worldBits(code.world);
@@ -85,7 +90,7 @@ std::vector<std::uint8_t> SampleRecord::encode(std::uint16_t highestCount) const
         if (dataAddress)
             packets.add(DataVirtual, *dataAddress, 8);
         if (physicalAddress)
-            packets.add(DataPhysical, (*physicalAddress & addressBits) | worldBits(physicalSpace), 8);
+            packets.add(DataPhysical, (*physicalAddress & addressBits) | worldBits(physicalSpace) | tagBits(comparedTag), 8);
         packets.add(TranslationLatency, 0, 2); // it takes no time
         break;
     }

@@ -43,6 +43,7 @@ struct SampleRecord {
     bool isVector = false, isExclusive = false, isOrdered = false, isAtomic = false, isRegisterInMemory = false;
     std::optional<std::uint64_t> dataAddress, physicalAddress;
     PhysicalSpace physicalSpace = PhysicalSpace::Secure;
+    std::optional<std::uint8_t> comparedTag; // of the memory
 
     // The latencies stay at the highest value that their counters can have.
     std::vector<std::uint8_t> encode(std::uint16_t highestCount) const;

@@ -4,12 +4,14 @@
 #include "Core/Component/CoreExtensions.h"
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateM/CustomDatapaths.h"
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
+#include "Memory/VMSA/MemoryVMSAInterface.h"
 
 #include <algorithm>
 #include <bit>
@@ -272,7 +274,7 @@ void CoreState::reportBlock(CoreTrace source, std::uint64_t address, std::uint32
     if (source == CoreTrace::TaggedBlock)
         traces->fire(source, address, size, isDone, physical, space & 1, space, attributes.attributes, tag);
     else
-        traces->fire(source, address, size, isDone, physical, space & 1, space, attributes.attributes);
+        traces->fire(source, address, size, isDone, physical, space & 1, space, attributes.attributes, tag >= AllocationTags::compared, tag & 15);
 }
 
 void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
@@ -306,9 +308,11 @@ void CoreState::reportAccess(CoreTrace source, const AccessRecord &access)
     const Place first = locate(access.address);
     const Place second = (access.address ^ last) & ~pageMask ? locate(last & ~pageMask) : first;
     const unsigned ordering = !access.isOrdered ? 0 : isStore ? 2 : 1;
+    const bool mayBeCompared = isData && !access.isOfEL2 && features.memoryTaggingSupportLevel >= 2;
+    const auto tag = mayBeCompared ? memory->getVMSAInterface()->getComparedTag(access.address, access.isUnprivileged) : std::nullopt;
     traces->fire(source, access.size, access.elementSize, access.address, first.address, first.space & 1, second.address, second.space & 1,
                  kq::TraceBytes{static_cast<const std::uint8_t *>(access.data), access.size}, access.kind, access.isUnprivileged, access.response,
-                 first.attributes.attributes, first.space, second.space, ordering, access.isOfVector);
+                 first.attributes.attributes, first.space, second.space, ordering, access.isOfVector, tag.has_value(), tag.value_or(0));
     if (!isData || !traces->isActive(elements))
         return;
 

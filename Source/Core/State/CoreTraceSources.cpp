@@ -187,6 +187,9 @@ std::vector<TraceField> conditionFields()
     return {number("COND", 1, "Condition."), number("PC", addressSize, "Address of the instruction."), coreNumber};
 }
 
+constexpr TraceField isCompared = boolean("TAG_CHECKED", "Is this access tag checked."),
+                     comparedTag = number("PADDR_TAG", 1, "If tag checked, the physical address tag for the access.");
+
 std::vector<TraceField> accessFields()
 {
     return {number("SIZE", 2, "Size of the access."), number("ELEMENT_SIZE", 1, "Size of an element."),
@@ -196,7 +199,8 @@ std::vector<TraceField> accessFields()
             choice("LOCK", 1, "Kind of access.", accessKinds), boolean("TRANS", "Unprivileged access."),
             choice("RESPONSE", 1, "0=Aborted, 1=OK, 2=Exclusive Failed", responses), number("ATTR", 4, "Attributes."),
             choice("PAS", 1, "Physical address space.", addressSpaces), choice("PAS2", 1, "That behind a page boundary.", addressSpaces),
-            choice("ACQREL", 1, "How the access is ordered.", orderings), choice("ACCESS_TYPE", 1, "The registers that are transferred.", accessTypes)};
+            choice("ACQREL", 1, "How the access is ordered.", orderings), choice("ACCESS_TYPE", 1, "The registers that are transferred.", accessTypes),
+            isCompared, comparedTag};
 }
 
 // One element of such an access
@@ -426,7 +430,7 @@ const std::vector<Row> &rows()
         {PreloadInstruction, "PRELOAD_INST", "Instruction preload from PLI instruction.",
          {number("VADDR", addressSize, "Virtual address of the instruction that should be preloaded.")}},
         {ZeroedBlock, "DATA_CACHE_ZERO", "Zero and invalidate cache line from DC ZVA instruction.",
-         blockFields("Virtual address of the zero'd cache line.", {}), HostCode, Listed, AArch64},
+         blockFields("Virtual address of the zero'd cache line.", {isCompared, comparedTag}), HostCode, Listed, AArch64},
         {TaggedBlock, "DATA_CACHE_SET_ALLOC_TAGS", "Set allocation tags from DC GVA instruction.",
          blockFields("Virtual address used for setting allocation tags.", {number("TAG", 1, "The value of the tag being set.")}), HostCode, Listed,
          TagsInMemory},

@@ -28,6 +28,8 @@ public:
     void reset(bool powerOn) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
+    static constexpr std::uint32_t compared = 16; // for traces, beside a tag that has been compared with that of an address
+
     // Whether EL2 and EL3 let the level have tags.
     bool arePermitted() const;
 

@@ -70,6 +70,8 @@ public:
     // Differences between allocation tags that didn't stop an access: TFSRE0_EL1 has level 0.
     virtual std::uint32_t getTFSR(std::uint32_t level) = 0;
     virtual void setTFSR(std::uint64_t value, std::uint32_t level) = 0;
+    // The allocation tag of the memory there, where it is compared with that of an address which the core's level accesses
+    virtual std::optional<std::uint8_t> getComparedTag(std::uint64_t address, bool isUnprivileged) = 0;
 
     virtual V8LORegion &getLORegions() = 0;
 

@@ -836,6 +836,21 @@ bool VMSA::isTagChecked(std::uint64_t address, const MappingRequest &request)
     return !matchesAll || (address >> 56 & 15) != (isHigh ? 15u : 0u);
 }
 
+std::optional<std::uint8_t> VMSA::getComparedTag(std::uint64_t address, bool isUnprivileged)
+{
+    if (!checksTags)
+        return std::nullopt;
+    const qx::MemoryMapping &mapping = *translateData(address, isUnprivileged, false, true, 0, qx::ReadAccess, false);
+    if (!mapping.isValid() || !mapping.hasTags())
+        return std::nullopt;
+    const MappingRequest &request = static_cast<const VMSAMemoryMapping &>(mapping).getRequest();
+    if (getTagFaults(request) == NoTagFaults || !isTagChecked(address, request))
+        return std::nullopt;
+    const std::uint64_t physical = mapping.getOutputAddress(address);
+    const std::uint8_t *const tag = findTag(physical, *mapping.getTransactionAttributes(qx::ReadAccess));
+    return tag ? *tag : std::uint8_t{0};
+}
+
 void VMSA::noteTagFault(std::uint64_t address, const MappingRequest &request)
 {
     const TranslationRegime regime = regimeOf(request.exceptionLevel, request.securityState);

@@ -136,6 +136,7 @@ public:
     void setVSTCR(std::uint64_t value) override;
     std::uint32_t getTFSR(std::uint32_t level) override { return tagFaults[level]; }
     void setTFSR(std::uint64_t value, std::uint32_t level) override;
+    std::optional<std::uint8_t> getComparedTag(std::uint64_t address, bool isUnprivileged) override;
     V8LORegion &getLORegions() override { return regions; }
     ProtectionUnit8 *getRegionsOfLevel(unsigned level) override { return unitsOfLevels[level - 1].get(); }
     std::uint64_t getVSCTLR() override { return vsctlr; }

@@ -262,7 +262,8 @@ void defineZeroing(const RegisterUnits &units)
     RuvelSystemRegister &instruction =
         define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&memory = units.memory, &state = units.state, size = 4u << units.features.zeroBlockSize, outcome](std::uint64_t address, bool) {
             const bool isDone = memory.getSlowMemoryAccess()->zeroBlock(address);
-            state.reportBlock(CoreTrace::ZeroedBlock, address, size, isDone);
+            const auto tag = state.traces->isActive(CoreTrace::ZeroedBlock) ? memory.getVMSAInterface()->getComparedTag(address, false) : std::nullopt;
+            state.reportBlock(CoreTrace::ZeroedBlock, address, size, isDone, tag ? AllocationTags::compared | *tag : 0);
             return outcome(isDone, address);
         }, [&state = units.state, size = 4u << units.features.zeroBlockSize] {
             return state.traces->isActive(CoreTrace::ZeroedBlock) ? std::nullopt : std::optional(MemoryEffect{.clearedBytes = size, .needsWriting = true});
