@@ -59,8 +59,9 @@ void Compiler::formAddress(const Address &address)
         known.isStackAligned = true;
         CGLabel misaligned;
         ruvel().emitTestMaskWord(code, r12);
-        code.jump(HostCondition::NotZero, misaligned);
+        code.jumpOwing(HostCondition::NotZero, misaligned);
         cold.bind(misaligned);
+        cold.owe(code.debt());
         raise(cold, hostRoutine<&CoreStateRuvel::raiseSPAlignmentFault>);
     }
     if (address.before)
