@@ -2,6 +2,7 @@
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Debug/AttachedDebugger.h"
+#include "Framework/ClockSignal.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/Signal.h"
@@ -10,6 +11,7 @@
 #include "Guest/BusWatcher.h"
 #include "Guest/Pravo32Kernel.h"
 #include "Host/TraceListener.h"
+#include "Models/Pravo32/TestBenchTimers.h"
 #include "Registry/ProcessorComponent.h"
 
 #include <gtest/gtest.h>
@@ -1027,6 +1029,37 @@ TEST(Pravo32, RunsASmallKernelOnTwoCores)
 
         EXPECT_EQ(kernel.outcomeOn(model), std::to_string(2 * rounds + (5 << 8) + (timer << 16))) << model;
     }
+}
+
+// Software of a test bench starts a timer by the highest byte that it writes, and ends its interrupt by another one.
+TEST(Pravo32, InterruptsItselfOnATestBench)
+{
+    constexpr Cp15Encoding tpidrurw{13, 0, 0, 2};
+    constexpr std::uint32_t startIrq = 9u << 24, stopIrq = 11u << 24, handler = 0xF00;
+    Kernel kernel;
+    kernel.at(Kernel::IrqVector);
+    kernel.branch(handler);
+    kernel.at(handler);
+    kernel.set(tpidrurw, stopIrq);
+    kernel.add(7, 1);
+    kernel.word(0xE25EF004); // subs pc, lr, #4
+    kernel.at(Kernel::start);
+    kernel.mov(7, 0);
+    kernel.set(tpidrurw, startIrq | 500);
+    kernel.word(0xF1080080); // cpsie i
+    kernel.word(0xE320F003); // wfi
+    kernel.mov(6, 1000);
+    const std::uint32_t round = kernel.here();
+    kernel.word(0xE2566001); // subs r6, r6, #1
+    kernel.branch(round, 1); // ne
+    kernel.exit(7);
+    host::Machine machine("QOR_Pravo-DabroUP", {});
+    kernel.loadInto(machine);
+    Core &core = machine.getCore();
+    TestBenchTimers timers(machine.getModel(), {core.getState().asCoreStateRuvel()});
+    timers.listenTo(core.getSystemRegisters(), 0);
+    timers.interconnect(dynamic_cast<kq::ClockSignal &>(machine.getModel().findPort("clk_in")));
+    EXPECT_EQ(machine.run(10'000).exitCode, 1);
 }
 
 // The global timer interrupts three times by itself; then the watchdog, which isn't one yet, does.

@@ -14,6 +14,7 @@
 #include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Pravo32/SplitLock.h"
+#include "Models/Pravo32/TestBenchTimers.h"
 #include "Models/Pravo32/ValidationCounters.h"
 #include "VGIC/VGIC_Component.h"
 
@@ -106,6 +107,14 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
     publishOverflowOutputs(cluster);
     if (traits.bit == Qualdo)
         counters = std::make_unique<ValidationCounters>(cluster, cores.front().state, cores.front().systemRegisters);
+    if (traits.bit & (withSnoopControl | DabroUP | BexilUP | lidvos) && parameters.isOn("IS_VALIDATION")) {
+        std::vector<CoreStateRuvel *> states;
+        for (const Core &core : cores)
+            states.push_back(&core.state);
+        timers = std::make_unique<TestBenchTimers>(cluster, std::move(states));
+        for (std::uint32_t core = 0; core < cores.size(); ++core)
+            timers->listenTo(cores[core].systemRegisters, core);
+    }
     if (PreloadEngine *const engine = cores.front().registers.getPreloadEngine(); engine && traits.bit == Bluvo) {
         cluster.publishPeerPort("dmasirq", engine->interrupts[0]);
         cluster.publishPeerPort("dmairq", engine->interrupts[1]);
@@ -139,6 +148,8 @@ void Pravo32Ports::publishUnused(kq::Component &cluster)
     if (model == Lambro)
         cluster.publishPeerPort("cfgee", cluster.findPort("cfgend0"));
     if (model & (DabroUP | BexilUP)) {
+        for (const char *const name : {"periphbase", "acp_s", "virtio_s"}) // of what joins cores
+            cluster.unpublishPort(name);
         cluster.publishPeerPort("qxbus_m1", unusedBus);
         cluster.publishPeerPort("periphclk_in", unusedClock);
     }
@@ -252,6 +263,8 @@ void Pravo32Ports::interconnect(kq::ClockSignal &coreClock)
         peripherals->interconnect(coreClock);
     if (counters)
         counters->interconnect(coreClock);
+    if (timers)
+        timers->interconnect(coreClock);
 }
 
 void Pravo32Ports::moveTo(std::uint64_t peripheralBase)
@@ -341,6 +354,8 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
         debug->serialize(serializer);
     if (counters)
         counters->serialize(serializer);
+    if (timers)
+        timers->serialize(serializer);
     if (cores.front().registers.getTraits().bit & (Bluvo | Qualdo))
         serializer.field("control_at_reset", &cores.front().controls.sctlr.value);
     if (cores.front().state.askForHandler && (serializer.is_saving() || serializer.has("interrupt_handlers"))) {

@@ -31,6 +31,7 @@ struct ControlRegisterResets;
 struct CoreCacheConfiguration;
 class Pravo32Registers;
 class SplitLock;
+class TestBenchTimers;
 class SysCoproc;
 class PrivatePeripherals;
 class ValidationCounters;
@@ -92,6 +93,7 @@ private:
     std::unique_ptr<SplitLock> splitLock;             // or null
     std::unique_ptr<DebugPorts> debug;                // or null
     std::unique_ptr<ValidationCounters> counters;     // or null
+    std::unique_ptr<TestBenchTimers> timers;          // or null
     VGIC_Component *const controller;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster

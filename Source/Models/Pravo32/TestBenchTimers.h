@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Models/Pravo32/PeripheralClock.h"
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+class CoreStateRuvel;
+class SysCoproc;
+namespace kq {
+class ClockSignal;
+class Component;
+}
+
+// On a test bench, software interrupts itself: words that it writes to TPIDRURW start and stop two timers of its core.
+class TestBenchTimers {
+public:
+    TestBenchTimers(kq::Component &cluster, std::vector<CoreStateRuvel *> cores);
+
+    // Who writes to the core's register gives commands from now on.
+    void listenTo(SysCoproc &registers, std::uint32_t core);
+    void interconnect(kq::ClockSignal &coreClock) { clock.connect(coreClock); }
+    void command(std::uint32_t core, std::uint32_t word);
+    void serialize(cp::SerializationInterface &serializer);
+
+private:
+    void update();
+
+    const std::vector<CoreStateRuvel *> cores;
+    PeripheralClock clock;
+    enum Timer : std::uint8_t { Irq, Fiq };
+    std::vector<std::array<std::uint64_t, 2>> ends; // when each timer interrupts; 0: it doesn't run
+};
