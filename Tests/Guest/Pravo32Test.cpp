@@ -1958,6 +1958,7 @@ TEST(Pravo32, NamesInTracesWhatTheCoreHas)
             return false;
         };
         EXPECT_EQ(hasName("MODE_CHANGE", "MODE", "mon"), hasStates) << model;
+        EXPECT_EQ(!registry.FindTraceSource("CP14_WRITE")->FindField("UPDATED_VALUE"), std::string_view(model) == "QOR_Qualdo") << model;
         for (const std::string name : {"DFSR", "TTBR0"}) {
             EXPECT_EQ(hasName("SYSREG_UPDATE32", "REG", name + "_S"), hasStates) << model << name;
             EXPECT_EQ(hasName("SYSREG_UPDATE32", "REG", name), !hasStates) << model << name;

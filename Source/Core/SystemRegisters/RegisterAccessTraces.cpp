@@ -30,7 +30,7 @@ constexpr TraceField updatedValue(std::uint16_t size)
 
 constexpr TraceField
     debugReadFields[] = {crn, opc1, crm, opc2, bank, securityState, readValue(4), undefined, coreNumber, debugRegisterName},
-    debugWriteFields[] = {crn, opc1, crm, opc2, bank, securityState, writtenValue(4), updatedValue(4), undefined, coreNumber, debugRegisterName},
+    debugWriteFields[] = {crn, opc1, crm, opc2, bank, securityState, writtenValue(4)}, debugWriteEnd[] = {undefined, coreNumber, debugRegisterName},
     read32Fields[] = {crn, opc1, crm, opc2, bank, securityState, readValue(4), undefined, coreNumber, registerName},
     write32Fields[] = {crn, opc1, crm, opc2, bank, securityState, writtenValue(4), updatedValue(4), undefined, coreNumber, registerName},
     read64Fields[] = {crm, opc, bank, securityState, readValue(8), undefined, coreNumber, registerName},
@@ -57,8 +57,13 @@ RegisterAccessTraces::RegisterAccessTraces()
 {
 }
 
-void RegisterAccessTraces::publish(kq::ComponentTrace &registry, bool hasRealms)
+void RegisterAccessTraces::publish(kq::ComponentTrace &registry, bool hasRealms, bool hasOldDebug)
 {
+    if (!hasOldDebug)
+        cp14Write.addField(updatedValue(4));
+    for (const TraceField &field : debugWriteEnd)
+        cp14Write.addField(field);
+    leavesOutUpdates = hasOldDebug;
     for (kq::EventSourceBase *source : {&cp14Write, &cp14Read, &cp15Write, &cp15Read, &cp15Write64, &cp15Read64})
         for (const auto &[state, name] : {std::pair{2, "Root"}, {3, "Realm"}})
             if (hasRealms)
@@ -84,6 +89,8 @@ void RegisterAccessTraces::fireRead(Cp15Encoding e, std::uint32_t value, const s
 
 void RegisterAccessTraces::fireWrite(Cp15Encoding e, std::uint32_t value, std::uint32_t now, const std::string &name, const Access &access)
 {
+    if (leavesOutUpdates && e.coprocessor == 14)
+        return cp14Write.fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, isUndefined(access), access.coreNumber, name);
     writes(e).fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, now, isUndefined(access), access.coreNumber, name);
 }
 

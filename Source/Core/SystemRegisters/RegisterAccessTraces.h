@@ -9,7 +9,8 @@ class RegisterAccessTraces {
 public:
     RegisterAccessTraces();
 
-    void publish(kq::ComponentTrace &registry, bool hasRealms);
+    // The debug logic of the oldest cores doesn't tell what became of a write.
+    void publish(kq::ComponentTrace &registry, bool hasRealms, bool hasOldDebug);
     // Registers are traced by number. Once somebody asks for the names, the function is called to give each number its own.
     using NameRegister = std::function<void(std::uint32_t key, const std::string &name)>;
     void setRegisterNames(const std::function<void(const NameRegister &)> &nameAll);
@@ -42,4 +43,6 @@ public:
 
 private:
     std::uint32_t numberOf(std::uint32_t key, std::uint32_t physical) const;
+
+    bool leavesOutUpdates = false;
 };

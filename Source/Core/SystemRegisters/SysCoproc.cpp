@@ -92,7 +92,7 @@ void SysCoproc::publishTraceSources(kq::ComponentTrace &registry)
         for (const auto &[key, reg] : registers)
             nameRegister(key, reg->getName());
     });
-    traces.publish(registry, core->features.hasRealmManagement);
+    traces.publish(registry, core->features.hasRealmManagement, core->features.isBeforeVersion7());
     traces.sysregRead64.addActiveFlag(&areReadsTraced);
     traces.sysregWrite64.addActiveFlag(&areWritesTraced);
 }
