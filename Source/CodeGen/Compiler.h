@@ -106,7 +106,20 @@ private:
     bool isT32() const { return instructionSet == InstructionSet::T32 || instructionSet == InstructionSet::Kestrix; }
     void loadShifted(HostRegister to, Reg from, ShiftType shift, std::uint32_t amount);
 
+    void writeProceed(JumpTargetLookup &, const HostMemory *place);
     void emitLook(CGLabel &runLoop); // jumps there if it has more to do than to look for code
+
+    // A guest address near the current instruction, or any for code of AArch32. Leaves the flags alone.
+    void loadAddress(CodeGen &, HostRegister to, std::uint64_t address);
+    // The same as an argument of a call: it is in r12.
+    HostRegister addressArgument(std::uint64_t address)
+    {
+        loadAddress(code, x64::guestPc, address);
+        return x64::guestPc;
+    }
+    static HostRegister addressArgument(HostRegister address) { return address; }
+    void moveAddress(Reg, std::uint64_t address);
+    void enterPage(); // that r12 lies in
 
     // --- Ways out. All take the guest address where the core is or goes on.
     void proceedAt(CodeGen &, std::uint64_t address);
@@ -202,9 +215,9 @@ private:
         if (kind & CoreStateTran::IsBranchWithLink)
             countEvent(isIndirect ? CountedEvent::IndirectCall : CountedEvent::DirectCall);
         if (state.mayRecordBranches)
-            recordBranch(HostArgument(target), kind);
+            recordBranch(HostArgument(addressArgument(target)), kind);
         if (state.traces->isAnyActive(isIndirect ? CoreTrace::BraIndir : CoreTrace::BraDir, CoreTrace::Waypoint))
-            callCore(hostRoutine<&CoreStateTran::traceBranch>, target, kind);
+            callCore(hostRoutine<&CoreStateTran::traceBranch>, addressArgument(target), kind);
     }
     void recordBranch(const HostArgument &target, std::uint32_t kind);
     void traceSkippedBranch();
@@ -639,11 +652,13 @@ private:
     std::uint64_t straightFrom = 0; // all that come to the current instruction have executed those from here on
     bool isWorthIt = false;    // a translation of the busy loop
 
+    std::uint32_t placeOfTarget = 0; // see the stub
     struct {
         void(QUORIN_HOST_CALL *enter)(const void *code) = nullptr;
         const std::uint8_t *goOnStraight = nullptr; // the same as the next, without a look at the time
-        const std::uint8_t *lookAtLoop = nullptr; // note the loop in r12, r8, r9, rcx and rdx, and leave
+        const std::uint8_t *lookAtLoop = nullptr; // note the loop in rax, r8, r9, rcx and rdx, and leave
         const std::uint8_t *proceed = nullptr; // go on at the guest address in r12
+        const std::uint8_t *proceedFromPlace = nullptr; // ... which the instruction looks for in the place in eax, among the jump targets
         const std::uint8_t *exchange = nullptr; // ... in the other instruction set, to which the state has changed
         const std::uint8_t *leave = nullptr;   // ... after a return to the run loop
         const std::uint8_t *raise = nullptr;   // call rax for the instruction at r12, then leave

@@ -336,6 +336,13 @@ void Compiler::moveImmediate64(Reg rd, std::uint64_t value)
     store(rd, result);
 }
 
+void Compiler::moveAddress(Reg rd, std::uint64_t address)
+{
+    const HostRegister result = destination(rd, rcx);
+    loadAddress(code, result, address);
+    store(rd, result);
+}
+
 void Compiler::moveKeepHalfword(Reg rd, std::uint32_t immediate, std::uint32_t index)
 {
     load(ecx, rd);
@@ -356,12 +363,12 @@ void Compiler::moveKeepHalfword64(Reg rd, std::uint32_t immediate, std::uint32_t
 
 void Compiler::addressOfAlignedPc(Reg rd, std::int32_t offset)
 {
-    moveImmediate64(rd, currentPc + static_cast<std::int64_t>(offset));
+    moveAddress(rd, currentPc + static_cast<std::int64_t>(offset));
 }
 
 void Compiler::addressOfPage(Reg rd, std::int32_t pages)
 {
-    moveImmediate64(rd, (currentPc & ~std::uint64_t{0xFFF}) + static_cast<std::int64_t>(pages) * 4096);
+    moveAddress(rd, (currentPc & ~std::uint64_t{0xFFF}) + static_cast<std::int64_t>(pages) * 4096);
 }
 
 // --- Conditions

@@ -130,7 +130,7 @@ void Compiler::branchRegister(bool link, Reg target, bool isReturn)
 void Compiler::storeReturnAddress()
 {
     if (isA64())
-        return moveImmediate64({guest::x30}, nextPc());
+        return moveAddress({guest::x30}, nextPc());
     code.mov(ecx, static_cast<std::uint32_t>(nextPc()) | isT32());
     store({guest::r14}, ecx);
 }
@@ -246,7 +246,7 @@ void Compiler::traceSkippedBranch()
 {
     if (!state.traces->isActive(CoreTrace::Waypoint))
         return;
-    callCore(hostRoutine<&CoreStateTran::traceSkippedBranch>, currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, currentOpcode)));
+    callCore(hostRoutine<&CoreStateTran::traceSkippedBranch>, addressArgument(currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, currentOpcode))));
 }
 
 void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)

@@ -36,7 +36,7 @@ void Compiler::transactionStartCheck(Reg rt)
 
 void Compiler::transactionStart(Reg rt)
 {
-    callUnit(hostRoutine<&Transactions::start>, ruvel().transactions, rt.number(), nextPc());
+    callUnit(hostRoutine<&Transactions::start>, ruvel().transactions, rt.number(), addressArgument(nextPc()));
     goOnAtNewPc();
 }
 
@@ -49,7 +49,7 @@ void Compiler::transactionTest(Reg rt)
 void Compiler::transactionCommit()
 {
     CGLabel none;
-    callUnit(hostRoutine<&Transactions::commit>, ruvel().transactions, nextPc());
+    callUnit(hostRoutine<&Transactions::commit>, ruvel().transactions, addressArgument(nextPc()));
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, none);
     cold.bind(none);

@@ -310,14 +310,24 @@ void LoopTranslator::moveConstant(Reg rd, std::uint64_t value)
     });
 }
 
+void LoopTranslator::moveAddress(Reg rd, std::uint64_t address)
+{
+    record(0, bitOf(rd), [=, this](CodeGen &) {
+        const HostRegister result = destination(rd, rax);
+        loadAddress(code, result, address);
+        keepsFlags = hadFlags;
+        store(code, rd, result);
+    });
+}
+
 void LoopTranslator::addressOfAlignedPc(Reg rd, std::int32_t offset)
 {
-    moveConstant(rd, steps.back().address + static_cast<std::int64_t>(offset));
+    moveAddress(rd, steps.back().address + static_cast<std::int64_t>(offset));
 }
 
 void LoopTranslator::addressOfPage(Reg rd, std::int32_t pages)
 {
-    moveConstant(rd, (steps.back().address & ~std::uint64_t{0xFFF}) + static_cast<std::int64_t>(pages) * 4096);
+    moveAddress(rd, (steps.back().address & ~std::uint64_t{0xFFF}) + static_cast<std::int64_t>(pages) * 4096);
 }
 
 void LoopTranslator::moveKeepHalfword64(Reg rd, std::uint32_t immediate, std::uint32_t index)

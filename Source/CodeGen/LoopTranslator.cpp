@@ -356,7 +356,7 @@ void LoopTranslator::writeStep()
     cold.bind(exit);
     cold.owe(debt);
     restoreFlags(cold);
-    cold.mov(rdx, step.address);
+    loadAddress(cold, rdx, step.address);
     cold.jump(unusual);
 }
 
@@ -400,7 +400,7 @@ void LoopTranslator::jumpBack(std::uint64_t target)
     code.jump(late);
     cold.bind(late);
     restoreFlags(cold);
-    cold.mov(rdx, target);
+    loadAddress(cold, rdx, target);
     cold.jump(interrupted);
 }
 
@@ -417,6 +417,11 @@ void LoopTranslator::passTurns()
     code.sub(tickBudget, rax);
 }
 
+void LoopTranslator::loadAddress(CodeGen &to, HostRegister r, std::uint64_t address)
+{
+    state.emitLoadCodeAddress(to, r, static_cast<std::int64_t>(address - TranslationHolder::pageOf(steps.front().address)));
+}
+
 void LoopTranslator::leaveTo(CodeGen &to, std::uint64_t target)
 {
     restoreFlags(to);
@@ -424,7 +429,7 @@ void LoopTranslator::leaveTo(CodeGen &to, std::uint64_t target)
     const std::uint8_t *const entry = holder->entryFor(target);
     if (entry && target > steps[current].address) // other ways back look at the time
         return to.jump(entry);
-    to.mov(guestPc, target);
+    loadAddress(to, guestPc, target);
     to.jump(ways.proceed);
 }
 

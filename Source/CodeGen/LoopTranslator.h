@@ -234,6 +234,7 @@ private:
     void moveBitfield(unsigned width, OutsideField, Reg rd, Reg rn, unsigned immr, unsigned imms);
     void shiftVariable(unsigned width, Reg rd, Reg rn, ShiftType, Reg rm);
     void moveConstant(Reg rd, std::uint64_t value);
+    void moveAddress(Reg rd, std::uint64_t address);
     void extract(unsigned width, Reg rd, Reg rn, Reg rm, unsigned lsb);
     void multiplyAndAdd(unsigned width, ShiftType extension, bool subtracts, Reg rd, Reg rn, Reg rm, Reg ra);
     void multiplyHigh(bool isSigned, Reg rd, Reg rn, Reg rm);
@@ -264,6 +265,7 @@ private:
     void jumpBack(std::uint64_t target);
     void passTurns();
     void leaveTo(CodeGen &, std::uint64_t target);
+    void loadAddress(CodeGen &, HostRegister to, std::uint64_t address); // of guest code
     void giveBack(CodeGen &);
     bool isDisplaced(const PinnedRegister &) const;
     const std::uint8_t *writeEntry();

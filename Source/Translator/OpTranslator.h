@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+struct HostMemory;
 class CodeGen;
 class StreamAllocator;
 class TranslationHolder;
@@ -16,8 +17,9 @@ public:
 
     // Writes code that puts the host code for the guest address in r12 into rcx. When none is at hand it jumps to the
     // label: translated code is then left, to be entered again at that address. The code makes no calls; it may change
-    // rax, rcx, rdx and r8 to r11.
-    virtual void emitLookup(CodeGen &, CGLabel &notFound) = 0;
+    // rax, rcx, rdx and r8 to r11. The next jump finds the target among the JumpTargets, in the place that the address selects, or whose
+    // index is in the variable.
+    virtual void emitLookup(CodeGen &, CGLabel &notFound, const HostMemory *place = nullptr) = 0;
     // Code of the other instruction set, A32 or T32, to which the guest has just changed: goes on there.
     virtual void emitExchange(CodeGen &, CGLabel &notFound) = 0;
 };

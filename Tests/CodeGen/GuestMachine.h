@@ -151,7 +151,7 @@ public:
 
 private:
     struct : JumpTargetLookup {
-        void emitLookup(CodeGen &code, CGLabel &notFound) override { code.jump(notFound); }
+        void emitLookup(CodeGen &code, CGLabel &notFound, const HostMemory *) override { code.jump(notFound); }
         void emitExchange(CodeGen &code, CGLabel &notFound) override { code.jump(notFound); }
     } lookup;
     BlockAllocator blocks;

@@ -2,6 +2,10 @@
 
 #include "Core/State/PinnedRegisters.h"
 #include "HostCode/CodeGen.h"
+#include "Translator/TranslationHolder.h"
+
+#include <algorithm>
+#include <limits>
 
 using namespace x64;
 
@@ -272,6 +276,25 @@ void CoreStateEmitters::emitLoadFpscrStatus(CodeGen &gen, HostRegister to)
     gen.or_(eax, r10d);
     gen.or_(eax, variable(&fpscrStatus));
     gen.mov(to.as(4), eax);
+}
+
+// --- Addresses of code
+
+void CoreStateEmitters::emitLoadCodeAddress(CodeGen &gen, HostRegister to, std::int64_t distance)
+{
+    using Reach = std::numeric_limits<std::int32_t>;
+    gen.mov(to, variable(&codePage));
+    while (distance) {
+        const auto part = static_cast<std::int32_t>(std::clamp<std::int64_t>(distance, Reach::min(), Reach::max()));
+        gen.lea(to, ::memory(to, part));
+        distance -= part;
+    }
+}
+
+void CoreStateEmitters::emitEnterCodePage(CodeGen &gen)
+{
+    gen.and_(guestPc, -static_cast<std::int64_t>(TranslationHolder::pageSize));
+    gen.mov(variable(&codePage), guestPc);
 }
 
 // --- Time and pinned registers

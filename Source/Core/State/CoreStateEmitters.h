@@ -59,6 +59,12 @@ public:
     void emitLoadFpscr(CodeGen &, HostRegister to);
     void emitLoadFpscrStatus(CodeGen &, HostRegister to);
 
+    // --- A64 code names guest addresses by their distance from the page that it was translated from: processes that have
+    // the page at different addresses can share it. Flags and other registers stay as they are.
+    void emitLoadCodeAddress(CodeGen &, HostRegister to, std::int64_t distance);
+    // Before code of the page that the guest address in r12 lies in. Changes r12 and the flags.
+    void emitEnterCodePage(CodeGen &);
+
     // --- What translated code keeps in host registers: the tick budget, from which the instruction count follows, the
     // floating-point flags, and some of the guest's general registers, which lie elsewhere in AArch32. The code changes rax
     // and the flags.

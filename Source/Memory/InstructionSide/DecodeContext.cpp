@@ -66,7 +66,7 @@ void DecodeContext::emitExchange(CodeGen &code, CGLabel &notFound)
     code.jump(rcx);
 }
 
-void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound)
+void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemory *place)
 {
     using namespace x64;
     using Place = CompileContext::RecentPage;
@@ -107,7 +107,10 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound)
     code.mov(rdx, variable(&jumpTargets));
     code.mov(rax, memory(rdx, offsetof(JumpTargets, bit)));
     code.or_(memory(r8, offsetof(Holder::Entries, targetsIn)), rax);
-    JumpTargets::emitIndex(code);
+    if (place)
+        code.mov(eax, *place);
+    else
+        JumpTargets::emitIndex(code);
     code.lea(r8, memory(rdx, rax, 4));
     code.mov(memory(r8, offsetof(JumpTargets::Target, address)), guestPc);
     code.mov(memory(r8, offsetof(JumpTargets::Target, code)), rcx);

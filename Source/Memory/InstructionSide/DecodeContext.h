@@ -18,7 +18,7 @@ public:
     // The one for the core's present state.
     CompileContext &current();
 
-    void emitLookup(CodeGen &code, CGLabel &notFound) override;
+    void emitLookup(CodeGen &code, CGLabel &notFound, const HostMemory *place = nullptr) override;
     void emitExchange(CodeGen &code, CGLabel &notFound) override;
 
     // The core changed to this state.
