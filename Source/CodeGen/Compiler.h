@@ -43,6 +43,7 @@ public:
     void generateRuntimeStubs(StreamAllocator &, JumpTargetLookup &) override;
     void beginTranslation(TranslationHolder &, bool singleInstruction) override;
     void endTranslation() override;
+    bool runsAnywhere() const override { return isA64(); }
     void runTranslatedCode(const void *code) override;
     bool wentStraight() override { return std::exchange(state.wentStraight, std::uint8_t{0}); }
 

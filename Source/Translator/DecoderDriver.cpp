@@ -15,6 +15,7 @@
 #include "Translator/InstructionPatches.h"
 #include "Translator/OpTranslator.h"
 
+#include <bit>
 #include <utility>
 
 namespace {
@@ -57,6 +58,8 @@ void DecoderDriver::generateRuntimeStubs()
     kept = {};
     stubs.releaseAll();
     translator->generateRuntimeStubs(stubs, pages);
+    // Where code looks at the time depends on addresses: only on those within a page of the MMU, if it looks at regular distances.
+    pages.setSharesPages(translator->runsAnywhere() && std::has_single_bit(coreState.getMaxLatency()) && !coreState.hasPluginInstructions());
 }
 
 TranslationState DecoderDriver::contextOf(CoreState &coreState)
@@ -91,9 +94,10 @@ bool DecoderDriver::runAtCurrentPc()
     TranslationHolder *holder = pages.current().findHolder(pc);
     if (!holder)
         return false;
-    const std::uint8_t *code = holder->entryFor(pc);
-    if (!code && !holder->isTranslated(pc)) {
-        translate(pc, *holder);
+    const std::uint64_t home = holder->home(pc);
+    const std::uint8_t *code = holder->entryFor(home);
+    if (!code && !holder->isTranslated(home)) {
+        translate(home, *holder);
         // The page may have changed meanwhile.
         code = pages.current().getCodeEntry(pc);
     }
@@ -108,7 +112,7 @@ bool DecoderDriver::runAtCurrentPc()
 // The code that has told of the loop isn't given up as long as it may run: where the page has changed, there is none now.
 void DecoderDriver::translateLoop(std::uint64_t begin, std::uint64_t end)
 {
-    TranslationHolder *const holder = pages.current().findHolder(begin);
+    TranslationHolder *const holder = pages.current().findHolder(coreState.getCurrentPC());
     if (!holder || !holder->entryFor(begin))
         return;
     choosePage(*holder);
@@ -352,7 +356,7 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     TranslationHolder *page = pages.current().findHolder(pc);
     const bool isGuarded = page && page->isGuarded;
     // Its end couldn't be fetched when the page was translated.
-    if (page && endIsKept && !page->contains(last) && !page->entryFor(pc))
+    if (page && endIsKept && TranslationHolder::pageOf(last) != TranslationHolder::pageOf(pc) && !page->entryFor(pc))
         page->dropInstruction(pc);
     if (keepsCode && instruction.itState == 0) {
         runAlone(findKept(isGuarded));
@@ -439,7 +443,8 @@ void DecoderDriver::noteBranchTarget(std::uint64_t address)
 
 void DecoderDriver::forEachBreakpointAt(std::uint64_t address, const std::function<void(std::uint32_t id)> &visit)
 {
-    coreState.debugger->forEachBreakpointAt(address, instruction.size, visit);
+    if (!current || !current->runsAnywhere) // else there are none
+        coreState.debugger->forEachBreakpointAt(address, instruction.size, visit);
 }
 
 bool DecoderDriver::isForPlugin(const DecodedInst &decoded)

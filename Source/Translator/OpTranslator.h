@@ -39,6 +39,8 @@ public:
     // any two of them.
     std::uint64_t checkInterval = 0;
     virtual void endTranslation() = 0;
+    // Whether the code can run at other guest addresses, too.
+    virtual bool runsAnywhere() const { return false; }
 
     // A loop that is executed often may get a translation of its own, beside that of its instructions. Asked whenever translated
     // code was left; told once of each loop.

@@ -67,6 +67,9 @@ public:
     static constexpr std::size_t unitOf(std::uint64_t address) { return address % pageSize / unitSize; }
 
     std::uint64_t getPageBase() const { return pageBase; }
+    // Pages can be found at several addresses. What is known of their instructions, the code included, goes by the first one.
+    std::uint64_t home(std::uint64_t address) const { return pageBase + address % pageSize; }
+    bool runsAnywhere = false; // else only there
 
     // Called by the code generator for each instruction. One without an entry has been dealt with, but runs only as part
     // of the block around it or outside translated code.

@@ -165,8 +165,9 @@ public:
     void finishInstructionTrace();
     // As the current instruction set reads it.
     void printInstruction(std::uint64_t address, std::uint32_t opcode, std::uint32_t itState, std::span<char> text);
-    // Whether a plug-in executes the instruction in place of the core.
+    // Whether a plug-in executes the instruction in place of the core, and whether there may be such instructions.
     bool isForPlugin(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const;
+    bool hasPluginInstructions() const;
     // While one exists, the core takes an exception or returns from one. Trace tools see the beginning, what the core changes,
     // and the end; an instruction that raises the exception is over before.
     class ExceptionTrace {

@@ -74,6 +74,11 @@ bool CoreState::isForPlugin(InstructionSet set, std::uint64_t address, std::uint
     return extensions && extensions->replaces(set, address, opcode, size);
 }
 
+bool CoreState::hasPluginInstructions() const
+{
+    return extensions && extensions->areAny();
+}
+
 void CoreState::finishInstructionTrace()
 {
     if (!std::exchange(instructionTraced, false))

@@ -82,19 +82,21 @@ template <class Visit> void CompilationCache::forEachCompileContext(Visit &&visi
 
 template <class Visit> void CompilationCache::forEachPage(std::uint64_t first, std::uint64_t last, Visit &&visit)
 {
-    const std::uint64_t firstNumber = first / pageSize, lastNumber = last / pageSize;
-    if (lastNumber < firstNumber)
-        return;
-    if (lastNumber - firstNumber > pagesByPhysicalNumber.size()) {
-        for (const auto &[number, page] : pagesByPhysicalNumber)
-            if (const std::uint64_t base = page->getPageBase() / pageSize; base >= firstNumber && base <= lastNumber)
-                visit(*page);
-        return;
-    }
-    forEachCompileContext([&](CompileContext &context) {
-        for (std::uint64_t number = firstNumber; number - firstNumber <= lastNumber - firstNumber; ++number)
-            context.forEachPageAt(number * pageSize, visit);
-    });
+    for (const auto &[number, page] : pagesByPhysicalNumber)
+        if (page->isMappedBetween(first, last) || (!page->runsAnywhere && page->getPageBase() >= TranslationHolder::pageOf(first) && page->getPageBase() <= last))
+            visit(*page);
+}
+
+void CompilationCache::noteBreakpoints(std::uint64_t firstPage, std::uint64_t lastPage)
+{
+    if (std::ranges::none_of(pagesWithBreakpoints, [&](const auto &range) { return range.first <= firstPage && lastPage <= range.second; }))
+        pagesWithBreakpoints.emplace_back(firstPage, lastPage);
+}
+
+bool CompilationCache::hasBreakpoints(std::uint64_t address) const
+{
+    const std::uint64_t page = TranslationHolder::pageOf(address);
+    return std::ranges::any_of(pagesWithBreakpoints, [page](const auto &range) { return range.first <= page && page <= range.second; });
 }
 
 template <class Visit> void CompilationCache::forEachPhysicalPage(const qx::AddressRange &range, Visit &&visit)
@@ -134,14 +136,15 @@ void CompilationCache::invalidate(CodeInvalidation kind, std::uint64_t first, st
         break;
     case CodeInvalidation::PhysicalRange:
         forEachPhysicalPage({first, last}, [&](ISidePage &page) {
-            if (page.isNonSecure() == nonSecure)
+            if (page.identity.isNonSecure == nonSecure)
                 page.memoryMayHaveChanged();
         });
         break;
     case CodeInvalidation::Breakpoints: // code of the page before may go on there
+        noteBreakpoints(TranslationHolder::pageOf(first), TranslationHolder::pageOf(last));
         forEachPage(first - std::min(first, pageSize), last, [&](ISidePage &page) {
-            if (page.getPageBase() >= TranslationHolder::pageOf(first) || !page.continuation.empty())
-                page.giveUpCode();
+            if (page.runsAnywhere || page.getPageBase() >= TranslationHolder::pageOf(first) || !page.continuation.empty())
+                page.breakpointsChanged();
         });
         break;
     }
@@ -159,7 +162,6 @@ void CompilationCache::synchronize()
     for (ISidePage *page : unwatchedPages)
         page->synchronize();
     unwatchedPages.clear();
-    forEachCompileContext([](CompileContext &context) { context.endSynchronization(); });
 }
 
 // --- Reading memory

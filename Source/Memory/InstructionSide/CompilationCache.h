@@ -77,6 +77,8 @@ private:
 
     template <class Visit> void forEachCompileContext(Visit &&visit);
     template <class Visit> void forEachPage(std::uint64_t first, std::uint64_t last, Visit &&visit);
+    void noteBreakpoints(std::uint64_t firstPage, std::uint64_t lastPage);
+    bool hasBreakpoints(std::uint64_t address) const; // on its page, now or before
     template <class Visit> void forEachPhysicalPage(const qx::AddressRange &range, Visit &&visit);
 
     qx::Tx_Result access(std::uint64_t physicalAddress, qx::TransactionRecord &record, const qx::MemoryAttributes &attributes);
@@ -92,6 +94,7 @@ private:
     std::shared_ptr<BlockAllocator> blocks;
     // All pages by physical address / page size.
     std::unordered_multimap<std::uint64_t, ISidePage *> pagesByPhysicalNumber;
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> pagesWithBreakpoints; // the first and the last one of each range where some were set
     std::vector<ISidePage *> unwatchedPages; // looked at since the last synchronisation
     std::vector<std::pair<InstructionSet, std::unique_ptr<DecodeContext>>> decodeContexts;
 };

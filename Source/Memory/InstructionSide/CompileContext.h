@@ -6,16 +6,18 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
 class CompilationCache;
 class ISidePage;
 
-// The guest code that a core has translated in one translation context.
+// The guest code that a core has translated in one translation context. Translations belong to pages of memory: where code may run at
+// any address, processes share them, wherever each has the page.
 class CompileContext {
 public:
-    explicit CompileContext(CompilationCache &cache);
+    CompileContext(CompilationCache &cache, bool sharesPages);
     ~CompileContext();
 
     CompilationCache &cache;
@@ -51,28 +53,20 @@ public:
     JumpTargets *jumpTargets = nullptr; // of the present address space
     bool isRecent(std::uint64_t address) const { return findRecent(address); }
 
-    // The page must be looked at before its code runs again.
-    void forget(const ISidePage &page) { forget(page, spaces.size()); }
-    // One that nobody watches, at each synchronisation: only address spaces that were selected since the last one know it.
-    void forgetUnwatched(const ISidePage &page) { forget(page, spacesInUse); }
-    void endSynchronization() { spacesInUse = 1; }
-    template <class Visit> void forEachPageAt(std::uint64_t address, Visit &&visit)
-    {
-        if (const auto found = pages.find(numberOf(address)); found != pages.end())
-            for (const auto &page : found->second)
-                visit(*page);
-    }
+    // The page must be looked at before its code runs again: anywhere, or at one address.
+    void forget(ISidePage &page, std::optional<std::uint64_t> address = {});
     // Gives up pages, all but the one that is being translated.
     void evict(bool keepRecent);
 
 private:
     void changeAddressSpace(std::uint64_t id);
     std::unique_ptr<JumpTargets> takeJumpTargets();
-    void forget(const ISidePage &page, std::size_t spaceCount);
+    JumpTargets *findTargets(const RecentPages *ofSpace); // null where there are none
     static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
     static RecentPage *findRecent(RecentPages &, std::uint64_t address); // null when it isn't there
     RecentPage *findRecent(std::uint64_t address) const { return findRecent(*spaces.front().recentPages, address); }
-    void addRecent(std::uint64_t address, const TranslationHolder::Entries &);
+    void addRecent(std::uint64_t address, ISidePage &);
+    void noteUse(ISidePage &, std::uint64_t address); // in the present address space
     ISidePage *findPage(std::uint64_t address);
     ISidePage *upToDatePage(std::uint64_t address);
     // Whether the next page still holds what code of this one counts on.
@@ -87,10 +81,9 @@ private:
     static constexpr std::size_t maxSpaces = 128; // of 32 KB each
     static constexpr std::size_t maxJumpTargets = 8; // of 270 KB
     std::vector<AddressSpace> spaces; // the last used comes first
-    std::size_t spacesInUse = 1;      // of these, since the last synchronisation
     std::size_t replacements = 0;     // of recent pages
-    // By number. A page that is mapped to different memory has several; the one that was mapped last comes first.
+    const bool sharesPages;
+    // By physical number. A page has several if its code can't run everywhere: see ISidePage::Identity.
     std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages;
-    std::array<ISidePage *, 2048> firstPages{}; // of numbers that were looked for lately, to find them at once
-    ISidePage *&firstPage(std::uint64_t address) { return firstPages[placeOf(numberOf(address), firstPages.size())]; }
+    std::array<ISidePage *, 2048> lastPages{}; // that were found for an address, in the place that its number selects
 };

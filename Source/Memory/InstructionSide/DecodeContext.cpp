@@ -29,11 +29,17 @@ void DecodeContext::selectAmongKnown(std::uint64_t contextKey)
     jumpTargets = selected ? selected->jumpTargets : nullptr;
 }
 
+void DecodeContext::setSharesPages(bool newValue)
+{
+    if (std::exchange(sharesPages, newValue) != newValue)
+        clear();
+}
+
 CompileContext &DecodeContext::current()
 {
     if (!selected) {
         const std::uint64_t key = cache.contextKey();
-        compileContexts.emplace_back(key, std::make_unique<CompileContext>(cache));
+        compileContexts.emplace_back(key, std::make_unique<CompileContext>(cache, sharesPages));
         select(key);
     }
     return *selected;

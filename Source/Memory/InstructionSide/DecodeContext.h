@@ -15,6 +15,8 @@ public:
     // The other one is that of the instruction set to which branches can change, or null.
     DecodeContext(CompilationCache &cache, DecodeContext *other);
 
+    // Whether translated code can run at any address of its page: processes that have it at different ones share it then.
+    void setSharesPages(bool newValue);
     // The one for the core's present state.
     CompileContext &current();
 
@@ -39,6 +41,7 @@ private:
 
     CompilationCache &cache;
     DecodeContext *other;
+    bool sharesPages = false;
     std::vector<std::pair<std::uint64_t, std::unique_ptr<CompileContext>>> compileContexts; // with the cache's key; there are few
     CompileContext *selected = nullptr; // null until code is looked for in the present state
     // Of the selected one, for translated code

@@ -3,6 +3,7 @@
 #include "Bus/MemoryMapping.h"
 #include "Bus/TransactionAttributes.h"
 #include "Memory/InstructionSide/CodeTraceSources.h"
+#include "Memory/InstructionSide/CompileContext.h"
 #include "Memory/InstructionSide/FetchRequest.h"
 #include "Translator/TranslationHolder.h"
 
@@ -10,7 +11,6 @@
 #include <vector>
 
 class CompilationCache;
-class CompileContext;
 namespace qx {
 class MemoryCoreCallbackInterface;
 }
@@ -27,18 +27,35 @@ class MemoryCoreCallbackInterface;
 // translated, or has been.
 class ISidePage final : public TranslationHolder, private qx::MemoryMapping::Observer {
 public:
-    ISidePage(CompileContext &context, std::uint64_t address, std::uint64_t physicalAddress, bool nonSecure);
+    // Which memory it is, and for whom its code was translated.
+    struct Identity {
+        std::uint64_t physicalBase;
+        bool isNonSecure;
+        bool isGuarded; // see TranslationHolder
+        static constexpr std::uint64_t anywhere = 1; // no page begins there
+        std::uint64_t onlyAddress; // where the code can run
+
+        bool operator==(const Identity &) const = default;
+    };
+    ISidePage(CompileContext &context, std::uint64_t address, const Identity &identity);
     ~ISidePage() override;
 
-    bool isMapped() const; // in the present address space
-    bool isAt(std::uint64_t physicalAddress, bool fromNonSecure) const
-    {
-        return pageOf(physicalAddress) == physicalBase && memory.isNonSecure == fromNonSecure;
-    }
-    bool isNonSecure() const { return memory.isNonSecure; }
+    const Identity identity;
+
+    // Address spaces that may have the page among their recent ones, with its address there. The context keeps this.
+    struct Use {
+        CompileContext::RecentPages *recentPages;
+        std::uint64_t address;
+
+        bool operator==(const Use &) const = default;
+    };
+    std::vector<Use> uses;
+
+    bool isMappedAt(std::uint64_t address) const; // in the present address space
+    bool isMappedBetween(std::uint64_t first, std::uint64_t last) const; // in any
     bool isWatched() const;
-    // The present address space's translation of the page's addresses, which leads to where it lies, or that of a part.
-    void attach(qx::MemoryMapping &newMapping, bool isOfWholePage);
+    // The present address space's translation of the address, which leads to where the page lies, or to a part of it.
+    void attach(qx::MemoryMapping &newMapping, std::uint64_t address, bool isOfWholePage);
     bool mayFetch(std::uint64_t address) { return memory.isWhole || parts.allowed[partOf(address)] || examine(address); }
 
     // Makes copy and code fit memory, before the page is used. False when the address may not be fetched from, or memory can't be read directly.
@@ -50,13 +67,14 @@ public:
     void synchronize(); // unless it is watched
     void directAccessWithdrawn();
     void giveUpCode(); // before the page is next used
+    void breakpointsChanged();
 
 private:
     static constexpr std::uint64_t partSize = 32; // the smallest memory region
     static std::size_t partOf(std::uint64_t address) { return address % pageSize / partSize; }
     bool examine(std::uint64_t address); // its part
     bool isReadAlike(qx::MemoryAttributes other) const;
-    void observe(qx::MemoryMapping &newMapping);
+    void observe(qx::MemoryMapping &newMapping, std::uint64_t address);
     void mappingInvalidated(qx::MemoryMapping *old) override;
     void acquireDirectAccess(std::uint64_t address); // that is fetched
     void warnOfSlowCode(std::uint64_t address, const qx::TransactionRecord &answer, qx::MemoryCoreCallbackInterface &core) const;
@@ -68,9 +86,12 @@ private:
 
     CompileContext &context;
     CompilationCache &cache;
-    const std::uint64_t physicalBase;
-    std::vector<qx::MemoryMapping *> mappings; // of all address spaces
-    qx::MemoryMapping *mapping = nullptr; // the last one that was attached
+    struct KnownMapping {
+        qx::MemoryMapping *mapping;
+        std::uint64_t address; // of the page
+    };
+    std::vector<KnownMapping> mappings; // of all address spaces
+    KnownMapping last{};            // that was attached
     std::uint64_t addressSpace = 0; // ... and its space
     qx::MemoryAttributes attributes;
     const std::uint8_t *host = nullptr; // where memory can be read directly, for as long as that isn't withdrawn
