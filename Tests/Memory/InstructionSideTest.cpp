@@ -119,6 +119,21 @@ TEST_F(InstructionSideTest, StopsWatchingPagesThatAreWrittenAllTheTime)
     EXPECT_EQ(entry(code), nullptr);
 }
 
+TEST_F(InstructionSideTest, WatchesPagesAgainOnceTheyAreLeftAlone)
+{
+    translate(code);
+    for (unsigned i = 0; i < 10; ++i) {
+        other.write32(data, i);
+        EXPECT_EQ(entry(code), hostCode);
+    }
+    for (unsigned i = 0; i < 100; ++i) {
+        cache.synchronize();
+        EXPECT_EQ(entry(code), hostCode);
+    }
+    other.write32(code, 0x22222222);
+    EXPECT_EQ(entry(code), nullptr) << "without a synchronisation";
+}
+
 TEST_F(InstructionSideTest, EachTranslationContextHasItsCode)
 {
     vmsa.setTranslationContext(true, 1, false);

@@ -126,7 +126,7 @@ bool CompileContext::continuesUnchanged(const ISidePage &page)
 
 ISidePage *CompileContext::upToDatePage(std::uint64_t address)
 {
-    ISidePage *page = lastPages[placeOf(numberOf(address), lastPages.size())];
+    ISidePage *page = lastPage(address);
     if (!page || !page->isMappedAt(address))
         page = mapPage(address);
     if (!page || !page->refresh(address))
@@ -136,9 +136,21 @@ ISidePage *CompileContext::upToDatePage(std::uint64_t address)
     return page;
 }
 
+// Pages of the MMU are larger than ours: what one of those in it has found serves the others.
+qx::MemoryMapping *CompileContext::findMapping(std::uint64_t address)
+{
+    constexpr unsigned mmuPageLog2 = 12;
+    const std::uint64_t first = address >> mmuPageLog2 << mmuPageLog2;
+    for (std::uint64_t offset = 0; offset < 1 << mmuPageLog2; offset += TranslationHolder::pageSize)
+        if (const ISidePage *const page = lastPage(first + offset); page && page->isMappedAt(first + offset))
+            if (qx::MemoryMapping &mapping = page->getMapping(); mapping.getPageSizeLog2(first) >= mmuPageLog2)
+                return &mapping;
+    return cache.memory.translateFetch(address);
+}
+
 ISidePage *CompileContext::mapPage(std::uint64_t address)
 {
-    qx::MemoryMapping *mapping = cache.memory.translateFetch(address);
+    qx::MemoryMapping *mapping = findMapping(address);
     if (!mapping->isValid())
         return nullptr;
     const bool isOfWholePage = std::uint64_t{1} << mapping->getPageSizeLog2(address) >= TranslationHolder::pageSize;
@@ -148,14 +160,17 @@ ISidePage *CompileContext::mapPage(std::uint64_t address)
         .isGuarded = mapping->isGuardedPage(),
         .onlyAddress = sharesPages && isOfWholePage && !cache.hasBreakpoints(address) ? ISidePage::Identity::anywhere : TranslationHolder::pageOf(address),
     };
-    auto &candidates = pages[numberOf(identity.physicalBase)];
-    auto known = std::ranges::find(candidates, identity, [](const auto &page) { return page->identity; });
-    if (known == candidates.end())
-        known = candidates.insert(known, std::make_unique<ISidePage>(*this, address, identity));
-    ISidePage &page = **known;
-    lastPages[placeOf(numberOf(address), lastPages.size())] = &page;
-    page.attach(*mapping, address, isOfWholePage);
-    return &page;
+    ISidePage *&page = pagesMappedLast[placeOf(numberOf(identity.physicalBase), pagesMappedLast.size())];
+    if (!page || page->identity != identity) {
+        auto &candidates = pages[numberOf(identity.physicalBase)];
+        auto known = std::ranges::find(candidates, identity, [](const auto &candidate) { return candidate->identity; });
+        if (known == candidates.end())
+            known = candidates.insert(known, std::make_unique<ISidePage>(*this, address, identity));
+        page = known->get();
+    }
+    lastPage(address) = page;
+    page->attach(*mapping, address, isOfWholePage);
+    return page;
 }
 
 bool CompileContext::mayFetch(TranslationHolder &holder, std::uint64_t address)
@@ -207,6 +222,7 @@ void CompileContext::forget(ISidePage &page, std::optional<std::uint64_t> addres
 void CompileContext::evict(bool keepRecent)
 {
     lastPages.fill(nullptr);
+    pagesMappedLast.fill(nullptr);
     const auto isRecentHere = [&](const ISidePage &page) {
         return std::ranges::any_of(page.uses, [&](const ISidePage::Use &use) {
             const RecentPage *const known = use.recentPages == spaces.front().recentPages.get() ? findRecent(use.address) : nullptr;

@@ -12,6 +12,9 @@
 
 class CompilationCache;
 class ISidePage;
+namespace qx {
+class MemoryMapping;
+}
 
 // The guest code that a core has translated in one translation context. Translations belong to pages of memory: where code may run at
 // any address, processes share them, wherever each has the page.
@@ -72,6 +75,7 @@ private:
     // Whether the next page still holds what code of this one counts on.
     bool continuesUnchanged(const ISidePage &page);
     ISidePage *mapPage(std::uint64_t address);
+    qx::MemoryMapping *findMapping(std::uint64_t address);
 
     struct AddressSpace {
         std::uint64_t id;
@@ -85,5 +89,7 @@ private:
     const bool sharesPages;
     // By physical number. A page has several if its code can't run everywhere: see ISidePage::Identity.
     std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages;
-    std::array<ISidePage *, 2048> lastPages{}; // that were found for an address, in the place that its number selects
+    // Those that were found last, by their numbers in the address space and in memory
+    std::array<ISidePage *, 2048> lastPages{}, pagesMappedLast{};
+    ISidePage *&lastPage(std::uint64_t address) { return lastPages[placeOf(numberOf(address), lastPages.size())]; }
 };
