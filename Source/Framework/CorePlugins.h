@@ -310,7 +310,7 @@ bool registerPlugin(SimulationContext &context, CorePlugin<Model> &plugin)
     auto *const components = static_cast<ComponentRegistry *>(context.getInterfaceRegistry()->ObtainInterface(ComponentRegistry::interfaceName, 0, nullptr));
     zorvane::CAInterface *const registry = components ? components->findComponent(Model::interfaceName) : nullptr;
     zorvane::CAInterface *const loader = registry ? registry->ObtainInterface(Model::interfaceName, 0, nullptr) : nullptr;
-    return loader && static_cast<FactoryPluginInterface<CorePlugin<Model>> *>(loader)->registerFactory(&plugin, 11, 16, 26);
+    return loader && static_cast<FactoryPluginInterface<CorePlugin<Model>> *>(loader)->registerFactory(&plugin, pluginInterfaceHash, 11, 16, 26);
 }
 
 } // namespace kq

@@ -4,14 +4,20 @@
 
 namespace kq {
 
-bool isPluginVersion(int major, int minor, int patch)
+// Plug-ins of another version may have no hash to compare.
+bool doesPluginFit(const char *interfaceName, const char *interfaceHash, int major, int minor, int patch)
 {
     int ownMajor, ownMinor, ownPatch;
     getQuorinVersion(&ownMajor, &ownMinor, &ownPatch);
-    if (major == ownMajor && minor == ownMinor && patch == ownPatch)
-        return true;
-    std::fprintf(stderr, "ERROR - Version mismatch - plugin is %d.%d.%d but model is %d.%d.%d\n", major, minor, patch, ownMajor, ownMinor, ownPatch);
-    return false;
+    if (major != ownMajor || minor != ownMinor || patch != ownPatch) {
+        std::fprintf(stderr, "ERROR - Version mismatch - plugin is %d.%d.%d but model is %d.%d.%d\n", major, minor, patch, ownMajor, ownMinor, ownPatch);
+        return false;
+    }
+    if (std::strcmp(interfaceHash, pluginInterfaceHash)) {
+        std::fprintf(stderr, "ERROR - %s: Private interface hash mismatch - extension is \"%s\" but model is \"%s\"\n", interfaceName, interfaceHash, pluginInterfaceHash);
+        return false;
+    }
+    return true;
 }
 
 } // namespace kq

@@ -10,17 +10,21 @@
 
 namespace kq {
 
+// Names the layout of all that plug-ins and the library call of each other. It changes with every declaration in the headers that
+// they share; Tests/Structure/PluginInterfaceTest.cpp knows the new one.
+inline constexpr const char *pluginInterfaceHash = "241a01cbae333376f773c49c8d1266b7";
+
 // What a plug-in sees of the library: it finds this under its interface's name in the simulation's shared registry of
 // the same name, and hands over its factory.
 template<class Factory>
 class FactoryPluginInterface : public zorvane::CAInterface {
 public:
-    // False when the plug-in was made for another version of the library.
-    virtual bool registerFactory(Factory *factory, int major, int minor, int patch) = 0;
+    // False when the plug-in was made for another version of the library, or with other headers.
+    virtual bool registerFactory(Factory *factory, const char *interfaceHash, int major, int minor, int patch) = 0;
 };
 
-// Refuses a plug-in of another version, with a message.
-bool isPluginVersion(int major, int minor, int patch);
+// Refuses a plug-in that doesn't fit, with a message.
+bool doesPluginFit(const char *interfaceName, const char *interfaceHash, int major, int minor, int patch);
 
 } // namespace kq
 
@@ -48,7 +52,7 @@ public:
     explicit FactoryPluginLoader(const char *interfaceName) : interfaceName(interfaceName) {}
 
     zorvane::CAInterface *ObtainInterface(const char *name, std::uint32_t revision, std::uint32_t *found) override;
-    bool registerFactory(Factory *factory, int major, int minor, int patch) override;
+    bool registerFactory(Factory *factory, const char *interfaceHash, int major, int minor, int patch) override;
 
 private:
     const char *const interfaceName;
@@ -102,9 +106,9 @@ zorvane::CAInterface *FactoryPluginLoader<Factory>::ObtainInterface(const char *
 }
 
 template<class Factory>
-bool FactoryPluginLoader<Factory>::registerFactory(Factory *factory, int major, int minor, int patch)
+bool FactoryPluginLoader<Factory>::registerFactory(Factory *factory, const char *interfaceHash, int major, int minor, int patch)
 {
-    if (!kq::isPluginVersion(major, minor, patch))
+    if (!kq::doesPluginFit(interfaceName, interfaceHash, major, minor, patch))
         return false;
     std::lock_guard guard(lock);
     latest = factory;

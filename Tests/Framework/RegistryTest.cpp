@@ -45,12 +45,16 @@ TEST(FactoryPluginLoader, PassesAFactoryToAllWhoWait)
         ASSERT_TRUE(shared);
         auto *loader = static_cast<kq::FactoryPluginInterface<Factory> *>(shared->ObtainInterface("SomePlugin", 0, nullptr));
         Factory factory;
-        EXPECT_TRUE(loader->registerFactory(&factory, 11, 16, 26));
+        EXPECT_TRUE(loader->registerFactory(&factory, kq::pluginInterfaceHash, 11, 16, 26));
         EXPECT_EQ(log, "ff");
 
         testing::internal::CaptureStderr();
-        EXPECT_FALSE(loader->registerFactory(&factory, 11, 16, 25));
+        EXPECT_FALSE(loader->registerFactory(&factory, nullptr, 11, 16, 25));
         EXPECT_EQ(testing::internal::GetCapturedStderr(), "ERROR - Version mismatch - plugin is 11.16.25 but model is 11.16.26\n");
+
+        testing::internal::CaptureStderr();
+        EXPECT_FALSE(loader->registerFactory(&factory, "of old", 11, 16, 26));
+        EXPECT_TRUE(testing::internal::GetCapturedStderr().starts_with("ERROR - SomePlugin: Private interface hash mismatch - extension is \"of old\" but model is "));
         EXPECT_EQ(log, "ff");
     }
     EXPECT_EQ(simulation.components.findComponent("SomePlugin"), nullptr);

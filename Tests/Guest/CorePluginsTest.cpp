@@ -66,6 +66,12 @@ struct SlowMultiplications final : kq::CycleModel {
     double getCycles(std::uint32_t set, std::uint64_t opcode) override { return set == kq::A64Set && isMultiplication(opcode) ? 10 : 1; }
 };
 
+struct EqualInstructions final : kq::CycleModel {
+    using Kind = kq::CycleModel;
+    explicit EqualInstructions(kq::TimedCore &) {}
+    double getCycles(std::uint32_t, std::uint64_t) override { return 1; }
+};
+
 struct LateMultiplications final : kq::PipelineModel {
     using Kind = kq::PipelineModel;
     explicit LateMultiplications(kq::TimedCore &core) : core(core) {}
@@ -296,6 +302,19 @@ TEST(CorePlugins, KnowHowLongInstructionsTake)
         EXPECT_GE(ticks.getCycleValue(), ticks.getValue() + (isPipelined ? 35 : 85)) << "platforms hear of the cycles, too";
     }
     EXPECT_EQ(cycles.models + pipeline.models, 0);
+}
+
+TEST(CorePlugins, TheLatestSaysHowLongInstructionsTake)
+{
+    const TimeOfTheirOwn annotated;
+    Plugin<EqualInstructions> first;
+    Plugin<SlowMultiplications> second;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    multiplying().loadInto(machine);
+    kq::SimulationContext &context = *machine.getModel().getSimulationContext();
+    EXPECT_TRUE(kq::registerPlugin(context, first) && kq::registerPlugin(context, second));
+    EXPECT_EQ(first.models, 0);
+    EXPECT_EQ(machine.run(100'000).exitCode, 102);
 }
 
 TEST(CorePlugins, SeeWhereProgramsBranch)

@@ -15,12 +15,13 @@ TimingModels::Slot<Model>::Slot(TimingModels &owner, kq::SimulationContext *cont
 {
 }
 
-// The first counts.
+// The first counts; but how long instructions take, the latest says.
 template <class Model>
 void TimingModels::Slot<Model>::factoryAvailable(kq::CorePlugin<Model> *newPlugin)
 {
-    if (model)
+    if (model && !std::is_same_v<Model, kq::CycleModel>)
         return;
+    release();
     plugin = newPlugin;
     model = plugin->create(owner);
     if (model && !(owner.*accept)(*model))
