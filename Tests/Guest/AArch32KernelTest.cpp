@@ -181,6 +181,18 @@ TEST(AArch32Kernel, SkippedInstructionsCanTrapAllTheSame)
     EXPECT_EQ(kernel.outcome({{"take_ccfail_undef", "0"}}), "0");
 }
 
+TEST(AArch32Kernel, SeesWhetherItCanChooseTheOrderOfBytes)
+{
+    Kernel kernel;
+    kernel.word(0xF1010200); // setend be
+    kernel.word(0xE10F4000); // mrs r4, cpsr
+    kernel.word(0xF1010000); // setend le
+    kernel.word(0xE7E044D4); // ubfx r4, r4, #9, #1
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), "1");
+    EXPECT_EQ(kernel.outcome({{"mixed_endian", "0"}}), "0");
+}
+
 TEST(AArch32Kernel, RunsFromAnImage)
 {
     Kernel kernel;

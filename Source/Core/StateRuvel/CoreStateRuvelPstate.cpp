@@ -118,6 +118,8 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
         if ((old ^ next) & (tBit | jBit))
             runFlags |= RunFlag::ContextChanged;
         if ((old ^ next) & (endiannessBit | modeBits)) {
+            if (features.mixedEndianLevel < 0) // the bit can't be chosen either
+                next = mergeBits(next, hasBit(currentSctlr, Sctlr::EE) ? endiannessBit : 0, endiannessBit);
             const bool canChoose = static_cast<std::int32_t>(currentLevelByte) <= features.mixedEndianLevel;
             setDataEndianness(canChoose ? (next & endiannessBit) != 0 : hasBit(currentSctlr, Sctlr::EE));
         }
