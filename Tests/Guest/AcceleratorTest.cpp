@@ -1,4 +1,5 @@
 #include "Guest/LeveledProgram.h"
+#include "Guest/RegisterUpdateLog.h"
 
 #include "Bus/AcceleratorAtomicPayload.h"
 #include "Bus/Bus.h"
@@ -105,6 +106,26 @@ TEST(Accelerators, MemoryRefusesThem)
     EXPECT_EQ(outcome(st64bv(3, 8, 4), esrEL3, 0, 7), "255") << "a store with a result has one that says so";
     EXPECT_EQ(outcome(st64bv(3, 8, 6), esrEL3, 0, 7), std::to_string(misaligned | write));
     EXPECT_EQ(outcome(st64bv(3, 8, 6), esrEL3, 32, 5), "3") << "the register for the result";
+}
+
+TEST(Accelerators, TraceToolsLearnWhatBecameOfAStore)
+{
+    GuestProgram program;
+    program.set({3, 6, 12, 0, 0}, vectorsEL3);
+    program.mov(4, anywhere);
+    program.word(st64bv(3, 8, 4));
+    program.mov(4, anywhere + 8);
+    program.word(st64bv(3, 8, 4));
+    host::Machine machine("QOR_Sarnv8-A_MP", settings);
+    program.loadInto(machine);
+    std::vector<std::uint64_t> responses;
+    const host::TraceListener stores(*machine.getCore().getTraceRegistry().FindTraceSource("CORE_STORES"),
+                                     [&](const host::TraceEvent &event) { responses.push_back(event.number("RESPONSE")); });
+    const RegisterUpdateLog updates(machine);
+    machine.run(program.here() / 4);
+    constexpr std::uint64_t aborted = 0, refused = 3;
+    EXPECT_EQ(responses, (std::vector{refused, aborted}));
+    EXPECT_EQ(updates.values.at("ESR_EL3") >> 32, 3u) << "the register for the result";
 }
 
 TEST(Accelerators, EachLevelEnablesThemForThoseBelow)

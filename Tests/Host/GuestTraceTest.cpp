@@ -1,8 +1,10 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/CoreTraceInterface.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
+#include "Guest/RegisterUpdateLog.h"
 #include "Guest/WarningLog.h"
 #include "Host/Machine.h"
 
@@ -420,7 +422,7 @@ TEST(GuestTrace, BracketsInstructionsAndExceptions)
     machine.run(20);
     const std::vector<std::string> expected = {
         "INST_START", "INST_END", "INST_START", "INST_END",
-        "INST_START", "EXCEPTION_RAISE", "INST_END", "EXCEPTION_START", "EXCEPTION", "ELR_EL3=12", "EXCEPTION_END",
+        "INST_START", "EXCEPTION_RAISE", "INST_END", "EXCEPTION_START", "EXCEPTION", "ESR_EL3=1577058304", "SPSR_EL3=973", "ELR_EL3=12", "EXCEPTION_END",
         "INST_START", "EXCEPTION_RAISE", "INST_END", "EXCEPTION_START", "EXCEPTION_RETURN", "EXCEPTION_END", "INST_START", "INST_END"};
     ASSERT_GE(log.size(), expected.size());
     log.resize(expected.size());
@@ -864,4 +866,49 @@ TEST(GuestTrace, ShowsHowCodeIsFound)
     EXPECT_EQ(events["th_setting_up_write_snooper"], 1u);
     EXPECT_EQ(events["th_update_line"], 1u);
     EXPECT_EQ(events["th_dmi_revoked_for_vas"], 0u);
+}
+
+TEST(GuestTrace, ShowsMaintenanceOfCode)
+{
+    constexpr SysRegEncoding byAddress{1, 3, 7, 5, 1}, everything{1, 0, 7, 5, 0};
+    GuestProgram program;
+    program.mov(1, 0x2044);
+    program.msr(byAddress, 1);
+    program.msr(everything, 31);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    machine.run(1);
+    std::vector<std::vector<std::uint64_t>> requests;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("CODE_CACHE_MAINT"), [&](const host::TraceEvent &event) {
+        requests.push_back({event.number("TYPE"), event.number("START"), event.number("END_INCL")});
+    });
+    machine.run(10);
+    constexpr std::uint64_t flushAll = 1, allMemory = 3, virtualRange = 4;
+    EXPECT_EQ(requests, (decltype(requests){{flushAll, 0, 0}, {virtualRange, 0x2040, 0x207F}, {allMemory, 0, 0}}));
+}
+
+TEST(GuestTrace, ShowsRegistersThatInstructionsChangeBesides)
+{
+    constexpr SysRegEncoding tagSeed{3, 0, 1, 0, 5};
+    GuestProgram program;
+    program.set({3, 6, 1, 0, 0}, 0x30C50830 | 1ull << 43); // SCTLR_EL3.ATA
+    program.set(tagSeed, 0x123 << 8);
+    program.isb();
+    program.word(0x9ADF1022); // irg x2, x1, xzr
+    program.mrs(3, tagSeed);
+    program.word(0xD503221F); // esb
+    program.mrs(4, {3, 0, 12, 1, 1});
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"memory_tagging_support_level", "2"}, {"has_qor_v8-5", "1"}});
+    program.loadInto(machine);
+    machine.run(1);
+    CoreStateRuvel &core = *machine.getCore().getState().asCoreStateRuvel();
+    core.setSignal(CoreSignal::SystemError, true);
+    const RegisterUpdateLog log(machine);
+    machine.run(100);
+    constexpr std::uint64_t isDeferred = 1u << 31;
+    EXPECT_TRUE(core.x[4] & isDeferred);
+    EXPECT_EQ(log.values.at("RGSR_EL1"), core.x[3]);
+    EXPECT_EQ(log.values.at("DISR_EL1"), core.x[4]);
 }

@@ -26,7 +26,11 @@ CoreCodeBlockAllocator &CoreState::codeBlocks()
     if (!blocks) {
         CompilationCache &code = *memory->getCompilationCache();
         blocks = std::make_shared<CoreCodeBlockAllocator>(features.maxCodeCacheMb,
-            [&code] { code.invalidate(CodeInvalidation::OutOfSpace); });
+            [this, &code] {
+                code.invalidate(CodeInvalidation::OutOfSpace);
+                constexpr std::uint32_t flushPartially = 2;
+                traces->fire(CoreTrace::CodeCacheMaint, flushPartially, 0, 0, false);
+            });
         code.setBlockAllocator(blocks);
     }
     return *blocks;
@@ -52,5 +56,5 @@ void CoreState::flushTranslations()
     for (const auto &context : contexts)
         context->refreshRuntimeStubs();
     constexpr std::uint32_t flushAll = 1;
-    traces->fire(CoreTrace::CodeCacheMaint, flushAll, 0, ~std::uint64_t{0}, false);
+    traces->fire(CoreTrace::CodeCacheMaint, flushAll, 0, 0, false);
 }

@@ -410,8 +410,7 @@ const std::vector<Row> &rows()
          {number("VADDR", addressSize, "Address of next instruction after this basic block")}, HostCode},
         {CodeCacheMaint, "CODE_CACHE_MAINT", "Code cache maintenance",
          {choice("TYPE", 1, "Request type.", cacheRequests), number("START", 8, "Start address for VA or PA requests"),
-          number("END_INCL", 8, "Inclusive end address for VA or PA requests"), boolean("NS", "Non-secure world for PA")},
-         HostCode},
+          number("END_INCL", 8, "Inclusive end address for VA or PA requests"), boolean("NS", "Non-secure world for PA")}},
         {RecursiveBranch, "ArchMsg.Warning.recursive_branch",
          "An instruction is performing a branch that targets the same instruction.\nIf this was intended then a WFI might be more effective\n"
          "DISPLAY recursive branch detected at PC=%{PC}\n\nPRIMARY KEY PC\n",

@@ -133,7 +133,10 @@ bool AllocationTags::areUsable() const
 
 std::uint64_t AllocationTags::insertRandom(std::uint64_t address, std::uint64_t excluded)
 {
-    return insert(address, !areUsable() ? 0 : core.forced && core.forced->choosesTag ? core.forced->chosenTag : chooseRandom(excluded & 0xFFFF));
+    core.rememberRegisters();
+    const std::uint64_t chosen = insert(address, !areUsable() ? 0 : core.forced && core.forced->choosesTag ? core.forced->chosenTag : chooseRandom(excluded & 0xFFFF));
+    core.reportChangedRegisters();
+    return chosen;
 }
 
 std::uint64_t AllocationTags::move(std::uint64_t address, std::uint64_t distance, std::uint32_t steps)

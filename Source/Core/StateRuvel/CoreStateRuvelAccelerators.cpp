@@ -48,9 +48,11 @@ std::uint32_t CoreStateRuvel::transfer64Bytes(std::uint32_t instruction, std::ui
         std::memcpy(payload.data, words.data(), sizeof payload.data);
     }
     const bool succeeds = memory->access64Bytes(address, payload);
+    constexpr std::uint8_t refused = 3; // by what lies there, which the program learns from the result
+    const bool isRefused = access.operation == Payload::StoreWithResult && payload.result == ~std::uint64_t{0};
     reportAccess(isLoad ? CoreTrace::CoreLoads : CoreTrace::CoreStores,
                  {.address = address, .data = payload.data, .size = sizeof payload.data, .elementSize = elementSize, .kind = acceleratorAccess,
-                  .response = succeeds});
+                  .response = succeeds && isRefused ? refused : std::uint8_t{succeeds}});
     if (!succeeds)
         return false;
     if (isLoad) {

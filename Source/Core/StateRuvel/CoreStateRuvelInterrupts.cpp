@@ -189,10 +189,12 @@ void CoreStateRuvel::deferErrors()
         return deferred | (registerWidthOfLevel(level) ? syndrome : memory->faultInfo().getFSR(features.externalAbortTypePolicy) & reported);
     };
     traces->fire(CoreTrace::Esb, false, false);
+    rememberRegisters();
     if ((inputs.abort || inputs.systemError) && !ready.abort)
         disr = report(takeError(), std::max<std::uint32_t>(currentLevelByte, 1)) & (features.controlRegisters.disr.writable | deferred);
     if (pendingVirtualInterrupts().abort && !ready.virtualAbort)
         vdisr = report(takeVirtualError(), 1);
+    reportChangedRegisters();
 }
 
 // What waits, masked or not. The guest of a hypervisor sees its virtual interrupts instead of those that are routed away.

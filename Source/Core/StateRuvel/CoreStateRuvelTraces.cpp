@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
@@ -11,7 +12,7 @@
 namespace {
 
 // Registers that only some cores have. Of two copies, a core without both security states has the one that it uses.
-enum class Need : std::uint8_t { Nothing, EL2, Monitor, SecureState, NonSecureState };
+enum class Need : std::uint8_t { Nothing, EL2, Monitor, SecureState, NonSecureState, RestartRegisters, ErrorBarriers, Tags };
 
 struct Row {
     const char *name;
@@ -44,12 +45,12 @@ std::uint64_t coprocessorRegister(CoreStateRuvel &core)
 
 constexpr Row rows[] = {
     // The first ones by the numbers of CoreStateAR::TracedRegister
-    {"ESR_EL1", true, false, ofLevel<&CoreStateRuvel::readEsr, 1>},
-    {"ESR_EL2", true, false, ofLevel<&CoreStateRuvel::readEsr, 2>},
-    {"ESR_EL3", true, false, ofLevel<&CoreStateRuvel::readEsr, 3>},
-    {"SPSR_EL1", true, false, ofLevel<&CoreStateRuvel::readSpsr, 1>},
-    {"SPSR_EL2", true, false, ofLevel<&CoreStateRuvel::readSpsr, 2>},
-    {"SPSR_EL3", true, false, ofLevel<&CoreStateRuvel::readSpsr, 3>},
+    {"ESR_EL1", true, true, ofLevel<&CoreStateRuvel::readEsr, 1>},
+    {"ESR_EL2", true, true, ofLevel<&CoreStateRuvel::readEsr, 2>},
+    {"ESR_EL3", true, true, ofLevel<&CoreStateRuvel::readEsr, 3>},
+    {"SPSR_EL1", true, true, ofLevel<&CoreStateRuvel::readSpsr, 1>},
+    {"SPSR_EL2", true, true, ofLevel<&CoreStateRuvel::readSpsr, 2>},
+    {"SPSR_EL3", true, true, ofLevel<&CoreStateRuvel::readSpsr, 3>},
     {"ELR_EL1", true, true, ofLevel<&CoreStateRuvel::readElr, 1>},
     {"ELR_EL2", true, true, ofLevel<&CoreStateRuvel::readElr, 2>},
     {"ELR_EL3", true, true, ofLevel<&CoreStateRuvel::readElr, 3>},
@@ -123,17 +124,29 @@ constexpr Row rows[] = {
     {"HACTLR2", false, false, coprocessorRegister<Cp15Encoding{1, 4, 0, 3}>, Need::EL2},
     {"VDFSR", false, false, coprocessorRegister<Cp15Encoding{5, 4, 2, 3}>, Need::EL2},
     {"SDER", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 1}>, Need::Monitor},
+    {"DSPSR_EL0", true, true, [](CoreStateRuvel &core) { return core.restartStatus; }, Need::RestartRegisters},
+    {"DSPSR", false, false, [](CoreStateRuvel &core) { return core.restartStatus; }, Need::RestartRegisters},
+    {"DLR_EL0", true, true, [](CoreStateRuvel &core) { return core.restartAddress; }, Need::RestartRegisters},
+    {"DLR", false, false, [](CoreStateRuvel &core) { return core.restartAddress; }, Need::RestartRegisters},
+    {"DISR_EL1", true, true, [](CoreStateRuvel &core) { return core.disr; }, Need::ErrorBarriers},
+    {"DISR", false, false, [](CoreStateRuvel &core) { return core.disr; }, Need::ErrorBarriers},
+    {"VDISR_EL2", true, true, [](CoreStateRuvel &core) { return core.vdisr; }, Need::ErrorBarriers},
+    {"VDISR", false, false, [](CoreStateRuvel &core) { return core.vdisr; }, Need::ErrorBarriers},
+    {"RGSR_EL1", true, true, [](CoreStateRuvel &core) -> std::uint64_t { return core.tags->readRgsr(); }, Need::Tags},
 };
 
 bool exists(const Row &row, const CoreFeatures &features)
 {
-    if (row.isAArch64)
-        return features.hasAArch64;
+    if (row.isAArch64 && !features.hasAArch64)
+        return false;
     switch (row.need) {
     case Need::EL2: return features.hasEL2;
     case Need::Monitor: return features.hasMonitorMode();
     case Need::SecureState: return features.hasEL3;
     case Need::NonSecureState: return !features.hasEL3 || features.hasMonitorMode();
+    case Need::RestartRegisters: return !features.debug.isClassic;
+    case Need::ErrorBarriers: return features.hasRasExtension;
+    case Need::Tags: return features.memoryTaggingSupportLevel != 0;
     case Need::Nothing: break;
     }
     return true;

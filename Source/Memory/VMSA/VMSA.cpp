@@ -1268,14 +1268,23 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
                              && (translator.stage2.context.enabled || (operation.scope == CacheOperation::BySetWay && hasBit(hcr, SWIO)));
     if (!cacheLevels.maintain(operation, operand, {currentSecurityState(), isContained || checksTags, isMaintenanceBroadcast()}))
         return false;
-    if (operation.side == CacheOperation::Instruction) // which doesn't pass the bus
+    if (operation.side == CacheOperation::Instruction) { // which doesn't pass the bus
+        constexpr std::uint32_t allMemory = 3, virtualRange = 4, lineWithoutCaches = 64;
+        const CacheDescriptor &cache = caches.instructionCaches[0];
+        const std::uint64_t toEnd = (cache.present() ? cache.geometry().lineLength : lineWithoutCaches) - 1, line = operand & ~toEnd;
+        if (operation.hasAddress())
+            coreState->traces->fire(CoreTrace::CodeCacheMaint, virtualRange, line, line | toEnd, false);
+        else
+            coreState->traces->fire(CoreTrace::CodeCacheMaint, allMemory, 0, 0, false);
         coreCallback()->consumeTicks(cacheLevels.getLatency("icache-maintenance_latency").value_or(0));
+    }
     return true;
 }
 
 const std::uint8_t *VMSA::maintenanceListeners() const
 {
-    return caches.modelsDataCaches || caches.modelsInstructionCaches || waitingStores ? nullptr : cacheLevels.maintenanceListeners();
+    const bool isSeen = caches.modelsDataCaches || caches.modelsInstructionCaches || waitingStores || coreState->traces->isActive(CoreTrace::CodeCacheMaint);
+    return isSeen ? nullptr : cacheLevels.maintenanceListeners();
 }
 
 // To lose a line's data is to write to it.
