@@ -16,6 +16,7 @@
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
+#include "Memory/VMSA/MaintenanceOperations.h"
 
 #include <algorithm>
 #include <bit>
@@ -210,6 +211,18 @@ void CoreMemory::setTranslationContext(bool newNonSecure, std::uint32_t newLevel
     nonSecure = newNonSecure;
     realm = newRealm;
     enterState();
+}
+
+void CoreMemory::reportCodeMaintenance(const CacheOperation &operation, std::uint64_t address) const
+{
+    constexpr std::uint32_t allMemory = 3, virtualRange = 4, lineWithoutCaches = 64;
+    if (operation.side != CacheOperation::Instruction)
+        return;
+    if (!operation.hasAddress())
+        return coreState->traces->fire(CoreTrace::CodeCacheMaint, allMemory, 0, 0, false);
+    const CacheDescriptor &cache = caches.instructionCaches[0];
+    const std::uint64_t toEnd = (cache.present() ? cache.geometry().lineLength : lineWithoutCaches) - 1;
+    coreState->traces->fire(CoreTrace::CodeCacheMaint, virtualRange, address & ~toEnd, address | toEnd, false);
 }
 
 void CoreMemory::contextChanged()

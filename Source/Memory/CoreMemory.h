@@ -18,6 +18,7 @@ class CoreDebugMemoryInterface;
 class CoreFeatures;
 class CoreMemoryDSideInterface;
 class L1ExclusiveMonitorPolicy;
+struct CacheOperation;
 struct CoreCacheConfiguration;
 
 // The part of a core's memory system that doesn't depend on how it translates: the data side and the instruction side
@@ -181,6 +182,9 @@ protected:
     void setReadsWholeQuadwords(bool on);
     // By whatever tells apart the address spaces that a context can see.
     void selectAddressSpace(std::uint64_t id);
+
+    // To trace tools, if it is that
+    void reportCodeMaintenance(const CacheOperation &operation, std::uint64_t address) const;
 
     bool isRealm() const { return realm; }
     bool isNonSecure() const { return nonSecure; }

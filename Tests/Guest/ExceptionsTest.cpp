@@ -280,6 +280,20 @@ TEST(Exceptions, ErrorsSayWhatIsKnownOfThem)
         }
 }
 
+TEST(Exceptions, BarriersWaitForErrorsOnTheirWay)
+{
+    LeveledProgram program;
+    program.mov(0, 0x1000000000); // no memory
+    program.store(0, 0);
+    program.word(0xD503221F); // esb
+    program.mrs(5, {3, 0, 12, 1, 1});
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-2", "1"}, {"has_ras", "2"}, {"ext_abort_so_write_is_sync", "0"}, {"delay_serror", "100000"}});
+    program.loadInto(machine);
+    machine.run(1000);
+    EXPECT_EQ(machine.getCore().getRuvelState().readRegisterByIndex(5) >> 31, 1u);
+}
+
 // Whether firmware lets hypervisors use their second configuration register decides.
 TEST(Exceptions, HypervisorsCanMakeUpInterruptsThatGuestsCantMask)
 {

@@ -26,6 +26,14 @@ void DelayedCauses::delay(Cause cause, std::uint32_t cycles)
         timers[cause].set(cycles);
 }
 
+void DelayedCauses::bringAbort()
+{
+    if (!timers[Abort].isSet())
+        return;
+    timers[Abort].cancel();
+    core.signalAsyncAbort();
+}
+
 void DelayedCauses::connect(kq::ClockSignal &clock)
 {
     for (kq::ClockTimer &timer : timers)

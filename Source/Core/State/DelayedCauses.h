@@ -18,6 +18,8 @@ public:
 
     // Another of the same kind that is still on its way makes it unnecessary.
     void delay(Cause cause, std::uint32_t cycles);
+    // Software waits for an abort that is on its way.
+    void bringAbort();
 
     void connect(kq::ClockSignal &clock) override;
     void serialize(cp::SerializationInterface &serializer) override;

@@ -2,6 +2,7 @@
 
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/State/DelayedCauses.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
@@ -189,6 +190,8 @@ void CoreStateRuvel::deferErrors()
         return deferred | (registerWidthOfLevel(level) ? syndrome : memory->faultInfo().getFSR(features.externalAbortTypePolicy) & reported);
     };
     traces->fire(CoreTrace::Esb, false, false);
+    if (features.abortDelay)
+        find<DelayedCauses>()->bringAbort();
     rememberRegisters();
     if ((inputs.abort || inputs.systemError) && !ready.abort)
         disr = report(takeError(), std::max<std::uint32_t>(currentLevelByte, 1)) & (features.controlRegisters.disr.writable | deferred);

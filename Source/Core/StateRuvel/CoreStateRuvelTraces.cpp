@@ -12,7 +12,7 @@
 namespace {
 
 // Registers that only some cores have. Of two copies, a core without both security states has the one that it uses.
-enum class Need : std::uint8_t { Nothing, EL2, Monitor, SecureState, NonSecureState, RestartRegisters, ErrorBarriers, Tags };
+enum class Need : std::uint8_t { Nothing, EL2, Monitor, SecureState, NonSecureState, RestartRegisters, ErrorBarriers, Tags, Realms };
 
 struct Row {
     const char *name;
@@ -133,6 +133,7 @@ constexpr Row rows[] = {
     {"VDISR_EL2", true, true, [](CoreStateRuvel &core) { return core.vdisr; }, Need::ErrorBarriers},
     {"VDISR", false, false, [](CoreStateRuvel &core) { return core.vdisr; }, Need::ErrorBarriers},
     {"RGSR_EL1", true, true, [](CoreStateRuvel &core) -> std::uint64_t { return core.tags->readRgsr(); }, Need::Tags},
+    {"MFAR_EL3", true, true, [](CoreStateRuvel &core) { return core.mfar; }, Need::Realms},
 };
 
 bool exists(const Row &row, const CoreFeatures &features)
@@ -147,6 +148,7 @@ bool exists(const Row &row, const CoreFeatures &features)
     case Need::RestartRegisters: return !features.debug.isClassic;
     case Need::ErrorBarriers: return features.hasRasExtension;
     case Need::Tags: return features.memoryTaggingSupportLevel != 0;
+    case Need::Realms: return features.hasRealmManagement;
     case Need::Nothing: break;
     }
     return true;

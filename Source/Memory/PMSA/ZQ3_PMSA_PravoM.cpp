@@ -226,6 +226,7 @@ void ZQ3_PMSA_PravoM::maintainCaches(const CacheOperation &operation, std::uint3
 {
     if (modelledCaches)
         modelledCaches->maintain(operation, operand, state == NonSecure);
+    reportCodeMaintenance(operation, operand);
 }
 
 void ZQ3_PMSA_PravoM::applyChanges()

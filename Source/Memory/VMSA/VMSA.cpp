@@ -1268,16 +1268,9 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
                              && (translator.stage2.context.enabled || (operation.scope == CacheOperation::BySetWay && hasBit(hcr, SWIO)));
     if (!cacheLevels.maintain(operation, operand, {currentSecurityState(), isContained || checksTags, isMaintenanceBroadcast()}))
         return false;
-    if (operation.side == CacheOperation::Instruction) { // which doesn't pass the bus
-        constexpr std::uint32_t allMemory = 3, virtualRange = 4, lineWithoutCaches = 64;
-        const CacheDescriptor &cache = caches.instructionCaches[0];
-        const std::uint64_t toEnd = (cache.present() ? cache.geometry().lineLength : lineWithoutCaches) - 1, line = operand & ~toEnd;
-        if (operation.hasAddress())
-            coreState->traces->fire(CoreTrace::CodeCacheMaint, virtualRange, line, line | toEnd, false);
-        else
-            coreState->traces->fire(CoreTrace::CodeCacheMaint, allMemory, 0, 0, false);
+    if (operation.side == CacheOperation::Instruction) // which doesn't pass the bus
         coreCallback()->consumeTicks(cacheLevels.getLatency("icache-maintenance_latency").value_or(0));
-    }
+    reportCodeMaintenance(operation, operand);
     return true;
 }
 
