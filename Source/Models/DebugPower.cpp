@@ -27,22 +27,16 @@ void DebugPower::evaluate(bool isPowerRequested)
 {
     isDown = (isOffRequested || isDown) && !isWanted && !isWantedForTests;
     if (isDown && !isKeptOn)
-        switchOff();
-    else if (std::exchange(hasSwitchedOff, false) || isPowerRequested)
+        core.setPower(false);
+    else if (core.isForcedOff() || isPowerRequested)
         core.setPower(true);
     acknowledge.drive(isDown);
-}
-
-void DebugPower::switchOff()
-{
-    hasSwitchedOff |= !core.isOff();
-    core.setPower(false);
 }
 
 void DebugPower::reset()
 {
     if (isDown && !isKeptOn)
-        switchOff();
+        core.setPower(false);
 }
 
 void DebugPower::serialize(cp::SerializationInterface &serializer)
@@ -52,8 +46,4 @@ void DebugPower::serialize(cp::SerializationInterface &serializer)
     serializer.field("is_wanted", &isWanted);
     serializer.field("is_wanted_for_tests", &isWantedForTests);
     serializer.field("is_down", &isDown);
-    if (serializer.is_saving() || serializer.has("has_switched_off"))
-        serializer.field("has_switched_off", &hasSwitchedOff);
-    else
-        hasSwitchedOff = isDown && !isKeptOn;
 }

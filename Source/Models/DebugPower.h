@@ -24,10 +24,8 @@ private:
     template <bool DebugPower::*level>
     void onChange(kq::Signal::State state);
     void evaluate(bool isPowerRequested);
-    void switchOff();
 
     PowerChannel &core;
     bool isOffRequested = false, isKeptOn = false, isWanted = false, isWantedForTests = false;
     bool isDown = false; // perhaps only as far as software can tell
-    bool hasSwitchedOff = false; // rather than another controller
 };

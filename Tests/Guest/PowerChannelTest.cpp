@@ -241,6 +241,18 @@ TEST(PowerChannel, OfACoreThatIsOffIgnoresWhoWouldHaveKeptItOn)
     wish.drive(true);
     machine.run(1000);
     EXPECT_EQ(startsOf(machine), 2u) << "a debugger has asked for it";
+
+    kq::Signal goOff;
+    kq::connectPorts(goOff, machine.getModel().findPort("dbgpwrdwnreq", 0));
+    wish.drive(false);
+    keepOn.drive(false);
+    goOff.drive(true);
+    EXPECT_TRUE(controller.request(on));
+    machine.run(1000);
+    EXPECT_TRUE(controller.request(off));
+    keepOn.drive(true);
+    machine.run(1000);
+    EXPECT_EQ(startsOf(machine), 3u) << "the debugger had switched it off, but the controller did so later";
 }
 
 TEST(PowerChannel, ACoreWritesItsCachesBackBeforeItIsOff)

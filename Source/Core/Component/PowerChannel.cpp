@@ -135,6 +135,7 @@ void PowerChannel::shutDown()
     state.setRunState(CoreRunState::Shutdown);
     powerChanged.fire(std::exchange(powerMode, Off), Off, reported);
     threadMode = ThreadOff;
+    isForced = false;
     onSwitched(false);
 }
 
@@ -153,6 +154,7 @@ void PowerChannel::setPower(bool isOn)
     } else {
         state.runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::SignalsChanged;
         shutDown();
+        isForced = true;
     }
 }
 
@@ -231,5 +233,7 @@ void PowerChannel::serialize(cp::SerializationInterface &serializer)
     serializer.field("reported", &reported);
     serializer.field("is_power_down_allowed", &isPowerDownAllowed);
     serializer.field("is_switching_on", &isSwitchingOn);
+    if (serializer.is_saving() || serializer.has("is_forced"))
+        serializer.field("is_forced", &isForced);
     serializer.end_object("power_channel");
 }

@@ -26,6 +26,8 @@ public:
     // Without asking software, whose state is lost: a core that is switched on begins with a reset.
     void setPower(bool isOn);
     bool isOff() const;
+    // By setPower(), and not by the controller since then
+    bool isForcedOff() const { return isForced && isOff(); }
 
     // By the product's power control register, until the next reset
     void allowPowerDown(bool isAllowed) { isPowerDownAllowed = isAllowed; }
@@ -70,7 +72,7 @@ private:
     PowerMode powerMode = Off;
     ThreadMode threadMode = ThreadOn;
     std::uint32_t reported = 0; // on the channel, a bit for each power mode
-    bool isPowerDownAllowed = false, isSwitchingOn = false;
+    bool isPowerDownAllowed = false, isSwitchingOn = false, isForced = false;
     kq::Signal waits;
 
     struct Refusals : trace_source_t<std::uint32_t, std::uint32_t, std::uint32_t, trace_fixed_length_string<128>> {
