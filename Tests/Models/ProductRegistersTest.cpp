@@ -88,6 +88,7 @@ TEST(ProductRegisters, OfSharedUnitsOutliveTheResetOfACore)
         {"QOR_Pravo-Kaldo", "IMP_CLUSTERPWRDN_EL1", {3, 0, 15, 3, 6}, 1},
         {"QOR_Pravo-Jarlo", "IMP_CLUSTERL3HIT_EL1", {3, 0, 15, 4, 5}, 0x55},
         {"QOR_Pravo-Hurlo", "CLUSTERPMCNTENSET_EL1", {3, 0, 15, 5, 1}, 3},
+        {"QOR_Pravo-Hurlo", "CLUSTERL3HIT_EL1", {3, 0, 15, 4, 5}, 0x55},
         {"QOR_Pravo-Folby", "L2CTLR", {3, 1, 11, 0, 2}, 0x1000021},
         {"QOR_Vindar", "ERXCTLR_EL1 of the cluster's record", {3, 0, 5, 4, 1}, 1},
     };
