@@ -182,11 +182,11 @@ TEST(Traps, CanSpareMaintenanceWithoutSlowAccesses)
 
 TEST(Traps, OfSingleRegistersAreShownToTraceToolsAtAReset)
 {
-    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-6", "1"}});
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-6", "1"}, {"register_reset_data", "1"}});
     const RegisterUpdateLog log(machine);
     machine.getModel().control.reset(0);
     for (const char *const name : {"HFGRTR_EL2", "HFGWTR_EL2", "HFGITR_EL2", "HDFGRTR_EL2", "HDFGWTR_EL2"})
-        EXPECT_EQ(log.values.count(name), 1u) << name;
+        EXPECT_EQ(log.values.at(name), 1u) << name << " starts with what is UNKNOWN";
 }
 
 TEST(Traps, OfAHypervisorComeBeforeThoseOfTheMonitor)

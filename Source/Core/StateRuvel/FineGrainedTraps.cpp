@@ -34,11 +34,13 @@ void FineGrainedTraps::nameRegisters()
 
 void FineGrainedTraps::reset()
 {
-    values = {};
     const std::uint64_t unknown = core.features.hasEL3 ? ~std::uint64_t{0} : 0; // which gives them values then
-    for (std::uint32_t reg = 0; reg < RegisterCount; ++reg)
-        if (isPresent(reg))
-            core.traces->fire(CoreTrace::SysregUpdate64, firstNumber + reg, values[reg], unknown, core.nonSecure != 0);
+    for (std::uint32_t reg = 0; reg < RegisterCount; ++reg) {
+        if (!isPresent(reg))
+            continue;
+        set(core.features.scrambleUnknownsAtReset ? core.features.registerResetData & unknown : 0, reg);
+        core.traces->fire(CoreTrace::SysregUpdate64, firstNumber + reg, values[reg], unknown, core.nonSecure != 0);
+    }
 }
 
 void FineGrainedTraps::implement(Register reg, unsigned bit, bool trapsWhenClear)
