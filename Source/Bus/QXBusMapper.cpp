@@ -5,6 +5,7 @@
 #include "Bus/AtomicPayload.h"
 #include "Framework/Version.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <utility>
@@ -96,12 +97,39 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
     controller.withdrawDirectAccess.addBehaviour<[](QXBusMapper *mapper, AddressRange range) { mapper->invalidate(range); }>(this);
     reset.setValue.addBehaviour<[](QXBusMapper *mapper, kq::Signal::State state) { mapper->setReset(state == kq::Signal::Set); }>(this);
 
+    struct Choice {
+        std::string value;
+        Handling handling;
+    };
     const Choice forward{"forward", Handling::Forward}, terminate{"terminate", Handling::Terminate};
-    const Handling fromUpstream = readParameter(parameters, "handling_of_dvm_messages_from_upstream", {forward, terminate});
-    const Handling fromDownstream = readParameter(parameters, "handling_of_dvm_messages_from_downstream", {forward, terminate});
-    const Handling snoops = readParameter(parameters, "handling_of_upstream_snoop_requests", {forward, terminate, {"handle", Handling::Handle}});
-    busMapChangedHandling = readParameter(parameters, "handling_of_upstream_busmapchanged",
-                                          {forward, {"use_remapdecisiongroup", Handling::UseDecisionGroup}});
+    std::string wrong;
+    std::size_t explained = 0;
+    const auto read = [&](const char *name, std::initializer_list<Choice> choices) {
+        const std::string given = parameters.contains(name) ? parameters.getString(name) : forward.value;
+        if (const Choice *const found = std::ranges::find(choices, given, &Choice::value); found != choices.end())
+            return found->handling;
+        wrong += std::string("Parameter '") + name + "' is an unknown value '" + given + "'\n";
+        return Handling::Forward;
+    };
+    const auto explain = [&](const char *allowed) {
+        if (wrong.size() != explained)
+            wrong += std::string("Allowed values are:-\n") + allowed;
+        explained = wrong.size();
+    };
+    const Handling fromUpstream = read("handling_of_dvm_messages_from_upstream", {forward, terminate});
+    const Handling fromDownstream = read("handling_of_dvm_messages_from_downstream", {forward, terminate});
+    explain("    'terminate' -- terminate all DVM messages in the specified direction\n"
+            "    'forward'   -- forward all DVM messages in the specified direction across the QXBusMapper\n");
+    const Handling snoops = read("handling_of_upstream_snoop_requests", {forward, terminate, {"handle", Handling::Handle}});
+    explain("    'terminate' -- terminate all snoop requests\n"
+            "    'forward'   -- forward all snoop requests\n");
+    busMapChangedHandling = read("handling_of_upstream_busmapchanged", {forward, {"use_remapdecisiongroup", Handling::UseDecisionGroup}});
+    explain("    'forward'                  -- forward all busmapchanged events upstream\n"
+            "    'use_remapdecisiongroup'   -- breaks the recursion in propagating busmapchanged events upstream in rare\n"
+            "                                  topologies with loops and uses a remapdecisiongroup to safely propagate the\n"
+            "                                  event upstream.\n");
+    if (!wrong.empty())
+        message(wrong, Fatal);
 
     for (MasterPort &master : masterPorts) {
         Bus &port = master.bus;
@@ -122,19 +150,6 @@ QXBusMapper::QXBusMapper(const std::string &instanceName, kq::SimulationContext 
             }>(this);
         }
     }
-}
-
-QXBusMapper::Handling QXBusMapper::readParameter(const kq::ParameterMap &parameters, const char *name, std::initializer_list<Choice> choices)
-{
-    const std::string given = parameters.contains(name) ? parameters.getString(name) : choices.begin()->value;
-    std::string text = std::string("Parameter '") + name + "' is an unknown value '" + given + "'\nAllowed values are:-\n";
-    for (const Choice &choice : choices) {
-        if (given == choice.value)
-            return choice.handling;
-        text += std::string("    '") + choice.value + "'\n";
-    }
-    message(text, Fatal);
-    return choices.begin()->handling;
 }
 
 // Devices may access the bus that they are asked by, but not without end.

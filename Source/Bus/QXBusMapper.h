@@ -29,11 +29,6 @@ public:
 
 private:
     enum class Handling { Forward, Terminate, Handle, UseDecisionGroup };
-    struct Choice {
-        const char *value;
-        Handling handling;
-    };
-    Handling readParameter(const kq::ParameterMap &parameters, const char *name, std::initializer_list<Choice> choices);
 
     template <class Access> Tx_Result access(DownstreamRequest<Access> *request);
     template <class Access> Tx_Result route(DownstreamRequest<Access> &request);
