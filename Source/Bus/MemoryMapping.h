@@ -72,8 +72,10 @@ public:
     // Tells the observers, the last added first.
     virtual ~MemoryMapping();
 
-    void addObserver(Observer *observer) { observers.append(observer); }
+    // By the place that this returns an observer is removed without a search.
+    std::uint32_t addObserver(Observer *observer) { return observers.append(observer); }
     void removeObserver(Observer *observer) { observers.remove(observer); }
+    void removeObserver(Observer *observer, std::uint32_t place) { observers.remove(observer, place); }
 
     // Ends the mapping for everybody who uses it: the observers are told. One that isn't valid may be forgotten
     // without this call.

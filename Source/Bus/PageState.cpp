@@ -52,7 +52,7 @@ PageState<A, Access>::~PageState()
 {
     for (std::size_t i = 0; i < recordCount(); ++i) {
         if (records[i].mapping)
-            records[i].mapping->removeObserver(this);
+            records[i].mapping->removeObserver(this, records[i].placeInMapping);
         detach(records[i]);
     }
     endDirectAccess();
@@ -79,12 +79,13 @@ void PageState<A, Access>::bind(Record &record, A address, MemoryMapping &mappin
 {
     if (record.mapping == &mapping)
         return;
-    mapping.addObserver(this);
+    const std::uint32_t place = mapping.addObserver(this);
     if (record.mapping) {
-        record.mapping->removeObserver(this);
+        record.mapping->removeObserver(this, record.placeInMapping);
         invalidateBlock(&record - records);
     }
     record.mapping = &mapping;
+    record.placeInMapping = place;
     record.mappedLog2 = std::min(mapping.getPageSizeLog2(address), log2PageSize);
 
     const MemoryAttributes &attributes = *mapping.getTransactionAttributes(accessKind<Access>);
@@ -99,7 +100,7 @@ template <class A, class Access>
 void PageState<A, Access>::attach(Record &record, Channel<Access> &channel)
 {
     record.channel = &channel;
-    channel.observers.append(this);
+    record.placeInChannel = channel.observers.append(this);
 }
 
 template <class A, class Access>
@@ -109,7 +110,7 @@ void PageState<A, Access>::directAccessMayBegin(Record &record)
     if (std::exchange(record.isObserved, true))
         return;
     ++observedRecords;
-    record.channel->masterObservers.append(this);
+    record.placeAmongMasters = record.channel->masterObservers.append(this);
 }
 
 template <class A, class Access>
@@ -118,7 +119,7 @@ void PageState<A, Access>::ignoreGrants(Record &record)
     if (!std::exchange(record.isObserved, false))
         return;
     --observedRecords;
-    record.channel->masterObservers.remove(this);
+    record.channel->masterObservers.remove(this, record.placeAmongMasters);
 }
 
 template <class A, class Access>
@@ -126,7 +127,7 @@ void PageState<A, Access>::detach(Record &record)
 {
     if (!record.channel)
         return;
-    record.channel->observers.remove(this);
+    record.channel->observers.remove(this, record.placeInChannel);
     ignoreGrants(record);
     record.channel = nullptr;
     lender = nullptr;

@@ -59,6 +59,8 @@ private:
         unsigned mappedLog2 = 0;           // the aligned block around it that the mapping holds for, up to the page
         Channel<Access> *channel = nullptr; // the route that covers all of it
         bool isObserved = false;           // who is told when direct access ends: for the sake of others while there is none
+        // Among the observers of the mapping, of the channel, and of the end of its direct access: large blocks have thousands
+        std::uint32_t placeInMapping = 0, placeInChannel = 0, placeAmongMasters = 0;
     };
 
     std::uint32_t granuleSize() const { return 1u << granuleShift; }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <vector>
 
 // Pointers to things that want to be told, where being told may add or remove entries: a removed
@@ -8,59 +9,69 @@
 // the order. The first Inline entries need no allocation.
 template <typename T, std::size_t Inline> class IterationSafeList {
 public:
-    void append(T *entry)
+    // Returns the place of the entry, which it keeps.
+    std::uint32_t append(T *entry)
     {
+        if (walks == 0 && firstGap != noGap) {
+            const std::uint32_t place = firstGap;
+            firstGap = gapBehind(place);
+            at(place) = entry;
+            return place;
+        }
         if (count < Inline)
             slots[count] = entry;
         else
             overflow.push_back(entry);
-        ++count;
+        return count++;
     }
 
-    // Takes out the first entry of this value; false when there is none.
+    // Takes out one entry of this value; false when there is none.
     bool remove(const T *entry)
     {
-        for (std::size_t i = 0; i < count; ++i) {
-            if (at(i) != entry)
-                continue;
-            if (walks == 0) {
-                at(i) = at(count - 1);
-                dropLast();
-            } else {
-                at(i) = nullptr;
-                dropTrailingNulls();
-            }
-            return true;
-        }
-        return false;
+        std::uint32_t place = 0;
+        while (place < count && at(place) != entry)
+            ++place;
+        return remove(entry, place);
+    }
+    // The same without a search among what may be thousands
+    bool remove(const T *entry, std::uint32_t place)
+    {
+        if (place >= count || at(place) != entry)
+            return false;
+        if (walks == 0 && place + 1 == count)
+            dropLast();
+        else
+            addGap(place);
+        return true;
     }
 
     // Takes the last entry off; null when the list is empty.
     T *takeLast()
     {
-        dropTrailingNulls();
-        if (count == 0)
-            return nullptr;
-        T *entry = at(count - 1);
-        dropLast();
-        return entry;
+        firstGap = noGap; // they go, too
+        while (count > 0) {
+            T *const entry = at(count - 1);
+            dropLast();
+            if (!isGap(entry))
+                return entry;
+        }
+        return nullptr;
     }
 
     template <typename Visit> void forEach(Visit &&visit)
     {
         ++walks;
-        for (std::size_t i = 0; i < count; ++i)
-            if (T *entry = at(i))
+        for (std::uint32_t i = 0; i < count; ++i)
+            if (T *const entry = at(i); !isGap(entry))
                 visit(entry);
-        if (--walks == 0)
-            closeGaps();
+        --walks;
     }
 
     // The first entry that the test accepts, else null. The test may not change the list.
     template <typename Test> T *find(Test &&test) const
     {
-        for (std::size_t i = 0; i < count; ++i)
-            if (T *entry = at(i); entry && test(entry))
+        for (std::uint32_t i = 0; i < count; ++i)
+            if (T *const entry = at(i); !isGap(entry) && test(entry))
                 return entry;
         return nullptr;
     }
@@ -71,8 +82,10 @@ public:
     }
 
 private:
-    T *&at(std::size_t i) { return i < Inline ? slots[i] : overflow[i - Inline]; }
-    T *at(std::size_t i) const { return i < Inline ? slots[i] : overflow[i - Inline]; }
+    static constexpr std::uint32_t noGap = ~std::uint32_t{0};
+
+    T *&at(std::uint32_t i) { return i < Inline ? slots[i] : overflow[i - Inline]; }
+    T *at(std::uint32_t i) const { return i < Inline ? slots[i] : overflow[i - Inline]; }
 
     void dropLast()
     {
@@ -80,26 +93,17 @@ private:
             overflow.pop_back();
     }
 
-    void dropTrailingNulls()
+    // Where an entry was removed, an odd number leads to the next such place.
+    static bool isGap(const T *entry) { return reinterpret_cast<std::uintptr_t>(entry) & 1; }
+    void addGap(std::uint32_t place)
     {
-        while (count > 0 && !at(count - 1))
-            dropLast();
+        at(place) = reinterpret_cast<T *>(std::uintptr_t{firstGap} << 1 | 1);
+        firstGap = place;
     }
-
-    void closeGaps()
-    {
-        dropTrailingNulls();
-        for (std::size_t i = 0; i < count; ++i) {
-            if (!at(i)) {
-                at(i) = at(count - 1);
-                dropLast();
-                dropTrailingNulls();
-            }
-        }
-    }
+    std::uint32_t gapBehind(std::uint32_t place) const { return static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(at(place)) >> 1); }
 
     T *slots[Inline] = {};
     std::vector<T *> overflow;
-    std::size_t count = 0;
+    std::uint32_t count = 0, firstGap = noGap;
     unsigned walks = 0;
 };
