@@ -229,7 +229,7 @@ void FastRAM::allocate()
 
 bool FastRAM::serves(std::string_view master) const
 {
-    const bool isServed = (memory || !aliases.empty()) && std::ranges::any_of(masters, [master](const std::string &part) { return part == "ALL" || master.find(part) != master.npos; });
+    const bool isServed = std::ranges::any_of(masters, [master](const std::string &part) { return part == "ALL" || master.find(part) != master.npos; });
     if (!isServed && isTraced)
         std::printf("FastRAM: Disable master '%.*s'\n", static_cast<int>(master.size()), master.data());
     return isServed;
@@ -274,6 +274,11 @@ FastRAMSwitch::FastRAMSwitch(std::shared_ptr<FastRAM> shared, const std::string 
         kq::connectPorts(mapper->findPort("qxbus_m", Shared), *port);
 }
 
+FastRAMSwitch::FastRAMSwitch(std::shared_ptr<FastRAM> shared)
+    : memory(std::move(shared))
+{
+}
+
 FastRAMSwitch::~FastRAMSwitch()
 {
     const std::lock_guard guard(sharing);
@@ -286,7 +291,7 @@ std::unique_ptr<FastRAMSwitch> FastRAMSwitch::connect(const std::string &name, k
     std::shared_ptr<FastRAM> memory = FastRAM::get();
     if (!memory || !memory->serves(name)) {
         kq::connectPorts(master, platform);
-        return nullptr;
+        return memory ? std::unique_ptr<FastRAMSwitch>(new FastRAMSwitch(std::move(memory))) : nullptr;
     }
     auto choice = std::make_unique<FastRAMSwitch>(std::move(memory), name);
     kq::connectPorts(master, choice->masterSide());

@@ -76,6 +76,9 @@ public:
     kq::Port &platformSide() { return mapper->findPort("qxbus_m", Platform); }
 
 private:
+    // Of a master that may not use the memory, which lasts as long as the models all the same.
+    explicit FastRAMSwitch(std::shared_ptr<FastRAM> memory);
+
     enum Target : std::uint32_t { Platform, Shared, TargetCount };
     std::uint32_t route(RemapRequest &request);
 
