@@ -93,6 +93,7 @@ bool FastRAM::readLine(const std::string &line, std::uint64_t number)
         setTrace(code == 'T');
         return true;
     case 'g':
+        isMonitorFixed = true;
         std::fprintf(stderr, "FastRAM: WARNING: Global monitor configuration may not match IP being modelled.\n");
         return true;
     case 'S':
@@ -105,6 +106,23 @@ bool FastRAM::readLine(const std::string &line, std::uint64_t number)
         std::fprintf(stderr, "FastRAM: ERROR - Line %llu, Unrecognised code '%c'\n", static_cast<unsigned long long>(number), code);
         return false;
     }
+}
+
+constexpr const char *defaultPrefix = "FastRAM:   GlobalMonitor.";
+
+static void print(const FastRAM::MonitorSettings &monitor, const char *prefix)
+{
+    const auto line = [prefix](const char *name, const std::string &value) { std::printf("%s%-46s = %s\n", prefix, name, value.c_str()); };
+    const auto text = [](bool isSet) { return isSet ? "true" : "false"; };
+    line("number_of_monitors", std::to_string(monitor.monitors));
+    line("log2_granule_size", std::to_string(monitor.log2Granule));
+    line("match_secure_state", text(monitor.matchesSpace));
+    line("match_access_width", text(monitor.matchesWidth));
+    line("apply_access_width_criteria_to_non_excl_stores", text(monitor.matchesWidthOfStores));
+    line("clear_on_stex_success", text(monitor.endsOnSuccess));
+    line("clear_on_stex_address_mismatch", text(monitor.endsOnMismatch));
+    line("clear_on_store_from_same_master", text(monitor.endsOnOwnStore));
+    line("clear_on_atomic_from_same_master", text(monitor.endsOnOwnAtomic));
 }
 
 void FastRAM::setTrace(bool isOn)
@@ -123,22 +141,39 @@ void FastRAM::setTrace(bool isOn)
                     "FastRAM: Page size          = 4 kb\n",
                     std::countr_zero(slabCount * slabSize), slabSize >> 20 | 0ull);
     std::printf("FastRAM: Singleton size     = %zu kb\n", (sizeof *this + slabCount * sizeof slabs[0]) >> 10);
-    std::printf("FastRAM: Default GlobalMonitor configuration...\n"); // as reservations work here
-    constexpr struct {
-        const char *name, *value;
-    } settings[] = {
-        {"number_of_monitors", "8"},
-        {"log2_granule_size", "0"},
-        {"match_secure_state", "true"},
-        {"match_access_width", "false"},
-        {"apply_access_width_criteria_to_non_excl_stores", "true"},
-        {"clear_on_stex_success", "true"},
-        {"clear_on_stex_address_mismatch", "true"},
-        {"clear_on_store_from_same_master", "false"},
-        {"clear_on_atomic_from_same_master", "true"},
+    std::printf("FastRAM: Default GlobalMonitor configuration...\n");
+    print(monitor, defaultPrefix);
+}
+
+void FastRAM::mergeMonitor(const MonitorSettings &ofModel)
+{
+    const std::lock_guard guard(sharing);
+    constexpr std::uint32_t mostMonitors = 16;
+    const MonitorSettings before = monitor;
+    const MonitorSettings merged{
+        .monitors = std::min(ofModel.monitors, mostMonitors),
+        .log2Granule = std::max(ofModel.log2Granule, before.log2Granule),
+        .matchesSpace = ofModel.matchesSpace && before.matchesSpace,
+        .matchesWidth = ofModel.matchesWidth && before.matchesWidth,
+        .matchesWidthOfStores = ofModel.matchesWidthOfStores && before.matchesWidthOfStores,
+        .endsOnSuccess = ofModel.endsOnSuccess || before.endsOnSuccess,
+        .endsOnMismatch = ofModel.endsOnMismatch || before.endsOnMismatch,
+        .endsOnOwnStore = ofModel.endsOnOwnStore || before.endsOnOwnStore,
+        .endsOnOwnAtomic = ofModel.endsOnOwnAtomic || before.endsOnOwnAtomic,
     };
-    for (const auto &[name, value] : settings)
-        std::printf("FastRAM:   GlobalMonitor.%-46s = %s\n", name, value);
+    if (isMonitorFixed || merged == before)
+        return;
+    monitor = merged;
+    if (before != MonitorSettings()) {
+        std::printf("FastRAM: WARNING - Conflicting global monitor configurations\n");
+        if (isTraced) {
+            print(before, "FastRAM: WARNING - Ignored => ");
+            print(monitor, "FastRAM: WARNING - Active => ");
+        }
+    } else if (isTraced) {
+        std::printf("FastRAM: Runtime GlobalMonitor configuration...\n");
+        print(monitor, defaultPrefix);
+    }
 }
 
 bool FastRAM::refuse(const char *reason)

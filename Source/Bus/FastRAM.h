@@ -20,7 +20,8 @@ namespace qx {
 //     M NAME                      masters with that in their names, or ALL
 //     A, D                        the memory is allocated here, or is the platform's, which is the default
 //     T, Q                        says what happens, or no longer does
-//     S, g                        have no effect; # begins a comment
+//     g                           keeps models from changing what is told of monitors
+//     S                           has no effect; # begins a comment
 class FastRAM {
 public:
     // Null unless KORVEX_FASTRAM names a file, or is true for "FastRAM.cfg". Throws when the file has errors, which are listed
@@ -35,6 +36,14 @@ public:
     bool locate(std::uint64_t address, std::uint64_t &place);
     // Where the platform has the memory of an address.
     std::uint64_t resolveAlias(std::uint64_t address) const;
+    // How reservations of the memory work. It says so, and where models differ.
+    struct MonitorSettings {
+        std::uint32_t monitors = 8, log2Granule = 0;
+        bool matchesSpace = true, matchesWidth = false, matchesWidthOfStores = true;
+        bool endsOnSuccess = true, endsOnMismatch = true, endsOnOwnStore = false, endsOnOwnAtomic = true;
+        bool operator==(const MonitorSettings &) const = default;
+    };
+    void mergeMonitor(const MonitorSettings &ofModel);
     kq::Port *getPort() { return memory ? &memory->findPort("qxbus_s") : nullptr; }
 
 private:
@@ -61,6 +70,8 @@ private:
     std::vector<std::uint16_t> slabs = std::vector<std::uint16_t>(slabCount, none); // of the memory, for each of addresses
     std::vector<std::uint8_t> used = std::vector<std::uint8_t>(slabCount); // of slabs that are traced
     bool isAllocated = false, isTraced = false, wasTraced = false;
+    MonitorSettings monitor;
+    bool isMonitorFixed = false;
     std::unique_ptr<CommonRAM> memory;
 };
 

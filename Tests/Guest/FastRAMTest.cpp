@@ -87,7 +87,7 @@ TEST(FastRAM, RefusesAFileWithErrors)
 
 TEST(FastRAM, SaysWhatTheFileChanges)
 {
-    const Configuration configuration("T\nA\nM no one\n= 0 40000000 4000000\n= 0 40000000 4000000\n- 0 4000000\n- 0 4000000\n");
+    const Configuration configuration("T\nD\nM no one\n= 0 40000000 4000000\n= 0 40000000 4000000\n- 0 4000000\n- 0 4000000\n");
     testing::internal::CaptureStdout();
     host::Machine("QOR_Sarnv8-A_MP", {});
     const std::string text = testing::internal::GetCapturedStdout();
@@ -98,6 +98,9 @@ TEST(FastRAM, SaysWhatTheFileChanges)
                         "FastRAM: Alias range 0x00_00000000...00_03ffffff <=> 0x00_40000000...00_43ffffff\n"
                         "FastRAM: Remove range 0x00_00000000...00_03ffffff\n"
                         "FastRAM: Disable master '"), std::string::npos) << text;
+    EXPECT_NE(text.find("FastRAM: Runtime GlobalMonitor configuration...\n"
+                        "FastRAM:   GlobalMonitor.number_of_monitors                             = 16\n"), std::string::npos) << text;
+    EXPECT_EQ(text.find("CONSTRUCTED"), text.rfind("CONSTRUCTED")) << "once for all masters";
 }
 
 TEST(FastRAM, SaysWhichMemoryIsUsed)

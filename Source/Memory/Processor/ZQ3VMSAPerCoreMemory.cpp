@@ -59,6 +59,10 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
     walker->getPort().setName(vmsa.getBusPort(true)->getName());
     connect(walker->getPort(), behindMemories); // tables lie on the bus
     connect(*vmsa.getBusPort(false), *instructions);
+    if (const std::shared_ptr<qx::FastRAM> shared = qx::FastRAM::get())
+        shared->mergeMonitor({.monitors = 48, .log2Granule = caches.dataCaches[0].lineLengthCode + 2,
+                              .endsOnSuccess = !features.keepsReservationAfterStore, .endsOnMismatch = !features.keepsReservationAfterMismatch,
+                              .endsOnOwnStore = configuration.endsReservationOnStore, .endsOnOwnAtomic = configuration.endsReservationOnAtomic});
 }
 
 ZQ3VMSAPerCoreMemory::~ZQ3VMSAPerCoreMemory() = default;
