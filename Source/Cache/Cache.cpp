@@ -525,10 +525,10 @@ void Cache::writeBack(Line &line, bool keeps)
     if (!keeps)
         invalidate(line);
     if (result != Result::Ok)
-        reportLateAbort(address, result);
+        reportLateAbort(address, attributes.masterId, result);
 }
 
-void Cache::reportLateAbort(SpaceAddress address, Result result)
+void Cache::reportLateAbort(SpaceAddress address, std::uint32_t masterId, Result result)
 {
     traces.lateAbort.fire(address.address(), 0, address.isNonSecure(), result == Result::DecodeError, address.space());
     lateAbort.drive(true);
@@ -541,6 +541,8 @@ std::uint64_t Cache::tagOf(const Line &line) const
     const auto isCached = [&](unsigned shift) { return std::uint64_t{(line.attributes->attributes >> shift & (Attributes::ReadAllocate | Attributes::WriteAllocate)) != 0}; };
     return line.address.address() | line.isValid | line.isUnique << 1 | line.isDirty << 2 | isCached(0) << 56 | isCached(Attributes::outerShift) << 57
            | std::uint64_t{line.shareability() >> 8} << 58 | std::uint64_t{line.address.space()} << 62;
+    if (turn.onRefusedLine)
+        turn.onRefusedLine(masterId, address, result);
 }
 
 // Software that reaches a page in two ways can lose what one of them has in the cache.
@@ -734,7 +736,7 @@ void Cache::writeSnoopedBack(Kind kind, Request &request, std::uint8_t *data)
     std::uint8_t response = 0;
     const Result result = transferBelow<qx::AccessWrite>(kind, attributes, address.address(), data, configuration.geometry.lineLength, response, request.ticks);
     if (result != Result::Ok)
-        reportLateAbort(address, result);
+        reportLateAbort(address, attributes.masterId, result);
 }
 
 template Cache::Neighbour<qx::AccessRead> &Cache::neighbourFor<qx::AccessRead>(const Attributes &);

@@ -262,7 +262,7 @@ private:
     template <class Access> Result passOn(Request &request);
     void tellBelow(qx::TransactionKind kind, Request &request);
     void writeSnoopedBack(qx::TransactionKind kind, Request &request, std::uint8_t *data);
-    void reportLateAbort(SpaceAddress address, Result result);
+    void reportLateAbort(SpaceAddress address, std::uint32_t masterId, Result result);
 
     template <class... Values> void trace(kq::EventSourceBase &source, const Values &...values)
     {

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "Bus/TransactionResult.h"
+
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -13,6 +16,8 @@ class ThreadSignal;
 
 namespace cache {
 
+class SpaceAddress;
+
 // Caches that are coherent with each other change one access at a time. An access that waits for a device in the middle
 // keeps its turn; simulation threads that come meanwhile wait for it.
 class Turn {
@@ -24,6 +29,9 @@ public:
 
     // What is wrong with QV_REENTRANCY_SUPPORT, which once chose how accesses wait for each other; empty when nothing is.
     static std::string findWrongChoice();
+
+    // Memory has refused what one of the caches wrote back to it: a line of that master, who believes that it has stored it.
+    std::function<void(std::uint32_t masterId, const SpaceAddress &line, qx::Tx_Result result)> onRefusedLine;
 
     // Has the turn while it lives. A null turn is somebody else's, further up.
     class Holder {

@@ -221,6 +221,29 @@ TEST_F(CacheTest, KeepsWhatIsStoredOverTheSameValue)
     EXPECT_EQ(device.read32(0x2000), 0u);
 }
 
+// Whatever level has it last: memory that can't be written refuses it once.
+TEST_F(SharedCacheTest, TellsWhoseLineMemoryRefuses)
+{
+    constexpr std::uint64_t flash = 0x8000;
+    ram.memoryControl.setAccess(flash, ram.getSize(), qx::accessType::Write, qx::accessMode::Error);
+    std::vector<std::pair<std::uint32_t, std::uint64_t>> refused;
+    turn.onRefusedLine = [&](std::uint32_t masterId, const cache::SpaceAddress &line, qx::Tx_Result result) {
+        refused.emplace_back(masterId, line.address());
+        EXPECT_EQ(result, qx::Tx_Result::SlaveError);
+    };
+    constexpr cache::Cache::Maintenance flush{.cleans = true, .invalidates = true};
+    cores[1]->write32(flash, 1);
+    caches[1]->maintainAll(flush, cache::Cache::everySpace);
+    EXPECT_TRUE(refused.empty()) << "it is still in the shared cache";
+    cores[2]->write32(flash + 0x100, 2);
+    shared.maintainAll(flush, cache::Cache::everySpace);
+    EXPECT_EQ(refused, (std::vector<std::pair<std::uint32_t, std::uint64_t>>{{1, flash}}));
+    caches[2]->maintainAll(flush, cache::Cache::everySpace);
+    shared.maintainAll(flush, cache::Cache::everySpace);
+    EXPECT_EQ(refused.size(), 2u);
+    EXPECT_EQ(refused.back(), (std::pair<std::uint32_t, std::uint64_t>{2, flash + 0x100}));
+}
+
 TEST_F(CacheTest, AnswersOnlyDebuggersWhileHeldInReset)
 {
     Core &core = *cores[0];

@@ -11,6 +11,7 @@ CachesM::CachesM(kq::Component &owner, ZQ3_PMSA_PravoM &memory, const CoreFeatur
     , levels(*this, features, caches)
 {
     levels.setBroadcastTarget(*this);
+    turn.onRefusedLine = [&memory](std::uint32_t, const cache::SpaceAddress &line, qx::Tx_Result) { memory.lineWasRefused(line); };
     place();
 }
 

@@ -216,6 +216,16 @@ CoreMemory::RegimeControls ZQ3_PMSA_PravoM::regimeControls()
     return {.alignmentCheck = alignmentCheck[currentState()], .is64Bit = false};
 }
 
+void ZQ3_PMSA_PravoM::lineWasRefused(const cache::SpaceAddress &line)
+{
+    const auto address = static_cast<std::uint32_t>(line.address());
+    constexpr bool isWrite = true;
+    if (onExternalAbort)
+        onExternalAbort({address, true, isWrite});
+    if (busErrors[line.isNonSecure()][isWrite] != BusErrors::Ignored)
+        recordAsyncAbort(BusAbort::AsyncExternal, address, isWrite, 0);
+}
+
 void ZQ3_PMSA_PravoM::setCaching(msecurity::State state, bool ofData, bool ofInstructions)
 {
     usesCaches[state][true] = ofData;

@@ -43,6 +43,8 @@ public:
         bool isData, isWrite;
     };
     std::function<bool(const ExternalAbort &)> onExternalAbort;
+    // When a cache wrote it back
+    void lineWasRefused(const cache::SpaceAddress &line);
     // Whether others may access data on behalf of a state, which becomes the one that they belong to.
     bool admits(std::uint32_t address, msecurity::State &state, bool isPrivileged, bool isRead);
 

@@ -1,5 +1,6 @@
 #include "Memory/Processor/InnerShareableDomain.h"
 
+#include "Cache/LineStore.h"
 #include "Memory/Processor/MaintenanceMessages.h"
 #include "Memory/VMSA/VMSA.h"
 
@@ -11,6 +12,15 @@ namespace {
 
 constexpr std::uint64_t blockMask = 63;
 
+}
+
+InnerShareableDomain::InnerShareableDomain(kq::SimulationContext *context)
+    : turn(context)
+{
+    turn.onRefusedLine = [this](std::uint32_t masterId, const cache::SpaceAddress &line, qx::Tx_Result result) {
+        if (const auto core = std::ranges::find(cores, masterId, &VMSA::getBusMasterId); core != cores.end())
+            (*core)->storeWasRefused(line.address(), result);
+    };
 }
 
 void InnerShareableDomain::join(VMSA &core)

@@ -23,7 +23,7 @@ class InnerShareableDomain final : public cp::Serializable, public GlobalExclusi
 public:
     static constexpr std::uint32_t maxCores = 16;
 
-    explicit InnerShareableDomain(kq::SimulationContext *context) : turn(context) {}
+    explicit InnerShareableDomain(kq::SimulationContext *context);
 
     void join(VMSA &core);
     void broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data);

@@ -122,9 +122,19 @@ TightlyCoupledMemories &VMSA::addCoupledMemories(std::unique_ptr<TightlyCoupledM
 void VMSA::setWriteBuffer(qx::WriteBuffer &buffer)
 {
     waitingStores = &buffer;
-    buffer.onFailure = [this](std::uint64_t address, qx::Tx_Result result) {
-        recordAsyncAbort(result == qx::Tx_Result::DecodeError ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, address, true, 0);
-    };
+    buffer.onFailure = [this](std::uint64_t address, qx::Tx_Result result) { storeWasRefused(address, result); };
+}
+
+void VMSA::resetStores()
+{
+    if (waitingStores)
+        waitingStores->reset();
+}
+
+void VMSA::storeWasRefused(std::uint64_t address, qx::Tx_Result result)
+{
+    isAbortSynchronous(ExternalAbortKind::NormalWrite); // it can't be any more, but is recorded as such
+    recordAsyncAbort(result == qx::Tx_Result::DecodeError ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, address, true, 0);
 }
 
 void VMSA::expectCaches()

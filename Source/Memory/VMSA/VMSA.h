@@ -42,6 +42,10 @@ public:
     // On the core's way to memory. It belongs to the memory system.
     TightlyCoupledMemories &addCoupledMemories(std::unique_ptr<TightlyCoupledMemories> newMemories);
     void setWriteBuffer(qx::WriteBuffer &buffer);
+    // Those that wait when the core is reset go to memory.
+    void resetStores();
+    // One that had seemed to succeed
+    void storeWasRefused(std::uint64_t address, qx::Tx_Result result);
     // Caches have come between the core and memory: what it knows of memory and of code no longer holds.
     void expectCaches();
 
