@@ -719,7 +719,7 @@ std::vector<CoreDebugMemoryInterface *> CoreMemory::memorySpaces()
 // --- Cache identification
 
 // CSSELR: instructions rather than data, allocation tags rather than the data that they belong to, and the level
-constexpr std::uint32_t ofInstructions = 1, ofTags = 1 << 4, nextLevel = 1 << 1;
+constexpr std::uint32_t ofInstructions = 1, ofTags = 1 << 4;
 
 static const CacheDescriptor &findCache(const CoreCacheConfiguration &caches, std::uint32_t selection)
 {
@@ -730,18 +730,12 @@ static bool hasCache(const CoreCacheConfiguration &caches, std::uint32_t selecti
 {
     const CacheDescriptor &cache = findCache(caches, selection);
     const bool holdsTags = cache.kind == CacheDescriptor::TaggedData || cache.kind == CacheDescriptor::TaggedUnified;
-    return selection & ofTags && !(selection & ofInstructions) ? holdsTags : cache.present() || cache.ccsidrOverride;
+    return selection & ofTags && !(selection & ofInstructions) ? holdsTags : cache.isDescribed();
 }
 
-// The data cache that is described in place of one that its level lacks: cores can have the second level at the place of the third.
 static std::uint32_t resolveSelection(const CoreCacheConfiguration &caches, std::uint32_t selection)
 {
-    const std::uint32_t level = selection >> 1 & 7;
-    if (selection & (ofInstructions | ofTags) || level == 7)
-        return selection;
-    if (!hasCache(caches, selection) && hasCache(caches, selection + nextLevel))
-        return selection + nextLevel;
-    return level == 2 && hasCache(caches, selection) && !hasCache(caches, selection - nextLevel) ? selection - nextLevel : selection;
+    return selection & (ofInstructions | ofTags) ? selection : caches.findDataCache(selection >> 1) << 1;
 }
 
 void CoreMemory::setCsselr(std::uint32_t value, std::uint32_t bank)

@@ -11,6 +11,7 @@
 #include "Framework/ValuePort.h"
 #include "Guest/AddingCoprocessor.h"
 #include "Guest/MProfileProgram.h"
+#include "Guest/ReadOnlyMemory.h"
 #include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
@@ -439,6 +440,28 @@ TEST(MProfilePlatform, TellsToolsOfCoupledMemories)
     EXPECT_EQ(machine.run(1000).exitCode, 0);
     EXPECT_EQ(accesses, 1u);
     EXPECT_EQ(ignored, std::vector<std::uint64_t>{8});
+}
+
+// A store to memory that can only be read fails when it gets there, from a cache that software cleans.
+TEST(MProfilePlatform, HearsOfLinesThatMemoryRefuses)
+{
+    constexpr std::uint32_t flash = 0x20009000, cachesData = 1 << 16, clean = space + 0xF68, busFaults = 1 << 17;
+    MProfileProgram program;
+    program.handler(5, 0x2000, [&] { program.exitWithCause(1); });
+    program.write(MProfileProgram::handlerControl, busFaults);
+    program.write(space + 0xD14, 0x200 | cachesData);
+    program.code({0xF3BF, 0x8F6F}); // isb
+    program.write(flash, 1);
+    program.write(clean, flash);
+    program.code({0xF3BF, 0x8F4F, 0x2000}); // dsb; movs r0, #0
+    program.exit(0);
+    for (const char *const hasCache : {"0", "1"}) {
+        host::Machine machine("QOR_Pravo-Ovrat", {{"dcache-state_modelled", hasCache}});
+        program.loadInto(machine);
+        makeReadOnly(machine, flash, flash + 0xFFF);
+        constexpr int imprecise = 4;
+        EXPECT_EQ(machine.run(1000).exitCode, imprecise) << hasCache;
+    }
 }
 
 // What a cache holds reaches memory when software cleans it, and what is in memory the software when it has invalidated it.

@@ -27,6 +27,9 @@ constexpr EnumName scopes[] = {
     {CacheOperation::ToPersistence, "By MVA to All PoP operations"}, // where there is one
 };
 
+// Memory types by which those behind the caches learn how far the data have to go, beside that of persistence
+constexpr std::uint32_t physicalAliasingType = 0x0F, deep = 0x10;
+
 std::array<TraceField, 5> maintenanceFields(std::uint16_t registerBytes, bool hasPersistence)
 {
     return {{{"CORE_NUM", "Core number in a multi processor.", FieldKind::Unsigned, 1},
@@ -102,14 +105,14 @@ bool CacheLevels::maintain(const CacheOperation &operation, std::uint64_t operan
     const bool isBySetWay = operation.scope == Operation::BySetWay, isData = operation.side != Operation::Instruction;
     const bool keepsData = isData && operation.function == Operation::Invalidate && (operation.keepsData || context.keepsData || caches.invalidationsClean);
     const Operation::Function function = isBySetWay && keepsData ? Operation::CleanInvalidate : operation.function;
-    maintenance.fire(features.coreIndex, operation.side, function, operation.scope, operand);
+    maintenance.fire(features.coreIndex, operation.side, function, operation.isPersistent() ? Operation::ToPersistence : operation.scope, operand);
 
     const bool nonSecure = context.space & 1;
     if (operation.hasAddress())
         return maintainAddress(operation, operand, keepsData);
     if (operation.scope == Operation::ToPhysicalAliasing) {
         Location location{operand, {}};
-        location.attributes.attributes = qx::MemoryAttributes::OuterShareable | (operand >> 63 ? qx::MemoryAttributes::NonSecure : 0u)
+        location.attributes.attributes = physicalAliasingType | qx::MemoryAttributes::OuterShareable | (operand >> 63 ? qx::MemoryAttributes::NonSecure : 0u)
                                          | (operand >> 62 & 1 ? qx::MemoryAttributes::ExtendedSecurity : 0u);
         location.address &= (std::uint64_t{1} << caches.physicalAddressBits) - 1;
         if (caches.modelsDataCaches)
@@ -168,8 +171,8 @@ bool CacheLevels::maintainAddress(const CacheOperation &operation, std::uint64_t
             others->broadcastInstructionInvalidate(&line);
     } else if (caches.modelsDataCaches) {
         constexpr std::uint32_t types = qx::MemoryAttributes::InnerMask | qx::MemoryAttributes::OuterMask;
-        if (operation.scope == CacheOperation::ToPersistence)
-            location.attributes.attributes = (location.attributes.attributes & ~types) | cache::Cache::persistenceType;
+        if (operation.isPersistent())
+            location.attributes.attributes = (location.attributes.attributes & ~types) | cache::Cache::persistenceType | (operation.scope == CacheOperation::ToDeepPersistence ? deep : 0);
         memory.maintainLine(operation.function == CacheOperation::Clean ? Kind::CleanShared : invalidates && !keepsData ? Kind::MakeInvalid : Kind::CleanInvalid, location);
     }
     return true;
@@ -186,6 +189,19 @@ void CacheLevels::hear(const DVM::Message &message) const
     for (const cache::Cache *const own : {instructionCache, dataCaches[0]})
         if (own)
             own->hear(message);
+}
+
+std::uint64_t CacheLevels::getCost(const CacheOperation &operation, std::uint64_t operand) const
+{
+    const auto costOf = [](const cache::Cache *cache) { return cache ? cache->getLatencies().maintenance : 0; };
+    if (operation.side == CacheOperation::Instruction)
+        return costOf(instructionCache);
+    if (operation.scope == CacheOperation::BySetWay)
+        return costOf(dataCaches[placeOf(static_cast<std::uint32_t>(operand)).level]);
+    std::uint64_t ofAll = 0;
+    for (std::uint64_t level = 0; operation.scope == CacheOperation::All && level < std::min<std::uint64_t>(operand, dataCaches.size()); ++level)
+        ofAll += costOf(dataCaches[level]);
+    return ofAll;
 }
 
 cache::Cache *CacheLevels::findCache(std::string_view prefix) const
@@ -217,7 +233,7 @@ bool CacheLevels::setLatency(std::string_view name, std::uint64_t value)
 
 CacheLevels::Place CacheLevels::placeOf(std::uint32_t setAndWay) const
 {
-    const std::uint32_t level = setAndWay >> 1 & 7;
+    const std::uint32_t level = caches.findDataCache(setAndWay >> 1 & 7);
     const CacheDescriptor &cache = caches.dataCaches[level];
     if (!cache.present())
         return {level, 0, ~0u};

@@ -66,6 +66,8 @@ public:
     // By the name of its parameter, if the state of the cache is modelled.
     std::optional<std::uint64_t> getLatency(std::string_view name) const;
     bool setLatency(std::string_view name, std::uint64_t value);
+    // What the core waits for where maintenance doesn't pass the bus
+    std::uint64_t getCost(const CacheOperation &operation, std::uint64_t operand) const;
 
     // What the core's state makes of operations.
     struct Context {

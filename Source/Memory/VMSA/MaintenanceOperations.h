@@ -44,7 +44,7 @@ struct alignas(8) CacheOperation { // of a size that processors copy at once
     enum Function : std::uint8_t { Clean, Invalidate, CleanInvalidate };
     // Which lines: one by its place in the cache, by virtual or physical address, or all; and to where memory agrees.
     // The operand says which, for all data caches how many levels.
-    enum Scope : std::uint8_t { BySetWay, ToCoherency, ToUnification, All, AllInnerShareable, ToPersistence, ToPhysicalAliasing };
+    enum Scope : std::uint8_t { BySetWay, ToCoherency, ToUnification, All, AllInnerShareable, ToPersistence, ToPhysicalAliasing, ToDeepPersistence };
 
     Side side;
     Function function;
@@ -54,7 +54,8 @@ struct alignas(8) CacheOperation { // of a size that processors copy at once
     bool checksStage1 = false, checksStage2 = false;
     bool isWatched = false; // as a store to the whole line
 
-    bool hasAddress() const { return scope == ToCoherency || scope == ToUnification || scope == ToPersistence; }
+    bool isPersistent() const { return scope == ToPersistence || scope == ToDeepPersistence; }
+    bool hasAddress() const { return scope == ToCoherency || scope == ToUnification || isPersistent(); }
 };
 
 extern const std::span<const TlbiOperation> tlbiOperations;

@@ -1278,8 +1278,8 @@ bool VMSA::maintainCaches(const CacheOperation &operation, std::uint64_t operand
                              && (translator.stage2.context.enabled || (operation.scope == CacheOperation::BySetWay && hasBit(hcr, SWIO)));
     if (!cacheLevels.maintain(operation, operand, {currentSecurityState(), isContained || checksTags, isMaintenanceBroadcast()}))
         return false;
-    if (operation.side == CacheOperation::Instruction) // which doesn't pass the bus
-        coreCallback()->consumeTicks(cacheLevels.getLatency("icache-maintenance_latency").value_or(0));
+    if (const std::uint64_t ticks = cacheLevels.getCost(operation, operand))
+        coreCallback()->consumeTicks(ticks);
     reportCodeMaintenance(operation, operand);
     return true;
 }

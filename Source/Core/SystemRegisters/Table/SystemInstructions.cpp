@@ -211,10 +211,10 @@ void defineCacheMaintenance(const RegisterUnits &units)
         {"DC CIGDSW", "C+I DCache Data+Allocation tags by Set/Way", {1, 0, 7, 14, 6}, {el1Write, tsw, fineInstructionTrap<6>}, {Data, CleanInvalidate, BySetWay}, hasTags},
         {"DC CGVAP", "Clean DCache Allocation tags by MVA to PoP", {1, 3, 7, 12, 3}, {el0Write, uci, tpc, fineInstructionTrap<8>}, {Data, Clean, ToPersistence}, hasTagInstructions && persistenceLevel >= 1},
         {"DC CGDVAP", "Clean DCache Data+Allocation tags by MVA to PoP", {1, 3, 7, 12, 5}, {el0Write, uci, tpc, fineInstructionTrap<8>}, {Data, Clean, ToPersistence}, hasTagInstructions && persistenceLevel >= 1},
-        {"DC CGVADP", "Clean DCache Allocation tags by MVA to PoDP", {1, 3, 7, 13, 3}, {el0Write, uci, tpc, fineInstructionTrap<9>}, {Data, Clean, ToPersistence}, hasTagInstructions && persistenceLevel >= 2},
-        {"DC CGDVADP", "Clean DCache Data+Allocation tags by MVA to PoDP", {1, 3, 7, 13, 5}, {el0Write, uci, tpc, fineInstructionTrap<9>}, {Data, Clean, ToPersistence}, hasTagInstructions && persistenceLevel >= 2},
+        {"DC CGVADP", "Clean DCache Allocation tags by MVA to PoDP", {1, 3, 7, 13, 3}, {el0Write, uci, tpc, fineInstructionTrap<9>}, {Data, Clean, ToDeepPersistence}, hasTagInstructions && persistenceLevel >= 2},
+        {"DC CGDVADP", "Clean DCache Data+Allocation tags by MVA to PoDP", {1, 3, 7, 13, 5}, {el0Write, uci, tpc, fineInstructionTrap<9>}, {Data, Clean, ToDeepPersistence}, hasTagInstructions && persistenceLevel >= 2},
         {"DC CVAP", "Clean DCache by MVA to PoP", {1, 3, 7, 12, 1}, {el0Write, uci, tpc, fineInstructionTrap<8>}, {Data, Clean, ToPersistence}, persistenceLevel >= 1},
-        {"DC CVADP", "Clean DCache by MVA to PoDP", {1, 3, 7, 13, 1}, {el0Write, uci, tpc, fineInstructionTrap<9>}, {Data, Clean, ToPersistence}, persistenceLevel >= 2},
+        {"DC CVADP", "Clean DCache by MVA to PoDP", {1, 3, 7, 13, 1}, {el0Write, uci, tpc, fineInstructionTrap<9>}, {Data, Clean, ToDeepPersistence}, persistenceLevel >= 2},
         {"DC CIPAPA", "C+I DCache by PA to PoPA", {1, 6, 7, 14, 1}, {el3Write}, {Data, CleanInvalidate, ToPhysicalAliasing}, hasRealms},
         {"DC CIGDPAPA", "C+I DCache Data+Allocation tags by PA to PoPA", {1, 6, 7, 14, 5}, {el3Write}, {Data, CleanInvalidate, ToPhysicalAliasing}, hasRealms && hasTagInstructions},
     };
