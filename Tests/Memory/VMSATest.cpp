@@ -403,6 +403,14 @@ TEST_F(VMSATest, Stage2NarrowsStage1)
     EXPECT_EQ(access(data(0x201000), 0x201000, qx::ReadAccess), ABT_TRANS);
     EXPECT_EQ(vmsa->faultInfo().stage, 2u);
     EXPECT_EQ(vmsa->faultInfo().ipa.address, 0x40001000u);
+
+    // A page that is clean to stage 1 may be written as far as that decides.
+    words[level2 + 8] |= readOnly | dbm;
+    vmsa->maintainTlb(tlbi("VMALLE1"), 0, true, false);
+    std::uint64_t stop;
+    EXPECT_EQ(data(0x200010).checkAccess(0x200010, qx::WriteAccess, 2, stop, 1, 0), qx::AccessCheck::Retry);
+    EXPECT_EQ(access(data(0x200010), 0x200010, qx::WriteAccess), ABT_PERM);
+    EXPECT_EQ(vmsa->faultInfo().stage, 2u);
 }
 
 TEST_F(VMSATest, Stage2StartsWithAdjoiningTables)

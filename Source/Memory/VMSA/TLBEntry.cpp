@@ -307,8 +307,12 @@ AccessPermissions TLBEntry::permissions(PanMode pan, bool dirtyWrite) const
 
 bool TLBEntry::allowedWithDirtyUpdate(std::uint8_t requested, PanMode pan) const
 {
-    return (dirtyBitModifier || s2DirtyBitModifier) && !permissions(pan).allow(requested)
-           && permissions(pan, true).allow(requested);
+    const AccessPermissions now = permissions(pan), updated = permissions(pan, true);
+    const auto allows = [requested](std::uint8_t permissions) { return (permissions & requested) == requested; };
+    // Stage 1 decides by itself: what stage 2 refuses then is for the hypervisor to hear.
+    if (!allows(now.stage1))
+        return dirtyBitModifier && allows(updated.stage1);
+    return s2DirtyBitModifier && !allows(now.stage2) && allows(updated.stage2);
 }
 
 FaultInfo TLBEntry::permissionFault(const AccessPermissions &permissions, std::uint8_t requested) const

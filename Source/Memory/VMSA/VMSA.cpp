@@ -711,8 +711,7 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
         VMSAInvalidMemoryMapping *mapping = invalidMapping(request);
         // Stage 1 has the say where it refuses an access that stage 2 can't translate.
         const bool onlyStage2 = entry->registers && entry->accessFault.stage == 2;
-        mapping->set(address, entry->accessFault, onlyStage2 ? entry->permissions(request.pan, true).stage1 : Permission::All,
-                     entry->level);
+        mapping->set(address, entry->accessFault, onlyStage2 ? entry : nullptr);
         entry->release();
         return mapping;
     }
@@ -739,7 +738,7 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
             const bool isUnsupported = outcome == ExclusiveOutcome::UnsupportedExclusiveFault;
             FaultInfo fault(isUnsupported ? ABT_EXCLUSIVE_UNSUPPORTED : ABT_EXTERN, entry->hasStage2 ? 2 : 1, entry->level);
             VMSAInvalidMemoryMapping *refused = invalidMapping(request);
-            refused->set(address, fault, entry->permissions(request.pan).stage1, entry->level);
+            refused->set(address, fault, entry);
             return refused;
         }
     }

@@ -25,6 +25,23 @@ std::uint8_t permissionFor(const MappingRequest &request, std::uint32_t kind)
     return forLevel(needed, request.isPrivileged());
 }
 
+// Of a core that has unaligned accesses to such Device memory
+bool unalignedFaults(VMSA &memorySystem, const MemoryAttributes &attributes, std::uint64_t address, std::uint64_t busWord)
+{
+    UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
+    const bool strongly = attributes.type == MemoryAttributes::DeviceNGnRnE;
+    if (!policy)
+        return strongly ? memorySystem.caches.checkUnalignedStronglyOrdered : memorySystem.caches.checkUnalignedDevice;
+    policy->warnings.note(strongly ? UnpredictableWarning::UnalignedToStronglyOrdered : UnpredictableWarning::UnalignedToDevice, address);
+    return strongly ? policy->unalignedToStronglyOrderedFaults(address, 1, busWord) : policy->unalignedToDeviceFaults(address, 1, busWord);
+}
+
+// Where there is no region, there is no memory either whose type could ask for anything.
+bool isOutsideRegions(const FaultInfo &refusal)
+{
+    return refusal.status == ABT_TRANS || refusal.status == ABT_BACKGROUND;
+}
+
 bool hasWatchpoints(const VMSA &memorySystem)
 {
     ArchitecturalDebugBackend *software = memorySystem.getDebugBackend();
@@ -95,14 +112,7 @@ bool VMSAMemoryMapping::unalignedFaults(std::uint64_t address) const
         return false;
     if (attributes.isNormal())
         return memorySystem.features.guestDevicesNeedAlignment && entry.isGuestDevice();
-    UnpredictablePolicy *const policy = memorySystem.getUnpredictablePolicy();
-    const bool strongly = attributes.type == MemoryAttributes::DeviceNGnRnE;
-    if (!policy)
-        return strongly ? memorySystem.caches.checkUnalignedStronglyOrdered : memorySystem.caches.checkUnalignedDevice;
-    policy->warnings.note(strongly ? UnpredictableWarning::UnalignedToStronglyOrdered : UnpredictableWarning::UnalignedToDevice, address);
-    const std::uint64_t word = readAttributes.attributes;
-    return strongly ? policy->unalignedToStronglyOrderedFaults(address, 1, word)
-                    : policy->unalignedToDeviceFaults(address, 1, word);
+    return ::unalignedFaults(memorySystem, attributes, address, readAttributes.attributes);
 }
 
 // Device memory that mayn't combine accesses, whatever stage 2 makes of it
@@ -168,12 +178,9 @@ bool VMSAMemoryMapping::hitsWatchpoint(std::uint64_t address, std::uint32_t size
     return true;
 }
 
-AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
-                                           std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags)
+// What the type of the memory asks of accesses
+AccessCheck VMSAMemoryMapping::checkType(std::uint64_t address, std::uint32_t kind, std::uint32_t count, std::uint32_t flags)
 {
-    if (request.debug)
-        return AccessCheck::Proceed;
-    stopAddress = address;
     if (memorySystem.prevents(ForcedEvents::DataAlignment))
         flags &= ~(qx::AccessFlags::unaligned | qx::AccessFlags::needsNormalMemory);
     if ((flags & qx::AccessFlags::unaligned) && checkPolicyFault(address, kind))
@@ -199,10 +206,21 @@ AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t 
             return AccessCheck::Stopped;
         }
     }
+    return AccessCheck::Proceed;
+}
 
+AccessCheck VMSAMemoryMapping::checkAccess(std::uint64_t address, std::uint32_t kind, std::uint32_t elementSizeLog2,
+                                           std::uint64_t &stopAddress, std::uint32_t count, std::uint32_t flags)
+{
+    if (request.debug)
+        return AccessCheck::Proceed;
+    stopAddress = address;
     // An atomic operation begins with a read, but must be allowed to write before that.
     const std::uint32_t wholeKind = kind == qx::ReadAccess && flags & qx::AccessFlags::atomic ? +qx::ReadModifyWriteAccess : kind;
     const std::uint8_t needed = requiredPermission(wholeKind);
+    if (permissions.allow(needed) || !isOutsideRegions(entry.permissionFault(permissions, needed)))
+        if (const AccessCheck type = checkType(address, kind, count, flags); type != AccessCheck::Proceed)
+            return type;
     if (!permissions.allow(needed)) {
         if (flags & qx::AccessFlags::nonFaulting)
             return AccessCheck::Stopped;
@@ -327,12 +345,18 @@ std::uint64_t VMSAMemoryMapping::getAbortFillData() const
 
 // --- Translations that failed
 
-void VMSAInvalidMemoryMapping::set(std::uint64_t address, const FaultInfo &newFault, std::uint8_t permissions, int level)
+void VMSAInvalidMemoryMapping::set(std::uint64_t address, const FaultInfo &newFault, const TLBEntry *stage1)
 {
     freshAddress = address;
     fault = newFault;
-    stage1Permissions = permissions;
-    stage1Level = level;
+    stage1Permissions = Permission::All;
+    stage1Device.reset();
+    if (!stage1)
+        return;
+    stage1Permissions = stage1->permissions(request.pan, true).stage1;
+    stage1Refusal = stage1->permissionFault({.stage1 = 0}, permissionFor(request, qx::ReadAccess));
+    if (const MemoryAttributes seen = stage1->dataAttributes(true); request.isData && !seen.isNormal())
+        stage1Device = seen;
 }
 
 const qx::MemoryAttributes *VMSAInvalidMemoryMapping::getTransactionAttributes(std::uint32_t kind) const
@@ -358,8 +382,10 @@ AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::ui
     const bool isAtomicRead = kind == qx::ReadAccess && flags & qx::AccessFlags::atomic;
     const bool stage1Refuses = !stage1Allows(isAtomicRead ? +qx::ReadModifyWriteAccess : kind);
     const bool isAtomic = kind != qx::ReadAccess && kind != qx::WriteAccess;
+    const bool isMisaligned = stage1Device && flags & qx::AccessFlags::unaligned && !(stage1Refuses && isOutsideRegions(stage1Refusal))
+                              && !memorySystem.prevents(ForcedEvents::DataAlignment) && unalignedFaults(memorySystem, *stage1Device, address, busAttributeWord(*stage1Device, PhysicalSpace::NonSecure, true));
     const bool isRead = isAtomicRead ? !stage1Refuses || !stage1Allows(qx::ReadAccess)
                                      : kind == qx::ReadAccess || (isAtomic && !stage1Refuses && fault.s1ptw && memorySystem.features.reports.atomicWalksAreReads);
-    memorySystem.reportFault(request.isData, address, stage1Refuses ? FaultInfo(ABT_PERM, 1, stage1Level) : fault, !isRead);
+    memorySystem.reportFault(request.isData, address, isMisaligned ? FaultInfo(ABT_ALIGN, 1, 0) : stage1Refuses ? stage1Refusal : fault, !isRead);
     return AccessCheck::Stopped;
 }

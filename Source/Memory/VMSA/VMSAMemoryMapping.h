@@ -62,6 +62,7 @@ private:
     bool unalignedFaults(std::uint64_t address) const;
     bool refusesLists() const;
     bool hitsWatchpoint(std::uint64_t address, std::uint32_t size, bool isStore);
+    qx::AccessCheck checkType(std::uint64_t address, std::uint32_t kind, std::uint32_t count, std::uint32_t flags);
     qx::AccessCheck checkSupport(std::uint64_t address, std::uint32_t kind, std::uint32_t flags);
     qx::MemoryAttributes makeAttributes(std::uint32_t kind) const;
 
@@ -87,8 +88,8 @@ public:
     {
     }
 
-    // The permissions of stage 1 where only stage 2 failed: an access that they refuse has that fault.
-    void set(std::uint64_t address, const FaultInfo &fault, std::uint8_t stage1Permissions, int stage1Level);
+    // Where stage 1 succeeded, an access that it refuses has that fault.
+    void set(std::uint64_t address, const FaultInfo &fault, const TLBEntry *stage1);
     const MappingRequest &getRequest() const { return request; }
 
     void release() override { }
@@ -112,6 +113,7 @@ private:
     std::optional<std::uint64_t> freshAddress; // whose translation has just failed, until an access has asked
     FaultInfo fault;
     std::uint8_t stage1Permissions = Permission::All;
-    int stage1Level = 0;
+    FaultInfo stage1Refusal; // of what these don't allow
+    std::optional<MemoryAttributes> stage1Device; // memory of that type
     const qx::MemoryAttributes attributes;
 };
