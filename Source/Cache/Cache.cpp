@@ -82,9 +82,12 @@ void Cache::model()
     users.resize(lines.size());
 }
 
-void Cache::reset()
+void Cache::reset(bool keepsLines)
 {
-    dropAll(everySpace, "Reset received whilst dirty lines exist in the cache.");
+    if (!keepsLines)
+        dropAll(everySpace, "Reset received whilst dirty lines exist in the cache.");
+    lines.lockWays(0);
+    lines.selector = 0;
 }
 
 void Cache::holdInReset(bool isHeld, bool keepsLines)
@@ -96,8 +99,8 @@ void Cache::holdInReset(bool isHeld, bool keepsLines)
     hasBeenAsked = false;
     if (isHeld)
         busMapChanged(0, ~std::uint64_t{0}); // what passes by is to ask again
-    else if (!keepsLines)
-        reset();
+    else
+        reset(keepsLines);
 }
 
 void Cache::leaveOut(std::uint32_t port, bool isLeftOut)
@@ -126,6 +129,8 @@ void Cache::serialize(cp::SerializationInterface &serializer)
     serializer.field("is_in_reset", &isInReset);
     serializer.field("ports_left_out", &portsLeftOut);
     serializer.field("victims", &lines.selector);
+    if (serializer.is_saving() || serializer.has("locked_ways"))
+        cp::fieldBy(serializer, "locked_ways", lines.getLockedWays(), [this](std::uint32_t ways) { lines.lockWays(ways); });
     std::size_t count = 0;
     serializer.start_array("lines", &count);
     for (std::uint32_t next = 0; serializer.is_saving() ? next < lines.size() : count != 0; ++next) {
@@ -231,7 +236,10 @@ static qx::MemoryAttributes withoutWriteThrough(qx::MemoryAttributes attributes)
 qx::MemoryAttributes Cache::attributesAt(std::uint32_t port, const Attributes &attributes) const
 {
     const bool knowsWriteThrough = !(configuration.portsWithoutWriteThrough >> port & 1);
-    return knowsWriteThrough ? attributes : withoutWriteThrough(attributes);
+    Attributes known = knowsWriteThrough ? attributes : withoutWriteThrough(attributes);
+    if (domain.innerIsOuter && (known.attributes & Attributes::ShareabilityMask) == Attributes::InnerShareable)
+        known.attributes ^= Attributes::InnerShareable | Attributes::OuterShareable;
+    return known;
 }
 
 template <class Access>
@@ -533,6 +541,8 @@ void Cache::reportLateAbort(SpaceAddress address, std::uint32_t masterId, Result
     traces.lateAbort.fire(address.address(), 0, address.isNonSecure(), result == Result::DecodeError, address.space());
     lateAbort.drive(true);
     lateAbort.drive(false);
+    if (turn.onRefusedLine)
+        turn.onRefusedLine(masterId, address, result);
 }
 
 // As trace tools take it apart. Whoever looks for the line finds it by either memory type.
@@ -541,8 +551,6 @@ std::uint64_t Cache::tagOf(const Line &line) const
     const auto isCached = [&](unsigned shift) { return std::uint64_t{(line.attributes->attributes >> shift & (Attributes::ReadAllocate | Attributes::WriteAllocate)) != 0}; };
     return line.address.address() | line.isValid | line.isUnique << 1 | line.isDirty << 2 | isCached(0) << 56 | isCached(Attributes::outerShift) << 57
            | std::uint64_t{line.shareability() >> 8} << 58 | std::uint64_t{line.address.space()} << 62;
-    if (turn.onRefusedLine)
-        turn.onRefusedLine(masterId, address, result);
 }
 
 // Software that reaches a page in two ways can lose what one of them has in the cache.

@@ -54,8 +54,8 @@ public:
 
     void model();
     bool isModelled() const { return keepsLines; }
-    // Forgets all lines.
-    void reset();
+    // Forgets all lines, unless they are to survive.
+    void reset(bool keepsLines = false);
     // Meanwhile it answers nobody but debuggers. Then it has forgotten its lines, unless they are to survive.
     void holdInReset(bool isHeld, bool keepsLines);
     void serialize(cp::SerializationInterface &serializer);
@@ -84,6 +84,7 @@ public:
         std::uint32_t level = 1; // 1 for all that is shareable, 2 outer shareable, 3 none
         bool passesMaintenance = true;
         bool passesPersistence = false; // they do hear of what is to survive a loss of power
+        bool innerIsOuter = false; // masters above share with all what is only for some
     };
     // The memory type by which such cleaning is told from other.
     static constexpr std::uint32_t persistenceType = 0x0E, persistenceMask = 0xEF;

@@ -155,7 +155,8 @@ public:
         return lines[set * geometry.ways + (free ? std::countr_zero(free) : chosen)];
     }
     // A bit for each way that takes no new lines. One way always does.
-    void lockWays(std::uint32_t mask) { lockedWays = mask; }
+    void lockWays(std::uint32_t mask) { lockedWays = geometry.ways < 32 ? mask & ((1u << geometry.ways) - 1) : mask; }
+    std::uint32_t getLockedWays() const { return lockedWays; }
 
     std::uint32_t selector = 0; // counts victims, and so decides among valid lines
 

@@ -564,6 +564,7 @@ void QorRuvelCluster::createClusterPower()
     power = add<ClusterPower>(*sharedUnit, parameters, sharedUnit->getCache(), std::move(cores));
     power->publishTraceSources(sharedUnit->getTraces());
     power->onReset = [this] { resetSharedRegisters(); };
+    power->onDevicesAdmitted = [this](bool areAdmitted) { sharedUnit->admitDevices(areAdmitted); };
     for (ProductRegisters *const ofCore : registers)
         if (ofCore)
             ofCore->onClusterControl = [this] {
@@ -675,8 +676,7 @@ void QorRuvelCluster::reset(int level)
         const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
         if (cleansAtReset)
             view->getCache().maintainAll({.cleans = true, .invalidates = false}, cache::Cache::everySpace);
-        if (!(isOfCore ? keepsLevel1 : keepsLevel2))
-            view->getCache().reset();
+        view->getCache().reset(isOfCore ? keepsLevel1 : keepsLevel2);
     }
     resetSharedRegisters();
     ProcessorComponent::reset(level);
@@ -1177,7 +1177,8 @@ void QorRuvelCluster::setBroadcast(std::uint32_t input, bool isOn)
     domain.allowFarAtomics(isBroadcast[Atomics]);
     externalBus->setSharing({inner, isBroadcast[Outer], isBroadcast[Atomics]});
     sharedUnit->getCache()->setDomain({.level = inner && isBroadcast[Outer] ? 1u : inner || isBroadcast[Outer] ? 2u : 3u,
-                                       .passesMaintenance = isBroadcast[CacheMaintenance], .passesPersistence = isBroadcast[Persistence]});
+                                       .passesMaintenance = isBroadcast[CacheMaintenance], .passesPersistence = isBroadcast[Persistence],
+                                       .innerIsOuter = getCoreCaches(0).innerIsOuterShareable});
 }
 
 void QorRuvelCluster::flushLevel2()

@@ -82,6 +82,7 @@ static constexpr struct {
     {kaldos, "has_aarch32_dbgdidr_etc", 0},
     {kaldos, "hcr_el2_miocnce_is_rw", 1},
     {Vindar, "VAL_can_set_perf_mon_counters_to_zero", 1},
+    {Vindar, "ish_is_osh", 1},
 };
 
 // FPSID, and the code that PMCR gives beside the implementer: 0 for neither.

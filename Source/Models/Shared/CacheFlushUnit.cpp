@@ -29,6 +29,7 @@ CacheFlushUnit::CacheFlushUnit(const std::string &instanceName, kq::SimulationCo
     request.setValue.addBehaviour<&CacheFlushUnit::onRequest>(this);
     enable.setValue.addBehaviour<&CacheFlushUnit::onEnable>(this);
     resetInput.setValue.addBehaviour<&CacheFlushUnit::onReset>(this);
+    control.reset.addBehaviour<[](CacheFlushUnit *unit, int) { unit->reset(); }>(this);
 
     traces.addTraceSource(&stateChange);
     const auto functions = std::make_shared<kq::OskiBase::RegisterFunctions>(kq::OskiBase::RegisterFunctions{.read = [this](std::uint32_t, std::uint64_t *value) {

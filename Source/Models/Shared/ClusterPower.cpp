@@ -114,7 +114,7 @@ ClusterPower::Answer ClusterPower::switchOff()
     powerChanged.fire(powerMode, Off, active);
     tell(SystemCoherency::Action::Leave);
     powerMode = Off;
-    isSwitchedOff = true;
+    setSwitchedOff(true);
     return kq::PChannel::Accept;
 }
 
@@ -125,10 +125,16 @@ ClusterPower::Answer ClusterPower::switchOn(std::uint32_t mode)
     followSoftware();
     tell(SystemCoherency::Action::Join);
     powerMode = On;
-    isSwitchedOff = false;
+    setSwitchedOff(false);
     operatingMode = mode;
     powerWays();
     return kq::PChannel::Accept;
+}
+
+void ClusterPower::setSwitchedOff(bool isOff)
+{
+    if (std::exchange(isSwitchedOff, isOff) != isOff)
+        onDevicesAdmitted(!isOff);
 }
 
 ClusterPower::Answer ClusterPower::changeMode(std::uint32_t mode)
@@ -250,7 +256,7 @@ void ClusterPower::reset()
     followSoftware();
     operatingMode = defaultMode;
     powerMode = startsOn ? On : Off;
-    isSwitchedOff = false;
+    setSwitchedOff(false);
     note("simulationReset(): power mode: " + powerName(powerMode) + ", operating mode: " + modeName(operatingMode));
 }
 
@@ -268,7 +274,7 @@ void ClusterPower::onResetInput(kq::Signal::State level)
         powerMode = Off;
     } else {
         powerMode = On;
-        isSwitchedOff = false;
+        setSwitchedOff(false);
         active |= wantsPower;
         report();
     }
@@ -298,6 +304,6 @@ void ClusterPower::serialize(cp::SerializationInterface &serializer)
     serializer.field("has_offered", &hasOffered);
     serializer.field("is_in_reset", &isInReset);
     if (serializer.is_saving() || serializer.has("is_switched_off"))
-        serializer.field("is_switched_off", &isSwitchedOff);
+        cp::fieldBy(serializer, "is_switched_off", isSwitchedOff, [this](bool isOff) { setSwitchedOff(isOff); });
     serializer.end_object("cluster_power");
 }

@@ -39,6 +39,8 @@ public:
 
     // The cluster begins anew: its registers, too.
     std::function<void()> onReset = [] {};
+    // Without power it refuses them.
+    std::function<void(bool areAdmitted)> onDevicesAdmitted = [](bool) {};
 
     void publishTraceSources(kq::ComponentTrace &registry);
     void reset() override;
@@ -59,6 +61,7 @@ private:
     Answer switchOff();
     Answer switchOn(std::uint32_t mode);
     Answer changeMode(std::uint32_t mode);
+    void setSwitchedOff(bool isOff);
     void followSoftware();
     void powerWays();
     void warnOfMode() const;

@@ -21,6 +21,7 @@ PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *con
     , cores(cores)
     , corePorts(std::make_unique<qx::Bus[]>(2 * cores + 2))
     , targets(2 * cores + 2)
+    , nowhere(colonQualifiedName("nowhere"), context, 0, {})
     , traces("PYX", quorinVersion)
 {
     registerOskiInterface("", &traces);
@@ -54,11 +55,28 @@ void PYXModule::lead(std::uint32_t port, kq::Port &target)
     kq::connectPorts(corePorts[port], target);
 }
 
+kq::Port &PYXModule::wayFrom(std::uint32_t port)
+{
+    const bool isOfDevices = port >= 2 * cores;
+    return isOfDevices && !admitsDevices ? nowhere.findPort("qxbus_s") : isCacheModelled ? cache->findPort("upstream", port) : busMaster;
+}
+
 void PYXModule::modelCaches()
 {
     cache->model();
+    isCacheModelled = true;
     for (std::uint32_t port = 0; port < targets.size(); ++port)
-        lead(port, cache->findPort("upstream", port));
+        lead(port, wayFrom(port));
+}
+
+void PYXModule::admitDevices(bool areAdmitted)
+{
+    admitsDevices = areAdmitted;
+    for (std::uint32_t port = 2 * cores; port < targets.size(); ++port) {
+        lead(port, wayFrom(port));
+        if (!corePorts[port].busMapChanged.isUnbound())
+            corePorts[port].busMapChanged(0, ~std::uint64_t{0});
+    }
 }
 
 void PYXModule::placeLevel2(cache::Cache &level2, std::uint32_t first, std::uint32_t count)

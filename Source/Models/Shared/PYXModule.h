@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/Bus.h"
+#include "Bus/QXBusMapper.h"
 #include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
 
@@ -30,6 +31,8 @@ public:
     // Where all cores meet when the state of caches is modelled. It has lines when there is a level 3 cache. Null for a unit by itself.
     cache::Cache *getCache() { return cache; }
     void modelCaches();
+    // Those at "acp_s" and "virtio_s" are refused otherwise.
+    void admitDevices(bool areAdmitted);
     // What some of the cores share on their way here. They are numbered from the first one on.
     void placeLevel2(cache::Cache &level2, std::uint32_t first, std::uint32_t count);
     // What trace tools hear of the unit.
@@ -41,11 +44,15 @@ public:
 private:
     // The port leads there, and no longer elsewhere.
     void lead(std::uint32_t port, kq::Port &target);
+    // To memory
+    kq::Port &wayFrom(std::uint32_t port);
 
     const std::uint32_t cores;
     std::unique_ptr<qx::Bus[]> corePorts; // "qxbus_l3_s", and those of devices
     std::vector<kq::Port *> targets;      // of these
     cache::Cache *cache = nullptr;        // a child
+    bool isCacheModelled = false, admitsDevices = true;
+    qx::QXBusMapper nowhere;              // refuses all
     kq::ComponentTrace traces;
 };
 
