@@ -853,7 +853,12 @@ TEST(Pravo32, KeepsTwoTranslationsInEachSetOfAnAccurateTlb)
         kernel.word(0xE0854204); // add r4, r5, r4, lsl #4
     }
     kernel.exit(4);
-    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-BexilMPx1", {{"device-accurate-tlb", "1"}}), std::to_string(0x12));
+    host::Machine machine("QOR_Pravo-BexilMPx1", {{"device-accurate-tlb", "1"}});
+    kernel.loadInto(machine);
+    std::uint32_t spilled = 0;
+    machine.getCore().getTraceRegistry().FindTraceSource("MMU_TLB_SPILL")->RegisterCounter32(&spilled);
+    EXPECT_EQ(machine.run(100'000).exitCode, 0x12);
+    EXPECT_GT(spilled, 0u);
 }
 
 TEST(Pravo32, LetsPlatformsPutUnitsBeforeCaches)

@@ -540,12 +540,11 @@ void AddressTranslator::contentsInvalidated(const TLBInvalidateRequest &request)
     std::uint8_t &ofRegime = unknownContents[static_cast<unsigned>(request.regime)];
     if (!ofRegime || (request.byAsid && registersOf(request.regime).usesAsids()))
         return;
-    if (hasStage2(request.regime) && request.byVmid) {
-        unknownOfGuests[request.vmid] = 0;
-    } else {
-        ofRegime = 0;
+    const auto left = static_cast<std::uint8_t>(instructionTlb ? ~request.sides : 0);
+    if (hasStage2(request.regime) && request.byVmid)
+        unknownOfGuests.try_emplace(request.vmid, ofRegime).first->second &= left;
+    else if (!(ofRegime &= left))
         unknownOfGuests.clear();
-    }
 }
 
 } // namespace vmsa

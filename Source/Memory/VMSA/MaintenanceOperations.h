@@ -25,6 +25,8 @@ struct TlbiOperation {
     bool lastLevelOnly;
     bool isRange;
     std::int8_t fineTrap = -1; // the bit of HFGITR_EL2 that traps it
+    enum Sides : std::uint8_t { OfData = 1, OfInstructions = 2, Both = 3 };
+    Sides sides = Both;        // whose TLB is meant, on cores that have two
 };
 
 // An instruction that translates an address into PAR_EL1.

@@ -1154,6 +1154,7 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
             return;
         return postMaintenance({data, operation.scope != TlbiOperation::Local});
     }
+    request.sides = operation.sides;
     request.xsOnly = nXS;
     data.lastLevelOnly = operation.lastLevelOnly;
     data.stage1 = operation.target != TlbiOperation::Stage2;

@@ -144,8 +144,11 @@ std::uint32_t VMSATLB::takeSlotInSet(const TLBEntry &entry)
     const std::uint32_t set = isPage ? static_cast<std::uint32_t>(entry.vaBase >> entry.sizeLog2) % sets : 0;
     const std::uint32_t index = set * ways + victim;
     victim = (victim + 1) % ways;
-    if (slots[index].entry)
+    if (slots[index].entry) {
         slots[index].entry->release();
+        if (trace)
+            trace->spilled();
+    }
     return index;
 }
 

@@ -44,6 +44,7 @@ struct TLBInvalidateRequest {
     bool ipaNonSecure = false; // stage-2 TLBs only
     int levelHint = 0; // not 0: only entries from this level of the tables
     bool xsOnly = false; // entries with the XS attribute stay
+    std::uint8_t sides = 3; // TlbiOperation::Sides
 };
 
 // Software can have new entries stay until it invalidates them by their ASID: those of Secure memory, or all. They have places of

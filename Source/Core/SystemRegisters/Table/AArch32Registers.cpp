@@ -679,21 +679,23 @@ void defineTlbMaintenance(const RegisterUnits &units)
         if (row.isRange || row.scope == TlbiOperation::OuterShareable || row.op1 == 6 || row.target == TlbiOperation::El1WithStage2)
             continue;
         const bool ofEL1 = row.op1 == 0, byPage = row.byAddress && row.target != TlbiOperation::Stage2;
-        const auto maintain = [&mmu = units.mmu, &state = units.state, &row, byPage](std::uint32_t operand, std::uint32_t bank) {
-            const std::uint64_t asid = row.byAsid ? std::uint64_t{operand & 0xFF} << 48 : 0;
-            mmu.maintainTlb(row, byPage ? operand >> 12 | asid : row.byAddress ? operand : asid, isForNonSecure(state, row.op1, bank), false);
-            return AccessOutcome::Allowed;
-        };
         Rule *const trap = ofEL1 ? ttlb : row.target == TlbiOperation::El2 ? hypTranslation : translationOfGuests;
-        const auto defineAt = [&](unsigned crm, const char *tlb = "") {
-            define(units, nameOf(row, tlb), {8, row.op1, crm, row.op2}, {ofEL1 ? el1Write : el2Write, trap, ofEL1 && row.scope == TlbiOperation::InnerShareable ? ttlbis : nullptr}, maintain);
+        const auto defineAt = [&](unsigned crm, const char *tlb = "", TlbiOperation::Sides sides = TlbiOperation::Both) {
+            TlbiOperation operation = row;
+            operation.sides = sides;
+            define(units, nameOf(row, tlb), {8, row.op1, crm, row.op2}, {ofEL1 ? el1Write : el2Write, trap, ofEL1 && row.scope == TlbiOperation::InnerShareable ? ttlbis : nullptr},
+                   [&mmu = units.mmu, &state = units.state, operation, byPage](std::uint32_t operand, std::uint32_t bank) {
+                const std::uint64_t asid = operation.byAsid ? std::uint64_t{operand & 0xFF} << 48 : 0;
+                mmu.maintainTlb(operation, byPage ? operand >> 12 | asid : operation.byAddress ? operand : asid, isForNonSecure(state, operation.op1, bank), false);
+                return AccessOutcome::Allowed;
+            });
         };
         defineAt(row.crm);
         // Once there were TLBs for instructions and for data, with one operation less since there is Hyp mode.
         const unsigned operations = units.features.profile == CoreFeatures::ClassicProfile && !units.features.hasEL2 ? 4 : 3;
         if (ofEL1 && row.crm == 7 && row.op2 < operations) {
-            defineAt(5, "I");
-            defineAt(6, "D");
+            defineAt(5, "I", TlbiOperation::OfInstructions);
+            defineAt(6, "D", TlbiOperation::OfData);
         }
     }
 }
