@@ -234,7 +234,7 @@ void WriteBuffer::passNext()
 
 void WriteBuffer::reset()
 {
-    if (isInTransaction)
+    if (std::exchange(isInTransaction, false))
         resetInTransaction.fire();
     if (!pages.empty())
         resetWhenDirty.fire();

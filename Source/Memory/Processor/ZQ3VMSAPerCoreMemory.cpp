@@ -165,6 +165,8 @@ void ZQ3VMSAPerCoreMemory::addCaches()
 
 void ZQ3VMSAPerCoreMemory::holdInReset(bool isHeld, bool keepsLevel1, bool keepsLevel2)
 {
+    if (isHeld)
+        vmsa.resetStores();
     if (firstThread)
         return;
     for (cache::Cache *const cache : {own.data, own.instructions, own.level2})

@@ -293,8 +293,7 @@ void VMSA::reset(bool cold)
     if (coupledMemories)
         coupledMemories->reset();
     regions.reset();
-    if (waitingStores)
-        waitingStores->reset();
+    resetStores();
     cacheLevels.reset(cold);
     translator.deriveAll();
     translator.invalidateAll();
@@ -1154,8 +1153,8 @@ void VMSA::maintainTlb(const TlbiOperation &operation, std::uint64_t operand, bo
             return;
         return postMaintenance({data, operation.scope != TlbiOperation::Local});
     }
-    request.sides = operation.sides;
     request.xsOnly = nXS;
+    request.sides = operation.sides;
     data.lastLevelOnly = operation.lastLevelOnly;
     data.stage1 = operation.target != TlbiOperation::Stage2;
     data.stage2 = operation.target == TlbiOperation::Stage2 || operation.target == TlbiOperation::El1AllVmids
