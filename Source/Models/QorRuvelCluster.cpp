@@ -895,7 +895,7 @@ void QorRuvelCluster::compareCaches()
 {
     if (const std::string mistake = cache::Turn::findWrongChoice(); !mistake.empty())
         message(getHierarchicalName() + ": " + mistake, Fatal);
-    if (getCoreCaches(0).modelsDataCaches && qx::FastRAM::get())
+    if ((getCoreCaches(0).modelsDataCaches || getCoreCaches(0).modelsInstructionCaches) && qx::FastRAM::get())
         message("Incompatible Cache Configuration\nCache State modelling & FastRAM detected.\nThese two features are incompatible. The model will now exit.\n\n", Fatal);
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
         const CoreCacheConfiguration &caches = getCoreCaches(core);
