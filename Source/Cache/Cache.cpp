@@ -275,13 +275,15 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
 
     const std::uint32_t lineLength = configuration.geometry.lineLength;
     const std::uint64_t length = record.length();
-    if (attributes.attributes & Attributes::Exclusive && length && down.address / lineLength != (down.address + length - 1) / lineLength) {
-        if (record.beatResponses) // no reservation covers both lines
+    const bool isExclusive = attributes.attributes & Attributes::Exclusive && length;
+    attributes.attributes &= ~Attributes::Exclusive; // what is read and written for it is plain
+    const bool isInTwoLines = down.address / lineLength != (down.address + length - 1) / lineLength; // which no reservation covers
+    if (isExclusive && (isInTwoLines || (configuration.portsOfDevices >> port & 1 && !monitorDevice(port, down.address, length, attributes, isRead)))) {
+        if (record.beatResponses)
             std::memset(record.beatResponses, static_cast<int>(Result::ExclusiveAbort), record.count);
         record.index = record.count;
         return Result::ExclusiveAbort;
     }
-    attributes.attributes &= ~Attributes::Exclusive; // what is read and written for it is plain
     Result result = Result::Ok;
     std::uint64_t done = 0;
     std::array<Guess, 16> guesses;
@@ -325,6 +327,19 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         if (Line *const line = used ? lines.confirm(used, {down.address, attributes}) : lines.find({down.address, attributes}))
             grant(record, *line, page, isRead);
     return result;
+}
+
+bool Cache::monitorDevice(std::uint32_t port, std::uint64_t address, std::uint64_t length, const Attributes &attributes, bool isRead)
+{
+    DeviceReservations::Contents found{};
+    if (length > found.size())
+        return false;
+    Request request{port, kindOf(Kind::Default, attributes, policy.isNormal(attributes), true), attributes, {address, attributes}, found.data(), static_cast<std::uint32_t>(length)};
+    perform<qx::AccessRead>(request);
+    if (!isRead)
+        return ofDevices.use(attributes.masterId, request.address, found);
+    ofDevices.reserve(attributes.masterId, request.address, found);
+    return true;
 }
 
 // What lies in one line.

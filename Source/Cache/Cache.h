@@ -8,6 +8,7 @@
 #include "Cache/AllocationPolicy.h"
 #include "Cache/CacheMessages.h"
 #include "Cache/CacheTraceSources.h"
+#include "Cache/DeviceReservations.h"
 #include "Cache/DirectMemory.h"
 #include "Cache/Latencies.h"
 #include "Cache/LineStore.h"
@@ -43,6 +44,7 @@ public:
         bool isAsked = true; // by caches below; most instruction caches aren't, and keep what software doesn't invalidate
         AllocationPolicy policy = {};
         std::uint32_t portsWithoutWriteThrough = 0; // a bit for each upstream port to which such memory isn't cacheable
+        std::uint64_t portsOfDevices = 0; // the same, to which masters have no monitors of their own for exclusive accesses
         std::uint32_t linesAhead = 0; // that come with a line of code, in the same page
         Latencies latencies = {};
         bool isModelled = true; // else it keeps no lines until model() is called
@@ -183,6 +185,8 @@ private:
     bool concerns(const qx::MemoryAttributes &attributes) const;
     qx::MemoryAttributes attributesAt(std::uint32_t port, const qx::MemoryAttributes &attributes) const;
     template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
+    // False when an exclusive store has to fail.
+    bool monitorDevice(std::uint32_t port, std::uint64_t address, std::uint64_t length, const qx::MemoryAttributes &attributes, bool isRead);
     template <class Access> std::optional<Result> lend(Page &page, const typename qx::LineLender<Access>::Request &request);
     template <class Access> Result perform(Request &request);
     Page &pageOf(std::uint32_t port, std::uint64_t address);
@@ -290,6 +294,7 @@ private:
     std::uint64_t portsLeftOut = 0; // a bit for each
     bool isFanOutReported = false;
     bool isInReset = false, knowsReset = false, hasBeenAsked = false;
+    DeviceReservations ofDevices;
     std::array<std::vector<std::pair<const std::uint32_t *, Listener>>, static_cast<std::size_t>(Work::Count)> listeners; // by work
     kq::ComponentTrace registry;
     CacheTraceSources traces;

@@ -384,6 +384,52 @@ TEST(GuestCaches, DevicesCanTakePart)
     }
 }
 
+// A core counts a word up once a device has reserved it. The device stores there only if nobody else has.
+TEST(GuestCaches, ReservationsOfDevicesEndWithStoresOfCores)
+{
+    using Attributes = qx::MemoryAttributes;
+    constexpr std::uint32_t writeBack = Attributes::Bufferable | Attributes::Modifiable | Attributes::ReadAllocate | Attributes::WriteAllocate;
+    constexpr std::uint64_t agreement = buffer + 0x1000;
+    TranslatedProgram program;
+    program.mov(9, buffer);
+    program.mov(10, agreement);
+    program.store(9, 9);
+    const std::uint64_t again = program.here();
+    program.load(5, 10);
+    program.branchIfZero(5, again);
+    program.addConstant(9, 9, 1);
+    program.mov(10, buffer);
+    program.store(9, 10);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
+    program.loadInto(machine);
+    machine.run(50'000);
+    qx::TestMaster device(machine.getModel().findPort("virtio_s"));
+    const std::uint32_t plain = Attributes::NonSecure | Attributes::InnerShareable | writeBack << Attributes::outerShift | writeBack;
+    std::uint32_t value = 0;
+    const auto load = [&] {
+        device.attributes.attributes = plain | Attributes::Exclusive;
+        return device.access<qx::AccessRead>(buffer, &value, 2);
+    };
+    const auto store = [&] {
+        device.attributes.attributes = plain | Attributes::Exclusive;
+        return device.access<qx::AccessWrite>(buffer, &value, 2);
+    };
+    using enum qx::Tx_Result;
+    EXPECT_EQ(store(), ExclusiveAbort) << "without a load";
+    EXPECT_EQ(load(), Ok);
+    EXPECT_EQ(value, buffer);
+    EXPECT_EQ(store(), Ok);
+    EXPECT_EQ(store(), ExclusiveAbort) << "one for each load";
+    EXPECT_EQ(load(), Ok);
+    device.attributes.attributes = plain;
+    device.write32(agreement, 1);
+    machine.run(50'000);
+    EXPECT_EQ(store(), ExclusiveAbort) << "the core was faster";
+    EXPECT_EQ(load(), Ok);
+    EXPECT_EQ(value, buffer + 1);
+}
+
 TEST(GuestCaches, SomeProductsTakeOnlyCachedAccessesFromAccelerators)
 {
     using Attributes = qx::MemoryAttributes;

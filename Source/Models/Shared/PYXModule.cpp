@@ -31,8 +31,8 @@ PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *con
         constexpr const char *parameter = "squash_iside_innerWTouterWT_to_non_cacheable";
         const std::uint32_t ofInstructions = parameters.isOn(parameter) ? ((1u << cores) - 1) << cores : 0;
         cache = new cache::Cache(colonQualifiedName("l3_cache"), context, turn,
-                                 {.geometry = level3.geometry(), .upstreamPorts = 2 * cores + 2, .portsWithoutWriteThrough = ofInstructions, .latencies = level3.latencies,
-                                  .isModelled = false});
+                                 {.geometry = level3.geometry(), .upstreamPorts = 2 * cores + 2, .portsWithoutWriteThrough = ofInstructions,
+                                  .portsOfDevices = std::uint64_t{3} << 2 * cores, .latencies = level3.latencies, .isModelled = false});
         addChild(cache);
         kq::connectPorts(cache->findPort("downstream"), busMaster);
     }
