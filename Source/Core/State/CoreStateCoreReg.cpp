@@ -1,5 +1,7 @@
 #include "Core/State/CoreStateCoreReg.h"
 
+#include <iterator>
+
 using namespace guest;
 
 void *CoreStateCoreReg::getRegisterAddress(RegisterId id)
