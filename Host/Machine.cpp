@@ -33,7 +33,6 @@ namespace host {
 namespace {
 
 constexpr std::uint64_t clockHz = 100'000'000;
-constexpr std::uint64_t ticksPerInstruction = static_cast<std::uint64_t>(1 / (clockHz * Scheduler::tickLength) + 0.5);
 // A single core has nobody who waits for its turn.
 constexpr std::uint64_t singleCoreSlice = 100'000, multiCoreSlice = 10'000;
 
@@ -195,8 +194,8 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     execution.interruptModel = [this] { control.interrupt(); };
     execution.isModelDisabled
         = [this] { return std::ranges::any_of(cores, [](Core *core) { return core->getScheduler().isClockStopped(CoreScheduler::ByDebugger); }); };
-    sliceLength = cores.size() == 1 ? singleCoreSlice : multiCoreSlice;
     control.reset(0);
+    setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
 
     const bool hasOwnController = model->findPortIfExists("spi_in", 0);
     if (cores.front()->getState().features.hasInterruptInterface && !hasOwnController) {
@@ -367,58 +366,33 @@ std::uint64_t Machine::instructionCount() const
     return count;
 }
 
-void Machine::setSlices(std::uint64_t instructions, bool areExact)
+void Machine::setSliceLength(std::uint64_t instructions)
 {
-    for (Core *core : cores) {
-        if (core->getScheduler().getTicksPerCall() != instructions)
-            core->getScheduler().setTicksPerCall(instructions);
-        core->getState().setStopsAnywhere(CoreState::ForHost, areExact);
-    }
+    for (Core *core : cores)
+        core->getScheduler().setTicksPerCall(instructions);
 }
 
-// The scheduler knows only time: it gets what all cores together need for the rest, again and again, for some may sleep.
-// While all do, it goes straight to what happens next. Translated code ends a slice behind its loop or block: near the
-// limit, where that would be too late, it does so anywhere, and one core at a time has its turn.
-Scheduler::End Machine::runInstructions(std::uint64_t &left)
+// Cores that all sleep cost a limit nothing, however long that lasts. Only where a whole lot happens meanwhile that wakes none of
+// them, such as a periodic timer with its interrupt masked, nothing ever will.
+Scheduler::End Machine::runInstructions()
 {
-    if (left == 0)
-        return Scheduler::End::TimeReached;
-    // Whoever sleeps longer isn't woken by what still happens, such as a periodic timer with its interrupt masked.
-    constexpr auto longestSleep = static_cast<std::uint64_t>(3600 / Scheduler::tickLength);
-    constexpr std::uint64_t longestBlock = 1024;
-    double together = 0; // in instructions per cycle of the platform
-    for (Core *core : cores)
-        together += double(core->getScheduler().getClockMultiplier()) / core->getScheduler().getClockDivider();
+    constexpr auto longSleep = static_cast<std::uint64_t>(3600 / Scheduler::tickLength);
+    constexpr std::uint64_t hopeless = 50'000'000;
     Scheduler &scheduler = simulation.scheduler;
-    const auto timeAfter = [&](double cycles) {
-        constexpr std::uint64_t never = ~std::uint64_t{0};
-        const std::uint64_t now = scheduler.currentTimeTicks();
-        const double ticks = std::ceil(cycles * ticksPerInstruction);
-        return ticks < static_cast<double>(never - now) ? now + static_cast<std::uint64_t>(ticks) : never;
-    };
-    std::vector<std::uint64_t> counts;
-    for (Core *core : cores)
-        counts.push_back(core->getState().instructionCount);
-    std::uint64_t asleepSince = scheduler.currentTimeTicks();
-    for (;;) {
-        const std::uint64_t margin = 2 * longestBlock * cores.size();
-        const bool isNear = left <= margin;
-        const std::uint64_t free = isNear ? left : left - margin, slice = std::clamp<std::uint64_t>(free / cores.size(), 1, sliceLength),
-                            turn = std::min(free, slice * cores.size());
-        setSlices(slice, isNear);
-        const Scheduler::End end = isNear ? scheduler.runNext()
-                                          : scheduler.run(std::max(timeAfter(static_cast<double>(free - turn) / together), scheduler.timeOfNext()));
-        std::uint64_t executed = 0;
-        for (std::size_t core = 0; core < cores.size(); ++core) {
-            const std::uint64_t count = cores[core]->getState().instructionCount, before = std::exchange(counts[core], count);
-            executed += count - (count < before ? 0 : before); // behind a reset a core counts anew
-        }
-        if (executed)
-            asleepSince = scheduler.currentTimeTicks();
-        left -= std::min(left, executed);
-        if (end != Scheduler::End::TimeReached || left == 0 || scheduler.currentTimeTicks() - asleepSince > longestSleep)
+    std::uint64_t happened = scheduler.getEventCount();
+    while (allowance.left) {
+        const std::uint64_t before = allowance.left, now = scheduler.currentTimeTicks();
+        const Scheduler::End end = scheduler.run(now + std::min(longSleep, ~now));
+        if (end == Scheduler::End::Break && std::exchange(allowance.isUsedUp, false))
+            break;
+        if (end != Scheduler::End::TimeReached)
             return end;
+        if (allowance.left != before)
+            happened = scheduler.getEventCount();
+        else if (scheduler.getEventCount() - happened > hopeless)
+            return Scheduler::End::Idle;
     }
+    return Scheduler::End::TimeReached;
 }
 
 kq::OskiMap Machine::debugInterfaces()
@@ -437,10 +411,13 @@ bool Machine::hasProgramEnded() const
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
-    setSlices(sliceLength, false);
-    std::uint64_t left = limit.value_or(0);
+    allowance = {};
+    if (limit)
+        allowance.left = *limit;
+    for (Core *core : cores)
+        core->getScheduler().setAllowance(allowance);
     const Scheduler::End end = execution.run(
-        [&] { return limit ? runInstructions(left) : simulation.scheduler.run(); },
+        [&] { return limit ? runInstructions() : simulation.scheduler.run(); },
         [this] { return hasProgramEnded(); });
     if (unhandled)
         return {Result::Failed, 1, describeException()};

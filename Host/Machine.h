@@ -2,6 +2,7 @@
 
 #include "Bus/BusSlave.h"
 #include "Bus/BusSlaveControl.h"
+#include "Core/Component/InstructionAllowance.h"
 #include "Framework/ClockDivider.h"
 #include "Framework/KQControlProtocol.h"
 #include "Framework/MasterClock.h"
@@ -75,9 +76,8 @@ public:
 
     // Of all cores.
     std::uint64_t instructionCount() const;
-    // Instructions between two moments at which the rest of the platform may run; towards a limit there are fewer.
-    // It isn't part of the saved state.
-    void setSliceLength(std::uint64_t instructions) { sliceLength = instructions; }
+    // Instructions between two moments at which the rest of the platform may run. It is part of the saved state.
+    void setSliceLength(std::uint64_t instructions);
 
 private:
     // Calls visit(host memory, bytes done, bytes) for each piece of a range.
@@ -91,8 +91,7 @@ private:
     void startIn(bool aarch64);
     void reset(int level);
     void forgetEnd(); // of a program that has failed
-    void setSlices(std::uint64_t instructions, bool areExact);
-    Scheduler::End runInstructions(std::uint64_t &left);
+    Scheduler::End runInstructions();
     bool hasProgramEnded() const;
     void transferState(const std::string &directory, bool isSaving);
     void printMessage(const std::string &text, int severity);
@@ -115,7 +114,7 @@ private:
     kq::KQControlProtocol control;
     std::vector<std::unique_ptr<TraceListener>> listeners;
 
-    std::uint64_t sliceLength;
+    InstructionAllowance allowance;
     std::int32_t exitCode = 0;
     // The first exception that the guest can't handle.
     struct Unhandled {

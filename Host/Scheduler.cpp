@@ -305,44 +305,29 @@ Scheduler::End Scheduler::run(std::uint64_t until)
 {
     limit = until;
     brokenRunnable = nullptr;
-    for (;;)
-        if (const std::optional<End> end = proceed())
-            return *end;
-}
-
-Scheduler::End Scheduler::runNext()
-{
-    limit = reached = timeOfNext();
-    brokenRunnable = nullptr;
-    if (const std::optional<End> end = proceed())
-        return *end;
-    now = std::max(now, std::min(reached, timeOfNext()));
-    return brokenRunnable ? End::Break : End::TimeReached;
-}
-
-std::optional<Scheduler::End> Scheduler::proceed()
-{
-    if (attention.exchange(false)) {
-        runPostedCallbacks();
-        if (stopRequested.exchange(false))
-            return End::Stopped;
+    for (;;) {
+        if (attention.exchange(false)) {
+            runPostedCallbacks();
+            if (stopRequested.exchange(false))
+                return End::Stopped;
+        }
+        if (brokenRunnable)
+            return End::Break;
+        if (agenda.empty())
+            return End::Idle;
+        const Entry next = agenda.back();
+        if (next.time > limit) {
+            now = limit;
+            return End::TimeReached;
+        }
+        agenda.pop_back();
+        next.activity->scheduled = false;
+        now = next.time;
+        ++eventCount;
+        if (rate > 0)
+            holdBack();
+        next.activity->happen();
     }
-    if (brokenRunnable)
-        return End::Break;
-    if (agenda.empty())
-        return End::Idle;
-    const Entry next = agenda.back();
-    if (next.time > limit) {
-        now = limit;
-        return End::TimeReached;
-    }
-    agenda.pop_back();
-    next.activity->scheduled = false;
-    now = next.time;
-    if (rate > 0)
-        holdBack();
-    next.activity->happen();
-    return {};
 }
 
 void Scheduler::stop()
@@ -367,7 +352,6 @@ void Scheduler::advance(std::uint64_t ticks)
     }
     if (!current || current->ending)
         return;
-    reached = time;
     schedule(*current, time);
     current->pause();
 }
@@ -377,7 +361,8 @@ void Scheduler::breakDone(SchedulerRunnable *runnable)
     if (!current || current->ending)
         return;
     brokenRunnable = runnable;
-    schedule(*current, now);
+    current->scheduled = true;
+    agenda.push_back({now, current}); // it goes on with its turn before others get theirs
     current->pause();
 }
 

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <cstdint>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 namespace cp {
@@ -31,11 +30,8 @@ public:
 
     // Runs the platform until a time in ticks.
     End run(std::uint64_t until = ~std::uint64_t{0});
-    // Lets only the next thing happen: one turn of a thread, a timer or what was posted. The time that a thread takes passes, up
-    // to what happens then.
-    End runNext();
-    // When something happens next; now if nothing is left.
-    std::uint64_t timeOfNext() const { return agenda.empty() ? now : agenda.back().time; }
+    // How often a thread, a timer or a callback has had its turn.
+    std::uint64_t getEventCount() const { return eventCount; }
     // Makes run() return soon; callable from any host thread.
     void stop();
     // The time, and what waits for it. Everything that waits must exist when that is restored, under the same name.
@@ -78,14 +74,13 @@ private:
     void withdraw(Activity &activity);
     void runPostedCallbacks();
     void holdBack();
-    std::optional<End> proceed(); // up to the limit; how that ends the run, if it does
 
     std::uint64_t activitiesMade = 0;
     std::vector<Activity *> activities; // in the order in which they were made
     std::vector<Entry> agenda; // latest first; among equal times the first to be scheduled is the last entry
     std::uint64_t now = 0;
     std::uint64_t limit = 0; // of the run in progress
-    std::uint64_t reached = 0; // by the thread that has had the last turn
+    std::uint64_t eventCount = 0;
     std::uint64_t quantum;
     std::uint64_t syncLatency;
     Thread *current = nullptr;

@@ -186,13 +186,15 @@ void Compiler::writeProceed(JumpTargetLookup &lookup, const HostMemory *place)
     code.jump(rcx);
 }
 
-// Where the run loop is to look once, it would do no more than to look for code, except for software that steps, ticks that
+// Where the run loop is to look once, it would do no more than to look for code, except for instructions that run alone, ticks that
 // somebody has taken off the slice, and for the M profile the rest of an IT block and states without instructions.
 void Compiler::emitLook(CGLabel &runLoop)
 {
     code.cmp(variable(&state.runFlags.flags), RunFlag::LookOnce);
     code.jump(HostCondition::NotEqual, runLoop);
     code.cmp(variable(&state.softwareStepActive), 0);
+    code.jump(HostCondition::NotEqual, runLoop);
+    code.cmp(variable(&state.runsAlone), 0);
     code.jump(HostCondition::NotEqual, runLoop);
     code.cmp(variable(&state.quantum.deferredTicks), 0);
     code.jump(HostCondition::NotEqual, runLoop);

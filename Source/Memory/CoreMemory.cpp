@@ -184,6 +184,18 @@ void CoreMemory::serialize(cp::SerializationInterface &serializer)
     serializer.end_object("asynchronous_abort");
     if (transaction)
         transaction->serialize(serializer);
+
+    constexpr const char *ofTransaction = "transaction_log"; // while there is one
+    const bool isSaving = serializer.is_saving();
+    if (!isSaving && std::exchange(inTransaction, false))
+        enterState();
+    if (isSaving ? !inTransaction : !serializer.has(ofTransaction))
+        return;
+    if (!isSaving)
+        beginTransaction();
+    serializer.start_object(ofTransaction);
+    transaction->serializeOpen(serializer);
+    serializer.end_object(ofTransaction);
 }
 
 CompilationCache *CoreMemory::getCompilationCache()

@@ -2,6 +2,9 @@
 
 #include "Features/CoreFeatures.h"
 #include "Framework/Random.h"
+#include "Framework/SerializationInterface.h"
+
+#include <stdexcept>
 
 void TransactionLog::begin()
 {
@@ -38,4 +41,23 @@ void TransactionLog::serialize(cp::SerializationInterface &serializer)
 {
     if (features.failingAccesses)
         kq::generatorField(serializer, "failing_accesses", random);
+}
+
+void TransactionLog::serializeOpen(cp::SerializationInterface &serializer)
+{
+    if (serializer.is_saving() && !tags.empty())
+        throw std::runtime_error("a transaction has stored allocation tags: let it run a little further");
+    serializer.field("failure", &failure);
+    elementsField<Store>(serializer, "stores", stores, [&](Store &store) {
+        serializer.start_array(nullptr, nullptr);
+        for (std::uint64_t *const word : {&store.physical, &store.contents, &store.attributes.userWord, &store.attributes.extendedId})
+            serializer.field(nullptr, word);
+        for (std::uint32_t *const word : {&store.attributes.attributes, &store.attributes.masterId})
+            serializer.field(nullptr, word);
+        serializer.field(nullptr, &store.size);
+        serializer.end_array(nullptr);
+    });
+    const auto granule = [&](std::uint64_t &number) { serializer.field(nullptr, &number); };
+    elementsField<std::uint64_t>(serializer, "granules_read", read, granule);
+    elementsField<std::uint64_t>(serializer, "granules_written", written, granule);
 }

@@ -51,6 +51,8 @@ public:
 
     // Between transactions
     void serialize(cp::SerializationInterface &serializer);
+    // What one that isn't over has done so far. Throws std::runtime_error where tags would have to be put back.
+    void serializeOpen(cp::SerializationInterface &serializer);
 
 private:
     const TransactionFeatures &features;

@@ -1,6 +1,7 @@
 #include "Translator/CoreStateContext.h"
 
 #include "CodeGen/Compiler.h"
+#include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/State/CoreState.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
@@ -49,6 +50,11 @@ void CoreStateContext::refreshRuntimeStubs()
         driver->generateRuntimeStubs();
 }
 
+void CoreStateContext::lookForCode()
+{
+    getDriver().findPage(coreState.getCurrentPC());
+}
+
 void CoreStateContext::run()
 {
     constexpr std::uint32_t leave = RunFlag::Leave | RunFlag::ContextChanged;
@@ -58,11 +64,10 @@ void CoreStateContext::run()
         else if (coreState.runFlags & RunFlag::ContextChanged)
             break; // software has asked for a reset, which led into another instruction set
         // Translated code is never entered between an IT instruction and the last one that it concerns.
-        else if (coreState.softwareStepActive || coreState.itWord || coreState.isSampleDue() || (coreState.forced && coreState.forced->needsSteps())
+        else if (coreState.softwareStepActive || coreState.itWord || coreState.runsAlone || coreState.isSampleDue() || (coreState.forced && coreState.forced->needsSteps())
                  || !getDriver().runAtCurrentPc())
             stepWithoutException();
-        completeWatchedInstruction();
-        lookAtTime();
+        lookAtTime(completeWatchedInstruction());
     } while (!(coreState.runFlags & leave)
         && coreState.getInstructionSetState() == static_cast<std::uint32_t>(instructionSet));
 }
@@ -73,16 +78,18 @@ void CoreStateContext::stepInstruction()
         coreState.countInstructionAndTick();
     else if (!(coreState.runFlags & RunFlag::ContextChanged))
         stepWithoutException();
-    completeWatchedInstruction();
-    lookAtTime();
+    lookAtTime(completeWatchedInstruction());
 }
 
 // Code that ends in an exception or its return doesn't look, nor does what would go on within a block.
-void CoreStateContext::lookAtTime()
+void CoreStateContext::lookAtTime(bool isCompleted)
 {
     const bool wentStraight = driver && driver->wentStraight();
+    coreState.isWithinBlock = wentStraight && coreState.runsAlone && !isCompleted;
     if (coreState.quantum.remaining <= 0 && !wentStraight)
         coreState.checkSlice();
+    else if (coreState.runsAlone)
+        coreState.scheduler->lookAtAllowance();
 }
 
 void CoreStateContext::runGivenInstruction(std::uint32_t word)
@@ -96,10 +103,12 @@ void CoreStateContext::runGivenInstruction(std::uint32_t word)
     getDriver().runGivenInstruction(word);
 }
 
-void CoreStateContext::completeWatchedInstruction()
+bool CoreStateContext::completeWatchedInstruction()
 {
-    if (coreState.debugger && coreState.debugger->hasInterruptedAccess())
-        coreState.debugger->completeInstruction([this] { getDriver().runSingleInstruction(); });
+    if (!coreState.debugger || !coreState.debugger->hasInterruptedAccess())
+        return false;
+    coreState.debugger->completeInstruction([this] { getDriver().runSingleInstruction(); });
+    return true;
 }
 
 bool CoreStateContext::isMisaligned(std::uint64_t pc)
@@ -114,7 +123,9 @@ bool CoreStateContext::isMisaligned(std::uint64_t pc)
 // Whatever comes before the next instruction: interrupts, a PC that no instruction can have, and an illegal state.
 bool CoreStateContext::takeException()
 {
-    if (coreState.hasPendingWork() && coreState.takePendingEvent())
+    // A block wouldn't look for interrupts here, also when the run was stopped in between and goes on.
+    const bool looks = !coreState.isWithinBlock || coreState.softwareStepActive || coreState.debuggerStep;
+    if (looks && coreState.hasPendingWork() && coreState.takePendingEvent())
         return true;
     if (coreState.softwareStepActive && coreState.takeSoftwareStep())
         return true;
@@ -152,7 +163,7 @@ void CoreStateContext::stepWithoutException()
     if (isSampled)
         coreState.beginSample();
     // Code that is kept doesn't learn of new breakpoints.
-    const bool keepsCode = (isSampled || coreState.debuggerStep) && !isSoftwareStep && !(coreState.debugger && coreState.debugger->hasPoints());
+    const bool keepsCode = (isSampled || coreState.debuggerStep || coreState.runsAlone) && !isSoftwareStep && !(coreState.debugger && coreState.debugger->hasPoints());
     const bool fetched = getDriver().runSingleInstruction(keepsCode);
     if (!fetched) {
         if (!coreState.forced || !coreState.forced->prevents(ForcedEvents::Fetch))

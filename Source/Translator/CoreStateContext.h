@@ -28,6 +28,9 @@ public:
     // Executes a word that isn't in memory.
     void runGivenInstruction(std::uint32_t word);
 
+    // Has the memory system find the page of the PC, and does nothing else. Never while translated code runs.
+    void lookForCode();
+
     // After the code cache was flushed.
     void refreshRuntimeStubs();
 
@@ -35,9 +38,9 @@ private:
     bool takeException();
     bool isMisaligned(std::uint64_t pc);
     void stepWithoutException();
-    // A debugger watches what the last instruction was to access.
-    void completeWatchedInstruction();
-    void lookAtTime();
+    // Where a debugger watches what the last instruction was to access.
+    bool completeWatchedInstruction();
+    void lookAtTime(bool isCompleted);
     DecoderDriver &getDriver();
 
     const InstructionSet instructionSet;

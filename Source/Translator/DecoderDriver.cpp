@@ -9,6 +9,7 @@
 #include "Features/UnpredictablePolicy.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
 #include "Memory/InstructionSide/DecodeContext.h"
+#include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
 #include "Translator/BranchTargets.h"
@@ -343,7 +344,15 @@ void DecoderDriver::measureInstruction()
 bool DecoderDriver::runSingleInstruction(bool keepsCode)
 {
     const std::uint64_t pc = coreState.getCurrentPC();
-    if (!(coreState.forced && takeForcedOpcode(pc)) && !fetch(pc))
+    TranslationHolder *&stepped = coreState.memory->getCompilationCache()->steppedPage;
+    TranslationHolder *page = coreState.runsAlone && coreState.isWithinBlock ? stepped : nullptr;
+    const bool isKnown = page && page->contains(pc) && page->contains(pc + sizeof(std::uint32_t) - 1);
+    if (isKnown)
+        choosePage(*page);
+    const bool isFetched = (coreState.forced && takeForcedOpcode(pc)) || fetch(pc);
+    current = nullptr;
+    words = nullptr;
+    if (!isFetched)
         return false;
     instruction.itState = coreState.getItState();
     if (coreState.softwareStepActive) { // who steps is told: the store that belongs to it will fail
@@ -352,8 +361,10 @@ bool DecoderDriver::runSingleInstruction(bool keepsCode)
     }
 
     const std::uint64_t last = pc + instruction.size - 1;
-    const bool endIsKept = pages.current().findHolder(last);
-    TranslationHolder *page = pages.current().findHolder(pc);
+    const bool endIsKept = isKnown || pages.current().findHolder(last);
+    if (!isKnown)
+        page = pages.current().findHolder(pc);
+    stepped = page;
     const bool isGuarded = page && page->isGuarded;
     // Its end couldn't be fetched when the page was translated.
     if (page && endIsKept && TranslationHolder::pageOf(last) != TranslationHolder::pageOf(pc) && !page->entryFor(pc))
@@ -414,9 +425,15 @@ void DecoderDriver::runAlone(const TranslationHolder &code)
     translator->runTranslatedCode(code.oldestBlock(StreamAllocator::Main));
 }
 
+void DecoderDriver::findPage(std::uint64_t address)
+{
+    pages.current().findHolder(address);
+}
+
 bool DecoderDriver::wentStraight()
 {
-    return translator->wentStraight() && (coreState.quantum.remaining > 0 || !looksAtTimeAt(coreState.getCurrentPC()));
+    const bool isAnythingToDo = coreState.quantum.remaining <= 0 || coreState.hasPendingWork();
+    return translator->wentStraight() && (!isAnythingToDo || !looksAtTimeAt(coreState.getCurrentPC()));
 }
 
 // As Decoder::passesCheck has it for blocks.

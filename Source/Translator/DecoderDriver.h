@@ -31,6 +31,9 @@ public:
     void runGivenInstruction(std::uint32_t word);
     bool wentStraight(); // see OpTranslator
 
+    // Looks for the page of the address, which may change what the memory system remembers.
+    void findPage(std::uint64_t address);
+
     // Whenever the code cache was flushed.
     void generateRuntimeStubs();
 

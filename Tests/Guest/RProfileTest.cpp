@@ -1339,7 +1339,7 @@ TEST(RProfile8, ResetsOneCoreOrAll)
     kq::connectPorts(ofSecond, machine.getModel().findPort("cpuporeset", 1));
     kq::connectPorts(ofAll, machine.getModel().findPort("topreset"));
     const auto expect = [&](std::uint64_t first, std::uint64_t second, const char *when) {
-        machine.run(1000);
+        machine.run(50'000); // each core has its turn
         std::uint64_t counts[2];
         machine.read(begins, counts, sizeof counts);
         EXPECT_EQ(counts[0], first) << when;
@@ -1449,7 +1449,7 @@ TEST(RProfile8, HasAMasterPortForEachCore)
     Kernel kernel;
     kernel.branch(kernel.here());
     kernel.loadInto(machine);
-    machine.run(1000);
+    machine.run(50'000); // each core has its turn
     std::uint32_t own = 0, common = 0;
     std::memcpy(&own, control.getReadStorage(result, nullptr), sizeof own);
     machine.read(result, &common, sizeof common);

@@ -860,7 +860,7 @@ TEST(GuestTrace, ShowsHowCodeIsFound)
         ASSERT_TRUE(source) << name;
         listeners.push_back(std::make_unique<host::TraceListener>(*source, [&events, name](const host::TraceEvent &) { ++events[name]; }));
     }
-    machine.run(100);
+    machine.run();
     EXPECT_GT(events["isps_validateCodeEntry"], 0u);
     EXPECT_EQ(events["th_setup_DMI_for_region"], 1u);
     EXPECT_EQ(events["th_setting_up_write_snooper"], 1u);

@@ -73,6 +73,14 @@ public:
         if (state.sampler)
             state.sampler->look();
     }
+    void setRunsAlone(bool on) override
+    {
+        if (state.runsAlone == on)
+            return;
+        state.runsAlone = on;
+        state.runFlags |= RunFlag::LookOnce;
+        state.memory->getCompilationCache()->steppedPage = nullptr;
+    }
     void firePeriodicTrace() override { state.firePeriodicTrace(); }
     void fireSyncTrace(std::int64_t localTime, std::uint32_t reason) override
     {
@@ -305,11 +313,24 @@ void Core::sampleResetInputs()
     }
 }
 
+// A core that is restored looks at once for the code at its PC. So does this one, for both to go on alike.
+void Core::prepareToSave()
+{
+    if (!state->isWithinBlock || state->quantum.deferAdjustments)
+        return;
+    const bool wasInDebugAccess = state->isInDebugAccess();
+    state->setInDebugAccess(true); // no time passes
+    state->getTranslationContext()->lookForCode();
+    state->setInDebugAccess(wasInDebugAccess);
+}
+
 void Core::serialize(const char *, cp::SerializationInterface *serializer)
 {
     const bool isRestoring = !serializer->is_saving();
     if (isRestoring)
         scheduler.destroyThread();
+    else
+        prepareToSave();
     fieldAs<std::uint8_t>(*serializer, "vinithi", resetInputs.vinithi);
     fieldAs<std::uint8_t>(*serializer, "teinit", resetInputs.teinit);
     fieldAs<std::uint8_t>(*serializer, "cfgend", resetInputs.cfgend);

@@ -1,5 +1,6 @@
 #include "Core/Component/CoreScheduler.h"
 
+#include "Core/Component/InstructionAllowance.h"
 #include "Core/Component/TimingModels.h"
 #include "Core/State/CoreState.h"
 #include "Framework/ClockDivider.h"
@@ -16,6 +17,8 @@ namespace {
 
 constexpr std::int64_t mostTicks = CoreScheduler::mostTicks;
 constexpr std::uint64_t leastStackSize = 0x200000;
+// More instructions than translated code executes without looking at the time, which are those of a page at most.
+constexpr std::uint64_t longestBlock = 1024;
 
 std::int64_t nearest(double value)
 {
@@ -411,9 +414,11 @@ std::int64_t CoreScheduler::refreshQuantum(bool force)
         quantumStale = false;
         readQuantum();
     }
-    if (const std::uint64_t next = timeToNextEvent(); next < static_cast<std::uint64_t>(mostTicks))
-        localQuantum = std::min(localQuantum, localTime + std::max<std::int64_t>(static_cast<std::int64_t>(next), 1));
-    return localQuantum - localTime;
+    if (const std::uint64_t next = timeToNextEvent(); next < static_cast<std::uint64_t>(mostTicks)) {
+        const std::int64_t excess = localQuantum + withheld - localTime - std::max<std::int64_t>(static_cast<std::int64_t>(next), 1);
+        localQuantum -= takeFromWithheld(excess);
+    }
+    return keepWithinAllowance(localQuantum - localTime);
 }
 
 std::int64_t CoreScheduler::consumeInstructions(std::uint32_t count)
@@ -431,6 +436,7 @@ std::int64_t CoreScheduler::checkSlice()
     if (shared->remaining <= 0)
         timingAnnotationDisabled ? restartSlice(shared->budget - shared->remaining) : syncLocalTime();
     state->lookAtTime();
+    lookAtAllowance();
     return shared->remaining;
 }
 
@@ -451,26 +457,85 @@ std::int64_t &CoreScheduler::grantedTicks()
     return timingAnnotationDisabled ? shared->budget : localQuantum;
 }
 
+bool CoreScheduler::isSliceOver() const
+{
+    return shared->remaining + withheld <= 0;
+}
+
 void CoreScheduler::pauseAfter(std::uint64_t instructions)
 {
     resumeSlice();
+    payAllowance();
+    shared->remaining = keepWithinAllowance(withhold(shared->remaining, instructions));
+}
+
+// Of what is left of a slice, the part until the core is to look.
+std::int64_t CoreScheduler::withhold(std::int64_t left, std::uint64_t instructions)
+{
     const auto count = static_cast<std::uint32_t>(std::min<std::uint64_t>(instructions, 1 << 30));
-    const std::int64_t excess = shared->remaining - (timingAnnotationDisabled ? count : ticksForInstructions(count));
-    if (excess <= 0)
-        return;
-    withheld = excess;
-    shared->remaining -= excess;
+    const std::int64_t excess = std::max<std::int64_t>(left - (timingAnnotationDisabled ? count : ticksForInstructions(count)), 0);
+    withheld += excess;
     grantedTicks() -= excess;
+    return left - excess;
 }
 
 void CoreScheduler::resumeSlice()
 {
-    if (withheld == 0)
-        return;
     shared->remaining += withheld;
     grantedTicks() += std::exchange(withheld, 0);
-    if (timingAnnotationDisabled)
-        limitSlice(); // to what has been asked for since
+}
+
+// The slice gets shorter by so much. Returns by how much its present part does.
+std::int64_t CoreScheduler::takeFromWithheld(std::int64_t excess)
+{
+    const std::int64_t later = std::clamp<std::int64_t>(excess, 0, withheld);
+    withheld -= later;
+    return std::max<std::int64_t>(excess - later, 0);
+}
+
+// ---- The allowance
+
+void CoreScheduler::setAllowance(InstructionAllowance &newAllowance)
+{
+    allowance = &newAllowance;
+    instructionsPaid = state->getInstructionCount();
+}
+
+void CoreScheduler::payAllowance()
+{
+    if (!allowance)
+        return;
+    const std::uint64_t count = state->getInstructionCount();
+    if (count + 1 == instructionsPaid)
+        return; // an instruction begins once more
+    const std::uint64_t before = std::exchange(instructionsPaid, count);
+    const std::uint64_t executed = count - (count < before ? 0 : before); // behind a reset a core counts anew
+    allowance->left -= std::min(allowance->left, executed);
+}
+
+// Translated code looks before it could run too far.
+std::int64_t CoreScheduler::keepWithinAllowance(std::int64_t left)
+{
+    return allowance ? withhold(left, std::max(allowance->left, longestBlock) - longestBlock) : left;
+}
+
+void CoreScheduler::lookAtAllowance()
+{
+    if (!allowance)
+        return;
+    payAllowance();
+    if (allowance->left == 0 && shared->breakRequested)
+        acknowledgeBreak();
+    if (allowance->left == 0) {
+        allowance->isUsedUp = true;
+        core.watchReservations(); // anybody may store something meanwhile
+        host.breakDone(this);     // there are more when it goes on
+        state->lookAtTime();
+    }
+    const bool isNear = allowance->left <= longestBlock;
+    state->setRunsAlone(isNear);
+    if (!isNear)
+        shared->remaining = keepWithinAllowance(shared->remaining);
 }
 
 std::int64_t CoreScheduler::restartSlice(std::int64_t consumed)
@@ -499,7 +564,8 @@ void CoreScheduler::beginSlice()
 
 void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
 {
-    nextEvents[unit] = time >= static_cast<std::uint64_t>(mostTicks) ? 0 : host.currentTimeTicks() + getTimeAhead() + time;
+    const std::uint64_t now = host.currentTimeTicks() + getTimeAhead();
+    nextEvents[unit] = time >= ~now ? 0 : now + time;
     if (timingAnnotationDisabled)
         limitSlice();
 }
@@ -527,12 +593,10 @@ void CoreScheduler::limitSlice()
     const std::uint64_t next = timeToNextEvent();
     if (next == ~0ull)
         return;
-    const auto instructions = static_cast<std::int64_t>(std::ceil(static_cast<double>(next) * instructionsPerTick));
-    const std::int64_t excess = shared->remaining - std::max<std::int64_t>(instructions, 1);
-    if (excess > 0) {
-        shared->remaining -= excess;
-        shared->budget -= excess;
-    }
+    const std::int64_t instructions = capped(std::ceil(static_cast<double>(next) * instructionsPerTick));
+    const std::int64_t excess = takeFromWithheld(shared->remaining + withheld - std::max<std::int64_t>(instructions, 1));
+    shared->remaining -= excess;
+    shared->budget -= excess;
 }
 
 void CoreScheduler::syncPoint(std::int64_t consumed)
@@ -563,9 +627,16 @@ void CoreScheduler::advanceHostTime(std::int64_t instructions)
     waitTime = localTime;
 }
 
+// Others run before the next instruction.
+void CoreScheduler::endTurn()
+{
+    payAllowance();
+    state->endTurn();
+}
+
 void CoreScheduler::passOwedTime()
 {
-    state->endTurn();
+    endTurn();
     host.advance(std::exchange(timeOwed, 0));
     serveTimer();
 }
@@ -585,7 +656,7 @@ void CoreScheduler::advanceLocalTimeToHost()
     filteredTime = std::max(filteredTime, localTime) - localTime;
     localTimeResetPending = true;
     quantumStale = true;
-    state->endTurn();
+    endTurn();
     // While the host catches up, timers may ask for the time: it must not count twice.
     shared->remaining = localQuantum;
     betweenSlices = true;
@@ -618,7 +689,7 @@ bool CoreScheduler::isInDebugAccess() const
 
 bool CoreScheduler::isSyncPointDue(std::int64_t remaining) const
 {
-    return autoSync && remaining > minSyncLatency && localQuantum - remaining > minSyncLatency + waitTime;
+    return autoSync && remaining + withheld > minSyncLatency && localQuantum - remaining > minSyncLatency + waitTime;
 }
 
 void CoreScheduler::requestQuantumBreak(std::int64_t remaining, SyncReason reason, bool skip)
@@ -765,6 +836,8 @@ void CoreScheduler::runOnce()
         return;
     if (annotationSwitchRequested)
         switchTimingAnnotation();
+    state->lookAtTime();
+    lookAtAllowance();
     if (core.getPendingStepCount() == 0) {
         core.clearRunFlags();
         core.runUntilStopped();
@@ -791,7 +864,7 @@ void CoreScheduler::waitForWake()
         timer->coreWaits();
     if (!waiting)
         return; // its time had come
-    state->endTurn();
+    endTurn();
     host.wait(sleepEvent.get());
     waitTime = localTime;
 }
@@ -828,6 +901,8 @@ void CoreScheduler::sleepUntilWoken()
     while (waiting && !mustRun())
         waitForWake();
     closeSection();
+    state->lookAtTime();
+    lookAtAllowance();
 }
 
 void CoreScheduler::wakeUp()

@@ -13,6 +13,7 @@ class CoreSchedulerCoreStateInterface;
 class InDebugAccessInterface;
 class CoreState;
 struct CoreSchedulerCoreState;
+struct InstructionAllowance;
 
 namespace cp {
 class SerializationInterface;
@@ -148,6 +149,14 @@ public:
     bool servesTimer() const { return timingAnnotationDisabled && thread && !waiting; }
     // Has translated code look at its time after so many instructions, once, without the slice ending there.
     void pauseAfter(std::uint64_t instructions);
+    // It doesn't pause any more. Whoever wants it to says so again when the core next looks.
+    void resumeSlice();
+    // The slice is over, not only paused.
+    bool isSliceOver() const;
+    // The host keeps it until the core is gone, or has another one.
+    void setAllowance(InstructionAllowance &newAllowance);
+    // Between two instructions: the core stops here if it may execute no more.
+    void lookAtAllowance();
     std::uint64_t getHostTime() const { return host.currentTimeTicks(); }
     // By which the core is ahead of the host. Translated code must have stored what is left of its slice.
     std::uint64_t getTimeAhead() const;
@@ -213,7 +222,11 @@ private:
     std::uint64_t timeToNextEvent() const; // all ones when none is known
     void limitSlice();
     std::int64_t &grantedTicks();
-    void resumeSlice();
+    std::int64_t withhold(std::int64_t left, std::uint64_t instructions);
+    std::int64_t takeFromWithheld(std::int64_t excess);
+    std::int64_t keepWithinAllowance(std::int64_t left);
+    void payAllowance();
+    void endTurn();
     void advanceHostTime(std::int64_t instructions);
     void advanceLocalTimeToHost();
     void closeSection();
@@ -257,6 +270,8 @@ private:
     std::uint64_t timeOwed = 0;  // by which the host is still to advance
     std::uint64_t reachedTime = 0; // by the core when it went to sleep, in the host's time: until then none passes for it
     std::int64_t withheld = 0;   // of the slice, until the next pause
+    InstructionAllowance *allowance = nullptr;
+    std::uint64_t instructionsPaid = 0; // of the core's count, from the allowance
     std::int64_t localQuantum = mostTicks;
     std::int64_t minSyncLatency = 100;
     std::uint64_t globalQuantum = 0;

@@ -155,6 +155,10 @@ void QorRuvelPMU::serialize(cp::SerializationInterface &serializer)
         chooseEvent(index);
     }
     serializer.end_array("counters");
+    if (serializer.is_saving() || serializer.has("values_before_transaction")) {
+        arrayField(serializer, "values_before_transaction", valuesBefore);
+        serializer.field("overflowed_before_transaction", &overflowedBefore);
+    }
     overflowTimer.serialize("overflow_timer", &serializer);
     serializer.field("overflow_due", &overflowDue);
     serializer.end_object("pmu");

@@ -114,7 +114,7 @@ void SBPSampler::stop()
         return;
     passInstructions();
     isRunning = due = false;
-    core.setStopsAnywhere(CoreState::ForSampler, false);
+    core.setStopsAnywhere(false);
 }
 
 // Translated code may overrun the sampled one, if its block is long. Then the next one is sampled.
@@ -164,7 +164,7 @@ void SBPSampler::waitForSample()
     due = left == 0 || client.isPopulationWatched();
     const bool isNear = due || left <= margin;
     awaited = isNear ? 0 : left - margin;
-    core.setStopsAnywhere(CoreState::ForSampler, isNear);
+    core.setStopsAnywhere(isNear);
     if (due || isNear)
         core.runFlags |= RunFlag::LookOnce;
     if (!due)

@@ -91,6 +91,7 @@ void CoreState::reset(bool enableFp, bool clearCount)
         resetFpState(enableFp);
     if (clearCount)
         instructionCount = 0;
+    isWithinBlock = false;
     takeReset();
 }
 
@@ -124,6 +125,7 @@ void CoreState::setRunState(CoreRunState state)
     if (state == runState)
         return;
     const CoreRunState old = std::exchange(runState, state);
+    isWithinBlock = false;
     traces->fire(CoreTrace::RunState, instructionCount, state, old);
     const auto isOff = [](CoreRunState each) { return each == CoreRunState::Dormant || each == CoreRunState::Shutdown; };
     if (debugBackend && isOff(state) != isOff(old))
@@ -181,6 +183,7 @@ void CoreState::countInstructionAndTick()
 {
     if (maxLatency != 1)
         ++instructionCount;
+    isWithinBlock = false;
     scheduler->consumeInstructions(1);
 }
 
@@ -339,11 +342,9 @@ void CoreState::hostArithmeticChanged()
         code->selectTranslations(isAArch64State() && usesHostArithmetic, stopsAnywhere());
 }
 
-void CoreState::setStopsAnywhere(StopsAnywhere forWhom, bool on)
+void CoreState::setStopsAnywhere(bool on)
 {
-    const bool stopped = stopsAnywhere();
-    stopping = static_cast<std::uint8_t>(on ? stopping | forWhom : stopping & ~forWhom);
-    if (stopsAnywhere() != stopped)
+    if (std::exchange(isStoppingAnywhere, on) != on)
         hostArithmeticChanged();
 }
 
@@ -369,6 +370,7 @@ void CoreState::synchronizeTime(SyncReason reason, bool skip)
     const std::int64_t cost = scheduler->getInstructionCost();
     --instructionCount;
     quantum.remaining += cost;
+    isWithinBlock = true; // it has looked before
     scheduler->synchronize(reason, skip);
     quantum.remaining -= cost;
     ++instructionCount;

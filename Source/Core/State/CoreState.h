@@ -126,6 +126,8 @@ public:
     // After an instruction that ran outside translated code.
     void countInstructionAndTick();
     bool sliceRunning = false;
+    // The last instruction ran alone, and in a block the core would look neither at the time nor for interrupts behind it.
+    bool isWithinBlock = false;
 
     // --- General registers as semihosting and debuggers number them; a profile knows more of them
     virtual std::uint64_t readRegisterByIndex(std::uint32_t index) = 0;
@@ -245,11 +247,10 @@ public:
     bool isSampleDue() const { return sampler && sampler->isDue(); }
     void beginSample() { sampler->begin(); }
     void endSample() { sampler->end(); }
-    // Translated code looks at the time before each instruction while somebody wants it to; it has translations of its own
+    // Translated code looks at the time before each instruction while the sampler wants it to; it has translations of its own
     // for that.
-    enum StopsAnywhere : std::uint8_t { ForSampler = 1, ForHost = 2 };
-    void setStopsAnywhere(StopsAnywhere forWhom, bool on);
-    bool stopsAnywhere() const { return stopping != 0; }
+    void setStopsAnywhere(bool on);
+    bool stopsAnywhere() const { return isStoppingAnywhere; }
     // The most instructions that a block may hold, 1 to 1024; anything else means 1024.
     void setMaxLatency(std::uint32_t instructions);
     std::uint32_t getMaxLatency() const { return maxLatency; }
@@ -331,7 +332,7 @@ private:
     bool debugAccess = false;
     bool eventLineSet = false;
     std::uint32_t maxLatency = 1024;
-    std::uint8_t stopping = 0;
+    bool isStoppingAnywhere = false;
 
     std::shared_ptr<CoreCodeBlockAllocator> blocks; // with the memory system: who goes last takes it along
     std::vector<std::unique_ptr<CoreStateContext>> contexts;

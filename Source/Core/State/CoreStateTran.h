@@ -46,6 +46,7 @@ public:
     std::uint8_t transactionDepth = 0;   // 0 outside transactions
     std::uint8_t debuggerStep = 0;       // one instruction runs at a debugger's request
     std::uint8_t wentStraight = 0;       // see OpTranslator
+    std::uint8_t runsAlone = 0;          // each instruction: the run is about to reach its limit
     alignas(16) std::byte vectorCopies[10][16] = {}; // of host registers, while a memory access calls C++
     alignas(16) std::byte transferBuffer[128] = {}; // between translated code and the routines that it calls
 

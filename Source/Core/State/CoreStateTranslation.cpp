@@ -43,6 +43,7 @@ void CoreState::executeSlice()
 
 std::int64_t CoreState::checkSlice()
 {
+    isWithinBlock = false;
     if (scheduler)
         return scheduler->checkSlice();
     runFlags |= RunFlag::Stop;

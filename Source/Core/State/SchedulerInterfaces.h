@@ -44,6 +44,8 @@ public:
     virtual void endTurn() = 0;
     // The core knows what is left of its slice: it may have it pause before.
     virtual void lookAtTime() {}
+    // Whether it is to look at the time behind each instruction, which doesn't change where slices end.
+    virtual void setRunsAlone(bool) {}
     virtual void firePeriodicTrace() = 0;
     virtual void fireSyncTrace(std::int64_t localTime, std::uint32_t reason) = 0;
 

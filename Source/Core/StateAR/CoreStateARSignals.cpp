@@ -310,7 +310,7 @@ bool CoreStateAR::eventSparesTrap()
     const bool ofEL1 = currentLevelByte == 0 && !hasBit(currentSctlr, Sctlr::nTWE), ofEL2 = isBelowEnabledEL2() && hasBit(hcr.applied, 14);
     std::int64_t left = ofEL1 ? delayOf(currentSctlr, 45) : ofEL2 ? delayOf(hcr.applied, 59) : delayOf(scr, 29);
     left *= static_cast<std::int64_t>(getInstructionCost());
-    while (left > 0 && !eventRegister && !runFlags) {
+    while (left > 0 && !eventRegister && !(runFlags & ~RunFlag::LookOnce)) {
         const std::int64_t passing = std::min(left, std::max<std::int64_t>(quantum.remaining, 1));
         left -= passing;
         quantum.remaining -= passing;

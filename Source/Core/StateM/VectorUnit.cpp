@@ -1,5 +1,6 @@
 #include "Core/StateM/VectorUnit.h"
 
+#include "Core/Component/CoreScheduler.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Core/StateM/Vector/VectorExecution.h"
 #include "Framework/ComponentTrace.h"
@@ -186,7 +187,7 @@ std::uint32_t VectorUnit::executeBeats(const Entry &entry, std::uint32_t word)
 // Others get their turn, and then an interrupt may be there. Who steps through a program sees whole instructions.
 bool VectorUnit::isTimeUp() const
 {
-    return core.quantum.remaining <= 0 && !core.softwareStepActive && !core.debuggerStep;
+    return core.quantum.remaining <= 0 && core.scheduler->isSliceOver() && !core.softwareStepActive && !core.debuggerStep;
 }
 
 // An exception can come between two ticks.

@@ -7,6 +7,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
 #include "Framework/ComponentTrace.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 
 #include <cstring>
@@ -51,6 +52,29 @@ void Transactions::reset(bool)
         return;
     core.memory->endTransaction(false);
     setDepth(0, "RESET");
+}
+
+void Transactions::serialize(cp::SerializationInterface &serializer)
+{
+    constexpr const char *name = "transaction";
+    if (!serializer.is_saving())
+        core.transactionDepth = 0;
+    if (serializer.is_saving() ? !core.transactionDepth : !serializer.has(name))
+        return;
+    serializer.start_object(name);
+    serializer.field("depth", &core.transactionDepth);
+    serializer.field("result_register", &resultRegister);
+    serializer.field("behind_start", &behindStart);
+    serializer.field("count_at_start", &countAtStart);
+    arrayField(serializer, "registers", saved.x);
+    serializer.field("sp", &saved.sp);
+    elementsField<std::byte>(serializer, "vectors", saved.vectors, [&](std::byte &byte) { fieldAs<std::uint8_t>(serializer, nullptr, byte); });
+    serializer.field("conditions", &saved.conditions);
+    serializer.field("processor_state", &saved.processorState);
+    serializer.field("fp_status", &saved.fpStatus);
+    serializer.field("fp_control", &saved.fpControl);
+    serializer.field("priority_mask", &saved.priorityMask);
+    serializer.end_object(name);
 }
 
 void Transactions::setDepth(std::uint8_t depth, const char *reason)

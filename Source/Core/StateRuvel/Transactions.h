@@ -20,6 +20,7 @@ public:
 
     void reset(bool powerOn) override;
     void publishTraceSources(kq::ComponentTrace &registry) override;
+    void serialize(cp::SerializationInterface &serializer) override;
 
     // What TSTART tells software
     enum Cause : std::uint64_t {

@@ -64,6 +64,8 @@ public:
     bool hasValidCode(std::uint64_t address) const;
 
     CodeTraceSources traces;
+    // Of the last instruction, where each runs alone. Those behind it come from there, as they would in a block: nobody looks them up.
+    TranslationHolder *steppedPage = nullptr;
 
 private:
     friend class CompileContext;

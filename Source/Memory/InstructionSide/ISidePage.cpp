@@ -30,6 +30,8 @@ ISidePage::~ISidePage()
     for (const KnownMapping &known : mappings)
         known.mapping->removeObserver(this);
     std::erase(cache.unwatchedPages, this);
+    if (cache.steppedPage == this)
+        cache.steppedPage = nullptr;
     auto [page, end] = cache.pagesByPhysicalNumber.equal_range(identity.physicalBase / pageSize);
     while (page->second != this)
         ++page;
