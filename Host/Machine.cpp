@@ -189,7 +189,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
             core.getState().asCoreStateRuvel()->strayExceptionTaken
                 = [this, &core](const StrayException &exception) { strayExceptionTaken(core, exception); };
     }
-    execution.resetModel = [this](int level) { reset(level); };
+    execution.resetModel = [this](int level) { control.reset(level); };
     control.interrupt.isUnconnected(); // connectors look whom they reach when they are first asked
     execution.interruptModel = [this] { control.interrupt(); };
     execution.isModelDisabled
@@ -255,15 +255,7 @@ void Machine::startIn(bool aarch64)
                                   : canChooseWidth ? "the image is for AArch32, in which this model can't start: see its parameter max_32bit_el"
                                                    : "the image is for AArch32, in which this model can't start");
     }
-    reset(0);
-}
-
-void Machine::reset(int level)
-{
-    forgetEnd();
-    if (kq::v1_scheduler::SchedulerRunnable *const ended = simulation.scheduler.broken())
-        ended->clearBreak(); // by which its program has ended the run
-    control.reset(level);
+    control.reset(0);
 }
 
 void Machine::forgetEnd()
@@ -411,6 +403,8 @@ bool Machine::hasProgramEnded() const
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
 {
+    if (std::ranges::none_of(cores, [](Core *core) { return core->getScheduler().isBreakRequested(); }))
+        forgetEnd(); // the core that it had stopped was reset
     allowance = {};
     if (limit)
         allowance.left = *limit;

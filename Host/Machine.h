@@ -89,7 +89,6 @@ private:
     template <class Visit>
     bool forEachPiece(std::uint64_t address, std::uint64_t size, const Visit &visit);
     void startIn(bool aarch64);
-    void reset(int level);
     void forgetEnd(); // of a program that has failed
     Scheduler::End runInstructions();
     bool hasProgramEnded() const;

@@ -290,8 +290,6 @@ void Core::start(kq::ClockSignal &clock)
     scheduler.requestCoreStop();
     sampleResetInputs();
     state->restart(true);
-    if (semiHost)
-        semiHost->forgetEnd();
     scheduler.createThread();
     // A thread that goes on neither waits nor is switched off any more.
     if (const CoreRunState now = state->getRunState(); now == CoreRunState::Halted)

@@ -931,8 +931,21 @@ void CoreScheduler::clearBreak()
     shared->breakRequested = false;
 }
 
+bool CoreScheduler::isBreakRequested() const
+{
+    return shared->breakRequested;
+}
+
+bool CoreScheduler::forgetBreak()
+{
+    if (shared->breakTaken)
+        clearBreak();
+    return !shared->breakRequested;
+}
+
 void CoreScheduler::acknowledgeBreak()
 {
+    shared->breakTaken = true;
     host.breakDone(this);
     shared->breakTaken = true;
     state->recheckBreakpointAtPc();

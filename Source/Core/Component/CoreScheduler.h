@@ -120,6 +120,10 @@ public:
     // The same, but the time of the rest passes.
     void passSlice();
 
+    // Whether it has stopped for the host, or is about to.
+    bool isBreakRequested() const;
+    // What it has stopped for doesn't hold any more. False while the host hasn't heard of the break.
+    bool forgetBreak();
     void requestCoreStop();
     void requestBreakAndWake();
     void acknowledgeBreak();

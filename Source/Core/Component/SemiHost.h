@@ -33,6 +33,8 @@ public:
     virtual ~SemiHostTrapInterface() = default;
     virtual void registerTraceSources(kq::ComponentTrace &registry) = 0;
     virtual Result handleSemihostingCall() = 0;
+    // Another program begins.
+    virtual void forgetEnd() {}
 
     // What became of the last call, by the numbers that debuggers know. Who hears of one before it is handled can say that
     // it is done, or that the instruction is to be executed again.
@@ -63,7 +65,7 @@ public:
     std::function<std::optional<std::uint64_t>(std::uint64_t, std::uint64_t)> interceptor;
     // The program has asked for it, and its core was stopped.
     bool hasProgramEnded() const { return programEnded; }
-    void forgetEnd() { programEnded = false; } // another program begins
+    void forgetEnd() override { programEnded = false; }
 
 private:
     Result execute(std::uint32_t operation);

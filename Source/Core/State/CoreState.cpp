@@ -115,7 +115,14 @@ void CoreState::resetFpState(bool enableFp)
 
 void CoreState::takeReset()
 {
+    forgetEnd();
     clearEventRegister();
+}
+
+void CoreState::forgetEnd()
+{
+    if ((!scheduler || scheduler->forgetBreak()) && semihosting)
+        semihosting->forgetEnd();
 }
 
 // --- Run state

@@ -113,6 +113,8 @@ public:
     virtual void resetFpState(bool enableFp);
     // Every reset begins with it.
     virtual void takeReset();
+    // A program that has ended holds the core no longer: a reset is asked for.
+    void forgetEnd();
 
     // --- Run state
     CoreRunState getRunState() const { return runState; }

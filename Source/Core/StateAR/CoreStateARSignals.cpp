@@ -126,6 +126,7 @@ void CoreStateAR::enterReset()
 {
     if (anyResetAsserted()) {
         resetPending = inReset = true;
+        forgetEnd();
         isPowerOnReset |= isHeldInPowerOnReset();
         signalWfiWakeup(0);
         sendEvent(EventSource::Unspecified);

@@ -233,6 +233,8 @@ void CoreStateM::setWaiting(bool waits)
 void CoreStateM::requestReset(ResetKind kind)
 {
     resetPending = std::max(resetPending, kind);
+    if (resetPending)
+        forgetEnd();
     runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::Stop;
     wakeScheduler();
 }
