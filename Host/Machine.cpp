@@ -33,6 +33,7 @@ namespace host {
 namespace {
 
 constexpr std::uint64_t clockHz = 100'000'000;
+constexpr auto daysOfTime = static_cast<unsigned>(0x1p64 * Scheduler::tickLength / 86400);
 // A single core has nobody who waits for its turn.
 constexpr std::uint64_t singleCoreSlice = 100'000, multiCoreSlice = 10'000;
 
@@ -422,6 +423,8 @@ Machine::Result Machine::run(std::optional<std::uint64_t> limit)
         return {Result::LimitReached, 1, ""};
     case Scheduler::End::Idle:
         return {Result::Failed, 1, "the cores wait for interrupts or events that can't come"};
+    case Scheduler::End::TimeIsOver:
+        return {Result::Failed, 1, "the guest has reached the end of time, which is " + std::to_string(daysOfTime) + " days after its start"};
     default:
         return {Result::Exited, exitCode, ""};
     }

@@ -19,7 +19,7 @@ namespace host {
 namespace {
 
 constexpr std::uint64_t never = ~std::uint64_t{0};
-constexpr std::uint64_t microsecond = 1'000'000; // in ticks
+constexpr auto microsecond = static_cast<std::uint64_t>(1e-6 / Scheduler::tickLength + 0.5); // in ticks
 constexpr std::size_t leastStack = 2 << 20;
 
 std::uint64_t later(std::uint64_t time, std::uint64_t delay)
@@ -316,6 +316,8 @@ Scheduler::End Scheduler::run(std::uint64_t until)
         if (agenda.empty())
             return End::Idle;
         const Entry next = agenda.back();
+        if (next.time == never)
+            return End::TimeIsOver;
         if (next.time > limit) {
             now = limit;
             return End::TimeReached;
@@ -346,7 +348,7 @@ void Scheduler::advance(std::uint64_t ticks)
 {
     const std::uint64_t time = later(now, ticks);
     // Nobody else has anything to do until then: go straight on.
-    if ((agenda.empty() || agenda.back().time > time) && time <= limit && !attention && rate == 0) {
+    if ((agenda.empty() || agenda.back().time > time) && time <= limit && time != never && !attention && rate == 0) {
         now = time;
         return;
     }

@@ -16,7 +16,7 @@ namespace host {
 // The scheduler of a platform: simulation threads, timers and callbacks in the order of simulated time, one at a time.
 class Scheduler : public kq::SchedulerInterfaceForComponents {
 public:
-    static constexpr double tickLength = 1e-12; // seconds
+    static constexpr double tickLength = 1e-11; // seconds: a clock of some GHz has whole ticks, and time lasts for years
 
     Scheduler();
     ~Scheduler() override;
@@ -26,6 +26,7 @@ public:
         Idle,    // nothing is left that could ever happen
         Stopped, // by stop()
         Break,   // a thread reported breakDone(); it goes on with the next run()
+        TimeIsOver, // nothing can happen later
     };
 
     // Runs the platform until a time in ticks.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 #include <vector>
 
 kq::CounterInterface::CounterInterface()
@@ -75,8 +76,8 @@ std::uint64_t CounterComponent::getCounterValue(std::uint64_t timeAhead)
 
 std::uint64_t CounterComponent::timeFor(std::uint64_t ticks) const
 {
-    constexpr std::uint64_t most = std::uint64_t{1} << 40;
-    return source && ticks < most ? kq::clockTicksToSimulatorTicks(ticks, *source, scheduler) : ~std::uint64_t{0};
+    const bool isCounting = source && source->getFrequencyHz() > 0;
+    return isCounting ? kq::clockTicksToSimulatorTicks(ticks, *source, scheduler) : ~std::uint64_t{0};
 }
 
 void CounterComponent::requestSignalUpdate(std::uint64_t count)
@@ -117,33 +118,33 @@ void CounterComponent::Alarm::connectClock(kq::ClockSignal &clock)
 
 std::uint64_t CounterComponent::Alarm::delayToNext() const
 {
-    return counts.empty() ? 0 : std::max<std::uint64_t>(*counts.begin() - counter.countClock(), 1);
+    return next == none ? 0 : std::max(next, counter.countClock() + 1) - counter.countClock();
 }
 
 void CounterComponent::Alarm::request(std::uint64_t count)
 {
-    if (counts.contains(count))
+    if (count >= next)
         return;
     if (count <= counter.getCounterValue()) {
         update();
         return;
     }
-    counts.insert(count);
-    if (*counts.begin() == count && !firing)
+    next = count;
+    if (!firing)
         timer.set(delayToNext());
 }
 
 void CounterComponent::Alarm::cancel()
 {
-    counts.clear();
+    next = none;
     if (!firing)
         timer.cancel();
 }
 
 std::uint64_t CounterComponent::Alarm::fire()
 {
-    counter.noteReached(*counts.begin());
-    counts.erase(counts.begin(), counts.upper_bound(counter.getCounterValue()));
+    if (next != none)
+        counter.noteReached(std::exchange(next, none));
     firing = true;
     update();
     firing = false;
@@ -167,13 +168,10 @@ void CounterComponent::serialize(const char *fieldName, cp::SerializationInterfa
 
 void CounterComponent::Alarm::serialize(const char *countsName, const char *timerName, cp::SerializationInterface &serializer)
 {
-    std::vector<std::uint64_t> elements(counts.begin(), counts.end());
-    std::size_t size = elements.size();
-    serializer.start_array(countsName, &size);
-    elements.resize(size);
-    for (std::uint64_t &element : elements)
-        serializer.field(nullptr, &element);
-    serializer.end_array(countsName);
-    counts = {elements.begin(), elements.end()};
+    std::vector<std::uint64_t> counts; // older checkpoints have more than one
+    if (serializer.is_saving() && next != none)
+        counts.push_back(next);
+    elementsField<std::uint64_t>(serializer, countsName, counts, [&](std::uint64_t &count) { serializer.field(nullptr, &count); });
+    next = counts.empty() ? none : std::ranges::min(counts);
     timer.serialize(timerName, &serializer);
 }

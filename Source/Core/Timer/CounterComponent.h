@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <set>
 #include <string>
 
 // The system counter that the generic timers of a cluster share. It counts its clock from 0, without a timer that
@@ -32,19 +31,21 @@ public:
     bool isForeseeable() { return !isExternal(); }
     // Somebody has waited until the count reached this value. Rounded, the time may have been a little short.
     void noteReached(std::uint64_t count) { leastCount = std::max(leastCount, count); }
-    // One update when the count reaches a value; at once if it has.
+    // One update when the count reaches a value; at once if it has. Who waits for a later one asks again at each update.
     void requestSignalUpdate(std::uint64_t count);
     void requestEventUpdate(std::uint64_t count);
-    // For the only user of a counter: one signal update, in place of those asked for before.
+    // For the only user of a counter: one signal update, in place of the one asked for before.
     void requestOnlySignalUpdate(std::uint64_t count);
     void cancelSignalUpdates() { signalAlarm.cancel(); }
 
     kq::CounterInterface port;
 
 private:
-    // The updates of one kind that are owed. Only the next one needs a timer.
+    // The next update of a kind. Its users would leave more and more behind if each that they ever asked for were kept.
     class Alarm {
     public:
+        static constexpr std::uint64_t none = ~std::uint64_t{0};
+
         Alarm(CounterComponent &counter, const std::string &name, kq::SimulationContext *context, kq::PeerConnector<void()> &update);
 
         void connectClock(kq::ClockSignal &clock);
@@ -59,7 +60,7 @@ private:
         CounterComponent &counter;
         kq::ClockTimer64 timer;
         kq::PeerConnector<void()> &update;
-        std::set<std::uint64_t> counts;
+        std::uint64_t next = none;
         bool firing = false;
     };
 

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <iterator>
 #include <utility>
 
 namespace {
@@ -26,6 +27,8 @@ constexpr struct {
 } controls[] = {
     {"CNTP_CTL_EL0", "CNTP_CTL_NS"}, {"CNTPS_CTL_EL1", "CNTP_CTL_S"}, {"CNTV_CTL_EL0", "CNTV_CTL"}, {"CNTHP_CTL_EL2", "CNTHP_CTL"},
     {"CNTHV_CTL_EL2", nullptr}, {"CNTHPS_CTL_EL2", nullptr}, {"CNTHVS_CTL_EL2", nullptr},
+    // Behind those of the timers, for tools that list a timer's registers
+    {"CNTFRQ_EL0", "CNTFRQ"}, {"CNTKCTL_EL1", "CNTKCTL"}, {"CNTHCTL_EL2", "CNTHCTL"},
 };
 
 }
@@ -67,7 +70,7 @@ TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, 
     counter.port.eventUpdate.addBehaviour<&TimerComponent::serveEventStreams>(this);
     core.timer = this;
     scheduler.setTimer(this);
-    for (std::uint32_t index = 0; index < TimerCount; ++index) {
+    for (std::uint32_t index = 0; index < std::size(controls); ++index) {
         (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + index, controls[index].name);
         if (controls[index].name32)
             (*core.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, firstNumber + index, controls[index].name32);
@@ -285,6 +288,9 @@ void TimerComponent::endLimitedWaits(std::uint64_t count)
         waitLimits[true] = never;
         core.sendEvent(EventSource::GlobalVirtualTimer);
     }
+    for (const std::uint64_t limit : waitLimits)
+        if (limit != never)
+            counter.requestSignalUpdate(limit + virtualOffset);
 }
 
 void TimerComponent::setCNTVOFF(std::uint64_t value)
@@ -347,11 +353,13 @@ void TimerComponent::startHypervisorEvents()
 void TimerComponent::serve(EventStream &stream, std::uint32_t control, std::uint64_t offset, bool isHeard)
 {
     const std::uint64_t count = readCounter() - offset;
-    if (!hasBit(control, eventsEnabled) || count < stream.next)
+    if (!hasBit(control, eventsEnabled))
         return;
-    stream.start(control, count);
-    if (isHeard)
-        core.sendEvent(EventSource::GlobalTimer);
+    if (count >= stream.next) {
+        stream.start(control, count);
+        if (isHeard)
+            core.sendEvent(EventSource::GlobalTimer);
+    }
     counter.requestEventUpdate(stream.next + offset);
 }
 

@@ -76,8 +76,12 @@ void GlobalTimer::update()
 {
     for (unsigned core = 0; core < comparators.size() && isEnabled; ++core) {
         Comparator &own = comparators[core];
-        if (!(own.control & ComparatorEnable) || own.hasFired || own.value > countNow(core))
+        if (!(own.control & ComparatorEnable) || own.hasFired)
             continue;
+        if (own.value > countNow(core)) {
+            schedule(core);
+            continue;
+        }
         own.hasMatched = true;
         own.hasFired = !(own.control & AutoIncrement) || !own.increment;
         if (own.control & AutoIncrement && own.increment)

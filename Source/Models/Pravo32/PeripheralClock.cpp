@@ -2,6 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Framework/SerializationInterface.h"
 
 PeripheralClock::PeripheralClock(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateRuvel *> cores)
     : counter(name, context)
@@ -23,4 +24,11 @@ void PeripheralClock::wakeAt(unsigned core, std::uint64_t count)
     if (next[core] <= present || count < next[core])
         next[core] = count;
     cores[core]->scheduler->endSliceAfter(counter.timeFor(next[core] - present), CoreScheduler::ByPeripheral);
+}
+
+void PeripheralClock::serialize(cp::SerializationInterface &serializer)
+{
+    counter.serialize("clock", &serializer);
+    if (serializer.is_saving() || serializer.has("slice_ends"))
+        arrayField(serializer, "slice_ends", next);
 }

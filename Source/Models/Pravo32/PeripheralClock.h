@@ -16,11 +16,11 @@ public:
 
     void connect(kq::ClockSignal &clock) { counter.connectClock(clock); }
     std::uint64_t now(unsigned core);
-    // Calls the timers back, and lets the core's slice end in time.
+    // Calls the timers back, and lets the core's slice end in time. Who waits for a later count asks again then.
     void wakeAt(unsigned core, std::uint64_t count);
     std::function<void()> onWake;
 
-    void serialize(cp::SerializationInterface &serializer) { counter.serialize("clock", &serializer); }
+    void serialize(cp::SerializationInterface &serializer);
 
 private:
     void wake() { onWake(); }

@@ -78,6 +78,8 @@ void PrivateTimer::update()
     for (const Unit unit : {Timer, Watchdog})
         if (counters[unit].isCounting && now >= counters[unit].zero)
             expire(unit, now);
+        else if (counters[unit].isCounting)
+            clock.wakeAt(core, counters[unit].zero);
 }
 
 void PrivateTimer::expire(Unit unit, std::uint64_t now)

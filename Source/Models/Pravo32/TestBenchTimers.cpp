@@ -74,6 +74,8 @@ void TestBenchTimers::update()
             if (std::uint64_t &end = ends[core][timer]; end && clock.now(core) >= end) {
                 end = 0;
                 cores[core]->signalAsserted(signals[timer]);
+            } else if (end) {
+                clock.wakeAt(core, end);
             }
 }
 

@@ -152,8 +152,11 @@ void ValidationCounters::update()
     if (hasPassed(endOfReset))
         outputs[Cycles].drive(false);
     for (unsigned counter = Cycles; counter < CounterCount; ++counter) {
-        if (!hasPassed(counts[counter].end))
+        if (!hasPassed(counts[counter].end)) {
+            if (counts[counter].end)
+                clock.wakeAt(0, counts[counter].end);
             continue;
+        }
         outputs[counter].drive(true);
         if (counter == Cycles) {
             endOfReset = now + 1;
