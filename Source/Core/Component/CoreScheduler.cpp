@@ -110,6 +110,11 @@ void CoreScheduler::connectClockDivider(kq::ClockSignal &clock)
         kq::connectPorts(clock, clockDivider->findPort("clk_in"));
 }
 
+kq::Port &CoreScheduler::getClockOutput() const
+{
+    return clockDivider->findPort("clk_out");
+}
+
 void CoreScheduler::connectClock(kq::ClockSignal &clock)
 {
     setClockSource(clockDivider ? clockDivider->getOutputClock() : clock.getClock());
@@ -568,6 +573,13 @@ void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
     nextEvents[unit] = time >= ~now ? 0 : now + time;
     if (timingAnnotationDisabled)
         limitSlice();
+}
+
+void CoreScheduler::endSliceBehind(std::uint64_t instructions, SliceEnd unit)
+{
+    constexpr double never = 0x1p64;
+    const double time = instructions ? static_cast<double>(instructions) * ticksPerInstruction + 0.5 : never;
+    endSliceAfter(time < never ? static_cast<std::uint64_t>(time) : ~0ull, unit);
 }
 
 void CoreScheduler::endSliceWhenHostHasWaited(std::uint64_t time, SliceEnd unit)

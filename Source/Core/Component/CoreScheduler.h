@@ -21,6 +21,7 @@ class SerializationInterface;
 namespace kq {
 class ClockDivider;
 class ClockSignal;
+class Port;
 class Signal;
 class SimulationContext;
 } // namespace kq
@@ -77,6 +78,7 @@ public:
     void setClockMultiplier(std::uint32_t value);
     void setClockDivider(std::uint32_t value);
     double getFrequency() const { return frequency; } // in Hz
+    kq::Port &getClockOutput() const;                 // for timers that count the core's own cycles
     std::uint32_t getClockMultiplier() const { return clockMultiplier; }
     std::uint32_t getClockDivider() const { return clockDividerValue; }
     // It stands while anybody wants it to.
@@ -146,6 +148,8 @@ public:
     // happens to the core then. Each unit that says so has a time of its own.
     enum SliceEnd { ByTimer, ByMonitor, ByPeripheral, ByFaultInjection, SliceEndCount };
     void endSliceAfter(std::uint64_t time, SliceEnd unit = ByTimer);
+    // The same behind so many instructions; 0 for never.
+    void endSliceBehind(std::uint64_t instructions, SliceEnd unit);
     // The same for a time that the host is to wait from now on, while the core may be ahead of it.
     void endSliceWhenHostHasWaited(std::uint64_t time, SliceEnd unit);
     void setTimer(TimedUnit *unit) { timer = unit; }

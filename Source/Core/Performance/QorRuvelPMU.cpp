@@ -105,9 +105,9 @@ QorRuvelPMU::QorRuvelPMU(CoreStateRuvel &core, const std::string &instanceName, 
     core.traces->onOverflowListeners = [this] { contextChanged(); };
 }
 
-void QorRuvelPMU::connect(kq::ClockSignal &clock)
+void QorRuvelPMU::connect(kq::ClockSignal &)
 {
-    kq::connectPorts(clock, overflowTimer.findPort("clk_in"));
+    kq::connectPorts(core.scheduler->getClockOutput(), overflowTimer.findPort("clk_in"));
 }
 
 // Values and overflows of the event counters outlive it.
@@ -462,11 +462,10 @@ std::uint64_t QorRuvelPMU::onTimer()
 // The core's slice is to end by then: the timer belongs to the platform, which sees time pass in slices.
 std::uint64_t QorRuvelPMU::waitForOverflow()
 {
-    constexpr std::uint64_t never = ~0ull, most = 1u << 31;
+    constexpr std::uint64_t never = ~0ull;
     const std::uint64_t instructions = instructionsToOverflow();
     overflowDue = instructions ? core.instructionCount + instructions : never;
-    const bool isNear = instructions != 0 && instructions < most;
-    core.scheduler->endSliceAfter(isNear ? core.scheduler->ticksForInstructions(static_cast<std::uint32_t>(instructions)) : never, CoreScheduler::ByMonitor);
+    core.scheduler->endSliceBehind(instructions, CoreScheduler::ByMonitor);
     return instructions;
 }
 

@@ -107,9 +107,9 @@ PerformanceUnitM::PerformanceUnitM(CoreStateM &core, std::uint32_t counterCount,
     counters[cycles].event = findEvent(cpuCycles);
 }
 
-void PerformanceUnitM::connectClock(kq::ClockSignal &clock)
+void PerformanceUnitM::connectClock()
 {
-    kq::connectPorts(clock, overflowTimer.findPort("clk_in"));
+    kq::connectPorts(core.scheduler->getClockOutput(), overflowTimer.findPort("clk_in"));
 }
 
 void PerformanceUnitM::reset()
@@ -301,11 +301,9 @@ std::uint64_t PerformanceUnitM::instructionsToLook() const
 // The core's slice is to end by then: the timer belongs to the platform, which sees time pass in slices.
 std::uint64_t PerformanceUnitM::waitForOverflow()
 {
-    constexpr std::uint64_t never = ~std::uint64_t{0}, most = 1u << 31;
     advance();
     const std::uint64_t instructions = instructionsToLook();
-    const bool isNear = instructions != 0 && instructions < most;
-    core.scheduler->endSliceAfter(isNear ? core.scheduler->ticksForInstructions(static_cast<std::uint32_t>(instructions)) : never, CoreScheduler::ByMonitor);
+    core.scheduler->endSliceBehind(instructions, CoreScheduler::ByMonitor);
     return instructions;
 }
 

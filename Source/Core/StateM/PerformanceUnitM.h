@@ -21,7 +21,7 @@ public:
 
     PerformanceUnitM(CoreStateM &core, std::uint32_t counterCount, const std::string &instanceName, kq::SimulationContext *context);
 
-    void connectClock(kq::ClockSignal &clock);
+    void connectClock();
     void reset();
     void serialize(cp::SerializationInterface &serializer);
 

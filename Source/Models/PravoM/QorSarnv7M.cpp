@@ -578,7 +578,7 @@ void QorSarnv7M::interconnectHook()
             timer->connectClocks(getClockInPort(), tickClock);
     core->counters->connectClock(getClockInPort());
     if (core->monitors)
-        core->monitors->connectClock(getClockInPort());
+        core->monitors->connectClock();
 }
 
 void QorSarnv7M::serialize(const char *, cp::SerializationInterface *serializer)
