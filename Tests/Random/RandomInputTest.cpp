@@ -149,8 +149,10 @@ TEST(RandomInput, MessagesAreAnswered)
             message[3 + random() % (message.size() - 3)] = random() % 2 ? ~0ull << random() % 64 : std::uint64_t{random()} << 32 | random();
         message[0] = 0xE120ull << 48 | message.size();
         host.getRemoteInterface()->nuvioHandleMessage(message.data());
-        if (seed % 100 == 0)
+        if (seed % 100 == 0) {
+            client.call(core, "perInstanceExecution_setState", {{"enable", true}}); // else the run waits for that
             machine.run(100);
+        }
     }
     EXPECT_GT(answered, 100u);
 }

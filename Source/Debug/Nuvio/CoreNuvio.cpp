@@ -197,21 +197,28 @@ static std::uint32_t syncLevelOf(const NuvioArguments &arguments)
     return static_cast<std::uint32_t>(level);
 }
 
+CoreNuvio::Value CoreNuvio::changeSyncLevel(std::uint32_t level, void (SyncLevel::*change)(std::uint32_t))
+{
+    SyncLevel &levels = core.getState().syncLevel;
+    const std::uint32_t before = levels.get();
+    if (level != SyncLevel::Off)
+        (levels.*change)(level);
+    if (levels.get() != before)
+        refresh(ParametersChanged);
+    return {};
+}
+
 CoreNuvio::Value CoreNuvio::requestSyncLevel(const Arguments &arguments)
 {
     return inSimulation([this, level = syncLevelOf(arguments)] {
-        if (level != SyncLevel::Off)
-            core.getState().syncLevel.addUser(level);
-        return Value();
+        return changeSyncLevel(level, &SyncLevel::addUser);
     });
 }
 
 CoreNuvio::Value CoreNuvio::releaseSyncLevel(const Arguments &arguments)
 {
     return inSimulation([this, level = syncLevelOf(arguments)] {
-        if (level != SyncLevel::Off)
-            core.getState().syncLevel.removeUser(level);
-        return Value();
+        return changeSyncLevel(level, &SyncLevel::removeUser);
     });
 }
 

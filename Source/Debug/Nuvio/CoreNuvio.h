@@ -1,8 +1,11 @@
 #pragma once
 
+#include "Core/State/SyncLevel.h"
 #include "Debug/Checkpoint/CheckpointInterface.h"
 #include "Debug/Nuvio/NuvioInstanceEvent.h"
 #include "Debug/Oski.h"
+
+#include <atomic>
 
 class Core;
 class CoreDisassembler;
@@ -120,6 +123,7 @@ private:
     void addSyncLevelFunctions();
     Value requestSyncLevel(const Arguments &);
     Value releaseSyncLevel(const Arguments &);
+    Value changeSyncLevel(std::uint32_t level, void (SyncLevel::*change)(std::uint32_t));
     Value getSyncLevel(const Arguments &);
     Value saveCheckpoint(const Arguments &);
     Value restoreCheckpoint(const Arguments &);
@@ -139,10 +143,11 @@ private:
     std::optional<std::uint64_t> offerCall(std::uint64_t operation, std::uint64_t argument);
     Value answerCall(const char *function, std::optional<std::uint64_t> result);
     std::shared_ptr<void> attend(nuvio::r0master::NuvioEventEmitter &emitter, nuvio::r0master::NuvioEventReceiver receiver);
+    bool hasConsole() const { return hasInput || inputRequest.hasReceivers(); }
     void chooseCallbacks();
     Value provideInput(const Arguments &);
     void applicationInput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, char *buffer) override;
-    void refresh(std::uint32_t) override { stateChanged.emit({}, {}); }
+    void refresh(std::uint32_t) override;
     void applicationOutput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, const char *text) override;
 
     // --- Events: those of the core's trace sources, its breakpoints and the console
@@ -182,6 +187,7 @@ private:
     std::mutex inputLock;
     std::condition_variable inputArrived;
     std::map<std::uint64_t, std::string> input; // by the program's file descriptor
+    std::atomic<bool> hasInput{false};
 
     std::mutex callLock;
     bool isCallOffered = false;                // and not answered yet

@@ -129,8 +129,19 @@ void CoreNuvio::chooseCallbacks()
     flags[ModeChange] = 1;
     flags[Refresh] = stateChanged.hasReceivers();
     flags[ApplicationOutput] = output.hasReceivers();
-    flags[ApplicationInput] = inputRequest.hasReceivers();
-    target.OskiXfaceAddCallback(this, flags);
+    do {
+        flags[ApplicationInput] = hasConsole();
+        target.OskiXfaceAddCallback(this, flags);
+    } while (flags[ApplicationInput] != hasConsole()); // the program may have read its input meanwhile
+}
+
+// While the simulation runs, everything changes all the time.
+void CoreNuvio::refresh(std::uint32_t)
+{
+    std::uint32_t mode = zorvane::OskiStop;
+    target.OskiExecGetMode(&mode);
+    if (mode == zorvane::OskiStop)
+        stateChanged.emit({}, {});
 }
 
 void CoreNuvio::applicationOutput(std::uint32_t stream, std::uint32_t size, std::uint32_t *actual, const char *text)
@@ -152,9 +163,14 @@ CoreNuvio::Value CoreNuvio::provideInput(const Arguments &arguments)
     if (size + 8 < data.size() * 8)
         throw NuvioErrorException(E_data_size_error, "size parameter is too small for the amount of data provided");
     const std::uint64_t descriptor = arguments.get("fDes");
-    const std::lock_guard guard(inputLock);
-    input[descriptor].append(reinterpret_cast<const char *>(data.data()), size);
-    inputArrived.notify_all();
+    {
+        const std::lock_guard guard(inputLock);
+        input[descriptor].append(reinterpret_cast<const char *>(data.data()), size);
+        hasInput = hasInput || size;
+        inputArrived.notify_all();
+    }
+    if (!inputRequest.hasReceivers())
+        chooseCallbacks();
     return {};
 }
 
@@ -179,7 +195,10 @@ void CoreNuvio::applicationInput(std::uint32_t stream, std::uint32_t size, std::
     const std::size_t line = std::min(typed.find('\n'), typed.size() - 1) + 1;
     *actual = static_cast<std::uint32_t>(typed.copy(buffer, std::min<std::size_t>(size, line)));
     typed.erase(0, *actual);
+    hasInput = std::ranges::any_of(input, [](const auto &entry) { return !entry.second.empty(); });
     guard.unlock();
+    if (!hasConsole())
+        chooseCallbacks();
     if (isAsked)
         inputEnd.emit({}, {{"FDES", stream}});
 }

@@ -86,7 +86,11 @@ std::int64_t NuvioValue::as() const
 template <>
 bool NuvioValue::as() const
 {
-    return require(std::get_if<bool>(&content), "Cannot convert value to bool.");
+    if (const auto *value = std::get_if<bool>(&content))
+        return *value;
+    const bool isInteger = std::holds_alternative<std::uint64_t>(content) || std::holds_alternative<std::int64_t>(content);
+    const std::int64_t number = isInteger ? as<std::int64_t>() : -1;
+    return require(number == 0 || number == 1 ? &number : nullptr, "Cannot convert value to bool.");
 }
 
 template <>
