@@ -49,7 +49,7 @@ constexpr TraceField missFields[] = {isShared, isPreload, masterId, number("LATE
 
 constexpr TraceField entryIndex = number("entry_index", 4, "The entry index in the cache.");
 constexpr TraceField entryAddress = number("entry_begin_address", 8, "The start address of the entry.");
-constexpr TraceField entryState{"ns", "The security state of the line", FieldKind::Boolean, 1, 0, states};
+constexpr TraceField entryState{"ns", "The security state of the line", FieldKind::Enumeration, 1, 0, states};
 constexpr TraceField entryOperation = choice("ace_operation", 4, "The ACE operation that operated on this line.", operations);
 constexpr TraceField accessAddress = number("trans_begin_address", 8, "The start address of the transaction.");
 constexpr TraceField lineData{"data", "The data in the cache line.", FieldKind::Unsigned, 0, longestLine};

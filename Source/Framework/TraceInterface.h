@@ -33,6 +33,7 @@ public:
     virtual TraceSource *GetSource() const = 0;
     virtual std::uint32_t GetFieldMask() const = 0;
     virtual std::uint64_t GetRecordSize() const = 0;
+    // The bits of the mask, also where the source has no such field: GetField() then returns null.
     virtual std::uint32_t GetNumFields() const = 0;
     virtual const EventFieldType *GetField(std::uint32_t position) const = 0;
     virtual std::uint32_t FindFieldPosition(const char *name) const = 0;

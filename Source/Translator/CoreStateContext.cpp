@@ -135,6 +135,7 @@ bool CoreStateContext::takeException()
     const std::uint64_t pc = coreState.getCurrentPC();
     if (isMisaligned(pc)) {
         if (instructionSet == InstructionSet::A64) {
+            coreState.traceUnfetchedInstruction(decoder->fetchGranule());
             coreState.raisePCAlignmentFault(true);
             return true;
         }
@@ -143,6 +144,7 @@ bool CoreStateContext::takeException()
             // Before version 8 there was no such fault.
             if (coreState.features.architectureVersion >= ArchitectureVersion::V8 && policy->unalignedBranchFaults()) {
                 coreState.runFlags &= ~RunFlag::MisalignedPc;
+                coreState.traceUnfetchedInstruction(decoder->fetchGranule());
                 coreState.raisePCAlignmentFault(true);
                 return true;
             }
@@ -166,8 +168,10 @@ void CoreStateContext::stepWithoutException()
     const bool keepsCode = (isSampled || coreState.debuggerStep || coreState.runsAlone) && !isSoftwareStep && !(coreState.debugger && coreState.debugger->hasPoints());
     const bool fetched = getDriver().runSingleInstruction(keepsCode);
     if (!fetched) {
-        if (!coreState.forced || !coreState.forced->prevents(ForcedEvents::Fetch))
+        if (!coreState.forced || !coreState.forced->prevents(ForcedEvents::Fetch)) {
+            coreState.traceUnfetchedInstruction(decoder->fetchGranule());
             coreState.raisePrefetchAbort();
+        }
         coreState.countInstructionAndTick();
     }
     if (isSampled)

@@ -23,7 +23,7 @@ const std::vector<TraceField> access = {
     number("cpu_id", 1, "The CPU that is making the request"),
     {"offset", "Register within interface, top bit indicates NS state", kq::FieldKind::Enumeration, 2},
     number("data", 4, "The data in the access aligned to the LSB."),
-    {"is_read", "Is the access a read?", kq::FieldKind::Boolean, 1, 0, directions},
+    {"is_read", "Is the access a read?", kq::FieldKind::Enumeration, 1, 0, directions},
     number("size_in_bytes", 1, "The size of the access in bytes."),
     number("offset_in_word", 1, "The offset of the access in the word."),
 };

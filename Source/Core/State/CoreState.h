@@ -167,6 +167,8 @@ public:
     bool tracesInstructions() const;
     void traceInstruction(std::uint32_t opcode, std::uint32_t size) override;
     void finishInstructionTrace();
+    // One that can't be fetched, before its exception. Cores of the M profile tell of none.
+    void traceUnfetchedInstruction(std::uint32_t size);
     // As the current instruction set reads it.
     void printInstruction(std::uint64_t address, std::uint32_t opcode, std::uint32_t itState, std::span<char> text);
     // Whether a plug-in executes the instruction in place of the core, and whether there may be such instructions.

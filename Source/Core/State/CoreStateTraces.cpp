@@ -79,6 +79,16 @@ bool CoreState::hasPluginInstructions() const
     return extensions && extensions->areAny();
 }
 
+void CoreState::traceUnfetchedInstruction(std::uint32_t size)
+{
+    if (features.profile == CoreFeatures::MProfile || !tracesInstructions())
+        return;
+    ++instructionCount; // as its exception will
+    traceInstruction(0, size);
+    finishInstructionTrace();
+    --instructionCount;
+}
+
 void CoreState::finishInstructionTrace()
 {
     if (!std::exchange(instructionTraced, false))

@@ -9,6 +9,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
+#include <string>
 #include <utility>
 
 ISidePage::ISidePage(CompileContext &context, std::uint64_t address, const Identity &identity)
@@ -246,15 +248,35 @@ void ISidePage::traceLines(CodeTraceSources::Reason reason)
     trace.fire(std::uint32_t{reason}, page, 0u, std::uint32_t{lines - 1}, bytesOf(valid), bytesOf(watched), bytesOf(translated), page, codeIsObsolete);
 }
 
+// How translated code learns of stores is not for users to choose any more, except for this.
+static std::uint32_t readSnooperMode()
+{
+    constexpr const char *name = "KORVEX_WRITE_SNOOPER";
+    constexpr std::uint32_t highest = 3;
+    const std::optional<std::string> text = QVEnvironmentVariables::get_env(name);
+    std::uint32_t mode = 0;
+    const bool isKnown = text && getEnvUnsigned(name, mode, 0) && mode <= highest;
+    const std::optional<std::string> quiet = QVEnvironmentVariables::get_env("KORVEX_WRITE_SNOOPER_NO_WARN");
+    const bool warns = !quiet || !kq::parseBoolString(*quiet).value_or(false);
+    if (text && (!isKnown || warns))
+        std::fprintf(stderr, "WARNING: Environment variable '%s' set to '%s'\n", name, text->c_str());
+    if (text && !isKnown)
+        std::fprintf(stderr, "This value is unsupported.  Values 0..%u are supported.\n", highest);
+    else if (text && warns)
+        std::fprintf(stderr, "The functionality this enables is deprecated.\n");
+    return isKnown ? mode : 0;
+}
+
 void ISidePage::acquireDirectAccess(std::uint64_t address)
 {
     qx::TransactionRecord record;
     record.count = 0; // Nobody is to see a read that the program doesn't make.
     record.allowDMI = true;
     // Once stores are watched, the answer doesn't say any more whether there may be some.
-    constexpr std::int64_t endsAtUselessAccess = 1;
+    constexpr std::uint32_t endsAtUselessAccess = 1;
+    static const std::uint32_t snooperMode = readSnooperMode();
     qx::TransactionRecord unwatched = record;
-    if (QVEnvironmentVariables::getNumber("KORVEX_WRITE_SNOOPER") == endsAtUselessAccess)
+    if (snooperMode == endsAtUselessAccess)
         cache.access(identity.physicalBase, unwatched, attributes);
     record.revokeReadOnWrite = isWatched();
     const qx::Tx_Result result = cache.access(identity.physicalBase, record, attributes);
