@@ -85,7 +85,8 @@ void CoreStateContext::stepInstruction()
 void CoreStateContext::lookAtTime(bool isCompleted)
 {
     const bool wentStraight = driver && driver->wentStraight();
-    coreState.isWithinBlock = wentStraight && coreState.runsAlone && !isCompleted;
+    const bool hasMoved = coreState.getCurrentPC() != steppedFrom; // else a breakpoint has stopped it before the instruction
+    coreState.isWithinBlock = wentStraight && coreState.runsAlone && !isCompleted && hasMoved;
     if (coreState.quantum.remaining <= 0 && !wentStraight)
         coreState.checkSlice();
     else if (coreState.runsAlone)
@@ -162,6 +163,7 @@ bool CoreStateContext::takeException()
 void CoreStateContext::stepWithoutException()
 {
     const bool isSoftwareStep = coreState.softwareStepActive, isSampled = coreState.isSampleDue();
+    steppedFrom = coreState.getCurrentPC();
     if (isSampled)
         coreState.beginSample();
     // Code that is kept doesn't learn of new breakpoints.

@@ -47,4 +47,5 @@ private:
     CoreState &coreState;
     std::unique_ptr<Decoder> decoder;
     std::unique_ptr<DecoderDriver> driver; // made when the first instruction is run
+    std::uint64_t steppedFrom = 0;         // the address of the last instruction that ran alone
 };

@@ -300,7 +300,7 @@ TEST(GuestCaches, OutliveTheResetOfOneOfTwoThreads)
         host::Machine machine("QOR_Kavlo-Kelbin", {{"NUM_CORES", "1"}, {"dcache-state_modelled", "1"}});
         program.loadInto(machine);
         const auto countOfOther = [&] {
-            machine.run(1000);
+            machine.run(50'000); // each thread has its turn
             return machine.getCore(1 - thread).getState().readRegisterByIndex(6);
         };
         const std::uint64_t before = countOfOther();

@@ -183,7 +183,7 @@ TEST(Timers, EveryHitInACacheTakesItsTime)
         return std::stoi(outcomeOf(program, {{"dcache-state_modelled", "1"}, {"icache-state_modelled", "1"}, {"dcache-hit_latency", latency}}));
     };
     for (const unsigned offset : {0, 1})
-        EXPECT_EQ(timeOf(offset, "20000") - timeOf(offset, "0"), 2 * loads) << "at offset " << offset;
+        EXPECT_EQ(timeOf(offset, "2000") - timeOf(offset, "0"), 2 * loads) << "at offset " << offset;
     unsetenv("KORVEX_DISABLE_TA");
 }
 
@@ -339,7 +339,7 @@ TEST(Timers, ACoreIsInterruptedDaysLater)
     const struct {
         std::uint32_t wait;
         std::uint64_t ticks, clockDivider;
-    } cases[] = {{wfi, 50 * minute, 1}, {wfi, 600 * minute, 1}, {nop, 1ull << 40, 1 << 20}, {nop, 1ull << 44, 1 << 24}, {nop, 1ull << 51, 4294967295}};
+    } cases[] = {{wfi, 50 * minute, 1}, {wfi, 600 * minute, 1}, {nop, 1ull << 40, 1 << 22}, {nop, 1ull << 44, 1 << 26}, {nop, 1ull << 51, 4294967295}};
     for (const auto &[wait, ticks, clockDivider] : cases) {
         LeveledProgram program;
         program.mrs(1, cntpct);

@@ -850,6 +850,8 @@ void CoreScheduler::runOnce()
         switchTimingAnnotation();
     state->lookAtTime();
     lookAtAllowance();
+    if (exitRequested || isClockStopped())
+        return;
     if (core.getPendingStepCount() == 0) {
         core.clearRunFlags();
         core.runUntilStopped();
