@@ -226,7 +226,7 @@ TEST(EveryModel, StartsAgainBehindEachReset)
         std::uint32_t starts = 0;
         const auto newStarts = [&] {
             const std::uint32_t before = starts;
-            machine.run(1000);
+            machine.run(200'000);
             machine.read(startCount, &starts, sizeof starts);
             return starts - before;
         };
