@@ -35,7 +35,8 @@ namespace {
 constexpr std::uint64_t clockHz = 100'000'000;
 constexpr auto daysOfTime = static_cast<unsigned>(0x1p64 * Scheduler::tickLength / 86400);
 // A single core has nobody who waits for its turn.
-constexpr std::uint64_t singleCoreSlice = 100'000, multiCoreSlice = 10'000;
+constexpr std::uint64_t singleCoreSlice = 100'000, multiCoreSlice = 10'000, firstSlice = 2000;
+constexpr auto timeOfShortTurns = static_cast<std::uint64_t>(1e-4 / Scheduler::tickLength); // five such turns of each core
 
 std::unique_ptr<InternalCpuFactory> makeFactory(const std::string &modelName)
 {
@@ -196,7 +197,11 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     execution.isModelDisabled
         = [this] { return std::ranges::any_of(cores, [](Core *core) { return core->getScheduler().isClockStopped(CoreScheduler::ByDebugger); }); };
     control.reset(0);
-    setSliceLength(cores.size() == 1 ? singleCoreSlice : multiCoreSlice);
+    setSliceLength(cores.size() == 1 ? singleCoreSlice : firstSlice);
+    if (cores.size() > 1) {
+        longerTurns.reset(simulation.scheduler.makeTimer("longer turns", this));
+        longerTurns->set(timeOfShortTurns);
+    }
 
     const bool hasOwnController = model->findPortIfExists("spi_in", 0);
     if (cores.front()->getState().features.hasInterruptInterface && !hasOwnController) {
@@ -359,8 +364,16 @@ std::uint64_t Machine::instructionCount() const
     return count;
 }
 
+std::uint64_t Machine::timerFired()
+{
+    setSliceLength(multiCoreSlice);
+    return 0;
+}
+
 void Machine::setSliceLength(std::uint64_t instructions)
 {
+    if (longerTurns)
+        longerTurns->cancel();
     for (Core *core : cores)
         core->getScheduler().setTicksPerCall(instructions);
 }

@@ -30,7 +30,7 @@ namespace host {
 // The smallest platform that runs a program: one processor model, a clock of 100 MHz, and RAM from address 0. When the
 // cores have interfaces to an interrupt controller (GICDISABLE=0), it is there too; else, unless the model has one of its
 // own (internal_vgic), the Non-secure physical timer of each core is its only IRQ.
-class Machine {
+class Machine : kq::v1_scheduler::TimerCallback {
 public:
     static constexpr std::uint64_t ramSize = 0x10000000;
     // Their programs expect RAM at 0x20000000 too.
@@ -39,7 +39,7 @@ public:
     // Throws std::runtime_error with a message for the user when there is no such model or a setting is wrong.
     // Services are for the model's components, by the names of their interfaces.
     Machine(const std::string &modelName, const Settings &settings, const std::map<std::string, zorvane::CAInterface *> &services = {});
-    ~Machine();
+    ~Machine() override;
 
     // Loads a shared library with models of time for the cores; see Framework/CorePlugins.h. Throws std::runtime_error.
     void loadPlugin(const std::string &fileName);
@@ -91,6 +91,8 @@ private:
     void startIn(bool aarch64);
     void forgetEnd(); // of a program that has failed
     Scheduler::End runInstructions();
+    const char *getName() override { return "machine"; }
+    std::uint64_t timerFired() override;
     bool hasProgramEnded() const;
     void transferState(const std::string &directory, bool isSaving);
     void printMessage(const std::string &text, int severity);
@@ -114,6 +116,8 @@ private:
     std::vector<std::unique_ptr<TraceListener>> listeners;
 
     InstructionAllowance allowance;
+    // Several cores begin with short turns: whoever runs only a few thousand instructions sees each of them start.
+    std::unique_ptr<kq::v1_scheduler::SchedulerTimer> longerTurns;
     std::int32_t exitCode = 0;
     // The first exception that the guest can't handle.
     struct Unhandled {
