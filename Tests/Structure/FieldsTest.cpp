@@ -16,7 +16,6 @@
 namespace {
 
 const std::map<std::string, const char *> exceptions = {
-    {"accdata", "all cores have its first value"},
     {"physicalAddressSizes", "is written through a reference"},
     {"isOfT32", "is given by its place"},
     {"log2Alignment", "is given by its place"},

@@ -10,26 +10,16 @@
 struct RegistersOfEachReset {
     explicit RegistersOfEachReset(const ControlRegisterResets &resets)
         : hcrxWritten(resets.hcrx.value)
-        , hstr(resets.hstr.value)
         , hvbar(static_cast<std::uint32_t>(resets.hvbar.value))
         , vbar{static_cast<std::uint32_t>(resets.vbar.value), static_cast<std::uint32_t>(resets.vbar.value)}
         , vbarEL{0, resets.vbarEL1.value, resets.vbarEL2.value, resets.vbarEL3.value}
-        , dfsr{resets.dfsr.value, resets.dfsr.value}
-        , hsr(resets.hsr.value)
-        , ifsr{static_cast<std::uint32_t>(resets.ifsr.value), static_cast<std::uint32_t>(resets.ifsr.value)}
         , faultAddress{resets.far.value, resets.far.value}
         , hypFaultAddress(resets.far.value)
         , hpfar(resets.hpfar.value)
-        , mfar(resets.mfar.value)
-        , disr(resets.disr.value)
-        , vdisr(resets.vdisr.value)
-        , vsesr(resets.vsesr.value)
         , tpidrurw{resets.threadIds.value, resets.threadIds.value}
         , tpidruro{resets.threadIds.value, resets.threadIds.value}
         , tpidrprw{resets.threadIds.value, resets.threadIds.value}
         , htpidr(resets.threadIds.value)
-        , accData(resets.accdata.value)
-        , sder(static_cast<std::uint32_t>(resets.sder.value))
     {
     }
 
@@ -46,23 +36,23 @@ struct RegistersOfEachReset {
     // --- Syndromes and fault addresses
     SplitRegister dfsr[2];         // ESR_EL3 and ESR_EL1; the low halves are the DFSRs
     SplitRegister hsr;             // ESR_EL2, HSR
-    std::uint32_t ifsr[2];
+    std::uint32_t ifsr[2] = {};
     SplitRegister faultAddress[2]; // FAR_EL3 and FAR_EL1; low half DFAR, high half IFAR
     SplitRegister hypFaultAddress; // FAR_EL2; low half HDFAR, high half HIFAR
     std::uint64_t hpfar;
-    std::uint64_t mfar;            // the memory that a granule protection check refused
-    std::uint64_t disr, vdisr, vsesr; // deferred errors, and what a guest is told of its own
+    std::uint64_t mfar = 0;        // the memory that a granule protection check refused
+    std::uint64_t disr = 0, vdisr = 0, vsesr = 0; // deferred errors, and what a guest is told of its own
 
     // --- Thread registers
     std::uint64_t tpidrurw[2];     // TPIDR_EL0
     std::uint64_t tpidruro[2];     // TPIDRRO_EL0
     std::uint64_t tpidrprw[2];     // TPIDR_EL3 and TPIDR_EL1
     std::uint64_t htpidr;          // TPIDR_EL2
-    std::uint64_t accData;         // ACCDATA_EL1
+    std::uint64_t accData = 0;     // ACCDATA_EL1
     std::uint64_t contextNumbers[4] = {}; // SCXTNUM_ELx
     std::uint32_t kestrixConfiguration = 0, kestrixHandlers = 0; // of version 7; kernels save them for their processes
 
     // --- For debuggers and trace tools
     std::uint64_t traceFilters[3] = {}; // TRFCR_ELx
-    std::uint32_t sder;            // SDER32_EL3, SDER: would let Secure User mode be debugged
+    std::uint32_t sder = 0;        // SDER32_EL3, SDER: would let Secure User mode be debugged
 };

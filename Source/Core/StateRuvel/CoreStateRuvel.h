@@ -151,8 +151,6 @@ public:
     void writeEsr(std::uint64_t value, std::uint32_t level);
     std::uint64_t readFar(std::uint32_t level) const;
     void writeFar(std::uint64_t value, std::uint32_t level);
-    std::uint64_t readHpfarEl2() const { return hpfar; }
-    void writeHpfarEl2(std::uint64_t value);
     std::uint64_t getMdcrEl2() const { return hdcr.written; }
     void writeMdcrEl2(std::uint64_t value) { writeHDCR(value); }
     std::uint64_t readMdcrEl3() const { return el3IsAArch64 ? mdcrEL3 : mdcrEL3 & bitsOfSdcr; }
@@ -166,12 +164,6 @@ public:
     void deferErrors();
     std::uint64_t readDisr() const;
     void writeDisr(std::uint64_t value);
-    std::uint64_t readVdisr() const { return vdisr; }
-    std::uint64_t readMfar() const { return mfar; }
-    void writeMfar(std::uint64_t value) { mfar = value & 0xC00FFFFFFFFFFFFF; }
-    void writeVdisr(std::uint64_t value);
-    std::uint64_t readVsesr() const { return vsesr; }
-    void writeVsesr(std::uint64_t value);
 
     std::uint32_t getEffectiveCptrEl3() const { return cptrEL3.applied.low; }
 
@@ -192,8 +184,6 @@ public:
     // The same for debuggers, who disturb nothing. They may want the registers themselves.
     void debugAccessVncrRegister(std::uint32_t offset, std::uint64_t &value, bool isRead);
     bool showsNestedRegistersAsTheyAre = false;
-    std::uint64_t getVncrBase() const { return vncr; }
-    void writeVncrEl2(std::uint64_t value) { vncr = value & ~0xFFFull; }
 
     // The rules that access lists of AArch64 system registers are made of.
     RuvelAccessControls &accessControls() { return *controls; }
@@ -243,8 +233,6 @@ public:
     std::uint32_t check64ByteAccessEnabled(std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3);
     std::uint32_t transfer64Bytes(std::uint32_t instruction, std::uint64_t address);
     void raise64ByteAbort(std::uint64_t syndrome);
-    std::uint64_t readAccData() const { return accData; }
-    void writeAccData(std::uint64_t value);
 
     // --- Software steps (MDSCR_EL1.SS)
     void contextSynchronization() final;

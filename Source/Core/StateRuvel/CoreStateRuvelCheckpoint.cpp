@@ -2,6 +2,7 @@
 
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
@@ -115,15 +116,13 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     };
     const auto wide = [&](const char *name, auto &value) { fieldAs<std::uint64_t>(serializer, name, value); };
 
+    sysCoproc->serialize(serializer);
     halves("sctlr_el1", "sctlr_el1_high", sctlr[NonSecureBank]);
     serializer.field("cpacr_el1", &cpacr);
     serializer.field("vbar_el1", &vbarEL[1]);
     wide("esr_el1", dfsr[NonSecureBank]);
     wide("far_el1", faultAddress[NonSecureBank]);
     serializer.field("mpidr_el1", &mpidr);
-    serializer.field("tpidrro_el0", &tpidruro[NonSecureBank]);
-    serializer.field("tpidr_el0", &tpidrurw[NonSecureBank]);
-    serializer.field("tpidr_el1", &tpidrprw[NonSecureBank]);
     arrayField(serializer, "scxtnum", contextNumbers);
     arrayField(serializer, "trfcr", traceFilters);
 
@@ -136,8 +135,6 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     if (features.hasEL2) {
         wide("hcr_el2", hcr.written);
         serializer.field("hcrx_el2", &hcrxWritten);
-        if (features.hasVncrEL2)
-            serializer.field("vncr_el2", &vncr);
         halves("sctlr_el2", "sctlr_el2_high", sctlr[HypBank]);
         halves("cptr_el2", "cptr_el2_high", hcptr.written);
         wide("mdcr_el2", hdcr.written);
@@ -145,10 +142,6 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         serializer.field("vbar_el2", &vbarEL[2]);
         wide("esr_el2", hsr);
         wide("far_el2", hypFaultAddress);
-        serializer.field("hpfar_el2", &hpfar);
-        serializer.field("vmpidr_el2", &vmpidr);
-        serializer.field("vpidr_el2", &vpidr);
-        serializer.field("tpidr_el2", &htpidr);
         if (fineGrainedTraps)
             fineGrainedTraps->serialize(serializer);
     }
@@ -161,21 +154,11 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         serializer.field(el3IsAArch64 ? "vbar_el3" : "vbar_s", &vbarEL[3]);
         wide("esr_el3", dfsr[SecureBank]);
         wide("far_el3", faultAddress[SecureBank]);
-        serializer.field("tpidr_el3", &tpidrprw[SecureBank]);
     } else if (features.hasSecureEL2) {
         serializer.field("sder32_el2", &sder);
     }
-    if (features.acceleratorSupportLevel == 3)
-        serializer.field("accdata_el1", &accData);
-    if (features.hasRealmManagement)
-        serializer.field("mfar_el3", &mfar);
-    if (features.rasVersion) {
-        fieldAs<std::uint32_t>(serializer, "disr_el1", disr);
-        if (features.hasEL2) {
-            serializer.field("vdisr_el2", &vdisr);
-            serializer.field("vsesr_el2", &vsesr);
-        }
-    }
+    if (features.rasVersion)
+        serializer.field("disr_el1", &disr);
 }
 
 void CoreStateRuvel::serializeAArch32Registers(SerializationInterface &serializer)

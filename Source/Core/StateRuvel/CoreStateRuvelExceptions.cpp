@@ -458,13 +458,13 @@ void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
     recordFaultAddress(fault.addressUnknown ? 0 : fault.address, level);
     if (level == 3 && fault.isGranuleFault()) {
         constexpr std::uint64_t spaces[] = {0, 1ull << 63, 1ull << 62, 3ull << 62}; // NS, NSE
-        writeMfar(spaces[fault.physicalSpace & 3] | (fault.physicalAddress & ~std::uint64_t{0xFFF}));
+        mfar = spaces[fault.physicalSpace & 3] | (fault.physicalAddress & 0xFFFFFFFFFF000);
     }
     if (level == 2 && fault.stage == 2) {
         constexpr unsigned nonSecureSpace = 63;
         const std::uint64_t page = fault.ipa.address >> 12 << 4;
         const bool marked = !nonSecure && fault.ipa.nonSecure == 1;
-        writeHpfarEl2(page | std::uint64_t{marked} << nonSecureSpace);
+        hpfar = (page | std::uint64_t{marked} << nonSecureSpace) & features.controlRegisters.hpfar.writable;
         tellWritten(TracedHpfar);
     }
 }

@@ -161,6 +161,8 @@ bool CoreStateRuvel::hidesErrors() const
     return currentLevelByte < 3 && hasBit(scr, externalAborts);
 }
 
+static constexpr std::uint64_t bitsOfDisr = 0x81FFFFFF;
+
 std::uint64_t CoreStateRuvel::readDisr() const
 {
     return seesVirtualErrors() ? vdisr : hidesErrors() ? 0 : disr;
@@ -169,17 +171,7 @@ std::uint64_t CoreStateRuvel::readDisr() const
 void CoreStateRuvel::writeDisr(std::uint64_t value)
 {
     if (seesVirtualErrors() || !hidesErrors())
-        (seesVirtualErrors() ? vdisr : disr) = value & features.controlRegisters.disr.writable;
-}
-
-void CoreStateRuvel::writeVdisr(std::uint64_t value)
-{
-    vdisr = value & features.controlRegisters.vdisr.writable;
-}
-
-void CoreStateRuvel::writeVsesr(std::uint64_t value)
-{
-    vsesr = value & features.controlRegisters.vsesr.writable;
+        (seesVirtualErrors() ? vdisr : disr) = value & bitsOfDisr;
 }
 
 // AArch32 has the syndrome of an error as DFSR has it.
@@ -194,7 +186,7 @@ void CoreStateRuvel::deferErrors()
         find<DelayedCauses>()->bringAbort();
     rememberRegisters();
     if ((inputs.abort || inputs.systemError) && !ready.abort)
-        disr = report(takeError(), std::max<std::uint32_t>(currentLevelByte, 1)) & (features.controlRegisters.disr.writable | deferred);
+        disr = report(takeError(), std::max<std::uint32_t>(currentLevelByte, 1)) & bitsOfDisr;
     if (pendingVirtualInterrupts().abort && !ready.virtualAbort)
         vdisr = report(takeVirtualError(), 1);
     reportChangedRegisters();

@@ -86,9 +86,7 @@ std::uint64_t CoreStateRuvel::readEsr(std::uint32_t level) const
 
 void CoreStateRuvel::writeEsr(std::uint64_t value, std::uint32_t level)
 {
-    const ControlRegisterResets &registers = features.controlRegisters;
-    SplitRegister &target = level == 2 ? hsr : dfsr[level == 1];
-    target = mergeBits(target, value, level == 2 ? registers.hsr.writable : registers.dfsr.writable);
+    (level == 2 ? hsr : dfsr[level == 1]) = value;
 }
 
 std::uint64_t CoreStateRuvel::readFar(std::uint32_t level) const
@@ -98,13 +96,7 @@ std::uint64_t CoreStateRuvel::readFar(std::uint32_t level) const
 
 void CoreStateRuvel::writeFar(std::uint64_t value, std::uint32_t level)
 {
-    SplitRegister &target = level == 2 ? hypFaultAddress : faultAddress[level == 1];
-    target = mergeBits(target, value, features.controlRegisters.far.writable);
-}
-
-void CoreStateRuvel::writeHpfarEl2(std::uint64_t value)
-{
-    hpfar = mergeBits(hpfar, value, features.controlRegisters.hpfar.writable);
+    (level == 2 ? hypFaultAddress : faultAddress[level == 1]) = value;
 }
 
 void CoreStateRuvel::writeHcrxEl2(std::uint64_t value)

@@ -106,8 +106,15 @@ RuvelSystemRegister &SysCoproc::addRuvelRegister(std::string name, std::string d
         held.name = std::move(name);
         held.description = std::move(description);
         held.encoding = key;
+        defined.push_back(entry->second);
     }
     return held;
+}
+
+void SysCoproc::serialize(cp::SerializationInterface &serializer)
+{
+    for (const auto &reg : defined)
+        reg->serialize(serializer);
 }
 
 RuvelSystemRegister *SysCoproc::findRuvelRegister(std::uint32_t key) const

@@ -73,6 +73,9 @@ public:
             visit(key, *reg);
     }
 
+    // Those that keep their values themselves.
+    void serialize(cp::SerializationInterface &serializer);
+
     // --- Accesses at run time. Without a register the access is ignored, a check answers "undefined".
     AccessOutcome readRuvelRegister(std::uint32_t key, std::uint64_t &value);
     AccessOutcome writeRuvelRegister(std::uint32_t key, std::uint64_t value);
@@ -108,5 +111,6 @@ private:
     CoreState *core = nullptr;
     SharedAccessControls shared;
     std::map<std::uint32_t, std::shared_ptr<RuvelSystemRegister>> registers;
+    std::vector<std::shared_ptr<RuvelSystemRegister>> defined; // also those that have been replaced
     std::shared_ptr<RuvelSystemRegister> implementationDefined, reservedIdentification;
 };

@@ -1,7 +1,11 @@
 #pragma once
 
+#include "Core/StateAR/SplitRegister.h"
 #include "Core/SystemRegisters/SystemRegister.h"
+#include "Framework/SerializationInterface.h"
 
+#include <algorithm>
+#include <cctype>
 #include <memory>
 
 // The kinds of system register that the register table chooses from.
@@ -74,6 +78,45 @@ std::shared_ptr<RuvelSystemRegister> bankedRegister(SystemRegisterAccessList acc
         [](void *unit) -> std::uint64_t { return (static_cast<Unit *>(unit)->*get)(bank); },
         [](void *unit, std::uint64_t value) { (static_cast<Unit *>(unit)->*set)(value, bank); });
 }
+
+// Only keeps bits, in a field that resets give its first value. Checkpoints have it under its own name.
+template <class Value>
+class KeptRegister final : public RuvelSystemRegister {
+public:
+    KeptRegister(SystemRegisterAccessList access, Value &value, std::uint64_t writable)
+        : RuvelSystemRegister(std::move(access))
+        , value(value)
+        , writable(writable)
+    {
+    }
+
+    AccessOutcome read(CoreState &, std::uint64_t &result, std::uint32_t) override
+    {
+        result = value;
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome write(CoreState &, std::uint64_t written, std::uint32_t) override
+    {
+        value = static_cast<Value>(mergeBits(value, written, writable));
+        return AccessOutcome::Allowed;
+    }
+    unsigned getWidth() const override { return 8 * sizeof value; }
+    const std::uint64_t *getStorage(std::vector<ObjectingBits> &, unsigned) const override
+    {
+        return sizeof value == 8 ? reinterpret_cast<const std::uint64_t *>(&value) : nullptr;
+    }
+    bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return rules().allowsWritesUnless(unless, level); }
+    void serialize(cp::SerializationInterface &serializer) override
+    {
+        std::string name = getName();
+        std::ranges::transform(name, name.begin(), [](unsigned char letter) { return std::tolower(letter); });
+        cp::fieldAs<std::uint64_t>(serializer, name.c_str(), value);
+    }
+
+private:
+    Value &value;
+    const std::uint64_t writable;
+};
 
 // Always reads the same and ignores writes.
 class RuvelSystemRegisterConst final : public RuvelSystemRegister {

@@ -282,7 +282,7 @@ constexpr Row32 hypRegisters32[] = {
     {"HSR", {5, 4, 2, 0}, {el2}, view<&State::hsr, &State::hsr>, hasHyp},
     {"HDFAR", {6, 4, 0, 0}, {el2}, view<&State::hypFaultAddress, &State::hypFaultAddress>, hasHyp},
     {"HIFAR", {6, 4, 0, 2}, {el2}, view<&State::hypFaultAddress, &State::hypFaultAddress, 32>, hasHyp},
-    {"HPFAR", {6, 4, 0, 4}, {el2}, view<&State::readHpfarEl2, &State::writeHpfarEl2>, hasHyp},
+    {"HPFAR", {6, 4, 0, 4}, {el2}, sameAs<SysRegEncoding{3, 4, 6, 0, 4}>, hasHyp},
     {"HMAIR0", {10, 4, 2, 0}, {el2}, view<&Mmu::getMAIR_EL2, &Mmu::setMAIR_EL2>, hasHyp},
     {"HMAIR1", {10, 4, 2, 1}, {el2}, view<&Mmu::getMAIR_EL2, &Mmu::setMAIR_EL2, 32>, hasHyp},
     {"HAMAIR0", {10, 4, 3, 0}, {el2}, view<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2>, hasHyp},

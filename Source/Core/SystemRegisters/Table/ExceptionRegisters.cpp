@@ -42,7 +42,7 @@ constexpr Row rows[] = {
     {"ESR_EL3", "Exception syndrome (EL3)", {3, 6, 5, 2, 0}, {el3}, unit<&State::readEsr, &State::writeEsr, 3>, hasEL3},
     {"FAR_EL1", "Fault address (EL1)", {3, 0, 6, 0, 0}, {el1, tvm, trvm, fineTrap<17>}, unitWithField<&State::faultAddress, 1, &State::readFar, &State::writeFar, 1>},
     {"FAR_EL3", "Fault address (EL3)", {3, 6, 6, 0, 0}, {el3}, unit<&State::readFar, &State::writeFar, 3>, hasEL3},
-    {"MFAR_EL3", "Faulting PA for Granule Protection Check exceptions (EL3)", {3, 6, 6, 0, 5}, {el3}, unit<&State::readMfar, &State::writeMfar>, hasRealms, mfarFields},
+    {"MFAR_EL3", "Faulting PA for Granule Protection Check exceptions (EL3)", {3, 6, 6, 0, 5}, {el3}, keptBits<0xC00FFFFFFFFFFFFF, &State::mfar>, hasRealms, mfarFields},
 
     {"ERRIDR_EL1", "RAS Error ID Register", {3, 0, 5, 3, 0}, {el1Read, terrEL2, fineReadTrap<40>, terrEL3}, unit<&Errors::getCount, nullptr>, hasErrorRecords},
     {"ERRSELR_EL1", "RAS Error Record Select", {3, 0, 5, 3, 1}, {el1, terrEL2, fineTrap<41>, terrEL3}, unit<&Errors::getSelected, &Errors::select>, hasErrorSelection},
@@ -58,8 +58,8 @@ constexpr Row rows[] = {
     {"ERXPFGCTL_EL1", "ERXPFGCTLR_EL1", {3, 0, 5, 4, 5}, {el1, injection, fineTrap<47>, hcrFien, scrFien}, unit<&Errors::readInjection, &Errors::writeInjection>, hasMoreErrorRegisters},
     {"ERXPFGCDN_EL1", "ERXPFGCDNR_EL1", {3, 0, 5, 4, 6}, {el1, injection, fineTrap<48>, hcrFien, scrFien}, unit<&Errors::readCountdown, &Errors::writeCountdown>, hasMoreErrorRegisters},
     {"DISR_EL1", "RAS Deferred Interrupt Status", {3, 0, 12, 1, 1}, {el1}, unit<&State::readDisr, &State::writeDisr>, hasErrors},
-    {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, unit<&State::readVdisr, &State::writeVdisr>, hasGuestErrors},
-    {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, unit<&State::readVsesr, &State::writeVsesr>, hasGuestErrors},
+    {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, keptBits<0x81FFFFFF, &State::vdisr>, hasGuestErrors},
+    {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, keptBits<0x1FFFFFF, &State::vsesr>, hasGuestErrors},
     {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, constant<0>, hasNoGuests},
     {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, constant<0>, hasNoGuests},
 

@@ -23,20 +23,9 @@ bool hasEL2WithTables(const CoreFeatures &features) { return features.hasEL2 && 
 bool hasHostWithTables(const CoreFeatures &features) { return hasEL2AndHost(features) && !features.isVersion8R; }
 bool hasSecureEL2WithTables(const CoreFeatures &features) { return features.hasSecureEL2 && !features.isVersion8R; }
 
-std::shared_ptr<RuvelSystemRegister> virtualAffinity(SystemRegisterAccessList access, const RegisterUnits &units)
-{
-    return std::make_shared<RuvelSystemRegisterSimple>(
-        std::move(access), 64, &units.state, [](void *state) -> std::uint64_t { return static_cast<State *>(state)->vmpidr; },
-        [](void *state, std::uint64_t value) {
-            State &core = *static_cast<State *>(state);
-            const std::uint64_t writable = core.features.controlRegisters.vmpidr.writable;
-            core.vmpidr = (core.vmpidr & ~writable) | (value & writable);
-        });
-}
-
 constexpr Row rows[] = {
-    {"VMPIDR_EL2", "Virtualization Multiprocessor ID", {3, 4, 0, 0, 5}, {el2}, virtualAffinity, hasEL2},
-    {"VPIDR_EL2", "Virtualization Processor ID", {3, 4, 0, 0, 0}, {el2}, unit<&State::vpidr, &State::vpidr>, hasEL2},
+    {"VMPIDR_EL2", "Virtualization Multiprocessor ID", {3, 4, 0, 0, 5}, {el2}, keptBits<0xFF41FFFFFF, &State::vmpidr>, hasEL2},
+    {"VPIDR_EL2", "Virtualization Processor ID", {3, 4, 0, 0, 0}, {el2}, kept<&State::vpidr>, hasEL2},
     {"SCTLR_EL2", "Control EL2", {3, 4, 1, 0, 0}, {el2}, unit<&State::getSctlr, &State::writeSctlr, 2>, hasEL2, sctlrEL2Fields},
     {"CPTR_EL2", "Hyp CoPro Trap", {3, 4, 1, 1, 2}, {el2, tcpacEl3}, unit<&State::readCptrEl2, &State::writeCptrEl2>, hasEL2},
     {"HCR_EL2", "Hyp Configuration", {3, 4, 1, 1, 0}, {el2}, unit<&State::readHcrEl2, &State::writeHcrEl2>, hasEL2, hcrFields},
@@ -47,7 +36,7 @@ constexpr Row rows[] = {
     {"SDER32_EL2", "Secure Debug Enable Register (EL2)", {3, 4, 1, 3, 1}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2, tdaEl3}, unit<&State::getSder, &State::writeSder>, hasSecureEL2AndAArch32},
     {"TTBR0_EL2", "Translation table base 0 (EL2)", {3, 4, 2, 0, 0}, {el2}, unit<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasEL2WithTables},
     {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, unit<&Mmu::getTTBR1_EL2, &Mmu::setTTBR1_EL2>, hasHostWithTables},
-    {"VNCR_EL2", "Virtual nested control register", {3, 4, 2, 2, 0}, {el2}, unit<&State::getVncrBase, &State::writeVncrEl2>, hasRegistersInMemory},
+    {"VNCR_EL2", "Virtual nested control register", {3, 4, 2, 2, 0}, {el2}, keptBits<~0xFFFull, &State::vncr>, hasRegistersInMemory},
     {"VTTBR_EL2", "Virtualization translation table base", {3, 4, 2, 1, 0}, {el2}, unit<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasEL2WithTables, {}, true},
     {"VTCR_EL2", "Virtualization Translation Control", {3, 4, 2, 1, 2}, {el2}, unit<&Mmu::getVTCR, &Mmu::setVTCR>, hasEL2},
     {"VSTTBR_EL2", "Secure Virtualization Translation Table Base", {3, 4, 2, 6, 0}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2}, unit<&Mmu::getVSTTBR, &Mmu::setVSTTBR>, hasSecureEL2WithTables},
@@ -57,11 +46,11 @@ constexpr Row rows[] = {
     {"AFSR1_EL2", "Auxiliary fault status 1 (EL2)", {3, 4, 5, 1, 1}, {el2}, constant<0>},
     {"ESR_EL2", "Exception syndrome (EL2)", {3, 4, 5, 2, 0}, {el2}, unit<&State::readEsr, &State::writeEsr, 2>, hasEL2},
     {"FAR_EL2", "Fault address (EL2)", {3, 4, 6, 0, 0}, {el2}, unit<&State::readFar, &State::writeFar, 2>, hasEL2},
-    {"HPFAR_EL2", "Hypervisor IPA fault address", {3, 4, 6, 0, 4}, {el2}, unit<&State::readHpfarEl2, &State::writeHpfarEl2>, hasEL2},
+    {"HPFAR_EL2", "Hypervisor IPA fault address", {3, 4, 6, 0, 4}, {el2}, keptBits<&ControlRegisterResets::hpfar, &State::hpfar>, hasEL2},
     {"MAIR_EL2", "Memory attribute indirection (EL2)", {3, 4, 10, 2, 0}, {el2}, unit<&Mmu::getMAIR_EL2, &Mmu::setMAIR_EL2>, hasEL2},
     {"CONTEXTIDR_EL2", "CONTEXTIDR_EL2", {3, 4, 13, 0, 1}, {el2}, unit<&MemoryInterface::readContextId, &MemoryInterface::writeContextId, 2>, hasEL2AndHost, {}, true},
     {"VBAR_EL2", "Vector base address (EL2)", {3, 4, 12, 0, 0}, {el2}, unit<&State::readVbar, &State::writeVbar, 2>, hasEL2},
-    {"TPIDR_EL2", "EL2 software thread ID", {3, 4, 13, 0, 2}, {el2}, unit<&State::htpidr, &State::htpidr>, hasEL2},
+    {"TPIDR_EL2", "EL2 software thread ID", {3, 4, 13, 0, 2}, {el2}, kept<&State::htpidr>, hasEL2},
     {"AMAIR_EL2", "Auxiliary memory attribute indirection (EL2)", {3, 4, 10, 3, 0}, {el2}, unit<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2>, hasEL2},
     {"HACR_EL2", "Hyp Auxiliary Control", {3, 4, 1, 1, 7}, {el2}, constant<0>},
 

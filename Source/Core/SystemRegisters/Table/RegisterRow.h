@@ -97,24 +97,23 @@ void writeUnit(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value
         unit.*set = value;
 }
 
+template <auto field, auto... index>
+auto &fieldIn(typename MemberOf<decltype(field)>::Unit &unit)
+{
+    if constexpr (sizeof...(index) == 1)
+        return (unit.*field)[(index, ...)];
+    else
+        return unit.*field;
+}
+
 // The field of such a register, if it has one that is as wide.
 template <auto get, auto... index>
 const std::uint64_t *storageIn(typename MemberOf<decltype(get)>::Unit &unit)
 {
-    if constexpr (std::is_member_function_pointer_v<decltype(get)>) {
-        return nullptr;
-    } else {
-        const auto *field = [&] {
-            if constexpr (sizeof...(index) == 1)
-                return &(unit.*get)[(index, ...)];
-            else
-                return &(unit.*get);
-        }();
-        if constexpr (std::is_same_v<decltype(field), const std::uint64_t *>)
-            return field;
-        else
-            return nullptr;
-    }
+    if constexpr (!std::is_member_function_pointer_v<decltype(get)>)
+        if constexpr (std::is_same_v<decltype(fieldIn<get, index...>(unit)), std::uint64_t &>)
+            return &fieldIn<get, index...>(unit);
+    return nullptr;
 }
 
 template <auto get, auto set, auto... index>
@@ -144,6 +143,22 @@ std::shared_ptr<RuvelSystemRegister> unitWithField(SystemRegisterAccessList acce
     const SplitRegister &field = (unitOf<typename MemberOf<decltype(get)>::Unit>(units).*fields)[place];
     return makeUnitRegister<get, set, index...>(std::move(access), units, reinterpret_cast<const std::uint64_t *>(&field));
 }
+
+// A register that only keeps bits, in a field of the core's state: those of a mask, which can be one of ControlRegisterResets.
+template <auto writable, auto field, auto... index>
+std::shared_ptr<RuvelSystemRegister> keptBits(SystemRegisterAccessList access, const RegisterUnits &units)
+{
+    auto &value = fieldIn<field, index...>(units.state);
+    std::uint64_t mask;
+    if constexpr (std::is_member_pointer_v<decltype(writable)>)
+        mask = (units.features.controlRegisters.*writable).writable;
+    else
+        mask = writable;
+    return std::make_shared<KeptRegister<std::remove_reference_t<decltype(value)>>>(std::move(access), value, mask);
+}
+
+template <auto field, auto... index>
+constexpr Create *kept = keptBits<~0ull, field, index...>;
 
 // An instruction in the space of registers: a write calls an operation of a unit.
 template <auto operation>

@@ -21,12 +21,12 @@ constexpr Field acceleratorData[] = {{"ACCDATA", 0, 32, "Accelerator Data"}};
 
 constexpr Row rows[] = {
     {"CONTEXTIDR_EL1", "Context ID", {3, 0, 13, 0, 1}, {el1, tvm, trvm, fineTrap<11>}, unit<&MemoryInterface::readContextId, &MemoryInterface::writeContextId, nonSecure>, nullptr, {}, true},
-    {"TPIDR_EL0", "Read/write software thread ID", {3, 3, 13, 0, 2}, {el0, fineTrap<35>}, unit<&State::tpidrurw, &State::tpidrurw, nonSecure>},
-    {"TPIDRRO_EL0", "Read-only software thread ID", {3, 3, 13, 0, 3}, {el0ReadEl1Write, fineTrap<34>}, unit<&State::tpidruro, &State::tpidruro, nonSecure>},
-    {"TPIDR_EL1", "EL1 Software thread ID", {3, 0, 13, 0, 4}, {el1, fineTrap<33>}, unit<&State::tpidrprw, &State::tpidrprw, nonSecure>},
-    {"TPIDR_EL3", "EL3 software thread ID", {3, 6, 13, 0, 2}, {el3}, unit<&State::tpidrprw, &State::tpidrprw, secure>, hasEL3},
+    {"TPIDR_EL0", "Read/write software thread ID", {3, 3, 13, 0, 2}, {el0, fineTrap<35>}, kept<&State::tpidrurw, nonSecure>},
+    {"TPIDRRO_EL0", "Read-only software thread ID", {3, 3, 13, 0, 3}, {el0ReadEl1Write, fineTrap<34>}, kept<&State::tpidruro, nonSecure>},
+    {"TPIDR_EL1", "EL1 Software thread ID", {3, 0, 13, 0, 4}, {el1, fineTrap<33>}, kept<&State::tpidrprw, nonSecure>},
+    {"TPIDR_EL3", "EL3 software thread ID", {3, 6, 13, 0, 2}, {el3}, kept<&State::tpidrprw, secure>, hasEL3},
 
-    {"ACCDATA_EL1", "Accelerator EL1 Data", {3, 0, 13, 0, 5}, {el1, fineTrapWhenClear<50>, trap<&RuvelAccessControls::scrAdEnTrap>}, unit<&State::readAccData, &State::writeAccData>, hasAcceleratorData, acceleratorData},
+    {"ACCDATA_EL1", "Accelerator EL1 Data", {3, 0, 13, 0, 5}, {el1, fineTrapWhenClear<50>, trap<&RuvelAccessControls::scrAdEnTrap>}, keptBits<0xFFFFFFFF, &State::accData>, hasAcceleratorData, acceleratorData},
 
     {"SCXTNUM_EL0", "Software Context Number EL0", {3, 3, 13, 0, 7}, {el0, tscxt, enScxtEL2, fineTrap<31>, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 0>, hasContextNumbers},
     {"SCXTNUM_EL1", "Software Context Number EL1", {3, 0, 13, 0, 7}, {el1, nv1Trap, enScxtEL2, fineTrap<30>, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 1>, hasContextNumbers},
