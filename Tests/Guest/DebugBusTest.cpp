@@ -481,6 +481,10 @@ TEST(DebugBus, HaltsCoresFromBeforeVersion8)
         EXPECT_TRUE(read(dscr) & undefinedInstruction) << model;
         write(drcr, clearErrors);
         EXPECT_FALSE(read(dscr) & undefinedInstruction) << model;
+        execute(0xE321F0D0); // msr cpsr_c, #0xD0: User mode
+        execute(0xEE110F10); // mrc p15, 0, r0, c1, c0, 0
+        EXPECT_FALSE(read(dscr) & undefinedInstruction) << model << ": whatever mode the program is in";
+        execute(0xE321F0D3);
 
         write(bvr0, loop + 4);
         write(bcr0, 0x1E7);

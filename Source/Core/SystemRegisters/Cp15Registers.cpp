@@ -2,6 +2,9 @@
 
 #include "Core/StateAR/CoreStateAR.h"
 #include "Core/StateAR/HypTrapControls.h"
+#include "Features/CoreFeatures.h"
+
+#include <algorithm>
 
 Cp15Registers::Cp15Registers() = default;
 Cp15Registers::~Cp15Registers() = default;
@@ -82,16 +85,24 @@ std::uint32_t Cp15Registers::currentBank() const
     return core->isEL3AArch64() || core->scr & 1;
 }
 
+// Before version 8, the debugger of a halted core isn't bound by the mode that the program was in.
+unsigned Cp15Registers::accessLevel() const
+{
+    const unsigned level = core->currentLevelByte;
+    const bool isDebuggers = core->debugStateByte && core->features.debug.isClassic;
+    return !isDebuggers ? level : core->nonSecure ? std::max(level, 1u) : 3;
+}
+
 template <class Value>
 AccessOutcome Cp15Registers::check(SystemRegister<Value> *reg, bool isRead) const
 {
-    const std::uint32_t bank = currentBank(), level = core->currentLevelByte;
+    const std::uint32_t bank = currentBank(), level = accessLevel();
     return !reg ? AccessOutcome::Undefined : isRead ? reg->checkRead(bank, core->nonSecure, level) : reg->checkWrite(bank, core->nonSecure, level);
 }
 
 bool Cp15Registers::isTrapped(unsigned primary, AccessOutcome outcome) const
 {
-    const unsigned level = core->currentLevelByte;
+    const unsigned level = accessLevel();
     const bool canTrap = level == 1 || (level == 0 && outcome == AccessOutcome::Allowed);
     SystemRegisterAccessControl *hypervisor = canTrap && core->hstr.low ? core->hypTraps().hstr[primary].get() : nullptr;
     return hypervisor && hypervisor->checkRead(core->nonSecure, level) != AccessOutcome::Allowed;
@@ -104,9 +115,9 @@ RegisterAccessTraces::Access Cp15Registers::describe(AccessOutcome outcome, bool
 }
 
 template <class Value>
-std::string nameOf(const SystemRegister<Value> *reg)
+static std::string nameOf(const SystemRegister<Value> *reg)
 {
-    return reg ? reg->getName() : "";
+    return reg ? reg->getName() : "Undefined";
 }
 
 template <class Value, class Encoding>
@@ -138,7 +149,7 @@ AccessOutcome Cp15Registers::write(const Encoding &encoding, kq::EventSourceBase
     if (outcome == AccessOutcome::Allowed) {
         const Value before = *accessObserver ? reg->peekValue(bank) : 0;
         outcome = reg->setValue(value, bank);
-        if (*accessObserver)
+        if (*accessObserver && outcome == AccessOutcome::Allowed)
             (*accessObserver)({reg, bank, true, before, reg->peekValue(bank)});
     }
     if (source.isActive())

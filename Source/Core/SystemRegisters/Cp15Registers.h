@@ -124,6 +124,8 @@ private:
     }
     template <class Value, class Encoding>
     static SystemRegister<Value> *find(const Table<Value> &table, const Encoding &encoding);
+    // The one whose rights an access has.
+    unsigned accessLevel() const;
     template <class Value>
     AccessOutcome check(SystemRegister<Value> *reg, bool isRead) const;
     // By HSTR, which comes before the register's own rules except where those refuse EL0.
