@@ -85,6 +85,27 @@ TEST(Accelerators, EightRegistersTravelAtOnce)
     EXPECT_EQ(first, 0x100000011);
 }
 
+TEST(Accelerators, TakeDataThatCountsSinceABarrier)
+{
+    for (const bool isLate : {false, true}) {
+        GuestProgram program;
+        program.mov(4, anywhere);
+        program.mov(5, 0);
+        program.set(accdataEL1, 1);
+        program.isb();
+        program.set(accdataEL1, 2);
+        program.word(st64bv0(3, 8, 4));
+        program.word(ld64b(16, 4));
+        program.exit(16);
+        host::Settings late = settings;
+        late.push_back({"has_delayed_sysreg", isLate ? "1" : "0"});
+        host::Machine machine("QOR_Sarnv8-A_MP", late);
+        Accelerator accelerator(*machine.getCore().getState().memory);
+        program.loadInto(machine);
+        EXPECT_EQ(machine.run(1'000'000).exitCode, isLate ? 1 : 2);
+    }
+}
+
 TEST(Accelerators, MemoryRefusesThem)
 {
     const auto outcome = [](std::uint32_t instruction, SysRegEncoding reported, unsigned lsb, unsigned width) {

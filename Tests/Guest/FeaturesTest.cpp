@@ -288,6 +288,32 @@ TEST(Features, ChooseWhereTheCodesOfPointersAre)
     }
 }
 
+TEST(Features, SignPointersWithKeysThatCount)
+{
+    constexpr SysRegEncoding keyLow{3, 0, 2, 1, 0}, sctlrEL3{3, 6, 1, 0, 0};
+    constexpr std::uint64_t usesKeyA = 0x30C50830 | 1ull << 31;
+    GuestProgram program;
+    program.set(sctlrEL3, usesKeyA);
+    program.isb();
+    for (const unsigned signedPointer : {3, 4, 5}) {
+        if (signedPointer == 4)
+            program.set(keyLow, 7);
+        if (signedPointer == 5)
+            program.isb();
+        program.mov(signedPointer, 0x1000);
+        program.word(0xDAC103E0 | signedPointer); // pacia x, sp
+    }
+    program.mov(6, 0);
+    for (const unsigned signedPointer : {4, 5}) {
+        program.subtract(7, 3, signedPointer);
+        program.branchIfZero(7, program.here() + 8);
+        program.addConstant(6, 6, signedPointer);
+    }
+    program.exit(6);
+    for (const bool isLate : {false, true})
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-3", "1"}, {"has_delayed_sysreg", isLate ? "1" : "0"}}), isLate ? "5" : "9");
+}
+
 TEST(Features, ParametersShowInTheirIdentification)
 {
     const struct {

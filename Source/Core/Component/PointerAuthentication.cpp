@@ -56,6 +56,12 @@ PointerAuthentication::PointerAuthentication(CoreStateRuvel &core)
     , checks("POINTER_AUTH", "Called when execution hits a pointer authentication check",
              {{"KEY_USED", "Pointer authentication key", keyNames}, {"AUTH_STATE", "Authentication result"}})
 {
+    core.lateRegisters.define(syncuniq::PointerKeys, [this] { keys = written; });
+}
+
+void PointerAuthentication::write(std::uint64_t &half, std::uint64_t value)
+{
+    core.lateRegisters.write(syncuniq::PointerKeys, [&] { half = value; });
 }
 
 void PointerAuthentication::publishTraceSources(kq::ComponentTrace &registry)
@@ -65,8 +71,14 @@ void PointerAuthentication::publishTraceSources(kq::ComponentTrace &registry)
 
 void PointerAuthentication::serialize(cp::SerializationInterface &serializer)
 {
-    arrayField(serializer, "apkey_low", keyLow);
-    arrayField(serializer, "apkey_high", keyHigh);
+    arrayField(serializer, "apkey_low", written.low);
+    arrayField(serializer, "apkey_high", written.high);
+    if (!serializer.is_saving() && !serializer.has("used_apkey_low")) {
+        keys = written;
+        return;
+    }
+    arrayField(serializer, "used_apkey_low", keys.low);
+    arrayField(serializer, "used_apkey_high", keys.high);
 }
 
 bool PointerAuthentication::mayUse(WhichKey key)
@@ -87,9 +99,9 @@ bool PointerAuthentication::mayUse(WhichKey key)
 std::uint64_t PointerAuthentication::code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const
 {
     std::uint64_t result;
-    if (core.extensions && core.extensions->sign({value, modifier, keyLow[key], keyHigh[key], key}, result))
+    if (core.extensions && core.extensions->sign({value, modifier, keys.low[key], keys.high[key], key}, result))
         return result;
-    return compute(value, modifier, keyLow[key], keyHigh[key], key);
+    return compute(value, modifier, keys.low[key], keys.high[key], key);
 }
 
 std::uint64_t PointerAuthentication::compute(std::uint64_t value, std::uint64_t modifier, std::uint64_t keyLow, std::uint64_t keyHigh, WhichKey key)
@@ -122,7 +134,7 @@ std::uint64_t PointerAuthentication::sign(std::uint64_t pointer, std::uint64_t m
         result = level == Enhanced ? 0 : result ^ bit(top - 1);
     result = replaced(replaced(pointer, field, result), bit(rangeBit), canonical);
     if (canonical == pointer)
-        known = {pointer, result, modifier, keyLow[key], keyHigh[key], key, layouts};
+        known = {pointer, result, modifier, keys.low[key], keys.high[key], key, layouts};
     return result;
 }
 

@@ -26,8 +26,11 @@ public:
     void serialize(cp::SerializationInterface &serializer) override;
     void publishTraceSources(kq::ComponentTrace &registry) override;
 
-    // Halves of the keys
-    std::uint64_t keyLow[5] = {}, keyHigh[5] = {};
+    // Halves of the keys, as software has written them
+    std::uint64_t readLow(std::uint32_t key) const { return written.low[key]; }
+    std::uint64_t readHigh(std::uint32_t key) const { return written.high[key]; }
+    void writeLow(std::uint64_t half, std::uint32_t key) { write(written.low[key], half); }
+    void writeHigh(std::uint64_t half, std::uint32_t key) { write(written.high[key], half); }
 
     // --- For translated code. Without the key's enable a pointer comes back as it is. An instruction that raises an
     // exception leaves what it is in outcome: 1 for a wrong code, else the level that traps it.
@@ -40,6 +43,10 @@ public:
     std::uint32_t outcome = 0;
 
 private:
+    struct Keys {
+        std::uint64_t low[5] = {}, high[5] = {};
+    } written, keys; // the latter count, since the last synchronisation point
+    void write(std::uint64_t &half, std::uint64_t value);
     // Whether the key is enabled and nothing traps its use.
     bool mayUse(WhichKey key);
     std::uint64_t code(std::uint64_t value, std::uint64_t modifier, WhichKey key) const;
@@ -56,7 +63,7 @@ private:
     SignedPointer &placeFor(std::uint64_t modifier) { return recent[modifier / 16 % recent.size()]; }
     bool isKnown(const SignedPointer &known, std::uint64_t modifier, WhichKey key, const PointerLayouts &layouts) const
     {
-        return known.modifier == modifier && known.key == key && known.keyLow == keyLow[key] && known.keyHigh == keyHigh[key] && known.layouts == layouts;
+        return known.modifier == modifier && known.key == key && known.keyLow == keys.low[key] && known.keyHigh == keys.high[key] && known.layouts == layouts;
     }
     // The pointer, usable or not.
     std::uint64_t checked(std::uint64_t pointer, std::uint64_t modifier, WhichKey key);

@@ -48,7 +48,7 @@ struct RegistersOfEachReset {
     std::uint64_t tpidruro[2];     // TPIDRRO_EL0
     std::uint64_t tpidrprw[2];     // TPIDR_EL3 and TPIDR_EL1
     std::uint64_t htpidr;          // TPIDR_EL2
-    std::uint64_t accData = 0;     // ACCDATA_EL1
+    PostponedRegister accData;     // ACCDATA_EL1
     std::uint64_t contextNumbers[4] = {}; // SCXTNUM_ELx
     std::uint32_t kestrixConfiguration = 0, kestrixHandlers = 0; // of version 7; kernels save them for their processes
 

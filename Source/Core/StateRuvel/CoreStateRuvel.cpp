@@ -73,6 +73,11 @@ CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &fea
         cptrEL3.applied = cptrEL3.written;
         updateCoprocessorAccessSummary();
     }, cptrEL3.written);
+    lateRegisters.define(syncuniq::Hcrx, [this] {
+        applyHCRX();
+        evaluateInterrupts();
+    }, hcrxWritten);
+    lateRegisters.define(syncuniq::AcceleratorData, [this] { accData.applied = accData.written; }, accData.written);
     if (features.hasPointerAuthentication || features.hasGenericAuthentication)
         addUnit<PointerAuthentication>(*this);
 }

@@ -233,6 +233,8 @@ public:
     std::uint32_t check64ByteAccessEnabled(std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3);
     std::uint32_t transfer64Bytes(std::uint32_t instruction, std::uint64_t address);
     void raise64ByteAbort(std::uint64_t syndrome);
+    std::uint64_t readAccData() const { return accData.written; }
+    void writeAccData(std::uint64_t value);
 
     // --- Software steps (MDSCR_EL1.SS)
     void contextSynchronization() final;

@@ -21,6 +21,11 @@ std::uint32_t CoreStateRuvel::check64ByteAccessEnabled(std::uint32_t control, st
     return needsEL3 && features.hasEL3 && currentLevelByte < 3 && !hasBit(scr, enabledByEL3) ? 3 : 0;
 }
 
+void CoreStateRuvel::writeAccData(std::uint64_t value)
+{
+    lateRegisters.write(syncuniq::AcceleratorData, [&] { accData.written = value & 0xFFFFFFFF; });
+}
+
 std::uint32_t CoreStateRuvel::transfer64Bytes(std::uint32_t instruction, std::uint64_t address)
 {
     using Payload = qx::AcceleratorAtomicPayload;
@@ -38,7 +43,7 @@ std::uint32_t CoreStateRuvel::transfer64Bytes(std::uint32_t instruction, std::ui
         for (std::uint32_t i = 0; i < words.size(); ++i)
             words[i] = readRegisterByIndex(access.data + i);
         if (access.withAcceleratorData)
-            words[0] = mergeBits(words[0], accData, 0xFFFFFFFF);
+            words[0] = mergeBits(words[0], accData.applied, 0xFFFFFFFF);
         orderBytes();
         std::memcpy(payload.data, words.data(), sizeof payload.data);
     }

@@ -47,6 +47,7 @@ void CoreStateRuvel::serializeRegisters(SerializationInterface &serializer)
     if (isRestoring) {
         hcptr.applied = hcptr.written;
         cptrEL3.applied = cptrEL3.written;
+        accData.applied = accData.written;
         cpacrEffective = cpacr;
         applyControlRegisters();
         // What AArch32 has written instead follows, where there is AArch32.
@@ -159,6 +160,8 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     }
     if (features.rasVersion)
         serializer.field("disr_el1", &disr);
+    if (features.acceleratorSupportLevel == 3)
+        wide("accdata_el1", accData.written);
 }
 
 void CoreStateRuvel::serializeAArch32Registers(SerializationInterface &serializer)

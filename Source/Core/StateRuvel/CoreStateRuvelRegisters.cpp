@@ -101,9 +101,7 @@ void CoreStateRuvel::writeFar(std::uint64_t value, std::uint32_t level)
 
 void CoreStateRuvel::writeHcrxEl2(std::uint64_t value)
 {
-    hcrxWritten = mergeBits(hcrxWritten, value, features.controlRegisters.hcrx.writable);
-    applyHCRX();
-    evaluateInterrupts();
+    lateRegisters.write(syncuniq::Hcrx, [&] { hcrxWritten = mergeBits(hcrxWritten, value, features.controlRegisters.hcrx.writable); });
 }
 
 void CoreStateRuvel::applyHCRX()
