@@ -156,6 +156,22 @@ TEST(AArch32Kernel, ItsMonitorReadsZeroFromAMissingHypervisor)
     EXPECT_EQ(kernel.outcome({{"has_el2", "0"}}), "3");
 }
 
+TEST(AArch32Kernel, SharesSecureFaultAddressesWithItsHypervisor)
+{
+    constexpr Cp15Encoding hdfar{6, 4, 0, 0}, hifar{6, 4, 0, 2};
+    Kernel kernel;
+    kernel.set(Kernel::dfar, 40);
+    kernel.set(Kernel::ifar, 2);
+    kernel.cps(Kernel::Monitor);
+    kernel.set(Kernel::scr, 1);
+    kernel.isb();
+    kernel.mrc(4, hdfar);
+    kernel.mrc(5, hifar);
+    kernel.addRegister(4, 4, 5);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), "42");
+}
+
 TEST(AArch32Kernel, ImplementationDefinedRegistersAreUndefinedOrZero)
 {
     TranslatedKernel kernel;

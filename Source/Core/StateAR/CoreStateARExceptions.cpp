@@ -470,7 +470,7 @@ void CoreStateAR::recordAbortFault(ExceptionRoute route)
     const FaultInfo &fault = memory->faultInfo();
     const std::uint32_t address = static_cast<std::uint32_t>(fault.address);
     if (route.level == 2) {
-        (fault.isData ? hypFaultAddress.low : hypFaultAddress.high) = address;
+        (fault.isData ? faultAddress[SecureBank].low : faultAddress[SecureBank].high) = address;
         hpfar = fault.ipa.address >> 8 & ~0xFull;
         tellWritten(fault.isData ? TracedHdfar : TracedHifar);
         tellWritten(TracedHpfar32);

@@ -14,7 +14,7 @@ struct RegistersOfEachReset {
         , vbar{static_cast<std::uint32_t>(resets.vbar.value), static_cast<std::uint32_t>(resets.vbar.value)}
         , vbarEL{0, resets.vbarEL1.value, resets.vbarEL2.value, resets.vbarEL3.value}
         , faultAddress{resets.far.value, resets.far.value}
-        , hypFaultAddress(resets.far.value)
+        , faultAddressEL3(resets.far.value)
         , hpfar(resets.hpfar.value)
         , tpidrurw{resets.threadIds.value, resets.threadIds.value}
         , tpidruro{resets.threadIds.value, resets.threadIds.value}
@@ -37,8 +37,8 @@ struct RegistersOfEachReset {
     SplitRegister dfsr[2];         // ESR_EL3 and ESR_EL1; the low halves are the DFSRs
     SplitRegister hsr;             // ESR_EL2, HSR
     std::uint32_t ifsr[2] = {};
-    SplitRegister faultAddress[2]; // FAR_EL3 and FAR_EL1; low half DFAR, high half IFAR
-    SplitRegister hypFaultAddress; // FAR_EL2; low half HDFAR, high half HIFAR
+    SplitRegister faultAddress[2]; // low half DFAR, high half IFAR: the Secure ones are HDFAR, HIFAR and FAR_EL2, too, the others FAR_EL1
+    SplitRegister faultAddressEL3; // FAR_EL3
     std::uint64_t hpfar;
     std::uint64_t mfar = 0;        // the memory that a granule protection check refused
     std::uint64_t disr = 0, vdisr = 0, vsesr = 0; // deferred errors, and what a guest is told of its own

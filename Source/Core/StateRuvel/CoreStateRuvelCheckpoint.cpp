@@ -142,7 +142,7 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         serializer.field("hstr_el2", &hstr.low);
         serializer.field("vbar_el2", &vbarEL[2]);
         wide("esr_el2", hsr);
-        wide("far_el2", hypFaultAddress);
+        wide("far_el2", faultAddress[SecureBank]);
         if (fineGrainedTraps)
             fineGrainedTraps->serialize(serializer);
     }
@@ -154,7 +154,9 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         serializer.field("sder32_el3", &sder);
         serializer.field(el3IsAArch64 ? "vbar_el3" : "vbar_s", &vbarEL[3]);
         wide("esr_el3", dfsr[SecureBank]);
-        wide("far_el3", faultAddress[SecureBank]);
+        wide("far_el3", faultAddressEL3);
+        if (!features.hasEL2 && (serializer.is_saving() || serializer.has("far_s")))
+            wide("far_s", faultAddress[SecureBank]);
     } else if (features.hasSecureEL2) {
         serializer.field("sder32_el2", &sder);
     }

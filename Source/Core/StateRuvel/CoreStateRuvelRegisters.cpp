@@ -91,12 +91,12 @@ void CoreStateRuvel::writeEsr(std::uint64_t value, std::uint32_t level)
 
 std::uint64_t CoreStateRuvel::readFar(std::uint32_t level) const
 {
-    return level == 2 ? hypFaultAddress : faultAddress[level == 1];
+    return level == 3 ? faultAddressEL3 : faultAddress[level == 1];
 }
 
 void CoreStateRuvel::writeFar(std::uint64_t value, std::uint32_t level)
 {
-    (level == 2 ? hypFaultAddress : faultAddress[level == 1]) = value;
+    (level == 3 ? faultAddressEL3 : faultAddress[level == 1]) = value;
 }
 
 void CoreStateRuvel::writeHcrxEl2(std::uint64_t value)
