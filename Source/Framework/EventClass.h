@@ -24,8 +24,12 @@ public:
 
     // False when the value has a name.
     bool addEnumValue(std::uint32_t value, const char *valueName);
-    // Called when somebody first asks for names, to add them.
-    void addEnumValuesLater(std::function<void()> add) { addMissing = std::move(add); }
+    // Called when somebody next asks for names, to add all there are.
+    void addEnumValuesLater(std::function<void()> add)
+    {
+        enumValues.clear();
+        addMissing = std::move(add);
+    }
 
     // What a record needs for the field.
     std::uint32_t valueCount() const { return size == 16 ? 2 : 1; }

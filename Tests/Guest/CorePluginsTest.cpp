@@ -132,7 +132,7 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
         return instruction.opcode == opcode && std::snprintf(text, size, "ones x1, x0");
     }
     std::uint64_t read() override { return total; }
-    bool write(std::uint64_t value) override { return total = value, true; }
+    bool write(std::uint64_t value) override { return value < 1000 && (total = value, true); }
 
     kq::ExtensibleCore &core;
     std::uint64_t total = 0;
@@ -410,6 +410,31 @@ TEST(CorePlugins, AddInstructionsAndRegisters)
         EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 100 + 8 + 8 + 8 : 0);
         EXPECT_EQ(isNamed, isLoaded);
     }
+}
+
+TEST(CorePlugins, NameTheirRegistersToTraceTools)
+{
+    Plugin<OnesCounter> plugin;
+    LeveledProgram program;
+    program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+    for (const unsigned value : {5, 1000}) { // too much
+        program.mov(5, value);
+        program.msr(OnesCounter::sum, 5);
+    }
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    Vrex::v1::TraceSource &writes = *machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_WRITE64");
+    const auto nameOf = [&](const SysRegEncoding &reg) { return writes.FindField("REGNUM")->FindEnumName(reg.key()); };
+    EXPECT_STREQ(nameOf(OnesCounter::sum), "IMP DEF");
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    EXPECT_STREQ(nameOf(OnesCounter::sum), "ONES");
+    std::vector<std::uint64_t> written;
+    const kq::TraceListener listener(writes, [&](const kq::TraceEvent &event) {
+        if (event.number("REGNUM") == OnesCounter::sum.key())
+            written.push_back(event.number("VALUE"));
+    });
+    EXPECT_EQ(machine.run(10'000).exitCode, 0);
+    EXPECT_EQ(written, std::vector<std::uint64_t>{5});
 }
 
 TEST(CorePlugins, ChangeWhatRegistersSay)

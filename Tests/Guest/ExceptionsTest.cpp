@@ -456,24 +456,25 @@ TEST(Exceptions, TraceToolsSeeWhereSoftwareReturnsTo)
 
 TEST(Exceptions, TraceToolsSeeAccessesToTheProcessorState)
 {
-    constexpr SysRegEncoding daif{3, 3, 4, 2, 1}, nzcv{3, 3, 4, 2, 0};
+    constexpr SysRegEncoding daif{3, 3, 4, 2, 1}, nzcv{3, 3, 4, 2, 0}, implementationDefined{3, 0, 15, 3, 4};
     LeveledProgram program;
+    program.mrs(5, implementationDefined);
     program.set(daif, ~0ull);
     program.mrs(5, daif);
     program.set(nzcv, 5ull << 28 | 1);
     program.branch(program.here());
-    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"imp_def_functionality_behaviour", "1"}});
     program.loadInto(machine);
     using Access = std::pair<std::uint64_t, std::uint64_t>; // number and value
     std::vector<Access> accesses;
     const auto note = [&](const char *value) {
-        return [&accesses, value](const host::TraceEvent &event) { accesses.emplace_back(event.number("REGNUM"), event.number(value)); };
+        return [&accesses, value](const host::TraceEvent &event) { accesses.emplace_back(event.number("REGNUM_PHYS"), event.number(value)); };
     };
     auto &registry = machine.getCore().getTraceRegistry();
     const host::TraceListener writes(*registry.FindTraceSource("SYSREG_WRITE64"), note("UPDATED_VALUE")),
         reads(*registry.FindTraceSource("SYSREG_READ64"), note("VALUE"));
     machine.run(1000);
-    const std::vector<Access> expected{{daif.key(), 0x3C0}, {daif.key(), 0x3C0}, {nzcv.key(), 5ull << 28}};
+    const std::vector<Access> expected{{implementationDefined.key(), 0}, {daif.key(), 0x3C0}, {daif.key(), 0x3C0}, {nzcv.key(), 5ull << 28}};
     ASSERT_GE(accesses.size(), expected.size());
     EXPECT_EQ(std::vector(accesses.end() - static_cast<std::ptrdiff_t>(expected.size()), accesses.end()), expected);
     // Numbers have names: of registers in the table, and of those that the core keeps itself.
@@ -481,7 +482,7 @@ TEST(Exceptions, TraceToolsSeeAccessesToTheProcessorState)
         const auto &numbers = *registry.FindTraceSource("SYSREG_READ64")->FindField(field);
         EXPECT_STREQ(numbers.FindEnumName(nzcv.key()), "NZCV");
         EXPECT_STREQ(numbers.FindEnumName(vbarEL1.key()), "VBAR_EL1");
-        EXPECT_GT(numbers.GetNumEnumValues(), 300u);
+        EXPECT_STREQ(numbers.FindEnumName(implementationDefined.key()), "IMP DEF");
     }
 }
 

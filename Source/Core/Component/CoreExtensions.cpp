@@ -407,6 +407,7 @@ bool CoreExtensions::addRegister(const ExtensionRegisterName &name, kq::Extensio
     if (const RuvelSystemRegister *const present = registers->findRuvelRegister(keyOf(name)))
         return refuse("add", name, "register already exists as " + present->getName());
     registers->addRuvelRegister(name.name, "added by a plug-in", keyOf(name), std::make_shared<AddedRegister>(fromLevel(name.lowestLevel), reg));
+    registers->nameRegisters();
     if (name.memoryOffset != ExtensionRegisterName::NotInMemory && core.features.hasVncrEL2) {
         using enum CoreStateRuvel::NestedCondition;
         constexpr CoreStateRuvel::NestedCondition conditions[] = {WithoutNV1, WithNV1, WithAnyNV1};

@@ -303,6 +303,7 @@ public:
     std::uint32_t emitSpecialRegisterWriteCheck(CodeGen &, std::uint32_t key);
     std::uint32_t emitSpecialRegisterWrite(CodeGen &, std::uint32_t key);
 
+    bool hasSpecialRegister(std::uint32_t key) const;
     // As MRS would read it now, without its checks.
     std::uint64_t peekSpecialRegister(std::uint32_t key);
     // The register that an access comes to, where hypervisors have others than those that they name.
@@ -408,7 +409,6 @@ private:
     bool Inputs::*errorTaken = &Inputs::abort; // the last one
 
     // --- MRS and MSR of registers that the state holds itself, not the table of system registers
-    bool hasSpecialRegister(std::uint32_t key) const;
     std::uint32_t emitSpecialRegisterCheck(CodeGen &, std::uint32_t key);
     std::uint64_t *specialRegisterStorage(std::uint32_t key);
     std::uint32_t *aarch32SpsrStorage(std::uint32_t key);

@@ -86,15 +86,29 @@ static constexpr std::pair<SysRegEncoding, const char *> savedState[] = {
 
 void SysCoproc::publishTraceSources(kq::ComponentTrace &registry)
 {
-    traces.setRegisterNames([this](const RegisterAccessTraces::NameRegister &nameRegister) {
-        for (const auto &[encoding, name] : savedState)
-            nameRegister(encoding.key(), name);
-        for (const auto &[key, reg] : registers)
-            nameRegister(key, reg->getName());
-    });
+    nameRegisters();
     traces.publish(registry, core->features.hasRealmManagement, core->features.isBeforeVersion7());
     traces.sysregRead64.addActiveFlag(&areReadsTraced);
     traces.sysregWrite64.addActiveFlag(&areWritesTraced);
+}
+
+static bool isImplementationDefined(const SysRegEncoding &encoding)
+{
+    return (encoding.op0 & 1) && (encoding.crn == 11 || encoding.crn == 15);
+}
+
+void SysCoproc::nameRegisters()
+{
+    traces.setRegisterNames([this](const RegisterAccessTraces::NameRegister &nameRegister) {
+        for (const auto &[encoding, name] : savedState)
+            if (core->asCoreStateRuvel()->hasSpecialRegister(encoding.key()))
+                nameRegister(encoding.key(), name);
+        for (const auto &[key, reg] : registers)
+            nameRegister(key, reg->getName());
+        for (std::uint32_t key = 0; key < SysRegEncoding::count; ++key)
+            if (isImplementationDefined(SysRegEncoding::fromKey(key)))
+                nameRegister(key, "IMP DEF");
+    });
 }
 
 RuvelSystemRegister &SysCoproc::addRuvelRegister(std::string name, std::string description, std::uint32_t key,
@@ -128,7 +142,7 @@ RuvelSystemRegister *SysCoproc::registerFor(std::uint32_t key) const
     if (RuvelSystemRegister *reg = findRuvelRegister(key))
         return reg;
     const auto encoding = SysRegEncoding::fromKey(key);
-    if ((encoding.op0 & 1) && (encoding.crn == 11 || encoding.crn == 15))
+    if (isImplementationDefined(encoding))
         return implementationDefined.get();
     const bool isIdentification = encoding.op0 == 3 && encoding.crn == 0 && encoding.crm < 8 && (encoding.op1 <= 1 || encoding.op1 == 3);
     return isIdentification ? reservedIdentification.get() : nullptr;
@@ -207,13 +221,19 @@ std::uint32_t QUORIN_HOST_CALL checkAccess(RuvelSystemRegister *reg, CoreState *
 
 }
 
+// One that stands for many has no encoding of its own.
+static std::uint32_t reachedKey(const RuvelSystemRegister &reg, std::uint32_t key)
+{
+    return reg.getEncoding() < SysRegEncoding::count ? reg.getEncoding() : key;
+}
+
 std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t *value, std::uint32_t key)
 {
     const AccessOutcome outcome = reg->read(*self->core, *value, key);
     if (*self->accessObserver && outcome == AccessOutcome::Allowed && !reg->isInMemory())
         (*self->accessObserver)({reg, 0, false, *value, *value});
     if (self->traces.sysregRead64.isActive() && !reg->isInMemory())
-        self->traces.fireRead(key, reg->getEncoding(), *value, self->describe(outcome, self->core->scr & 1));
+        self->traces.fireRead(key, reachedKey(*reg, key), *value, self->describe(outcome, self->currentBank()));
     return static_cast<std::uint32_t>(outcome);
 }
 
@@ -224,7 +244,9 @@ std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, 
     if (isObserved)
         reg->debugRead(*self->core, before, key);
     const AccessOutcome outcome = reg->write(*self->core, value, key);
-    if (isObserved && outcome == AccessOutcome::Allowed) {
+    if (outcome != AccessOutcome::Allowed)
+        return static_cast<std::uint32_t>(outcome);
+    if (isObserved) {
         std::uint64_t now = value;
         reg->debugRead(*self->core, now, key);
         (*self->accessObserver)({reg, 0, true, before, now});
@@ -232,21 +254,21 @@ std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, 
     if (self->traces.sysregWrite64.isActive() && !reg->isInMemory()) {
         std::uint64_t now = value;
         reg->debugRead(*self->core, now, key);
-        self->traces.fireWrite(key, reg->getEncoding(), value, now, self->describe(outcome, self->core->scr & 1));
+        self->traces.fireWrite(key, reachedKey(*reg, key), value, now, self->describe(outcome, self->currentBank()));
     }
-    return static_cast<std::uint32_t>(outcome);
+    return 0;
 }
 
 void SysCoproc::reportSpecialRead(std::uint32_t key, std::uint64_t value)
 {
-    traces.fireRead(key, core->asCoreStateRuvel()->reachedSpecialRegister(key), value, describe(AccessOutcome::Allowed, core->scr & 1));
+    traces.fireRead(key, core->asCoreStateRuvel()->reachedSpecialRegister(key), value, describe(AccessOutcome::Allowed, currentBank()));
 }
 
 void SysCoproc::reportSpecialWrite(std::uint32_t key, std::uint64_t value)
 {
     CoreStateRuvel &state = *core->asCoreStateRuvel();
     const std::uint32_t reached = state.reachedSpecialRegister(key);
-    traces.fireWrite(key, reached, value, state.peekSpecialRegister(reached), describe(AccessOutcome::Allowed, core->scr & 1));
+    traces.fireWrite(key, reached, value, state.peekSpecialRegister(reached), describe(AccessOutcome::Allowed, currentBank()));
 }
 
 static HostCondition objects(const ObjectingBits &bits)

@@ -50,6 +50,8 @@ public:
     void attachCore(CoreState &core);
     // After the register tables have run, so that the sources know the registers by name.
     void publishTraceSources(kq::ComponentTrace &registry);
+    // When some have been added since.
+    void nameRegisters();
     void setPhysicalNames(RegisterAccessTraces::PhysicalNames which) { traces.physicalNames = which; }
 
     const SharedAccessControls &controls() const { return shared; }

@@ -24,6 +24,7 @@ struct SysRegEncoding {
         return {key >> 14 & 3, key >> 11 & 7, key >> 4 & 15, key & 15, key >> 8 & 7};
     }
     constexpr std::uint32_t key() const { return op0 << 14 | op1 << 11 | op2 << 8 | crn << 4 | crm; }
+    static constexpr std::uint32_t count = 1 << 16;
     // Of a trapped MSR or MRS.
     constexpr std::uint32_t syndrome(unsigned transferRegister, bool isRead) const
     {
