@@ -25,6 +25,8 @@ std::uint64_t read(Core &core, SysRegEncoding reg)
 bool hasTags(Core &core) { return core.getState().features.memoryTaggingSupportLevel != 0; }
 bool hasDeferredErrors(Core &core) { return core.getState().features.hasRasExtension && core.getState().features.hasVirtualizationHostExtensions; }
 
+bool hasDebugRegisters(Core &core) { return core.getState().find<V8DebugBackend>() != nullptr; }
+
 template <CoreSignal signal, bool level>
 void force(Core &core, std::uint64_t value)
 {
@@ -60,15 +62,10 @@ void chooseWait(Core &core, std::uint64_t value)
     core.getRuvelState().wfeChoice = choices[value & 3];
 }
 
-// Bit by bit, from the lowest
-constexpr CoreSignal maskedSignals[] = {CoreSignal::Fiq, CoreSignal::VirtualFiq, CoreSignal::Irq, CoreSignal::VirtualIrq, CoreSignal::SystemError, CoreSignal::VirtualSystemError};
-
 template <bool areAsserted>
 void setSignals(Core &core, std::uint64_t mask)
 {
-    for (std::size_t bit = 0; bit < std::size(maskedSignals); ++bit)
-        if (mask >> bit & 1)
-            core.getRuvelState().setSignal(maskedSignals[bit], areAsserted);
+    core.getRuvelState().setInterruptInputs(static_cast<std::uint32_t>(mask), areAsserted);
 }
 
 std::uint64_t readSignals(Core &core) { return core.getRuvelState().waitingInterrupts(); }
@@ -119,10 +116,8 @@ void keepReset(Core &core, std::uint64_t value)
 
 void takeInterrupt(Core &core, std::uint64_t value)
 {
-    if (!(value & 63))
-        return;
-    forcedOf(core).interruptToTake = value & 63;
-    core.getRuvelState().forcedEventsChanged();
+    if (value & 63)
+        core.getRuvelState().forceInterrupt(value & 63);
 }
 
 void chooseTag(Core &core, std::uint64_t value)
@@ -193,6 +188,7 @@ constexpr ComparisonRegisters::Row table[] = {
     {"FORCE_OPCODE32", 32, OskiAccess::WriteOnly, "Forced a32/t32 opcode in single step.", nullptr, giveOpcode<&ForcedEvents::opcode, true>},
     {"FORCE_OPCODE32_NEXT", 32, OskiAccess::WriteOnly, "Forced a32 next opcode in single step.", nullptr, giveOpcode<&ForcedEvents::nextOpcode, true>},
     {"FORCE_OPCODE_IN_DEBUG_STATE", 1, OskiAccess::WriteOnly, "Use FORCEOPCODE iss cmp bridge register also during debug.1: Enable, 0: Disable", nullptr, choose<&ForcedEvents::givesOpcodeInDebugState>},
+    {"ENABLE_ED_RAW_WRITE", 1, OskiAccess::ReadWrite, "Enable writing raw values to external debug registers", nullptr, nullptr, hasDebugRegisters},
 };
 static_assert(std::size(table) <= ComparisonRegisters::mostRows);
 

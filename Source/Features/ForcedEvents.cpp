@@ -20,6 +20,10 @@ void ForcedEvents::serialize(cp::SerializationInterface &serializer)
     serializer.field("gives_opcode_in_debug_state", &givesOpcodeInDebugState);
     serializer.field("holds_interrupts", &holdsInterrupts);
     serializer.field("interrupt_to_take", &interruptToTake);
+    if (serializer.is_saving() || serializer.has("recent_interrupts")) {
+        serializer.field("recent_interrupts", &recentInterrupts);
+        serializer.field("revived_interrupts", &revivedInterrupts);
+    }
     serializer.field("wait_is_active", &wait.isActive);
     serializer.field("wait_counts_masked", &wait.countsMasked);
     serializer.field("wait_state", &wait.state);

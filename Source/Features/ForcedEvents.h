@@ -31,6 +31,9 @@ struct ForcedEvents {
     // --- Interrupts: FIQ, virtual FIQ, IRQ, virtual IRQ, SError and virtual SError, from the lowest bit
     bool holdsInterrupts = false;
     std::uint8_t interruptToTake = 0; // now, and no other
+    // Those that have waited since the last exception, and of these the ones that went before the test bench wanted them: they wait
+    // again until the core has looked.
+    std::uint8_t recentInterrupts = 0, revivedInterrupts = 0;
     // Whether the core would go on waiting if it waited
     enum WaitState : std::uint8_t { Waits, HasStepped, DoesNotWait, Refused, StillWaits };
     struct Wait {

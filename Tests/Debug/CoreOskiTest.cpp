@@ -832,6 +832,7 @@ TEST(CoreOski, LetsWhoComparesCoresDecideWhatHappens)
         {"a wrong signature, which this instruction doesn't check", {{"ABORT_FORCE", enabled | signature}}, next, 0},
         {"a branch", {{"FORCE_OPCODE32", 0x14000004}}, code + 16, 0},
         {"an interrupt", {{"INTERRUPT_PEND_SET", 0b0100}}, vectors + interrupt, 0},
+        {"one that has gone again", {{"INTERRUPT_PEND_SET", 0b0100}, {"INTERRUPT_PEND_CLR", 0b0100}, {"INTERRUPT_TAKE_IF_PENDING", 0b0100}}, vectors + interrupt, 0},
         {"one that isn't taken", {{"INTERRUPT_PEND_DONT_TAKE", 1}, {"INTERRUPT_PEND_SET", 0b0100}}, next, 0},
         {"the second of two", {{"INTERRUPT_PEND_DONT_TAKE", 1}, {"INTERRUPT_PEND_SET", 0b0101}, {"INTERRUPT_TAKE_IF_PENDING", 0b0100}, {"INTERRUPT_PEND_DONT_TAKE", 0}}, vectors + interrupt, 0},
     };

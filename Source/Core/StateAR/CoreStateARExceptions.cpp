@@ -4,6 +4,7 @@
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebuggerImpl.h"
 #include "Features/CoreFeatures.h"
+#include "Features/ForcedEvents.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
@@ -377,6 +378,8 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
     const ExceptionTrace trace(*this);
     applyLateWrites();
     events.add(CountedEvent::ExceptionTaken);
+    if (forced)
+        forced->recentInterrupts = 0;
     instructionStepped = false;
 
     std::uint32_t masked = maskIrq;

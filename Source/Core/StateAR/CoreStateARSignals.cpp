@@ -1,6 +1,7 @@
 #include "Core/StateAR/CoreStateAR.h"
 
 #include "Core/Debug/DebugBackend.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
@@ -237,9 +238,6 @@ bool CoreStateAR::takePendingEvent()
         return true;
     }
 
-    if (forced && (ready.fiq || ready.irq || ready.abort || ready.virtualFiq || ready.virtualIrq || ready.virtualAbort))
-        forced->interruptToTake = 0; // others follow
-
     const ExceptionRoute ofVirtual{std::max<std::uint32_t>(currentLevelByte, 1)};
     if (ready.fiq)
         takeInterrupt(routeAsynchronous(scrFlags.fiq, fmo), true);
@@ -257,6 +255,8 @@ bool CoreStateAR::takePendingEvent()
         takeAbort(ofVirtual, AbortKind::SError);
     } else
         return false;
+    if (forced)
+        asCoreStateRuvel()->endForcedInterrupt(); // others follow
     return true;
 }
 

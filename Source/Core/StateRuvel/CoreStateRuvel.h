@@ -55,6 +55,9 @@ public:
     void writeRmr(std::uint64_t value);
     // --- What a test bench decides, where there are ForcedEvents. Interrupts have the bits that these have for them.
     void forcedEventsChanged();
+    void forceInterrupt(std::uint32_t wanted); // the first of those that wait, or have done so since the last exception
+    void endForcedInterrupt();
+    void setInterruptInputs(std::uint32_t mask, bool asserted); // as waitingInterrupts() has them
     bool takeForcedException(); // before an instruction
     std::uint32_t takeableInterrupts(bool ignoresMasks) const;
     std::uint32_t waitingInterrupts() const;

@@ -304,6 +304,8 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
     const ExceptionTrace trace(*this);
     applyLateWrites();
     events.add(CountedEvent::ExceptionTaken);
+    if (forced)
+        forced->recentInterrupts = 0;
     instructionStepped = false;
     if (branchRecords)
         branchRecords->exceptionBegins();

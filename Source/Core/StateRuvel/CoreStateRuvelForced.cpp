@@ -5,6 +5,7 @@
 #include "Memory/MemoryInterface.h"
 
 #include <bit>
+#include <iterator>
 #include <utility>
 
 // What a test bench decides in place of the core
@@ -22,8 +23,8 @@ void CoreStateRuvel::forcedEventsChanged()
 bool CoreStateRuvel::takeForcedException()
 {
     constexpr std::uint32_t implementationDefined = 0x1Fu << 26 | 1u << 25;
-    if (std::exchange(forced->interruptToTake, 0))
-        evaluateInterrupts(); // it couldn't be taken: from now on others can
+    if (forced->interruptToTake)
+        endForcedInterrupt(); // it couldn't be taken: from now on others can
     if (debugStateByte)
         return false;
     if (std::exchange(forced->trapsNext, false) && features.hasEL3)
@@ -44,9 +45,37 @@ bool CoreStateRuvel::takeForcedException()
     return true;
 }
 
+// The design may have taken one that isn't there any more.
+void CoreStateRuvel::forceInterrupt(std::uint32_t wanted)
+{
+    forced->interruptToTake = static_cast<std::uint8_t>(wanted);
+    forced->revivedInterrupts = static_cast<std::uint8_t>(wanted & forced->recentInterrupts & ~waitingInterrupts());
+    setInterruptInputs(forced->revivedInterrupts, true);
+    forcedEventsChanged();
+}
+
+void CoreStateRuvel::endForcedInterrupt()
+{
+    forced->interruptToTake = 0;
+    const std::uint8_t revived = std::exchange(forced->revivedInterrupts, std::uint8_t{0});
+    setInterruptInputs(revived, false);
+    forced->recentInterrupts &= static_cast<std::uint8_t>(~revived);
+    evaluateInterrupts();
+}
+
+void CoreStateRuvel::setInterruptInputs(std::uint32_t mask, bool asserted)
+{
+    using enum CoreSignal;
+    constexpr CoreSignal signals[] = {Fiq, VirtualFiq, Irq, VirtualIrq, SystemError, VirtualSystemError}; // from the lowest bit
+    for (std::uint32_t bit = 0; bit < std::size(signals); ++bit)
+        if (mask >> bit & 1)
+            setSignal(signals[bit], asserted);
+}
+
 // Of the interrupts that are ready, the test bench may want none, or the first of some.
 void CoreStateRuvel::limitInterrupts()
 {
+    forced->recentInterrupts |= static_cast<std::uint8_t>(waitingInterrupts());
     const std::uint32_t wanted = forced->interruptToTake;
     bool mayTake = !forced->holdsInterrupts;
     std::uint32_t bit = 1;
