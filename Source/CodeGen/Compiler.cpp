@@ -1,6 +1,7 @@
 #include "CodeGen/Compiler.h"
 
 #include "Core/Component/PowerMitigation.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
@@ -244,7 +245,9 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     holder = &newHolder;
     singleInstruction = single;
     tracesInstructions = state.tracesInstructions();
-    tracesRegisters = state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
+    CoreStateRuvel *const ruvel = isA64() ? nullptr : state.asCoreStateRuvel();
+    writeMarks = ruvel && ruvel->banked.countsWrites ? ruvel->banked.written : nullptr;
+    tracesRegisters = writeMarks || state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
     hostFlagsEnd = unreadFlagsEnd = nullptr;
     comparison = {};
     watchesLoops = loopTranslator && !single && newHolder.guestCode && !mitigation && !state.mayRecordBranches && !state.events.asked && !state.traces->isAnySubscribed();
@@ -315,8 +318,11 @@ void Compiler::move(Reg to, HostRegister from)
     }
     if (!tracesRegisters)
         return;
-    if (const int index = state.coreRegisterIndex(to.id); index >= 0)
+    if (const int index = state.coreRegisterIndex(to.id); index >= 0) {
         code.mov(variable(&state.writtenRegisters[index]), 1);
+        if (writeMarks)
+            code.mov(variable(&writeMarks[index]), 1);
+    }
 }
 
 void Compiler::storeMoved(Reg reg, HostRegister sum, std::int32_t distance)

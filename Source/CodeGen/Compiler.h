@@ -567,6 +567,7 @@ private:
     bool tracesInstructions = false; // trace tools want to see each one
     PowerMitigation *const mitigation; // null on most cores
     bool tracesRegisters = false;
+    std::uint8_t *writeMarks = nullptr; // for each register of AArch32, on cores where it counts which are written
     bool looksAtTime = false;  // the single instruction, at its end
     bool isConditional = false; // the current instruction
     // What a branch with a condition owed when it wasn't taken.

@@ -149,6 +149,34 @@ TEST(ImplementationChoices, LeaveTheFirstSecurityStateOfAArch32AsItIs)
     EXPECT_FALSE(machine.getCore().getState().nonSecure);
 }
 
+// X3 keeps its lower half, X4 isn't written at all, and X5 is written in a T32 instruction that is skipped.
+TEST(ImplementationChoices, OfUpperHalvesBehindAArch32)
+{
+    for (const auto &[choice, cleared] : {std::pair("0", "0"), {"1", "7"}, {"3", "1"}}) {
+        AArch32Program program;
+        program.at(codeEL1);
+        program.set(spsrEL1, AArch32Program::userMode);
+        program.set(elrEL1, codeEL0);
+        for (const unsigned reg : {3, 4, 5})
+            program.mov(reg, 5ull << 32 | 7);
+        program.eret();
+        program.at(codeEL0);
+        program.word(0xE3A03007); // mov r3, #7
+        program.word(0xE3530007); // cmp r3, #7
+        program.word(0x13A05007); // movne r5, #7
+        program.call();
+        program.at(vectorsEL1 + 0x600);
+        program.mov(6, 0);
+        for (const unsigned reg : {3, 4, 5}) {
+            program.extract(reg, reg, 32, 8);
+            program.word(0xB5000040 | reg); // cbnz x, . + 8
+            program.addConstant(6, 6, 1u << (reg - 3));
+        }
+        program.exit(6);
+        EXPECT_EQ(outcomeOf(program, {{"clear_reg_top_eret", choice}}), cleared) << choice;
+    }
+}
+
 TEST(ImplementationChoices, OfTheHypervisorsControlAfterAReset)
 {
     constexpr SysRegEncoding sctlrEL2{3, 4, 1, 0, 0};

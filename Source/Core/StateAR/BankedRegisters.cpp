@@ -1,5 +1,7 @@
 #include "Core/StateAR/BankedRegisters.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace {
@@ -176,8 +178,25 @@ void BankedRegisters::exchange(RegisterRecord &leaving, RegisterRecord &coming)
     coming.storage = &word;
 }
 
+void BankedRegisters::collectWrites(std::uint32_t mode)
+{
+    for (std::uint32_t number = 0; number < std::size(written); ++number)
+        record(mode, number).isWritten |= std::exchange(written[number], std::uint8_t{0}) != 0;
+}
+
+void BankedRegisters::forgetWrites()
+{
+    if (!countsWrites)
+        return;
+    std::ranges::fill(written, std::uint8_t{0});
+    for (RegisterRecord &record : records)
+        record.isWritten = false;
+}
+
 void BankedRegisters::switchMode(std::uint32_t oldMode, std::uint32_t newMode)
 {
+    if (countsWrites)
+        collectWrites(oldMode);
     const RegisterBank from = bankOf(oldMode);
     const RegisterBank to = bankOf(newMode);
     if (from == to)

@@ -34,6 +34,7 @@ struct RegisterRecord {
     std::uint32_t number = 0;               // 0 to 14, 16 an SPSR, 18 ELR_hyp
     RegisterBank bank = RegisterBank::None;
     std::uint32_t *storage = nullptr;
+    bool isWritten = false;                 // by AArch32 code that runs now, where that counts
 };
 
 // The AArch32 registers that modes keep copies of. The registers of the current mode live in the core
@@ -68,6 +69,13 @@ public:
 
     std::uint32_t spsr = 0;         // of the current mode
     std::uint32_t elrHyp = 0;
+
+    // Whether it counts for AArch64, later on, which registers AArch32 code has written. Whoever writes one of the current mode
+    // marks it here; the marks go into the records when another mode comes.
+    bool countsWrites = false;
+    std::uint8_t written[15] = {};
+    void collectWrites(std::uint32_t mode);
+    void forgetWrites();
 
 private:
     struct Mode {

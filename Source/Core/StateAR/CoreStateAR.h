@@ -178,7 +178,7 @@ public:
 
     BankedRegisters banked;
     // Of any mode, and tells trace tools.
-    void writeBanked(const RegisterRecord &record, std::uint32_t value);
+    void writeBanked(RegisterRecord &record, std::uint32_t value);
 
     // Instructions that load or store registers of User mode from another mode. Each register of the list, where bit n stands
     // for Rn, has a word in the transfer buffer.

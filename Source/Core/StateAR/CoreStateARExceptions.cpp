@@ -454,6 +454,7 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
         }
     } else {
         const std::uint32_t before = std::exchange(r[14], returnAddress);
+        banked.written[14] = true;
         if (traces->isActive(CoreTrace::CoreRegs))
             reportRegister(14, before);
     }

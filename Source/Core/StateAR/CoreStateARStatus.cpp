@@ -240,8 +240,9 @@ void CoreStateAR::traceBanked(const RegisterRecord &record, std::uint32_t value,
     traces->fire(CoreTrace::CoreRegs, record.number, record.identifier - firstRecord, value, before, BankedRegisters::modeOf(record.bank), coreNumber);
 }
 
-void CoreStateAR::writeBanked(const RegisterRecord &record, std::uint32_t value)
+void CoreStateAR::writeBanked(RegisterRecord &record, std::uint32_t value)
 {
+    record.isWritten = true;
     const std::uint32_t before = std::exchange(*record.storage, value);
     if (record.number == BankedRegisters::spsrNumber)
         traces->fire(CoreTrace::Spsr, value, before, BankedRegisters::modeOf(record.bank), coreNumber);

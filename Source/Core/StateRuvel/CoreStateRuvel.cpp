@@ -92,6 +92,8 @@ void CoreStateRuvel::registerTraceSources()
     cpsrWord = 0x3CD; // EL3 with its own stack pointer, everything masked
     a64Context = addInstructionSetContext(InstructionSet::A64);
     cptrEL3 = {features.controlRegisters.cptrEL3.value, features.controlRegisters.cptrEL3.value};
+    constexpr std::uint32_t ofWrittenRegisters = 3;
+    banked.countsWrites = features.clearRegTopEret == ofWrittenRegisters;
     resetLevel = features.hasEL3 ? 3 : features.hasEL2 ? 2 : 1;
     resetNonSecure = !features.hasEL3 && (features.nonSecureWithoutEL3 || (features.hasEL2 && !features.hasSecureEL2));
 }
@@ -401,32 +403,34 @@ void CoreStateRuvel::changeRegisterFile(std::uint32_t oldMode, std::uint32_t new
         for (std::uint32_t index = 0; index < 31; ++index) {
             const BankedPlace place = aarch32Register(index);
             if (index < 15 || (index == 15 ? withEL2 : withEL1))
-                carry(x[index], *banked.record(place.mode, place.number).storage);
+                carry(x[index], banked.record(place.mode, place.number));
         }
     };
 
     if (from32) {
         banked.switchMode(oldMode, UserMode);
         // The architecture leaves open what becomes of the upper halves.
-        const auto combined = [this](std::uint64_t wide, std::uint32_t narrow) {
-            enum { Keep, Clear, ClearSome, ClearChanged };
+        const auto combined = [this](std::uint64_t wide, const RegisterRecord &reg) {
+            const std::uint32_t narrow = *reg.storage;
+            enum { Keep, Clear, ClearSome, ClearWritten };
             const std::uint32_t choice = features.clearRegTopEret;
             const bool clears = choice == Clear || (choice == ClearSome && randomNumbers() & 1)
-                                || (choice == ClearChanged && narrow != static_cast<std::uint32_t>(wide));
+                                || (choice == ClearWritten && (reg.isWritten || narrow != static_cast<std::uint32_t>(wide)));
             return clears ? narrow : (wide & ~0xFFFFFFFFull) | narrow;
         };
-        forEach([&](std::uint64_t &wide, std::uint32_t narrow) { wide = combined(wide, narrow); });
+        forEach([&](std::uint64_t &wide, const RegisterRecord &reg) { wide = combined(wide, reg); });
         if (withEL1)
             spsr[1] = banked.read(SupervisorMode, BankedRegisters::spsrNumber);
         if (withEL2) {
             spsr[2] = banked.read(HypMode, BankedRegisters::spsrNumber);
-            elr[2] = combined(elr[2], banked.elrHyp);
+            elr[2] = combined(elr[2], banked.record(HypMode, BankedRegisters::elrHypNumber));
         }
+        banked.forgetWrites();
         sp = stackPointerOf(newMode);
         return;
     }
 
-    forEach([](std::uint64_t wide, std::uint32_t &narrow) { narrow = static_cast<std::uint32_t>(wide); });
+    forEach([](std::uint64_t wide, RegisterRecord &reg) { *reg.storage = static_cast<std::uint32_t>(wide); });
     if (withEL1)
         *banked.record(SupervisorMode, BankedRegisters::spsrNumber).storage = static_cast<std::uint32_t>(spsr[1]);
     if (withEL2) {
@@ -435,4 +439,5 @@ void CoreStateRuvel::changeRegisterFile(std::uint32_t oldMode, std::uint32_t new
     }
     banked.switchMode(UserMode, newMode);
     stackPointerOf(oldMode) = sp;
+    banked.forgetWrites();
 }

@@ -180,6 +180,16 @@ void CoreStateRuvel::serializeAArch32Registers(SerializationInterface &serialize
     };
 
     arrayField(serializer, "aarch32_gpr", std::span(r, 15));
+    if (banked.countsWrites && (serializer.is_saving() || serializer.has("aarch32_written"))) {
+        constexpr std::uint32_t first = 20, last = 53;
+        banked.collectWrites(getCurrentMode());
+        std::uint64_t written = 0;
+        for (std::uint32_t identifier = first; identifier <= last; ++identifier)
+            written |= std::uint64_t{banked.record(identifier).isWritten} << identifier;
+        serializer.field("aarch32_written", &written);
+        for (std::uint32_t identifier = first; identifier <= last; ++identifier)
+            banked.record(identifier).isWritten = written >> identifier & 1;
+    }
     bank("aarch32_usr", UserMode, 8, 14);
     arrayField(serializer, "aarch32_vbar", vbar);
     arrayField(serializer, "tpidruro_s", std::span(tpidruro, 1));
