@@ -158,7 +158,8 @@ void Compiler::loadVector(HostVector to, Reg from)
 
 bool Compiler::isFpTraced() const
 {
-    return state.traces->isAnyActive(CoreTrace::DovoSRegs, CoreTrace::DovoDRegs, CoreTrace::FpState);
+    return state.traces->isAnyActive(CoreTrace::DovoSRegs, CoreTrace::DovoDRegs, CoreTrace::FpState)
+           || (isA64() && state.traces->isActive(CoreTrace::SysregUpdate32)); // of FPSR
 }
 
 void Compiler::callOthers(const std::function<void()> &call)

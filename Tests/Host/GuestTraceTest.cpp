@@ -257,11 +257,18 @@ TEST(GuestTrace, ShowsEachWriteOfAFloatingPointRegister)
     const host::TraceListener state(*registry.FindTraceSource("FP_STATE"), [&](const host::TraceEvent &event) {
         flags.emplace_back(event.number("FPSR"), event.number("MASK"));
     });
+    std::vector<std::uint64_t> changes;
+    Vrex::v1::TraceSource &updates = *registry.FindTraceSource("SYSREG_UPDATE32");
+    const host::TraceListener changed(updates, [&](const host::TraceEvent &event) {
+        if (updates.FindField("REG")->FindEnumName(static_cast<std::uint32_t>(event.number("REG"))) == std::string_view("FPSR"))
+            changes.push_back(event.number("VALUE"));
+    });
     machine.run(1000);
     constexpr std::uint64_t third = 0x3fd5555555555555, inexact = 0x10;
     EXPECT_EQ(writes, (std::vector<Write>{{1, 0x3ff0000000000000}, {2, 0x4008000000000000}, {1, inexact}, {3, third}, {4, third},
                                           {1, inexact}, {5, 0x3eaaaaab}, {6, 0xd5033fdfd51e115f}}));
     EXPECT_EQ(flags, (std::vector<Write>{{inexact, inexact}, {inexact, inexact}}));
+    EXPECT_EQ(changes, std::vector<std::uint64_t>{inexact});
 }
 
 TEST(GuestTrace, ShowsEachWriteOfAVectorRegister)

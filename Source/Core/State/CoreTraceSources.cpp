@@ -389,7 +389,7 @@ const std::vector<Row> &rows()
         {Syscall, "SYSCALL", "System call instruction executed.",
          {number("VADDR", addressSize, "Instruction that caused the system call."), choice("TYPE", 1, "System call type.", callTypes),
           number("IMM", 4, "Immediate value of the system call instruction.")}},
-        {SysregUpdate32, "SYSREG_UPDATE32", "Triggers when the system updates a register.", updateFields(4), HostCode},
+        {SysregUpdate32, "SYSREG_UPDATE32", "Triggers when the system updates a register.", updateFields(4)},
         {SysregUpdate64, "SYSREG_UPDATE64", "Triggers when the system updates a register.", updateFields(8), HostCode},
         {StartCompile, "START_COMPILE", "Compilation started.", {number("VADDR", 8, "Instruction where compilation begins.")}, HostCode},
         {EndCompile, "END_COMPILE", "Compilation end.",

@@ -321,6 +321,7 @@ public:
 
 protected:
     std::uint32_t getTracedStatus() const override { return getPstateAsSpsr(); }
+    void traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask) override;
     void nameSystemRegisters();
     void applySCR() override;
     void applyHCR() override;

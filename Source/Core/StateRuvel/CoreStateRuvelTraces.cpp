@@ -33,7 +33,7 @@ std::uint64_t ofLevel(CoreStateRuvel &core)
     return (core.*member)(level);
 }
 
-constexpr std::uint32_t secure = 0, nonSecure = 1;
+constexpr std::uint32_t secure = 0, nonSecure = 1, fpsrBits = 0x0800009F;
 
 // Another register of AArch32, as a debugger would read it; 0 where the core lacks it.
 template <Cp15Encoding encoding, std::uint32_t bank = nonSecure>
@@ -134,7 +134,9 @@ constexpr Row rows[] = {
     {"VDISR", false, false, [](CoreStateRuvel &core) { return core.vdisr; }, Need::ErrorBarriers},
     {"RGSR_EL1", true, true, [](CoreStateRuvel &core) -> std::uint64_t { return core.tags->readRgsr(); }, Need::Tags},
     {"MFAR_EL3", true, true, [](CoreStateRuvel &core) { return core.mfar; }, Need::Realms},
+    {"FPSR", true, false, [](CoreStateRuvel &core) -> std::uint64_t { return core.getFpscr() & fpsrBits; }},
 };
+constexpr std::uint32_t fpsr = std::size(rows) - 1;
 
 bool exists(const Row &row, const CoreFeatures &features)
 {
@@ -173,6 +175,14 @@ void CoreStateRuvel::nameSystemRegisters()
     }
     if (fineGrainedTraps)
         fineGrainedTraps->nameRegisters();
+}
+
+// Calculations of AArch64 change FPSR.
+void CoreStateRuvel::traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask)
+{
+    CoreStateAR::traceFpSystemRegister(id, value, old, mask);
+    if (aarch64 && id == FpSystemRegister::Fpscr && (value ^ old) & fpsrBits)
+        traces->fire(CoreTrace::SysregUpdate32, fpsr, value & fpsrBits, 0, nonSecure != 0);
 }
 
 void CoreStateRuvel::rememberRegisters()
