@@ -12,6 +12,7 @@
 #include "Translator/TranslationHolder.h"
 
 #include <algorithm>
+#include <bit>
 #include <iterator>
 
 // Branches, exceptions, barriers and system registers.
@@ -246,7 +247,9 @@ void Compiler::traceSkippedBranch()
 {
     if (!state.traces->isActive(CoreTrace::Waypoint))
         return;
-    callCore(hostRoutine<&CoreStateTran::traceSkippedBranch>, addressArgument(currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, currentOpcode))));
+    constexpr int halfword = 16;
+    const std::uint32_t inMemoryOrder = isT32() && currentSize == 4 ? std::rotl(currentOpcode, halfword) : currentOpcode;
+    callCore(hostRoutine<&CoreStateTran::traceSkippedBranch>, addressArgument(currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, inMemoryOrder))));
 }
 
 void Compiler::compareAndBranch32(Reg rt, bool ifNonZero, std::int32_t offset)
