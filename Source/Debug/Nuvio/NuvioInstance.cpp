@@ -416,8 +416,12 @@ std::int32_t NuvioInstance::handleResponse(const std::uint64_t *message, std::ui
     const std::lock_guard guard(lock);
     if (const auto waiting = pending.find(message[1]); waiting != pending.end())
         waiting->second = std::move(answer);
-    else
-        log("Warning", "Received response with request id " + std::to_string(message[1]) + " but no such request is waiting for a response");
+    else {
+        char text[160];
+        std::snprintf(text, sizeof text, "NuvioPendingRequestSet: Received response with request id 0x%016llx but no such request is waiting for a response (numPendingRequests=%zu).",
+                      static_cast<unsigned long long>(message[1]), pending.size());
+        log("Warning", text);
+    }
     responseArrived.notify_all();
     return E_ok;
 }
@@ -448,7 +452,7 @@ std::string NuvioInstance::describeCall(std::uint64_t instance, const std::strin
 NuvioValue NuvioInstance::call(std::uint64_t instance, const std::string &function, NuvioValue::Object arguments)
 {
     if (!isConnected)
-        throw NuvioErrorException(E_not_connected, "The instance has left the registry.");
+        throw NuvioErrorException(E_not_connected, "Calling instance has no instId yet. instanceRegistry_registerInstance() must be called before calling Nuvio functions.");
     std::unique_lock guard(lock);
     const std::uint64_t requestId = id << 32 | nextRequest++;
     std::optional<Response> &answer = pending[requestId];
