@@ -173,6 +173,8 @@ public:
     // N, Z, C and V in bits 31 to 28
     virtual std::uint32_t readFlags() = 0;
     virtual void writeFlags(std::uint32_t flags) = 0;
+    // A word of the program; 0 where there is none.
+    virtual std::uint32_t readProgram(std::uint64_t address) = 0;
     // False when that can't be; standard error says why. The register must live as long as the extension.
     virtual bool addRegister(const ExtensionRegisterName &name, ExtensionRegister &reg) = 0;
     virtual bool addCoprocessorRegister(const CoprocessorRegisterName &name, ExtensionRegister &reg) = 0;
@@ -207,6 +209,8 @@ public:
     // An instruction that the core would call undefined, or one of a coprocessor that an M-profile core doesn't have. False: it
     // remains one.
     virtual bool execute(const Instruction &) { return false; }
+    // How many bytes it has. More than the core reads at once hold operands: the program goes on behind them.
+    virtual std::uint32_t getSize(const Instruction &instruction) { return instruction.size; }
     // Whether the extension wants to execute an instruction that the core has. It is asked about each, once it is translated.
     virtual bool replaces(const Instruction &) { return false; }
     // The instruction as text, for debuggers and traces. It is asked about all that they show; false leaves it to the core.

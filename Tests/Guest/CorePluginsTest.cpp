@@ -105,10 +105,11 @@ struct Walk final : kq::InstructionPrefetcher {
     static inline std::string text;
 };
 
-// An instruction that counts the ones of X0 in X1, also in place of CLZ, and a register that it adds them to.
+// An instruction that counts the ones of X0 in X1, also in place of CLZ, and a register that it adds them to. Another one adds what
+// lies behind it to X1.
 struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
     using Kind = kq::CoreExtension;
-    static constexpr std::uint32_t opcode = 0x00001234, clz = 0xDAC01001; // clz x1, x0
+    static constexpr std::uint32_t opcode = 0x00001234, addNext = 0x00005678, clz = 0xDAC01001; // clz x1, x0
     static constexpr SysRegEncoding sum{3, 3, 15, 14, 7}, taken{3, 0, 0, 0, 0};
 
     explicit OnesCounter(kq::ExtensibleCore &core)
@@ -119,6 +120,8 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
     }
     bool execute(const kq::Instruction &instruction) override
     {
+        if (instruction.opcode == addNext)
+            return core.writeRegister(1, core.readRegister(1) + core.readProgram(instruction.address + 4)), true;
         if (instruction.opcode != opcode && instruction.opcode != clz)
             return false;
         const int ones = std::popcount(core.readRegister(0));
@@ -126,6 +129,7 @@ struct OnesCounter final : kq::CoreExtension, private kq::ExtensionRegister {
         total += ones;
         return true;
     }
+    std::uint32_t getSize(const kq::Instruction &instruction) override { return instruction.opcode == addNext ? 8 : 4; }
     bool replaces(const kq::Instruction &instruction) override { return instruction.opcode == clz; }
     bool disassemble(const kq::Instruction &instruction, char *text, std::size_t size) override
     {
@@ -396,6 +400,8 @@ TEST(CorePlugins, AddInstructionsAndRegisters)
         program.mov(0, 0xFF);
         program.word(OnesCounter::opcode);
         program.word(OnesCounter::clz);
+        program.word(OnesCounter::addNext);
+        program.word(70);
         program.mrs(5, OnesCounter::sum);
         program.add(5, 5, 1);
         program.exit(5);
@@ -407,7 +413,7 @@ TEST(CorePlugins, AddInstructionsAndRegisters)
         bool isNamed = false;
         const kq::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("INST"),
                                          [&](const kq::TraceEvent &event) { isNamed |= std::string_view(event.text("DISASS")) == "ones x1, x0"; });
-        EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 100 + 8 + 8 + 8 : 0);
+        EXPECT_EQ(machine.run(10'000).exitCode, isLoaded ? 100 + 8 + 8 + 8 + 70 : 0);
         EXPECT_EQ(isNamed, isLoaded);
     }
 }

@@ -294,7 +294,8 @@ bool CoreExtensions::execute(std::uint32_t size)
     const CoreStateRuvel *const ruvel = core.asCoreStateRuvel();
     const std::uint8_t set = ruvel && ruvel->isAArch64State() ? kq::A64Set : core.getInstructionSetState() ? kq::T32Set : kq::A32Set;
     const kq::Instruction instruction{pc, set == kq::T32Set && size == 4 ? opcode << 16 | opcode >> 16 : opcode, static_cast<std::uint8_t>(size), set};
-    if (std::ranges::none_of(extensions, [&](const Extension &known) { return known.extension->execute(instruction); })) {
+    const auto user = std::ranges::find_if(extensions, [&](const Extension &known) { return known.extension->execute(instruction); });
+    if (user == extensions.end()) {
         bool isDone = false;
         const bool isTaken = coprocessors && size == 4 && coprocessors->execute(instruction.opcode, isDone);
         if (!isDone)
@@ -305,7 +306,7 @@ bool CoreExtensions::execute(std::uint32_t size)
     if (set == kq::T32Set)
         core.advanceItState();
     if (core.getCurrentPC() == pc)
-        core.setPC(pc + size);
+        core.setPC(pc + (user == extensions.end() ? size : user->extension->getSize(instruction)));
     return true;
 }
 
@@ -391,6 +392,12 @@ std::uint32_t CoreExtensions::readFlags()
 void CoreExtensions::writeFlags(std::uint32_t flags)
 {
     core.setNZCV(flags & 0xF0000000);
+}
+
+std::uint32_t CoreExtensions::readProgram(std::uint64_t address)
+{
+    std::uint32_t word = 0;
+    return core.memory->currentDebugInterface().read(address, &word, 1, sizeof word) == sizeof word ? word : 0;
 }
 
 SystemRegisterAccessControl *CoreExtensions::fromLevel(unsigned level) const

@@ -50,6 +50,7 @@ private:
     void writeVector(unsigned half, std::uint64_t value) override;
     std::uint32_t readFlags() override;
     void writeFlags(std::uint32_t flags) override;
+    std::uint32_t readProgram(std::uint64_t address) override;
     bool addRegister(const kq::ExtensionRegisterName &name, kq::ExtensionRegister &reg) override;
     bool addCoprocessorRegister(const kq::CoprocessorRegisterName &name, kq::ExtensionRegister &reg) override;
     bool interceptRegister(const kq::ExtensionRegisterName &name, kq::RegisterInterceptor &interceptor) override;
