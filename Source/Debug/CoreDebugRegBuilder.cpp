@@ -969,6 +969,12 @@ void CoreDebugRegBuilder::buildAArch64AdvSimdGroup()
         target.AddRegisterField(status, field);
 }
 
+void CoreDebugRegBuilder::applyWrites(CoreState &state)
+{
+    if (state.features.hasDelayedSystemRegisters && !state.forced)
+        state.applyLateWrites();
+}
+
 void CoreDebugRegBuilder::buildAArch64SystemRegisters()
 {
     RegisterWatch &watch = target.getRegisterWatch();
@@ -990,6 +996,7 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             if (watch.isActive())
                 registers.debugReadRegister(key, before);
             registers.debugWriteRegister(key, *words);
+            applyWrites(core.getState());
             if (watch.isActive() && registers.debugReadRegister(key, now))
                 watch.report(registers.findRuvelRegister(key), 0, true, true, before, now);
             return OskiStatusOk;

@@ -10,6 +10,7 @@
 
 class Core;
 class CoreOski;
+class CoreState;
 class DebugWindow;
 template <class Value>
 class SystemRegister;
@@ -28,6 +29,8 @@ public:
 
     void buildModelRegisterList();
 
+    // What is written to system registers counts before the debugger goes on; but not for who compares the core with a design.
+    static void applyWrites(CoreState &state);
     // What the names of a system register's fields begin with.
     static std::string fieldPrefix(const std::string &name);
 

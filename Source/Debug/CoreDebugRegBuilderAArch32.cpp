@@ -581,6 +581,7 @@ OskiReturn_t writeRegister(Core &core, RegisterWatch &watch, SystemRegister<Valu
     const Value before = watch.isActive() ? reg->peekValue(bank) : 0;
     if (reg->pokeValue(static_cast<Value>(value), bank) != AccessOutcome::Allowed)
         return OskiStatusError;
+    CoreDebugRegBuilder::applyWrites(core.getState());
     if (watch.isActive())
         watch.report(reg, bank, true, true, before, reg->peekValue(bank));
     return OskiStatusOk;

@@ -872,6 +872,15 @@ TEST(CoreOski, LetsWhoComparesCoresDecideWhatHappens)
     }
 }
 
+TEST(CoreOski, WhatIsWrittenToRegistersCountsAtOnce)
+{
+    host::Machine machine{"QOR_Sarnv8-A_MP", {{"has_delayed_sysreg", "1"}}};
+    AttachedDebugger debugger{machine};
+    constexpr std::uint32_t trapsTrace = 1 << 20;
+    debugger.write("CPTR_EL3", trapsTrace);
+    EXPECT_EQ(machine.getCore().getRuvelState().getEffectiveCptrEl3(), trapsTrace);
+}
+
 TEST(CoreOski, ShowsThePreDecoderToThoseWhoAskForIt)
 {
     for (const bool isWanted : {false, true}) {
