@@ -3,6 +3,7 @@
 #include "Core/Performance/QorRuvelAMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Debug/External/DebugRegisterBlock.h"
+#include "Framework/CorePlugins.h"
 #include "Guest/AArch32Kernel.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/WarningLog.h"
@@ -98,6 +99,14 @@ std::uint64_t wordAt(host::Machine &machine, std::uint64_t address)
     machine.read(address, &value, sizeof value);
     return value;
 }
+
+// Takes each instruction for its own, and does nothing.
+struct Usurper final : kq::CoreExtension, kq::CorePlugin<kq::CoreExtension> {
+    bool replaces(const kq::Instruction &) override { return true; }
+    bool execute(const kq::Instruction &) override { return true; }
+    kq::CoreExtension *create(kq::ExtensibleCore &) override { return this; }
+    void destroy(kq::CoreExtension *) override {}
+};
 
 }
 
@@ -210,6 +219,21 @@ TEST(Halting, DebuggerWorksWithAHaltedCoreAndTheGuestNoticesNothing)
     EXPECT_GT(wordAt(machine, counter), count + 100);
     EXPECT_EQ(debugger.read(EDPRSR) & 0x800, 0x800u) << "it tells once that the core has restarted";
     EXPECT_EQ(debugger.read(EDPRSR) & 0x800, 0u);
+}
+
+TEST(Halting, LeavesDebuggersTheInstructionsOfTheCore)
+{
+    Usurper plugin;
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    counting().loadInto(machine);
+    machine.run(1000);
+    ExternalDebugger debugger(machine);
+    debugger.halt();
+    ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
+    debugger.execute(0xD28000E5); // mov x5, #7
+    EXPECT_EQ(debugger.readRegister(5), 7u);
+    debugger.execute(0x00001234);
+    EXPECT_TRUE(debugger.read(EDSCR) & hasError);
 }
 
 TEST(Halting, ACoreThatWaitsHaltsAndWaitsAgain)

@@ -71,7 +71,7 @@ void CoreState::printInstruction(std::uint64_t address, std::uint32_t opcode, st
 
 bool CoreState::isForPlugin(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const
 {
-    return extensions && extensions->replaces(set, address, opcode, size);
+    return extensions && !debugStateByte && extensions->replaces(set, address, opcode, size);
 }
 
 bool CoreState::hasPluginInstructions() const
