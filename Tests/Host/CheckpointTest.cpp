@@ -398,6 +398,22 @@ TEST(Checkpoint, CoresTakeTurnsAtTheSameInstructions)
     expectNoDifference(loaderOf(racingCores()), pieces, threeCores);
 }
 
+TEST(Checkpoint, CoresWithATimeOfTheirOwnTakeTheSameTurns)
+{
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    Machine unstopped(model, threeCores), saved(model, threeCores), restored(model, threeCores);
+    unsetenv("KORVEX_DISABLE_TA");
+    racingCores().loadInto(unstopped);
+    racingCores().loadInto(saved);
+    const Machine::Result expected = unstopped.run();
+    saved.run(50'000);
+    const Directory directory;
+    saved.save(directory.name());
+    restored.restore(directory.name());
+    EXPECT_EQ(restored.run().exitCode, expected.exitCode);
+    EXPECT_EQ(countsOf(restored), countsOf(unstopped));
+}
+
 // Its breakpoints and stops come in the middle of turns, too.
 TEST(Debugger, StopsWithoutAnybodyNoticing)
 {

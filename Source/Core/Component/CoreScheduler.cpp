@@ -788,6 +788,8 @@ void CoreScheduler::requestCoreStop()
 
 void CoreScheduler::run()
 {
+    if (exitRequested)
+        return; // before it has begun: a restored core gets another thread
     if (std::exchange(hasBegun, true))
         resume();
     else
