@@ -1,5 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Framework/ClockSignal.h"
+#include "Framework/FrequencyMultiplier.h"
 #include "Guest/LeveledProgram.h"
 #include "Host/TraceListener.h"
 #include "Memory/MemoryInterface.h"
@@ -355,6 +357,30 @@ TEST(Timers, ACoreIsInterruptedDaysLater)
         program.mov(5, 7);
         program.exit(5);
         EXPECT_EQ(outcomeOf(program, {{"cpu0.clock_divider", std::to_string(clockDivider)}}), "7") << ticks << " ticks away";
+    }
+}
+
+// Neither early nor late by its count, while the core works.
+TEST(Timers, FollowTheirClockWhenThePlatformChangesIt)
+{
+    constexpr std::uint32_t unmaskIrq = 0xD50342FF;
+    for (const int megahertz : {1, 400}) {
+        LeveledProgram program;
+        program.mrs(8, cntpct);
+        program.set(cntpTval, 0x100000);
+        program.set(cntpCtl, 1);
+        program.word(unmaskIrq);
+        program.branch(program.here());
+        program.at(vectorsEL1 + fromSameLevel + 0x80);
+        program.mrs(9, cntpct);
+        program.subtract(5, 9, 8);
+        program.extract(5, 5, 8, 16);
+        program.exit(5);
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        machine.run(100'000);
+        dynamic_cast<kq::FrequencyMultiplier &>(*dynamic_cast<kq::ClockSignal &>(machine.getModel().findPort("clk_in")).getClock()).setRatio(megahertz * 1e6);
+        EXPECT_EQ(machine.run(2'000'000).exitCode, 0x1000) << megahertz << " MHz";
     }
 }
 

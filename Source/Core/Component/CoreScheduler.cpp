@@ -169,6 +169,8 @@ void CoreScheduler::frequencyChanged(kq::v1_scheduler::FrequencySource *)
     frequency = current;
     period = frequency == 0 ? 0 : 1 / frequency;
     recomputeClockFactors();
+    if (timingAnnotationDisabled && frequency != 0)
+        limitSlice(); // its rest takes another time
 }
 
 void CoreScheduler::frequencySourceGone(kq::v1_scheduler::FrequencySource *)

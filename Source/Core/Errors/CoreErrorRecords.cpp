@@ -460,6 +460,8 @@ void CoreErrorRecords::waitForFault()
 
 void CoreErrorRecords::onCountdown()
 {
+    if (!countdown->due || countdown->counter.getOwnCount(0) < countdown->due)
+        return waitForFault(); // only the clock has changed
     constexpr std::uint64_t repeats = Repeats | CountsDown;
     const Record &record = *nodeOf(countedRecord).record;
     const bool goesOn = injectFault() && (record.injection & repeats) == repeats && record.countdown;

@@ -41,26 +41,34 @@ CounterComponent::~CounterComponent()
 void CounterComponent::connectClock(kq::ClockSignal &clock)
 {
     source = clock.getClock();
-    if (source)
-        source->addObserver(this);
-    frequencyChanged(source);
+    noteFrequency();
     signalAlarm.connectClock(clock);
     eventAlarm.connectClock(clock);
+    if (source)
+        source->addObserver(this); // behind the alarms, which are set again then
     if (!isExternal() && !port.setEnabled.isUnconnected())
         port.setEnabled(true); // timers of the platform hear that it counts
 }
 
-void CounterComponent::frequencyChanged(kq::v1_scheduler::FrequencySource *)
+void CounterComponent::noteFrequency()
 {
     countAtChange = countClock();
     timeOfChange = scheduler.currentTimeTicks();
     frequency = source ? source->getFrequencyHz() : 0;
 }
 
+// Whoever waits for a count has calculated when it comes.
+void CounterComponent::frequencyChanged(kq::v1_scheduler::FrequencySource *)
+{
+    noteFrequency();
+    if (!isExternal() && !port.signalUpdate.isUnconnected())
+        port.signalUpdate();
+}
+
 void CounterComponent::frequencySourceGone(kq::v1_scheduler::FrequencySource *)
 {
     source = nullptr;
-    frequencyChanged(nullptr);
+    noteFrequency();
 }
 
 std::uint64_t CounterComponent::countClock(std::uint64_t timeAhead) const

@@ -67,6 +67,8 @@ private:
     bool isExternal() { return !port.getCounterValue.isUnconnected(); }
     std::uint64_t countClock(std::uint64_t timeAhead = 0) const;
 
+    void noteFrequency();
+
     const char *getName() override { return name.c_str(); }
     void frequencyChanged(kq::v1_scheduler::FrequencySource *source) override;
     void frequencySourceGone(kq::v1_scheduler::FrequencySource *source) override;
