@@ -152,6 +152,9 @@ void CoreNuvio::applicationOutput(std::uint32_t stream, std::uint32_t size, std:
     *actual = size;
 }
 
+// The only file that programs read from the console
+static constexpr std::uint64_t standardInput = 0;
+
 CoreNuvio::Value CoreNuvio::provideInput(const Arguments &arguments)
 {
     const auto data = arguments.get<Value::Words>("data");
@@ -166,7 +169,7 @@ CoreNuvio::Value CoreNuvio::provideInput(const Arguments &arguments)
     {
         const std::lock_guard guard(inputLock);
         input[descriptor].append(reinterpret_cast<const char *>(data.data()), size);
-        hasInput = hasInput || size;
+        hasInput = !input[standardInput].empty();
         inputArrived.notify_all();
     }
     if (!inputRequest.hasReceivers())
@@ -195,7 +198,7 @@ void CoreNuvio::applicationInput(std::uint32_t stream, std::uint32_t size, std::
     const std::size_t line = std::min(typed.find('\n'), typed.size() - 1) + 1;
     *actual = static_cast<std::uint32_t>(typed.copy(buffer, std::min<std::size_t>(size, line)));
     typed.erase(0, *actual);
-    hasInput = std::ranges::any_of(input, [](const auto &entry) { return !entry.second.empty(); });
+    hasInput = !input[standardInput].empty();
     guard.unlock();
     if (!hasConsole())
         chooseCallbacks();
