@@ -166,11 +166,16 @@ void CoreScheduler::frequencyChanged(kq::v1_scheduler::FrequencySource *)
         return;
     if (frequency == 0)
         wakeUp();
+    const std::uint64_t overflow = nextEvents[ByMonitor], now = overflow ? host.currentTimeTicks() + getTimeAhead() : 0;
+    const std::int64_t instructionsLeft = overflow > now ? capped(std::ceil(static_cast<double>(overflow - now) * instructionsPerTick)) : 0;
     frequency = current;
     period = frequency == 0 ? 0 : 1 / frequency;
     recomputeClockFactors();
-    if (timingAnnotationDisabled && frequency != 0)
-        limitSlice(); // its rest takes another time
+    // The rest of the slice takes another time, and so does what is behind a number of instructions.
+    if (instructionsLeft > 0)
+        endSliceBehind(static_cast<std::uint64_t>(instructionsLeft), ByMonitor);
+    else if (timingAnnotationDisabled && frequency != 0)
+        limitSlice();
 }
 
 void CoreScheduler::frequencySourceGone(kq::v1_scheduler::FrequencySource *)
