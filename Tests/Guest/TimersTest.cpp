@@ -1,5 +1,7 @@
 #include "Core/Component/Core.h"
 #include "Core/State/CoreState.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/Timer/TimerComponent.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/FrequencyMultiplier.h"
 #include "Guest/LeveledProgram.h"
@@ -98,6 +100,12 @@ TEST(Timers, TheCountFollowsTheCoresOwnTime)
     program.subtract(5, 9, 8);
     program.exit(5);
     EXPECT_EQ(outcomeOf(program), "52");
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    machine.run(40);
+    CoreStateRuvel &core = *machine.getCore().getState().asCoreStateRuvel();
+    core.setInDebugAccess(true);
+    EXPECT_EQ(core.timer->getCNTPCT(), 40u) << "for a debugger, too";
     unsetenv("KORVEX_DISABLE_TA");
 }
 

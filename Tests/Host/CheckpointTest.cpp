@@ -395,23 +395,11 @@ TEST(Checkpoint, CoresTakeTurnsAtTheSameInstructions)
     std::vector<std::uint64_t> pieces;
     for (std::uint64_t i = 0; i < 16; ++i)
         pieces.push_back(i % 4 ? 7919 + 97 * i : i + 1);
-    expectNoDifference(loaderOf(racingCores()), pieces, threeCores);
-}
-
-TEST(Checkpoint, CoresWithATimeOfTheirOwnTakeTheSameTurns)
-{
-    setenv("KORVEX_DISABLE_TA", "0", 1);
-    Machine unstopped(model, threeCores), saved(model, threeCores), restored(model, threeCores);
+    for (const char *const withoutAnnotation : {"1", "0"}) {
+        setenv("KORVEX_DISABLE_TA", withoutAnnotation, 1);
+        expectNoDifference(loaderOf(racingCores()), pieces, threeCores);
+    }
     unsetenv("KORVEX_DISABLE_TA");
-    racingCores().loadInto(unstopped);
-    racingCores().loadInto(saved);
-    const Machine::Result expected = unstopped.run();
-    saved.run(50'000);
-    const Directory directory;
-    saved.save(directory.name());
-    restored.restore(directory.name());
-    EXPECT_EQ(restored.run().exitCode, expected.exitCode);
-    EXPECT_EQ(countsOf(restored), countsOf(unstopped));
 }
 
 // Its breakpoints and stops come in the middle of turns, too.

@@ -600,7 +600,7 @@ std::uint64_t CoreScheduler::timeToNextEvent() const
     std::uint64_t result = ~0ull;
     if (std::ranges::all_of(nextEvents, [](std::uint64_t event) { return event == 0; }))
         return result; // mostly, and then there is no time to calculate
-    const std::uint64_t now = host.currentTimeTicks() + getTimeAhead();
+    const std::uint64_t now = host.currentTimeTicks() + (timingAnnotationDisabled ? getTimeAhead() : static_cast<std::uint64_t>(std::max<std::int64_t>(localTime, 0)));
     for (const std::uint64_t event : nextEvents)
         if (event > now)
             result = std::min(result, event - now);
@@ -750,8 +750,11 @@ void CoreScheduler::synchronize(SyncReason reason, bool skip)
 
 std::uint64_t CoreScheduler::getTimeAhead() const
 {
-    const std::int64_t ahead
-        = timingAnnotationDisabled ? nearest(static_cast<double>(shared->budget - shared->remaining) * ticksPerInstruction) : localTime;
+    std::int64_t ahead = localTime;
+    if (timingAnnotationDisabled)
+        ahead = nearest(static_cast<double>(shared->budget - shared->remaining) * ticksPerInstruction);
+    else if (hasBegun && !syncNesting)
+        ahead = localQuantum - shared->remaining;
     return static_cast<std::uint64_t>(std::max<std::int64_t>(ahead, 0)) + timeLeftOfSleep();
 }
 
@@ -1000,6 +1003,8 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
 {
     if (serializer.is_saving() && syncNesting && !waiting)
         throw std::runtime_error(std::string(getName()) + " is in the middle of an access: let it run a little further");
+    if (serializer.is_saving() && !timingAnnotationDisabled && hasBegun && !syncNesting)
+        localTime = localQuantum - shared->remaining; // which only sections keep up to date
     serializer.field("cpi_mul", &cpiMul);
     serializer.field("cpi_div", &cpiDiv);
     serializer.field("local_time", &localTime);
