@@ -24,9 +24,11 @@ constexpr unsigned physicalOffsetEnabled = 12, holdsVirtual = 18, holdsPhysical 
 constexpr std::uint32_t firstNumber = 0x110;
 constexpr struct {
     const char *name, *name32;
+    bool CoreFeatures::*required = &CoreFeatures::hasAArch64; // for the first name
 } controls[] = {
     {"CNTP_CTL_EL0", "CNTP_CTL_NS"}, {"CNTPS_CTL_EL1", "CNTP_CTL_S"}, {"CNTV_CTL_EL0", "CNTV_CTL"}, {"CNTHP_CTL_EL2", "CNTHP_CTL"},
-    {"CNTHV_CTL_EL2", nullptr}, {"CNTHPS_CTL_EL2", nullptr}, {"CNTHVS_CTL_EL2", nullptr},
+    {"CNTHV_CTL_EL2", nullptr, &CoreFeatures::hasVirtualizationHostExtensions},
+    {"CNTHPS_CTL_EL2", nullptr, &CoreFeatures::hasSecureEL2}, {"CNTHVS_CTL_EL2", nullptr, &CoreFeatures::hasSecureEL2},
     // Behind those of the timers, for tools that list a timer's registers
     {"CNTFRQ_EL0", "CNTFRQ"}, {"CNTKCTL_EL1", "CNTKCTL"}, {"CNTHCTL_EL2", "CNTHCTL"},
 };
@@ -71,7 +73,8 @@ TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, 
     core.timer = this;
     scheduler.setTimer(this);
     for (std::uint32_t index = 0; index < std::size(controls); ++index) {
-        (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + index, controls[index].name);
+        if (core.features.*controls[index].required)
+            (*core.traces)[CoreTrace::SysregUpdate64]->addFieldEnumValue(0, firstNumber + index, controls[index].name);
         if (controls[index].name32)
             (*core.traces)[CoreTrace::SysregUpdate32]->addFieldEnumValue(0, firstNumber + index, controls[index].name32);
     }
