@@ -154,6 +154,7 @@ bool CoreStateContext::takeException()
         coreState.runFlags &= ~RunFlag::MisalignedPc;
     }
     if (coreState.illegalState) {
+        coreState.traceUnfetchedInstruction(decoder->fetchGranule());
         coreState.raiseIllegalState(decoder->fetchGranule());
         return true;
     }

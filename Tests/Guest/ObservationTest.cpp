@@ -1,3 +1,4 @@
+#include "Core/Component/Core.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/TraceListener.h"
 #include "Guest/LeveledProgram.h"
@@ -228,6 +229,29 @@ TEST(Observation, AHaltCanBeForTraceToolsAlone)
     program.word(0xD4400000 | 0x123 << 5); // HLT #0x123
     program.exit(5);
     EXPECT_EQ(outcomeOf(program, {{"cpu0.enable_trace_special_hlt_imm16", "1"}, {"cpu0.trace_special_hlt_imm16", "291"}}), "7");
+}
+
+// Also of those that never get as far as being decoded.
+TEST(Observation, TraceToolsSeeEachInstructionThatRaisesAnException)
+{
+    constexpr std::uint64_t elsewhere = 0x3000, isIllegal = 1 << 20;
+    const struct {
+        const char *reason;
+        std::uint64_t target, state;
+    } cases[] = {{"no memory", 0x40000000, el1}, {"misaligned", elsewhere + 2, el1}, {"illegal state", elsewhere, el1 | isIllegal}, {"undefined", elsewhere, el1}};
+    for (const auto &[reason, target, state] : cases) {
+        LeveledProgram program;
+        program.set(elrEL1, target);
+        program.set(spsrEL1, state);
+        program.eret();
+        program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 26, 6);
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        program.loadInto(machine);
+        std::uint64_t instructions = 0;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("INST"),
+                                           [&](const host::TraceEvent &event) { EXPECT_EQ(event.number("INST_COUNT"), ++instructions) << reason; });
+        EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Exited);
+    }
 }
 
 TEST(Observation, TraceToolsSeeAccessesToTheBus)
