@@ -74,7 +74,7 @@ void CompileContext::addRecent(std::uint64_t address, ISidePage &page)
 
 void CompileContext::noteUse(ISidePage &page, std::uint64_t address)
 {
-    const ISidePage::Use use{spaces.front().recentPages.get(), TranslationHolder::pageOf(address)};
+    const Use use{&getRecentPages(), TranslationHolder::pageOf(address)};
     if (std::ranges::find(page.uses, use) == page.uses.end())
         page.uses.push_back(use);
 }
@@ -197,11 +197,11 @@ JumpTargets *CompileContext::findTargets(const RecentPages *ofSpace)
     return nullptr;
 }
 
-void CompileContext::forget(ISidePage &page, std::optional<std::uint64_t> address)
+void CompileContext::forget(ISidePage &page, std::optional<Use> inUse)
 {
     std::uint64_t &targetsIn = page.getEntries().targetsIn;
-    std::erase_if(page.uses, [&](const ISidePage::Use &use) {
-        if (address && use.address != *address)
+    std::erase_if(page.uses, [&](const Use &use) {
+        if (inUse && !inUse->includes(use))
             return false;
         if (RecentPage *const known = findRecent(*use.recentPages, use.address); known && known->entries == &page.getEntries())
             *known = {};
@@ -224,7 +224,7 @@ void CompileContext::evict(bool keepRecent)
     lastPages.fill(nullptr);
     pagesMappedLast.fill(nullptr);
     const auto isRecentHere = [&](const ISidePage &page) {
-        return std::ranges::any_of(page.uses, [&](const ISidePage::Use &use) {
+        return std::ranges::any_of(page.uses, [&](const Use &use) {
             const RecentPage *const known = use.recentPages == spaces.front().recentPages.get() ? findRecent(use.address) : nullptr;
             return known && known->entries == &page.getEntries();
         });

@@ -45,7 +45,15 @@ public:
     using RecentPages = std::array<RecentSet, 512>;
     // Programs and their libraries often begin at the same distance from each other: the bits above the place have their say, too.
     static constexpr std::size_t placeOf(std::uint64_t number, std::size_t places) { return (number ^ number / places) % places; }
-    const RecentPages &getRecentPages() const { return *spaces.front().recentPages; }
+    RecentPages &getRecentPages() const { return *spaces.front().recentPages; }
+    // A page in an address space, or in all of them that have it there
+    struct Use {
+        RecentPages *recentPages; // null for all
+        std::uint64_t address;
+
+        bool operator==(const Use &) const = default;
+        bool includes(const Use &other) const { return address == other.address && (!recentPages || recentPages == other.recentPages); }
+    };
     // Each address space has recent pages of its own, which wait for it while others run.
     void selectAddressSpace(std::uint64_t id)
     {
@@ -56,8 +64,8 @@ public:
     JumpTargets *jumpTargets = nullptr; // of the present address space
     bool isRecent(std::uint64_t address) const { return findRecent(address); }
 
-    // The page must be looked at before its code runs again: anywhere, or at one address.
-    void forget(ISidePage &page, std::optional<std::uint64_t> address = {});
+    // The page must be looked at before its code runs again: anywhere, or where it is used so.
+    void forget(ISidePage &page, std::optional<Use> inUse = {});
     // Gives up pages, all but the one that is being translated.
     void evict(bool keepRecent);
 

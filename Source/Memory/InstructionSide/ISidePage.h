@@ -44,13 +44,7 @@ public:
     const Identity identity;
 
     // Address spaces that may have the page among their recent ones, with its address there. The context keeps this.
-    struct Use {
-        CompileContext::RecentPages *recentPages;
-        std::uint64_t address;
-
-        bool operator==(const Use &) const = default;
-    };
-    std::vector<Use> uses;
+    std::vector<CompileContext::Use> uses;
 
     bool isMappedAt(std::uint64_t address) const; // in the present address space, as attached last
     qx::MemoryMapping &getMapping() const { return *last.mapping; }
@@ -91,10 +85,13 @@ private:
     CompilationCache &cache;
     struct KnownMapping {
         qx::MemoryMapping *mapping;
-        std::uint64_t address; // of the page
+        CompileContext::Use use; // what ends with it: processes have the kernel's pages at the same address, but mappings of their own
     };
     std::vector<KnownMapping> mappings; // of all address spaces
-    KnownMapping last{};            // that was attached
+    struct {
+        qx::MemoryMapping *mapping;
+        std::uint64_t address; // of the page
+    } last{};                       // that was attached
     std::uint64_t addressSpace = 0; // ... and its space
     qx::MemoryAttributes attributes;
     const std::uint8_t *host = nullptr; // where memory can be read directly, for as long as that isn't withdrawn
