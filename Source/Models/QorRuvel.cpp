@@ -33,7 +33,6 @@
 #include "Models/Pravo32/UnpredictableChoices.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/ProtectionRegisters.h"
-#include "Models/Products/UnpredictableChoices.h"
 #include "Models/QorRuvelCluster.h"
 #include "Registry/ParameterGroups.h"
 
@@ -41,15 +40,23 @@
 #include <span>
 #include <stdexcept>
 
-static Products productOf(const kq::ParameterMap &parameters)
+// The architecture's own model can take the choices of a product.
+static std::string nameOfProduct(const kq::ParameterMap &parameters)
 {
-    return findProduct(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"));
+    return parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type");
+}
+
+// Null for 32-bit products, and for none
+static const Product *productOf(const kq::ParameterMap &parameters)
+{
+    const Product *const product = Product::find(nameOfProduct(parameters));
+    return product && product->get(&Product::generation) != ProductGeneration::Version7 ? product : nullptr;
 }
 
 static kq::ParameterMap withOwnSettings(kq::ParameterMap parameters)
 {
-    if (const ProductTraits *product = findProductTraits(productOf(parameters)))
-        imposeOwnSettings(*product, parameters);
+    if (const Product *const product = productOf(parameters))
+        product->run(&Product::impose, parameters);
     return parameters;
 }
 
@@ -60,8 +67,8 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     , options(parameters, cluster)
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
-    , product(findProductTraits(productOf(parameters)))
-    , pravo32(findPravo32Traits(productOf(parameters)))
+    , product(productOf(parameters))
+    , pravo32(findPravo32Traits(findProduct(nameOfProduct(parameters))))
     , processorMemory(cluster, group.count, cluster.getDomain())
 {
     if (!parameters.contains("cpu_profile") && !isEnvelopeModel(parameters.getString("cpu_type")))
@@ -79,7 +86,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
         memoryConfiguration.regionsOfLevels = {parameters.getUint32("num_protection_regions_s1"), parameters.getUint32("num_protection_regions_s2")};
         if (parameters.getBool("has_aarch64"))
             memoryConfiguration.defaultMemoryMap = readDefaultMemoryMap(parameters, cluster);
-        memoryConfiguration.ownMemoriesAreNormal = product && product->takesOwnMemoriesForNormal();
+        memoryConfiguration.ownMemoriesAreNormal = product && product->get(&Product::takesOwnMemoriesForNormal);
         if (parameters.getBool("has_flash"))
             memoryConfiguration.flash = {parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size")};
         memoryConfiguration.tellsContext = parameters.getBool("memory.transmit_vmid_in_user_flags");
@@ -105,7 +112,7 @@ void QorRuvel::EndCores::operator()(QorRuvelCluster *cluster) const
 
 bool QorRuvel::isVersion8R() const
 {
-    return parameters.getString("cpu_type") == sarnV8RModelName || (product && product->isRealTime());
+    return parameters.getString("cpu_type") == sarnV8RModelName || (product && product->get(&Product::isRProfile));
 }
 
 // EL1 can have tables or a protection unit, but for the first Obrin, which has no tables.
@@ -117,7 +124,7 @@ bool QorRuvel::canTranslateAtEL1() const
 
 bool QorRuvel::isObrin() const
 {
-    return product && product->bit == product::Obrin;
+    return product && product->name == std::string_view("QOR_Pravo-Obrin");
 }
 
 // A core's own parameters, with those that identify it.
@@ -152,17 +159,18 @@ void QorRuvel::configureCore(std::uint32_t core)
     CoreCacheConfiguration &caches = cluster.getCoreCaches(index);
     const kq::ParameterMap own = coreParameters(core);
 
-    features.product = productOf(parameters);
+    features.product = findProduct(nameOfProduct(parameters));
     features.isVersion8R = isVersion8R();
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
     configureControlRegisters(parameters, memoryConfiguration, caches, features);
     if (product) {
-        if (!own.getBool("force-fpsid"))
-            features.fpsid = identifyFloatingPoint(*product, features);
-        const kq::ParameterMap &level2 = own.contains("l2cache-size") ? own : parameters;
-        ::configureCore(*product, level2.getUint32("l2cache-size") != 0, parameters.getUint32("l3cache-size") != 0, features);
-        if (product->sharesInnerDomain())
+        const std::uint32_t givenFpsid = features.fpsid;
+        const bool hasLevel2 = (own.contains("l2cache-size") ? own : parameters).getUint32("l2cache-size") != 0, hasLevel3 = parameters.getUint32("l3cache-size") != 0;
+        product->run(&Product::configure, features, hasLevel2 | hasLevel3 << 1);
+        if (own.getBool("force-fpsid"))
+            features.fpsid = givenFpsid;
+        if (product->get(&Product::sharesInnerDomain))
             caches.innerBoundary = caches.levelOfCoherence;
     }
     if (pravo32)
@@ -260,7 +268,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     state.treatsWfeAsNop = neverWaits || parameters.isOn("VAL_WFE_IS_NOP");
     QORv8UnpredictableConfiguration choices = buildUnpredictableConfiguration(caches, memoryConfiguration, parameters, own);
     if (product)
-        chooseForProduct(product->bit, choices);
+        chooseForProduct(*product, choices);
     if (pravo32)
         chooseForPravo32(pravo32->bit, choices);
     if (isObrin() && parameters.getBool("memory.has_llram")) {
@@ -276,7 +284,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (features.errorRecords) {
         state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(),
                                                               cluster.getHierarchicalName() + "." + cluster.cpuName(index), cluster.getSimulationContext());
-        state.errorRecords->knowsAllNumbers = product && product->knowsAllErrorNumbers();
+        state.errorRecords->knowsAllNumbers = product && product->get(&Product::knowsAllErrorNumbers);
     }
     if (features.eventDelay || features.wakeupDelay || features.abortDelay)
         state.addUnit<DelayedCauses>(state, cluster.getHierarchicalName() + "." + cluster.cpuName(index), cluster.getSimulationContext());
@@ -307,8 +315,10 @@ void QorRuvel::buildCore(std::uint32_t core)
     IdentificationValues values(features, memoryConfiguration, caches);
     if (pravo32)
         pravo32->identify(values, features.midr);
-    if (product)
-        values.monitors = identifyMonitors(*product, features, parameters);
+    if (product) {
+        const std::uint32_t code = parameters.findNumber("PMCR_IDCODE", 0u);
+        values.monitors = code ? (features.midr & 0xFF000000) | (code & 0xFF) << 16 : 0; // the upper half of PMCR
+    }
     if (features.isVersion8R) {
         const bool canTranslate = canTranslateAtEL1();
         values.mmfr0 = 0x00211040 | (canTranslate ? 5 : 0);

@@ -21,7 +21,7 @@ struct Pravo32Traits;
 class ProcessorCore;
 class QorRuvelCluster;
 class ProductRegisters;
-struct ProductTraits;
+struct Product;
 class UnpredictablePolicy;
 
 // The model of up to 8 equal 64-bit cores. It fills their configuration from the parameters, builds their
@@ -68,7 +68,7 @@ private:
     std::vector<std::unique_ptr<ProductRegisters>> productRegisters; // of each core; none for the architecture's own model
     std::vector<std::unique_ptr<Pravo32Registers>> pravo32Registers; // the same for 32-bit products
     std::vector<std::unique_ptr<UnpredictablePolicy>> policies;
-    const ProductTraits *const product; // the architecture's own model can take the choices of one; or null
+    const Product *const product; // the architecture's own model can take the choices of one; or null
     const Pravo32Traits *const pravo32;  // null for cores that aren't 32-bit products
     Korvex3ProcessorMemory processorMemory;
 

@@ -533,7 +533,7 @@ void QorRuvelCluster::interconnectHook()
 void QorRuvelCluster::createMonitor()
 {
     ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
-    if (!registers || !registers->getTraits().countsEventsOfUnit())
+    if (!registers || registers->getProduct().get(&Product::unit) == SharedUnit::None)
         return;
     std::vector<CoreStateRuvel *> cores;
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
@@ -589,7 +589,7 @@ void QorRuvelCluster::connectLevel3(const std::vector<ProductRegisters *> &regis
                 ofCore->show(prefix + "CLUSTERL3HIT_EL1", level3.hits);
                 ofCore->show(prefix + "CLUSTERL3MISS_EL1", level3.misses);
             }
-    if (!registers.front()->getTraits().hasMesko())
+    if (registers.front()->getProduct().get(&Product::unit) != SharedUnit::Mesko)
         return;
     level3.restrictWays([registers](std::uint32_t port, const qx::MemoryAttributes &) -> std::uint32_t {
         const std::uint64_t owners = registers.front()->readByName("CLUSTERPARTCR_EL1"); // four bits for each scheme, one for each group
@@ -607,7 +607,7 @@ void QorRuvelCluster::connectLevel3(const std::vector<ProductRegisters *> &regis
 ProductRegisters *QorRuvelCluster::findLirraRegisters()
 {
     ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
-    return registers && registers->getTraits().hasLirra() ? registers : nullptr;
+    return registers && registers->getProduct().get(&Product::unit) == SharedUnit::Lirra ? registers : nullptr;
 }
 
 void QorRuvelCluster::createUtilityBus()

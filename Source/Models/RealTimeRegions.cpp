@@ -71,7 +71,7 @@ void RealTimeRegions::servePort(std::string_view name, unsigned index, std::uint
         const RealTimePorts::Place &place = ports.getPlace(window);
         const RealTimePorts::Enables &enables = ports.getEnables(window);
         constexpr std::uint32_t largestExact = 0x400000, halfLarge = 0x1000000;
-        const bool isCoarse = registers.getTraits().roundsPortSizes() && place.size > largestExact;
+        const bool isCoarse = registers.getProduct().get(&Product::roundsPortSizes) && place.size > largestExact;
         const std::uint64_t size = isCoarse ? (place.size <= halfLarge ? 14 : 15) << 2 : place.size ? sizeField(place.size) : 0;
         return (place.base & baseBits) | size | (enables.hypervisor ? forHypervisor : 0) | enables.guest;
     };

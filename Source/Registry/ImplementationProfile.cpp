@@ -1,7 +1,6 @@
 #include "Registry/ImplementationProfile.h"
 
 #include "Framework/EnvironmentVariables.h"
-#include "Registry/CpuProfile.h"
 #include "Registry/Product.h"
 
 #include <algorithm>
@@ -19,15 +18,13 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const kq::Paramete
     const std::string name = fromEnvironment.value_or(parameters.valueOf(parameter));
     if (!fromEnvironment && name.empty())
         return;
-    const auto &products = getProducts();
-    const auto found = std::ranges::find_if(products, [&](const Product *product) {
-        return product->getGeneration() == generation && product->isProfile() && product->getBaseName() == name;
-    });
-    if (found == products.end()) {
+    const auto isOfGeneration = [&](const Product &product) { return product.get(&Product::generation) == generation; };
+    const Product *const product = Product::find(name);
+    if (!product || !isOfGeneration(*product) || product->get(&Product::isNoProfile)) {
         std::fprintf(stderr, "Available profiles are:\n");
-        for (const Product *product : products)
-            if (product->getGeneration() == generation && product->isListed())
-                std::fprintf(stderr, "- %s\n", product->getBaseName().c_str());
+        for (const Product *const other : getProducts())
+            if (isOfGeneration(*other) && !other->get(&Product::isUnlisted))
+                std::fprintf(stderr, "- %s\n", other->name);
         if (name == "list")
             throw std::invalid_argument("No profile selected");
         std::string problem = fromEnvironment ? "Environment variable \"" : "Parameter \"";
@@ -35,11 +32,11 @@ void applyImplementationProfile(kq::ParameterMap &parameters, const kq::Paramete
         throw std::invalid_argument(problem);
     }
     constexpr CpuProfile::Cores all{.count = 16, .threads = 16};
-    const CpuProfile &profile = *(*found)->getProfile();
+    const CpuProfile &profile = profileOf(*product);
     profile.checkFixedValues(given, instanceName, hostNameOf, all,
                              [](const std::string &text) { std::fprintf(stderr, "warning: %s\n", text.c_str()); });
     profile.addValues(parameters, all, true);
-    if ((*found)->hasSharedUnit())
-        parameters.set("dxm_kind", (*found)->hasTransportNodes() ? "C" : "B");
+    if (product->get(&Product::unit) != SharedUnit::None)
+        parameters.set("dxm_kind", generation == ProductGeneration::Version9 ? "C" : "B");
     parameters.set("cpu_profile", name);
 }

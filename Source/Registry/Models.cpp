@@ -1,11 +1,12 @@
 #include "Core/Component/Core.h"
 #include "Registry/DescribedModels.h"
 #include "Registry/MixedCluster.h"
-#include "Registry/Product.h"
 #include "Registry/TargetInfoGICv3IRI.h"
+#include "Registry/TargetInfoProduct.h"
 #include "Registry/TargetInfoSarn.h"
 #include "Registry/TargetInfoVGIC.h"
 
+#include <deque>
 #include <span>
 
 // When two models accept a name, the first one wins.
@@ -13,9 +14,11 @@ static std::span<const TargetInfoRegistryObject *const> processors()
 {
     static const TargetInfoSarn sarnv8A(Core::create, ProductGeneration::Version8), sarnA(Core::create, ProductGeneration::Version9);
     static const TargetInfoSarnR sarnv8R(Core::create);
+    static std::deque<TargetInfoProduct> products;
     static const auto all = [] {
         std::vector<const TargetInfoRegistryObject *> list{&sarnv8A, &sarnA, &sarnv8R};
-        list.insert(list.end(), getProducts().begin(), getProducts().end());
+        for (const Product *const product : getProducts())
+            list.push_back(&products.emplace_back(Core::create, *product));
         list.insert(list.end(), getMixedClusters().begin(), getMixedClusters().end());
         list.insert(list.end(), getMProfileModels().begin(), getMProfileModels().end());
         return list;

@@ -2,7 +2,12 @@
 
 #include "Registry/TargetInfo.h"
 
+#include <cstdint>
+
 extern const ComponentDescription tlbDescription, cacheDescription, coupledMemoryDescription;
+
+// Of each core, as debuggers see them. A TLB can be one for instructions and data.
+enum SubUnits : std::uint8_t { Caches = 1, SeparateTlbs = 2, UnifiedTlb = 4, NoSubUnits = 8 };
 
 // Parts of a model that have no parameters of their own, but that the host and its debuggers see as components.
 // Each function appends them for every core.

@@ -3,7 +3,6 @@
 #include "Registry/CpuProfile.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/ParameterGroups.h"
-#include "Registry/SubUnitEntries.h"
 #include "Registry/TargetInfoGICv3IRI.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Models/QorRuvelCluster.h"
+#include "Registry/SubUnitEntries.h"
 #include "Registry/TargetInfoRegistryObject.h"
 
 // What the models of 64-bit A-profile clusters have in common. A model is offered under its base name, with a parameter
@@ -11,9 +12,6 @@ public:
     ModelParts getParts(const std::string &modelName, std::uint32_t coreCount) const override;
     void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
-
-    // Of each core, as debuggers see them. A TLB can be one for instructions and data.
-    enum SubUnits : std::uint8_t { Caches = 1, SeparateTlbs = 2, UnifiedTlb = 4 };
 
     virtual bool hasTransportNodes() const { return false; } // in the unit that its cores share
 

@@ -170,8 +170,8 @@ TEST(Features, InstructionsAgreeWithTheirIdentification)
         {"8.8 without vectors", {{"has_qor_v8-8", "1"}, {"cpu0.ase-present", "0"}}},
     };
     for (const Product *product : getProducts())
-        if (product->getBaseName() != "QOR_Pravo-Fenwi" && !product->isRProfile() && product->getGeneration() != ProductGeneration::Version7) // have no AArch64
-            cores.push_back({product->getBaseName(), {}, product->getBaseName()});
+        if (product->name != std::string("QOR_Pravo-Fenwi") && !product->get(&Product::isRProfile) && product->get(&Product::generation) != ProductGeneration::Version7) // have no AArch64
+            cores.push_back({product->name, {}, product->name});
     for (const Case &core : cores) {
         host::Machine machine(core.model, core.settings);
         probe().loadInto(machine);

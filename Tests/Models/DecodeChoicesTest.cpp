@@ -1,9 +1,6 @@
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
-#include "Models/Products/DecodeChoices.h"
-#include "Models/Products/UnpredictableChoices.h"
+#include "Registry/Product.h"
 #include "Translator/DecoderFixture.h"
-
-using namespace product;
 
 TEST(DecodeChoices, AreThoseOfTheProduct)
 {
@@ -11,41 +8,41 @@ TEST(DecodeChoices, AreThoseOfTheProduct)
     constexpr const char *replaced = "undefinedInstruction()"; // s31 stands for the PC as literals are addressed
     const struct {
         const char *instruction;
-        Products product;
+        const char *product;
         InstructionSet set;
         std::uint32_t word;
         const char *operations;
     } cases[] = {
-        {"ldrd r14, pc, [r1], #8 only moves the base", Halvo, a32, 0xE0C1E0D8, "dataProcessing(4, 0, r1, r1, 8)"},
-        {"ldrd r14, pc, [r1, -r2]! only moves the base", Halvo, a32, 0xE121E0D2, "dataProcessing(2, 0, r1, r1, r2)"},
-        {"ldrd r14, pc, [r1] does nothing", Halvo, a32, 0xE1C1E0D0, ""},
-        {"ldrd r14, pc, [r1], #8 loads", Gumbra, a32, 0xE0C1E0D8, "loadDual(r14, pc, [r1], 8)"},
-        {"ldrd r14, pc, [r1], #8 doesn't exist", Fiskel, a32, 0xE0C1E0D8, replaced},
-        {"ldm r0, {} loads nothing", Gumbra, a32, 0xE8900000, ""},
-        {"ldm r0, {} doesn't exist", Jarlo, a32, 0xE8900000, replaced},
-        {"ldm.w r0, {} loads nothing", Jarlo, t32, 0xE8900000, ""},
-        {"nop.w with a bit that should be zero doesn't exist", Gadrel, t32, 0xF3AFA000, replaced},
-        {"blx pc does nothing", Gumbra, t32, 0x47F8, ""},
-        {"mcr with the pc does nothing", Halvo, a32, 0xEE01FF10, "checkSignals()"},
-        {"mcr with the pc doesn't exist", Folby, a32, 0xEE01FF10, "undefinedInstruction(); checkSignals()"},
-        {"mul pc, r0, r1 has no result", Gadrel, a32, 0xE00F0190, "multiply(0, 0, t0, r0, r1, zr)"},
-        {"mul pc, r0, r1 doesn't exist", Kiplo, a32, 0xE00F0190, replaced},
-        {"ldr r0, [r0], #4 doesn't exist", Jarlo, a32, 0xE4900004, replaced},
-        {"ldr r0, [r0], #4 moves the base that it loads", Gumbra, a32, 0xE4900004, "loadImmediateOffset(2, r0, r0, 0, 4, 1, 0, 0)"},
-        {"ldr r0, [r0], #4 only loads", Halvo, a32, 0xE4900004, "loadImmediateOffset(2, r0, r0, 0, 4, 0, 0, 0)"},
-        {"ldrt r0, [pc], #4 loads like ldr r0, [pc, #4]", Gumbra, a32, 0xE4BF0004, "loadImmediateOffset(2, r0, s31, 1, 4, 0, 0, 0)"},
-        {"ldrt r0, [pc], r2 loads like ldr r0, [pc]", Halvo, a32, 0xE6BF0002, "loadRegisterOffset(2, r0, s31, 1, 1, zr, 0, 0, 0, 0)"},
-        {"ldr.w r0, [r1, pc] adds an address of words", Gadrel, t32, 0xF851000F, "loadRegisterOffset(2, r0, r1, 1, 1, s31, 1, 0, 0, 0)"},
-        {"ldrd r0, r1, [pc], #8 loads a literal", Jarlo, a32, 0xE0CF00D8, "loadDual(r0, r1, [s31, 8])"},
-        {"ldr r0, [pc], #4 leaves the pc alone", Gadrel, a32, 0xE49F0004, "loadImmediateOffset(2, r0, s31, 0, 4, 0, 0, 0)"},
-        {"an exclusive load without ones", Obrin, a64, 0xC8407C20, replaced},
-        {"ldp x0, x0, [x1] loads", Obrin, a64, 0xA9400020, "loadPair64(3, x0, x0, x1, 1, 0, 0, 0)"},
-        {"ldr r0, [r1, pc] doesn't exist", Lurvo, a32, 0xE791000F, replaced},
-        {"an ordered load with zeros for ones", Vindar, a64, 0xC8C0FC20, "loadImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 1)"},
+        {"ldrd r14, pc, [r1], #8 only moves the base", "QOR_Pravo-Halvo", a32, 0xE0C1E0D8, "dataProcessing(4, 0, r1, r1, 8)"},
+        {"ldrd r14, pc, [r1, -r2]! only moves the base", "QOR_Pravo-Halvo", a32, 0xE121E0D2, "dataProcessing(2, 0, r1, r1, r2)"},
+        {"ldrd r14, pc, [r1] does nothing", "QOR_Pravo-Halvo", a32, 0xE1C1E0D0, ""},
+        {"ldrd r14, pc, [r1], #8 loads", "QOR_Pravo-Gumbra", a32, 0xE0C1E0D8, "loadDual(r14, pc, [r1], 8)"},
+        {"ldrd r14, pc, [r1], #8 doesn't exist", "QOR_Pravo-Fiskel", a32, 0xE0C1E0D8, replaced},
+        {"ldm r0, {} loads nothing", "QOR_Pravo-Gumbra", a32, 0xE8900000, ""},
+        {"ldm r0, {} doesn't exist", "QOR_Pravo-Jarlo", a32, 0xE8900000, replaced},
+        {"ldm.w r0, {} loads nothing", "QOR_Pravo-Jarlo", t32, 0xE8900000, ""},
+        {"nop.w with a bit that should be zero doesn't exist", "QOR_Pravo-Gadrel", t32, 0xF3AFA000, replaced},
+        {"blx pc does nothing", "QOR_Pravo-Gumbra", t32, 0x47F8, ""},
+        {"mcr with the pc does nothing", "QOR_Pravo-Halvo", a32, 0xEE01FF10, "checkSignals()"},
+        {"mcr with the pc doesn't exist", "QOR_Pravo-Folby", a32, 0xEE01FF10, "undefinedInstruction(); checkSignals()"},
+        {"mul pc, r0, r1 has no result", "QOR_Pravo-Gadrel", a32, 0xE00F0190, "multiply(0, 0, t0, r0, r1, zr)"},
+        {"mul pc, r0, r1 doesn't exist", "QOR_Kavlo-Kiplo", a32, 0xE00F0190, replaced},
+        {"ldr r0, [r0], #4 doesn't exist", "QOR_Pravo-Jarlo", a32, 0xE4900004, replaced},
+        {"ldr r0, [r0], #4 moves the base that it loads", "QOR_Pravo-Gumbra", a32, 0xE4900004, "loadImmediateOffset(2, r0, r0, 0, 4, 1, 0, 0)"},
+        {"ldr r0, [r0], #4 only loads", "QOR_Pravo-Halvo", a32, 0xE4900004, "loadImmediateOffset(2, r0, r0, 0, 4, 0, 0, 0)"},
+        {"ldrt r0, [pc], #4 loads like ldr r0, [pc, #4]", "QOR_Pravo-Gumbra", a32, 0xE4BF0004, "loadImmediateOffset(2, r0, s31, 1, 4, 0, 0, 0)"},
+        {"ldrt r0, [pc], r2 loads like ldr r0, [pc]", "QOR_Pravo-Halvo", a32, 0xE6BF0002, "loadRegisterOffset(2, r0, s31, 1, 1, zr, 0, 0, 0, 0)"},
+        {"ldr.w r0, [r1, pc] adds an address of words", "QOR_Pravo-Gadrel", t32, 0xF851000F, "loadRegisterOffset(2, r0, r1, 1, 1, s31, 1, 0, 0, 0)"},
+        {"ldrd r0, r1, [pc], #8 loads a literal", "QOR_Pravo-Jarlo", a32, 0xE0CF00D8, "loadDual(r0, r1, [s31, 8])"},
+        {"ldr r0, [pc], #4 leaves the pc alone", "QOR_Pravo-Gadrel", a32, 0xE49F0004, "loadImmediateOffset(2, r0, s31, 0, 4, 0, 0, 0)"},
+        {"an exclusive load without ones", "QOR_Pravo-Obrin", a64, 0xC8407C20, replaced},
+        {"ldp x0, x0, [x1] loads", "QOR_Pravo-Obrin", a64, 0xA9400020, "loadPair64(3, x0, x0, x1, 1, 0, 0, 0)"},
+        {"ldr r0, [r1, pc] doesn't exist", "QOR_PravoLurvo", a32, 0xE791000F, replaced},
+        {"an ordered load with zeros for ones", "QOR_Vindar", a64, 0xC8C0FC20, "loadImmediateOffset64(3, x0, x1, zr, 1, 0, 0, 1)"},
     };
     for (const auto &test : cases) {
         QORv8UnpredictableConfiguration configuration;
-        configuration.decodeChoices = decodeChoicesOf(test.product);
+        chooseForProduct(*Product::find(test.product), configuration);
         QORv8UnpredictablePolicy policy(configuration);
         DecoderFixture fixture(test.set);
         fixture.decoder->setUnpredictablePolicy(&policy);
@@ -59,12 +56,12 @@ TEST(UnpredictableChoices, BreakpointsOnPartsOfInstructionsAreThoseOfTheProduct)
     constexpr std::uint64_t address = 0x1000;
     constexpr std::uint32_t firstHalf = 3, secondHalf = 12, both = 15;
     const struct {
-        Products product;
+        const char *product;
         bool firstOfA32, secondOfA32, behindOfT32;
-    } cases[] = {{Folby, false, false, true}, {Kiplo, false, true, false}, {Halvo, false, false, true}, {Jarlo, false, true, true}};
+    } cases[] = {{"QOR_Pravo-Folby", false, false, true}, {"QOR_Kavlo-Kiplo", false, true, false}, {"QOR_Pravo-Halvo", false, false, true}, {"QOR_Pravo-Jarlo", false, true, true}};
     for (const auto &[product, firstOfA32, secondOfA32, behindOfT32] : cases) {
         QORv8UnpredictableConfiguration configuration;
-        chooseForProduct(product, configuration);
+        chooseForProduct(*Product::find(product), configuration);
         QORv8UnpredictablePolicy policy(configuration);
         EXPECT_EQ(policy.matchesPartialBreakpoint({address, address, firstHalf, false, false}), firstOfA32) << product;
         EXPECT_EQ(policy.matchesPartialBreakpoint({address, address, secondHalf, false, false}), secondOfA32) << product;
@@ -76,15 +73,15 @@ TEST(UnpredictableChoices, BreakpointsOnPartsOfInstructionsAreThoseOfTheProduct)
 TEST(UnpredictableChoices, LinksToBreakpointsWithoutContextsLeadWhereTheProductSays)
 {
     const struct {
-        Products product;
+        const char *product;
         std::uint32_t ofBreakpoint[2], ofWatchpoint[2], unlinked;
     } cases[] = {
-        {Folby, {0, 0}, {0, 0}, 0}, {Fiskel, {0, 0}, {0, 0}, 3}, {Gadrel, {3, 14}, {5, 4}, 3}, {Kiplo, {3, 14}, {3, 14}, 3},
-        {Vindar, {3, 14}, {3, 14}, 3}, {Halvo, {7, 14}, {7, 14}, 3}, {Jarlo, {0, 0}, {0, 0}, 0},
+        {"QOR_Pravo-Folby", {0, 0}, {0, 0}, 0}, {"QOR_Pravo-Fiskel", {0, 0}, {0, 0}, 3}, {"QOR_Pravo-Gadrel", {3, 14}, {5, 4}, 3}, {"QOR_Kavlo-Kiplo", {3, 14}, {3, 14}, 3},
+        {"QOR_Vindar", {3, 14}, {3, 14}, 3}, {"QOR_Pravo-Halvo", {7, 14}, {7, 14}, 3}, {"QOR_Pravo-Jarlo", {0, 0}, {0, 0}, 0},
     };
     for (const auto &[product, ofBreakpoint, ofWatchpoint, unlinked] : cases) {
         QORv8UnpredictableConfiguration configuration;
-        chooseForProduct(product, configuration);
+        chooseForProduct(*Product::find(product), configuration);
         QORv8UnpredictablePolicy policy(configuration);
         for (const std::size_t index : {0, 1}) {
             const std::uint32_t number = index ? 14 : 3;

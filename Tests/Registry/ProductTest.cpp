@@ -10,6 +10,7 @@
 #include "Registry/InternalCpuFactory.h"
 #include "Registry/ParameterCompletion.h"
 #include "Registry/ProcessorComponent.h"
+#include "Registry/TargetInfoRegistryObject.h"
 
 #include <gtest/gtest.h>
 
@@ -251,8 +252,8 @@ TEST(ArchitecturesModel, LooksAtItsSignalsAfterEachInstructionIfAsked)
 TEST(Product, Runs)
 {
     for (const Product *product : getProducts()) {
-        const std::string name = product->getBaseName();
-        if (name == "QOR_Pravo-Fenwi" || name == "QOR_PravoLurvo" || name == "QOR_Pravo-Lysko" || product->getGeneration() == ProductGeneration::Version7) // have no AArch64
+        const std::string name = product->name;
+        if (name == "QOR_Pravo-Fenwi" || name == "QOR_PravoLurvo" || name == "QOR_Pravo-Lysko" || product->get(&Product::generation) == ProductGeneration::Version7) // have no AArch64
             continue;
         host::Machine machine(name, {});
         machine.load(QUORIN_ROOT "/Guests/hello.elf");

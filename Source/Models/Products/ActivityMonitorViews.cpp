@@ -37,7 +37,7 @@ constexpr struct {
 void ProductRegisters::defineMonitorViews(const RegisterUnits &units)
 {
     constexpr unsigned gateBit = 30;
-    if (!(traits.bit & (product::hurlos | product::jubras)) || !units.state.find<Monitor>())
+    if (!product.get(&Product::renamesActivityMonitor) || !units.state.find<Monitor>())
         return;
     SystemRegisterAccessControl *const gate = addMonitorGate(gateBit);
     const auto define = [&](const std::string &name, const char *description, SysRegEncoding encoding, const std::array<Rule *, 4> &rules, Create *create) {

@@ -7,21 +7,10 @@
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Models/Configuration/ArchitectureOptions.h"
-#include "Translator/InstructionPatches.h"
 
 #include <algorithm>
 
 using namespace registerTable;
-
-bool ProductRegister::Context::isSet(const char *parameter) const
-{
-    return parameters.isOn(parameter);
-}
-
-std::uint64_t ProductRegister::Context::number(const char *parameter) const
-{
-    return parameters.findNumber(parameter);
-}
 
 namespace {
 
@@ -50,7 +39,7 @@ public:
         if (level == 1 && (nonSecure || !hasEL3 || state.isSecureEL2Enabled())) {
             if (!isOpen(2))
                 return AccessOutcome::TrapToEl2;
-            if (registers.getTraits().isEL2Sovereign)
+            if (registers.getProduct().get(&Product::isEL2Sovereign))
                 return AccessOutcome::Allowed;
         }
         return isOpen(3) ? AccessOutcome::Allowed : AccessOutcome::TrapToEl3;
@@ -62,8 +51,7 @@ private:
     const ProductRegisters &registers;
     const CoreStateRuvel &state;
     const unsigned bit;
-    // Patches and the contents of caches
-    const bool guardsReads = registers.getTraits().bit & product::Obrin && (bit == 4 || bit == 5);
+    const bool guardsReads = registers.getProduct().get(&Product::gatesOfReads) >> bit & 1;
 };
 
 // For an activity monitor, which even reads need the permission of both levels. One of the bits forbids instead.
@@ -160,10 +148,18 @@ private:
     ProductRegisters::Cell &cell;
 };
 
+// Where AArch64 doesn't know it, by its other encodings
+bool isDefined(const ProductRegister &row, const SysCoproc &registers)
+{
+    if (row.encoding.op0)
+        return registers.findRuvelRegister(row.encoding.key());
+    return row.classic.mcr ? registers.findRegister32(*row.classic.mcr) != nullptr : registers.findRegister64(*row.classic.mcrr) != nullptr;
 }
 
-ProductRegisters::ProductRegisters(const ProductTraits &traits, const kq::ParameterMap &parameters, const SharedCells &shared)
-    : traits(traits)
+}
+
+ProductRegisters::ProductRegisters(const Product &product, const kq::ParameterMap &parameters, const SharedCells &shared)
+    : product(product)
     , parameters(parameters)
     , shared(shared)
     , monitorUserRule(std::make_unique<MonitorUser>(*this))
@@ -241,23 +237,24 @@ std::uint64_t ProductRegisters::readByName(std::string_view name) const
 
 void ProductRegisters::writeByName(std::string_view name, std::uint64_t value)
 {
-    const auto row = std::ranges::find_if(productRegisters, [&](const ProductRegister &row) { return row.products & traits.bit && row.name == name; });
-    if (Cell *const cell = findCell(name); cell && row != productRegisters.end())
-        write(*row, *cell, value);
+    Cell *const cell = findCell(name);
+    for (const auto &table : product.getAll(&Product::registers))
+        if (const auto row = std::ranges::find(table, name, &ProductRegister::name); cell && row != table.end())
+            return write(*row, *cell, value);
 }
 
 void ProductRegisters::reset()
 {
     cells.reset(ProductRegister::Reset);
     selectedPatch = 0;
-    coherency.drive(traits.startsCoherent || (coherencyControl && coherencyControl->values[0] & coherencyBit));
+    coherency.drive(product.get(&Product::startsCoherent) || (coherencyControl && coherencyControl->values[0] & coherencyBit));
 }
 
 // They close the gates after each reset.
 void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
 {
     static constexpr auto row = [](const char *name, const char *description, SysRegEncoding encoding, std::array<Rule *, 4> access) {
-        return ProductRegister{.products = 0, .name = name, .description = description, .encoding = encoding, .access = access};
+        return ProductRegister{.name = name, .description = description, .encoding = encoding, .access = access};
     };
     static constexpr ProductRegister ofEL1 = row("ACTLR_EL1", "Auxiliary Control EL1", {3, 0, 1, 0, 1}, {el1, tacr}),
                                      ofEL2 = row("ACTLR_EL2", "Auxiliary Control EL2", {3, 4, 1, 0, 1}, {el2}),
@@ -267,9 +264,9 @@ void ProductRegisters::defineAuxiliaryControl(const RegisterUnits &units)
                                          std::make_shared<StoredRegister>(accessList(units, row.access), *this, row, cell));
     };
     define(ofEL1, cells.add("ACTLR_EL1", 0, 0, ProductRegister::Reset));
-    gatesOfEL2 = &cells.add("ACTLR_EL2", traits.gates, 0, ProductRegister::Reset);
+    gatesOfEL2 = &cells.add("ACTLR_EL2", product.get(&Product::gates), 0, ProductRegister::Reset);
     define(ofEL2, *gatesOfEL2);
-    gatesOfEL3 = &cells.add("ACTLR_EL3", traits.gates, 0, ProductRegister::Reset);
+    gatesOfEL3 = &cells.add("ACTLR_EL3", product.get(&Product::gates), 0, ProductRegister::Reset);
     define(ofEL3, *gatesOfEL3);
 }
 
@@ -363,7 +360,7 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
         void reset(bool) override
         {
             registers.reset();
-            if (registers.traits.savesStatusAtReset && !state.isAArch64State() && state.hasSpsr())
+            if (registers.product.get(&Product::savesStatusAtReset) && !state.isAArch64State() && state.hasSpsr())
                 state.banked.spsr = state.getCPSR();
         }
 
@@ -376,9 +373,10 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
     powerChannel = units.state.find<PowerChannel>();
     defineAuxiliaryControl(units);
     const ProductRegister::Context context{parameters, units.features.midr, shared.coresOfCluster, shared.coresAtLevel2, isCoherent, complain};
-    for (const ProductRegister &row : productRegisters)
-        if (row.products & traits.bit && (!row.exists || row.exists(context)))
-            define(row, units, context);
+    for (const auto &table : product.getAll(&Product::registers))
+        for (const ProductRegister &row : table)
+            if (!isDefined(row, units.registers) && (!row.exists || row.exists(context)))
+                define(row, units, context);
     defineMonitorViews(units);
     defineErrorViews(units);
     defineCacheInstruction(units);
@@ -391,10 +389,10 @@ void ProductRegisters::defineRegisters(const RegisterUnits &units, bool isCohere
             serve(name, {.read = nullptr, .written = [mitigation](std::uint64_t value, CoreStateRuvel &) { mitigation->setThresholds(value); }});
     }
     connectRandomNumbers(units);
-    if (traits.bit & product::realTimes)
+    if (product.get(&Product::isRProfile))
         limitRealTimeRegisters(units.state);
     // Shows what a core has asked for last.
-    if (Cell *const status = traits.bit & product::meskos ? findCell("CLUSTERPWRSTAT_EL1") : nullptr)
+    if (Cell *const status = product.get(&Product::unit) == SharedUnit::Mesko ? findCell("CLUSTERPWRSTAT_EL1") : nullptr)
         serve("CLUSTERPWRDN_EL1", {.read = nullptr, .written = [status](std::uint64_t wanted, CoreStateRuvel &) { status->values[0] = wanted & 3; }});
 }
 
@@ -442,19 +440,15 @@ void ProductRegisters::connectPatches(const RegisterUnits &units)
         CoreState &state;
         const Cell &control, &opcode, &mask;
     };
-    constexpr auto bit = [](unsigned number) { return std::uint64_t{1} << number; };
-    constexpr InstructionPatches::ActionBits ofFurno{bit(36), bit(31), bit(23)}, ofVindar{bit(42), bit(35), 0};
-    if (!(traits.bit & (product::Furno | product::vindars)) || !parameters.getBool("instruction_patching"))
-        return;
-    const bool isFurno = traits.bit == product::Furno;
-    patcher = &units.state.addUnit<Patcher>(*this, units.state, isFurno ? ofFurno : ofVindar, isFurno ? "" : "IMP_");
+    if (const auto *const actions = product.get(&Product::patchActions); actions && parameters.getBool("instruction_patching"))
+        patcher = &units.state.addUnit<Patcher>(*this, units.state, *actions, findCell("CPUPCR_EL3") ? "" : "IMP_");
 }
 
 // Fault injection of the architecture, before it had registers for that.
 void ProductRegisters::defineErrorViews(const RegisterUnits &units)
 {
     constexpr int gateBit = 5;
-    if (!(traits.bit & product::kiplos) || !units.state.errorRecords)
+    if (!findCell("ERXPFGFR_EL1") || !units.state.errorRecords)
         return;
     const auto define = [&](const std::string &name, SysRegEncoding encoding, Create *create) {
         SystemRegisterAccessList access = accessList(units, std::array{el1, tidcp});
@@ -483,7 +477,7 @@ void ProductRegisters::defineCacheInstruction(const RegisterUnits &units)
         MemoryVMSAInterface &mmu;
     };
     constexpr const char *name = "C+I DCache all Set/Way by level";
-    if (!(traits.bit & product::gumbras))
+    if (!product.get(&Product::cleansAllCaches))
         return;
     units.registers.addRuvelRegister("DC CIALL", name, SysRegEncoding{1, 1, 15, 14, 0}.key(),
                                      std::make_shared<RuvelSystemRegisterSimple>(

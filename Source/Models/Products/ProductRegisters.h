@@ -3,6 +3,7 @@
 #include "Framework/SerializationInterface.h"
 #include "Framework/Signal.h"
 #include "Models/Products/RegisterCells.h"
+#include "Registry/Product.h"
 
 #include <functional>
 #include <memory>
@@ -16,7 +17,7 @@ class PowerChannel;
 // IMPLEMENTATION DEFINED ones.
 class ProductRegisters final : public cp::Serializable {
 public:
-    ProductRegisters(const ProductTraits &traits, const kq::ParameterMap &parameters, const SharedCells &shared);
+    ProductRegisters(const Product &product, const kq::ParameterMap &parameters, const SharedCells &shared);
     ~ProductRegisters() override;
 
     void reset();
@@ -66,7 +67,7 @@ public:
     void write(const ProductRegister &row, Cell &cell, std::uint64_t value);
     // ACTLR_EL2 and ACTLR_EL3
     std::uint64_t gates(unsigned level) const { return level == 2 ? gatesOfEL2->values[0] : gatesOfEL3->values[0]; }
-    const ProductTraits &getTraits() const { return traits; }
+    const Product &getProduct() const { return product; }
     // EL0 may read the product's activity monitor.
     bool allowsMonitoring() const { return monitorPermission && monitorPermission->values[0] & 1; }
 
@@ -85,7 +86,7 @@ private:
     void defineErrorViews(const RegisterUnits &units);
     void defineCacheInstruction(const RegisterUnits &units);
 
-    const ProductTraits &traits;
+    const Product &product;
     const kq::ParameterMap &parameters;
     const SharedCells shared;
     CoreStateRuvel *core = nullptr; // whose registers they are, once they are defined

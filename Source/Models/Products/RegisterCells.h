@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Models/Products/ProductRegister.h"
+#include "Registry/ProductRegister.h"
 
 #include <cstdint>
 #include <deque>

@@ -11,8 +11,9 @@
 ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache,
                                std::vector<CoreStateRuvel *> cores)
     : registers(registers)
-    , prefix(registers.getTraits().hasLirra() ? "IMP_CLUSTERPM" : "CLUSTERPM")
-    , counterMask(registers.getTraits().hasLirra() ? ~std::uint64_t{0} : 0xFFFFFFFF)
+    , isOfLirra(registers.getProduct().get(&Product::unit) == SharedUnit::Lirra)
+    , prefix(isOfLirra ? "IMP_CLUSTERPM" : "CLUSTERPM")
+    , counterMask(isOfLirra ? ~std::uint64_t{0} : 0xFFFFFFFF)
     , cores(std::move(cores))
     , clock(name + ".clock", context)
     , counters(registers.readByName(prefix + "CR_EL1") >> 11 & 31)
@@ -77,7 +78,7 @@ void ClusterMonitor::controlWritten(std::uint64_t value)
 {
     constexpr std::uint64_t clearsCounts = 1 << 1, clearsCycles = 1 << 2;
     update();
-    const bool canClear = !registers.getTraits().hasLirra();
+    const bool canClear = !isOfLirra;
     if (canClear && value & clearsCounts)
         for (Counter &counter : counters)
             counter.value = 0;

@@ -67,6 +67,7 @@ private:
     void onTime();
 
     ProductRegisters &registers;
+    const bool isOfLirra;
     const std::string prefix; // of the registers' names
     const std::uint64_t counterMask; // some counters go on behind their overflow, which is that of the lower half
     const std::vector<CoreStateRuvel *> cores;

@@ -67,7 +67,7 @@ ClusterPower::ClusterPower(kq::Component &unit, const kq::ParameterMap &paramete
     : unit(unit)
     , level3(level3 && level3->getConfiguration().geometry.sets ? level3 : nullptr)
     , cores(std::move(clusterCores))
-    , design(cores.front().registers && cores.front().registers->getTraits().hasLirra() ? Design::lirra : Design::mesko)
+    , design(cores.front().registers && cores.front().registers->getProduct().get(&Product::unit) == SharedUnit::Lirra ? Design::lirra : Design::mesko)
     , defaultMode(parameters.findNumber("default_opmode", 0u))
     , startsOn(parameters.isOn("pchannel_treat_simreset_as_poreset"))
     , isDiagnosed(parameters.isOn("diagnostics"))

@@ -1,5 +1,5 @@
 #include "Core/Unpredictable/QORv8UnpredictablePolicy.h"
-#include "Models/Products/UnpredictableChoices.h"
+#include "Registry/Product.h"
 
 #include <gtest/gtest.h>
 
@@ -40,17 +40,17 @@ TEST(QORv8UnpredictablePolicy, GivesReservedMemoryTypesTheMeaningOfTheProduct)
 {
     using Attributes = MemoryAttributes;
     constexpr std::uint64_t normalWriteBack = 0xFFFFFFFF'000AAAAA;
-    const struct { const char *rule; Products product; std::uint32_t texCB; bool remapped; Attributes::Type type; std::uint32_t inner, shareability; } cases[] = {
-        {"non-cacheable and shared", product::Gadrel, 9, false, Attributes::Normal, 0, Attributes::OuterShareable},
-        {"write-back, shared as the descriptor says", product::Folby, 6, false, Attributes::Normal, 14, Attributes::NonShareable},
-        {"only one has the meaning", product::Folby, 9, false, Attributes::Normal, 0, Attributes::NonShareable},
-        {"Device", product::Halvo, 6, false, Attributes::DeviceNGnRnE, 0, Attributes::OuterShareable},
-        {"also when remapped, whatever the upper bits of TEX", product::Halvo, 14, true, Attributes::DeviceNGnRnE, 0, Attributes::OuterShareable},
-        {"what remapping says", product::Gadrel, 6, true, Attributes::Normal, 10, Attributes::NonShareable},
+    const struct { const char *rule; const char *product; std::uint32_t texCB; bool remapped; Attributes::Type type; std::uint32_t inner, shareability; } cases[] = {
+        {"non-cacheable and shared", "QOR_Pravo-Gadrel", 9, false, Attributes::Normal, 0, Attributes::OuterShareable},
+        {"write-back, shared as the descriptor says", "QOR_Pravo-Folby", 6, false, Attributes::Normal, 14, Attributes::NonShareable},
+        {"only one has the meaning", "QOR_Pravo-Folby", 9, false, Attributes::Normal, 0, Attributes::NonShareable},
+        {"Device", "QOR_Pravo-Halvo", 6, false, Attributes::DeviceNGnRnE, 0, Attributes::OuterShareable},
+        {"also when remapped, whatever the upper bits of TEX", "QOR_Pravo-Halvo", 14, true, Attributes::DeviceNGnRnE, 0, Attributes::OuterShareable},
+        {"what remapping says", "QOR_Pravo-Gadrel", 6, true, Attributes::Normal, 10, Attributes::NonShareable},
     };
     for (const auto &c : cases) {
         QORv8UnpredictableConfiguration configuration;
-        chooseForProduct(c.product, configuration);
+        chooseForProduct(*Product::find(c.product), configuration);
         QORv8UnpredictablePolicy policy(configuration);
         const Attributes found = decodeShortDescriptorType(c.texCB, false, c.remapped, normalWriteBack, &policy);
         EXPECT_EQ(found.type, c.type) << c.rule;
@@ -64,20 +64,20 @@ TEST(QORv8UnpredictablePolicy, AdjustsMemoryAttributesAsTheProductDoes)
     using Attributes = MemoryAttributes;
     constexpr auto device = Attributes::DeviceNGRE, normal = Attributes::Normal;
     constexpr auto none = Attributes::NonShareable, inner = Attributes::InnerShareable, outer = Attributes::OuterShareable;
-    const struct { const char *rule; Products product; Attributes before, after; } cases[] = {
-        {"write-back gets both hints", product::Folby, {normal, 0x12, 0x13}, {normal, 14, 3}},
-        {"but not with write-back outside", product::Folby, {normal, 0x12, 0x12}, {normal, 0x12, 2}},
-        {"write-through allocates on reads", product::Furno, {normal, 0x11, 0x10}, {normal, 9, 0}},
-        {"there is no write-through", product::Kiplo, {normal, 9, 10}, {normal, 0, 14}},
-        {"Device memory is shared", product::Vindar, {device, 0, 0, none}, {device, 0, 0, outer}},
-        {"uncached memory is shared", product::Vindar, {normal, 1, 2, none}, {normal, 0, 0, outer}},
-        {"inner sharing is outer sharing", product::Vindar, {normal, 2, 10, inner}, {normal, 14, 14, outer}},
-        {"private memory stays so", product::Vindar, {normal, 2, 2, none}, {normal, 14, 2, none}},
-        {"cached inside only is uncached", product::Jarlo, {normal, 14, 1}, {normal, 0, 0}},
+    const struct { const char *rule; const char *product; Attributes before, after; } cases[] = {
+        {"write-back gets both hints", "QOR_Pravo-Folby", {normal, 0x12, 0x13}, {normal, 14, 3}},
+        {"but not with write-back outside", "QOR_Pravo-Folby", {normal, 0x12, 0x12}, {normal, 0x12, 2}},
+        {"write-through allocates on reads", "QOR_Pravo-Furno", {normal, 0x11, 0x10}, {normal, 9, 0}},
+        {"there is no write-through", "QOR_Kavlo-Kiplo", {normal, 9, 10}, {normal, 0, 14}},
+        {"Device memory is shared", "QOR_Vindar", {device, 0, 0, none}, {device, 0, 0, outer}},
+        {"uncached memory is shared", "QOR_Vindar", {normal, 1, 2, none}, {normal, 0, 0, outer}},
+        {"inner sharing is outer sharing", "QOR_Vindar", {normal, 2, 10, inner}, {normal, 14, 14, outer}},
+        {"private memory stays so", "QOR_Vindar", {normal, 2, 2, none}, {normal, 14, 2, none}},
+        {"cached inside only is uncached", "QOR_Pravo-Jarlo", {normal, 14, 1}, {normal, 0, 0}},
     };
     for (const auto &c : cases) {
         QORv8UnpredictableConfiguration configuration;
-        chooseForProduct(c.product, configuration);
+        chooseForProduct(*Product::find(c.product), configuration);
         Attributes attributes = c.before;
         QORv8UnpredictablePolicy(configuration).adjustMemoryAttributes(attributes);
         EXPECT_EQ(attributes, c.after) << c.rule;

@@ -2,8 +2,8 @@
 
 class UnpredictableInstruction;
 
-// What 64-bit products do with UNPREDICTABLE instructions of AArch32 besides leaving them out: for the rows of DecodeChoices.cpp.
-namespace product {
+// What 64-bit products do with UNPREDICTABLE instructions of AArch32 besides leaving them out: for the rows of their tables.
+namespace products {
 
 void accessAtPc(UnpredictableInstruction &);             // which isn't written back
 void loadDualLiteral(UnpredictableInstruction &);        // as if its offset came before the access

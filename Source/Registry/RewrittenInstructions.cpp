@@ -1,4 +1,4 @@
-#include "Models/Products/RewrittenInstructions.h"
+#include "Registry/RewrittenInstructions.h"
 
 #include "Translator/UnpredictableInstruction.h"
 
@@ -38,7 +38,7 @@ void changeTransfer(Instruction &instruction, const Change &change)
 
 }
 
-namespace product {
+namespace products {
 
 void accessAtPc(Instruction &instruction)
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/SystemRegisters/Table/RegisterRow.h"
-#include "Models/Products/ProductTraits.h"
+#include "Framework/ParameterMap.h"
 
 #include <array>
 #include <cstdint>
@@ -9,13 +9,9 @@
 #include <optional>
 #include <string>
 
-namespace kq {
-class ParameterMap;
-}
-
-// How a register that only some products have is written as one row of ProductRegisters.inc: who has it, its names and
-// encoding, the rules that guard it, the bit of ACTLR_ELx that opens it for writes from below EL3 (-1: none), the bits that
-// can be written, and its value after a reset.
+// How a register that only some products have is written as one row of their tables: its names and encoding, the rules that
+// guard it, the bit of ACTLR_ELx that opens it for writes from below EL3 (-1: none), the bits that can be written, and its value
+// after a reset.
 struct ProductRegister {
     // AArch32's ways to the register, if any: 32 bits by MCR, 64 by MCRR.
     struct Classic {
@@ -46,11 +42,10 @@ struct ProductRegister {
         std::uint32_t coresOfCluster, coresAtLevel2;
         bool isCoherent; // by parameter
         std::function<void(const std::string &text, bool isError)> complain; // about parameters
-        bool isSet(const char *parameter) const;
-        std::uint64_t number(const char *parameter) const;
+        bool isSet(const char *parameter) const { return parameters.isOn(parameter); }
+        std::uint64_t number(const char *parameter) const { return parameters.findNumber(parameter); }
     };
 
-    Products products;
     const char *name, *description;
     SysRegEncoding encoding;
     std::array<registerTable::Rule *, 4> access;
@@ -145,5 +140,3 @@ inline SystemRegisterAccessControl *monitorUserGoesHere(const RegisterUnits &)
 
 // HCR_EL2.TIDCP: a hypervisor hides these registers from its guests.
 inline constexpr registerTable::Rule *tidcp = registerTable::hyp<&HypTrapControls::tidcp>;
-
-extern const std::span<const ProductRegister> productRegisters;
