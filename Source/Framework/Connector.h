@@ -91,10 +91,23 @@ private:
 
     static Result callEach(void *object, Arguments... arguments)
     {
-        const auto &behaviours = *static_cast<TypedConnector *>(object)->called;
-        for (std::size_t i = 0; i + 1 < behaviours.size(); ++i)
-            call(behaviours[i], arguments...);
-        return call(behaviours.back(), static_cast<Arguments &&>(arguments)...);
+        auto &connector = *static_cast<TypedConnector *>(object);
+        const std::size_t count = connector.called->size();
+        // Implementations may change the list. No memory is asked for: destructors make calls, too.
+        auto *const callables = static_cast<Callable *>(__builtin_alloca(count * sizeof(Callable)));
+        connector.copyCalled(callables);
+        std::size_t i = 0;
+        if constexpr (std::is_void_v<Result>) {
+            do
+                call(callables[i], arguments...);
+            while ((i = connector.findStillCalled(callables, i + 1, count)) < count);
+        } else {
+            Result last = Result();
+            do
+                last = call(callables[i], arguments...);
+            while ((i = connector.findStillCalled(callables, i + 1, count)) < count);
+            return last;
+        }
     }
 
     static Result callUndefined(void *object, Arguments...)

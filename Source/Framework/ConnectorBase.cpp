@@ -106,6 +106,23 @@ void ConnectorBase::refreshCallTarget()
         target = {this, dispatcher(Dispatch::CallEach)};
 }
 
+void ConnectorBase::copyCalled(Callable *copy) const
+{
+    std::ranges::copy(*called, copy);
+}
+
+std::size_t ConnectorBase::findStillCalled(const Callable *copy, std::size_t index, std::size_t count)
+{
+    if (index == count)
+        return count;
+    findReach();
+    const auto isCalled = [&](const Callable &callable) {
+        const auto place = static_cast<std::size_t>(&callable - copy); // which it mostly still has
+        return (place < called->size() && (*called)[place] == callable) || std::ranges::find(*called, callable) != called->end();
+    };
+    return static_cast<std::size_t>(std::find_if(copy + index, copy + count, isCalled) - copy);
+}
+
 void ConnectorBase::reportUndefinedBehaviour()
 {
     std::cerr << "*** Call to undefined behaviour:" << std::endl;

@@ -20,8 +20,8 @@ struct Callable {
 // One behaviour of a port: implementations are bound to it, other connectors are joined to it, and a call
 // reaches the implementations of all of them. Connector.h has the typed classes that components use.
 //
-// A connector graph is changed and called from one thread at a time. While a call runs, its implementations may
-// call other behaviours, but must not connect or bind anything that belongs to the behaviour being called.
+// A connector graph is changed and called from one thread at a time, also by the implementations that a call reaches: what they
+// unbind isn't called any more, and what they bind is from the next call on.
 class ConnectorBase : public Connectable {
 public:
     // Nothing that is bound here or on a joined connector would be called.
@@ -61,6 +61,11 @@ protected:
     }
     void refreshCallTarget();
     void reportUndefinedBehaviour();
+
+    // For a call that reaches several implementations
+    void copyCalled(Callable *copy) const;
+    // The first of the copy from this index on that is still to be called; else their count.
+    std::size_t findStillCalled(const Callable *copy, std::size_t index, std::size_t count);
 
     // Everything that a call reaches, in calling order. Needs no memory unless several connectors have implementations: destructors
     // make calls, too.

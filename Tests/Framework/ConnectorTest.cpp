@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <utility>
+
 namespace {
 
 // Notes who was called, in order.
@@ -105,6 +108,59 @@ TEST(Connector, TheLastImplementationAnswers)
     EXPECT_EQ(callsOf(log, [&] { EXPECT_EQ(ask(5), 25); }), "122");
     ask.removeBehaviour<&Listener::ask>(&two);
     EXPECT_EQ(callsOf(log, [&] { ask(5); }), "12");
+}
+
+namespace {
+
+// Binds or unbinds others, or itself, when it is called for the first time.
+struct Changer {
+    Log &log;
+    std::function<void()> change;
+
+    int ask(int question)
+    {
+        log.calls += '*';
+        std::exchange(change, [] {})();
+        return question;
+    }
+};
+
+} // namespace
+
+TEST(Connector, ImplementationsMayBindAndUnbindWhileTheyAreCalled)
+{
+    using Slave = kq::SlaveConnector<int(int)>;
+    constexpr auto bind = [](Slave &ask, auto &listener) { ask.addBehaviour<&std::remove_reference_t<decltype(listener)>::ask>(&listener); };
+    constexpr auto unbind = [](Slave &ask, auto &listener) { ask.removeBehaviour<&std::remove_reference_t<decltype(listener)>::ask>(&listener); };
+    Log log;
+    Listener a{log, 'a'}, b{log, 'b', 10}, c{log, 'c', 20};
+    Changer changer{log, {}};
+    Slave ask, below;
+    const struct {
+        const char *what, *first, *then;
+        std::function<void()> change;
+        int answer = 25;
+    } cases[] = {
+        {"itself", "a*bc", "abc", [&] { unbind(ask, changer); }},
+        {"the next one", "a*c", "a*c", [&] { unbind(ask, b); }},
+        {"one that has been called", "a*bc", "*bc", [&] { unbind(ask, a); }},
+        {"all", "a*", "", [&] { unbind(ask, a), unbind(ask, b), unbind(ask, changer), ask.disconnectAll(); }, 5},
+        {"what is joined", "a*b", "a*b", [&] { ask.disconnectAll(); }, 15},
+        {"another one", "a*bc", "a*bac", [&] { bind(ask, a); }},
+        {"itself, and calls again", "a*abcbc", "abc", [&] { unbind(ask, changer), ask(0); }},
+    };
+    for (const auto &[what, first, then, change, answer] : cases) {
+        changer.change = change;
+        bind(ask, a), bind(ask, changer), bind(ask, b), bind(below, c);
+        ask.connectTo(below);
+        EXPECT_EQ(callsOf(log, [&] { EXPECT_EQ(ask(5), answer) << what; }), first) << what;
+        if (*then) {
+            EXPECT_EQ(callsOf(log, [&] { ask(5); }), then) << what;
+        }
+        ask.disconnectAll();
+        for (int twice = 0; twice < 2; ++twice)
+            unbind(ask, a), unbind(ask, changer), unbind(ask, b), unbind(below, c);
+    }
 }
 
 TEST(Connector, ElementsOfAnArrayHearTheirIndex)
