@@ -230,6 +230,7 @@ void CoreScheduler::switchTimingAnnotation()
     state->requestCodeCacheFlush(); // the cost of instructions is built in
     if (timingAnnotationDisabled) {
         shared->sliceLength = shared->budget = std::max<std::int64_t>(getInstructionsPerQuantum(), 1);
+        shortened = 0;
         beginSlice();
     } else {
         beginQuantum();
@@ -249,6 +250,7 @@ void CoreScheduler::setTicksPerCall(std::uint64_t count)
         shared->sliceLength = capped(count);
         if (betweenSlices || !hasBegun) {
             shared->budget = shared->remaining = shared->sliceLength;
+    shortened = 0;
             shared->deferredTicks = 0;
         } else if (const std::int64_t excess = shared->remaining - shared->sliceLength; excess > 0) { // of the slice that has begun
             shared->budget -= excess;
@@ -320,7 +322,7 @@ bool CoreScheduler::setProperty(std::uint32_t number, std::uint64_t value)
             return false;
         addToSlice(ticks - shared->budget);
         shared->budget = ticks;
-        withheld = 0;
+        withheld = shortened = 0;
         return true;
     case SliceLength:
         if (annotated || !inRange)
@@ -360,7 +362,7 @@ bool CoreScheduler::setProperty(std::uint32_t number, std::uint64_t value)
         if (!annotated || !inRange)
             return false;
         localQuantum = ticks;
-        withheld = 0;
+        withheld = shortened = 0;
         shared->remaining = ticks - localTime;
         quantumStale = false;
         return true;
@@ -417,7 +419,7 @@ void CoreScheduler::readQuantum()
         host.quantumAndSyncLatency(latency, quantum);
     minSyncLatency = capped(latency);
     localQuantum = capped(quantum);
-    withheld = 0;
+    withheld = shortened = 0;
 }
 
 std::int64_t CoreScheduler::refreshQuantum(bool force)
@@ -455,7 +457,7 @@ std::int64_t CoreScheduler::checkSlice()
 void CoreScheduler::endSlice()
 {
     grantedTicks() -= shared->remaining;
-    shared->remaining = withheld = 0;
+    shared->remaining = withheld = shortened = 0;
 }
 
 void CoreScheduler::passSlice()
@@ -500,6 +502,7 @@ void CoreScheduler::resumeSlice()
 // The slice gets shorter by so much. Returns by how much its present part does.
 std::int64_t CoreScheduler::takeFromWithheld(std::int64_t excess)
 {
+    shortened += std::max<std::int64_t>(excess, 0);
     const std::int64_t later = std::clamp<std::int64_t>(excess, 0, withheld);
     withheld -= later;
     return std::max<std::int64_t>(excess - later, 0);
@@ -553,6 +556,7 @@ void CoreScheduler::lookAtAllowance()
 std::int64_t CoreScheduler::restartSlice(std::int64_t consumed)
 {
     shared->budget = shared->remaining = shared->sliceLength;
+    shortened = 0;
     betweenSlices = true;
     syncPoint(consumed);
     beginSlice();
@@ -612,10 +616,17 @@ void CoreScheduler::limitSlice()
     const std::uint64_t next = timeToNextEvent();
     if (next == ~0ull)
         return;
-    const std::int64_t instructions = capped(std::ceil(static_cast<double>(next) * instructionsPerTick));
-    const std::int64_t excess = takeFromWithheld(shared->remaining + withheld - std::max<std::int64_t>(instructions, 1));
+    const std::int64_t left = capped(std::ceil(static_cast<double>(next) * (timingAnnotationDisabled ? instructionsPerTick : 1)));
+    const std::int64_t excess = takeFromWithheld(shared->remaining + withheld - std::max<std::int64_t>(left, 1));
     shared->remaining -= excess;
-    shared->budget -= excess;
+    grantedTicks() -= excess;
+}
+
+// The core looks at its time where the slice would have ended, and goes on.
+void CoreScheduler::lengthenSlice()
+{
+    withheld += std::exchange(shortened, 0);
+    limitSlice();
 }
 
 void CoreScheduler::syncPoint(std::int64_t consumed)
@@ -1021,6 +1032,8 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     serializer.field("reached_time", &reachedTime);
     serializer.field("has_begun", &hasBegun);
     serializer.field("between_slices", &betweenSlices);
+    if (serializer.is_saving() || serializer.has("shortened"))
+        serializer.field("shortened", &shortened);
     std::uint32_t multiplier = clockMultiplier, divider = clockDividerValue;
     serializer.field("clock_multiplier", &multiplier);
     serializer.field("clock_divider", &divider);

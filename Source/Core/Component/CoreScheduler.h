@@ -152,6 +152,8 @@ public:
     void endSliceBehind(std::uint64_t instructions, SliceEnd unit);
     // The same for a time that the host is to wait from now on, while the core may be ahead of it.
     void endSliceWhenHostHasWaited(std::uint64_t time, SliceEnd unit);
+    // Nothing of what the slice would have ended for is due so soon any more, but for what units still say.
+    void lengthenSlice();
     void setTimer(TimedUnit *unit) { timer = unit; }
     // Whether the timer hears at the end of a slice that its time has come.
     bool servesTimer() const { return timingAnnotationDisabled && thread && !waiting; }
@@ -278,6 +280,7 @@ private:
     std::uint64_t timeOwed = 0;  // by which the host is still to advance
     std::uint64_t reachedTime = 0; // by the core when it went to sleep, in the host's time: until then none passes for it
     std::int64_t withheld = 0;   // of the slice, until the next pause
+    std::int64_t shortened = 0;  // by so much for the next events
     InstructionAllowance *allowance = nullptr;
     std::uint64_t instructionsPaid = 0; // of the core's count, from the allowance
     std::int64_t localQuantum = mostTicks;

@@ -151,14 +151,12 @@ void QorRuvelPMU::serialize(cp::SerializationInterface &serializer)
         serializer.field("type", &counter.type);
         serializer.field("is_counting", &counter.isCounting);
         serializer.field("seen", &counter.seen);
+        if (serializer.is_saving() || serializer.has("uncommitted"))
+            serializer.field("uncommitted", &counter.uncommitted);
         serializer.end_object(nullptr);
         chooseEvent(index);
     }
     serializer.end_array("counters");
-    if (serializer.is_saving() || serializer.has("values_before_transaction")) {
-        arrayField(serializer, "values_before_transaction", valuesBefore);
-        serializer.field("overflowed_before_transaction", &overflowedBefore);
-    }
     overflowTimer.serialize("overflow_timer", &serializer);
     serializer.field("overflow_due", &overflowDue);
     serializer.end_object("pmu");
@@ -343,6 +341,10 @@ std::uint64_t QorRuvelPMU::countOverflows(std::uint32_t index, std::uint64_t amo
 void QorRuvelPMU::add(std::uint32_t index, std::uint64_t amount)
 {
     Counter &counter = counters[index];
+    if (core.transactionDepth && forgetsFailures(index)) {
+        counter.uncommitted += amount;
+        return;
+    }
     const std::uint64_t overflows = countOverflows(index, amount);
     counter.value += amount;
     if (index != cycles && core.features.pmuVersion < longCountersVersion)
@@ -364,12 +366,15 @@ void QorRuvelPMU::advance()
         core.sampler->look(); // it counts instructions by itself
     const std::uint32_t before = overflowed;
     for (std::uint32_t index = 0; index < counters.size(); ++index) {
-        if (!counters[index].isCounting)
-            continue;
-        // A cold reset lets the core count its instructions from 0.
-        const std::uint64_t now = happened(index), seen = std::exchange(counters[index].seen, now);
-        if (now > seen)
-            add(index, now - seen);
+        Counter &counter = counters[index];
+        std::uint64_t amount = core.transactionDepth ? 0 : std::exchange(counter.uncommitted, 0);
+        if (counter.isCounting) {
+            // A cold reset lets the core count its instructions from 0.
+            const std::uint64_t now = happened(index), seen = std::exchange(counter.seen, now);
+            amount += now > seen ? now - seen : 0;
+        }
+        if (amount)
+            add(index, amount);
     }
     if (overflowed != before)
         for (std::uint32_t index = 0; index < maxEventCounters; ++index)
@@ -379,34 +384,23 @@ void QorRuvelPMU::advance()
 bool QorRuvelPMU::forgetsFailures(std::uint32_t index) const
 {
     constexpr std::uint16_t events[] = {0x00, 0x06, 0x07, 0x08};
-    const PerformanceEvent *const event = counters[isChained(index) ? index - 1 : index].event;
+    const PerformanceEvent *const event = counters[index].event;
     return event && std::ranges::find(events, event->number) != std::end(events);
 }
 
 void QorRuvelPMU::transactionBegins()
 {
-    if (!enabled)
-        return;
-    advance();
-    overflowedBefore = overflowed;
-    for (std::uint32_t index = 0; index < maxEventCounters; ++index)
-        valuesBefore[index] = counters[index].value;
+    if (enabled)
+        advance();
 }
 
 void QorRuvelPMU::transactionFails()
 {
     if (!enabled)
         return;
-    std::uint32_t forgetting = 0;
-    for (std::uint32_t index = 0; index < maxEventCounters; ++index) {
-        if (!forgetsFailures(index))
-            continue;
-        forgetting |= 1u << index;
-        counters[index].value = valuesBefore[index];
-        counters[index].seen = happened(index);
-    }
-    overflowed = (overflowed & ~forgetting) | (overflowedBefore & forgetting);
-    reportOverflows();
+    advance();
+    for (Counter &counter : counters)
+        counter.uncommitted = 0;
 }
 
 void QorRuvelPMU::reportOverflows()
@@ -463,9 +457,12 @@ std::uint64_t QorRuvelPMU::onTimer()
 std::uint64_t QorRuvelPMU::waitForOverflow()
 {
     constexpr std::uint64_t never = ~0ull;
-    const std::uint64_t instructions = instructionsToOverflow();
+    // A transaction would fail with the slice, again and again: what overflows within one is told behind it.
+    const std::uint64_t instructions = core.transactionDepth ? 0 : instructionsToOverflow();
     overflowDue = instructions ? core.instructionCount + instructions : never;
     core.scheduler->endSliceBehind(instructions, CoreScheduler::ByMonitor);
+    if (core.transactionDepth)
+        core.scheduler->lengthenSlice();
     return instructions;
 }
 
@@ -576,6 +573,8 @@ std::uint64_t QorRuvelPMU::readCounter(std::uint32_t index)
         return 0;
     // What the others have counted can wait, unless one of them has to do with this one.
     const Counter &counter = counters[index];
+    if (core.transactionDepth && forgetsFailures(index))
+        return counter.value;
     if (!isChained(index) && !stopsAtOverflow(isHypervisors(index))) {
         if (core.sampler)
             core.sampler->look();

@@ -90,7 +90,7 @@ public:
     // The same about the counter with a number.
     SystemRegisterAccessControl &isOwn(std::uint32_t index) const { return *ownCounters[index]; }
 
-    // Those of instructions, loads, stores and software increments forget what a transaction has done that fails.
+    // Those of instructions, loads, stores and software increments only count what a transaction has done once it is committed.
     void transactionBegins();
     void transactionFails();
 
@@ -121,6 +121,7 @@ private:
         std::uint32_t type = 0; // the event, and the levels at which it counts
         bool isCounting = false;
         std::uint64_t seen = 0; // of its event, when the value was last brought up to date
+        std::uint64_t uncommitted = 0; // of a transaction: still to be added, unless that fails
         const PerformanceEvent *event = nullptr; // null: never happens
     };
 
@@ -172,9 +173,6 @@ private:
     std::uint32_t interruptsEnabled = 0;
     std::uint32_t overflowed = 0;
     std::uint32_t watched = 0;
-    // Before the transaction
-    std::array<std::uint64_t, maxEventCounters> valuesBefore{};
-    std::uint32_t overflowedBefore = 0;
     std::uint64_t overflowDue = 0; // at this count of instructions, or later
     std::uint32_t selected = 0;
     std::uint32_t userPermissions = 0;

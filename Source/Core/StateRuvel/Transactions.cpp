@@ -51,6 +51,8 @@ void Transactions::reset(bool)
     if (!core.transactionDepth)
         return;
     core.memory->endTransaction(false);
+    if (monitor)
+        monitor->transactionFails();
     setDepth(0, "RESET");
 }
 
