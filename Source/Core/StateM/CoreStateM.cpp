@@ -290,9 +290,11 @@ void CoreStateM::selectStackPointer()
     const std::uint32_t wanted = stackOf(securityState, isHandlerMode());
     if (wanted == activeStack)
         return;
+    if (std::exchange(writtenRegisters[13], std::uint8_t{0}))
+        reportRegister(13, registersBefore[13]); // as long as it is that one
     stackPointers[activeStack] = r[13];
     activeStack = wanted;
-    r[13] = stackPointers[wanted];
+    r[13] = registersBefore[13] = stackPointers[wanted];
     updateStackLimit();
 }
 

@@ -433,6 +433,7 @@ private:
     std::uint32_t getProgramStatus() const;
     std::uint32_t getTracedStatus() const override { return getProgramStatus(); }
     void reportRegister(unsigned number, std::uint32_t before) override;
+    void reportStackPointer(std::uint32_t which, std::uint32_t before);
     void traceInstruction(std::uint32_t opcode, std::uint32_t size) override;
     std::uint32_t getTracedMode() const override { return isHandlerMode(); }
     void rememberRegisters() override;
@@ -472,6 +473,7 @@ private:
     std::vector<DelayedUpdate> delayedUpdates;
     msecurity::State securityState = msecurity::Secure;
     std::uint32_t stackPointers[StackPointers] = {}; // but for the one in use, which is R13
+    std::uint32_t stackPointersBefore[StackPointers] = {}; // when the exception started
     std::uint32_t stackLimits[StackPointers] = {};
     std::uint32_t activeStack = Main;
     std::uint32_t control[2] = {};       // Unprivileged and UseProcessStack

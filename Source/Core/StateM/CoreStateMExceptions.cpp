@@ -828,6 +828,8 @@ void CoreStateM::traceInstruction(std::uint32_t opcode, std::uint32_t size)
 void CoreStateM::rememberRegisters()
 {
     std::ranges::copy(r, registersBefore);
+    for (std::uint32_t which = 0; which < StackPointers; ++which)
+        stackPointersBefore[which] = stackPointer(which);
 }
 
 void CoreStateM::reportChangedRegisters()
@@ -835,14 +837,28 @@ void CoreStateM::reportChangedRegisters()
     if (!traces->isActive(CoreTrace::CoreRegs))
         return;
     for (unsigned number = 0; number < 15; ++number)
-        if (r[number] != registersBefore[number])
+        if (number != 13 && r[number] != registersBefore[number])
             reportRegister(number, registersBefore[number]);
+    for (std::uint32_t which = 0; which < StackPointers; ++which)
+        if (stackPointer(which) != stackPointersBefore[which])
+            reportStackPointer(which, stackPointersBefore[which]);
 }
 
 void CoreStateM::reportRegister(unsigned number, std::uint32_t before)
 {
-    constexpr unsigned stackPointer = 13, physicalNumbers[] = {13, 15, 16, 17}; // the latter as the trace numbers them
-    traces->fire(CoreTrace::CoreRegs, number, number == stackPointer ? physicalNumbers[activeStack] : number, r[number], before, coreNumber);
+    if (number == 13)
+        reportStackPointer(activeStack, before);
+    else
+        traces->fire(CoreTrace::CoreRegs, number, number, r[number], before, coreNumber);
+}
+
+void CoreStateM::reportStackPointer(std::uint32_t which, std::uint32_t before)
+{
+    constexpr unsigned number = 13, physicalNumbers[] = {13, 15, 16, 17}; // the latter as the trace numbers them
+    if (!traces->isActive(CoreTrace::CoreRegs))
+        return;
+    traces->fire(CoreTrace::CoreRegs, number, physicalNumbers[which], stackPointer(which), before, coreNumber);
+    registerTrace->stackPointerTold(which / 2, which % 2 == Process, stackPointer(which));
 }
 
 void CoreStateM::reportStackAccess(std::uint32_t address, std::uint32_t word, bool isStore, bool succeeds)

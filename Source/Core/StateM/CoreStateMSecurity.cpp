@@ -90,9 +90,8 @@ void CoreStateM::branchToState(std::uint32_t target, std::uint32_t returnAddress
             r[13] = oldStack;
             return raise(fault, static_cast<std::uint32_t>(pc));
         }
-        reportRegister(13, oldStack); // before it becomes that of the other state
         r[14] = functionReturn;
-        writtenRegisters[14] = 1;
+        writtenRegisters[13] = writtenRegisters[14] = 1;
         if (isHandlerMode())
             setExceptionNumber(hiddenException);
     }
@@ -125,7 +124,7 @@ void CoreStateM::returnFromFunction()
         return raise(fault, address);
     }
     r[13] += 8;
-    reportRegister(13, r[13] - 8);
+    writtenRegisters[13] = 1;
     traceBranch(words[0], IsIndirectBranch | IsReturnBranch);
     setExceptionNumber(number);
     secureFloatingPoint = features.hasFloatingPoint() && words[1] & secureFloatingPointInUse;

@@ -195,6 +195,14 @@ void RegisterTraceM::lookForChanges()
     }
 }
 
+void RegisterTraceM::stackPointerTold(std::uint32_t state, bool isOfProcess, std::uint32_t value)
+{
+    constexpr std::uint32_t ofMain = 8, ofProcess = 9;
+    const auto found = std::ranges::find(watched, idOf((isOfProcess ? ofProcess : ofMain) | (state ? ofNonSecure : 0)), &Known::id);
+    if (found != watched.end())
+        found->value = value;
+}
+
 void RegisterTraceM::rememberValues()
 {
     for (auto &[id, value] : watched)

@@ -43,6 +43,8 @@ public:
     // Reports registers whose values have changed since the last look, whatever changed them.
     void lookForChanges();
     void rememberValues();
+    // As one of the registers that every instruction may change
+    void stackPointerTold(std::uint32_t state, bool isOfProcess, std::uint32_t value);
 
 private:
     struct Known {
