@@ -35,6 +35,35 @@ TEST(MProfileRules, PrivilegesLastForOneMoreInstruction)
         }
 }
 
+// Also for a store that the bus refuses when the core has gone on
+TEST(MProfileRules, PrivilegesLastForAStoreBehindTheInstruction)
+{
+    constexpr std::uint32_t configuration = space + 0xD14;
+    for (const char *const model : {"QOR_Pravo-Orvik", "QOR_Pravo-Pelko", "QOR_Pravo-Ovrat"})
+        for (const bool isNext : {true, false}) {
+            MProfileProgram program;
+            program.handler(hardFault, 0x600, [&] {
+                program.mov(0, 3);
+                program.exit(0);
+            });
+            program.handler(supervisorCall, 0x700, [&] {
+                program.read(0, configuration);
+                program.code({0x0900, 0x2101, 0x4008}); // lsrs r0, r0, #4; movs r1, #1; ands r0, r1
+                program.exit(0);
+            });
+            program.read(2, configuration);
+            program.code({0x3210}); // adds r2, #16: a division by 0 faults
+            program.mov(4, configuration);
+            program.mov(0, 1);
+            program.msr(control, 0);
+            if (!isNext)
+                program.code({0xBF00}); // nop
+            program.code({0x6022}); // str r2, [r4]
+            program.svc();
+            EXPECT_EQ(program.run(model), isNext ? "1" : "3") << model;
+        }
+}
+
 TEST(MProfileRules, AHandlerCanReturnToOneThatHasEndedItself)
 {
     for (const char *const model : mainlines) {

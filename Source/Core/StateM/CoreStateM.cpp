@@ -460,8 +460,11 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
         const bool wasPrivileged = isPrivileged();
         if (changeSpecialRegister(number, state, value) == StackOverflows)
             return StackOverflows;
-        if (wasPrivileged && !isPrivileged())
+        if (wasPrivileged && !isPrivileged()) {
             privilegesEnd = instructionCount + 2;
+            if (settings.tellsRefusedStoresLate && !softwareStepActive)
+                beginRetry(); // which couldn't be then
+        }
     }
     const std::uint32_t written = number == BasepriMax ? +Basepri : number;
     registerTrace->specialWritten(written | (state == msecurity::NonSecure ? +OfNonSecure : 0), value, readBankedRegister(written, state), answer);

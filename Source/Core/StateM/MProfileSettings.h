@@ -29,6 +29,7 @@ struct MProfileSettings {
     bool hidesUpwards = false;          // R4 to R11 are saved from R4 on
     bool allowsStackInPrivateBus = false;
     bool stacksPrecisely = true;        // The bus answers each write to the stack at once.
+    bool tellsRefusedStoresLate = false; // when their instructions are over
     // Of a fault of memory and a later one while registers are saved, the more urgent counts, or always the later one. The other
     // one is forgotten, or becomes pending.
     bool dropsStackingFault = false, keepsStackingFault = false;

@@ -134,6 +134,7 @@ MProfileDescription ovrat(const kq::ParameterMap &parameters)
     MProfileFeatures &features = core.features;
     core.ports.insert(core.ports.end(), {floatingPointSwitch, floatingPointFlags, protectionSwitch, vectorTableInput, waitAndObservation, debugPort, cacheValidation});
     core.busErrors = core.withRefusedWrites(BusErrors::Late);
+    core.settings.tellsRefusedStoresLate = true;
     core.settings.hasAuxiliaryFaults = core.settings.stacksPrecisely = false;
     addCalculations(features, parameters.getBool("dovo-present") ? 5 : 0);
     features.hasDoublePrecision = features.floatingPointVersion && parameters.getBool("DP_FLOAT");
