@@ -34,13 +34,11 @@ constexpr ParameterOverride newest[] = {
     offered("has_coherent_icache", 1),
     fixed("has_qarma3_pac", 1),
 };
-// Vindar takes all memory that cores share for outer shareable: caches find each other's lines when the others do so, too.
-constexpr ParameterOverride withVindar[] = {newest[0], newest[1], newest[2], newest[3], newest[4], newest[5], fixed("ish_is_osh", 1)};
 constexpr ParameterOverride large[] = {
     offered("user_defined_rom_table_debug_power_config", debugPowerDomainsOfLargeClusters),
     offered("debug_components_dap_address", debugBusAddresses),
     offered("amu_mmap_address", activityMonitorAddresses),
-    newest[0], newest[1], newest[2], newest[3], newest[4], newest[5], withVindar[6],
+    newest[0], newest[1], newest[2], newest[3], newest[4], newest[5],
 };
 
 constexpr MixedCluster::Facts clusters[] = {
@@ -61,7 +59,7 @@ constexpr MixedCluster::Facts clusters[] = {
     {"QORPravoJarlox4JX_PravoJentikx4JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 4}}, newest},
     {"QORPravoJarlox4JX_PravoJentikx3JX_PravoKaldox1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 3}, {"QOR_Pravo-Kaldo", 1}}, newest},
     {"QORPravoJarlox4JX_PravoJentikx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Pravo-Jentik", 3}, {"QOR_Torvik", 1}}, newest},
-    {"QORPravoJarlox4JX_Vindarx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 3}, {"QOR_Torvik", 1}}, withVindar},
+    {"QORPravoJarlox4JX_Vindarx3JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 3}, {"QOR_Torvik", 1}}, newest},
     {"QORPravoJarlox4JX_Vindarx4JX_Torvikx1JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 1}}, large},
     {"QORPravoJarlox4JX_Vindarx4JX_Torvikx2JX", {{"QOR_Pravo-Jarlo", 4}, {"QOR_Vindar", 4}, {"QOR_Torvik", 2}}, large},
 };
