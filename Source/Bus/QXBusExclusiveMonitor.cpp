@@ -8,6 +8,7 @@
 #include <bit>
 #include <cstring>
 #include <string>
+#include <utility>
 
 namespace qx {
 
@@ -120,10 +121,21 @@ QXBusExclusiveMonitor::QXBusExclusiveMonitor(const std::string &instanceName, kq
     control.reset.addBehaviour<[](QXBusExclusiveMonitor *monitor, int) { monitor->reset(); }>(this);
 }
 
+void QXBusExclusiveMonitor::watchOthers()
+{
+    watcher = std::make_unique<ChannelBusMaster>(masterPort, false);
+    watcher->setObserver(this);
+}
+
+void QXBusExclusiveMonitor::wayChanged()
+{
+    reset();
+    masterPort.busMapChanged(0, ~std::uint64_t{0});
+}
+
 // Reads that aren't exclusive change nothing, and needn't be seen.
 std::uint32_t QXBusExclusiveMonitor::route(RemapRequest &request)
 {
-    constexpr std::uint32_t allButWriteBack = 1, uncachedOnly = 2;
     constexpr std::uint32_t hints = MemoryAttributes::ReadAllocate | MemoryAttributes::WriteAllocate;
     request.noPageTranslation = true;
     std::uint32_t &word = request.attributes.attributes;
@@ -151,7 +163,7 @@ Tx_Result QXBusExclusiveMonitor::interceptRead(std::uint64_t address, Transactio
         for (Reservation &reservation : reservations)
             if (covers(reservation, access, matchesWidth) && (reservation.masterId != access.masterId || endsOnOwnAtomic))
                 end(reservation, Reason::FarAtomic);
-        const Tx_Result result = next.forward(address, record);
+        const Tx_Result result = passOn(address, record, next);
         access.trace(accessTrace, LoadExclusive, record, result);
         return result;
     }
@@ -159,6 +171,7 @@ Tx_Result QXBusExclusiveMonitor::interceptRead(std::uint64_t address, Transactio
         return Tx_Result::NoTransfer;
     const Access access(address, granuleSize(), record.log2Size, next.getAttributes());
     reserve(reservationFor(access.masterId), access);
+    watch(address, next.getAttributes());
     const Tx_Result result = next.forward(address, record);
     access.trace(accessTrace, LoadExclusive, record, result);
     return result;
@@ -181,7 +194,7 @@ Tx_Result QXBusExclusiveMonitor::interceptWrite(std::uint64_t address, Transacti
         if (record.count && isHit && (!matchesWidthOfStores || reservation.log2Width == access.log2Width) && (!isOwn || endsOnOwnStore))
             end(reservation, isOwn ? Reason::StoreOfSame : Reason::StoreOfOther);
     }
-    const Tx_Result result = next.forward(address, record, !isInReservedPage);
+    const Tx_Result result = passOn(address, record, next, !isInReservedPage);
     if (isInReservedPage && record.count)
         access.trace(accessTrace, Store, record, result);
     return result;
@@ -203,7 +216,7 @@ Tx_Result QXBusExclusiveMonitor::storeExclusively(const Access &access, Transact
         for (Reservation &reservation : reservations)
             if (covers(reservation, access, matchesWidth))
                 end(reservation, Reason::OtherStoreSucceeded);
-        result = next.forward(access.address, record);
+        result = passOn(access.address, record, next);
     } else if (record.beatResponses) {
         std::memset(record.beatResponses, static_cast<int>(result), record.count);
     }
@@ -211,7 +224,42 @@ Tx_Result QXBusExclusiveMonitor::storeExclusively(const Access &access, Transact
     return result;
 }
 
+Tx_Result QXBusExclusiveMonitor::passOn(std::uint64_t address, TransactionRecord &record, Continuation &next, bool keepDMI)
+{
+    isPassing = true;
+    const Tx_Result result = next.forward(address, record, keepDMI);
+    isPassing = false;
+    if (std::exchange(isWatchLost, false))
+        watch(address, next.getAttributes());
+    return result;
+}
+
 // --- Reservations
+
+// Of the page. Device memory may take a read amiss, and isn't watched.
+void QXBusExclusiveMonitor::watch(std::uint64_t address, const MemoryAttributes &by)
+{
+    if (!watcher || (by.attributes & MemoryAttributes::OuterMask) <= MemoryAttributes::OuterDevice)
+        return;
+    std::uint8_t byte = 0;
+    TransactionRecord record;
+    record.data = &byte;
+    record.log2Size = 0;
+    record.allowDMI = record.revokeReadOnWrite = record.onlyWatches = true;
+    watcher->channels<AccessRead>().acquire(address, record, by);
+}
+
+void QXBusExclusiveMonitor::invalidate(const AddressRange &range)
+{
+    for (Reservation &reservation : reservations) {
+        if (!reservation.isHeld || range.intersect(AddressRange::sized(reservation.address, granuleSize())).empty())
+            continue;
+        if (isPassing)
+            isWatchLost = true;
+        else
+            end(reservation, Reason::StoreOfOther);
+    }
+}
 
 bool QXBusExclusiveMonitor::covers(const Reservation &reservation, const Access &access, bool checksWidth) const
 {

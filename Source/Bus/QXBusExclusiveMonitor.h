@@ -6,6 +6,7 @@
 #include "Framework/SerializationInterface.h"
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 namespace qx {
@@ -15,9 +16,16 @@ namespace qx {
 // ends it. "excl_cleared" pulses then.
 //
 // Cores of this library also keep reservations of their own: both must agree to a store.
-class QXBusExclusiveMonitor : public kq::Component, public cp::Serializable, private RemapTransactionIntermediary {
+class QXBusExclusiveMonitor : public kq::Component, public cp::Serializable, private RemapTransactionIntermediary, private BusMasterObserver {
 public:
     QXBusExclusiveMonitor(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters);
+
+    // For one that only some masters pass: stores of others in a reserved page count, too, where memory tells of them.
+    void watchOthers();
+    // There are caches behind it from now on, which see to accesses to cached memory.
+    void leaveCachedMemory() { accessLevel = uncachedOnly; }
+    // Accesses go elsewhere from now on.
+    void wayChanged();
 
     struct Reservation {
         bool isHeld = false;
@@ -45,17 +53,26 @@ private:
     bool covers(const Reservation &reservation, const Access &access, bool checksWidth) const;
     void reserve(Reservation &reservation, const Access &access);
     Reservation &reservationFor(std::uint32_t masterId);
+    // What passes here ends reservations only as it says.
+    Tx_Result passOn(std::uint64_t address, TransactionRecord &record, Continuation &next, bool keepDMI = false);
+    void watch(std::uint64_t address, const MemoryAttributes &by);
+    void invalidate(const AddressRange &range) override;
+    void routeChanged(bool, bool, bool) override {}
     void end(Reservation &reservation, Reason reason);
     void traceReservation(const Reservation &reservation, Reason reason);
     void reset();
 
     const bool isEnabled, matchesWidth, matchesSpace, matchesWidthOfStores, endsOnMismatch, endsOnOwnStore, endsOnOwnAtomic;
-    const std::uint32_t shareabilityLimit, accessLevel;
+    const std::uint32_t shareabilityLimit;
+    enum : std::uint32_t { all, allButWriteBack, uncachedOnly };
+    std::uint32_t accessLevel; // of what it monitors
     const std::uint32_t log2Granule;
     std::vector<Reservation> reservations;
     std::uint32_t nextVictim = 0;
 
     Bus slavePort, masterPort;
+    std::unique_ptr<ChannelBusMaster> watcher; // null when everybody passes
+    bool isPassing = false, isWatchLost = false;
     QXBusMapperControl mapping;
     kq::Signal cleared;
     kq::ComponentTrace traces;

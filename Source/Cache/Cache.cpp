@@ -40,6 +40,7 @@ Cache::Cache(const std::string &instanceName, kq::SimulationContext *context, Tu
     , policy(configuration.policy)
     , latencies(configuration.latencies)
     , turn(turn)
+    , ofDevices(configuration.rulesOfDevices)
     , registry("QXCache", quorinVersion)
     , traces([this](bool isWatched) {
         watchers += isWatched ? 1 : -1;
@@ -88,6 +89,7 @@ void Cache::reset(bool keepsLines)
         dropAll(everySpace, "Reset received whilst dirty lines exist in the cache.");
     lines.lockWays(0);
     lines.selector = 0;
+    ofDevices.forget();
 }
 
 void Cache::holdInReset(bool isHeld, bool keepsLines)
@@ -124,8 +126,10 @@ void Cache::leaveOut(std::uint32_t port, bool isLeftOut)
 
 void Cache::serialize(cp::SerializationInterface &serializer)
 {
-    if (!serializer.is_saving())
+    if (!serializer.is_saving()) {
         dropAll(everySpace, "Checkpoint restored whilst dirty lines exist in the cache.");
+        ofDevices.forget(); // their stores may always fail
+    }
     serializer.field("is_in_reset", &isInReset);
     serializer.field("ports_left_out", &portsLeftOut);
     serializer.field("victims", &lines.selector);
@@ -255,6 +259,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         if (whole.isShareable())
             whole.kind = Kind::PseudoWriteOnce;
         const Turn::Holder holder(record.coherence & ACE::FromCache ? nullptr : &turn);
+        endReservations(whole, true);
         const Result result = change(whole, *record.atomic);
         record.elapsedTicks += whole.ticks;
         return result;
@@ -267,7 +272,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         return result;
     }
 
-    const Kind kind = kindOf(record.requestKind, attributes, policy.isNormal(attributes), isRead);
+    Kind kind = kindOf(record.requestKind, attributes, policy.isNormal(attributes), isRead);
     const bool isDebug = kind == Kind::DebugRead || kind == Kind::DebugWrite, isFromCache = record.coherence & ACE::FromCache;
     const bool isPreload = record.coherence & ACE::Preload, isForWrite = record.coherence & ACE::WasUnique;
     // Caches above have the turn already when they ask. Debuggers look at what there is.
@@ -278,12 +283,17 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     const bool isExclusive = attributes.attributes & Attributes::Exclusive && length;
     attributes.attributes &= ~Attributes::Exclusive; // what is read and written for it is plain
     const bool isInTwoLines = down.address / lineLength != (down.address + length - 1) / lineLength; // which no reservation covers
-    if (isExclusive && (isInTwoLines || (configuration.portsOfDevices >> port & 1 && !monitorDevice(port, down.address, length, attributes, isRead)))) {
+    const bool isMonitored = isExclusive && configuration.portsOfDevices >> port & 1;
+    const DeviceReservations::Master master{port, attributes.masterId};
+    const SpaceAddress reserved = SpaceAddress(down.address, attributes).alignedTo(lineLength);
+    if (isExclusive && (isInTwoLines || (isMonitored && !isRead && !ofDevices.use(master, reserved)))) {
         if (record.beatResponses)
             std::memset(record.beatResponses, static_cast<int>(Result::ExclusiveAbort), record.count);
         record.index = record.count;
         return Result::ExclusiveAbort;
     }
+    if (isMonitored && kind == Kind::ReadOnce)
+        kind = Kind::ReadShared; // caches above then ask before they change the line
     Result result = Result::Ok;
     std::uint64_t done = 0;
     std::array<Guess, 16> guesses;
@@ -314,6 +324,8 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         done += part.size;
     } while (done < length);
     record.index = record.count;
+    if (isMonitored && isRead && result == Result::Ok)
+        ofDevices.reserve(master, reserved);
     if constexpr (isRead)
         if (refills) {
             supplier->report(Work::Access, attributes, refills);
@@ -329,23 +341,24 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     return result;
 }
 
-bool Cache::monitorDevice(std::uint32_t port, std::uint64_t address, std::uint64_t length, const Attributes &attributes, bool isRead)
+void Cache::endReservations(const Request &request, bool isAtomic)
 {
-    DeviceReservations::Contents found{};
-    if (length > found.size())
-        return false;
-    Request request{port, kindOf(Kind::Default, attributes, policy.isNormal(attributes), true), attributes, {address, attributes}, found.data(), static_cast<std::uint32_t>(length)};
-    perform<qx::AccessRead>(request);
-    if (!isRead)
-        return ofDevices.use(attributes.masterId, request.address, found);
-    ofDevices.reserve(attributes.masterId, request.address, found);
-    return true;
+    ofDevices.change({request.port, request.attributes.masterId}, request.address.alignedTo(configuration.geometry.lineLength), isAtomic);
+}
+
+// For these, or to get the right to.
+static bool changesLine(Kind kind)
+{
+    const bool isWrite = kind >= Kind::WriteNoSnoop && kind <= Kind::WriteLineUnique;
+    return isWrite || kind == Kind::ReadUnique || kind == Kind::CleanUnique || kind == Kind::MakeUnique || kind == Kind::MakeInvalid || kind == Kind::DebugWrite;
 }
 
 // What lies in one line.
 template <class Access>
 qx::Tx_Result Cache::perform(Request &request)
 {
+    if (!ofDevices.isEmpty() && changesLine(request.kind))
+        endReservations(request, false);
     return request.kind >= Kind::CleanShared && request.kind <= Kind::MakeUnique ? maintainLine(request)
            : request.kind == Kind::DebugRead                                     ? readForDebugger(request)
            : request.kind == Kind::DebugWrite                                    ? writeForDebugger(request)

@@ -45,6 +45,7 @@ public:
         AllocationPolicy policy = {};
         std::uint32_t portsWithoutWriteThrough = 0; // a bit for each upstream port to which such memory isn't cacheable
         std::uint64_t portsOfDevices = 0; // the same, to which masters have no monitors of their own for exclusive accesses
+        DeviceReservations::Rules rulesOfDevices = {};
         std::uint32_t linesAhead = 0; // that come with a line of code, in the same page
         Latencies latencies = {};
         bool isModelled = true; // else it keeps no lines until model() is called
@@ -185,8 +186,8 @@ private:
     bool concerns(const qx::MemoryAttributes &attributes) const;
     qx::MemoryAttributes attributesAt(std::uint32_t port, const qx::MemoryAttributes &attributes) const;
     template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
-    // False when an exclusive store has to fail.
-    bool monitorDevice(std::uint32_t port, std::uint64_t address, std::uint64_t length, const qx::MemoryAttributes &attributes, bool isRead);
+    // Masters without a monitor of their own may have reserved what the request changes.
+    void endReservations(const Request &request, bool isAtomic);
     template <class Access> std::optional<Result> lend(Page &page, const typename qx::LineLender<Access>::Request &request);
     template <class Access> Result perform(Request &request);
     Page &pageOf(std::uint32_t port, std::uint64_t address);

@@ -151,6 +151,8 @@ qx::Tx_Result Cache::read(Request &request)
     }
     const Result result = passOn<qx::AccessRead>(request);
     request.response |= answer & ACE::IsShared;
+    if (!ofDevices.isEmpty() && ofDevices.isReserved(request.address.alignedTo(configuration.geometry.lineLength)))
+        request.response |= ACE::IsShared; // who keeps a copy asks before it changes that
     return result;
 }
 

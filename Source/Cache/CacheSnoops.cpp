@@ -73,6 +73,8 @@ void Cache::giveUpLine(ACE::SnoopRequest &question)
 {
     Request request{noPort, question.kind, question.attributes, {question.address, question.attributes}, question.data, question.size};
     const bool keeps = question.kind == Kind::CleanShared;
+    if (!keeps)
+        endReservations(request, false);
     bool isSettled = false;
     if (Line *const line = findFor(question)) {
         const bool passesDirty = line->isDirty && question.kind != Kind::MakeInvalid;

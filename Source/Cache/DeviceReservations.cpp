@@ -4,17 +4,32 @@
 
 namespace cache {
 
-void DeviceReservations::reserve(std::uint32_t masterId, SpaceAddress address, const Contents &found)
+bool DeviceReservations::isReserved(SpaceAddress line) const
 {
-    std::erase_if(reservations, [masterId](const Reservation &own) { return own.masterId == masterId; });
-    reservations.push_back({masterId, address, found});
+    return std::ranges::find(reservations, line, &Reservation::line) != reservations.end();
 }
 
-bool DeviceReservations::use(std::uint32_t masterId, SpaceAddress address, const Contents &found)
+void DeviceReservations::reserve(const Master &master, SpaceAddress line)
 {
-    const bool isHeld = std::ranges::find(reservations, Reservation{masterId, address, found}) != reservations.end();
-    std::erase_if(reservations, [masterId](const Reservation &own) { return own.masterId == masterId; });
-    return isHeld;
+    std::erase_if(reservations, [&](const Reservation &own) { return own.master == master; });
+    reservations.push_back({master, line});
+}
+
+bool DeviceReservations::use(const Master &master, SpaceAddress line)
+{
+    const auto own = std::ranges::find(reservations, master, &Reservation::master);
+    if (own == reservations.end())
+        return false;
+    const bool isIts = own->line == line;
+    if (!(isIts ? rules.isKeptAfterStore : rules.isKeptAfterMismatch))
+        reservations.erase(own);
+    return isIts;
+}
+
+void DeviceReservations::change(const Master &by, SpaceAddress line, bool isAtomic)
+{
+    const bool endsOwn = isAtomic ? rules.endsOnOwnAtomic : rules.endsOnOwnStore;
+    std::erase_if(reservations, [&](const Reservation &each) { return each.line == line && (endsOwn || each.master != by); });
 }
 
 }

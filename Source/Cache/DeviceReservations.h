@@ -2,30 +2,42 @@
 
 #include "Cache/LineStore.h"
 
-#include <array>
 #include <cstdint>
 #include <vector>
 
 namespace cache {
 
-// Of masters without a monitor of their own: since its last exclusive load each has one, which the next exclusive store uses up. The
-// store succeeds where memory still holds what the load found.
+// Of masters without a monitor of their own: each has one line, since its last exclusive load. Its next exclusive store succeeds
+// there, unless another master has stored in the line.
 class DeviceReservations {
 public:
-    static constexpr std::uint32_t largest = 16; // bytes
-    using Contents = std::array<std::uint8_t, largest>;
+    // What ends a reservation beside stores of others
+    struct Rules {
+        bool isKeptAfterStore = false, isKeptAfterMismatch = false; // exclusive ones that succeed, or go elsewhere
+        bool endsOnOwnStore = false, endsOnOwnAtomic = false;
+    };
+    struct Master {
+        std::uint32_t port, id;
+        bool operator==(const Master &) const = default;
+    };
 
-    void reserve(std::uint32_t masterId, SpaceAddress address, const Contents &found);
-    // False when the store must fail.
-    bool use(std::uint32_t masterId, SpaceAddress address, const Contents &found);
+    explicit DeviceReservations(const Rules &rules) : rules(rules) {}
+
+    bool isEmpty() const { return reservations.empty(); }
+    bool isReserved(SpaceAddress line) const;
+    void reserve(const Master &master, SpaceAddress line);
+    // False when the exclusive store must fail.
+    bool use(const Master &master, SpaceAddress line);
+    // The line is to change.
+    void change(const Master &by, SpaceAddress line, bool isAtomic);
+    void forget() { reservations.clear(); }
 
 private:
     struct Reservation {
-        std::uint32_t masterId;
-        SpaceAddress address;
-        Contents contents;
-        bool operator==(const Reservation &) const = default;
+        Master master;
+        SpaceAddress line;
     };
+    const Rules rules;
     std::vector<Reservation> reservations;
 };
 

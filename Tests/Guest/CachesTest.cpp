@@ -403,37 +403,52 @@ TEST(GuestCaches, ReservationsOfDevicesEndWithStoresOfCores)
     const std::uint64_t again = program.here();
     program.load(5, 10);
     program.branchIfZero(5, again);
-    program.addConstant(9, 9, 1);
-    program.mov(10, buffer);
-    program.store(9, 10);
+    program.store(9, 9);
     program.branch(program.here());
-    host::Machine machine("QOR_Sarnv8-A_MP", dataCaches);
-    program.loadInto(machine);
-    machine.run(50'000);
-    qx::TestMaster device(machine.getModel().findPort("virtio_s"));
-    const std::uint32_t plain = Attributes::NonSecure | Attributes::InnerShareable | writeBack << Attributes::outerShift | writeBack;
-    std::uint32_t value = 0;
-    const auto load = [&] {
-        device.attributes.attributes = plain | Attributes::Exclusive;
-        return device.access<qx::AccessRead>(buffer, &value, 2);
+    constexpr std::uint32_t uncached = Attributes::Bufferable | Attributes::Modifiable;
+    const struct {
+        const char *what, *model;
+        host::Settings settings;
+        std::uint32_t type = writeBack;
+        bool endsOnOwnStore = true;
+    } cases[] = {
+        {"caches of cores", "QOR_Sarnv8-A_MP", dataCaches}, {"a level 3, too", "QOR_Pravo-Jarlo", dataCaches}, {"no cache", "QOR_Sarnv8-A_MP", {}},
+        {"no cache of a product", "QOR_Pravo-Hestra", {}, writeBack, false}, {"caches of a product", "QOR_Pravo-Hestra", dataCaches, writeBack, false},
+        {"memory that isn't cached", "QOR_Pravo-Jarlo", {}, uncached},
     };
-    const auto store = [&] {
-        device.attributes.attributes = plain | Attributes::Exclusive;
-        return device.access<qx::AccessWrite>(buffer, &value, 2);
-    };
-    using enum qx::Tx_Result;
-    EXPECT_EQ(store(), ExclusiveAbort) << "without a load";
-    EXPECT_EQ(load(), Ok);
-    EXPECT_EQ(value, buffer);
-    EXPECT_EQ(store(), Ok);
-    EXPECT_EQ(store(), ExclusiveAbort) << "one for each load";
-    EXPECT_EQ(load(), Ok);
-    device.attributes.attributes = plain;
-    device.write32(agreement, 1);
-    machine.run(50'000);
-    EXPECT_EQ(store(), ExclusiveAbort) << "the core was faster";
-    EXPECT_EQ(load(), Ok);
-    EXPECT_EQ(value, buffer + 1);
+    for (const auto &[what, model, settings, type, endsOnOwnStore] : cases) {
+        SCOPED_TRACE(what);
+        host::Machine machine(model, settings);
+        program.loadInto(machine);
+        machine.run(50'000);
+        qx::TestMaster device(machine.getModel().findPort("virtio_s"));
+        const std::uint32_t plain = Attributes::NonSecure | Attributes::InnerShareable | type << Attributes::outerShift | type;
+        std::uint32_t value = 0;
+        const auto load = [&] {
+            device.attributes.attributes = plain | Attributes::Exclusive;
+            return device.access<qx::AccessRead>(buffer, &value, 2);
+        };
+        const auto store = [&] {
+            device.attributes.attributes = plain | Attributes::Exclusive;
+            return device.access<qx::AccessWrite>(buffer, &value, 2);
+        };
+        using enum qx::Tx_Result;
+        EXPECT_EQ(store(), ExclusiveAbort) << "without a load";
+        EXPECT_EQ(load(), Ok);
+        EXPECT_EQ(value, buffer);
+        EXPECT_EQ(store(), Ok);
+        EXPECT_EQ(store(), ExclusiveAbort) << "one for each load";
+        EXPECT_EQ(load(), Ok);
+        device.attributes.attributes = plain;
+        device.write32(agreement, 1);
+        machine.run(50'000);
+        EXPECT_EQ(store(), ExclusiveAbort) << "the core was faster";
+        EXPECT_EQ(load(), Ok);
+        EXPECT_EQ(value, buffer);
+        device.attributes.attributes = plain;
+        device.write32(buffer + 4, 1);
+        EXPECT_EQ(store(), endsOnOwnStore ? ExclusiveAbort : Ok) << "behind a plain store of its own";
+    }
 }
 
 TEST(GuestCaches, SomeProductsTakeOnlyCachedAccessesFromAccelerators)

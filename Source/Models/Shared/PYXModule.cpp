@@ -1,5 +1,6 @@
 #include "Models/Shared/PYXModule.h"
 
+#include "Bus/QXBusExclusiveMonitor.h"
 #include "Cache/Cache.h"
 #include "Cache/Turn.h"
 #include "Framework/PChannel.h"
@@ -15,6 +16,27 @@
 
 namespace dxm {
 
+namespace {
+
+constexpr const char *endsOnOwnStore = "exclusive_monitor_clear_on_store_from_same_master", *endsOnOwnAtomic = "exclusive_monitor_clear_on_atomic_from_same_master",
+                     *endsWithStore = "exclusive_monitor_clear_on_strex_success", *endsOnMismatch = "exclusive_monitor_clear_on_strex_address_mismatch";
+
+bool isOnOrAbsent(const kq::ParameterMap &parameters, const char *name)
+{
+    return !parameters.contains(name) || parameters.isOn(name);
+}
+
+kq::ParameterMap describeMonitor(const kq::ParameterMap &parameters)
+{
+    const auto flag = [](bool isOn) { return isOn ? "1" : "0"; };
+    return {{"enable_component", "1"}, {"number_of_monitors", "48"}, {"log2_granule_size", "6"}, {"shareability_domain", "3"}, {"monitor_access_level", "0"},
+            {"match_secure_state", "1"}, {"match_access_width", "0"}, {"apply_access_width_criteria_to_non_excl_stores", "1"},
+            {"clear_on_strex_address_mismatch", flag(isOnOrAbsent(parameters, endsOnMismatch))}, {"monitor_non_excl_stores", flag(parameters.isOn(endsOnOwnStore))},
+            {endsOnOwnAtomic, flag(isOnOrAbsent(parameters, endsOnOwnAtomic))}};
+}
+
+}
+
 PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *context, cache::Turn &turn, std::uint32_t cores,
                      const kq::ParameterMap &parameters)
     : Component(instanceName, context)
@@ -26,13 +48,21 @@ PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *con
 {
     registerOskiInterface("", &traces);
     control.populateOskiMap.addBehaviour<&PYXModule::populateOskiMap>(this);
+    for (const char *const name : {"acp_monitor", "virtio_monitor"}) {
+        monitors.push_back(new qx::QXBusExclusiveMonitor(colonQualifiedName(name), context, describeMonitor(parameters)));
+        addChild(monitors.back());
+        monitors.back()->watchOthers();
+    }
     if (parameters.contains("l3cache-size")) {
         const CacheDescriptor level3 = describeLevel3(parameters);
         constexpr const char *parameter = "squash_iside_innerWTouterWT_to_non_cacheable";
         const std::uint32_t ofInstructions = parameters.isOn(parameter) ? ((1u << cores) - 1) << cores : 0;
         cache = new cache::Cache(colonQualifiedName("l3_cache"), context, turn,
                                  {.geometry = level3.geometry(), .upstreamPorts = 2 * cores + 2, .portsWithoutWriteThrough = ofInstructions,
-                                  .portsOfDevices = std::uint64_t{3} << 2 * cores, .latencies = level3.latencies, .isModelled = false});
+                                  .portsOfDevices = std::uint64_t{3} << 2 * cores,
+                                  .rulesOfDevices = {.isKeptAfterStore = !isOnOrAbsent(parameters, endsWithStore), .isKeptAfterMismatch = !isOnOrAbsent(parameters, endsOnMismatch),
+                                                     .endsOnOwnStore = parameters.isOn(endsOnOwnStore), .endsOnOwnAtomic = isOnOrAbsent(parameters, endsOnOwnAtomic)},
+                                  .latencies = level3.latencies, .isModelled = false});
         addChild(cache);
         kq::connectPorts(cache->findPort("downstream"), busMaster);
     }
@@ -40,6 +70,8 @@ PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *con
         publishPeerPortIndexed("qxbus_l3_s", corePorts[port], port);
     publishPeerPort("acp_s", corePorts[2 * cores]);
     publishPeerPort("virtio_s", corePorts[2 * cores + 1]);
+    for (std::uint32_t port = 0; port < monitors.size(); ++port)
+        kq::connectPorts(corePorts[2 * cores + port], monitors[port]->findPort("qxbus_s"));
     publishPeerPort("qxbus_m", busMaster);
     for (std::uint32_t port = 0; port < targets.size(); ++port)
         lead(port, busMaster);
@@ -49,22 +81,26 @@ PYXModule::PYXModule(const std::string &instanceName, kq::SimulationContext *con
 
 void PYXModule::lead(std::uint32_t port, kq::Port &target)
 {
+    kq::Port &way = isOfDevices(port) ? monitors[port - 2 * cores]->findPort("qxbus_m") : corePorts[port];
     if (targets[port])
-        corePorts[port].disconnectFrom(*targets[port]);
+        way.disconnectFrom(*targets[port]);
     targets[port] = &target;
-    kq::connectPorts(corePorts[port], target);
+    kq::connectPorts(way, target);
+    if (isOfDevices(port))
+        monitors[port - 2 * cores]->wayChanged();
 }
 
 kq::Port &PYXModule::wayFrom(std::uint32_t port)
 {
-    const bool isOfDevices = port >= 2 * cores;
-    return isOfDevices && !admitsDevices ? nowhere.findPort("qxbus_s") : isCacheModelled ? cache->findPort("upstream", port) : busMaster;
+    return isOfDevices(port) && !admitsDevices ? nowhere.findPort("qxbus_s") : isCacheModelled ? cache->findPort("upstream", port) : busMaster;
 }
 
 void PYXModule::modelCaches()
 {
     cache->model();
     isCacheModelled = true;
+    for (qx::QXBusExclusiveMonitor *const monitor : monitors)
+        monitor->leaveCachedMemory();
     for (std::uint32_t port = 0; port < targets.size(); ++port)
         lead(port, wayFrom(port));
 }
@@ -72,11 +108,8 @@ void PYXModule::modelCaches()
 void PYXModule::admitDevices(bool areAdmitted)
 {
     admitsDevices = areAdmitted;
-    for (std::uint32_t port = 2 * cores; port < targets.size(); ++port) {
+    for (std::uint32_t port = 2 * cores; port < targets.size(); ++port)
         lead(port, wayFrom(port));
-        if (!corePorts[port].busMapChanged.isUnbound())
-            corePorts[port].busMapChanged(0, ~std::uint64_t{0});
-    }
 }
 
 void PYXModule::placeLevel2(cache::Cache &level2, std::uint32_t first, std::uint32_t count)

@@ -16,6 +16,9 @@ class Turn;
 namespace kq {
 class ParameterMap;
 }
+namespace qx {
+class QXBusExclusiveMonitor;
+}
 
 namespace dxm {
 
@@ -42,6 +45,7 @@ public:
     qx::Bus busMaster;
 
 private:
+    bool isOfDevices(std::uint32_t port) const { return port >= 2 * cores; }
     // The port leads there, and no longer elsewhere.
     void lead(std::uint32_t port, kq::Port &target);
     // To memory
@@ -50,6 +54,7 @@ private:
     const std::uint32_t cores;
     std::unique_ptr<qx::Bus[]> corePorts; // "qxbus_l3_s", and those of devices
     std::vector<kq::Port *> targets;      // of these
+    std::vector<qx::QXBusExclusiveMonitor *> monitors; // of devices, which have none; children
     cache::Cache *cache = nullptr;        // a child
     bool isCacheModelled = false, admitsDevices = true;
     qx::QXBusMapper nowhere;              // refuses all
