@@ -1,6 +1,5 @@
 #include "Models/QorRuvelCluster.h"
 
-#include "Bus/FastRAM.h"
 #include "Core/Component/PowerChannel.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Interrupts/CPUInterface.h"
@@ -893,10 +892,7 @@ void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
 // Software sees half of what caches do where one above another works differently.
 void QorRuvelCluster::compareCaches()
 {
-    if (const std::string mistake = cache::Turn::findWrongChoice(); !mistake.empty())
-        message(getHierarchicalName() + ": " + mistake, Fatal);
-    if ((getCoreCaches(0).modelsDataCaches || getCoreCaches(0).modelsInstructionCaches) && qx::FastRAM::get())
-        message("Incompatible Cache Configuration\nCache State modelling & FastRAM detected.\nThese two features are incompatible. The model will now exit.\n\n", Fatal);
+    checkModelledCaches();
     for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
         const CoreCacheConfiguration &caches = getCoreCaches(core);
         const CacheDescriptor &level2 = caches.dataCaches[1], &below = level2.present() ? level2 : caches.dataCaches[2];

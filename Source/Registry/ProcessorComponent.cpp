@@ -1,6 +1,8 @@
 #include "Registry/ProcessorComponent.h"
 
 #include "Bus/Bus.h"
+#include "Bus/FastRAM.h"
+#include "Cache/Turn.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Component/SemiHostConfig.h"
 #include "Framework/ParameterMap.h"
@@ -38,6 +40,14 @@ ProcessorComponent::~ProcessorComponent()
 {
     // They refer to everything else here.
     destroyCores();
+}
+
+void ProcessorComponent::checkModelledCaches()
+{
+    if (const std::string mistake = cache::Turn::findWrongChoice(); !mistake.empty())
+        message(getHierarchicalName() + ": " + mistake, Fatal);
+    if ((getCoreCaches(0).modelsDataCaches || getCoreCaches(0).modelsInstructionCaches) && qx::FastRAM::get())
+        message("Incompatible Cache Configuration\nCache State modelling & FastRAM detected.\nThese two features are incompatible. The model will now exit.\n\n", Fatal);
 }
 
 void ProcessorComponent::destroyCores()

@@ -62,6 +62,8 @@ protected:
     void addCore(const std::string &name, std::unique_ptr<ProcessorCore> core);
     // Reads the reset inputs and the semihosting options of a core, and hands them to it.
     void readCoreConfigSignals(std::uint32_t index, const kq::ParameterMap &coreParameters);
+    // Ends the simulation where others of its settings don't go with modelled caches.
+    void checkModelledCaches();
     // For models whose own parts the cores refer to.
     void destroyCores();
     // "feature", and one "core_clk_in" for each core if they have their own.

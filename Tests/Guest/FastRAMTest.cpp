@@ -85,6 +85,21 @@ TEST(FastRAM, RefusesAFileWithErrors)
     }
 }
 
+TEST(FastRAM, DoesntGoWithModelledCaches)
+{
+    const Configuration configuration("A\nT\nM ALL\n+ 10000000 4000000\n");
+    MProfileProgram program;
+    program.exit(0);
+    for (const char *const isModelled : {"0", "1"}) {
+        testing::internal::CaptureStdout();
+        testing::internal::CaptureStderr();
+        program.run("QOR_Pravo-Ovrat", {{"icache-state_modelled", isModelled}});
+        const std::string errors = testing::internal::GetCapturedStderr();
+        EXPECT_EQ(errors.find("Cache State modelling & FastRAM detected.") != errors.npos, *isModelled == '1') << errors;
+        EXPECT_NE(testing::internal::GetCapturedStdout().find("FastRAM: Runtime GlobalMonitor configuration...\n"), std::string::npos) << "of its monitors";
+    }
+}
+
 TEST(FastRAM, SaysWhatTheFileChanges)
 {
     const Configuration configuration("T\nD\nM no one\n= 0 40000000 4000000\n= 0 40000000 4000000\n- 0 4000000\n- 0 4000000\n");

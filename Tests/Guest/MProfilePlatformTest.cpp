@@ -83,6 +83,16 @@ TEST(MProfilePlatform, SharesCoupledMemories)
     EXPECT_EQ(master.read32(dataMemory + 4), 0x77u);
 }
 
+TEST(MProfilePlatform, RefusesThoseWhoLookForCoupledMemoriesThatArentThere)
+{
+    for (const char *const model : {"QOR_Pravo-Pelko", "QOR_Pravo-Pindro"}) {
+        host::Machine machine(model, {});
+        qx::TestMaster master(machine.getModel().findPort("ahbs"));
+        std::uint32_t word = 0;
+        EXPECT_EQ(master.access<qx::AccessRead>(0, &word, 2), qx::Tx_Result::SlaveError) << model;
+    }
+}
+
 TEST(MProfilePlatform, HasAPortForPeripherals)
 {
     qx::CommonRAM device{"device", nullptr, 0x1000};

@@ -249,6 +249,7 @@ void QorSarnv7M::placeCaches()
         auto &[masters, way, isTaken] = cachePlaces[isData];
         if (!cache || std::exchange(isTaken, true))
             continue;
+        hasNewCaches = true;
         for (kq::Port *const master : masters) {
             master->disconnectFrom(*way);
             kq::connectPorts(*master, cache->findPort("upstream", 0));
@@ -316,10 +317,16 @@ void QorSarnv7M::connectPrivateBus(const MProfileDescription &description)
     debugDevice.debugRead.addBehaviour<&QorSarnv7M::debugRead>(this);
     debugDevice.debugWrite.addBehaviour<&QorSarnv7M::debugWrite>(this);
     kq::connectPorts(mapper.findPort("qxbus_m", ToPeripherals), ports.peripherals);
+    kq::connectPorts(ports.coupledMemories, coupledMapper.findPort("qxbus_s"));
+    kq::connectPorts(coupledMapper.findPort("control"), coupledControl);
+    coupledControl.remap.addBehaviour<&QorSarnv7M::routeToCoupledMemories>(this);
     switches[0] = qx::FastRAMSwitch::connect(memory->getBusPort(false)->getName(), fetchMapper.findPort("qxbus_m"), busMaster);
     kq::connectPorts(fetchMapper.findPort("control"), fetchControl);
     fetchControl.remap.addBehaviour<&QorSarnv7M::routeFetch>(this);
     switches[1] = qx::FastRAMSwitch::connect(memory->getBusPort(true)->getName(), mapper.findPort("qxbus_m", ToBus), busMaster);
+    const std::shared_ptr<qx::FastRAM> shared = description.features.cacheLevels ? qx::FastRAM::get() : nullptr;
+    if (shared)
+        shared->mergeMonitor({.monitors = 48, .log2Granule = getCoreCaches(0).dataCaches[0].lineLengthCode + 2});
     kq::connectPorts(mapper.findPort("qxbus_m", ToControlSpace), slave.findPort("qxbus_s"));
     kq::connectPorts(mapper.findPort("control"), mapperControl);
     kq::connectPorts(slave.findPort("device"), device);
@@ -344,12 +351,9 @@ void QorSarnv7M::addCoupledMemories(const MProfileDescription &description)
         coupledViews.push_back(std::make_unique<CoupledMemoryView>(*this, index ? "dtcm" : "itcm", memories, index));
         kq::connectPorts(coupledMapper.findPort("qxbus_m", index), memories.memoryPort(index));
     }
-    kq::connectPorts(ports.coupledMemories, coupledMapper.findPort("qxbus_s"));
-    kq::connectPorts(coupledMapper.findPort("control"), coupledControl);
-    coupledControl.remap.addBehaviour<&QorSarnv7M::routeToCoupledMemories>(this);
 }
 
-// Other masters find them at the addresses where the core does, whether it uses them or not.
+// Other masters find them at the addresses where the core does, whether it uses them or not, and nothing where there are none.
 std::uint32_t QorSarnv7M::routeToCoupledMemories(qx::RemapRequest &request)
 {
     const auto &memories = getCoreCaches(0).memories;
@@ -368,6 +372,7 @@ std::uint32_t QorSarnv7M::routeToCoupledMemories(qx::RemapRequest &request)
 
 std::uint32_t QorSarnv7M::route(qx::RemapRequest &request)
 {
+    lookAtNewCaches();
     constexpr std::uint64_t behindPrivateBus = 0xE0100000;
     const MemoryPortsM &memoryPorts = *core->memoryPorts;
     if (memoryPorts.ownsPeripheral(request.address) || (memoryPorts.configuration.peripheralBytes && request.address >= behindPrivateBus)) {
@@ -390,6 +395,7 @@ std::uint32_t QorSarnv7M::route(qx::RemapRequest &request)
 
 std::uint32_t QorSarnv7M::routeFetch(qx::RemapRequest &request)
 {
+    lookAtNewCaches();
     if (patches[false]->touchesPage(request.address))
         request.intermediary = &*patches[false];
     else

@@ -28,6 +28,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 class CacheView;
@@ -158,6 +159,12 @@ private:
     std::array<CachePlace, 2> cachePlaces;
     std::vector<std::unique_ptr<CacheView>> cacheViews;
     void placeCaches();
+    bool hasNewCaches = false; // since the last access was on its way
+    void lookAtNewCaches()
+    {
+        if (std::exchange(hasNewCaches, false))
+            checkModelledCaches();
+    }
     bool cleansForNonSecure = false; // what Non-secure software invalidates
     std::optional<BitBand> bitBand;
     std::optional<FlashPatch> patches[2]; // of code, and of data
