@@ -1698,8 +1698,19 @@ TEST(Pravo32, KnowsCachesThatAreInvalidatedAsAWhole)
             ADD_FAILURE() << model << ": side " << event.number("SIDE");
         });
         const host::TraceListener maintenance(*registry.FindTraceSource("CACHE_MAINTENANCE_OP"), [&](const host::TraceEvent &) { ++operations; });
+        // Another machine that goes on knows of them, too.
+        const auto directory = std::filesystem::temp_directory_path() / ("quorin-caches-" + std::to_string(::getpid()));
+        while (operations < invalidations.size())
+            ASSERT_EQ(machine.run(1).end, host::Machine::Result::LimitReached) << model;
+        machine.save(directory);
         machine.run(1000);
-        EXPECT_EQ(operations, invalidations.size()) << model;
+        host::Machine other(model, {});
+        const host::TraceListener otherWarnings(*other.getCore().getTraceRegistry().FindTraceSource("ArchMsg.Warning.cache_contents_unknown"), [&](const host::TraceEvent &event) {
+            ADD_FAILURE() << model << ", behind a checkpoint: side " << event.number("SIDE");
+        });
+        other.restore(directory);
+        std::filesystem::remove_all(directory);
+        EXPECT_EQ(other.run(1000).end, host::Machine::Result::Exited);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "Cache/LatencyNames.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
+#include "Framework/SerializationInterface.h"
 #include "Framework/ComponentTrace.h"
 
 #include <algorithm>
@@ -81,6 +82,38 @@ void CacheLevels::reset(bool cold)
         undefinedLines[level].assign(cache.ways * cache.sets, true);
         undefinedLineCount += cache.ways * cache.sets;
     }
+}
+
+// Lines are as many as there are that one after the other are defined, then as many that aren't, and so on.
+void CacheLevels::serialize(cp::SerializationInterface &serializer)
+{
+    constexpr const char *name = "undefined_contents";
+    if (!serializer.is_saving() && !serializer.has(name))
+        return;
+    serializer.start_object(name);
+    serializer.field("instructions", &undefinedInstructions);
+    std::vector<std::uint32_t> runs(1);
+    for (const std::vector<bool> &lines : undefinedLines)
+        for (const bool isUndefined : lines) {
+            if (isUndefined == runs.size() % 2)
+                runs.push_back(0);
+            ++runs.back();
+        }
+    cp::elementsField<std::uint32_t>(serializer, "lines", runs, [&](std::uint32_t &length) { serializer.field(nullptr, &length); });
+    serializer.end_object(name);
+    if (serializer.is_saving())
+        return;
+    std::size_t run = 0;
+    undefinedLineCount = 0;
+    for (std::vector<bool> &lines : undefinedLines)
+        for (std::size_t line = 0; line < lines.size(); ++line) {
+            while (run < runs.size() && runs[run] == 0)
+                ++run;
+            lines[line] = run % 2;
+            undefinedLineCount += lines[line];
+            if (run < runs.size())
+                --runs[run];
+        }
 }
 
 void CacheLevels::setEnabled(bool data, bool instruction, bool nonSecure)

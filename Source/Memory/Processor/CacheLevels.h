@@ -14,6 +14,9 @@ namespace cache {
 class Cache;
 class SpaceAddress;
 }
+namespace cp {
+class SerializationInterface;
+}
 namespace DVM {
 class Message;
 }
@@ -54,6 +57,7 @@ public:
 
     void registerTraceSources(kq::ComponentTrace &registry);
     void reset(bool cold);
+    void serialize(cp::SerializationInterface &serializer);
     // Those whose state is modelled, or null. They belong to others. Levels count from 0.
     void setInstructionCache(cache::Cache *cache) { instructionCache = cache; }
     void setDataCache(std::size_t level, cache::Cache *cache) { dataCaches[level] = cache; }

@@ -329,6 +329,7 @@ void VMSA::serialize(cp::SerializationInterface &serializer)
     if (!serializer.is_saving() && features.isVersion8R)
         chooseTranslation(); // by what has been written
     serializeMaintenance(serializer);
+    cacheLevels.serialize(serializer);
     if (waitingStores && (serializer.is_saving() || serializer.has("waiting_stores"))) {
         serializer.start_object("waiting_stores");
         waitingStores->serialize(serializer);
