@@ -196,7 +196,8 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, std::uint32_t faultCode, C
             cold.jump(HostCondition::NotZero, allowed);
         }
     }
-    dataSide.emitAlignmentFault(cold, abort, faultCode);
+    const bool isAtomic = isA64() && !isOrdered;
+    dataSide.emitAlignmentFault(cold, abort, faultCode | (isAtomic ? 8 : 0));
     code.bind(allowed);
 }
 

@@ -37,6 +37,39 @@ TEST(GuestAtomics, AreOneTransactionWhereMemoryMakesThem)
     EXPECT_EQ(writes, 1);
 }
 
+// A fault of an atomic access is that of a write where a mere read would have gone well.
+TEST(GuestAtomics, TellWhetherTheirReadOrTheirWriteIsRefused)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t readOnly = 2 << 6, device = 1 << 2, strict = 2, place = 0x200000;
+    constexpr int alignment = 0x21, permission = 0xE, translation = 6, isWrite = 0x40;
+    const struct {
+        const char *what;
+        std::uint64_t entry, offset, control;
+        int syndrome;
+    } cases[] = {
+        {"unaligned", P::memory, 13, 0, alignment | isWrite},
+        {"unaligned, where nothing may be", P::memory, 13, strict, alignment},
+        {"unaligned, of a device", P::memory | device, 13, 0, alignment},
+        {"unaligned, without a cache", P::memory | 2 * device, 1, 0, alignment | isWrite},
+        {"read-only", P::memory | readOnly, 0, 0, permission | isWrite},
+        {"nothing there", 0, 0, 0, translation},
+    };
+    for (const char *const model : {"QOR_Pravo-Hestra", "QOR_Vindar"}) // which takes unaligned ones within 16 bytes of cached memory
+        for (const auto &[what, entry, offset, control, syndrome] : cases) {
+            P program;
+            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 7);
+            program.data(P::level2, entry ? entry | place : 0);
+            program.set(mairEL1, 0x4400FF);
+            program.set(sctlrEL1, 0x30D00801 | 1 << 2 | 1 << 12 | control);
+            program.isb();
+            program.mov(9, P::gigabyte + offset);
+            program.word(0xF8260125); // ldadd x6, x5, [x9]
+            program.exit(31);
+            EXPECT_EQ(outcomeOf(program, {}, model), std::to_string(syndrome)) << model << ": " << what;
+        }
+}
+
 TEST(GuestAtomics, FailOutsideTheCachesWhereThePlatformTakesNone)
 {
     for (const bool isTaken : {false, true}) {

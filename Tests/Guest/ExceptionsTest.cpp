@@ -391,7 +391,7 @@ TEST(Exceptions, AtomicAccessesFaultLikeStores)
         {"a comparison that fails needs the right to write", cas, TranslatedProgram::gigabyte, 0x4E},
         {"... of a pair too", casp, TranslatedProgram::gigabyte, 0x4E},
         {"within 16 bytes no alignment is needed", ldadd, writable + 4, 0},
-        {"... but across them", ldadd, writable + 12, 0x21},
+        {"... but across them", ldadd, writable + 12, 0x61},
         {"ordered loads are the same", ldar, writable + 7, 0},
         {"... everywhere", ldar, writable + 9, 0x21},
     };

@@ -267,6 +267,36 @@ TEST(GuestMemory, DevicesCantBeZeroedInBlocks)
         }
 }
 
+// What the guest's type of memory forbids is its own fault, whether or not the hypervisor has memory there.
+TEST(GuestMemory, GuestsHearOfDevicesBeforeTheirHypervisor)
+{
+    constexpr SysRegEncoding vtcr{3, 4, 2, 1, 2}, vttbr{3, 4, 2, 1, 0};
+    constexpr std::uint64_t hypervisorTable = 0x14000, readWrite = 3 << 6, device = 1 << 2, place = 2 * TranslatedProgram::gigabyte;
+    constexpr std::uint32_t zeroBlock = 0xD50B7429, load = 0xF9400125; // dc zva, x9; ldr x5, [x9]
+    const struct {
+        const char *what;
+        std::uint32_t instruction, offset;
+    } cases[] = {{"a block of zeros", zeroBlock, 0}, {"an unaligned load", load, 1}};
+    for (const auto &[what, instruction, offset] : cases)
+        for (const bool isThere : {true, false}) {
+            TranslatedProgram program({{vtcr, 25 | 1 << 6 | 3 << 12 | 1u << 31}, {vttbr, hypervisorTable}, {hcrEL2, 1ull << 31 | 1}});
+            program.exitWith(vectorsEL1 + fromSameLevel, esrEL1, 0, 7);
+            const std::uint64_t start = program.here();
+            program.at(vectorsEL2 + fromLowerLevel);
+            program.mov(5, 99);
+            program.exit(5);
+            program.at(start);
+            program.data(TranslatedProgram::level1 + 16, place | TranslatedProgram::memory | device);
+            program.data(hypervisorTable, TranslatedProgram::memory | 0xF << 2 | readWrite);
+            program.data(hypervisorTable + 16, isThere ? place | TranslatedProgram::memory | 0xF << 2 | readWrite : 0);
+            program.mov(9, place + offset);
+            program.word(instruction);
+            program.exit(31);
+            const int write = instruction == zeroBlock ? 1 << 6 : 0;
+            EXPECT_EQ(outcomeOf(program), std::to_string(0x21 | write)) << what << (isThere ? "" : ", without memory");
+        }
+}
+
 TEST(GuestMemory, MaintenanceReachesCoresOfOtherKinds)
 {
     using P = TranslatedProgram;

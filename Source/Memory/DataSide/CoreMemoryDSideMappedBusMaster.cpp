@@ -267,6 +267,15 @@ void CoreMemoryDSideMappedBusMaster::raiseAlignmentFault(std::uint64_t address, 
     memorySystem.recordAccessAlignmentFault(address, isRead, static_cast<std::uint32_t>(kind));
 }
 
+bool CoreMemoryDSideMappedBusMaster::isDevice(std::uint64_t address)
+{
+    using Attributes = qx::MemoryAttributes;
+    qx::MemoryMapping &mapping = *memorySystem.translateData(address, false, false, true, 0, qx::ReadAccess);
+    const bool isDevice = mapping.isValid() && (mapping.getTransactionAttributes(qx::ReadAccess)->attributes & Attributes::OuterMask) <= Attributes::OuterDevice;
+    mapping.release();
+    return isDevice;
+}
+
 void CoreMemoryDSideMappedBusMaster::emitLookup(CodeGen &code, bool isRead, DataAccessKind kind, CGLabel &unknown)
 {
     const bool own = kind != DataAccessKind::Unprivileged || separateUnprivileged;

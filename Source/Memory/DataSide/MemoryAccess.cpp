@@ -61,7 +61,9 @@ bool MemoryAccess::isReversed(std::uint64_t address) const
 
 void MemoryAccess::alignmentFault(std::uint64_t address, std::uint32_t faultCode)
 {
-    dataSide.raiseAlignmentFault(address, static_cast<DataAccessKind>(faultCode & 3), !(faultCode & 4));
+    constexpr std::uint32_t store = 4, atomic = 8; // which is to blame for the write where a mere read could be unaligned
+    const bool isRead = faultCode & atomic ? strictAlignment || dataSide.isDevice(address) : !(faultCode & store);
+    dataSide.raiseAlignmentFault(address, static_cast<DataAccessKind>(faultCode & 3), isRead);
 }
 
 std::uint32_t MemoryAccess::readOne(std::uint64_t address, std::uint32_t log2Size, DataAccessKind kind,

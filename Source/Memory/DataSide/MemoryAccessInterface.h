@@ -105,7 +105,7 @@ public:
     // --- Alignment. The checks fault unless the address is a multiple of the size (of 4 for 8 bytes).
     virtual void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &, CGLabel &abort) = 0;
     virtual void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &, CGLabel &abort) = 0;
-    // Fault codes: the DataAccessKind, plus 4 for a write.
+    // Fault codes: the DataAccessKind, plus 4 for a write, or 8 for an access that reads and writes.
     virtual void emitAlignmentFault(CodeGen &, CGLabel &abort, std::uint32_t faultCode) = 0;
 
     // Never fails.

@@ -42,6 +42,12 @@ bool isOutsideRegions(const FaultInfo &refusal)
     return refusal.status == ABT_TRANS || refusal.status == ABT_BACKGROUND;
 }
 
+// Device memory that mayn't combine accesses, whatever stage 2 makes of it
+bool refusesListsOf(const TLBEntry &entry)
+{
+    return entry.getStage1Attributes().type < MemoryAttributes::DeviceGRE && entry.registers->refusesDeviceLists();
+}
+
 bool hasWatchpoints(const VMSA &memorySystem)
 {
     ArchitecturalDebugBackend *software = memorySystem.getDebugBackend();
@@ -115,10 +121,9 @@ bool VMSAMemoryMapping::unalignedFaults(std::uint64_t address) const
     return ::unalignedFaults(memorySystem, attributes, address, readAttributes.attributes);
 }
 
-// Device memory that mayn't combine accesses, whatever stage 2 makes of it
 bool VMSAMemoryMapping::refusesLists() const
 {
-    return request.isData && entry.getStage1Attributes().type < MemoryAttributes::DeviceGRE && entry.registers->refusesDeviceLists();
+    return request.isData && refusesListsOf(entry);
 }
 
 std::uint32_t VMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::uint32_t kind)
@@ -142,7 +147,7 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
         policy->warnings.note(UnpredictableWarning::UnalignedAtomicToDevice, address);
     const bool isRefused = policy && isAtomic && policy->unalignedAtomicFaults(entry.outputAddress(address));
     if (flags & qx::AccessFlags::unaligned && (isRefused || (!attributes.isWriteBack() && features.unalignedFaults & unalignedKinds))) {
-        memorySystem.reportFault(true, address, entry.alignmentFault(), isWrite);
+        memorySystem.reportFault(true, address, entry.alignmentFault(), isWrite || (isAtomic && attributes.isNormal())); // a read could be unaligned
         return AccessCheck::Stopped;
     }
     const bool isShared = attributes.shareability != MemoryAttributes::NonShareable;
@@ -357,6 +362,7 @@ void VMSAInvalidMemoryMapping::set(std::uint64_t address, const FaultInfo &newFa
     stage1Refusal = stage1->permissionFault({.stage1 = 0}, permissionFor(request, qx::ReadAccess));
     if (const MemoryAttributes seen = stage1->dataAttributes(true); request.isData && !seen.isNormal())
         stage1Device = seen;
+    refusesLists = stage1Device && refusesListsOf(*stage1);
 }
 
 const qx::MemoryAttributes *VMSAInvalidMemoryMapping::getTransactionAttributes(std::uint32_t kind) const
@@ -382,8 +388,15 @@ AccessCheck VMSAInvalidMemoryMapping::checkAccess(std::uint64_t address, std::ui
     const bool isAtomicRead = kind == qx::ReadAccess && flags & qx::AccessFlags::atomic;
     const bool stage1Refuses = !stage1Allows(isAtomicRead ? +qx::ReadModifyWriteAccess : kind);
     const bool isAtomic = kind != qx::ReadAccess && kind != qx::WriteAccess;
-    const bool isMisaligned = stage1Device && flags & qx::AccessFlags::unaligned && !(stage1Refuses && isOutsideRegions(stage1Refusal))
-                              && !memorySystem.prevents(ForcedEvents::DataAlignment) && unalignedFaults(memorySystem, *stage1Device, address, busAttributeWord(*stage1Device, PhysicalSpace::NonSecure, true));
+    // What the guest's type of memory asks of accesses comes before what its hypervisor has there.
+    const auto typeRefuses = [&] {
+        if ((flags & qx::AccessFlags::multiple) == qx::AccessFlags::multiple && refusesLists)
+            return true;
+        return !memorySystem.prevents(ForcedEvents::DataAlignment)
+               && ((flags & qx::AccessFlags::needsNormalMemory && !memorySystem.caches.zeroesDevices)
+                   || (flags & qx::AccessFlags::unaligned && unalignedFaults(memorySystem, *stage1Device, address, busAttributeWord(*stage1Device, PhysicalSpace::NonSecure, true))));
+    };
+    const bool isMisaligned = stage1Device && !(stage1Refuses && isOutsideRegions(stage1Refusal)) && typeRefuses();
     const bool isRead = isAtomicRead ? !stage1Refuses || !stage1Allows(qx::ReadAccess)
                                      : kind == qx::ReadAccess || (isAtomic && !stage1Refuses && fault.s1ptw && memorySystem.features.reports.atomicWalksAreReads);
     memorySystem.reportFault(request.isData, address, isMisaligned ? FaultInfo(ABT_ALIGN, 1, 0) : stage1Refuses ? stage1Refusal : fault, !isRead);

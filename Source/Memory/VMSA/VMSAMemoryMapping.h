@@ -115,5 +115,6 @@ private:
     std::uint8_t stage1Permissions = Permission::All;
     FaultInfo stage1Refusal; // of what these don't allow
     std::optional<MemoryAttributes> stage1Device; // memory of that type
+    bool refusesLists = false; // ... and those of registers
     const qx::MemoryAttributes attributes;
 };
