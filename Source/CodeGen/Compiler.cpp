@@ -564,6 +564,7 @@ void Compiler::storePosition(CodeGen &to, std::uint64_t address)
 void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std::uint32_t opcode, std::uint32_t size,
                                 std::uint32_t itState, BranchTargetValidity validity)
 {
+    known.page.pass(currentOpcode);
     currentPc = dataSide.instruction = address;
     currentSize = size;
     currentOpcode = opcode;

@@ -2,6 +2,7 @@
 
 #include "CodeGen/ComparisonNames.h"
 #include "CodeGen/FloatingPointRoutines.h"
+#include "CodeGen/KeptPage.h"
 #include "CodeGen/LoopTranslator.h"
 #include "CodeGen/VectorRoutines.h"
 #include "Core/State/CoreState.h"
@@ -328,7 +329,8 @@ private:
     void transferStructures(bool isStore, std::uint32_t size, unsigned bytes, Address, Reg postIndex,
                             const std::function<void(std::byte *buffer)> &moveElements, unsigned alignment = 1);
     void formAddress(const Address &);
-    AccessInPlace findAddress(const Address &);
+    AccessInPlace findAddress(const Address &, bool isStore, unsigned bytes);
+    void shareWithNeighbours(AccessInPlace &, const Address &, bool isStore, unsigned bytes);
     void moveBase(const AccessInPlace &, const Address &);
     bool tracesAccesses() const;
     // What the data side must know of the address: those that only move with the stack pointer or the program counter
@@ -579,6 +581,8 @@ private:
     struct {
         std::uint32_t allowedAccess = 0; // to floating point, by the reasons that would deny it
         bool isStackAligned = false;
+        KeptPage page;
+        unsigned callsInCode = 0, callsInCold = 0; // of the host, when that was found
     } known;
     void forget();
     // What will be left of a block of the M profile's vectors at an instruction, as VectorUnit counts, if the code before leads there

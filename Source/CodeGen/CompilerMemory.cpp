@@ -7,7 +7,9 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Translator/TranslationHolder.h"
 
+#include <cstdlib>
 #include <string>
 
 // Loads and stores. The data side writes the access itself: it takes the address in r12 and the value in rcx, or the
@@ -45,6 +47,7 @@ void QUORIN_HOST_CALL noteUnalignedPcLoad(CoreStateTran *core)
 
 void Compiler::formAddress(const Address &address)
 {
+    known.page = {};
     const HostRegister sum = isA64() ? r12 : r12d;
     if (const auto base = pinnedHost(address.base); base && address.before) {
         const bool isIndexed = address.index.id != guest::zero;
@@ -69,17 +72,56 @@ void Compiler::formAddress(const Address &address)
 }
 
 // As formAddress, but leaves the base and a constant offset where they are: in a host register of the base's own, or in r12.
-AccessInPlace Compiler::findAddress(const Address &address)
+AccessInPlace Compiler::findAddress(const Address &address, bool isStore, unsigned bytes)
 {
     if (address.index.id != guest::zero) {
+        const KeptPage page = known.page;
         formAddress(address);
-        return {.base = r12};
+        known.page = page;
+        return {.base = r12, .isPageKept = bool(page)};
     }
-    const std::int32_t distance = address.before ? address.offset : 0;
-    if (const auto base = pinnedHost(address.base))
-        return {.base = *base, .distance = distance};
-    formAddress({.base = address.base});
-    return {.base = r12, .distance = distance};
+    const auto pinned = pinnedHost(address.base);
+    AccessInPlace access{.base = pinned.value_or(r12), .distance = address.before ? address.offset : 0};
+    shareWithNeighbours(access, address, isStore, bytes);
+    if (!pinned && !access.baseInState) {
+        const KeptPage page = known.page;
+        formAddress({.base = address.base});
+        known.page = page;
+    }
+    return access;
+}
+
+void Compiler::shareWithNeighbours(AccessInPlace &access, const Address &address, bool isStore, unsigned bytes)
+{
+    constexpr std::int32_t pageSize = 4096;
+    const bool isStackPointer = guest::isStackPointer(address.base.id);
+    KeptPage &page = known.page;
+    if (!isA64() || singleInstruction || !holder->guestCode || !dataSide.keepsPages(!isStore, accessFlags(address)))
+        return;
+    if (known.callsInCode != code.hostCalls || known.callsInCold != cold.hostCalls)
+        page = {};
+    const KeptPage found{.base = isStackPointer ? 31 : address.base.number(), .distance = access.distance, .isRead = !isStore};
+    const std::int32_t behindFirst = access.distance - page.distance;
+    const auto isNeeded = [&](KeptPage kept) {
+        kept.pass(currentOpcode);
+        return kept.isNeededFrom(*holder, nextPc());
+    };
+    if (page.base == found.base && page.isRead == found.isRead && std::abs(behindFirst) <= pageSize - static_cast<std::int32_t>(bytes)
+        && (!isStackPointer || known.isStackAligned)) {
+        access.page = AccessInPlace::Page::Same;
+        access.behindFirst = behindFirst;
+        if (!pinnedHost(address.base) && !address.writeback)
+            access.baseInState = variable(static_cast<std::uint64_t *>(state.getRegisterAddress(address.base.id)));
+    } else if (!isNeeded(page)) {
+        page = {};
+        if (isNeeded(found)) {
+            access.page = AccessInPlace::Page::First;
+            page = found;
+            known.callsInCode = code.hostCalls;
+            known.callsInCold = cold.hostCalls;
+        }
+    }
+    access.isPageKept = bool(page);
 }
 
 // Behind an access to what findAddress has found.
@@ -309,7 +351,7 @@ bool Compiler::accessInPlace(bool isStore, const Access &access, Reg rt, Address
         return false;
     CGLabel abort;
     const std::uint32_t syndrome = abortSyndrome(access.size, access.to64, false, rt, address.writeback);
-    AccessInPlace operands = findAddress(address);
+    AccessInPlace operands = findAddress(address, isStore, bytes);
     if (isVector && isA64() && bytes >= 4)
         operands.vector = isStore ? copyOf(rt) : std::optional(placeForResult());
     if (isStore && !operands.vector) {
@@ -528,7 +570,7 @@ bool Compiler::transferPairInPlace(bool isStore, std::uint32_t size, Reg first, 
     if (!dataSide.accessesInPlace() || bytes < 4 || tracesAccesses() || guest::isVector(first.id) || guest::isVector(second.id))
         return false;
     CGLabel abort;
-    AccessInPlace operands = findAddress(address);
+    AccessInPlace operands = findAddress(address, isStore, 2 * bytes);
     operands.count = 2;
     operands.buffer = state.transferBuffer;
     if (isStore)
@@ -596,7 +638,7 @@ void Compiler::storeExclusivePair64(std::uint32_t size, Reg status, Reg rt, Reg 
 void Compiler::transferVectorInPlace(bool isStore, Reg reg, const Address &address)
 {
     CGLabel abort;
-    AccessInPlace operands = findAddress(address);
+    AccessInPlace operands = findAddress(address, isStore, 16);
     operands.vector = isStore ? wholeSource(reg, xmm0) : placeForResult();
     operands.buffer = static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id));
     dataSide.emitInPlace(!isStore, 16, operands, code, abort, accessFlags(address));
@@ -614,7 +656,7 @@ bool Compiler::transferVectorPairInPlace(bool isStore, unsigned bytes, Reg first
         || state.traces->isActive(CoreTrace::DovoQRegs))
         return false;
     CGLabel abort;
-    AccessInPlace operands = findAddress(address);
+    AccessInPlace operands = findAddress(address, isStore, 2 * bytes);
     operands.count = 2;
     operands.buffer = state.transferBuffer;
     const std::array<HostVector, 2> values = isStore ? std::array{wholeSource(first, xmm0), wholeSource(second, xmm1)}

@@ -106,7 +106,7 @@ bool Compiler::transferListInPlace(bool isStore, Reg rn, std::uint32_t list, std
     if (!dataSide.accessesInPlace() || !count || tracesAccesses())
         return false;
     CGLabel abort;
-    AccessInPlace operands = findAddress({.base = rn, .offset = lowest});
+    AccessInPlace operands = findAddress({.base = rn, .offset = lowest}, isStore, 4 * count);
     operands.count = count;
     operands.buffer = state.transferBuffer;
     operands.move = [&](CodeGen &to, HostMemory word) {

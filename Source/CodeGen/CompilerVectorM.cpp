@@ -552,7 +552,7 @@ void Compiler::accessVectorBlock(bool isStore, unsigned memoryBytes, unsigned el
     static constexpr VectorInstruction widenings[2][2] = {{pmovzxbw, pmovzxwd}, {pmovsxbw, pmovsxwd}};
     // Which bytes of a vector go to memory: the lowest of halfwords or words, and the lower halves of words
     alignas(16) static constexpr std::uint8_t lowParts[2][2][16] = {{{0, 2, 4, 6, 8, 10, 12, 14}, {0, 4, 8, 12}}, {{}, {0, 1, 4, 5, 8, 9, 12, 13}}};
-    AccessInPlace operands = findAddress(address);
+    AccessInPlace operands = findAddress(address, isStore, 16);
     if (memoryBytes > 1) { // the distance is a multiple
         code.test(operands.base.as(4), memoryBytes - 1);
         code.jump(HostCondition::NotZero, fails);

@@ -145,6 +145,60 @@ TEST(GuestMemory, AccessesGoOnInTheNextPageWhereverItLies)
     }
 }
 
+// Accesses by one register mostly share their page, but none may count on that: at a border, others of the group lie elsewhere, or nowhere.
+TEST(GuestMemory, AccessesSideBySideLieEachInItsOwnPage)
+{
+    using P = TranslatedProgram;
+    constexpr std::uint64_t level3 = 0x12000, memory = 0x400000, page = 0x1000, leaf = 3 | P::accessed | P::innerShareable;
+    constexpr std::uint64_t group = 0x5000, border = P::gigabyte + page, pair = 8;
+    constexpr unsigned places = 24;
+    P program;
+    program.data(P::level2, level3 | P::table);
+    program.data(level3, (memory + 2 * page) | leaf);
+    program.data(level3 + 8, memory | leaf);
+    program.mov(5, 0);
+    program.mov(6, 0x1122334455667788);
+    program.mov(7, 0x99AABBCCDDEEFF00);
+    program.mov(11, 1);
+    for (unsigned round = 0; round < 3; ++round) {
+        program.mov(10, border - 64);
+        program.mov(12, places);
+        const std::uint64_t next = program.here();
+        program.addConstant(9, 10, 0);
+        program.call(group);
+        program.addConstant(10, 10, 4);
+        program.subtract(12, 12, 11);
+        program.word(0xB5000000 | ((next - program.here()) / 4 & 0x7FFFF) << 5 | 12); // cbnz x12
+    }
+    program.mov(9, border + page - 3 * 8); // behind which nothing is
+    program.call(group);
+
+    program.at(group);
+    for (const std::uint32_t word : {
+             0xF9000126u, // str x6, [x9]
+             0xF9000527u, // str x7, [x9, #8]
+             0xA9811927u, // stp x7, x6, [x9, #16]!
+             0xF9400121u, // ldr x1, [x9]
+             0xF9400522u, // ldr x2, [x9, #8]
+             0xF85F0123u, // ldur x3, [x9, #-16]
+             0xF85F8129u, // ldur x9, [x9, #-8]
+             0xCA070021u, 0xCA060042u, 0xCA060063u, 0xCA070129u, // eor: what was loaded, with what it should be
+             0xAA0100A5u, 0xAA0200A5u, 0xAA0300A5u, 0xAA0900A5u}) // orr x5, x5, ...
+        program.word(word);
+    program.ret();
+
+    program.at(vectorsEL1 + fromSameLevel);
+    program.mrs(1, elrEL1);
+    program.mov(2, group);
+    program.subtract(1, 1, 2);
+    program.word(0xAA0100A5); // orr x5, x5, x1
+    program.mov(2, border + page - 3 * 8);
+    program.word(0xCA020129); // eor x9, x9, x2
+    program.word(0xAA0900A5);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program), std::to_string(pair)) << "the pair's own place, and its base as it was";
+}
+
 // With addresses of 52 bits, ranges begin at multiples of 64 KB whatever the size of pages.
 TEST(GuestMemory, MaintenanceOfRangesReachesPages)
 {

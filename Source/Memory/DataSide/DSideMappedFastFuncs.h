@@ -33,6 +33,7 @@ public:
     void emitWriteElements(std::uint32_t size, std::uint32_t count, DataAccessKind kind, CodeGen &code, CGLabel &abort,
                            std::uint32_t attributes) override;
     bool accessesInPlace() const override;
+    bool keepsPages(bool isRead, std::uint32_t attributes) const override;
     void emitInPlace(bool isRead, std::uint32_t size, const AccessInPlace &access, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
     const DirectRun *emitFindHostMemory(bool isRead, CodeGen &code, CGLabel &elsewhere) override;
     void emitRememberHostMemory(bool isRead, const DirectRun &place, CodeGen &code) override;
@@ -84,6 +85,7 @@ private:
                                     std::int32_t distance, CodeGen &code, CGLabel &other);
     HostMemory findRecentPage(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
                               CGLabel &other);
+    HostMemory findSamePage(std::uint32_t total, std::int32_t behindFirst, CodeGen &code, CGLabel &other);
     void rememberHostMemory(const DirectRun *place, std::uint64_t address, bool isRead);
     void rememberTag(const DirectRun *place, std::uint64_t address, bool isRead);
     bool findsBytes(const Shape &shape) const;

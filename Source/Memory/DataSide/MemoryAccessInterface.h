@@ -32,6 +32,12 @@ struct AccessInPlace {
     std::function<void(CodeGen &, HostMemory first)> move{};
     // Memory for several elements, and for 16 bytes, which a store finds there too: not every access can do without.
     std::byte *buffer = nullptr;
+    // Accesses side by side: the first one leaves in r11 where it was in the host, and in r9 where in its page. Those in the same page
+    // need no more than that, and only load a base from the core state if they turn out to be in another one.
+    enum class Page : std::uint8_t { Own, First, Same } page = Page::Own;
+    std::int32_t behindFirst = 0;
+    std::optional<HostMemory> baseInState{};
+    bool isPageKept = false; // some access behind this one counts on r9 and r11
 };
 
 // How translated code reaches data memory. The emit operations write code that performs the access when the translation
@@ -75,6 +81,7 @@ public:
 
     // The usual way of normal accesses, if there is one now.
     virtual bool accessesInPlace() const { return false; }
+    virtual bool keepsPages(bool /*isRead*/, std::uint32_t /*attributes*/) const { return false; } // see AccessInPlace::Page
     virtual void emitInPlace(bool /*isRead*/, std::uint32_t /*size*/, const AccessInPlace &, CodeGen &, CGLabel & /*abort*/,
                              std::uint32_t /*attributes*/) {}
 

@@ -1,0 +1,103 @@
+#include "CodeGen/KeptPage.h"
+
+#include "Translator/Decoder.h"
+#include "Translator/TranslationHolder.h"
+
+#include <optional>
+
+namespace {
+
+struct PlainAccess {
+    std::uint32_t base;
+    bool isRead = false, movesBase = false;
+    std::int32_t distance = 0; // by which it moves the base, or from there to memory
+    std::uint32_t loaded[2]{32, 32};
+    bool isIndexed = false;
+};
+
+// LDR, STR, LDP, STP and their like, unless they do more than to access memory
+std::optional<PlainAccess> findAccess(std::uint32_t word)
+{
+    const bool isVector = testBit(word, 26);
+    const std::uint32_t family = extractBits(word, 29, 27), size = extractBits(word, 31, 30);
+    PlainAccess access{.base = extractBits(word, 9, 5)};
+    if (testBit(word, 25))
+        return {};
+    if (family == 0b101) {
+        access.isRead = testBit(word, 22);
+        if (size == 1 && !isVector && !access.isRead) // STGP
+            return {};
+        access.movesBase = testBit(word, 23) && testBit(word, 24) ? true : extractBits(word, 24, 23) == 1;
+        access.distance = extractSigned(word, 21, 15) * (isVector ? 4 << size : size == 2 ? 8 : 4);
+        access.loaded[1] = extractBits(word, 14, 10);
+    } else if (family == 0b111) {
+        const std::uint32_t operation = extractBits(word, 23, 22), mode = extractBits(word, 11, 10);
+        access.isRead = isVector ? testBit(word, 22) : operation != 0;
+        if (testBit(word, 24)) {
+            const unsigned scale = isVector && operation >= 2 ? 4 : size;
+            access.distance = static_cast<std::int32_t>(extractBits(word, 21, 10) << scale);
+        } else if (testBit(word, 21)) {
+            if (mode != 2)
+                return {};
+            access.isIndexed = true;
+        } else {
+            if (mode == 2) // unprivileged
+                return {};
+            access.movesBase = mode & 1;
+            access.distance = extractSigned(word, 20, 12);
+        }
+    } else {
+        return {};
+    }
+    if (access.isRead && !isVector)
+        access.loaded[0] = extractBits(word, 4, 0);
+    else
+        access.loaded[1] = 32;
+    return access;
+}
+
+}
+
+void KeptPage::pass(std::uint32_t word)
+{
+    if (!*this)
+        return;
+    constexpr std::uint32_t zeroRegister = 31;
+    if (const auto access = findAccess(word)) {
+        const auto isLoaded = [&](std::uint32_t number) { return number == base && number != zeroRegister; };
+        if (isLoaded(access->loaded[0]) || isLoaded(access->loaded[1]))
+            base = none;
+        else if (access->movesBase && access->base == base)
+            distance -= access->distance;
+        return;
+    }
+    const std::uint32_t constants = extractBits(word, 28, 23); // the kind of a calculation with them
+    constexpr std::uint32_t sum = 0b100010, sumWithTag = 0b100011, logical = 0b100100, bitfield = 0b100110;
+    const bool setsFlags = testBit(word, 29), isExtendedSum = extractBits(word, 28, 24) == 0b01011 && testBit(word, 21);
+    const bool isInsertion = constants == bitfield && extractBits(word, 30, 29) == 1, hasOneOrTwoSources = extractBits(word, 28, 21) == 0b11010110;
+    const bool mayMoveStack = constants == logical ? extractBits(word, 30, 29) != 3 : !setsFlags && (constants == sum || isExtendedSum);
+    const bool isWritten = extractBits(word, 4, 0) == base && (base != zeroRegister || mayMoveStack);
+    if (constants == sum && isWritten && extractBits(word, 9, 5) == base) {
+        const auto moved = static_cast<std::int32_t>(extractBits(word, 21, 10) << (testBit(word, 22) ? 12 : 0));
+        distance -= testBit(word, 30) ? -moved : moved;
+    } else if ((constants >> 3 == 0b100 && constants != sumWithTag && !isInsertion) || (extractBits(word, 27, 25) == 0b101 && !hasOneOrTwoSources)) {
+        if (isWritten)
+            base = none;
+    } else if (extractBits(word, 31, 24) != 0x54 && extractBits(word, 30, 26) != 0b01101) { // a branch with a condition isn't taken here
+        base = none;
+    }
+}
+
+bool KeptPage::isNeededFrom(TranslationHolder &holder, std::uint64_t address) const
+{
+    constexpr unsigned soon = 12;
+    KeptPage later = *this;
+    for (unsigned i = 0; later && i < soon && holder.contains(address) && !holder.isBranchTarget(address); ++i, address += 4) {
+        // Read as if it were translated, so that a change is noticed.
+        const std::uint32_t word = holder.guestCode->fetchWord(address);
+        if (const auto access = findAccess(word); access && access->base == later.base && access->isRead == isRead && !access->isIndexed)
+            return true;
+        later.pass(word);
+    }
+    return false;
+}

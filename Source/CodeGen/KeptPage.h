@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+
+class TranslationHolder;
+
+// Most accesses come in groups: several members of an object, several places on the stack, by one register and a few bytes more. The first
+// one of such a group finds the page of memory, and code keeps where it lies; those behind it only look whether they are in the same page.
+struct KeptPage {
+    static constexpr std::uint32_t none = 32;
+    std::uint32_t base = none;  // the number of the register in A64; 31: the stack pointer
+    std::int32_t distance = 0;  // from what that holds now to where the first access was
+    bool isRead = false;
+
+    explicit operator bool() const { return base != none; }
+    // An instruction is executed: the register may move, or the page be lost.
+    void pass(std::uint32_t word);
+    // Whether code that comes to the address, and goes straight on, uses the page soon.
+    bool isNeededFrom(TranslationHolder &, std::uint64_t address) const;
+};
