@@ -6,6 +6,7 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Memory/MemoryInterface.h"
+#include "Translator/BranchTargets.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
 
@@ -441,6 +442,34 @@ void Compiler::branchTo(std::uint64_t target)
     code.jump(pendingBranches.back().label);
 }
 
+bool Compiler::isPlainJump(std::uint64_t target) const
+{
+    return isA64() && !singleInstruction && target > currentPc && holder->contains(target);
+}
+
+CGLabel &Compiler::labelOf(std::uint64_t target)
+{
+    CGLabel &label = pendingBranches.emplace_back(PendingBranch{target, {}}).label;
+    if (const std::uint8_t *const entry = holder->entryFor(target))
+        label.bind(entry);
+    return label;
+}
+
+void Compiler::beginAside(HostCondition condition)
+{
+    CGLabel aside;
+    const std::int32_t debt = code.debt();
+    code.jumpOwing(condition, aside);
+    cold.bind(aside);
+    cold.owe(debt);
+    code.changePlaces(cold);
+}
+
+void Compiler::endAside()
+{
+    code.changePlaces(cold);
+}
+
 // Counts, until it is known whether the loop gets a translation of its own; see checkInterrupted for the rest.
 void Compiler::branchBack(std::uint64_t target, const std::uint8_t *entry)
 {
@@ -697,8 +726,13 @@ void Compiler::placeLabel(CGLabel &label)
         forget();
     hostFlagsEnd = nullptr;
     if (&label == skippedBranchEnd) {
-        code.owe(debtOfSkippedBranch);
-        code.bindOwing(label);
+        if (branchPlace == BranchPlace::Aside) {
+            endAside();
+        } else {
+            code.owe(debtOfSkippedBranch);
+            code.bindOwing(label);
+        }
+        branchPlace = BranchPlace::Here;
         skippedBranchEnd = nullptr;
         storeComparison(comparison.skipped);
         comparison = {};
@@ -724,6 +758,11 @@ void QUORIN_HOST_CALL reportCondition(CoreStateTran *core, CoreTrace outcome, st
     core->traces->fire(outcome, condition, core->pc, core->coreNumber);
 }
 
+}
+
+bool Compiler::tracesBranches() const
+{
+    return state.mayRecordBranches || state.events.asked || state.traces->isAnyActive(CoreTrace::BraDir, CoreTrace::Waypoint);
 }
 
 bool Compiler::tracesConditions(BranchType branch) const
@@ -760,11 +799,21 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
         return;
     if (branch == BranchType::Immediate && !tracesConditions(branch)) { // nobody but this jump reaches the label
         skippedBranchEnd = &failed;
-        debtOfSkippedBranch = code.debt();
-        if (comparison.name)
-            skipBehindComparison(condition, failed);
-        else
-            code.jumpOwing(opposite(testCondition(condition)), failed);
+        const HostCondition passes = comparison.name ? testComparison(condition) : testCondition(condition);
+        const std::uint64_t target = currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, currentOpcode));
+        if (!tracesBranches() && isPlainJump(target) && comparison.taken == FlagsNeed::None) {
+            branchPlace = BranchPlace::Complete;
+            debtOfSkippedBranch = 0;
+            return code.jump(passes, labelOf(target));
+        }
+        if (goesElsewhere(target)) {
+            branchPlace = BranchPlace::Aside;
+            beginAside(passes);
+        } else {
+            debtOfSkippedBranch = code.debt();
+            code.jumpOwing(opposite(passes), failed);
+        }
+        storeComparison(comparison.taken);
         return;
     }
     const HostCondition passes = testCondition(condition);

@@ -12,6 +12,7 @@
 #include "Memory/DataSide/MemoryAccessInterface.h"
 #include "Translator/DecodedInst.h"
 #include "Translator/OpTranslator.h"
+#include "Translator/TranslationHolder.h"
 
 #include <array>
 #include <bit>
@@ -26,7 +27,6 @@
 class CoreStateRuvel;
 class Cp15Registers;
 class PowerMitigation;
-class TranslationHolder;
 enum class OvalinEncoding : std::uint8_t;
 
 // The code generator: writes x86-64 code for the operations that decoders ask for.
@@ -133,6 +133,13 @@ private:
     void checkInterrupted(std::uint64_t address, const std::uint8_t *next = nullptr);
     void branchTo(std::uint64_t target);
     void branchBack(std::uint64_t target, const std::uint8_t *entry);
+    // The way of a branch to another page is long: what is written between the two only stands in the way of those who go straight on.
+    bool goesElsewhere(std::uint64_t target) const { return isA64() && !singleInstruction && !holder->contains(target); }
+    void beginAside(HostCondition);
+    void endAside();
+    // Branches forward within the page need no more than a jump, where nobody wants to know of them.
+    bool isPlainJump(std::uint64_t target) const;
+    CGLabel &labelOf(std::uint64_t target);
     // Goes on at the guest address in r12, which may be known here.
     void jumpToLoadedPc(std::optional<std::uint64_t> address = {});
     // The same behind an indirect branch. In AArch32 its lowest bit can choose between A32 and T32.
@@ -221,6 +228,7 @@ private:
         if (state.traces->isAnyActive(isIndirect ? CoreTrace::BraIndir : CoreTrace::BraDir, CoreTrace::Waypoint))
             callCore(hostRoutine<&CoreStateTran::traceBranch>, addressArgument(target), kind);
     }
+    bool tracesBranches() const;
     void recordBranch(const HostArgument &target, std::uint32_t kind);
     void traceSkippedBranch();
     // The same about an instruction with a condition.
@@ -572,9 +580,10 @@ private:
     std::uint8_t *writeMarks = nullptr; // for each register of AArch32, on cores where it counts which are written
     bool looksAtTime = false;  // the single instruction, at its end
     bool isConditional = false; // the current instruction
-    // What a branch with a condition owed when it wasn't taken.
+    // A branch with a condition, until its label, where the code goes on when it isn't taken: it then owes so much.
     const CGLabel *skippedBranchEnd = nullptr;
     std::int32_t debtOfSkippedBranch = 0;
+    enum class BranchPlace { Here, Aside, Complete } branchPlace{}; // of what is executed when it is taken
     std::uint64_t currentPc = 0;
     std::uint32_t currentSize = 4, currentOpcode = 0, currentItState = 0;
     // What code has found out since it could last be entered: no instruction behind it has to look again.

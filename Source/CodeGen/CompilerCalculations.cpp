@@ -373,15 +373,13 @@ void Compiler::addressOfPage(Reg rd, std::int32_t pages)
 
 // --- Conditions
 
-void Compiler::skipBehindComparison(std::uint32_t condition, CGLabel &failed)
+HostCondition Compiler::testComparison(std::uint32_t condition)
 {
     constexpr HostCondition even[] = {HostCondition::Equal, HostCondition::AboveOrEqual, HostCondition::Negative, HostCondition::Overflow,
                                       HostCondition::Above, HostCondition::GreaterOrEqual, HostCondition::Greater};
     if (!hostHasFlags())
         compareAgain();
-    const HostCondition passes = even[condition >> 1];
-    code.jumpOwing(condition & 1 ? passes : opposite(passes), failed);
-    storeComparison(comparison.taken);
+    return condition & 1 ? opposite(even[condition >> 1]) : even[condition >> 1];
 }
 
 void Compiler::storeComparison(FlagsNeed need)

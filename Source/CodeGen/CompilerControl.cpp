@@ -94,6 +94,8 @@ void QUORIN_HOST_CALL reportSkippedInstruction(CoreStateTran *core, std::uint32_
 
 void Compiler::branchImmediate(bool link, std::int32_t offset)
 {
+    if (branchPlace == BranchPlace::Complete)
+        return;
     if (link)
         storeReturnAddress();
     endItBlock();
@@ -221,9 +223,18 @@ void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t of
 {
     CGLabel notTaken;
     const std::int32_t debt = code.debt();
-    code.jumpOwing(ifNonZero ? opposite(isNonZero) : isNonZero, notTaken);
-    traceCondition(isA64() ? CoreTrace::CcPass : CoreTrace::CcPassUnc, ifNonZero);
     const std::uint64_t target = targetOf(offset);
+    const HostCondition taken = ifNonZero ? isNonZero : opposite(isNonZero);
+    const bool isHeard = tracesConditions(BranchType::Immediate) || tracesBranches();
+    if (!isHeard && isPlainJump(target))
+        return code.jump(taken, labelOf(target));
+    if (!isHeard && goesElsewhere(target)) {
+        beginAside(taken);
+        branchTo(target);
+        return endAside();
+    }
+    code.jumpOwing(opposite(taken), notTaken);
+    traceCondition(isA64() ? CoreTrace::CcPass : CoreTrace::CcPassUnc, ifNonZero);
     traceBranch(target, CoreStateTran::IsConditionalBranch);
     branchTo(target);
     code.owe(debt);

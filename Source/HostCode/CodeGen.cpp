@@ -71,6 +71,14 @@ void CodeGen::close()
     position = end = nullptr;
 }
 
+void CodeGen::changePlaces(CodeGen &other)
+{
+    std::swap(stream, other.stream);
+    std::swap(position, other.position);
+    std::swap(end, other.end);
+    std::swap(owedTicks, other.owedTicks);
+}
+
 std::uint8_t *CodeGen::cursor()
 {
     reserve();

@@ -33,6 +33,9 @@ public:
     void open(StreamAllocator &owner, StreamAllocator::Stream stream);
     void close();
 
+    // What is written next goes where the other one has been writing, and owes what that does, until this is called again.
+    void changePlaces(CodeGen &other);
+
     // Where the next instruction goes.
     std::uint8_t *cursor();
     // Starts a piece of code that is only jumped to or called: at a multiple of 16, and not on a jump between blocks.
