@@ -29,6 +29,12 @@ private:
     const unsigned word = _mm_getcsr();
 };
 
+// Of A64: B.cond, and calculations that depend on a condition or the carry
+bool readsFlags(std::uint32_t word)
+{
+    return word >> 24 == 0x54 || (word >> 21 & 0xF9) == 0xD0;
+}
+
 void QUORIN_HOST_CALL noteDecodeCases(CoreStateTran *core, const UnpredictableWarnings::DecodeCases *cases)
 {
     core->unpredictablePolicy->warnings.note(*cases);
@@ -622,9 +628,12 @@ void Compiler::enterInstruction(InstCompileMode mode, BranchTargetValidity valid
     } else if (!singleInstruction && mode == InstCompileMode::EntryPoint) {
         // Whoever comes from elsewhere owes nothing for the instructions before, and nothing is known there.
         payTime();
-        if (!hostHasFlags()) // loops begin here: some take a third longer elsewhere
+        const bool needsFlags = hostHasFlags() && (!isA64() || readsFlags(currentOpcode));
+        if (!needsFlags) { // loops begin here: some take a third longer elsewhere
             code.align(16);
-        entry = hostHasFlags() ? enterWithHostFlags() : code.cursor();
+            hostFlagsEnd = nullptr;
+        }
+        entry = needsFlags ? enterWithHostFlags() : code.cursor();
     }
     if (singleInstruction)
         return;
@@ -732,6 +741,8 @@ void Compiler::placeLabel(CGLabel &label)
             code.owe(debtOfSkippedBranch);
             code.bindOwing(label);
         }
+        if (keepsFlagsIfSkipped)
+            keepHostFlags();
         branchPlace = BranchPlace::Here;
         skippedBranchEnd = nullptr;
         storeComparison(comparison.skipped);
@@ -800,6 +811,7 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
     if (branch == BranchType::Immediate && !tracesConditions(branch)) { // nobody but this jump reaches the label
         skippedBranchEnd = &failed;
         const HostCondition passes = comparison.name ? testComparison(condition) : testCondition(condition);
+        keepsFlagsIfSkipped = !comparison.name && hostHasFlags();
         const std::uint64_t target = currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, currentOpcode));
         if (!tracesBranches() && isPlainJump(target) && comparison.taken == FlagsNeed::None) {
             branchPlace = BranchPlace::Complete;

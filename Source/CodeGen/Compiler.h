@@ -258,8 +258,16 @@ private:
     HostCondition testCondition(std::uint32_t condition);
     bool hostHasFlags() { return code.cursor() == hostFlagsEnd; }
     void keepHostFlags() { hostFlagsEnd = code.cursor(); }
-    // A branch behind a comparison, whose flags are stored on each of its ways as far as they are needed there.
-    void skipBehindComparison(std::uint32_t condition, CGLabel &failed);
+    template <class Write>
+    void leaveFlags(const Write &write) // which changes none
+    {
+        const bool hasFlags = hostHasFlags();
+        write();
+        if (hasFlags)
+            keepHostFlags();
+    }
+    // For a branch behind a comparison, whose flags are stored on each of its ways as far as they are needed there.
+    HostCondition testComparison(std::uint32_t condition);
     void storeComparison(FlagsNeed);
     void compareAgain();
     void calculateShifted(Calculation, unsigned width, SecondOperand, bool setFlags, Reg rd, Reg rn, Reg rm, ShiftType shift,
@@ -583,6 +591,7 @@ private:
     // A branch with a condition, until its label, where the code goes on when it isn't taken: it then owes so much.
     const CGLabel *skippedBranchEnd = nullptr;
     std::int32_t debtOfSkippedBranch = 0;
+    bool keepsFlagsIfSkipped = false; // in the host
     enum class BranchPlace { Here, Aside, Complete } branchPlace{}; // of what is executed when it is taken
     std::uint64_t currentPc = 0;
     std::uint32_t currentSize = 4, currentOpcode = 0, currentItState = 0;
