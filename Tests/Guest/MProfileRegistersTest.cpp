@@ -276,6 +276,33 @@ TEST(MProfileRegisters, OfExceptionsCanWaitForABarrier)
     }
 }
 
+// Software sees at once what it has chosen last.
+TEST(MProfileRegisters, OfMasksCanWaitForABarrier)
+{
+    constexpr unsigned faultmask = 19;
+    constexpr std::uint16_t disable = 0xB671, enable = 0xB661; // cpsid f; cpsie f
+    const struct {
+        const char *what;
+        std::vector<std::uint16_t> changes;
+        const char *masked;
+    } cases[] = {
+        {"one change", {disable}, "1"}, {"two changes", {disable, enable}, "0"}, {"and back again", {disable, 0xF3BF, 0x8F6F, enable, disable}, "1"},
+        {"another instruction behind it", {disable, 0xF381, 0x8813}, "0"}, // msr faultmask, r1
+    };
+    for (const auto &[what, changes, masked] : cases)
+        for (const bool hasBarrier : {false, true}) {
+            MProfileProgram program;
+            program.mov(1, 0);
+            for (const std::uint16_t halfword : changes)
+                program.code({halfword});
+            if (hasBarrier)
+                program.code({0xF3BF, 0x8F6F}); // isb
+            program.mrs(0, faultmask);
+            program.exit(0);
+            EXPECT_EQ(program.run("QOR_Lobrin", {{"delay_faultmask_update", "1"}}), masked) << what;
+        }
+}
+
 TEST(MProfileRegisters, OfPrioritiesChooseTheFirstHandler)
 {
     constexpr std::uint32_t resetControl = space + 0xD0C, onlySubpriorities = 0x05FA0700;

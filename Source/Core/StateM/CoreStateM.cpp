@@ -349,7 +349,10 @@ std::uint32_t CoreStateM::readBankedRegister(std::uint32_t number, msecurity::St
     case Primask: return exceptions.getPrimask(state);
     case Basepri:
     case BasepriMax: return exceptions.getBasepri(state);
-    case Faultmask: return exceptions.getFaultmask(state);
+    case Faultmask: {
+        const DelayedUpdate *const waiting = findWaitingFaultmask(state);
+        return waiting ? waiting->value : exceptions.getFaultmask(state);
+    }
     case ControlRegister:
         return control[state] | (floatingPointActive ? std::uint32_t{FloatingPointActive} : 0)
             | (secureFloatingPoint && state == msecurity::Secure ? std::uint32_t{SecureFloatingPointActive} : 0);
@@ -381,6 +384,8 @@ void CoreStateM::writeBankedRegister(std::uint32_t number, msecurity::State stat
         exceptions.setBasepri(state, static_cast<std::uint8_t>(value));
         break;
     case Faultmask:
+        if (const DelayedUpdate *const waiting = findWaitingFaultmask(state))
+            delayedUpdates.erase(delayedUpdates.begin() + (waiting - delayedUpdates.data()));
         exceptions.setFaultmask(state, value & 1);
         protection->applyChanges();
         break;
@@ -427,6 +432,9 @@ std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t selector)
     if (isForeign ? !isSecure() : number == StackPointerInUse)
         return 0;
     const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
+    const bool isLimitOrMask = number == MspLimit || number == PspLimit || (number >= Basepri && number <= Faultmask);
+    if (features.isV8MProfile() && isLimitOrMask && !(isPrivileged() && hasSpecialRegister(selector, state)))
+        eventTrace.registerAccessUnpredictable(false, selector);
     constexpr std::uint32_t guardsPrivileged = 0x50; // whether privileged code signs return addresses, and has landing pads
     const std::uint32_t hidden = isPrivileged() ? 0 : number == ControlRegister ? guardsPrivileged : ~0u;
     const std::uint32_t value = readBankedRegister(number, state) & ~hidden;
@@ -518,10 +526,36 @@ void CoreStateM::changeInterruptMasks(bool disable, std::uint32_t masks)
     constexpr std::uint32_t primask = 2, faultmask = 1;
     if (masks & primask)
         writeSpecialRegister(Primask, disable);
-    if (masks & faultmask && settings.delaysFaultmask)
-        delayUpdate({0, 0, disable, securityState, true});
-    else if (masks & faultmask)
-        writeSpecialRegister(Faultmask, disable);
+    if (masks & faultmask)
+        changeFaultmask(disable);
+}
+
+// There is no point in masking faults in their own handlers.
+void CoreStateM::changeFaultmask(bool disable)
+{
+    using Trace = RegisterTraceM;
+    Trace::Answer answer = !hasSpecialRegister(Faultmask, securityState) ? Trace::Absent : isPrivileged() ? Trace::Done : Trace::Unprivileged;
+    if (answer == Trace::Done) {
+        const auto isPointless = [&] { return disable && exceptions.getExecutionPriority() < 0; };
+        const DelayedUpdate *const waiting = findWaitingFaultmask(securityState);
+        if (isPointless() && waiting && !waiting->value)
+            writeBankedRegister(Faultmask, securityState, 0);
+        if (isPointless())
+            answer = Trace::Ignored;
+        else if (!settings.delaysFaultmask)
+            writeBankedRegister(Faultmask, securityState, disable);
+        else if (DelayedUpdate *const earlier = findWaitingFaultmask(securityState))
+            earlier->value = disable;
+        else
+            delayUpdate({0, 0, disable, securityState, true});
+    }
+    registerTrace->specialWritten(Faultmask | (isSecure() ? 0 : +OfNonSecure), disable, readBankedRegister(Faultmask, securityState), answer);
+}
+
+CoreStateM::DelayedUpdate *CoreStateM::findWaitingFaultmask(msecurity::State state)
+{
+    const auto found = std::ranges::find_if(delayedUpdates, [state](const DelayedUpdate &update) { return !update.bytes && update.state == state; });
+    return found == delayedUpdates.end() ? nullptr : &*found;
 }
 
 void CoreStateM::applyDelayedUpdates()
@@ -531,7 +565,7 @@ void CoreStateM::applyDelayedUpdates()
         if (update.bytes)
             controlSpace->apply(update);
         else
-            writeSpecialRegister(Faultmask, update.value);
+            changeSpecialRegister(Faultmask, update.state, update.value);
     }
 }
 

@@ -217,6 +217,7 @@ public:
         bool isPrivileged;
     };
     void delayUpdate(const DelayedUpdate &update) { delayedUpdates.push_back(update); }
+    DelayedUpdate *findWaitingFaultmask(msecurity::State state); // null when none waits
     void applyDelayedUpdates();
     void instructionSynchronizationBarrier() override;
     // Software has written to the memory protection unit: that takes effect with the next instruction.
@@ -457,6 +458,7 @@ private:
     void writeBankedRegister(std::uint32_t number, msecurity::State state, std::uint32_t value);
     bool hasSpecialRegister(std::uint32_t number, msecurity::State state) const;
     std::uint32_t changeSpecialRegister(std::uint32_t number, msecurity::State state, std::uint32_t value);
+    void changeFaultmask(bool disable);
     void writeSecureFloatingPoint(std::uint32_t controlRegister);
 
     // What can't happen during the access that causes it.
