@@ -125,17 +125,15 @@ struct Changer {
     }
 };
 
-} // namespace
-
-TEST(Connector, ImplementationsMayBindAndUnbindWhileTheyAreCalled)
+template<class Connector>
+void changeWhileCalled()
 {
-    using Slave = kq::SlaveConnector<int(int)>;
-    constexpr auto bind = [](Slave &ask, auto &listener) { ask.addBehaviour<&std::remove_reference_t<decltype(listener)>::ask>(&listener); };
-    constexpr auto unbind = [](Slave &ask, auto &listener) { ask.removeBehaviour<&std::remove_reference_t<decltype(listener)>::ask>(&listener); };
+    constexpr auto bind = [](Connector &ask, auto &listener) { ask.template addBehaviour<&std::remove_reference_t<decltype(listener)>::ask>(&listener); };
+    constexpr auto unbind = [](Connector &ask, auto &listener) { ask.template removeBehaviour<&std::remove_reference_t<decltype(listener)>::ask>(&listener); };
     Log log;
     Listener a{log, 'a'}, b{log, 'b', 10}, c{log, 'c', 20};
     Changer changer{log, {}};
-    Slave ask, below;
+    Connector ask, below;
     const struct {
         const char *what, *first, *then;
         std::function<void()> change;
@@ -161,6 +159,14 @@ TEST(Connector, ImplementationsMayBindAndUnbindWhileTheyAreCalled)
         for (int twice = 0; twice < 2; ++twice)
             unbind(ask, a), unbind(ask, changer), unbind(ask, b), unbind(below, c);
     }
+}
+
+} // namespace
+
+TEST(Connector, ImplementationsMayBindAndUnbindWhileTheyAreCalled)
+{
+    changeWhileCalled<kq::SlaveConnector<int(int)>>();
+    changeWhileCalled<kq::PeerConnector<int(int)>>();
 }
 
 TEST(Connector, ElementsOfAnArrayHearTheirIndex)
