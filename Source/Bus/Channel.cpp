@@ -1,5 +1,7 @@
 #include "Bus/Channel.h"
 
+#include <algorithm>
+#include <bit>
 #include <type_traits>
 
 namespace qx {
@@ -154,9 +156,9 @@ Channel<Access> *ChannelAddressMap<Access>::find(std::uint64_t address)
     if (found == channels.end() || !found->second->getRange().contains(address))
         return nullptr;
     Channel<Access> *const channel = found->second.get();
-    constexpr std::size_t many = 16, places = 1024;
-    if (channels.size() >= many && byPage.empty())
-        byPage.resize(places);
+    constexpr std::size_t many = 16, fewestPlaces = 1024;
+    if (channels.size() >= many && channels.size() > byPage.size())
+        byPage.assign(std::max(fewestPlaces, 4 * std::bit_floor(channels.size())), nullptr);
     if (!byPage.empty() && AddressRange::page(address).contains(channel->getRange()))
         placeOf(address) = channel;
     return channel;

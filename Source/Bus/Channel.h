@@ -187,7 +187,7 @@ public:
     void channelRevoked(Channel<Access> &channel) override;
 
 private:
-    Channel<Access> *&placeOf(std::uint64_t address) { return byPage[address / pageSize % byPage.size()]; }
+    Channel<Access> *&placeOf(std::uint64_t address) { return byPage[address / pageSize & (byPage.size() - 1)]; }
     void forget(const Channel<Access> &channel);
 
     static constexpr std::uint64_t pageSize = 0x1000;

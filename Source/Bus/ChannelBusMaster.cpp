@@ -2,6 +2,8 @@
 
 namespace qx {
 
+static constexpr std::uint64_t pageSize = 0x1000;
+
 ChannelBusMaster::ChannelBusMaster(Bus &port, bool wholeRange) : port(port), reads(*this, wholeRange), writes(*this, wholeRange)
 {
     port.busMapChanged.addBehaviour<&ChannelBusMaster::invalidateDMI>(this);
@@ -26,13 +28,21 @@ std::uint64_t ChannelBusMaster::monitorKey(std::uint64_t page, const MemoryAttri
     constexpr std::uint32_t hints = Attributes::ReadAllocate | Attributes::WriteAllocate, hintsOfBoth = hints | hints << Attributes::outerShift;
     constexpr std::uint32_t alike = Attributes::Bufferable | Attributes::Bufferable << Attributes::outerShift | Attributes::ShareabilityMask | Attributes::NonSecure;
     static_assert((hintsOfBoth | alike) < 0x1000, "which lies below the number of a page");
-    return (page & ~std::uint64_t{0xFFF}) | (attributes.attributes & alike) | (attributes.attributes & hintsOfBoth ? hintsOfBoth : 0);
+    return (page & -pageSize) | (attributes.attributes & alike) | (attributes.attributes & hintsOfBoth ? hintsOfBoth : 0);
 }
 
 ChannelBusMaster::Monitor ChannelBusMaster::monitorOf(std::uint64_t page, const MemoryAttributes &attributes) const
 {
+    if (!pagesWithMonitors[page / pageSize % pagesWithMonitors.size()])
+        return Monitor::Unknown;
     const auto known = monitors.find(monitorKey(page, attributes));
     return known == monitors.end() ? Monitor::Unknown : known->second;
+}
+
+void ChannelBusMaster::noteMonitor(std::uint64_t page, const MemoryAttributes &attributes, Monitor monitor)
+{
+    monitors[monitorKey(page, attributes)] = monitor;
+    pagesWithMonitors.set(page / pageSize % pagesWithMonitors.size());
 }
 
 void ChannelBusMaster::reset()
@@ -44,6 +54,7 @@ void ChannelBusMaster::reset()
 void ChannelBusMaster::invalidateDMI(std::uint64_t base, std::uint64_t size)
 {
     monitors.clear();
+    pagesWithMonitors.reset();
     const AddressRange range = AddressRange::sized(base, size);
     reads.removeOverlapping(range);
     writes.removeOverlapping(range);

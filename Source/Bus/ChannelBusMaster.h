@@ -2,6 +2,7 @@
 
 #include "Bus/Bus.h"
 
+#include <bitset>
 #include <cstdint>
 #include <unordered_map>
 
@@ -29,7 +30,7 @@ public:
     // each, or nobody cares.
     enum class Monitor : std::uint8_t { Unknown, Absent, Present };
     Monitor monitorOf(std::uint64_t page, const MemoryAttributes &attributes) const;
-    void noteMonitor(std::uint64_t page, const MemoryAttributes &attributes, Monitor monitor) { monitors[monitorKey(page, attributes)] = monitor; }
+    void noteMonitor(std::uint64_t page, const MemoryAttributes &attributes, Monitor monitor);
 
     // Requests in progress end with ResetOccurred.
     void reset();
@@ -45,6 +46,7 @@ private:
     ChannelCache<AccessRead> reads;
     ChannelCache<AccessWrite> writes;
     std::unordered_map<std::uint64_t, Monitor> monitors;
+    std::bitset<16384> pagesWithMonitors; // by a part of their numbers: others needn't be looked for, and are most
 };
 
 } // namespace qx
