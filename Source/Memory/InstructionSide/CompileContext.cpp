@@ -5,6 +5,10 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
+
+// Pages of the MMU are larger than ours.
+static constexpr unsigned mmuPageLog2 = 12;
 
 CompileContext::CompileContext(CompilationCache &cache, bool sharesPages) : cache(cache), sharesPages(sharesPages)
 {
@@ -57,6 +61,8 @@ CompileContext::RecentPage *CompileContext::findRecent(RecentPages &recent, std:
 // Pages of a full set are replaced in turn: if new ones always took the same place, two of them could chase each other for ever.
 void CompileContext::addRecent(std::uint64_t address, ISidePage &page)
 {
+    if (!noteUse(page, address))
+        return;
     const TranslationHolder::Entries &entries = page.getEntries();
     RecentPages &recent = *spaces.front().recentPages;
     RecentPage *place = findRecent(recent, address);
@@ -65,18 +71,17 @@ void CompileContext::addRecent(std::uint64_t address, ISidePage &page)
     } else if (!place) {
         RecentSet &set = recent[placeOf(numberOf(address), recent.size())];
         place = &set[replacements++ % set.size()];
-        if (place->entries && !place->entries->holder->continuation.empty())
+        if (!sharesPages && place->entries && !place->entries->holder->continuation.empty())
             jumpTargets->forget(); // who changes the page behind it won't find it here
     }
     *place = {numberOf(address), &entries};
-    noteUse(page, address);
 }
 
-void CompileContext::noteUse(ISidePage &page, std::uint64_t address)
+bool CompileContext::noteUse(ISidePage &page, std::uint64_t address)
 {
-    const Use use{&getRecentPages(), TranslationHolder::pageOf(address)};
-    if (std::ranges::find(page.uses, use) == page.uses.end())
-        page.uses.push_back(use);
+    const auto isHere = [&](const Use &use) { return use.isAt(getRecentPages(), TranslationHolder::pageOf(address)); };
+    const auto use = std::find_if(page.uses.rbegin(), page.uses.rend(), isHere); // mostly the last
+    return use != page.uses.rend() && (use->isRecent = true);
 }
 
 TranslationHolder *CompileContext::findHolder(std::uint64_t address)
@@ -95,6 +100,8 @@ const std::uint8_t *CompileContext::getCodeEntry(std::uint64_t address)
 
 ISidePage *CompileContext::findPage(std::uint64_t address)
 {
+    const ISidePage *const last = lastPage(address);
+    const bool isNewHere = !last || !last->isMappedAt(address);
     ISidePage *page = upToDatePage(address);
     if (page && (!continuesUnchanged(*page) || (!page->isBeingWritten && cache.obsolescence.turnsObsolete()))) {
         page->giveUpCode();
@@ -102,12 +109,33 @@ ISidePage *CompileContext::findPage(std::uint64_t address)
     }
     if (page)
         addRecent(address, *page);
+    if (page && isNewHere)
+        addNeighbours(address, *page);
     return page;
+}
+
+// Who comes to one page of ours mostly comes to the others in that of the MMU: those that need nothing but their mapping have it from now on.
+void CompileContext::addNeighbours(std::uint64_t address, ISidePage &page)
+{
+    if (!page.runsAnywhere || !page.isMappedAt(address) || page.getMapping().getPageSizeLog2(address) < mmuPageLog2)
+        return;
+    for (std::uint64_t distance = TranslationHolder::pageSize; distance < 1 << mmuPageLog2; distance += TranslationHolder::pageSize) {
+        const std::uint64_t there = TranslationHolder::pageOf(address) ^ distance;
+        ISidePage::Identity identity = page.identity;
+        identity.physicalBase ^= distance;
+        ISidePage *const neighbour = lastPageIn(identity.physicalBase);
+        if (!neighbour || neighbour->identity != identity || neighbour->isMappedAt(there) || !neighbour->fitsMemory() || cache.hasBreakpoints(there))
+            continue;
+        lastPage(there) = neighbour;
+        neighbour->attach(page.getMapping(), there, true);
+        if (neighbour->fitsMemory())
+            addRecent(there, *neighbour);
+    }
 }
 
 bool CompileContext::continuesUnchanged(const ISidePage &page)
 {
-    if (page.continuation.empty())
+    if (sharesPages || page.continuation.empty())
         return true;
     FetchRequest request{.address = page.getPageBase() + TranslationHolder::pageSize, .size = TranslationHolder::unitSize};
     ISidePage *next = upToDatePage(request.address);
@@ -136,10 +164,9 @@ ISidePage *CompileContext::upToDatePage(std::uint64_t address)
     return page;
 }
 
-// Pages of the MMU are larger than ours: what one of those in it has found serves the others.
+// What one page in that of the MMU has found serves the others.
 qx::MemoryMapping *CompileContext::findMapping(std::uint64_t address)
 {
-    constexpr unsigned mmuPageLog2 = 12;
     const std::uint64_t first = address >> mmuPageLog2 << mmuPageLog2;
     for (std::uint64_t offset = 0; offset < 1 << mmuPageLog2; offset += TranslationHolder::pageSize)
         if (const ISidePage *const page = lastPage(first + offset); page && page->isMappedAt(first + offset))
@@ -160,7 +187,7 @@ ISidePage *CompileContext::mapPage(std::uint64_t address)
         .isGuarded = mapping->isGuardedPage(),
         .onlyAddress = sharesPages && isOfWholePage && !cache.hasBreakpoints(address) ? ISidePage::Identity::anywhere : TranslationHolder::pageOf(address),
     };
-    ISidePage *&page = pagesMappedLast[placeOf(numberOf(identity.physicalBase), pagesMappedLast.size())];
+    ISidePage *&page = lastPageIn(identity.physicalBase);
     if (!page || page->identity != identity) {
         auto &candidates = pages[numberOf(identity.physicalBase)];
         auto known = std::ranges::find(candidates, identity, [](const auto &candidate) { return candidate->identity; });
@@ -197,26 +224,28 @@ JumpTargets *CompileContext::findTargets(const RecentPages *ofSpace)
     return nullptr;
 }
 
-void CompileContext::forget(ISidePage &page, std::optional<Use> inUse)
+void CompileContext::forget(ISidePage &page)
 {
+    for (Use &use : page.uses)
+        if (std::exchange(use.isRecent, false))
+            forget(page, use);
+}
+
+void CompileContext::forget(ISidePage &page, const Use &use)
+{
+    if (RecentPage *const known = findRecent(*use.recentPages, use.address); known && known->entries == &page.getEntries())
+        *known = {};
+    // So must the one before, if its code goes on here.
+    RecentPage *const before = sharesPages ? nullptr : findRecent(*use.recentPages, use.address - TranslationHolder::pageSize);
+    const bool goesOnHere = before && !before->entries->holder->continuation.empty();
+    if (goesOnHere)
+        *before = {};
     std::uint64_t &targetsIn = page.getEntries().targetsIn;
-    std::erase_if(page.uses, [&](const Use &use) {
-        if (inUse && !inUse->includes(use))
-            return false;
-        if (RecentPage *const known = findRecent(*use.recentPages, use.address); known && known->entries == &page.getEntries())
-            *known = {};
-        // So must the one before, if its code goes on here.
-        RecentPage *const before = findRecent(*use.recentPages, use.address - TranslationHolder::pageSize);
-        const bool goesOnHere = before && !before->entries->holder->continuation.empty();
-        if (goesOnHere)
-            *before = {};
-        JumpTargets *const targets = goesOnHere || targetsIn ? findTargets(use.recentPages) : nullptr;
-        if (targets && (goesOnHere || targets->bit & targetsIn)) {
-            targets->forget();
-            targetsIn &= ~targets->bit;
-        }
-        return true;
-    });
+    JumpTargets *const targets = goesOnHere || targetsIn ? findTargets(use.recentPages) : nullptr;
+    if (targets && (goesOnHere || targets->bit & targetsIn)) {
+        targets->forget();
+        targetsIn &= ~targets->bit;
+    }
 }
 
 void CompileContext::evict(bool keepRecent)

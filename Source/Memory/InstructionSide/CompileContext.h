@@ -6,7 +6,6 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -46,13 +45,15 @@ public:
     // Programs and their libraries often begin at the same distance from each other: the bits above the place have their say, too.
     static constexpr std::size_t placeOf(std::uint64_t number, std::size_t places) { return (number ^ number / places) % places; }
     RecentPages &getRecentPages() const { return *spaces.front().recentPages; }
-    // A page in an address space, or in all of them that have it there
+    // A page at an address of one address space
     struct Use {
-        RecentPages *recentPages; // null for all
+        qx::MemoryMapping *mapping;
+        RecentPages *recentPages; // of the address space
         std::uint64_t address;
+        std::uint32_t placeInMapping; // among its observers
+        bool isRecent = false;        // it may be among the recent pages, or have been
 
-        bool operator==(const Use &) const = default;
-        bool includes(const Use &other) const { return address == other.address && (!recentPages || recentPages == other.recentPages); }
+        bool isAt(const RecentPages &space, std::uint64_t wanted) const { return recentPages == &space && address == wanted; }
     };
     // Each address space has recent pages of its own, which wait for it while others run.
     void selectAddressSpace(std::uint64_t id)
@@ -65,7 +66,8 @@ public:
     bool isRecent(std::uint64_t address) const { return findRecent(address); }
 
     // The page must be looked at before its code runs again: anywhere, or where it is used so.
-    void forget(ISidePage &page, std::optional<Use> inUse = {});
+    void forget(ISidePage &page);
+    void forget(ISidePage &page, const Use &use);
     // Gives up pages, all but the one that is being translated.
     void evict(bool keepRecent);
 
@@ -77,12 +79,13 @@ private:
     static RecentPage *findRecent(RecentPages &, std::uint64_t address); // null when it isn't there
     RecentPage *findRecent(std::uint64_t address) const { return findRecent(*spaces.front().recentPages, address); }
     void addRecent(std::uint64_t address, ISidePage &);
-    void noteUse(ISidePage &, std::uint64_t address); // in the present address space
+    bool noteUse(ISidePage &, std::uint64_t address); // in the present address space, unless the page isn't mapped there any more
     ISidePage *findPage(std::uint64_t address);
     ISidePage *upToDatePage(std::uint64_t address);
     // Whether the next page still holds what code of this one counts on.
     bool continuesUnchanged(const ISidePage &page);
     ISidePage *mapPage(std::uint64_t address);
+    void addNeighbours(std::uint64_t address, ISidePage &page);
     qx::MemoryMapping *findMapping(std::uint64_t address);
 
     struct AddressSpace {
@@ -94,10 +97,11 @@ private:
     static constexpr std::size_t maxJumpTargets = 8; // of 270 KB
     std::vector<AddressSpace> spaces; // the last used comes first
     std::size_t replacements = 0;     // of recent pages
-    const bool sharesPages;
+    const bool sharesPages; // whose code then never goes on in the next one
     // By physical number. A page has several if its code can't run everywhere: see ISidePage::Identity.
     std::unordered_map<std::uint64_t, std::vector<std::unique_ptr<ISidePage>>> pages;
     // Those that were found last, by their numbers in the address space and in memory
     std::array<ISidePage *, 2048> lastPages{}, pagesMappedLast{};
     ISidePage *&lastPage(std::uint64_t address) { return lastPages[placeOf(numberOf(address), lastPages.size())]; }
+    ISidePage *&lastPageIn(std::uint64_t physicalBase) { return pagesMappedLast[placeOf(numberOf(physicalBase), pagesMappedLast.size())]; }
 };

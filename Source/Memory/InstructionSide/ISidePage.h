@@ -43,13 +43,15 @@ public:
 
     const Identity identity;
 
-    // Address spaces that may have the page among their recent ones, with its address there. The context keeps this.
+    // In all address spaces: each ends with its mapping. The context notes here which of them have the page among their recent ones.
     std::vector<CompileContext::Use> uses;
 
     bool isMappedAt(std::uint64_t address) const; // in the present address space, as attached last
     qx::MemoryMapping &getMapping() const { return *last.mapping; }
     bool isMappedBetween(std::uint64_t first, std::uint64_t last) const; // in any
     bool isWatched() const;
+    // Code of this page alone is right until somebody tells of a change, wherever it runs.
+    bool fitsMemory() const { return isUpToDate && host && memory.isWhole && continuation.empty() && isWatched(); }
     // The present address space's translation of the address, which leads to where the page lies, or to a part of it.
     void attach(qx::MemoryMapping &newMapping, std::uint64_t address, bool isOfWholePage);
     bool mayFetch(std::uint64_t address) { return memory.isWhole || parts.allowed[partOf(address)] || examine(address); }
@@ -83,11 +85,6 @@ private:
 
     CompileContext &context;
     CompilationCache &cache;
-    struct KnownMapping {
-        qx::MemoryMapping *mapping;
-        CompileContext::Use use; // what ends with it: processes have the kernel's pages at the same address, but mappings of their own
-    };
-    std::vector<KnownMapping> mappings; // of all address spaces
     struct {
         qx::MemoryMapping *mapping;
         std::uint64_t address; // of the page
