@@ -27,6 +27,7 @@
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Registry/Product.h"
 
 #include <algorithm>
 #include <cstring>
@@ -165,15 +166,12 @@ constexpr struct {
     {{3, 0, 0, 6, 2}, "ID_AA64ISAR2_EL1", "AArch64 Instruction Set Attribute Register 2"},
 };
 
-using namespace product;
-// As debuggers know them
-constexpr Products likeFolby = Folby | Fiskel | Gorsk, likeGumbra = Gumbra | Fenwi, everyKnown = Jentik | Jarlo | Halvo | Furno | likeFolby | Gadrel | likeGumbra;
-
+using namespace known;
 constexpr OskiAccess ReadOnly = OskiAccess::ReadOnly, WriteOnly = OskiAccess::WriteOnly, ReadWrite = OskiAccess::ReadWrite;
 constexpr SysRegEncoding none{0, 0, 0, 0, 0}, randomNumbers{3, 3, 2, 4, 0}, activityMonitors{3, 3, 13, 2, 1};
 
 constexpr struct {
-    Products products;
+    std::uint8_t designs;
     const char *name;
     SysRegEncoding encoding;
     std::uint32_t width;
@@ -185,17 +183,18 @@ constexpr struct {
 };
 
 // Clusters of two products have none of the registers that each product is known for, nor has the architecture's own model.
-Products productOf(Core &core)
+std::uint8_t designOf(Core &core)
 {
     const std::string_view vendor = "QOR_";
-    return core.getModelName().find('_', vendor.size()) != std::string::npos ? 0 : core.getState().features.product;
+    const Product *const product = core.getState().features.product;
+    return product && core.getModelName().find('_', vendor.size()) == std::string::npos ? product->knownAs : 0;
 }
 
 // What is IMPLEMENTATION DEFINED has a prefix in newer manuals, which debuggers only show for one.
-std::string nameFor(Products product, const SysRegEncoding &encoding, const std::string &name)
+std::string nameFor(std::uint8_t design, const SysRegEncoding &encoding, const std::string &name)
 {
     for (const std::string_view prefix : {"SYS_IMP_", "IMP_", "INP_"})
-        if (name.starts_with(prefix) && product != Jarlo)
+        if (name.starts_with(prefix) && design != Jarlo)
             return name.substr(prefix.size());
     if (name == "Reserved")
         for (const auto &row : reservedIdentification)
@@ -1002,16 +1001,16 @@ void CoreDebugRegBuilder::buildAArch64SystemRegisters()
             return OskiStatusOk;
         },
     };
-    const Products product = productOf(core);
+    const std::uint8_t design = designOf(core);
     for (std::uint32_t group = 0; group < std::size(systemGroups); ++group) {
         beginGroup(systemGroups[group], access);
         for (const auto &row : productRegisters)
-            if (row.products & product && group == Others && (row.needed.key() == none.key() || core.getSystemRegisters().findRuvelRegister(row.needed.key())))
+            if (row.designs & design && group == Others && (row.needed.key() == none.key() || core.getSystemRegisters().findRuvelRegister(row.needed.key())))
                 addRegister(row.name, row.encoding.key(), row.width, row.description ? row.description : row.name, row.access);
         core.getSystemRegisters().forEachRuvelRegister([&](std::uint32_t key, RuvelSystemRegister &reg) {
-            if (std::ranges::any_of(productRegisters, [&](const auto &row) { return row.products & product && row.encoding.key() == key; }))
+            if (std::ranges::any_of(productRegisters, [&](const auto &row) { return row.designs & design && row.encoding.key() == key; }))
                 return;
-            const std::string name = nameFor(product, SysRegEncoding::fromKey(key), reg.getName());
+            const std::string name = nameFor(design, SysRegEncoding::fromKey(key), reg.getName());
             if (name == "Reserved" || name == "Undefined" || groupOf(SysRegEncoding::fromKey(key), name) != group)
                 return;
             const std::uint32_t number = addRegister(name, key, widthOf(name, reg), describe(name, reg), accessTo(key, reg));

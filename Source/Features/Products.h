@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
-// The products of Products.inc, a bit for each, for the tables that say which of them have something.
+// The 32-bit products of Products.inc, a bit for each, for the tables that say which of them have something.
 using Products = std::uint64_t;
 
 enum class ProductNumber : unsigned {
@@ -23,22 +23,15 @@ enum : Products {
 };
 
 // Those that one design unites.
-constexpr Products gadrels = Gadrel | Gorsk, folbys = Folby | Fiskel | Fenwi | Dornal, gumbras = Gumbra | K4417, hurlos = Hurlo | Ivrel | Izmo, jubras = Jubra | Gesmo,
-                   extendedKiplos = Kuvra | hurlos | jubras, kiplos = Kiplo | Hestra | Hibbet | Hodra | extendedKiplos,
-                   kelbins = Kelbin | Gelmo | Gilvo, kaldos = Kaldo | Jentik | Korsi, torviks = Torvik | Pellin, vindars = Vindar | torviks,
-                   lurvos = Lurvo | Lysko, realTimes = lurvos | Obrin;
 constexpr Products dimors = Dimor | Delso | Dovra | Bofra, dabros = DabroMP | DabroUP, bexils = BexilMP | BexilUP,
                    lambros = Lambro | Lefto, lidvos = Lidvo | Lonka, // of the R profile
                    rProfile = lambros | lidvos, withSnoopControl = DabroMP | BexilMP;
-// By the unit that their cores share. The second kind has a utility bus.
-constexpr Products meskos = Halvo | Furno | kelbins, lirras = kaldos | vindars | Jarlo;
 
-constexpr Products every = (Products{1} << static_cast<unsigned>(ProductNumber::Count)) - 1, upToVersion7 = dimors | dabros | bexils | Bluvo | rProfile | Qualdo,
-                   fromVersion8 = every & ~upToVersion7;
+constexpr Products upToVersion7 = (Products{1} << static_cast<unsigned>(ProductNumber::Count)) - 1;
 
 }
 
-// None for a name that isn't a product's.
+// None for a name that isn't one of theirs.
 Products findProduct(std::string_view name);
 const char *nameOf(Products product);
 

@@ -82,7 +82,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
         // While a protection unit is off, code has other attributes than data: they can't share an entry.
         if (!memoryConfiguration.instructionTlb.present)
             memoryConfiguration.instructionTlb = memoryConfiguration.mainTlb;
-        memoryConfiguration.guestsNeedRegionsOfEL2 = !isObrin() && !parameters.getBool("unpred_stage2_mpu_and_bg_disabled");
+        memoryConfiguration.guestsNeedRegionsOfEL2 = !this->parameters.getBool("unpred_stage2_mpu_and_bg_disabled");
         memoryConfiguration.regionsOfLevels = {parameters.getUint32("num_protection_regions_s1"), parameters.getUint32("num_protection_regions_s2")};
         if (parameters.getBool("has_aarch64"))
             memoryConfiguration.defaultMemoryMap = readDefaultMemoryMap(parameters, cluster);
@@ -113,18 +113,6 @@ void QorRuvel::EndCores::operator()(QorRuvelCluster *cluster) const
 bool QorRuvel::isVersion8R() const
 {
     return parameters.getString("cpu_type") == sarnV8RModelName || (product && product->get(&Product::isRProfile));
-}
-
-// EL1 can have tables or a protection unit, but for the first Obrin, which has no tables.
-bool QorRuvel::canTranslateAtEL1() const
-{
-    const bool isFirstObrin = isObrin() && (!parameters.contains("revision_number") || parameters.getUint32("revision_number") == 0);
-    return parameters.getBool("VMSA_supported") && !isFirstObrin;
-}
-
-bool QorRuvel::isObrin() const
-{
-    return product && product->name == std::string_view("QOR_Pravo-Obrin");
 }
 
 // A core's own parameters, with those that identify it.
@@ -159,7 +147,7 @@ void QorRuvel::configureCore(std::uint32_t core)
     CoreCacheConfiguration &caches = cluster.getCoreCaches(index);
     const kq::ParameterMap own = coreParameters(core);
 
-    features.product = findProduct(nameOfProduct(parameters));
+    features.product = product;
     features.isVersion8R = isVersion8R();
     configureCoreFeatures(parameters, own, options, cluster, features);
     configureCaches(parameters, own, options, features, caches);
@@ -271,7 +259,7 @@ void QorRuvel::buildCore(std::uint32_t core)
         chooseForProduct(*product, choices);
     if (pravo32)
         chooseForPravo32(pravo32->bit, choices);
-    if (isObrin() && parameters.getBool("memory.has_llram")) {
+    if (product && product->get(&Product::alignsAtomicsInLlram) && parameters.getBool("memory.has_llram")) {
         choices.alignedAtomicsBase = parameters.getUint64("memory.llram_base");
         choices.alignedAtomicsSize = parameters.getUint32("memory.llram_size");
     }
@@ -356,7 +344,7 @@ void QorRuvel::buildCore(std::uint32_t core)
         defineProtectionRegisters(units, canTranslateAtEL1());
         for (const unsigned level : {1u, 2u})
             if (ProtectionUnit8 *const unit = memory.getVMSAInterface()->getRegionsOfLevel(level)) {
-                unit->wrapsSelection = isObrin();
+                unit->wrapsSelection = product && product->get(&Product::wrapsRegionSelection);
                 unit->ignoresRegions = parameters.isOn("VAL_ignore_mpu_region");
             }
         units.state.addUnit<MemoryErrorTraces>();

@@ -50,8 +50,8 @@ public:
 
 private:
     bool isVersion8R() const;
-    bool isObrin() const;
-    bool canTranslateAtEL1() const; // R profile
+    // R profile: EL1 can have tables or a protection unit.
+    bool canTranslateAtEL1() const { return parameters.getBool("VMSA_supported"); }
     void configureCore(std::uint32_t core);
     void buildCore(std::uint32_t core);
     kq::ParameterMap coreParameters(std::uint32_t core) const;

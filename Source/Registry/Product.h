@@ -20,6 +20,11 @@ struct QORv8UnpredictableConfiguration;
 // The unit that joins the cores of a cluster, each with a level 2 cache of its own
 enum class SharedUnit : std::uint8_t { None, Plain, Mesko, Lirra };
 
+// The designs whose registers debuggers list first, in an order of their own
+namespace known {
+enum : std::uint8_t { Folby = 1, Gadrel = 2, Gumbra = 4, Halvo = 8, Furno = 16, Jentik = 32, Jarlo = 64, Every = 127 };
+}
+
 // A processor that exists as a product: how it differs from the architecture's own model. It begins with another one, and has all
 // of that one that it doesn't say itself: where a field is zero, false or null, get() finds what holds.
 struct Product {
@@ -36,10 +41,11 @@ struct Product {
     bool isSingleCore = false; // rather than a cluster
     bool isRProfile = false;   // of version 8
     bool isNoProfile = false;  // the architecture's model can't take its choices
-    bool isUnlisted = false;   // among those that users are told of
+    bool isUnlisted = false;   // users aren't told of it
     std::uint8_t subUnits = 0; // that debuggers see
     ProductGeneration generation = {};
     const char *coreName = nullptr, *words = nullptr; // of this product alone, where they don't follow from its name
+    std::uint8_t knownAs = 0;                         // the same: one of the designs above
 
     // --- What hosts can set and connect. Of rows with the same name the last counts.
     std::span<const char *const> lacks = {};                 // parameters of the cluster that these rows would offer
@@ -62,7 +68,9 @@ struct Product {
     bool sharesInnerDomain = false;         // with all caches up to where data agree
     bool knowsAllErrorNumbers = false;      // also of records that aren't there
     bool takesOwnMemoriesForNormal = false; // whatever the protection unit says of them
-    bool roundsPortSizes = false;
+    bool roundsPortSizes = false;           // of the R profile, as the following
+    bool wrapsRegionSelection = false;      // where software selects one that the protection unit lacks
+    bool alignsAtomicsInLlram = false;
     // What UNPREDICTABLE instructions come to, where that isn't the architecture's own choice: the first row that fits counts.
     std::initializer_list<std::span<const DecodeChoice>> decoding = {};
 

@@ -4,6 +4,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
+#include "Features/Products.h"
 #include "Framework/ParameterMap.h"
 #include "Host/Machine.h"
 #include "Registry/ImplementationProfile.h"
@@ -265,6 +266,6 @@ TEST(Product, Runs)
 
 TEST(Product, IsAModelOfItsName)
 {
-    for (Products product = 1; product & product::every; product <<= 1)
+    for (Products product = 1; product & product::upToVersion7; product <<= 1)
         EXPECT_TRUE(TargetInfoRegistry::findByName(nameOf(product))) << nameOf(product);
 }

@@ -7,11 +7,8 @@
 // What the tables of products are written with. A name with "*." in front is a parameter of each core.
 namespace products {
 
-// Part numbers, from which each product gets its identification values.
-enum Part : std::uint32_t {
-    Gadrel = 0xA01, Gorsk, Folby, Fiskel, Fenwi, Dornal, Gumbra, Halvo, Furno, Kiplo, Hestra, Hibbet, Hodra, Hurlo, Ivrel,
-    Izmo, Jubra, Gesmo, Kuvra, Kelbin, Gelmo, Gilvo, Jarlo, Jentik, Kaldo, Korsi, Vindar, Torvik, Pellin, Lurvo, Lysko, Obrin
-};
+// Part numbers, from which each product gets its identification values
+enum Part : std::uint32_t {};
 
 constexpr std::int64_t midr(Part part) { return 0x410F0000 | part << 4; }
 constexpr std::int64_t peripheralId(Part part) { return 0x4'000B'B000 | part; }
