@@ -96,8 +96,9 @@ std::unique_ptr<kq::Component> TargetInfoGICv3IRI::create(kq::SimulationContext 
 std::span<const TargetInfoGICv3IRI> getInterruptControllers()
 {
     using namespace products;
-    static const CpuProfile brisa("OrbBrisa", nullptr, orbBrisaRows), cinder("OrbCinder", nullptr, orbCinderRows), daro("OrbDaro", nullptr, orbCinderRows),
-        ember("OrbEmber", nullptr, orbEmberRows);
+    static const CpuProfile every("", nullptr, orbRows), newer("", &every, newerOrbRows);
+    static const CpuProfile brisa("OrbBrisa", &every, orbBrisaRows), cinder("OrbCinder", &newer, orbCinderRows), daro("OrbDaro", &newer, orbCinderRows),
+        ember("OrbEmber", &newer, orbEmberRows);
     constexpr auto translateBrisa = [](const kq::ParameterMap &parameters, const std::string &) { return GICv3::translateOrbBrisa(parameters); };
     static const TargetInfoGICv3IRI controllers[] = {
         TargetInfoGICv3IRI({"GICv3IRI", "GICv3 Interrupt Redistribution Infrastucture component"}),
