@@ -1872,6 +1872,26 @@ TEST(Pravo32, TheOldestUnitTellsWhatItDoesAndRefuses)
 {
     constexpr std::uint32_t loadThree = 0xEC910A03, unknown = 0xEEB20A40, readControl = 0xEEF14A10; // fldmias r1, {s0-s2}; ...; fmrx r4, fpscr
     FloatingPointKernel kernel;
+TEST(Pravo32, KeepsWhatFloatingPointCanBeToldOfExceptions)
+{
+    constexpr struct {
+        const char *model;
+        std::uint32_t kept;
+    } cases[] = {{"QOR_Pravo-Dimor", 0x40000000}, {"QOR_Pravo-DabroMP", 0x60000000}, {"QOR_Pravo-Lambro", 0x60000000}, {"QOR_Qualdo", 0xD000078D}};
+    for (const auto &[model, kept] : cases) {
+        Kernel kernel;
+        kernel.set({1, 0, 0, 2}, 0xF00000); // CPACR
+        kernel.set({7, 0, 5, 4}, 0);
+        kernel.word(0xEEF85A10); // vmrs r5, fpexc
+        kernel.mov(0, ~0u);
+        kernel.word(0xEEE80A10); // vmsr fpexc, r0
+        kernel.word(0xEEF84A10); // vmrs r4, fpexc
+        kernel.addRegister(4, 4, 5);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(static_cast<std::int32_t>(kept))) << model;
+    }
+}
+
     const std::uint32_t start = kernel.here();
     kernel.at(0x80);
     kernel.word(0xE1B0F00E); // movs pc, lr

@@ -27,9 +27,11 @@ static constexpr Identification identifyDimor(std::uint32_t memory0, std::uint32
     return {0x1131, 0x11011, 0x02010555, memory0, memory1, 0x01240000, 0x02102211, 0x02101110, 0x13112111, 0x21232041, 0x11112131, instructions4};
 }
 
-static constexpr Pravo32Traits::FloatingPoint floatingPointOfDimor(std::uint32_t id, std::uint32_t statusMask, std::uint32_t vectorAccess = 0x8000)
+static constexpr std::uint32_t onlySwitch = 1 << 30; // what software can write of FPEXC
+
+static constexpr Pravo32Traits::FloatingPoint floatingPointOfDimor(std::uint32_t id, std::uint32_t statusMask, std::uint32_t featuresWithoutVectors = 0x10110222, std::uint32_t vectorAccess = 0x8000)
 {
-    return {id, statusMask, {0x10110222, 0x11111111}, {0x10110222, 0x11000011}, 1u << 31, vectorAccess};
+    return {id, statusMask, {0x10110222, 0x11111111}, {featuresWithoutVectors, 0x11000011}, 1u << 31, vectorAccess, onlySwitch};
 }
 
 static constexpr Identification identificationOfDabro{0x1231, 0x11, 0x00010444, 0x00100103, 0x20000000, 0x01230000, 0x00102111, 0x00101111, 0x13112111, 0x21232041, 0x11112131, 0x00011142};
@@ -44,7 +46,7 @@ static constexpr Pravo32Traits::FloatingPoint floatingPointOfBexil{0x5B02A610, 0
 
 static constexpr std::uint32_t midrOfBluvo = 0x412FC081;
 static constexpr Identification identificationOfBluvo{0x1131, 0x11, 0, 0x01100003, 0x20000000, 0x01202000, 0x211, 0x00101111, 0x13112111, 0x21232031, 0x11112131, 0x00011142};
-static constexpr Pravo32Traits::FloatingPoint floatingPointOfBluvo{0x410330C2, 0xFBF7009F, {0x11110222, 0x00011111}, {0x11110222, 0x00011111}, 0, 0};
+static constexpr Pravo32Traits::FloatingPoint floatingPointOfBluvo{0x410330C2, 0xFBF7009F, {0x11110222, 0x00011111}, {0x11110222, 0x00011111}, 0, 0, onlySwitch};
 
 // The R profile: a protection unit in place of an MMU
 static constexpr std::uint32_t midrOfLambro = 0x5B1F9E22, midrOfLefto = 0x5B1F9E32, level1OfLambro[] = {0x10000, 0x1000, 0x2000, 0x4000, 0x8000};
@@ -60,7 +62,7 @@ static constexpr Identification identificationOfQualdo{0x111, 1, 0, 0x01130003, 
 
 static constexpr Pravo32Traits products[] = {
     {.bit = product::Dimor, .identification = identifyDimor(0x10201105, 0x20000000, 0x10011142), .revision = 0x10000,
-     .cacheType = 0x8444C003, .events = 0x3FFF0F3F, .floatingPoint = floatingPointOfDimor(0x410340F0, 0xFFF7009F), .nonSecureAccess = 0x60000,
+     .cacheType = 0x8444C003, .events = 0x3FFF0F3F, .floatingPoint = floatingPointOfDimor(0x410430F0, 0xFFF7009F), .nonSecureAccess = 0x60000,
      .instructionCacheSizes = only32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDimor, .interruptController = "pravo-dimor", .control = {0x00C50078, 0x72183C07}},
     {.bit = product::Delso, .identification = identifyDimor(0x10101105, 0x40000000, 0x00011142), .revision = 0,
      .cacheType = 0x84448003, .events = 0x3BFF0F3F, .floatingPoint = floatingPointOfDimor(0x410330D0, 0xFFC0009F), .nonSecureAccess = 0x70000,
@@ -69,7 +71,7 @@ static constexpr Pravo32Traits products[] = {
      .cacheType = 0x84448003, .events = 0x3BFF0F3F, .floatingPoint = floatingPointOfDimor(0x410330E0, 0xFFC0009F), .nonSecureAccess = 0x70000,
      .instructionCacheSizes = from32K, .dataCacheSizes = only32K, .level2Sizes = level2OfDelso, .control = {0x00C50078, 0x72183807}},
     {.bit = product::Bofra, .identification = identifyDimor(0x10101105, 0x40000000, 0x10011142), .revision = 0,
-     .cacheType = 0x84448003, .events = 0x23FFFFFF, .floatingPoint = floatingPointOfDimor(0x41023070, 0xFFF7009F, 0xC000), .nonSecureAccess = 0x40000,
+     .cacheType = 0x84448003, .events = 0x23FFFFFF, .floatingPoint = floatingPointOfDimor(0x41023070, 0xFFF7009F, 0x10110221, 0xC000), .nonSecureAccess = 0x40000,
      .instructionCacheSizes = from8K, .dataCacheSizes = from8K, .level2Sizes = level2OfBofra, .sharedInterrupts = 480, .interruptController = "pravo-bofra", .control = {0x00C50078, 0x72183C07}},
     {.bit = product::DabroMP, .identification = identificationOfDabro, .revision = 0x413FC090, .cacheType = 0x83338003,
      .floatingPoint = floatingPointOfDabro, .nonSecureAccess = 0x60000, .instructionCacheSizes = from16K, .dataCacheSizes = from16K,
@@ -99,7 +101,7 @@ static constexpr Pravo32Traits products[] = {
      .floatingPoint = floatingPointOfLidvo(0x41023180), .nonSecureAccess = 0x60000, .instructionCacheSizes = from4K,
      .dataCacheSizes = from4K, .level2Sizes = {}, .sharedInterrupts = 480, .interruptController = "pravo-lonka", .control = {0x00C50078, 0x422A3C07}},
     {.bit = product::Qualdo, .identification = identificationOfQualdo, .revision = midrOfQualdo, .cacheType = 0x1D152152,
-     .floatingPoint = {0x410120B3, 0xF3F79F9F, {0x11111111, 0}, {0x11111111, 0}, 0, 0}, .nonSecureAccess = 0,
+     .floatingPoint = {0x410120B3, 0xF3F79F9F, {0x11111111, 0}, {0x11111111, 0}, 0, 0, 0xD000078D}, .nonSecureAccess = 0,
      .instructionCacheSizes = level1OfQualdo, .dataCacheSizes = level1OfQualdo, .level2Sizes = {}, .control = {0x00050078, 0x33E0FB87}},
 };
 static_assert(coversEach(products, &Pravo32Traits::bit, product::upToVersion7));
@@ -217,12 +219,11 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     if (!hasFloatingPoint)
         return;
     features.floatingPointVersion = bit == product::Qualdo ? 2 : 5;
-    if (bit == product::Qualdo) {
-        features.fpexcMask = 0xD000078D;
-        features.fpexcReset = 0;
-    }
+    features.fpexcMask = floatingPoint.exceptionMask;
+    features.fpexcReset = 0;
     features.fpsid = floatingPoint.id | (bit == product::Bofra ? features.midr & 15 : 0);
-    features.fpscrMask = hasVectors ? floatingPoint.statusMask : floatingPoint.statusMask & 0xF7FFFFFF;
+    const bool keepsSaturation = hasVectors || bit & (product::Delso | product::Dovra);
+    features.fpscrMask = keepsSaturation ? floatingPoint.statusMask : floatingPoint.statusMask & 0xF7FFFFFF;
     const auto &[mvfr0, mvfr1] = hasVectors ? floatingPoint.features : floatingPoint.withoutVectors;
     constexpr std::uint32_t doublePrecision = 0x200;
     features.mvfr0 = isRProfile() && !core.getBool("dovo-dp-present") ? mvfr0 & ~doublePrecision : mvfr0;

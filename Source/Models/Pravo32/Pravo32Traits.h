@@ -29,6 +29,7 @@ struct Pravo32Traits {
         std::uint32_t withoutVectors[2]; // and for cores without vectors
         std::uint32_t vectorControls;    // bits of CPACR and of NSACR for vectors, which are ones without these
         std::uint32_t vectorAccess;
+        std::uint32_t exceptionMask = 0x60000000; // FPEXC
     } floatingPoint;
     std::uint32_t nonSecureAccess; // what NSACR opens besides coprocessors
     // Where a size isn't among them, the first one holds.
