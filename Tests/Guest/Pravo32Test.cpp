@@ -2094,7 +2094,7 @@ TEST(Pravo32, ResetsFollowInputs)
         {"a memory at high vectors", "QOR_Pravo-Lonka", {{"initram", 0, 1}, {"vinithi", 0, 1}}, codeMemory, 0xFFFF0011},
         {"a memory that is there", "QOR_Pravo-Lambro", {{"initramd", notNumbered, 1}}, dataMemory, 0x00000011},
         {"... where it is while the other begins at 0", "QOR_Pravo-Lambro", {{"initramd", notNumbered, 1}, {"loczrama", notNumbered, 1}}, dataMemory, 0x00800011},
-        {"long lines of code", "QOR_Pravo-Dimor", {{"iminln", notNumbered, 1}}, {0, 0, 0, 1}, 0x8444C004, {{"IMINLN", "0"}}},
+        {"short lines of code", "QOR_Pravo-Dimor", {{"iminln", notNumbered, 1}}, {0, 0, 0, 1}, 0x8444C003},
         {"the memory that begins at 0", "QOR_Pravo-Lefto", {{"initrama", 0, 1}, {"loczrama", 0, 1}}, codeMemory, 0x39, {{"cpu0.atcm_base", "0x40000000"}}},
         {"the byte order of code", "QOR_Pravo-Lambro", {{"cfgie", notNumbered, 1}}, Kernel::sctlr, 0x80E50878},
         {"cores that work for themselves", "QOR_Pravo-Leftox2", {{"slreset", notNumbered, 1}, {"slsplit", notNumbered, 1}}, buildOptions, 0x80244015, {{"LOCK_STEP", "3"}}},

@@ -372,10 +372,11 @@ void Pravo32Ports::driveInterrupts(std::uint32_t core, bool irq, bool fiq)
     fiqOutputs[core].drive(fiq);
 }
 
-void Pravo32Ports::onLineLength(std::uint32_t isLong)
+// As the states of a signal count: 0 asks for 64 bytes, anything else for 32.
+void Pravo32Ports::onLineLength(std::uint32_t level)
 {
     for (const Core &core : cores)
-        core.registers.setLongLines(isLong != 0);
+        core.registers.setLongLines(level == kq::Signal::Set);
 }
 
 // The interrupt controller lies there, too.

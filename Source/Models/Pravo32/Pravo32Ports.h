@@ -81,7 +81,7 @@ private:
     void publishOverflowOutputs(kq::Component &cluster);
     void publishUnused(kq::Component &cluster);
     void onControlInput(std::uint32_t input, kq::Signal::State level);
-    void onLineLength(std::uint32_t isLong);
+    void onLineLength(std::uint32_t level);
     void onLevel2Reset(kq::Signal::State level);
     void onLock(kq::Signal::State level);
 
