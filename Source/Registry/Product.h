@@ -35,6 +35,8 @@ struct Product {
     std::uint32_t sizes = 0; // bit n: there is a fixed size of n + 1 cores
     std::uint32_t defaultCores = 0, maxCores = 0, fewestCores = 0;
     std::uint32_t threadsPerCore = 0; // when there are several
+    std::uint32_t testBenchCores = 0; // that a test bench gets which asks for no clear number; none: as many as there can be
+    bool warnsOfTestBench = false;    // when there is one
     SharedUnit unit = SharedUnit::None;
     bool hasLockStep = false;  // two cores can work as one
     bool joinsPairs = false;   // a cluster of two can, too, by another parameter

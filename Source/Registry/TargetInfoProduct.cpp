@@ -30,12 +30,12 @@ std::unique_ptr<kq::Component> TargetInfoProduct::create(kq::SimulationContext *
 {
     std::uint32_t coreCount = parameters.getUint32("NUM_CORES");
     const char *const ofTestBench = "KORVEX_NUM_CORES";
-    if (product.get(&Product::generation) == ProductGeneration::Version7 && parameters.isOn("IS_VALIDATION")
+    if (product.get(&Product::generation) == ProductGeneration::Version7 && product.get(&Product::maxCores) > 1 && parameters.isOn("IS_VALIDATION")
         && QVEnvironmentVariables::is_env_present(ofTestBench)) {
-        std::uint32_t wanted = product.get(&Product::maxCores);
+        std::uint32_t wanted = product.get(&Product::testBenchCores) ? product.get(&Product::testBenchCores) : product.get(&Product::maxCores);
         getEnvUnsigned(ofTestBench, wanted, wanted);
         coreCount = std::clamp(wanted, 1u, product.get(&Product::maxCores));
-        std::fprintf(stderr, "Running in validation mode with %u cores\n", coreCount);
+        std::fprintf(product.get(&Product::warnsOfTestBench) ? stderr : stdout, "Running in validation mode with %u cores\n", coreCount);
     }
     const bool isOdd = product.get(&Product::hasLockStep) && coreCount % 2;
     if (isOdd)

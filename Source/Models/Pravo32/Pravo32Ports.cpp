@@ -107,7 +107,7 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
     publishOverflowOutputs(cluster);
     if (traits.bit == Qualdo)
         counters = std::make_unique<ValidationCounters>(cluster, cores.front().state, cores.front().systemRegisters);
-    if (traits.bit & (withSnoopControl | DabroUP | BexilUP | lidvos) && parameters.isOn("IS_VALIDATION")) {
+    if (traits.bit & (dabros | lidvos) && parameters.isOn("IS_VALIDATION")) {
         std::vector<CoreStateRuvel *> states;
         for (const Core &core : cores)
             states.push_back(&core.state);

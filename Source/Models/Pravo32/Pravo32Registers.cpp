@@ -134,11 +134,16 @@ std::uint32_t buildOptions1(const Registers::Context &context)
     return base | (context.core.getBool("dovo-dp-present") ? 0 : 2);
 }
 
+bool isOnTestBench(const Registers::Context &context)
+{
+    return context.parameters.isOn("IS_VALIDATION");
+}
+
 std::uint32_t buildOptionsOfLambro(const Registers::Context &context)
 {
     const auto lacks = [&](const char *size) { return context.core.getUint32(size) == 0; };
     const std::uint32_t regions = context.parameters.getUint32("NUM_MPU_REGION");
-    return 0x810 | (regions > 8 ? 0x00100000 : regions < 8 ? 0x00200000 : 0) | (context.core.getBool("dovo-present") ? 0 : 0x00400000)
+    return (isOnTestBench(context) ? 0x050FC0B0 : 0x810) | (regions > 8 ? 0x00100000 : regions < 8 ? 0x00200000 : 0) | (context.core.getBool("dovo-present") ? 0 : 0x00400000)
         | lacks("icache-size") << 29 | lacks("dcache-size") << 28;
 }
 
@@ -160,11 +165,6 @@ std::uint32_t cacheLevelsOfLidvo(const Registers::Context &context)
 std::uint32_t coupledMemoryType(const Registers::Context &context)
 {
     return context.core.getBool("tcm-present") ? 0x80010001 : 0;
-}
-
-bool isOnTestBench(const Registers::Context &context)
-{
-    return context.parameters.isOn("IS_VALIDATION");
 }
 
 std::uint32_t auxiliaryControlOfLidvo(const Registers::Context &context)
@@ -353,6 +353,8 @@ void Pravo32Registers::defineRegisters(const RegisterUnits &units, const kq::Par
     if (first.preloadEngine)
         first.preloadEngine->defineRegisters(units.registers, *state);
     defineEmptyEncodings(units.registers);
+    if (traits.bit & bexils && isOnTestBench) // for sizes of caches, which stay as they are
+        units.registers.addRegister32("CCSR", {15, 0, 14, 0}, keepers.emplace_back(std::make_shared<EmptyRegister>(units.registers, AccessWord{0x33}, AccessWord{0}, true)));
     if (traits.bit == Qualdo) // operations on ranges of caches that aren't there
         for (const auto &[opc1, crm] : {std::pair(0u, 5u), {0u, 6u}, {0u, 12u}, {0u, 14u}, {1u, 12u}, {2u, 12u}})
             units.registers.addRegister64("MCRR", {opc1, crm}, fixed<0, std::uint64_t>(accessList(units, std::array{el1Write}), units));

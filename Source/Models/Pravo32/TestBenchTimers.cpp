@@ -32,16 +32,16 @@ private:
     const std::uint32_t core;
 };
 
-constexpr CoreSignal signals[] = {CoreSignal::Irq, CoreSignal::Fiq};
+enum Timer : unsigned { Irq, Fiq, TimerCount };
+constexpr CoreSignal signals[TimerCount] = {CoreSignal::Irq, CoreSignal::Fiq};
 
 }
 
 TestBenchTimers::TestBenchTimers(kq::Component &cluster, std::vector<CoreStateRuvel *> newCores)
     : cores(std::move(newCores))
-    , clock(cluster.colonQualifiedName("test_bench_clock"), cluster.getSimulationContext(), cores)
-    , ends(cores.size())
+    , alarms(cluster.colonQualifiedName("test_bench_clock"), cluster.getSimulationContext(), cores, TimerCount)
 {
-    clock.onWake = [this] { update(); };
+    alarms.onEnd = [this](unsigned core, unsigned timer) { cores[core]->signalAsserted(signals[timer]); };
 }
 
 void TestBenchTimers::listenTo(SysCoproc &registers, std::uint32_t core)
@@ -54,39 +54,25 @@ void TestBenchTimers::command(std::uint32_t core, std::uint32_t word)
     enum Command : std::uint32_t { StartIrq = 9, StopIrq = 11, StartFiq = 13, StopFiq = 15 };
     const std::uint32_t command = word >> 24, cycles = word & 0xFFFFFF;
     const Timer timer = command >= StartFiq ? Fiq : Irq;
-    std::uint64_t &end = ends[core][timer];
     switch (command) {
     case StartIrq:
     case StartFiq:
-        end = clock.now(core) + cycles;
-        return clock.wakeAt(core, end);
+        return alarms.set(core, timer, alarms.now(core) + cycles);
     case StopIrq:
     case StopFiq:
-        end = 0;
+        alarms.cancel(core, timer);
         return cores[core]->signalReleased(signals[timer]);
     }
-}
-
-void TestBenchTimers::update()
-{
-    for (std::uint32_t core = 0; core < cores.size(); ++core)
-        for (const Timer timer : {Irq, Fiq})
-            if (std::uint64_t &end = ends[core][timer]; end && clock.now(core) >= end) {
-                end = 0;
-                cores[core]->signalAsserted(signals[timer]);
-            } else if (end) {
-                clock.wakeAt(core, end);
-            }
 }
 
 void TestBenchTimers::serialize(cp::SerializationInterface &serializer)
 {
     serializer.start_object("test_bench_timers");
-    clock.serialize(serializer);
+    alarms.serializeClock(serializer);
     serializer.start_array("ends", nullptr);
-    for (auto &ofCore : ends)
-        for (std::uint64_t &end : ofCore)
-            serializer.field(nullptr, &end);
+    for (unsigned core = 0; core < cores.size(); ++core)
+        for (const Timer timer : {Irq, Fiq})
+            serializer.field(nullptr, &alarms.endOf(core, timer));
     serializer.end_array("ends");
     serializer.end_object("test_bench_timers");
 }

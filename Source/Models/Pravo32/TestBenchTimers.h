@@ -1,8 +1,7 @@
 #pragma once
 
-#include "Models/Pravo32/PeripheralClock.h"
+#include "Models/Pravo32/PeripheralAlarms.h"
 
-#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -20,15 +19,11 @@ public:
 
     // Who writes to the core's register gives commands from now on.
     void listenTo(SysCoproc &registers, std::uint32_t core);
-    void interconnect(kq::ClockSignal &coreClock) { clock.connect(coreClock); }
+    void interconnect(kq::ClockSignal &coreClock) { alarms.connect(coreClock); }
     void command(std::uint32_t core, std::uint32_t word);
     void serialize(cp::SerializationInterface &serializer);
 
 private:
-    void update();
-
     const std::vector<CoreStateRuvel *> cores;
-    PeripheralClock clock;
-    enum Timer : std::uint8_t { Irq, Fiq };
-    std::vector<std::array<std::uint64_t, 2>> ends; // when each timer interrupts; 0: it doesn't run
+    PeripheralAlarms alarms; // for each core one of IRQ and one of FIQ
 };

@@ -7,7 +7,6 @@
 
 #include <memory>
 #include <string>
-#include <utility>
 
 namespace {
 
@@ -106,9 +105,9 @@ private:
 }
 
 ValidationCounters::ValidationCounters(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers)
-    : clock(cluster.colonQualifiedName("val_clock"), cluster.getSimulationContext(), {&core})
+    : alarms(cluster.colonQualifiedName("val_clock"), cluster.getSimulationContext(), {&core}, endOfReset + 1)
 {
-    clock.onWake = [this] { update(); };
+    alarms.onEnd = [this](unsigned, unsigned alarm) { ended(alarm); };
     for (const Row &row : rows)
         registers.addRegister32(row.name, row.encoding, std::make_shared<CounterRegister>(*this, registers, row));
     for (unsigned counter = Cycles; const char *const name : {"val_reset", "val_irq", "val_fiq"})
@@ -122,8 +121,8 @@ std::uint32_t ValidationCounters::read()
 {
     const Count &count = counts[counter];
     if (isOn())
-        return counter == Cycles ? static_cast<std::uint32_t>((clock.now(0) - firstCycle) >> shift()) : count.held;
-    return count.isRunning ? static_cast<std::uint32_t>(clock.now(0) - count.zero) : count.held;
+        return counter == Cycles ? static_cast<std::uint32_t>((alarms.now(0) - firstCycle) >> shift()) : count.held;
+    return count.isRunning ? static_cast<std::uint32_t>(alarms.now(0) - count.zero) : count.held;
 }
 
 template <Counters::Counter counter>
@@ -131,7 +130,7 @@ void ValidationCounters::write(std::uint32_t value)
 {
     counts[counter].held = value;
     if (isOn() && counter == Cycles)
-        firstCycle = clock.now(0) - (std::uint64_t{value} << shift());
+        firstCycle = alarms.now(0) - (std::uint64_t{value} << shift());
     else if (!isOn() && counts[counter].isRunning)
         runFrom(counter, value);
 }
@@ -140,29 +139,17 @@ void ValidationCounters::runFrom(Counter counter, std::uint32_t value)
 {
     Count &count = counts[counter];
     count.isRunning = true;
-    count.zero = clock.now(0) - value;
-    count.end = count.zero + 0xFFFFFFFF;
-    clock.wakeAt(0, count.end);
+    count.zero = alarms.now(0) - value;
+    alarms.set(0, counter, count.zero + 0xFFFFFFFF);
 }
 
-void ValidationCounters::update()
+void ValidationCounters::ended(unsigned alarm)
 {
-    const std::uint64_t now = clock.now(0);
-    const auto hasPassed = [&](std::uint64_t &time) { return time && now >= time && std::exchange(time, 0); };
-    if (hasPassed(endOfReset))
-        outputs[Cycles].drive(false);
-    for (unsigned counter = Cycles; counter < CounterCount; ++counter) {
-        if (!hasPassed(counts[counter].end)) {
-            if (counts[counter].end)
-                clock.wakeAt(0, counts[counter].end);
-            continue;
-        }
-        outputs[counter].drive(true);
-        if (counter == Cycles) {
-            endOfReset = now + 1;
-            clock.wakeAt(0, endOfReset);
-        }
-    }
+    if (alarm == endOfReset)
+        return outputs[Cycles].drive(false);
+    outputs[alarm].drive(true);
+    if (alarm == Cycles)
+        alarms.set(0, endOfReset, alarms.now(0) + 1);
 }
 
 // --- Registers
@@ -178,7 +165,7 @@ void ValidationCounters::writeControl(std::uint32_t value)
     }
     if (value & ClearCycles) {
         counts[Cycles].held = 0;
-        firstCycle = clock.now(0);
+        firstCycle = alarms.now(0);
     }
     if (value & ClearCounts)
         counts[First].held = counts[Second].held = 0;
@@ -198,26 +185,27 @@ void ValidationCounters::stop(unsigned set)
         Count &count = counts[counter];
         if (!(set >> counter & 1) || !count.isRunning)
             continue;
-        count.held = static_cast<std::uint32_t>(clock.now(0) - count.zero);
+        count.held = static_cast<std::uint32_t>(alarms.now(0) - count.zero);
         count.isRunning = false;
-        count.end = 0;
+        alarms.cancel(0, counter);
     }
 }
 
 void ValidationCounters::serialize(cp::SerializationInterface &serializer)
 {
     serializer.start_object("validation_counters");
-    clock.serialize(serializer);
+    alarms.serializeClock(serializer);
     serializer.field("control", &control);
     serializer.field("is_open_to_users", &isOpenToUsers);
     serializer.field("first_cycle", &firstCycle);
-    serializer.field("end_of_reset", &endOfReset);
+    serializer.field("end_of_reset", &alarms.endOf(0, endOfReset));
     serializer.start_array("counts", nullptr);
-    for (Count &count : counts) {
+    for (unsigned counter = Cycles; counter < CounterCount; ++counter) {
+        Count &count = counts[counter];
         serializer.field(nullptr, &count.held);
         serializer.field(nullptr, &count.isRunning);
         serializer.field(nullptr, &count.zero);
-        serializer.field(nullptr, &count.end);
+        serializer.field(nullptr, &alarms.endOf(0, counter));
     }
     serializer.end_array("counts");
     serializer.end_object("validation_counters");

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Framework/Signal.h"
-#include "Models/Pravo32/PeripheralClock.h"
+#include "Models/Pravo32/PeripheralAlarms.h"
 
 #include <array>
 #include <cstdint>
@@ -19,7 +19,7 @@ class ValidationCounters {
 public:
     ValidationCounters(kq::Component &cluster, CoreStateRuvel &core, SysCoproc &registers);
 
-    void interconnect(kq::ClockSignal &coreClock) { clock.connect(coreClock); }
+    void interconnect(kq::ClockSignal &coreClock) { alarms.connect(coreClock); }
     void serialize(cp::SerializationInterface &serializer);
 
     enum Counter : unsigned { Cycles, First, Second, CounterCount };
@@ -39,17 +39,16 @@ private:
         std::uint32_t held = 0;
         bool isRunning = false;
         std::uint64_t zero = 0; // when it was 0, as the clock counts
-        std::uint64_t end = 0;  // when it has got there; 0: nobody waits
     };
 
     unsigned shift() const { return control & 8 ? 6 : 0; }
     void runFrom(Counter counter, std::uint32_t value);
-    void update();
+    void ended(unsigned alarm);
 
-    PeripheralClock clock;
+    static constexpr unsigned endOfReset = CounterCount; // the request takes a cycle
+    PeripheralAlarms alarms; // one for each counter, and that
     std::uint32_t control = 0;
     std::uint64_t firstCycle = 0; // while it is on
     std::array<Count, CounterCount> counts;
-    std::uint64_t endOfReset = 0; // the request takes a cycle
     std::array<kq::Signal, CounterCount> outputs; // "val_reset", "val_irq", "val_fiq"
 };
