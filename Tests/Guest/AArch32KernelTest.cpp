@@ -960,6 +960,7 @@ TEST(AArch32Kernel, TrapsVectorsAndVectorBasesOfItsGuest)
     } cases[] = {
         {"HSTR.TJDBX traps BXJ", hstr, 1 << 17, 0xE12FFF23, 0x0A, "QOR_Pravo-Bofra"}, // bxj r3
         {"... which later versions don't have", hstr, 1 << 17, 0xE12FFF23, 0x12},
+        {"HSTR.TJDBX traps the registers of J", hstr, 1 << 17, 0xEEF10E10, 0x05, "QOR_Pravo-Bofra"}, // mrc p14, 7, r0, c1, c0, 0
         {"HCPTR.TASE traps vectors", hcptr, 1 << 15, 0xF2000150, 0x07}, // vand q0, q0, q0
         {"HSTR.T12 traps the vector base", hstr, 1 << 12, 0xEE1C0F10, 0x03}, // mrc p15, 0, r0, c12, c0, 0
         {"HDCR.TDA traps vector catches", hdcr, 1 << 9, 0xEE105E17, 0x05}, // mrc p14, 0, r5, c0, c7, 0

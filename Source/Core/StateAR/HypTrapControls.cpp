@@ -30,6 +30,7 @@ HypTrapControls::HypTrapControls(CoreStateAR &core)
             hstr[primary] = trap(core.hstr.low, primary, ReadsAndWrites, NotInHostRegime);
 
     tkxe = trap(core.hstr.low, 16, ReadsAndWrites, NotInHostRegime);
+    tjdbx = trap(core.hstr.low, 17, ReadsAndWrites, NotInHostRegime);
 
     const std::uint32_t &hcr = core.hcr.applied.low;
     const std::uint32_t &hcr2 = core.hcr.applied.high;
@@ -44,7 +45,7 @@ HypTrapControls::HypTrapControls(CoreStateAR &core)
     tid3 = trap(hcr, 18);
     tid2 = trap(hcr, 17);
     tid1 = trap(hcr, 16);
-    tid0 = trap(hcr, 15);
+    tid0 = trap(hcr, 15, ReadsOnly);
 
     const CoreFeatures &features = core.features;
     if (features.virtualizationTrapsLevel == 2) {

@@ -57,7 +57,7 @@ public:
 
     explicit HypTrapControls(CoreStateAR &core);
 
-    Rule tkxe;          // HSTR: the Kestrix registers
+    Rule tkxe, tjdbx;   // HSTR: the Kestrix registers, and those of J but its identification
     Rule hstr[16];      // by the primary register of the AArch32 coprocessor access; none for 4 and 14
 
     // HCR and HCR2. The first group guards writes only.

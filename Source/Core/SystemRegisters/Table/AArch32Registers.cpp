@@ -245,9 +245,9 @@ constexpr Row32 debugRegisters32[] = {
     {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read, tde, tda, tdaEl3}, fixed<0>},
     {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid1>},
     {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid>},
-    {"JIDR", {0, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJidr, el0Read, el1Read>, hyp<&HypTrapControls::tid0>}, fixed<0>},
-    {"JOSCR", {1, 7, 0, 0, 14}, {el1}, fixed<0>},
-    {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>}, mainConfiguration},
+    {"JIDR", {0, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJidr, el0ReadEL1Write, el1>, hyp<&HypTrapControls::tid0>}, fixed<0>},
+    {"JOSCR", {1, 7, 0, 0, 14}, {el1, hyp<&HypTrapControls::tjdbx>}, fixed<0>},
+    {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>, hyp<&HypTrapControls::tjdbx>}, mainConfiguration},
     {"KXECR", {0, 6, 0, 0, 14}, {el0ReadEL1Write, hyp<&HypTrapControls::tkxe>}, view<&State::kestrixConfiguration, &State::writeKXECR>, hasKestrix},
     {"KXEHBR", {1, 6, 0, 0, 14}, {el0, trap<&RuvelAccessControls::kestrixHandlerAccess>, hyp<&HypTrapControls::tkxe>}, view<&State::kestrixHandlers, &State::writeKXEHBR>, hasKestrix},
 };
