@@ -1650,7 +1650,8 @@ TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
     kernel.mrc(5, kestrixControl);
     kernel.addRegister(4, 4, 5);
     kernel.exit(4);
-    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + Kernel::start + 1));
+    constexpr std::uint32_t sixth = Kernel::start, left = Kernel::start; // by a read of what isn't there
+    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + sixth + left + 1));
 }
 
 TEST(Pravo32, TellTheBusWhoTheyAre)

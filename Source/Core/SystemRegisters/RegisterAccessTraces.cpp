@@ -59,11 +59,15 @@ RegisterAccessTraces::RegisterAccessTraces()
 
 void RegisterAccessTraces::publish(kq::ComponentTrace &registry, bool hasRealms, bool hasOldDebug)
 {
-    if (!hasOldDebug)
+    if (hasOldDebug) {
+        cp14Write.setDescription("Writes to the System Coprocessor registers.");
+        cp14Read.setDescription("Reads to the System Coprocessor registers.");
+    } else {
         cp14Write.addField(updatedValue(4));
+    }
     for (const TraceField &field : debugWriteEnd)
         cp14Write.addField(field);
-    leavesOutUpdates = hasOldDebug;
+    isOldDebug = hasOldDebug;
     for (kq::EventSourceBase *source : {&cp14Write, &cp14Read, &cp15Write, &cp15Read, &cp15Write64, &cp15Read64})
         for (const auto &[state, name] : {std::pair{2, "Root"}, {3, "Realm"}})
             if (hasRealms)
@@ -82,14 +86,25 @@ void RegisterAccessTraces::setRegisterNames(const std::function<void(const NameR
     }
 }
 
-void RegisterAccessTraces::fireRead(Cp15Encoding e, std::uint32_t value, const std::string &name, const Access &access)
+// Of coprocessor 14, what a hypervisor or a debugger gets instead isn't told.
+bool RegisterAccessTraces::isTold(const Cp15Encoding &encoding, const Access &access)
 {
-    reads(e).fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, isUndefined(access), access.coreNumber, name);
+    return encoding.coprocessor != 14 || (access.outcome != AccessOutcome::TrapToEl2 && access.outcome != AccessOutcome::DebugTrap);
 }
 
-void RegisterAccessTraces::fireWrite(Cp15Encoding e, std::uint32_t value, std::uint32_t now, const std::string &name, const Access &access)
+void RegisterAccessTraces::fireRead(Cp15Encoding e, std::uint32_t value, const std::string &registerName, const Access &access)
 {
-    if (leavesOutUpdates && e.coprocessor == 14)
+    const std::string &name = nameFor(e, registerName);
+    if (isTold(e, access))
+        reads(e).fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, isUndefined(access), access.coreNumber, name);
+}
+
+void RegisterAccessTraces::fireWrite(Cp15Encoding e, std::uint32_t value, std::uint32_t now, const std::string &registerName, const Access &access)
+{
+    const std::string &name = nameFor(e, registerName);
+    if (!isTold(e, access))
+        return;
+    if (isOldDebug && e.coprocessor == 14)
         return cp14Write.fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, isUndefined(access), access.coreNumber, name);
     writes(e).fire(e.crn, e.opc1, e.crm, e.opc2, access.nonSecureBank, access.securityState, value, now, isUndefined(access), access.coreNumber, name);
 }
@@ -102,6 +117,12 @@ void RegisterAccessTraces::fireRead(Cp15Encoding64 e, std::uint64_t value, const
 void RegisterAccessTraces::fireWrite(Cp15Encoding64 e, std::uint64_t value, std::uint64_t now, const std::string &name, const Access &access)
 {
     cp15Write64.fire(e.crm, e.opc1, access.nonSecureBank, access.securityState, value, now, isUndefined(access), access.coreNumber, name);
+}
+
+const std::string &RegisterAccessTraces::nameFor(const Cp15Encoding &encoding, const std::string &name) const
+{
+    static const std::string unknown = "Unknown";
+    return isOldDebug && encoding.coprocessor == 14 && name.empty() ? unknown : name;
 }
 
 std::uint32_t RegisterAccessTraces::numberOf(std::uint32_t key, std::uint32_t physical) const

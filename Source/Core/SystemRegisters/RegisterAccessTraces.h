@@ -9,7 +9,7 @@ class RegisterAccessTraces {
 public:
     RegisterAccessTraces();
 
-    // The debug logic of the oldest cores doesn't tell what became of a write.
+    // The debug logic of the oldest cores doesn't tell what became of a write, and has a name for what isn't there.
     void publish(kq::ComponentTrace &registry, bool hasRealms, bool hasOldDebug);
     // Registers are traced by number. Once somebody asks for the names, the function is called to give each number its own.
     using NameRegister = std::function<void(std::uint32_t key, const std::string &name)>;
@@ -42,7 +42,9 @@ public:
     void fireWrite(std::uint32_t key, std::uint32_t physical, std::uint64_t value, std::uint64_t now, const Access &access);
 
 private:
+    static bool isTold(const Cp15Encoding &encoding, const Access &access);
+    const std::string &nameFor(const Cp15Encoding &encoding, const std::string &name) const;
     std::uint32_t numberOf(std::uint32_t key, std::uint32_t physical) const;
 
-    bool leavesOutUpdates = false;
+    bool isOldDebug = false;
 };

@@ -49,6 +49,19 @@ public:
     }
 };
 
+// Of a breakpoint or watchpoint that there isn't: a read leaves its destination as it is.
+class AbsentPoint final : public Register {
+public:
+    using Register::Register;
+    std::uint32_t getValue(std::uint32_t) override { return 0; }
+    AccessOutcome setValue(std::uint32_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    AccessOutcome checkRead(std::uint32_t bank, bool isNonSecure, unsigned level) override
+    {
+        const AccessOutcome outcome = Register::checkRead(bank, isNonSecure, level);
+        return outcome == AccessOutcome::Allowed ? AccessOutcome::Ignored : outcome;
+    }
+};
+
 class Channel final : public Register {
 public:
     Channel(const SystemRegisterAccessList &access, std::shared_ptr<Status> status)
@@ -78,7 +91,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     };
     std::vector<std::shared_ptr<Register>> changing;
     const auto stored = [&] { return changing.emplace_back(std::make_shared<Stored>(kernel, kernel, 0, false)); };
-    const auto empty = [&]() -> std::shared_ptr<Register> { return std::make_shared<Stored>(kernel, kernel, 0, true); };
+    const auto empty = [&] { return std::make_shared<Stored>(kernel, kernel, 0, true); };
 
     for (unsigned crn = 0; crn < 16; ++crn)
         for (unsigned crm = 0; crm < 16; ++crm)
@@ -96,7 +109,9 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     add("DSCCR", 10, 0, empty());
     add("SMCR", 11, 0, stored());
 
-    units.registers.addRegister32("JMCR", {2, 7, 0, 0, debugCoprocessor}, std::make_shared<MainConfiguration>(user, user));
+    units.registers.addRegister32("PomeruIdentity", {0, 7, 0, 0, debugCoprocessor}, std::make_shared<Stored>(identification, identification, 0, true));
+    units.registers.addRegister32("PomeruOSControl", {1, 7, 0, 0, debugCoprocessor}, empty());
+    units.registers.addRegister32("PomeruConfig", {2, 7, 0, 0, debugCoprocessor}, std::make_shared<MainConfiguration>(user, user));
 
     // Of an instruction set that these cores lack
     using State = CoreStateRuvel;
@@ -110,7 +125,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     } points[] = {{"BVR", 4, 6}, {"BCR", 5, 6}, {"WVR", 6, 2}, {"WCR", 7, 2}};
     for (const auto &[name, opc2, count] : points)
         for (unsigned number = 0; number < 16; ++number)
-            add(name, number, opc2, number < count ? stored() : empty());
+            add(name, number, opc2, number < count ? stored() : std::make_shared<AbsentPoint>(kernel, kernel));
     return changing;
 }
 
