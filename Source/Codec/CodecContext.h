@@ -29,6 +29,7 @@ struct CodecOptions {
     bool halvesApart = false; // the halves of a BL that is two 16-bit instructions decode one by one
     bool mayComplement = false; // an immediate that can't be encoded may be, negated or inverted, in the opposite operation
     bool rawUndefined = false; // an undefined record encodes as the word that it holds
+    bool ignoresFixedBits = false; // bits that should be zero or one may be anything
 };
 
 // The architecture that instructions are decoded and encoded for: identification words as the registers of that name

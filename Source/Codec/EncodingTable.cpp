@@ -783,7 +783,7 @@ Result EncodingTable::Encoding::judge(const CodecContext &context, GenericInstru
         }
     }
     const bool isA64 = context.isa() == IsaMode::A64;
-    if ((word ^ expected.value) & expected.fixedMask)
+    if ((word ^ expected.value) & expected.fixedMask && !context.options.ignoresFixedBits)
         context.has(hasA64Level2) ? judgement.mark(IsUnpredictableIfStrict) : judgement.unpredictable();
     if (hasCondition && record.condition() == 15 && !isA64)
         judgement.unpredictable();

@@ -2,15 +2,13 @@
 
 void QorDecoder::decodeInstruction()
 {
-    if (!isAdmitted || (features.isBeforeVersion7() && cameWithVersion7()))
-        return replaceWithUndefined();
     constexpr std::uint32_t noCondition = 15;
     const std::uint32_t condition = bits(31, 28);
-    if (condition == noCondition)
-        return isForPlugin ? replaceWithUndefined() : decodeUnconditional();
-    if (condition != DecodedInst::always)
+    if (condition < DecodedInst::always)
         beginConditional(condition, branchType());
-    isForPlugin ? replaceWithUndefined() : decodeConditional();
+    if (!isAdmitted || isForPlugin || (features.isBeforeVersion7() && cameWithVersion7()))
+        return replaceWithUndefined();
+    condition == noCondition ? decodeUnconditional() : decodeConditional();
 }
 
 bool QorDecoder::cameWithVersion7() const

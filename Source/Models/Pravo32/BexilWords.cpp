@@ -1,5 +1,6 @@
 #include "Models/Pravo32/BexilWords.h"
 
+#include "Codec/Codec.h"
 #include "Framework/CsvTable.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Translator/DecodedInst.h"
@@ -43,21 +44,24 @@ void correct(std::uint32_t &word, const std::optional<DecoderTable> &table, std:
         word = (word | ticket->set) & ~ticket->clear;
 }
 
-// Several registers: none, or the PC as a base
-bool movesNothing(std::uint32_t word)
+Icodec::CodecContext makeContext(Icodec::IsaMode isa)
 {
-    constexpr std::uint32_t list = 0xFFFF, base = 0xF << 16;
-    return (word & list) == 0 || (word & base) == base;
+    constexpr unsigned version7 = 10, vectors = 15, security = 2;
+    Icodec::CodecContext context(version7, vectors);
+    context.addExtension(security);
+    context.selectIsa(isa);
+    context.options.ignoresFixedBits = true;
+    return context;
 }
 
-// Several floating-point registers, with an address mode, a base or a count that there isn't
-bool isUndefinedTransfer(std::uint32_t word)
+// What the architecture leaves open, but for bits that should be zero or one, and for a base that is stored when it has moved
+bool isUnpredictable(bool isA32, std::uint32_t word)
 {
-    const bool before = word >> 24 & 1, upwards = word >> 23 & 1, writesBack = word >> 21 & 1, areDoubles = word >> 8 & 1;
-    if ((word & 0x0E000E00) != 0x0C000A00 || (!before && !upwards && !writesBack) || (before && !writesBack))
-        return false;
-    const std::uint32_t count = (word & 0xFF) >> areDoubles, most = areDoubles ? 16 : 32;
-    return (before == upwards && writesBack) || ((word >> 16 & 15) == 15 && writesBack) || count == 0 || count > most;
+    static const Icodec::CodecContext ofA32 = makeContext(Icodec::IsaMode::A32), ofT32 = makeContext(Icodec::IsaMode::T32);
+    Icodec::CodecContext context = isA32 ? ofA32 : ofT32;
+    Icodec::GenericInstruction instruction;
+    Icodec::decode(context, instruction, word);
+    return (instruction.status & (Icodec::IsUnpredictable | Icodec::HasOverlap)) == Icodec::IsUnpredictable;
 }
 
 }
@@ -84,7 +88,7 @@ bool BexilWords::admit(InstructionSet instructionSet, std::uint32_t &word) const
 {
     if (instructionSet == InstructionSet::A32) {
         correct(word, ofA32, ::ofA32);
-        return !((word & 0x0E400000) == 0x08000000 && movesNothing(word)) && !isUndefinedTransfer(word);
+        return !isUnpredictable(true, word);
     }
     if (word >> 16 == 0) {
         const bool isKestrix = instructionSet == InstructionSet::Kestrix;
@@ -94,6 +98,5 @@ bool BexilWords::admit(InstructionSet instructionSet, std::uint32_t &word) const
         return isKestrix || (word & 0xF8FF) != 0xC000; // STM of nothing
     }
     correct(word, ofT32, ::ofT32);
-    const bool isMultiple = (word & 0xFE400000) == 0xE8000000 && (word >> 24 & 1) != (word >> 23 & 1);
-    return !(isMultiple && movesNothing(word)) && !isUndefinedTransfer(word);
+    return !isUnpredictable(false, word);
 }

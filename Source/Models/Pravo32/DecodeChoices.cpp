@@ -16,7 +16,8 @@ constexpr std::uint32_t any = DecodeChoice::any;
 constexpr Products delsos = Delso | Dovra, strict = Bofra, withTables = dimors | dabros | lidvos, undefinesPairs = Bofra | delsos | dabros | lidvos,
                         likeDabro = dabros | lidvos, refusing = strict | bexils;
 
-// The first row that fits counts. What isn't here is done as far as the operands allow.
+// The first row that fits counts. What isn't here is done as far as the operands allow. Bexil lacks most
+// instructions that need a choice (see BexilWords).
 constexpr struct {
     Products models;
     DecodeChoice choice;
@@ -95,15 +96,16 @@ constexpr struct {
     {dabros, {T32, 0xFFE00000, 0xEB000000, Case::PcOperand, Case::Rd, any, AsDecoded}},
     {dabros, {T32, 0xFBE08000, 0xF1A00000, Case::PcOperand, Case::Rd, any, AsDecoded}},                          // SUB, too
     {dabros, {T32, 0xFFF08010, 0xEAC00000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // PKH
-    {likeDabro, {T32, 0xFE008000, 0xEA000000, Case::PcOperand, Case::Rd, any, NoOperation}},
-    {likeDabro, {T32, 0xFA008000, 0xF0000000, Case::PcOperand, Case::Rd, any, NoOperation}},
+    {likeDabro, {T32, 0xFE008000, 0xEA000000, Case::PcOperand, Case::Rd, any, AsDecoded, loseResult}},
+    {likeDabro, {T32, 0xFA008000, 0xF0000000, Case::PcOperand, Case::Rd, any, AsDecoded, loseResult}},
     {dabros, {T32, 0xFF80F080, 0xFA00F080, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // UXTAB and its like
     {dabros, {T32, 0xFFFF8020, 0xF36F0000, Case::PcOperand, Case::Rd, any, AsDecoded, clearPc}},
     {dabros, {T32, 0xFFF000F0, 0xFB000010, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // MLS
     {dabros, {T32, 0xFFF0F0C0, 0xFA90F080, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // REV and its like, RBIT
     {dabros, {T32, 0xFFF0F0F0, 0xFAA0F080, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // SEL
     {dabros, {T32, 0xFF70F0C0, 0xF3200000, Case::R13Operand, any, any, AsDecoded, saturateWithoutStack}},        // SSAT16 and USAT16
-    {dabros, {T32, 0xFF50F0C0, 0xF3000000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // SSAT and USAT
+    {dabros, {T32, 0xFF70F0C0, 0xF3200000, Case::PcOperand, any, any, AsDecoded}},
+    {dabros, {T32, 0xFF508020, 0xF3000000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // SSAT and USAT
     {dabros, {T32, 0xFB5F8000, 0xF20F0000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // ADR
     {dabros, {A32, 0x0FF000F0, 0x01600010, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // CLZ
     {dabros, {T32, 0xFFF0F0F0, 0xFAB0F080, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},
@@ -111,23 +113,31 @@ constexpr struct {
     {Dimor | likeDabro, {A32, 0x0FD0F0F0, 0x0710F010, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},   // SDIV and UDIV
     {dabros, {A32, 0x0F9000F0, 0x01000050, Case::PcOperand, Case::Rd, any, AsDecoded, saturatedToPc}},           // QADD and its like
     {dabros, {T32, 0xFFF0F0C0, 0xFA80F080, Case::PcOperand, Case::Rd, any, AsDecoded, saturatedToPc}},
+    {dabros, {T32, 0xFFF000C0, 0xFBC00080, Case::RegisterOverlap, any, any, AsDecoded}},                         // SMLAL of halfwords
     {likeDabro, {AArch32, 0, 0, Case::RegisterOverlap, Case::RdHi, Case::RdLo, Undefined}},
-    {likeDabro, {A32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdLo, any, Undefined}},                     // long multiplications
-    {lidvos, {AArch32, 0x0FC000F0, 0x00800090, Case::PcOperand, Case::RdHi, any, AsDecoded, lowerHalfOnly}},
+    {likeDabro, {A32, 0, 0, Case::PcOperand, Case::RdLo, any, Undefined}},
+    {lidvos, {T32, 0, 0, Case::PcOperand, Case::RdLo, any, Undefined}},
+    {lidvos, {A32, 0x0FC000F0, 0x00800090, Case::PcOperand, Case::RdHi, any, AsDecoded, lowerHalfOnly}},         // UMULL and UMLAL
+    {lidvos, {T32, 0xFFB000F0, 0xFBA00000, Case::PcOperand, Case::RdHi, any, AsDecoded, lowerHalfOnly}},
     {dabros, {A32, 0x0FC000F0, 0x00C00090, Case::PcOperand, Case::RdHi, any, AsDecoded, lowerHalfOnly}},
     {likeDabro, {A32, 0x0F8000F0, 0x00800090, Case::PcOperand, Case::RdHi, any, AsDecoded, upperHalfToPc}},
-    {likeDabro, {A32, 0x0FF000F0, 0x00400090, Case::PcOperand, Case::RdLo, any, Undefined}},                     // UMAAL
-    {likeDabro, {A32, 0x0FF000F0, 0x00400090, Case::PcOperand, Case::RdHi, any, AsDecoded, upperHalfToPc}},
-    {likeDabro, {A32, 0x0FF00090, 0x01400080, Case::PcOperand, Case::RdLo, any, Undefined}},                     // SMLAL of halfwords
-    {likeDabro, {A32, 0x0FF00090, 0x07400010, Case::PcOperand, Case::RdLo, any, Undefined}},                     // SMLALD and SMLSLD
-    {dabros, {A32, 0x0FF00090, 0x07400010, Case::PcOperand, Case::RdHi, any, Undefined}},
+    {likeDabro, {A32, 0x0FF000F0, 0x00400090, Case::PcOperand, Case::RdHi, any, AsDecoded, upperHalfToPc}},      // UMAAL
+    {dabros, {A32, 0x0FF00090, 0x07400010, Case::PcOperand, Case::RdHi, any, Undefined}},                        // SMLALD and SMLSLD
     {likeDabro, {A32, 0x0FF000D0, 0x075000D0, Case::PcOperand, Case::Ra, any, AsDecoded, subtractFromNothing}},
     {likeDabro, {A32, 0x0C100000, 0x04100000, Case::RegisterOverlap, Case::Rn, Case::Rt, AsDecoded, loadWithoutWriteback}},
     {likeDabro, {A32, 0x0C100000, 0x04100000, Case::PcAsBase, any, any, AsDecoded, loadWithoutWriteback}},
     {likeDabro, {T32, 0xFE100000, 0xF8100000, Case::RegisterOverlap, Case::Rn, Case::Rt, AsDecoded, loadWithoutWriteback}},
+    {likeDabro, {A32, 0x0E1000F0, 0x001000B0, Case::PcAsBase, any, any, AsDecoded, loadWithoutWriteback}},       // LDRH
+    {likeDabro, {A32, 0x0E1000D0, 0x001000D0, Case::PcAsBase, any, any, AsDecoded, loadWithoutWriteback}},       // LDRSB and LDRSH
     {likeDabro, {A32, 0x0C100000, 0x04000000, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},                 // STR and STRB
+    {likeDabro, {A32, 0x0E1000F0, 0x000000B0, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},                 // STRH
     {dabros, {A32, 0x0FF000F0, 0x01A00090, Case::PcOperand, any, any, Undefined}},                               // STREXD
-    {likeDabro, {A32, 0x0F9000F0, 0x01800090, Case::PcOperand, any, any, AsDecoded, storeExclusiveOfDabro}},
+    {dabros, {A32, 0x0F9000F0, 0x01800090, Case::PcOperand, any, any, AsDecoded, storeExclusiveOfDabro}},
+    {dabros, {T32, 0xFFF00000, 0xE8400000, Case::PcOperand, any, any, AsDecoded, storeExclusiveOfDabro}},
+    {dabros, {T32, 0xFFF000C0, 0xE8C00040, Case::PcOperand, any, any, AsDecoded, storeExclusiveOfDabro}},
+    {lidvos, {A32, 0x0F9000F0, 0x01800090, Case::PcOperand, any, any, AsDecoded, storeExclusiveOfLidvo}},
+    {lidvos, {T32, 0xFFF00000, 0xE8400000, Case::PcOperand, any, any, AsDecoded, storeExclusiveOfLidvo}},
+    {lidvos, {T32, 0xFFF000C0, 0xE8C00040, Case::PcOperand, any, any, AsDecoded, storeExclusiveOfLidvo}},
     {dabros, {AArch32, 0x0FF00F10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, moveNothingToFp}},     // VMOV
     {lidvos, {A32, 0x0FF00F10, 0x0E000A10, Case::PcOperand, Case::Rt, any, AsDecoded, movePcToFp}},
     {lidvos, {T32, 0xFFB00F00, 0xF8100E00, Case::PcOperand, Case::Rt, any, NoOperation}},                        // LDRT and LDRBT
@@ -136,11 +146,6 @@ constexpr struct {
     {lidvos, {AArch32, 0x0E000E00, 0x0C000A00, Case::RegisterRange, any, any, Undefined}},                       // VLDM and its like
     {lidvos, {AArch32, 0x0E000E00, 0x0C000A00, Case::PcOperand, Case::Rn, any, AsDecoded, transferWithoutWriteback}},
 
-    // --- Bexil has most of them in a list of its own (see BexilWords), and of halfwords all.
-    {bexils, {T32, 0xFFFF0000, 0, Case::PcOperand, any, any, AsDecoded}},
-    {bexils, {T32, 0xFFFF0000, 0, Case::InvalidFields, any, any, AsDecoded}},
-    {bexils, {T32, 0xFFFF0000, 0, Case::ContradictoryCps, any, any, AsDecoded}},
-
     // --- The PC as an operand
     {dabros, {T32, 0xFFB000F0, 0xFB800000, Case::PcOperand, Case::RdLo, any, Undefined}},                        // SMULL and SMLAL
     {dabros, {T32, 0xFFB000F0, 0xFBA00000, Case::PcOperand, Case::RdLo, any, Undefined}},                        // UMULL and UMLAL
@@ -148,17 +153,15 @@ constexpr struct {
     {dabros, {T32, 0xFFB000F0, 0xFBA00000, Case::R13Operand, Case::RdLo, any, Undefined}},
     {dabros, {T32, 0xFFB000F0, 0xFBA00000, Case::R13Operand, Case::RdHi, any, Undefined}},
     {dabros, {T32, 0xFFF000F0, 0xFBE00060, Case::PcOperand, Case::RdHi, any, AsDecoded, upperHalfToPc}},         // UMAAL
-    {dabros | lidvos, {AArch32, 0x0F100F10, 0x0E100B10, Case::PcOperand, Case::Rt, any, Undefined}},             // VMOV from an element
+    {likeDabro, {A32, 0x0F100F10, 0x0E100B10, Case::PcOperand, Case::Rt, any, Undefined}},                       // VMOV from an element
+    {likeDabro, {T32, 0xFF100F10, 0xEE100B10, Case::PcOperand, Case::Rt, any, AsDecoded, resultToPc}},
     {dabros, {AArch32, 0x0FE00070, 0x07A00050, Case::PcOperand, Case::Rn, any, NoOperation}},                    // SBFX
     {dabros, {T32, 0xFFF08020, 0xF3400000, Case::PcOperand, Case::Rn, any, NoOperation}},
     {dabros, {T32, 0xFFF000F0, 0xE8D00070, Case::PcOperand, any, any, Undefined}},                               // LDREXD
-    {dabros | lidvos, {T32, 0xFFF000F0, 0xE8C00070, Case::PcOperand, any, any, Undefined}},                      // STREXD
-    {dabros | lidvos, {A32, 0x0FF000F0, 0x01A00090, Case::PcOperand, any, any, Undefined}},
     {dabros, {A32, 0x0E5000F0, 0x000000F0, Case::FixedBits, any, any, Undefined}},                               // STRD
-    {refusing, {AArch32, 0, 0, Case::PcOperand, any, any, Undefined}},
+    {strict, {AArch32, 0, 0, Case::PcOperand, any, any, Undefined}},
     {refusing, {AArch32, 0, 0, Case::PcAsBase, any, any, Undefined}},
-    {refusing, {AArch32, 0, 0, Case::PcAsIndex, any, any, Undefined}},
-    {bexils, {AArch32, 0, 0, Case::R13Operand, any, any, Undefined}},
+    {strict, {AArch32, 0, 0, Case::PcAsIndex, any, any, Undefined}},
     {withTables, {AArch32, 0, 0, Case::PcOperand, any, any, AsDecoded}},
 
     // --- Several operands in one register, or one operand in two
@@ -166,8 +169,8 @@ constexpr struct {
     {undefinesPairs, {AArch32, 0, 0, Case::RegisterOverlap, Case::RdHi, Case::RdLo, Undefined}},
     {dabros | lidvos, {A32, 0x0FF000F0, 0x01A00090, Case::RegisterOverlap, any, any, Undefined}},                // STREXD
     {dabros | lidvos, {T32, 0xFFF000F0, 0xE8C00070, Case::RegisterOverlap, any, any, Undefined}},
-    {refusing, {AArch32, 0, 0, Case::RegisterOverlap, any, any, Undefined}},
-    {refusing, {AArch32, 0, 0, Case::RegisterMismatch, any, any, Undefined}},
+    {strict, {AArch32, 0, 0, Case::RegisterOverlap, any, any, Undefined}},
+    {strict, {AArch32, 0, 0, Case::RegisterMismatch, any, any, Undefined}},
 
     // --- Lists of registers
     {Bofra | dabros | lidvos, {A32, 0x0E100000, 0x08100000, Case::BaseInList, any, any, Undefined}},             // LDM
@@ -180,10 +183,11 @@ constexpr struct {
 
     // --- Fields
     {Bofra | dabros | lidvos, {A32, 0x0E1000D0, 0x000000D0, Case::InvalidValue, Case::Rt, any, Undefined}},      // LDRD and STRD from an odd register
-    {refusing, {AArch32, 0, 0, Case::InvalidValue, any, any, Undefined}},
+    {strict, {AArch32, 0, 0, Case::InvalidValue, any, any, Undefined}},
     {likeDabro | delsos, {AArch32, 0, 0, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
     {refusing, {T32, 0xFFFFFF00, 0x00004500, Case::InvalidFields, any, any, AsDecoded}},                         // CMP
     {refusing, {AArch32, 0, 0, Case::InvalidFields, any, any, Undefined}},
+    {likeDabro, {A32, 0x0E1000D0, 0x000000D0, Case::PcAsBase, any, any, AsDecoded, accessAtPc}},
     {delsos, {A32, 0x0E5000F0, 0x004000D0, Case::InvalidFields, Case::PreIndex, Case::Writeback, Undefined}},    // LDRD
     {strict | delsos, {AArch32, 0, 0, Case::RegisterRange, any, any, Undefined}},
     {strict, {A32, 0x0E1000D0, 0x000000D0, Case::FixedBits, any, any, Undefined}},

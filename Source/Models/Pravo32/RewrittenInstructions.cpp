@@ -324,6 +324,8 @@ void accessAtPc(Instruction &instruction)
         fix(std::get<2>(*arguments), std::get<5>(*arguments));
     if (auto *const arguments = instruction.find<&Op::storeRegisterOffset>())
         fix(std::get<2>(*arguments), std::get<8>(*arguments));
+    if (auto *const arguments = instruction.find<&Op::storeDual>())
+        fix(std::get<GuestAddress>(*arguments).base, std::get<GuestAddress>(*arguments).writeback);
     if (auto *const arguments = instruction.find<&Op::transferFpRegisters>())
         fix(std::get<GuestAddress>(*arguments).base, std::get<GuestAddress>(*arguments).writeback);
     if (auto *const arguments = instruction.find<&Op::vectorLoadStoreStructures>())
@@ -344,8 +346,17 @@ void callPc(Instruction &instruction)
 
 void resultToPc(Instruction &instruction)
 {
+    if (auto *const arguments = instruction.find<&Op::vectorElementToRegister>())
+        std::get<0>(*arguments) = scratch;
     instruction.copy(pc, scratch);
     instruction.branches();
+}
+
+void loseResult(Instruction &instruction)
+{
+    if (auto *const arguments = instruction.find<&Op::dataProcessing>())
+        std::get<2>(*arguments) = scratch;
+    instruction.goesOn();
 }
 
 void clearPc(Instruction &instruction)
@@ -401,19 +412,27 @@ void loadWithoutWriteback(Instruction &instruction)
         std::get<8>(*arguments) = false;
 }
 
-void storeExclusiveOfDabro(Instruction &instruction)
+static void storeExclusive(Instruction &instruction, bool isDabro)
 {
+    constexpr Reg returnAddress{14};
     auto *const arguments = instruction.find<&Op::storeExclusive>();
     if (!arguments)
         return;
     auto &[size, status, rt, rt2, rn, offset, release] = *arguments;
+    if (rt2 != none && (isPc(rt) || isPc(rt2) || (isDabro && rt == returnAddress)))
+        return instruction.becomesUndefined();
     if (isPc(rt))
         rt = none;
-    if (isPc(status)) {
-        status = scratch;
+    if (!isPc(status))
+        return;
+    status = scratch;
+    if (isDabro)
         resultToPc(instruction);
-    }
 }
+
+void storeExclusiveOfDabro(Instruction &instruction) { storeExclusive(instruction, true); }
+
+void storeExclusiveOfLidvo(Instruction &instruction) { storeExclusive(instruction, false); }
 
 void moveNothingToFp(Instruction &instruction)
 {

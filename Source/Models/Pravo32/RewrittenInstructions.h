@@ -25,6 +25,7 @@ void readWithoutPc(UnpredictableInstruction &); // of a coprocessor
 
 // --- Dabro and the R profile
 void resultToPc(UnpredictableInstruction &);
+void loseResult(UnpredictableInstruction &); // but set the flags
 void clearPc(UnpredictableInstruction &); // BFC
 void saturatedToPc(UnpredictableInstruction &); // QADD and its like, if an operand is the PC, too
 void saturateWithoutStack(UnpredictableInstruction &); // SSAT16 and USAT16
@@ -33,6 +34,7 @@ void lowerHalfOnly(UnpredictableInstruction &);
 void subtractFromNothing(UnpredictableInstruction &); // SMMLS
 void loadWithoutWriteback(UnpredictableInstruction &);
 void storeExclusiveOfDabro(UnpredictableInstruction &);
+void storeExclusiveOfLidvo(UnpredictableInstruction &); // which loses the status
 void moveNothingToFp(UnpredictableInstruction &);
 void movePcToFp(UnpredictableInstruction &);
 void transferWithoutWriteback(UnpredictableInstruction &); // VLDM and its like
