@@ -259,6 +259,7 @@ void QorRuvel::buildCore(std::uint32_t core)
         chooseForProduct(*product, choices);
     if (pravo32)
         chooseForPravo32(pravo32->bit, choices);
+    choices.isArchitectureModel = !product && !pravo32;
     if (product && product->get(&Product::alignsAtomicsInLlram) && parameters.getBool("memory.has_llram")) {
         choices.alignedAtomicsBase = parameters.getUint64("memory.llram_base");
         choices.alignedAtomicsSize = parameters.getUint32("memory.llram_size");

@@ -17,6 +17,7 @@
 class DelayedOpEmission {
 public:
     virtual void emit(OpEmitter &emitter) = 0;
+    virtual void replace(Reg from, Reg to) = 0; // as an operand, but for addresses
 
     // The arguments, to be read or changed, when this is the operation; else null:
     //     if (auto *arguments = emission.argumentsOf<&OpEmitter::multiply>()) ...
@@ -27,6 +28,14 @@ public:
 protected:
     ~DelayedOpEmission() = default; // lives in an arena that forgets it
 };
+
+inline void replaceRegister(Reg &reg, Reg from, Reg to) { reg = reg == from ? to : reg; }
+inline void replaceRegister(ShifterOperand &operand, Reg from, Reg to)
+{
+    replaceRegister(operand.rm, from, to);
+    replaceRegister(operand.rs, from, to);
+}
+inline void replaceRegister(const auto &, Reg, Reg) {}
 
 template <auto Operation> class DelayedOpEmissionImpl;
 
@@ -39,6 +48,10 @@ public:
     void emit(OpEmitter &emitter) override
     {
         std::apply([&](auto &...values) { (emitter.*Operation)(values...); }, arguments);
+    }
+    void replace(Reg from, Reg to) override
+    {
+        std::apply([&](auto &...values) { (replaceRegister(values, from, to), ...); }, arguments);
     }
 
     std::tuple<Parameters...> arguments;

@@ -202,12 +202,15 @@ void Dovov3Decoder::decodeFloatingPointOther(RuvelFpFormat format, Reg d, Reg m)
     }
     default: { // fixed point
         const std::uint32_t size = second ? 32 : 16, integerBits = bits(3, 0) << 1 | bits(5, 5);
+        std::uint32_t fractionBits = size - integerBits;
         if (integerBits > size) {
             report(Unpredictable::FractionBits);
-            break;
+            if (!isExecuted())
+                break;
+            fractionBits %= size;
         }
         checkFpAccess({d});
-        return emit<&Op::fpConvertFixed>((opcode & 4) != 0, size, !bit(16), d, size - integerBits, format);
+        return emit<&Op::fpConvertFixed>((opcode & 4) != 0, size, !bit(16), d, fractionBits, format);
     }
     }
     replaceWithUndefined();

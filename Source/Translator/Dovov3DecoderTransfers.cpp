@@ -38,7 +38,7 @@ void Dovov3Decoder::decodeExtensionRegisterLoadStore()
         report(Unpredictable::RegisterRange, first.number(), count);
     else if (isDouble && count > 16)
         report(Unpredictable::TooManyRegisters);
-    else if (isDouble && isLoad && imm8 % 2 && first.number() + count > 16)
+    else if (isDouble && isMultiple && isLoad && imm8 % 2 && first.number() + count > 16)
         report(Unpredictable::HighRegister);
     if (isPc(rn) && (writeback || (!isLoad && instructionSet != InstructionSet::A32)))
         report(Unpredictable::PcOperand, Unpredictable::Rn);

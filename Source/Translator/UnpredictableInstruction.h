@@ -36,6 +36,10 @@ public:
     }
     template <auto Operation, class... Arguments> void emit(Arguments &&...arguments) { ops.main.add<Operation>(std::forward<Arguments>(arguments)...); }
     void copy(Reg to, Reg from) { emit<&OpEmitter::dataProcessing>(DataOperation::Mov, false, to, Reg{}, ShifterOperand{.rm = from}); }
+    void replace(Reg from, Reg to)
+    {
+        ops.main.forEach([&](DelayedOpEmission &emission) { emission.replace(from, to); });
+    }
     void drop() // but for the condition and the checks before it
     {
         ops.main.clearOperations();

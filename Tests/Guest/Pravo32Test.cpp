@@ -589,6 +589,19 @@ TEST(Pravo32, GivesUnpredictableInstructionsOtherOperands)
         {"umull r0, pc, r1, r2", "QOR_Pravo-Lidvo", 0xE08F0291, 0, 3 * 0xFF},
         {"vldm r0!, {40 singles}", "QOR_Pravo-Dimor", 0xECB00A28, 0, 0x2000 + 128},
         {"vldm r0!, {20 doubles}", "QOR_Pravo-Dimor", 0xECB00B28, 0, 0x2000 + 128},
+        {"add r1, pc, r2, lsl r2", "QOR_Sarnv8-A_MP", 0xE08F1212, 1, 3 << 3},
+        {"mul r1, pc, r2", "QOR_Sarnv8-A_MP", 0xE001029F, 1, 0},
+        {"add pc, r7, r2, lsl r2", "QOR_Sarnv8-A_MP", 0xE087F212, 2, 3},
+        {"mrs pc, cpsr", "QOR_Sarnv8-A_MP", 0xE10FF000, 2, 3},
+        {"ldrb pc, [r0]", "QOR_Sarnv8-A_MP", 0xE5D0F000, 2, 3},
+        {"ldrex pc, [r0]", "QOR_Sarnv8-A_MP", 0xE190FF9F, 2, 3},
+        {"strex pc, r1, [r0]", "QOR_Sarnv8-A_MP", 0xE180FF91, 2, 3},
+        {"vmov pc, s0", "QOR_Sarnv8-A_MP", 0xEE10FA10, 2, 3},
+        {"ldrd r1, [r0]", "QOR_Sarnv8-A_MP", 0xE1C010D0, 1, 200},
+        {"fldmx r0, {d15, d16}", "QOR_Sarnv8-A_MP", 0xEC90FB05, 0, undefined},
+        {"vldr d16, [r0, #4]", "QOR_Sarnv8-A_MP", 0xEDD00B01, 2, 3},
+        {"cps that says only half of what it wants", "QOR_Sarnv8-A_MP", 0xF1040000, 0, undefined},
+        {"vcvt.f32.s16 s0, s0, #-15", "QOR_Sarnv8-A_MP", 0xEEBA0A6F, 2, 3},
     };
     for (const auto &[name, model, word, reg, result] : cases) {
         Kernel kernel;
@@ -610,7 +623,8 @@ TEST(Pravo32, GivesUnpredictableInstructionsOtherOperands)
         kernel.at(0x300);
         kernel.mov(4, 99);
         kernel.exit(4);
-        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(result)) << model << ": " << name;
+        const host::Settings &settings = std::string_view(model) == "QOR_Sarnv8-A_MP" ? Kernel::resetToAArch32 : host::Settings{};
+        EXPECT_EQ(kernel.outcomeOn(model, settings), std::to_string(result)) << model << ": " << name;
     }
 }
 
@@ -1858,6 +1872,26 @@ struct FloatingPointKernel : Kernel {
 
 }
 
+TEST(Pravo32, KeepsWhatFloatingPointCanBeToldOfExceptions)
+{
+    constexpr struct {
+        const char *model;
+        std::uint32_t kept;
+    } cases[] = {{"QOR_Pravo-Dimor", 0x40000000}, {"QOR_Pravo-DabroMP", 0x60000000}, {"QOR_Pravo-Lambro", 0x60000000}, {"QOR_Qualdo", 0xD000078D}};
+    for (const auto &[model, kept] : cases) {
+        Kernel kernel;
+        kernel.set({1, 0, 0, 2}, 0xF00000); // CPACR
+        kernel.set({7, 0, 5, 4}, 0);
+        kernel.word(0xEEF85A10); // vmrs r5, fpexc
+        kernel.mov(0, ~0u);
+        kernel.word(0xEEE80A10); // vmsr fpexc, r0
+        kernel.word(0xEEF84A10); // vmrs r4, fpexc
+        kernel.addRegister(4, 4, 5);
+        kernel.exit(4);
+        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(static_cast<std::int32_t>(kept))) << model;
+    }
+}
+
 TEST(Pravo32, OldUnitsHaveShortVectors)
 {
     constexpr std::uint32_t one = 0x3F800000, fourElements = 3 << 16;
@@ -1882,26 +1916,6 @@ TEST(Pravo32, TheOldestUnitTellsWhatItDoesAndRefuses)
 {
     constexpr std::uint32_t loadThree = 0xEC910A03, unknown = 0xEEB20A40, readControl = 0xEEF14A10; // fldmias r1, {s0-s2}; ...; fmrx r4, fpscr
     FloatingPointKernel kernel;
-TEST(Pravo32, KeepsWhatFloatingPointCanBeToldOfExceptions)
-{
-    constexpr struct {
-        const char *model;
-        std::uint32_t kept;
-    } cases[] = {{"QOR_Pravo-Dimor", 0x40000000}, {"QOR_Pravo-DabroMP", 0x60000000}, {"QOR_Pravo-Lambro", 0x60000000}, {"QOR_Qualdo", 0xD000078D}};
-    for (const auto &[model, kept] : cases) {
-        Kernel kernel;
-        kernel.set({1, 0, 0, 2}, 0xF00000); // CPACR
-        kernel.set({7, 0, 5, 4}, 0);
-        kernel.word(0xEEF85A10); // vmrs r5, fpexc
-        kernel.mov(0, ~0u);
-        kernel.word(0xEEE80A10); // vmsr fpexc, r0
-        kernel.word(0xEEF84A10); // vmrs r4, fpexc
-        kernel.addRegister(4, 4, 5);
-        kernel.exit(4);
-        EXPECT_EQ(kernel.outcomeOn(model), std::to_string(static_cast<std::int32_t>(kept))) << model;
-    }
-}
-
     const std::uint32_t start = kernel.here();
     kernel.at(0x80);
     kernel.word(0xE1B0F00E); // movs pc, lr

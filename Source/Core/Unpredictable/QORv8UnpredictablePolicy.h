@@ -36,6 +36,7 @@ struct QORv8UnpredictableConfiguration {
     // --- What products choose ---
     std::vector<DecodeChoice> decodeChoices{};      // they come before the architecture's
     bool hasArchitectureChoices = true;
+    bool isArchitectureModel = false;               // and has more of them, where products differ
     std::shared_ptr<const WordFilter> wordFilter{};
     bool refusesUnalignedBranches = false;          // whose target is loaded
     std::uint64_t alignedAtomicsBase = 0, alignedAtomicsSize = 0; // where atomic instructions need alignment
