@@ -53,6 +53,7 @@ private:
     void decodeMainline(const OvalinInstruction &instruction);
     void decodeLoop(const OvalinInstruction &instruction);
 
+    void decodeAbsentCoprocessor();
     bool isWide() const { return word >> 16; } // has two halfwords of its own
 
     // --- IT blocks

@@ -14,7 +14,7 @@ void KestoDecoder::decode32()
     if (lacksCalculation())
         return replaceWithUndefined();
     if (isMProfile() && (word & coprocessorBits) == coprocessorBits && !(features.hasFloatingPoint() && namesFloatingPoint()))
-        return emit<&Op::absentCoprocessor>();
+        return decodeAbsentCoprocessor();
     switch (bits(28, 27)) {
     case 0b01:
         switch (bits(26, 25)) {
@@ -36,6 +36,17 @@ void KestoDecoder::decode32()
         default: return decodeCoprocessor();
         }
     }
+}
+
+// LDC from the PC and MRRC can be wrong in themselves.
+void KestoDecoder::decodeAbsentCoprocessor()
+{
+    const bool isLoad = (word & 0xEE1F0000) == 0xEC1F0000 && bits(24, 21) & 13, isPairRead = (word & 0xEFF00000) == 0xEC500000;
+    if (isLoad && (bit(21) || !bit(24)))
+        report(Unpredictable::InvalidValue);
+    if (isPairRead)
+        checkDifferent(Unpredictable::Rt, field(15, 12), Unpredictable::Rt2, field(19, 16));
+    emit<&Op::absentCoprocessor>();
 }
 
 void KestoDecoder::decodeBranchesAndControl()

@@ -68,6 +68,11 @@ bool KestoDecoder::decodeOvalin()
     const bool isLaneMove = instruction->encoding == OvalinEncoding::VMOV_rs_T1 || instruction->encoding == OvalinEncoding::VMOV_sr_T1;
     if (isLaneMove && !hasGroup(*instruction))
         return false; // words belong to the floating-point unit, too
+    if (instruction->encoding == OvalinEncoding::CSEL_T1 && bits(7, 5) == 7) {
+        report(Unpredictable::ConditionNotAlways);
+        if (hasChoice()) // It selects the first operand.
+            word = (word & ~0xFFu) | bits(19, 16);
+    }
     const OvalinChoice choice = checkOvalin(*instruction);
     if (choice == OvalinChoice::Undefined) {
         replaceWithUndefined();

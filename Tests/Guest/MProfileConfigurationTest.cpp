@@ -255,10 +255,22 @@ TEST(MProfileConfiguration, CanIgnoreBitsThatShouldBeZero)
 TEST(MProfileConfiguration, ReadsChoicesFromAFile)
 {
     const std::string name = std::filesystem::temp_directory_path() / ("choices-" + std::to_string(::getpid()));
-    std::ofstream(name) << R"([{"name": "LDR_i", "condition": "wback && n == t", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"}])";
+    std::ofstream(name) << R"([{"name": "LDR_i", "condition": "wback && n == t", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"},
+        {"name": "CSEL", "condition": "fcond == '111x'", "behaviors": "Constraint_UNKNOWN", "ps_block": "Decode"},
+        {"name": "LDC_l", "condition": "W == '1' || P == '0'", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
+        {"name": "MRRC", "condition": "t == t2", "behaviors": "Constraint_NOP", "ps_block": "Decode"}])";
     EXPECT_EQ(execute("QOR_Pravo-Plovo", {0xF853, 0x3B04}, {{"unpred_config_json_file", name}}), "99");
     EXPECT_EQ(execute("QOR_Pravo-Plovo", {0xF813, 0x3B04}, {{"unpred_config_json_file", name}}), "99") << "a byte is loaded alike";
     EXPECT_EQ(execute("QOR_Lobrin", {0xF843, 0x3B04}, {{"unpred_config_json_file", name}}), "0"); // which its own list refuses
+    constexpr struct {
+        const char *instruction;
+        std::uint16_t first, second;
+        const char *outcome;
+    } cases[] = {{"csel r0, r4, r3, al", 0xEA54, 0x80E3, "120"}, {"ldc p2, c0, [pc], #0", 0xECBF, 0x0200, "0"}, {"mrrc p2, #0, r4, r4, c0", 0xEC54, 0x4200, "0"}};
+    for (const auto &[instruction, first, second, outcome] : cases) {
+        EXPECT_EQ(execute("QOR_Pravo-Plovo", {first, second}, {{"unpred_config_json_file", name}}), outcome) << instruction;
+        EXPECT_EQ(execute("QOR_Pravo-Plovo", {first, second}), "99") << instruction;
+    }
     std::filesystem::remove(name);
     EXPECT_THROW(host::Machine("QOR_Lobrin", {{"unpred_config_json_file", name}}), std::runtime_error);
 }

@@ -50,6 +50,7 @@ constexpr struct EncodingChoice {
     {"REVSH", 0xFFF0F0F0, 0xFA90F0B0, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
     {"CMP_r", 0xFFFFFF00, 0x00004500, "n < 8 && m < 8", Case::InvalidFields, any, any, AsDecoded, AsDecoded},
     {"CPS", 0xFFFFFFE8, 0x0000B660, "I == '0' && F == '0'", Case::ContradictoryCps, any, any, Undefined, Undefined},
+    {"CSEL", 0xFFF0F000, 0xEA508000, "fcond == '111x'", Case::ConditionNotAlways, any, any, Undefined, Undefined},
     {"IT", 0xFFFFFF00, 0x0000BF00, "firstcond == '1111' || (firstcond == '1110' && BitCount(mask) != 1)", Case::InvalidValue, any, any, AsDecoded, AsDecoded},
     {"MOV_r", 0xFFFFFFC0, 0x00000000, "op == '00' && imm5 == '00000' && InITBlock()", Case::InItBlock, any, any, AsDecoded, AsDecoded},
     {"MRS", 0xFFFFF000, 0xF3EF8000, noSpecialRegister, Case::InvalidValue, Case::Constant, any, Undefined, Undefined},
@@ -65,6 +66,10 @@ constexpr struct EncodingChoice {
     {"UMAAL", 0xFFF000F0, 0xFBE00060, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
     {"UMULL", 0xFFF000F0, 0xFBA00000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined},
     {"UMLAL", 0xFFF000F0, 0xFBE00000, sameResult, Case::RegisterOverlap, any, any, Undefined, Undefined, "UMULL"},
+
+    // --- Coprocessors
+    {"LDC_l", 0xFE1F0000, 0xEC1F0000, "W == '1' || P == '0'", Case::InvalidValue, any, any, Undefined, Undefined},
+    {"MRRC", 0xFFF00000, 0xEC500000, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined},
 
     // --- Loads and stores
     {"LDR_i", 0xFFF00800, 0xF8500800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
@@ -130,6 +135,8 @@ constexpr struct {
     {0, {.kind = Case::PcAsIndex, .outcome = Undefined}},
     {0, {.kind = Case::R13Operand, .outcome = Undefined}},
     {OverlapsAreUndefined, {.kind = Case::RegisterOverlap, .outcome = Undefined}},
+    {0, {DecodeChoice::T32, 0xFFF00000, 0xEC500000, Case::RegisterOverlap, any, any, Undefined}}, // MRRC and VMOV of two registers
+    {0, {DecodeChoice::T32, 0xFE1F0000, 0xEC1F0000, Case::InvalidValue, any, any, Undefined}},    // LDC from the PC
     {EmptyListsAreUndefined, {.kind = Case::NoRegisters, .outcome = Undefined}},
     {EmptyListsDoNothing, {.kind = Case::NoRegisters, .outcome = NoOperation}},
     {EmptyMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808000, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
@@ -144,6 +151,7 @@ constexpr struct {
     {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFB108000, 0xF3000000, Case::FixedBits, any, any, Undefined}},
     {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFF80F0C0, 0xFA00F0C0, Case::FixedBits, any, any, Undefined}},
     {0, {.kind = Case::FixedBits, .outcome = AsDecoded}},
+    {0, {.kind = Case::FractionBits, .outcome = AsDecoded}},
 };
 
 // --- Choice files
