@@ -1006,6 +1006,17 @@ TEST_F(CoreOskiTest, TellsHowTheCoreStartedAndMaintainsItsCaches)
     EXPECT_EQ(finish(), 2);
 }
 
+// A cycle for each instruction, also where the core has been stopped while it waited for the host.
+TEST_F(CoreOskiTest, ShowsTheTimeThatTheCoreHasReached)
+{
+    for (int stop = 0; stop < 3; ++stop) {
+        EXPECT_EQ(debugger.read("CNTPCT_EL0"), machine.getCore().getState().instructionCount);
+        debugger.step();
+    }
+    endLoop(1);
+    finish();
+}
+
 TEST(CacheView, TellsTheParametersOfTheCache)
 {
     host::Machine machine("QOR_Sarnv8-A_MP", {{"dcache-state_modelled", "1"}, {"dcache-ways", "8"}, {"dcache-maintenance_latency", "7"}});

@@ -667,6 +667,7 @@ void CoreScheduler::endTurn()
 void CoreScheduler::passOwedTime()
 {
     endTurn();
+    reachedTime = host.currentTimeTicks() + timeOwed;
     host.advance(std::exchange(timeOwed, 0));
     serveTimer();
 }
@@ -690,6 +691,7 @@ void CoreScheduler::advanceLocalTimeToHost()
     // While the host catches up, timers may ask for the time: it must not count twice.
     shared->remaining = localQuantum;
     betweenSlices = true;
+    reachedTime = host.currentTimeTicks() + static_cast<std::uint64_t>(std::max<std::int64_t>(localTime, 0));
     host.advance(static_cast<std::uint64_t>(std::exchange(localTime, 0)));
     betweenSlices = false;
     if (localTimeResetPending) {
@@ -766,7 +768,9 @@ std::uint64_t CoreScheduler::getTimeAhead() const
         ahead = nearest(static_cast<double>(shared->budget - shared->remaining) * ticksPerInstruction);
     else if (hasBegun && !syncNesting)
         ahead = localQuantum - shared->remaining;
-    return static_cast<std::uint64_t>(std::max<std::int64_t>(ahead, 0)) + timeLeftOfSleep();
+    // Debuggers find a core that waits for the host at the end of its slice. For all others it is where the host is.
+    const bool isCaughtUp = betweenSlices && !isInDebugAccess();
+    return static_cast<std::uint64_t>(std::max<std::int64_t>(ahead, 0)) + (isCaughtUp ? 0 : timeLeftOfSleep());
 }
 
 std::uint64_t CoreScheduler::timeLeftOfSleep() const

@@ -82,7 +82,9 @@ TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, 
 
 std::uint64_t TimerComponent::readCounter()
 {
-    return counter.getCounterValue(scheduler.getTimeAhead());
+    const std::uint64_t ahead = scheduler.getTimeAhead();
+    // What a debugger sees changes nothing for other cores.
+    return core.isInDebugAccess() && counter.isForeseeable() ? counter.getOwnCount(ahead) : counter.getCounterValue(ahead);
 }
 
 void TimerComponent::reset(bool)
