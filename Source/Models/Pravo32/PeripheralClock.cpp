@@ -17,13 +17,18 @@ std::uint64_t PeripheralClock::now(unsigned core)
     return counter.getCounterValue(cores[core]->scheduler->getTimeAhead());
 }
 
+std::uint64_t PeripheralClock::ownNow(unsigned core) const
+{
+    return counter.getOwnCount(cores[core]->scheduler->getTimeAhead());
+}
+
 void PeripheralClock::wakeAt(unsigned core, std::uint64_t count)
 {
     counter.requestSignalUpdate(count);
-    const std::uint64_t present = now(core);
+    const std::uint64_t present = ownNow(core);
     if (next[core] <= present || count < next[core])
         next[core] = count;
-    cores[core]->scheduler->endSliceAfter(counter.timeFor(next[core] - present), CoreScheduler::ByPeripheral);
+    cores[core]->scheduler->endSliceWhenHostHasWaited(counter.timeUntil(next[core]), CoreScheduler::ByPeripheral);
 }
 
 void PeripheralClock::serialize(cp::SerializationInterface &serializer)

@@ -15,7 +15,10 @@ public:
     PeripheralClock(const std::string &name, kq::SimulationContext *context, std::vector<CoreStateRuvel *> cores);
 
     void connect(kq::ClockSignal &clock) { counter.connectClock(clock); }
+    // Nobody sees less than another core saw before.
     std::uint64_t now(unsigned core);
+    // For timers that only this core has
+    std::uint64_t ownNow(unsigned core) const;
     // Calls the timers back, and lets the core's slice end in time. Who waits for a later count asks again then.
     void wakeAt(unsigned core, std::uint64_t count);
     std::function<void()> onWake;

@@ -58,7 +58,7 @@ std::uint32_t PrivateTimer::count(Unit unit)
 {
     update();
     const Counter &counter = counters[unit];
-    return counter.isCounting ? static_cast<std::uint32_t>((counter.zero - clock.now(core)) / counter.period()) : counter.held;
+    return counter.isCounting ? static_cast<std::uint32_t>((counter.zero - clock.ownNow(core)) / counter.period()) : counter.held;
 }
 
 void PrivateTimer::start(Unit unit, std::uint32_t from)
@@ -68,13 +68,13 @@ void PrivateTimer::start(Unit unit, std::uint32_t from)
     counter.isCounting = counter.control & Enable && from;
     if (!counter.isCounting)
         return;
-    counter.zero = clock.now(core) + from * counter.period();
+    counter.zero = clock.ownNow(core) + from * counter.period();
     clock.wakeAt(core, counter.zero);
 }
 
 void PrivateTimer::update()
 {
-    const std::uint64_t now = clock.now(core);
+    const std::uint64_t now = clock.ownNow(core);
     for (const Unit unit : {Timer, Watchdog})
         if (counters[unit].isCounting && now >= counters[unit].zero)
             expire(unit, now);
