@@ -147,6 +147,8 @@ void DecoderDriver::choosePage(TranslationHolder &holder)
 
 void DecoderDriver::translate(std::uint64_t start, TranslationHolder &holder)
 {
+    if (holder.guestCode && !pages.current().complete(holder))
+        return;
     instruction.ticks = coreState.getInstructionCost();
     holder.isBeingWritten = true;
     statistics = {};

@@ -205,6 +205,11 @@ bool CompileContext::mayFetch(TranslationHolder &holder, std::uint64_t address)
     return static_cast<ISidePage &>(holder).mayFetch(address);
 }
 
+bool CompileContext::complete(TranslationHolder &holder)
+{
+    return static_cast<ISidePage &>(holder).complete();
+}
+
 bool CompileContext::fetch(FetchRequest &request)
 {
     auto *page = static_cast<ISidePage *>(findHolder(request.address));

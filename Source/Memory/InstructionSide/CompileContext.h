@@ -32,6 +32,8 @@ public:
     const std::uint8_t *getCodeEntry(std::uint64_t address);
     // Whether code of the page, which was found and isn't whole, may run at the address. Nothing is recorded.
     bool mayFetch(TranslationHolder &holder, std::uint64_t address);
+    // Before something new is translated from it. False when the page can't be read any more.
+    bool complete(TranslationHolder &holder);
     // Reads an instruction. When it returns false the memory system has recorded the fault.
     bool fetch(FetchRequest &request);
 

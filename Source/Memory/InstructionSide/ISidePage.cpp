@@ -6,12 +6,16 @@
 #include "Memory/InstructionSide/CompilationCache.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <optional>
 #include <string>
 #include <utility>
+
+static constexpr std::size_t cacheLine = 64;
 
 ISidePage::ISidePage(CompileContext &context, std::uint64_t address, const Identity &identity)
     : TranslationHolder(context.cache.blocks.get(), address)
@@ -176,7 +180,7 @@ bool ISidePage::refresh(std::uint64_t address)
     if (!isAllowed)
         return false;
     if (liesInCache)
-        return readInPieces();
+        return readInPieces(address);
     // Only its place among the recent pages may have gone to another one.
     if (isUpToDate && host && isWatched())
         return true;
@@ -184,7 +188,11 @@ bool ISidePage::refresh(std::uint64_t address)
         considerWatching();
     if (!host)
         acquireDirectAccess(address);
-    return isUpToDate = host && takeOver(host);
+    if (!host)
+        return isUpToDate = false;
+    takeOver(host, 0, pageSize);
+    isComplete = true;
+    return isUpToDate = replaceCode();
 }
 
 void ISidePage::considerWatching()
@@ -198,28 +206,66 @@ void ISidePage::considerWatching()
     host = nullptr; // to ask for it anew
 }
 
-bool ISidePage::readInPieces()
+bool ISidePage::read(std::size_t first, std::size_t end, std::uint8_t *present)
 {
-    std::array<std::uint8_t, pageSize> present;
     qx::TransactionRecord record;
-    record.data = present.data();
+    record.data = present + first;
     record.setLog2Size(8);
-    record.count = pageSize / 8;
-    for (std::size_t offset = 0; offset < pageSize; offset += 64)
+    record.count = static_cast<std::uint32_t>(end - first) / 8;
+    for (std::size_t offset = first; offset < end; offset += cacheLine)
         __builtin_prefetch(&memory.bytes[offset]); // to compare with
-    return cache.access(identity.physicalBase, record, attributes) == qx::Tx_Result::Ok && takeOver(present.data());
+    return cache.access(identity.physicalBase + first, record, attributes) == qx::Tx_Result::Ok;
 }
 
-bool ISidePage::takeOver(const std::uint8_t *present)
+// What code at the address, and all code that it leads to, was translated from; everything where there is none yet.
+bool ISidePage::readInPieces(std::uint64_t address)
 {
-    if (std::memcmp(memory.bytes.data(), present, pageSize) != 0) {
-        calm = 0;
-        // Data beside the code may change as it likes.
-        for (std::size_t unit = 0; unit < units && !codeIsObsolete; ++unit)
-            codeIsObsolete = memory.fetched[unit] && std::memcmp(&memory.bytes[unit * unitSize], present + unit * unitSize, unitSize) != 0;
-        std::memcpy(memory.bytes.data(), present, pageSize);
-        knowsBranchTargets = false;
+    isComplete = !isTranslated(home(address));
+    const auto fetched = std::bit_cast<std::array<std::uint32_t, pageSize / cacheLine>>(memory.fetched);
+    static_assert(cacheLine / unitSize == 32, "a word for each line");
+    std::array<std::uint8_t, pageSize> present;
+    for (std::size_t line = 0; line < fetched.size(); ++line) {
+        const std::size_t first = line;
+        while (line < fetched.size() && (isComplete || fetched[line]))
+            ++line;
+        if (line == first)
+            continue;
+        if (!read(first * cacheLine, line * cacheLine, present.data()))
+            return false;
+        takeOver(present.data(), first * cacheLine, line * cacheLine);
     }
+    return replaceCode();
+}
+
+// Where instructions were read from, the page stays as it was at the last synchronisation.
+bool ISidePage::readRest()
+{
+    std::array<std::uint8_t, pageSize> present;
+    if (!read(0, pageSize, present.data())) {
+        memoryMayHaveChanged();
+        return false;
+    }
+    for (std::size_t unit = 0; unit < units; ++unit)
+        if (!memory.fetched[unit])
+            std::memcpy(&memory.bytes[unit * unitSize], &present[unit * unitSize], unitSize);
+    knowsBranchTargets = false;
+    return isComplete = true;
+}
+
+void ISidePage::takeOver(const std::uint8_t *present, std::size_t first, std::size_t end)
+{
+    if (std::memcmp(&memory.bytes[first], present + first, end - first) == 0)
+        return;
+    calm = 0;
+    // Data beside the code may change as it likes.
+    for (std::size_t unit = first / unitSize; unit < end / unitSize && !codeIsObsolete; ++unit)
+        codeIsObsolete = memory.fetched[unit] && std::memcmp(&memory.bytes[unit * unitSize], present + unit * unitSize, unitSize) != 0;
+    std::memcpy(&memory.bytes[first], present + first, end - first);
+    knowsBranchTargets = false;
+}
+
+bool ISidePage::replaceCode()
+{
     if (!codeIsObsolete)
         return true;
     if (isBeingWritten)
