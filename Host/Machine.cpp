@@ -483,7 +483,7 @@ void Machine::strayExceptionTaken(Core &core, const StrayException &exception)
         return;
     const CoreStateRuvel &state = *core.getState().asCoreStateRuvel();
     const std::uint32_t level = state.currentLevelByte;
-    unhandled.emplace(pc, vectorOffset, isAArch64, reason, level, isAArch64 ? state.readEsr(level) : 0);
+    unhandled.emplace(pc, vectorOffset, isAArch64, reason, level, isAArch64 ? std::uint64_t{state.esr[level]} : 0);
     core.stopCore();
 }
 

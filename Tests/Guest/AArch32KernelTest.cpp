@@ -566,7 +566,7 @@ TEST(AArch32Kernel, InterruptsProgramsWithoutTheirNotice)
         kernel.loadInto(machine);
         machine.run(200'000);
         CoreStateRuvel &state = *machine.getCore().getState().asCoreStateRuvel();
-        EXPECT_TRUE(state.tpidrprw[1] > 100 || !period) << state.tpidrprw[1];
+        EXPECT_TRUE(state.tpidr[1] > 100 || !period) << state.tpidr[1];
         return std::pair(state.r[0], state.r[2]);
     };
     const auto expected = resultWith(0);

@@ -91,6 +91,10 @@ public:
 
     // --- System control registers
     enum Bank : std::uint32_t { SecureBank, NonSecureBank, HypBank }; // EL3, EL1 and EL2 in AArch64
+    static constexpr std::uint32_t levelOfBank(std::uint32_t bank) { return bank == SecureBank ? 3 : bank; }
+    // DFAR and IFAR: Secure state shares those of Hyp mode.
+    SplitRegister &faultAddresses(std::uint32_t bank) { return far[bank == SecureBank ? 2 : 1]; }
+    void writeFaultAddresses(std::uint64_t value, std::uint32_t bank) { faultAddresses(bank) = value; }
     // The AArch32 write. What isn't banked changes in both copies, and Non-secure code can't change it.
     void writeSCTLR(std::uint32_t value, std::uint32_t bank);
     std::uint32_t readSCTLR(std::uint32_t bank) const { return sctlr[bank].low; }

@@ -449,7 +449,7 @@ void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std:
         banked.elrHyp = returnAddress;
         tellWritten(TracedElrHyp);
         if (vectorOffset < 0x18) {
-            hsr.low = pendingSyndrome;
+            esr[2].low = pendingSyndrome;
             tellWritten(TracedHsr);
         }
     } else {
@@ -474,26 +474,26 @@ void CoreStateAR::recordAbortFault(ExceptionRoute route)
     const FaultInfo &fault = memory->faultInfo();
     const std::uint32_t address = static_cast<std::uint32_t>(fault.address);
     if (route.level == 2) {
-        (fault.isData ? faultAddress[SecureBank].low : faultAddress[SecureBank].high) = address;
+        (fault.isData ? far[2].low : far[2].high) = address;
         hpfar = fault.ipa.address >> 8 & ~0xFull;
         tellWritten(fault.isData ? TracedHdfar : TracedHifar);
         tellWritten(TracedHpfar32);
         return;
     }
     const std::uint32_t bank = nonSecure || el3IsAArch64;
-    const std::uint32_t status = fault.getFSR(features.externalAbortTypePolicy);
+    const std::uint32_t status = fault.getFSR(features.externalAbortTypePolicy), level = levelOfBank(bank);
     if (fault.isCodeMaintenance && !fault.isLongDescriptor && features.reportsCodeMaintenanceApart) {
         constexpr std::uint32_t ofMaintenance = 0x2804, statusBits = 0x163F;
         ifsr[bank] = status & statusBits;
         tellWritten(TracedIfsr, bank);
-        dfsr[bank].low = ofMaintenance;
-        faultAddress[bank].low = address;
+        esr[level].low = ofMaintenance;
+        faultAddresses(bank).low = address;
     } else if (fault.isData) {
-        dfsr[bank].low = status;
-        faultAddress[bank].low = address;
+        esr[level].low = status;
+        faultAddresses(bank).low = address;
     } else {
         ifsr[bank] = status;
-        faultAddress[bank].high = address;
+        faultAddresses(bank).high = address;
     }
     tellWritten(fault.isData ? TracedDfsr : TracedIfsr, bank);
     tellWritten(fault.isData ? TracedDfar : TracedIfar, bank);

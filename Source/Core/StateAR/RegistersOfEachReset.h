@@ -5,21 +5,19 @@
 
 #include <cstdint>
 
-// Registers that each reset gives their first values, all at once: none can be forgotten. Those of two security states are in
-// the order of banks: Secure, which is EL3 in AArch64, and Non-secure, EL1.
+// Registers that each reset gives their first values, all at once: none can be forgotten. What there is for each exception level is
+// by level, and AArch32 has the halves of it; entry 0 is no register. Others that have a Secure copy are in the order of banks.
 struct RegistersOfEachReset {
     explicit RegistersOfEachReset(const ControlRegisterResets &resets)
         : hcrxWritten(resets.hcrx.value)
         , hvbar(static_cast<std::uint32_t>(resets.hvbar.value))
         , vbar{static_cast<std::uint32_t>(resets.vbar.value), static_cast<std::uint32_t>(resets.vbar.value)}
         , vbarEL{0, resets.vbarEL1.value, resets.vbarEL2.value, resets.vbarEL3.value}
-        , faultAddress{resets.far.value, resets.far.value}
-        , faultAddressEL3(resets.far.value)
+        , far{0, resets.far.value, resets.far.value, resets.far.value}
         , hpfar(resets.hpfar.value)
-        , tpidrurw{resets.threadIds.value, resets.threadIds.value}
-        , tpidruro{resets.threadIds.value, resets.threadIds.value}
-        , tpidrprw{resets.threadIds.value, resets.threadIds.value}
-        , htpidr(resets.threadIds.value)
+        , tpidr{0, resets.threadIds.value, resets.threadIds.value, resets.threadIds.value}
+        , tpidrEL0{resets.threadIds.value, resets.threadIds.value}
+        , tpidrroEL0{resets.threadIds.value, resets.threadIds.value}
     {
     }
 
@@ -34,20 +32,17 @@ struct RegistersOfEachReset {
     std::uint64_t vbarEL[4];       // entry 0 is no register
 
     // --- Syndromes and fault addresses
-    SplitRegister dfsr[2];         // ESR_EL3 and ESR_EL1; the low halves are the DFSRs
-    SplitRegister hsr;             // ESR_EL2, HSR
+    SplitRegister esr[4];          // low halves DFSR and HSR
+    SplitRegister far[4];          // low halves DFAR, high ones IFAR; those of EL2 are also the Secure ones
     std::uint32_t ifsr[2] = {};
-    SplitRegister faultAddress[2]; // low half DFAR, high half IFAR: the Secure ones are HDFAR, HIFAR and FAR_EL2, too, the others FAR_EL1
-    SplitRegister faultAddressEL3; // FAR_EL3
     std::uint64_t hpfar;
     std::uint64_t mfar = 0;        // the memory that a granule protection check refused
     std::uint64_t disr = 0, vdisr = 0, vsesr = 0; // deferred errors, and what a guest is told of its own
 
     // --- Thread registers
-    std::uint64_t tpidrurw[2];     // TPIDR_EL0
-    std::uint64_t tpidruro[2];     // TPIDRRO_EL0
-    std::uint64_t tpidrprw[2];     // TPIDR_EL3 and TPIDR_EL1
-    std::uint64_t htpidr;          // TPIDR_EL2
+    std::uint64_t tpidr[4];        // low halves TPIDRPRW and HTPIDR
+    std::uint64_t tpidrEL0[2];     // TPIDRURW
+    std::uint64_t tpidrroEL0[2];   // TPIDRURO
     PostponedRegister accData;     // ACCDATA_EL1
     std::uint64_t contextNumbers[4] = {}; // SCXTNUM_ELx
     std::uint32_t kestrixConfiguration = 0, kestrixHandlers = 0; // of version 7; kernels save them for their processes

@@ -150,10 +150,6 @@ public:
     void writeCpacrEl1(std::uint64_t value) { writeCpacr(static_cast<std::uint32_t>(value)); }
     std::uint64_t readVbar(std::uint32_t level) const;
     void writeVbar(std::uint64_t value, std::uint32_t level);
-    std::uint64_t readEsr(std::uint32_t level) const;
-    void writeEsr(std::uint64_t value, std::uint32_t level);
-    std::uint64_t readFar(std::uint32_t level) const;
-    void writeFar(std::uint64_t value, std::uint32_t level);
     std::uint64_t getMdcrEl2() const { return hdcr.written; }
     void writeMdcrEl2(std::uint64_t value) { writeHDCR(value); }
     std::uint64_t readMdcrEl3() const { return el3IsAArch64 ? mdcrEL3 : mdcrEL3 & bitsOfSdcr; }

@@ -121,8 +121,6 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     halves("sctlr_el1", "sctlr_el1_high", sctlr[NonSecureBank]);
     serializer.field("cpacr_el1", &cpacr);
     serializer.field("vbar_el1", &vbarEL[1]);
-    wide("esr_el1", dfsr[NonSecureBank]);
-    wide("far_el1", faultAddress[NonSecureBank]);
     serializer.field("mpidr_el1", &mpidr);
     arrayField(serializer, "scxtnum", contextNumbers);
     arrayField(serializer, "trfcr", traceFilters);
@@ -141,8 +139,6 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         wide("mdcr_el2", hdcr.written);
         serializer.field("hstr_el2", &hstr.low);
         serializer.field("vbar_el2", &vbarEL[2]);
-        wide("esr_el2", hsr);
-        wide("far_el2", faultAddress[SecureBank]);
         if (fineGrainedTraps)
             fineGrainedTraps->serialize(serializer);
     }
@@ -153,10 +149,8 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         serializer.field("mdcr_el3", &mdcrEL3);
         serializer.field("sder32_el3", &sder);
         serializer.field(el3IsAArch64 ? "vbar_el3" : "vbar_s", &vbarEL[3]);
-        wide("esr_el3", dfsr[SecureBank]);
-        wide("far_el3", faultAddressEL3);
         if (!features.hasEL2 && (serializer.is_saving() || serializer.has("far_s")))
-            wide("far_s", faultAddress[SecureBank]);
+            wide("far_s", far[2]);
     } else if (features.hasSecureEL2) {
         serializer.field("sder32_el2", &sder);
     }
@@ -192,8 +186,8 @@ void CoreStateRuvel::serializeAArch32Registers(SerializationInterface &serialize
     }
     bank("aarch32_usr", UserMode, 8, 14);
     arrayField(serializer, "aarch32_vbar", vbar);
-    arrayField(serializer, "tpidruro_s", std::span(tpidruro, 1));
-    arrayField(serializer, "tpidrurw_s", std::span(tpidrurw, 1));
+    arrayField(serializer, "tpidruro_s", std::span(tpidrroEL0, 1));
+    arrayField(serializer, "tpidrurw_s", std::span(tpidrEL0, 1));
     if (features.max32BitEL >= 1) {
         bank("aarch32_irq", IrqMode, 13, 14);
         bank("aarch32_svc", SupervisorMode, 13, 14);

@@ -381,7 +381,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
         tellWritten(TracedElr, level - 1);
     }
     if (kind == ExceptionKind::Synchronous || kind == ExceptionKind::SError) {
-        writeEsr(syndrome | accessSyndrome, level);
+        esr[level] = syndrome | accessSyndrome;
         tellWritten(TracedEsr, level - 1);
     }
     if (hasFaultAddress)
@@ -450,7 +450,7 @@ std::uint32_t CoreStateRuvel::completeSyndrome() const
 
 void CoreStateRuvel::recordFaultAddress(std::uint64_t address, std::uint32_t level)
 {
-    writeFar(address, level);
+    far[level] = address;
     tellWritten(TracedFar, level - 1);
 }
 

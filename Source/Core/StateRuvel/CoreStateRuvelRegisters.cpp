@@ -79,26 +79,6 @@ std::uint64_t CoreStateRuvel::readVbar(std::uint32_t level) const
     return level == 3 ? vbarEL[3] : mergeBits(vbarEL[level], level == 2 ? hvbar : vbar[NonSecureBank], lowerHalf);
 }
 
-std::uint64_t CoreStateRuvel::readEsr(std::uint32_t level) const
-{
-    return level == 2 ? hsr : dfsr[level == 1];
-}
-
-void CoreStateRuvel::writeEsr(std::uint64_t value, std::uint32_t level)
-{
-    (level == 2 ? hsr : dfsr[level == 1]) = value;
-}
-
-std::uint64_t CoreStateRuvel::readFar(std::uint32_t level) const
-{
-    return level == 3 ? faultAddressEL3 : faultAddress[level == 1];
-}
-
-void CoreStateRuvel::writeFar(std::uint64_t value, std::uint32_t level)
-{
-    (level == 3 ? faultAddressEL3 : faultAddress[level == 1]) = value;
-}
-
 void CoreStateRuvel::writeHcrxEl2(std::uint64_t value)
 {
     lateRegisters.write(syncuniq::Hcrx, [&] { hcrxWritten = mergeBits(hcrxWritten, value, features.controlRegisters.hcrx.writable); });

@@ -13,7 +13,7 @@ class CommandRegister final : public SystemRegister<std::uint32_t> {
 public:
     CommandRegister(TestBenchTimers &timers, CoreStateRuvel &state, std::uint32_t core) : SystemRegister({}, {}), timers(timers), state(state), core(core) {}
 
-    std::uint32_t getValue(std::uint32_t bank) override { return static_cast<std::uint32_t>(state.tpidrurw[bank]); }
+    std::uint32_t getValue(std::uint32_t bank) override { return static_cast<std::uint32_t>(state.tpidrEL0[bank]); }
     AccessOutcome setValue(std::uint32_t value, std::uint32_t bank) override
     {
         timers.command(core, value);
@@ -21,7 +21,7 @@ public:
     }
     AccessOutcome pokeValue(std::uint32_t value, std::uint32_t bank) override
     {
-        state.tpidrurw[bank] = value;
+        state.tpidrEL0[bank] = value;
         return AccessOutcome::Allowed;
     }
     bool isBanked() const override { return true; }

@@ -19,7 +19,7 @@ void expectTaken(CoreStateRuvel &state, const Taken &expected, const char *rule)
     EXPECT_EQ(state.currentLevelByte, expected.level) << rule;
     EXPECT_EQ(state.pc, expected.vector) << rule;
     EXPECT_EQ(state.readElr(expected.level), expected.returnAddress) << rule;
-    EXPECT_EQ(state.readEsr(expected.level), expected.syndrome) << rule;
+    EXPECT_EQ(state.esr[expected.level], expected.syndrome) << rule;
     EXPECT_EQ(state.readSpsr(expected.level), expected.saved) << rule;
     EXPECT_EQ(state.getPstateAsSpsr(), masked | expected.level << 2 | 1) << rule;
 }
@@ -207,7 +207,7 @@ TEST(CoreStateRuvel, FloatingPointTrapsGoToTheLevelThatDeniesTheAccess)
             continue;
         state.raiseFPAccessTrap(4, CoreStateRuvel::floatingPointReasons, 0);
         EXPECT_EQ(state.currentLevelByte, test.level) << test.rule;
-        EXPECT_EQ(state.readEsr(test.level), 0x1FE00000u) << test.rule;
+        EXPECT_EQ(state.esr[test.level], 0x1FE00000u) << test.rule;
     }
 }
 

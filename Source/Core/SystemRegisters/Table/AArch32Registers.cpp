@@ -204,12 +204,12 @@ constexpr Row32 registers32[] = {
     {"TTBCR", {2, 0, 0, 2}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getTCR, &Mmu::setTCR>, hasEL1, {ttbcrFields}},
     {"DACR", {3, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getDACR, &Mmu::setDACR>, hasEL1, {dacrFields}},
 
-    {"DFSR", {5, 0, 0, 0}, {el1, tvm, trvm}, view<&State::dfsr, &State::dfsr>, hasEL1, {dfsrFields}},
+    {"DFSR", {5, 0, 0, 0}, {el1, tvm, trvm}, view<&State::esr, &State::esr>, hasEL1, {dfsrFields}},
     {"IFSR", {5, 0, 0, 1}, {el1, tvm, trvm}, view<&State::ifsr, &State::ifsr>, hasEL1, {ifsrFields}},
     {"ADFSR", {5, 0, 1, 0}, {el1, tvm, trvm}, fixed<0>, hasEL1},
     {"AIFSR", {5, 0, 1, 1}, {el1, tvm, trvm}, fixed<0>, hasEL1},
-    {"DFAR", {6, 0, 0, 0}, {el1, tvm, trvm}, view<&State::faultAddress, &State::faultAddress>, hasEL1},
-    {"IFAR", {6, 0, 0, 2}, {el1, tvm, trvm}, view<&State::faultAddress, &State::faultAddress, 32>, hasEL1},
+    {"DFAR", {6, 0, 0, 0}, {el1, tvm, trvm}, view<&State::faultAddresses, &State::writeFaultAddresses>, hasEL1},
+    {"IFAR", {6, 0, 0, 2}, {el1, tvm, trvm}, view<&State::faultAddresses, &State::writeFaultAddresses, 32>, hasEL1},
     {"PAR", {7, 0, 4, 0}, {el1}, view<&Mmu::getPAR64, &Mmu::setPAR64>, hasEL1},
     {"PRRR", {10, 0, 2, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getMAIR64, &Mmu::setMAIR64>, hasEL1, {prrrFields, "MAIR0", lowerAttributes}},
     {"NMRR", {10, 0, 2, 1}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getMAIR64, &Mmu::setMAIR64, 32>, hasEL1, {nmrrFields, "MAIR1", upperAttributes}},
@@ -222,9 +222,9 @@ constexpr Row32 registers32[] = {
     {"ISR", {12, 0, 1, 0}, {el1Read}, view<&State::readIsr, nullptr>, hasEL1, {isr32Fields}},
     {"FCSEIDR", {13, 0, 0, 0}, {el1}, fixed<0>, hasEL1},
     {"CONTEXTIDR", {13, 0, 0, 1}, {el1, tvm, trvm}, view<&MemoryInterface::readContextId, &MemoryInterface::writeContextId>, hasEL1},
-    {"TPIDRURW", {13, 0, 0, 2}, {el0, fineTrap<35>}, view<&State::tpidrurw, &State::tpidrurw>},
-    {"TPIDRURO", {13, 0, 0, 3}, {el0ReadEL1Write, fineTrap<34>}, view<&State::tpidruro, &State::tpidruro>},
-    {"TPIDRPRW", {13, 0, 0, 4}, {el1}, view<&State::tpidrprw, &State::tpidrprw>, hasEL1},
+    {"TPIDRURW", {13, 0, 0, 2}, {el0, fineTrap<35>}, view<&State::tpidrEL0, &State::tpidrEL0>},
+    {"TPIDRURO", {13, 0, 0, 3}, {el0ReadEL1Write, fineTrap<34>}, view<&State::tpidrroEL0, &State::tpidrroEL0>},
+    {"TPIDRPRW", {13, 0, 0, 4}, {el1}, view<&State::tpidr, &State::tpidr>, hasEL1},
 };
 
 // On cores that can ignore the permissions of tables
@@ -279,7 +279,7 @@ constexpr Row32 hypRegisters32[] = {
     {"VTCR", {2, 4, 1, 2}, {el2}, view<&Mmu::getVTCR, &Mmu::setVTCR>, hasHyp},
     {"HADFSR", {5, 4, 1, 0}, {el2}, fixed<0>, hasHyp},
     {"HAIFSR", {5, 4, 1, 1}, {el2}, fixed<0>, hasHyp},
-    {"HSR", {5, 4, 2, 0}, {el2}, view<&State::hsr, &State::hsr>, hasHyp},
+    {"HSR", {5, 4, 2, 0}, {el2}, sameAs<SysRegEncoding{3, 4, 5, 2, 0}>, hasHyp},
     {"HDFAR", {6, 4, 0, 0}, {el2}, sameAs<SysRegEncoding{3, 4, 6, 0, 0}>, hasHyp},
     {"HIFAR", {6, 4, 0, 2}, {el2}, sameAs<SysRegEncoding{3, 4, 6, 0, 0}, 32>, hasHyp},
     {"HPFAR", {6, 4, 0, 4}, {el2}, sameAs<SysRegEncoding{3, 4, 6, 0, 4}>, hasHyp},
@@ -288,7 +288,7 @@ constexpr Row32 hypRegisters32[] = {
     {"HAMAIR0", {10, 4, 3, 0}, {el2}, view<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2>, hasHyp},
     {"HAMAIR1", {10, 4, 3, 1}, {el2}, view<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2, 32>, hasHyp},
     {"HVBAR", {12, 4, 0, 0}, {el2}, view<&State::hvbar, &State::writeHVBAR>, hasHyp},
-    {"HTPIDR", {13, 4, 0, 2}, {el2}, view<&State::htpidr, &State::htpidr>, hasHyp},
+    {"HTPIDR", {13, 4, 0, 2}, {el2}, sameAs<SysRegEncoding{3, 4, 13, 0, 2}>, hasHyp},
 };
 
 constexpr Row32 hactlr2[] = {

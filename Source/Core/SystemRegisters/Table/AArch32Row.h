@@ -25,14 +25,20 @@ struct AArch32Row {
 using Row32 = AArch32Row<std::uint32_t, Cp15Encoding>;
 using Row64 = AArch32Row<std::uint64_t, Cp15Encoding64>;
 
-// --- Where values come from. What a unit has for each security state is used by the bank of the access.
+// --- Where values come from. What a unit has for each security state, or for each of four levels, is used by the bank of the access.
+
+template <class Registers>
+std::uint32_t placeIn(const Registers &, std::uint32_t bank)
+{
+    return std::extent_v<Registers> == 4 ? State::levelOfBank(bank) : bank;
+}
 
 template <auto get>
 std::uint64_t readBank(typename MemberOf<decltype(get)>::Unit &unit, std::uint32_t bank)
 {
     if constexpr (!std::is_member_function_pointer_v<decltype(get)>) {
         if constexpr (requires { (unit.*get)[bank]; })
-            return (unit.*get)[bank];
+            return (unit.*get)[placeIn(unit.*get, bank)];
         else
             return unit.*get;
     } else if constexpr (requires { (unit.*get)(bank); }) {
@@ -51,7 +57,7 @@ void writeBank(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value
 {
     if constexpr (!std::is_member_function_pointer_v<decltype(set)>) {
         if constexpr (requires { (unit.*set)[bank]; })
-            (unit.*set)[bank] = value;
+            (unit.*set)[placeIn(unit.*set, bank)] = value;
         else
             unit.*set = value;
     } else if constexpr (requires { (unit.*set)(value, bank); }) {

@@ -116,8 +116,9 @@ const std::uint64_t *storageIn(typename MemberOf<decltype(get)>::Unit &unit)
     return nullptr;
 }
 
+// A register that a unit holds: calls its operations or uses its field, with an index where the unit has several.
 template <auto get, auto set, auto... index>
-std::shared_ptr<RuvelSystemRegister> makeUnitRegister(SystemRegisterAccessList access, const RegisterUnits &units, const std::uint64_t *storage)
+std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     using Unit = typename MemberOf<decltype(get)>::Unit;
     RuvelSystemRegisterSimple::Setter *setter = nullptr;
@@ -126,22 +127,7 @@ std::shared_ptr<RuvelSystemRegister> makeUnitRegister(SystemRegisterAccessList a
     Unit &owner = unitOf<Unit>(units);
     return std::make_shared<RuvelSystemRegisterSimple>(
         std::move(access), 8 * sizeof(readUnit<get, index...>(owner)), &owner,
-        [](void *unit) -> std::uint64_t { return readUnit<get, index...>(*static_cast<Unit *>(unit)); }, setter, storage);
-}
-
-// A register that a unit holds: calls its operations or uses its field, with an index where the unit has several.
-template <auto get, auto set, auto... index>
-std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const RegisterUnits &units)
-{
-    return makeUnitRegister<get, set, index...>(std::move(access), units, storageIn<get, index...>(unitOf<typename MemberOf<decltype(get)>::Unit>(units)));
-}
-
-// The same where the operation that reads does no more than to fetch a field.
-template <auto fields, std::size_t place, auto get, auto set, auto... index>
-std::shared_ptr<RuvelSystemRegister> unitWithField(SystemRegisterAccessList access, const RegisterUnits &units)
-{
-    const SplitRegister &field = (unitOf<typename MemberOf<decltype(get)>::Unit>(units).*fields)[place];
-    return makeUnitRegister<get, set, index...>(std::move(access), units, reinterpret_cast<const std::uint64_t *>(&field));
+        [](void *unit) -> std::uint64_t { return readUnit<get, index...>(*static_cast<Unit *>(unit)); }, setter, storageIn<get, index...>(owner));
 }
 
 // A register that only keeps bits, in a field of the core's state: those of a mask, which can be one of ControlRegisterResets.

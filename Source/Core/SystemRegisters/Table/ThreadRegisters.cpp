@@ -4,7 +4,7 @@ namespace registerTable {
 
 namespace {
 
-constexpr std::uint32_t secure = 0, nonSecure = 1; // the copies of EL3 and EL1
+constexpr std::uint32_t nonSecure = 1; // the copy of EL1
 
 constexpr Rule
     *tscxt = trap<&RuvelAccessControls::sctlrTscxtTrap>,
@@ -21,10 +21,10 @@ constexpr Field acceleratorData[] = {{"ACCDATA", 0, 32, "Accelerator Data"}};
 
 constexpr Row rows[] = {
     {"CONTEXTIDR_EL1", "Context ID", {3, 0, 13, 0, 1}, {el1, tvm, trvm, fineTrap<11>}, unit<&MemoryInterface::readContextId, &MemoryInterface::writeContextId, nonSecure>, nullptr, {}, true},
-    {"TPIDR_EL0", "Read/write software thread ID", {3, 3, 13, 0, 2}, {el0, fineTrap<35>}, kept<&State::tpidrurw, nonSecure>},
-    {"TPIDRRO_EL0", "Read-only software thread ID", {3, 3, 13, 0, 3}, {el0ReadEl1Write, fineTrap<34>}, kept<&State::tpidruro, nonSecure>},
-    {"TPIDR_EL1", "EL1 Software thread ID", {3, 0, 13, 0, 4}, {el1, fineTrap<33>}, kept<&State::tpidrprw, nonSecure>},
-    {"TPIDR_EL3", "EL3 software thread ID", {3, 6, 13, 0, 2}, {el3}, kept<&State::tpidrprw, secure>, hasEL3},
+    {"TPIDR_EL0", "Read/write software thread ID", {3, 3, 13, 0, 2}, {el0, fineTrap<35>}, kept<&State::tpidrEL0, nonSecure>},
+    {"TPIDRRO_EL0", "Read-only software thread ID", {3, 3, 13, 0, 3}, {el0ReadEl1Write, fineTrap<34>}, kept<&State::tpidrroEL0, nonSecure>},
+    {"TPIDR_EL1", "EL1 Software thread ID", {3, 0, 13, 0, 4}, {el1, fineTrap<33>}, kept<&State::tpidr, 1>},
+    {"TPIDR_EL3", "EL3 software thread ID", {3, 6, 13, 0, 2}, {el3}, kept<&State::tpidr, 3>, hasEL3},
 
     {"ACCDATA_EL1", "Accelerator EL1 Data", {3, 0, 13, 0, 5}, {el1, fineTrapWhenClear<50>, trap<&RuvelAccessControls::scrAdEnTrap>}, unit<&State::readAccData, &State::writeAccData>, hasAcceleratorData, acceleratorData},
 
