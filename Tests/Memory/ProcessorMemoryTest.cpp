@@ -13,6 +13,7 @@
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/TranslationRegisters.h"
 
 #include <gtest/gtest.h>
 
@@ -20,6 +21,7 @@
 
 namespace {
 
+using Regime = vmsa::TranslationRegisters;
 // Two cores in front of one memory.
 class ProcessorMemoryTest : public testing::Test {
 protected:
@@ -46,9 +48,9 @@ protected:
         word(0x1008) = 0;
         MemoryVMSAInterface &registers = *memory.getVMSAInterface();
         memory.setTranslationContext(true, 1, false);
-        registers.setTTBR0_64(0x1000, 1);
-        registers.setMAIR64(0xff, 1);
-        registers.setTCR(0x2'00800000 | 25, 1);
+        registers.writeRegister(0x1000, &Regime::ttbr0, 1);
+        registers.writeRegister(0xff, &Regime::mair, 1);
+        registers.writeRegister(0x2'00800000 | 25, &Regime::tcr, 1);
         memory.writeSctlr(1, 1);
     }
 

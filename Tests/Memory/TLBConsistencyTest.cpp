@@ -15,6 +15,7 @@
 
 namespace {
 
+using Regime = vmsa::TranslationRegisters;
 using Word = std::uint64_t;
 
 constexpr Word upperHalf = 0xffffff8000000000;
@@ -39,9 +40,9 @@ struct MemorySystem {
         for (const unsigned level : {1, 2, 3})
             vmsa->setLevelWidth(level, true);
         vmsa->setTranslationContext(true, 1, false);
-        vmsa->setMAIR64(0x44ff, 1);
+        vmsa->writeRegister(0x44ff, &Regime::mair, 1);
         // Both halves have 39 bits and pages of 4 KB; the access flag and the dirty state are updated.
-        vmsa->setTCR(0x2'00000000 | 25 | 25 << 16 | 2u << 30 | Word{3} << 39, 1);
+        vmsa->writeRegister(0x2'00000000 | 25 | 25 << 16 | 2u << 30 | Word{3} << 39, &Regime::tcr, 1);
         vmsa->setVTCR(0x20059 | 3 << 21);
         vmsa->writeSctlr(0x1005, 1);
     }
@@ -93,7 +94,7 @@ protected:
                 words[table + 8 * index] = 0;
         words[stage2] = words[stage2 + 0x1000] = 0x7fd; // the tables themselves stay where they are
         forBoth([&](VMSA &vmsa) {
-            vmsa.setTTBR1_64(level1, 1);
+            vmsa.writeRegister(level1, &Regime::ttbr1, 1);
             vmsa.writeHcr(1u << 31 | isVirtualised);
         });
         selectProcess(1);
@@ -108,7 +109,7 @@ protected:
     }
     void selectProcess(Word asid)
     {
-        forBoth([&](VMSA &vmsa) { vmsa.setTTBR0_64(level1 | asid << 48, 1); });
+        forBoth([&](VMSA &vmsa) { vmsa.writeRegister(level1 | asid << 48, &Regime::ttbr0, 1); });
     }
     void selectMachine(Word vmid)
     {
@@ -239,7 +240,7 @@ TEST(TLBCrossCheck, ReportsMaintenanceThatAGuestForgot)
         TableMemory::Words words{{table, block}};
         MemorySystem first(words, 8, 0), second(words, 8, 0);
         for (const MemorySystem *core : {&first, &second})
-            core->vmsa->setTTBR0_64(table, 1);
+            core->vmsa->writeRegister(table, &Regime::ttbr0, 1);
         const auto outputOf = [](MemorySystem &core) {
             testing::internal::CaptureStderr();
             core.access(address, Read, false);

@@ -16,6 +16,7 @@
 
 namespace {
 
+using Regime = vmsa::TranslationRegisters;
 using Bus = qx::MemoryAttributes;
 
 class Observer final : public qx::MemoryMapping::Observer {
@@ -45,10 +46,10 @@ protected:
     void startEl1()
     {
         vmsa->setTranslationContext(true, 1, false);
-        vmsa->setTTBR0_64(level0, 1);
-        vmsa->setTTBR1_64(level0, 1);
-        vmsa->setMAIR64(0x44ff, 1); // attribute 0 write-back, 1 non-cacheable
-        vmsa->setTCR(0x2'00000000 | 16 << 16 | 2u << 30 | 16 | std::uint64_t{3} << 39, 1); // 40 bits out, HA and HD
+        vmsa->writeRegister(level0, &Regime::ttbr0, 1);
+        vmsa->writeRegister(level0, &Regime::ttbr1, 1);
+        vmsa->writeRegister(0x44ff, &Regime::mair, 1); // attribute 0 write-back, 1 non-cacheable
+        vmsa->writeRegister(0x2'00000000 | 16 << 16 | 2u << 30 | 16 | std::uint64_t{3} << 39, &Regime::tcr, 1); // 40 bits out, HA and HD
         vmsa->writeSctlr(0x1005, 1); // M, C, I
         words = {{level0, level1 | 3}, {level1, level2 | 3}};
         for (std::uint64_t i = 0; i < 8; ++i)
@@ -191,7 +192,7 @@ TEST_F(VMSATest, TablesOfAllGranulesLeadToPagesAndBlocks)
     startEl1();
     for (const unsigned granule : {12, 14, 16}) {
         const unsigned selector = granule == 12 ? 0 : granule == 14 ? 2 : 1, indexBits = granule - 3;
-        vmsa->setTCR(0x2'00000000 | selector << 14 | 2u << 30 | 16 << 16 | 16, 1); // 48 bits in, 40 out
+        vmsa->writeRegister(0x2'00000000 | selector << 14 | 2u << 30 | 16 << 16 | 16, &Regime::tcr, 1); // 48 bits in, 40 out
         const int startLevel = 4 - static_cast<int>((48 - granule + indexBits - 1) / indexBits);
         for (const int lastLevel : {2, 3}) {
             vmsa->maintainTlb(tlbiOperations[0], 0, true, false);
@@ -203,7 +204,7 @@ TEST_F(VMSATest, TablesOfAllGranulesLeadToPagesAndBlocks)
                 words[table + 8 * index]
                     = level < lastLevel ? (table + 0x100000) | 3 : output | leaf | (level == 3 ? 2 : 0);
             }
-            vmsa->setTTBR0_64(std::uint64_t(startLevel + 1) << 20, 1);
+            vmsa->writeRegister(std::uint64_t(startLevel + 1) << 20, &Regime::ttbr0, 1);
             const std::uint64_t offset = address & ((std::uint64_t{1} << (granule + (3 - lastLevel) * indexBits)) - 1);
             EXPECT_EQ(data(address).getOutputAddress(address), output | offset)
                 << "granule of 2^" << granule << ", level " << lastLevel;
@@ -260,9 +261,9 @@ TEST_F(VMSATest, AddressSpacesAreKeptApart)
     mapPage(0, 0x40000000 | af | notGlobal);
     EXPECT_EQ(data(0).getOutputAddress(0), 0x40000000u);
     mapPage(0, 0x50000000 | af | notGlobal);
-    vmsa->setTTBR0_64(level0 | std::uint64_t{5} << 48, 1);
+    vmsa->writeRegister(level0 | std::uint64_t{5} << 48, &Regime::ttbr0, 1);
     EXPECT_EQ(data(0).getOutputAddress(0), 0x50000000u);
-    vmsa->setTTBR0_64(level0, 1);
+    vmsa->writeRegister(level0, &Regime::ttbr0, 1);
     EXPECT_EQ(data(0).getOutputAddress(0), 0x40000000u);
 }
 
@@ -282,7 +283,7 @@ TEST_F(VMSATest, AArch32WalksShortDescriptors)
     constexpr std::uint32_t kernel = 1, everybody = 3, writeBack = 7 << 2; // section: AP at 10, TEX 0 C B at 2
     vmsa->setLevelWidth(1, false);
     vmsa->setTranslationContext(true, 1, false);
-    vmsa->setTTBR0_64(firstLevel, 1);
+    vmsa->writeRegister(firstLevel, &Regime::ttbr0, 1);
     vmsa->setDACR(0xd, 1); // domain 0 client, domain 1 manager, others none
     vmsa->writeSctlr(0x1005, 1);
     // Two descriptors to a word of the map: the even one is the lower half.
@@ -328,8 +329,8 @@ TEST_F(VMSATest, AArch32SharesAddressesBetweenTwoLongTables)
     constexpr std::uint64_t lower = 0x40000, upper = 0x41000, lowerBlock = 0x4'0000'0000, upperBlock = 0x8'0000'0000;
     vmsa->setLevelWidth(1, false);
     vmsa->setTranslationContext(true, 1, false);
-    vmsa->setTTBR0_64(lower, 1);
-    vmsa->setTTBR1_64(upper, 1);
+    vmsa->writeRegister(lower, &Regime::ttbr0, 1);
+    vmsa->writeRegister(upper, &Regime::ttbr1, 1);
     vmsa->writeSctlr(0x1005, 1);
     for (std::uint64_t i = 0; i < 4; ++i) {
         words[lower + 8 * i] = (lowerBlock + (i << 30)) | af | 1;
@@ -345,7 +346,7 @@ TEST_F(VMSATest, AArch32SharesAddressesBetweenTwoLongTables)
         {1, 1, {0x4'0000'0000, 0x4'4000'0000, 0x8'0000'0000, 0x8'4000'0000}},
     };
     for (const auto &test : cases) {
-        vmsa->setTCR(1u << 31 | test.t1sz << 16 | test.t0sz, 1);
+        vmsa->writeRegister(1u << 31 | test.t1sz << 16 | test.t0sz, &Regime::tcr, 1);
         vmsa->maintainTlb(tlbi("VMALLE1"), 0, true, false);
         for (std::uint32_t i = 0; i < 4; ++i) {
             const std::uint32_t address = i << 30 | 0x123;
@@ -353,7 +354,7 @@ TEST_F(VMSATest, AArch32SharesAddressesBetweenTwoLongTables)
         }
     }
     // The two don't meet: what lies between them faults at level 1.
-    vmsa->setTCR(1u << 31 | 2 << 16 | 2, 1);
+    vmsa->writeRegister(1u << 31 | 2 << 16 | 2, &Regime::tcr, 1);
     vmsa->maintainTlb(tlbi("VMALLE1"), 0, true, false);
     EXPECT_EQ(access(data(0x40000000), 0x40000000, qx::ReadAccess), ABT_TRANS);
     EXPECT_EQ(vmsa->faultInfo().getFSR(0), 0x205u);

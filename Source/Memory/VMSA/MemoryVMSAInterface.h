@@ -11,6 +11,9 @@ class ProtectionUnit8;
 class V8LORegion;
 class VMSATLB;
 struct TlbLock;
+namespace vmsa {
+class TranslationRegisters;
+}
 
 // The registers, TLB maintenance and address translation instructions of a memory system with an MMU.
 // A write changes the bits that software can write, is read back at once, and takes effect at the next
@@ -19,18 +22,14 @@ class MemoryVMSAInterface {
 public:
     virtual ~MemoryVMSAInterface() = default;
 
+    // --- What each translation regime has, in bank 2 that of EL2 ---------------------------------------------
+
+    using Register = std::uint64_t vmsa::TranslationRegisters::*;
+    virtual std::uint64_t readRegister(Register reg, std::uint32_t bank) = 0;
+    virtual void writeRegister(std::uint64_t value, Register reg, std::uint32_t bank) = 0;
+
     // --- EL1&0 and EL3 ------------------------------------------------------------------------------------
 
-    virtual std::uint64_t getTTBR0_64(std::uint32_t bank) = 0;
-    virtual void setTTBR0_64(std::uint64_t value, std::uint32_t bank) = 0;
-    virtual std::uint64_t getTTBR1_64(std::uint32_t bank) = 0;
-    virtual void setTTBR1_64(std::uint64_t value, std::uint32_t bank) = 0;
-    virtual std::uint64_t getTCR(std::uint32_t bank) = 0;
-    virtual void setTCR(std::uint64_t value, std::uint32_t bank) = 0;
-    virtual std::uint64_t getMAIR64(std::uint32_t bank) = 0;
-    virtual void setMAIR64(std::uint64_t value, std::uint32_t bank) = 0;
-    virtual std::uint64_t getAMAIR(std::uint32_t bank) = 0;
-    virtual void setAMAIR(std::uint64_t value, std::uint32_t bank) = 0;
     virtual std::uint64_t getPAR64(std::uint32_t bank) = 0;
     virtual void setPAR64(std::uint64_t value, std::uint32_t bank) = 0;
     virtual std::uint32_t getProcessId(std::uint32_t bank) = 0; // of cores that move low addresses for each process
@@ -45,18 +44,8 @@ public:
     virtual std::uint64_t getGPTBR() = 0;
     virtual void setGPTBR(std::uint64_t value) = 0;
 
-    // --- EL2 and stage 2 ----------------------------------------------------------------------------------
+    // --- Stage 2 --------------------------------------------------------------------------------------------
 
-    virtual std::uint64_t getTTBR0_EL2() = 0;
-    virtual void setTTBR0_EL2(std::uint64_t value) = 0;
-    virtual std::uint64_t getTTBR1_EL2() = 0;
-    virtual void setTTBR1_EL2(std::uint64_t value) = 0;
-    virtual std::uint64_t getTCR_EL2() = 0;
-    virtual void setTCR_EL2(std::uint64_t value) = 0;
-    virtual std::uint64_t getMAIR_EL2() = 0;
-    virtual void setMAIR_EL2(std::uint64_t value) = 0;
-    virtual std::uint64_t getAMAIR_EL2() = 0;
-    virtual void setAMAIR_EL2(std::uint64_t value) = 0;
     // Of the Secure state's stage 2
     virtual std::uint64_t getVSTTBR() = 0;
     virtual void setVSTTBR(std::uint64_t value) = 0;

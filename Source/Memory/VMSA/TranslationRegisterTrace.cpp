@@ -4,6 +4,7 @@
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
+#include "Memory/VMSA/TranslationRegisters.h"
 
 #include <cstdint>
 #include <iterator>
@@ -17,16 +18,24 @@ enum Presence : std::uint8_t { Banked, OfBothFormats, OfHyp, OfEL1, OfEL2, OfHos
 constexpr bool isOfAArch32(Presence presence) { return presence <= OfHyp; }
 constexpr std::uint32_t first = 0x200; // lower ones are other registers that change by themselves
 
-template <auto get, unsigned lowest = 0>
-std::uint64_t ofBank(MemoryInterface &memory, std::uint32_t bank)
+// In the copy of a bank, or always in that of EL2
+constexpr std::uint32_t ofEL2 = 2;
+template <Registers::Register reg, unsigned lowest = 0, std::uint32_t always = 0>
+std::uint64_t ofRegime(MemoryInterface &memory, std::uint32_t bank)
 {
-    return (memory.getVMSAInterface()->*get)(bank) >> lowest;
+    return memory.getVMSAInterface()->readRegister(reg, always ? always : bank) >> lowest;
 }
 
-template <auto get, unsigned lowest = 0>
+template <auto get>
+std::uint64_t ofBank(MemoryInterface &memory, std::uint32_t bank)
+{
+    return (memory.getVMSAInterface()->*get)(bank);
+}
+
+template <auto get>
 std::uint64_t value(MemoryInterface &memory, std::uint32_t)
 {
-    return (memory.getVMSAInterface()->*get)() >> lowest;
+    return (memory.getVMSAInterface()->*get)();
 }
 
 template <unsigned level>
@@ -46,47 +55,47 @@ constexpr struct {
     bool isWide, isUnknown;
     std::uint64_t (*read)(MemoryInterface &memory, std::uint32_t bank);
 } rows[] = {
-    {"PRRR", Banked, false, false, ofBank<&Registers::getMAIR64>},
-    {"NMRR", Banked, false, false, ofBank<&Registers::getMAIR64, 32>},
+    {"PRRR", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::mair>},
+    {"NMRR", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::mair, 32>},
     {"DACR", Banked, false, false, ofBank<&Registers::getDACR>},
     {"FCSE", Banked, false, false, ofBank<&Registers::getProcessId>},
-    {"TTBCR", Banked, false, false, ofBank<&Registers::getTCR>},
-    {"TTBR0", Banked, false, false, ofBank<&Registers::getTTBR0_64>},
-    {"TTBR1", Banked, false, false, ofBank<&Registers::getTTBR1_64>},
-    {"AMAIR0", Banked, false, false, ofBank<&Registers::getAMAIR>},
-    {"AMAIR1", Banked, false, false, ofBank<&Registers::getAMAIR, 32>},
+    {"TTBCR", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::tcr>},
+    {"TTBR0", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
+    {"TTBR1", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
+    {"AMAIR0", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::amair>},
+    {"AMAIR1", Banked, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 32>},
     {"CONTEXTIDR", Banked, false, false, contextId},
     {"CSSELR", Banked, false, false, [](MemoryInterface &memory, std::uint32_t bank) -> std::uint64_t { return memory.readCsselr(bank); }},
-    {"TTBR0_64", OfBothFormats, true, false, ofBank<&Registers::getTTBR0_64>},
-    {"TTBR1_64", OfBothFormats, true, false, ofBank<&Registers::getTTBR1_64>},
+    {"TTBR0_64", OfBothFormats, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
+    {"TTBR1_64", OfBothFormats, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
     {"PAR_64", OfBothFormats, true, false, ofBank<&Registers::getPAR64>},
-    {"TTBCR2", OfBothFormats, false, false, ofBank<&Registers::getTCR, 32>},
-    {"HAMAIR0", OfHyp, false, false, value<&Registers::getAMAIR_EL2>},
-    {"HAMAIR1", OfHyp, false, false, value<&Registers::getAMAIR_EL2, 32>},
-    {"HTCR", OfHyp, false, false, value<&Registers::getTCR_EL2>},
+    {"TTBCR2", OfBothFormats, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 32>},
+    {"HAMAIR0", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 0, ofEL2>},
+    {"HAMAIR1", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::amair, 32, ofEL2>},
+    {"HTCR", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::tcr, 0, ofEL2>},
     {"VTCR", OfHyp, false, false, value<&Registers::getVTCR>},
-    {"HMAIR0", OfHyp, false, false, value<&Registers::getMAIR_EL2>},
-    {"HMAIR1", OfHyp, false, false, value<&Registers::getMAIR_EL2, 32>},
-    {"HTTBR", OfHyp, true, false, value<&Registers::getTTBR0_EL2>},
+    {"HMAIR0", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::mair, 0, ofEL2>},
+    {"HMAIR1", OfHyp, false, false, ofRegime<&vmsa::TranslationRegisters::mair, 32, ofEL2>},
+    {"HTTBR", OfHyp, true, false, ofRegime<&vmsa::TranslationRegisters::ttbr0, 0, ofEL2>},
     {"VTTBR", OfHyp, true, false, value<&Registers::getVTTBR>},
-    {"TCR_EL3", OfEL3, false, false, ofBank<&Registers::getTCR>},
-    {"TTBR0_EL3", OfEL3, true, true, ofBank<&Registers::getTTBR0_64>},
-    {"MAIR_EL3", OfEL3, true, false, ofBank<&Registers::getMAIR64>},
-    {"AMAIR_EL3", OfEL3, true, false, ofBank<&Registers::getAMAIR>},
-    {"TCR_EL2", OfEL2, true, false, value<&Registers::getTCR_EL2>},
-    {"TTBR0_EL2", OfEL2, true, true, value<&Registers::getTTBR0_EL2>},
-    {"TTBR1_EL2", OfHost, true, true, value<&Registers::getTTBR1_EL2>},
-    {"MAIR_EL2", OfEL2, true, false, value<&Registers::getMAIR_EL2>},
-    {"AMAIR_EL2", OfEL2, true, false, value<&Registers::getAMAIR_EL2>},
+    {"TCR_EL3", OfEL3, false, false, ofRegime<&vmsa::TranslationRegisters::tcr>},
+    {"TTBR0_EL3", OfEL3, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
+    {"MAIR_EL3", OfEL3, true, false, ofRegime<&vmsa::TranslationRegisters::mair>},
+    {"AMAIR_EL3", OfEL3, true, false, ofRegime<&vmsa::TranslationRegisters::amair>},
+    {"TCR_EL2", OfEL2, true, false, ofRegime<&vmsa::TranslationRegisters::tcr, 0, ofEL2>},
+    {"TTBR0_EL2", OfEL2, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr0, 0, ofEL2>},
+    {"TTBR1_EL2", OfHost, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr1, 0, ofEL2>},
+    {"MAIR_EL2", OfEL2, true, false, ofRegime<&vmsa::TranslationRegisters::mair, 0, ofEL2>},
+    {"AMAIR_EL2", OfEL2, true, false, ofRegime<&vmsa::TranslationRegisters::amair, 0, ofEL2>},
     {"VTTBR_EL2", OfEL2, true, true, value<&Registers::getVTTBR>},
     {"VTCR_EL2", OfEL2, false, false, value<&Registers::getVTCR>},
     {"VSTTBR_EL2", OfSecureEL2, true, false, value<&Registers::getVSTTBR>},
     {"VSTCR_EL2", OfSecureEL2, false, false, value<&Registers::getVSTCR>},
-    {"TCR_EL1", OfEL1, true, false, ofBank<&Registers::getTCR>},
-    {"TTBR0_EL1", OfEL1, true, true, ofBank<&Registers::getTTBR0_64>},
-    {"TTBR1_EL1", OfEL1, true, true, ofBank<&Registers::getTTBR1_64>},
-    {"MAIR_EL1", OfEL1, true, false, ofBank<&Registers::getMAIR64>},
-    {"AMAIR_EL1", OfEL1, true, false, ofBank<&Registers::getAMAIR>},
+    {"TCR_EL1", OfEL1, true, false, ofRegime<&vmsa::TranslationRegisters::tcr>},
+    {"TTBR0_EL1", OfEL1, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr0>},
+    {"TTBR1_EL1", OfEL1, true, true, ofRegime<&vmsa::TranslationRegisters::ttbr1>},
+    {"MAIR_EL1", OfEL1, true, false, ofRegime<&vmsa::TranslationRegisters::mair>},
+    {"AMAIR_EL1", OfEL1, true, false, ofRegime<&vmsa::TranslationRegisters::amair>},
     {"CONTEXTIDR_EL1", OfEL1, false, false, contextId},
     {"CSSELR_EL1", OfEL1, false, false, [](MemoryInterface &memory, std::uint32_t) -> std::uint64_t { return memory.readCsselr(1); }},
     {"CONTEXTIDR_EL2", OfHost, false, false, [](MemoryInterface &memory, std::uint32_t) -> std::uint64_t { return memory.readContextId(2); }},

@@ -54,6 +54,24 @@ std::uint64_t supersectionAddress(std::uint64_t page)
 
 } // namespace
 
+using Regime = vmsa::TranslationRegisters;
+using Bits = CoreMemoryConfiguration;
+
+struct VMSA::RegimeRegister {
+    const char *name; // in checkpoints, before that of the level
+    Register reg;
+    RegisterReset Bits::*bits[3]; // by bank
+    LateWrite effect = {}; // or none
+};
+
+constexpr VMSA::RegimeRegister VMSA::regimeRegisters[] = {
+    {"ttbr0", &Regime::ttbr0, {&Bits::ttbr0El3, &Bits::ttbr0El1, &Bits::ttbr0El2}, FirstTable},
+    {"ttbr1", &Regime::ttbr1, {&Bits::ttbr1Secure, &Bits::ttbr1El1, &Bits::ttbr1El2}, SecondTable},
+    {"tcr", &Regime::tcr, {&Bits::tcrEl3, &Bits::tcrEl1, &Bits::tcrEl2}, TranslationControl},
+    {"mair", &Regime::mair, {&Bits::mair, &Bits::mair, &Bits::mair}},
+    {"amair", &Regime::amair, {&Bits::amair, &Bits::amair, &Bits::amair}},
+};
+
 VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches,
            const CoreMemoryConfiguration &configuration, std::unique_ptr<VMSAWalkTransactionGenerator> walkGenerator)
     : CoreMemory(instanceName, features, caches)
@@ -257,23 +275,13 @@ void VMSA::setUnpredictablePolicy(UnpredictablePolicy *policy)
 void VMSA::reset(bool cold)
 {
     CoreMemory::reset(cold);
-    for (std::uint32_t bank : {0, 1}) {
+    for (std::uint32_t bank : {0, 1, 2}) {
         vmsa::TranslationRegisters &registers = registersOfBank(bank);
-        registers.ttbr0 = (bank ? configuration.ttbr0El1 : configuration.ttbr0El3).value;
-        registers.ttbr1 = bank ? configuration.ttbr1El1.value : 0;
-        registers.tcr = (bank ? configuration.tcrEl1 : configuration.tcrEl3).value;
-        registers.mair = configuration.mair.value;
-        registers.amair = configuration.amair.value;
-        par[bank] = configuration.par.value;
+        for (const RegimeRegister &row : regimeRegisters)
+            registers.*row.reg = (configuration.*row.bits[bank]).value;
         registers.dacr = registers.contextId = registers.processId = 0;
     }
-    vmsa::TranslationRegisters &el2 = translator.el2;
-    el2.contextId = 0;
-    el2.ttbr0 = configuration.ttbr0El2.value;
-    el2.ttbr1 = configuration.ttbr1El2.value;
-    el2.tcr = configuration.tcrEl2.value;
-    el2.mair = configuration.mair.value;
-    el2.amair = configuration.amair.value;
+    par[0] = par[1] = configuration.par.value;
     translator.stage2.context.vttbr = configuration.vttbrEl2.value;
     translator.stage2.context.vtcr = configuration.vtcrEl2.value;
     translator.stage2.context.vsttbr = configuration.vttbrEl2.value;
@@ -347,12 +355,8 @@ void VMSA::serializeRegisters(cp::SerializationInterface &serializer)
 {
     regions.serialize("loregions", &serializer);
     const auto level = [&](const std::string &suffix, vmsa::TranslationRegisters &registers) {
-        const auto field = [&](const char *name, auto &value) { serializer.field((name + suffix).c_str(), &value); };
-        field("mair", registers.mair);
-        field("amair", registers.amair);
-        field("ttbr0", registers.ttbr0);
-        field("ttbr1", registers.ttbr1);
-        field("tcr", registers.tcr);
+        for (const RegimeRegister &row : regimeRegisters)
+            serializer.field((row.name + suffix).c_str(), &(registers.*row.reg));
     };
     if (features.memoryTaggingSupportLevel >= 2) {
         serializer.start_array("tfsr", nullptr);
@@ -1008,37 +1012,15 @@ void VMSA::setGPTBR(std::uint64_t value)
     lateRegisters.write(Granules, [&] { translator.granules->setTableBase(value); });
 }
 
-void VMSA::setTTBR0_64(std::uint64_t value, std::uint32_t bank)
+void VMSA::writeRegister(std::uint64_t value, Register reg, std::uint32_t bank)
 {
     vmsa::TranslationRegisters &registers = registersOfBank(bank);
-    lateRegisters.write(numberOf(FirstTable, registers), [&] { registers.ttbr0 = write(registers.ttbr0, value, bank ? configuration.ttbr0El1 : configuration.ttbr0El3); });
-}
-
-void VMSA::setTTBR1_64(std::uint64_t value, std::uint32_t bank)
-{
-    vmsa::TranslationRegisters &registers = registersOfBank(bank);
-    lateRegisters.write(numberOf(SecondTable, registers), [&] { registers.ttbr1 = write(registers.ttbr1, value, bank ? configuration.ttbr1El1 : configuration.ttbr1Secure); });
-}
-
-void VMSA::setTCR(std::uint64_t value, std::uint32_t bank)
-{
-    vmsa::TranslationRegisters &registers = registersOfBank(bank);
-    constexpr std::uint64_t ofRegions = 1ull << 51 | 1ull << 37 | 1ull << 36; // all that matters without tables
-    if (registers.protection && features.isVersion8R && translator.el2.is64Bit)
+    constexpr std::uint64_t ofRegions = 1ull << 51 | 1ull << 37 | 1ull << 36; // all that matters of TCR_EL1 without tables
+    if (reg == &vmsa::TranslationRegisters::tcr && bank == 1 && registers.protection && features.isVersion8R && translator.el2.is64Bit)
         value = (registers.tcr & ~ofRegions) | (value & ofRegions);
-    lateRegisters.write(numberOf(TranslationControl, registers), [&] { registers.tcr = write(registers.tcr, value, bank ? configuration.tcrEl1 : configuration.tcrEl3); });
-}
-
-void VMSA::setMAIR64(std::uint64_t value, std::uint32_t bank)
-{
-    vmsa::TranslationRegisters &registers = registersOfBank(bank);
-    registers.mair = write(registers.mair, value, configuration.mair);
-}
-
-void VMSA::setAMAIR(std::uint64_t value, std::uint32_t bank)
-{
-    vmsa::TranslationRegisters &registers = registersOfBank(bank);
-    registers.amair = write(registers.amair, value, configuration.amair);
+    const RegimeRegister &row = *std::ranges::find(regimeRegisters, reg, &RegimeRegister::reg);
+    const auto change = [&] { registers.*reg = write(registers.*reg, value, configuration.*row.bits[bank]); };
+    row.effect ? lateRegisters.write(numberOf(row.effect, registers), change) : change();
 }
 
 void VMSA::setDACR(std::uint32_t value, std::uint32_t bank)
@@ -1072,31 +1054,6 @@ void VMSA::writeContextId(std::uint32_t value, std::uint32_t bank)
 void VMSA::setPAR64(std::uint64_t value, std::uint32_t bank)
 {
     par[bank & 1] = write(par[bank & 1], value, configuration.par);
-}
-
-void VMSA::setTTBR0_EL2(std::uint64_t value)
-{
-    lateRegisters.write(numberOf(FirstTable, translator.el2), [&] { translator.el2.ttbr0 = write(translator.el2.ttbr0, value, configuration.ttbr0El2); });
-}
-
-void VMSA::setTTBR1_EL2(std::uint64_t value)
-{
-    lateRegisters.write(numberOf(SecondTable, translator.el2), [&] { translator.el2.ttbr1 = write(translator.el2.ttbr1, value, configuration.ttbr1El2); });
-}
-
-void VMSA::setTCR_EL2(std::uint64_t value)
-{
-    lateRegisters.write(numberOf(TranslationControl, translator.el2), [&] { translator.el2.tcr = write(translator.el2.tcr, value, configuration.tcrEl2); });
-}
-
-void VMSA::setMAIR_EL2(std::uint64_t value)
-{
-    translator.el2.mair = write(translator.el2.mair, value, configuration.mair);
-}
-
-void VMSA::setAMAIR_EL2(std::uint64_t value)
-{
-    translator.el2.amair = write(translator.el2.amair, value, configuration.amair);
 }
 
 void VMSA::setVTTBR(std::uint64_t value)

@@ -100,16 +100,8 @@ public:
     std::uint32_t currentAddressSize() override;
 
     // MemoryVMSAInterface
-    std::uint64_t getTTBR0_64(std::uint32_t bank) override { return registersOfBank(bank).ttbr0; }
-    void setTTBR0_64(std::uint64_t value, std::uint32_t bank) override;
-    std::uint64_t getTTBR1_64(std::uint32_t bank) override { return registersOfBank(bank).ttbr1; }
-    void setTTBR1_64(std::uint64_t value, std::uint32_t bank) override;
-    std::uint64_t getTCR(std::uint32_t bank) override { return registersOfBank(bank).tcr; }
-    void setTCR(std::uint64_t value, std::uint32_t bank) override;
-    std::uint64_t getMAIR64(std::uint32_t bank) override { return registersOfBank(bank).mair; }
-    void setMAIR64(std::uint64_t value, std::uint32_t bank) override;
-    std::uint64_t getAMAIR(std::uint32_t bank) override { return registersOfBank(bank).amair; }
-    void setAMAIR(std::uint64_t value, std::uint32_t bank) override;
+    std::uint64_t readRegister(Register reg, std::uint32_t bank) override { return registersOfBank(bank).*reg; }
+    void writeRegister(std::uint64_t value, Register reg, std::uint32_t bank) override;
     std::uint64_t getPAR64(std::uint32_t bank) override { return par[bank & 1]; }
     void setPAR64(std::uint64_t value, std::uint32_t bank) override;
     std::uint32_t getProcessId(std::uint32_t bank) override { return registersOfBank(bank).processId; }
@@ -120,16 +112,6 @@ public:
     void setGPCCR(std::uint64_t value) override;
     std::uint64_t getGPTBR() override { return translator.granules->tableBase; }
     void setGPTBR(std::uint64_t value) override;
-    std::uint64_t getTTBR0_EL2() override { return translator.el2.ttbr0; }
-    void setTTBR0_EL2(std::uint64_t value) override;
-    std::uint64_t getTTBR1_EL2() override { return translator.el2.ttbr1; }
-    void setTTBR1_EL2(std::uint64_t value) override;
-    std::uint64_t getTCR_EL2() override { return translator.el2.tcr; }
-    void setTCR_EL2(std::uint64_t value) override;
-    std::uint64_t getMAIR_EL2() override { return translator.el2.mair; }
-    void setMAIR_EL2(std::uint64_t value) override;
-    std::uint64_t getAMAIR_EL2() override { return translator.el2.amair; }
-    void setAMAIR_EL2(std::uint64_t value) override;
     std::uint64_t getVTTBR() override { return translator.stage2.context.vttbr; }
     void setVTTBR(std::uint64_t value) override;
     std::uint64_t getVTCR() override { return translator.stage2.context.vtcr; }
@@ -224,6 +206,8 @@ private:
 
     // Registers that count late, by what follows from them: four numbers for each of EL1, EL2 and EL3, then those of all
     enum LateWrite : unsigned { FirstTable = V8LORegion::selection + 1, SecondTable, TranslationControl, ContextId, Stage2 = FirstTable + 12, Protection, Granules };
+    struct RegimeRegister;
+    static const RegimeRegister regimeRegisters[5];
     void defineLateWrites();
     unsigned numberOf(LateWrite write, const vmsa::TranslationRegisters &registers) const
     {

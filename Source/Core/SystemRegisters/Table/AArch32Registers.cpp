@@ -4,12 +4,14 @@
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Features/Kestrix.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
+#include "Memory/VMSA/TranslationRegisters.h"
 
 namespace registerTable {
 
 namespace {
 
 using Mmu = MemoryVMSAInterface;
+using Regime = vmsa::TranslationRegisters;
 using Timer = TimerComponent;
 using Id = IdentificationValues;
 using Access = TimerAccessControls;
@@ -176,6 +178,13 @@ std::shared_ptr<SystemRegister<Value>> timerRegister(const SystemRegisterAccessL
         false);
 }
 
+// What a translation regime has, or 32 bits of it: that of the access's bank, or always that of EL2.
+constexpr std::uint32_t hypBank = State::HypBank;
+template <Mmu::Register reg, unsigned lsb = 0, std::uint32_t... bank>
+constexpr Row32::Create *ofRegime32 = view<&Mmu::readRegister, &Mmu::writeRegister, lsb, std::uint32_t, reg, bank...>;
+template <Mmu::Register reg, std::uint32_t... bank>
+constexpr Row64::Create *ofRegime64 = view<&Mmu::readRegister, &Mmu::writeRegister, 0, std::uint64_t, reg, bank...>;
+
 // --- Registers of 32 bits
 
 constexpr Row32 registers32[] = {
@@ -199,9 +208,9 @@ constexpr Row32 registers32[] = {
     {"SDCR", {1, 0, 3, 1}, {toMonitor, el3, secureLock2}, view<&State::readMdcrEl3, &State::writeMdcrEl3>, hasMonitor},
     {"SDER", {1, 0, 1, 1}, {trap<&RuvelAccessControls::undefInNonSecure>, el1, tda, tdaEl3, secureLock2}, view<&State::getSder, &State::writeSder>, isEverSecure, {sderFields}},
     {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1, {nsacrFields}},
-    {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, view<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1, {ttbr0Fields}},
-    {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, view<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1, {ttbr1Fields}},
-    {"TTBCR", {2, 0, 0, 2}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getTCR, &Mmu::setTCR>, hasEL1, {ttbcrFields}},
+    {"TTBR0", {2, 0, 0, 0}, {el1, secureLock, tvm, trvm}, ofRegime32<&Regime::ttbr0>, hasEL1, {ttbr0Fields}},
+    {"TTBR1", {2, 0, 0, 1}, {el1, secureLock2, tvm, trvm}, ofRegime32<&Regime::ttbr1>, hasEL1, {ttbr1Fields}},
+    {"TTBCR", {2, 0, 0, 2}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::tcr>, hasEL1, {ttbcrFields}},
     {"DACR", {3, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getDACR, &Mmu::setDACR>, hasEL1, {dacrFields}},
 
     {"DFSR", {5, 0, 0, 0}, {el1, tvm, trvm}, view<&State::esr, &State::esr>, hasEL1, {dfsrFields}},
@@ -211,10 +220,10 @@ constexpr Row32 registers32[] = {
     {"DFAR", {6, 0, 0, 0}, {el1, tvm, trvm}, view<&State::faultAddresses, &State::writeFaultAddresses>, hasEL1},
     {"IFAR", {6, 0, 0, 2}, {el1, tvm, trvm}, view<&State::faultAddresses, &State::writeFaultAddresses, 32>, hasEL1},
     {"PAR", {7, 0, 4, 0}, {el1}, view<&Mmu::getPAR64, &Mmu::setPAR64>, hasEL1},
-    {"PRRR", {10, 0, 2, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getMAIR64, &Mmu::setMAIR64>, hasEL1, {prrrFields, "MAIR0", lowerAttributes}},
-    {"NMRR", {10, 0, 2, 1}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getMAIR64, &Mmu::setMAIR64, 32>, hasEL1, {nmrrFields, "MAIR1", upperAttributes}},
-    {"AMAIR0", {10, 0, 3, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getAMAIR, &Mmu::setAMAIR>, hasEL1, {lowerAttributes}},
-    {"AMAIR1", {10, 0, 3, 1}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getAMAIR, &Mmu::setAMAIR, 32>, hasEL1, {upperAttributes}},
+    {"PRRR", {10, 0, 2, 0}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::mair>, hasEL1, {prrrFields, "MAIR0", lowerAttributes}},
+    {"NMRR", {10, 0, 2, 1}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::mair, 32>, hasEL1, {nmrrFields, "MAIR1", upperAttributes}},
+    {"AMAIR0", {10, 0, 3, 0}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::amair>, hasEL1, {lowerAttributes}},
+    {"AMAIR1", {10, 0, 3, 1}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::amair, 32>, hasEL1, {upperAttributes}},
 
     {"VBAR", {12, 0, 0, 0}, {el1, secureLock, secureLock2}, view<&State::vbar, &State::writeVBAR>, hasEL1},
     {"MVBAR", {12, 0, 0, 1}, {toMonitor, el3, secureLock, secureLock2}, view<&State::mvbar, &State::writeMVBAR>, hasMonitor},
@@ -229,7 +238,7 @@ constexpr Row32 registers32[] = {
 
 // On cores that can ignore the permissions of tables
 constexpr Row32 ttbcr2[] = {
-    {"TTBCR2", {2, 0, 0, 3}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getTCR, &Mmu::setTCR, 32>, hasEL1},
+    {"TTBCR2", {2, 0, 0, 3}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::tcr, 32>, hasEL1},
 };
 
 // Of debug, and what is left of the state of the J bit
@@ -258,8 +267,8 @@ constexpr Row64 debugRegisters64[] = {
 };
 
 constexpr Row64 registers64[] = {
-    {"TTBR0", {0, 2}, {el1, secureLock, tvm, trvm}, view64<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64>, hasEL1, {ttbr0Fields}},
-    {"TTBR1", {1, 2}, {el1, secureLock2, tvm, trvm}, view64<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64>, hasEL1, {ttbr1Fields}},
+    {"TTBR0", {0, 2}, {el1, secureLock, tvm, trvm}, ofRegime64<&Regime::ttbr0>, hasEL1, {ttbr0Fields}},
+    {"TTBR1", {1, 2}, {el1, secureLock2, tvm, trvm}, ofRegime64<&Regime::ttbr1>, hasEL1, {ttbr1Fields}},
     {"PAR", {0, 7}, {el1}, view64<&Mmu::getPAR64, &Mmu::setPAR64>, hasEL1},
 };
 
@@ -275,7 +284,7 @@ constexpr Row32 hypRegisters32[] = {
     {"HSTR", {1, 4, 1, 3}, {el2}, view<&State::hstr, &State::writeHSTR>, hasHyp},
     {"HCR2", {1, 4, 1, 4}, {el2}, view<&State::readHcrEl2, &State::writeHcrEl2, 32>, hasHyp, {hcr2Fields}},
     {"HACR", {1, 4, 1, 7}, {el2}, fixed<0>, hasHyp},
-    {"HTCR", {2, 4, 0, 2}, {el2}, view<&Mmu::getTCR_EL2, &Mmu::setTCR_EL2>, hasHyp},
+    {"HTCR", {2, 4, 0, 2}, {el2}, ofRegime32<&Regime::tcr, 0, hypBank>, hasHyp},
     {"VTCR", {2, 4, 1, 2}, {el2}, view<&Mmu::getVTCR, &Mmu::setVTCR>, hasHyp},
     {"HADFSR", {5, 4, 1, 0}, {el2}, fixed<0>, hasHyp},
     {"HAIFSR", {5, 4, 1, 1}, {el2}, fixed<0>, hasHyp},
@@ -283,10 +292,10 @@ constexpr Row32 hypRegisters32[] = {
     {"HDFAR", {6, 4, 0, 0}, {el2}, sameAs<SysRegEncoding{3, 4, 6, 0, 0}>, hasHyp},
     {"HIFAR", {6, 4, 0, 2}, {el2}, sameAs<SysRegEncoding{3, 4, 6, 0, 0}, 32>, hasHyp},
     {"HPFAR", {6, 4, 0, 4}, {el2}, sameAs<SysRegEncoding{3, 4, 6, 0, 4}>, hasHyp},
-    {"HMAIR0", {10, 4, 2, 0}, {el2}, view<&Mmu::getMAIR_EL2, &Mmu::setMAIR_EL2>, hasHyp},
-    {"HMAIR1", {10, 4, 2, 1}, {el2}, view<&Mmu::getMAIR_EL2, &Mmu::setMAIR_EL2, 32>, hasHyp},
-    {"HAMAIR0", {10, 4, 3, 0}, {el2}, view<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2>, hasHyp},
-    {"HAMAIR1", {10, 4, 3, 1}, {el2}, view<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2, 32>, hasHyp},
+    {"HMAIR0", {10, 4, 2, 0}, {el2}, ofRegime32<&Regime::mair, 0, hypBank>, hasHyp},
+    {"HMAIR1", {10, 4, 2, 1}, {el2}, ofRegime32<&Regime::mair, 32, hypBank>, hasHyp},
+    {"HAMAIR0", {10, 4, 3, 0}, {el2}, ofRegime32<&Regime::amair, 0, hypBank>, hasHyp},
+    {"HAMAIR1", {10, 4, 3, 1}, {el2}, ofRegime32<&Regime::amair, 32, hypBank>, hasHyp},
     {"HVBAR", {12, 4, 0, 0}, {el2}, view<&State::hvbar, &State::writeHVBAR>, hasHyp},
     {"HTPIDR", {13, 4, 0, 2}, {el2}, sameAs<SysRegEncoding{3, 4, 13, 0, 2}>, hasHyp},
 };
@@ -300,7 +309,7 @@ constexpr Row32 traceFilterOfHyp[] = {
 };
 
 constexpr Row64 hypRegisters64[] = {
-    {"HTTBR", {4, 2}, {el2}, view64<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasHyp},
+    {"HTTBR", {4, 2}, {el2}, ofRegime64<&Regime::ttbr0, hypBank>, hasHyp},
     {"VTTBR", {6, 2}, {el2}, view64<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasHyp},
 };
 

@@ -33,7 +33,7 @@ std::uint32_t placeIn(const Registers &, std::uint32_t bank)
     return std::extent_v<Registers> == 4 ? State::levelOfBank(bank) : bank;
 }
 
-template <auto get>
+template <auto get, auto... arguments>
 std::uint64_t readBank(typename MemberOf<decltype(get)>::Unit &unit, std::uint32_t bank)
 {
     if constexpr (!std::is_member_function_pointer_v<decltype(get)>) {
@@ -41,18 +41,18 @@ std::uint64_t readBank(typename MemberOf<decltype(get)>::Unit &unit, std::uint32
             return (unit.*get)[placeIn(unit.*get, bank)];
         else
             return unit.*get;
-    } else if constexpr (requires { (unit.*get)(bank); }) {
-        return (unit.*get)(bank);
+    } else if constexpr (requires { (unit.*get)(arguments..., bank); }) {
+        return (unit.*get)(arguments..., bank);
     } else {
-        return (unit.*get)();
+        return (unit.*get)(arguments...);
     }
 }
 
-template <auto get>
+template <auto get, auto... arguments>
 constexpr bool hasBanks = requires(typename MemberOf<decltype(get)>::Unit &unit) { (unit.*get)[0]; }
-                          || requires(typename MemberOf<decltype(get)>::Unit &unit) { (unit.*get)(0u); };
+                          || requires(typename MemberOf<decltype(get)>::Unit &unit) { (unit.*get)(arguments..., 0u); };
 
-template <auto set>
+template <auto set, auto... arguments>
 void writeBank(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value, std::uint32_t bank)
 {
     if constexpr (!std::is_member_function_pointer_v<decltype(set)>) {
@@ -60,15 +60,15 @@ void writeBank(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value
             (unit.*set)[placeIn(unit.*set, bank)] = value;
         else
             unit.*set = value;
-    } else if constexpr (requires { (unit.*set)(value, bank); }) {
-        (unit.*set)(value, bank);
+    } else if constexpr (requires { (unit.*set)(value, arguments..., bank); }) {
+        (unit.*set)(value, arguments..., bank);
     } else {
-        (unit.*set)(value);
+        (unit.*set)(value, arguments...);
     }
 }
 
 // A register that a unit holds, or the 32 bits of one that start at a bit.
-template <auto get, auto set, unsigned lsb = 0, class Value = std::uint32_t>
+template <auto get, auto set, unsigned lsb = 0, class Value = std::uint32_t, auto... arguments>
 std::shared_ptr<SystemRegister<Value>> view(const SystemRegisterAccessList &access, const RegisterUnits &units)
 {
     using Unit = typename MemberOf<decltype(get)>::Unit;
@@ -79,13 +79,13 @@ std::shared_ptr<SystemRegister<Value>> view(const SystemRegisterAccessList &acce
     if constexpr (hasSetter) {
         setter = [](void *unit, Value value, std::uint32_t bank) {
             Unit &owner = *static_cast<Unit *>(unit);
-            writeBank<set>(owner, (readBank<get>(owner, bank) & ~mask) | std::uint64_t{value} << lsb, bank);
+            writeBank<set, arguments...>(owner, (readBank<get, arguments...>(owner, bank) & ~mask) | std::uint64_t{value} << lsb, bank);
             return AccessOutcome::Allowed;
         };
     }
     return std::make_shared<SystemRegisterHandler<Value>>(
         access, access, &unitOf<Unit>(units),
-        [](void *unit, std::uint32_t bank) { return static_cast<Value>(readBank<get>(*static_cast<Unit *>(unit), bank) >> lsb); }, setter, hasBanks<get>);
+        [](void *unit, std::uint32_t bank) { return static_cast<Value>(readBank<get, arguments...>(*static_cast<Unit *>(unit), bank) >> lsb); }, setter, hasBanks<get, arguments...>);
 }
 
 template <auto get, auto set>

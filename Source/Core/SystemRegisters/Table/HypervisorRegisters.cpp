@@ -1,10 +1,12 @@
 #include "Core/SystemRegisters/Table/RegisterFields.h"
+#include "Memory/VMSA/TranslationRegisters.h"
 
 namespace registerTable {
 
 namespace {
 
 using Mmu = MemoryVMSAInterface;
+using Regime = vmsa::TranslationRegisters;
 
 bool hasAArch32System(const CoreFeatures &features) { return features.max32BitEL >= 1; }
 bool hasEL2AndHost(const CoreFeatures &features) { return features.hasEL2 && features.hasVirtualizationHostExtensions; }
@@ -34,24 +36,24 @@ constexpr Row rows[] = {
     {"MDCR_EL2", "Hyp Debug Ctrl", {3, 4, 1, 1, 1}, {el2, tdaEl3}, unit<&State::getMdcrEl2, &State::writeMdcrEl2>, hasEL2},
     {"MDCR_EL2", "Hyp Debug Ctrl", {3, 4, 1, 1, 1}, {el2}, constant<0>, hasNoEL2},
     {"SDER32_EL2", "Secure Debug Enable Register (EL2)", {3, 4, 1, 3, 1}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2, tdaEl3}, unit<&State::getSder, &State::writeSder>, hasSecureEL2AndAArch32},
-    {"TTBR0_EL2", "Translation table base 0 (EL2)", {3, 4, 2, 0, 0}, {el2}, unit<&Mmu::getTTBR0_EL2, &Mmu::setTTBR0_EL2>, hasEL2WithTables},
-    {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, unit<&Mmu::getTTBR1_EL2, &Mmu::setTTBR1_EL2>, hasHostWithTables},
+    {"TTBR0_EL2", "Translation table base 0 (EL2)", {3, 4, 2, 0, 0}, {el2}, ofRegime<&Regime::ttbr0, 2>, hasEL2WithTables},
+    {"TTBR1_EL2", "TTBR1_EL2", {3, 4, 2, 0, 1}, {el2}, ofRegime<&Regime::ttbr1, 2>, hasHostWithTables},
     {"VNCR_EL2", "Virtual nested control register", {3, 4, 2, 2, 0}, {el2}, keptBits<~0xFFFull, &State::vncr>, hasRegistersInMemory},
     {"VTTBR_EL2", "Virtualization translation table base", {3, 4, 2, 1, 0}, {el2}, unit<&Mmu::getVTTBR, &Mmu::setVTTBR>, hasEL2WithTables, {}, true},
     {"VTCR_EL2", "Virtualization Translation Control", {3, 4, 2, 1, 2}, {el2}, unit<&Mmu::getVTCR, &Mmu::setVTCR>, hasEL2},
     {"VSTTBR_EL2", "Secure Virtualization Translation Table Base", {3, 4, 2, 6, 0}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2}, unit<&Mmu::getVSTTBR, &Mmu::setVSTTBR>, hasSecureEL2WithTables},
     {"VSTCR_EL2", "Secure Virtualization Translation Control", {3, 4, 2, 6, 2}, {el2, shared<&SharedAccessControls::secureOnly>, noSecureEL2}, unit<&Mmu::getVSTCR, &Mmu::setVSTCR>, hasSecureEL2},
-    {"TCR_EL2", "Translation control (EL2)", {3, 4, 2, 0, 2}, {el2}, unit<&Mmu::getTCR_EL2, &Mmu::setTCR_EL2>, hasEL2},
+    {"TCR_EL2", "Translation control (EL2)", {3, 4, 2, 0, 2}, {el2}, ofRegime<&Regime::tcr, 2>, hasEL2},
     {"AFSR0_EL2", "Auxiliary fault status 0 (EL2)", {3, 4, 5, 1, 0}, {el2}, constant<0>},
     {"AFSR1_EL2", "Auxiliary fault status 1 (EL2)", {3, 4, 5, 1, 1}, {el2}, constant<0>},
     {"ESR_EL2", "Exception syndrome (EL2)", {3, 4, 5, 2, 0}, {el2}, kept<&State::esr, 2>, hasEL2},
     {"FAR_EL2", "Fault address (EL2)", {3, 4, 6, 0, 0}, {el2}, kept<&State::far, 2>, hasEL2},
     {"HPFAR_EL2", "Hypervisor IPA fault address", {3, 4, 6, 0, 4}, {el2}, keptBits<&ControlRegisterResets::hpfar, &State::hpfar>, hasEL2},
-    {"MAIR_EL2", "Memory attribute indirection (EL2)", {3, 4, 10, 2, 0}, {el2}, unit<&Mmu::getMAIR_EL2, &Mmu::setMAIR_EL2>, hasEL2},
+    {"MAIR_EL2", "Memory attribute indirection (EL2)", {3, 4, 10, 2, 0}, {el2}, ofRegime<&Regime::mair, 2>, hasEL2},
     {"CONTEXTIDR_EL2", "CONTEXTIDR_EL2", {3, 4, 13, 0, 1}, {el2}, unit<&MemoryInterface::readContextId, &MemoryInterface::writeContextId, 2>, hasEL2AndHost, {}, true},
     {"VBAR_EL2", "Vector base address (EL2)", {3, 4, 12, 0, 0}, {el2}, unit<&State::readVbar, &State::writeVbar, 2>, hasEL2},
     {"TPIDR_EL2", "EL2 software thread ID", {3, 4, 13, 0, 2}, {el2}, kept<&State::tpidr, 2>, hasEL2},
-    {"AMAIR_EL2", "Auxiliary memory attribute indirection (EL2)", {3, 4, 10, 3, 0}, {el2}, unit<&Mmu::getAMAIR_EL2, &Mmu::setAMAIR_EL2>, hasEL2},
+    {"AMAIR_EL2", "Auxiliary memory attribute indirection (EL2)", {3, 4, 10, 3, 0}, {el2}, ofRegime<&Regime::amair, 2>, hasEL2},
     {"HACR_EL2", "Hyp Auxiliary Control", {3, 4, 1, 1, 7}, {el2}, constant<0>},
 
     // What AArch32 guests have of their own

@@ -146,6 +146,10 @@ std::shared_ptr<RuvelSystemRegister> keptBits(SystemRegisterAccessList access, c
 template <auto field, auto... index>
 constexpr Create *kept = keptBits<~0ull, field, index...>;
 
+// What each translation regime has, in the copy of a bank.
+template <MemoryVMSAInterface::Register reg, std::uint32_t bank>
+constexpr Create *ofRegime = unit<&MemoryVMSAInterface::readRegister, &MemoryVMSAInterface::writeRegister, reg, bank>;
+
 // An instruction in the space of registers: a write calls an operation of a unit.
 template <auto operation>
 std::shared_ptr<RuvelSystemRegister> instruction(SystemRegisterAccessList access, const RegisterUnits &units)

@@ -1,12 +1,14 @@
 #include "Core/Component/PointerAuthentication.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/SystemRegisters/Table/RegisterFields.h"
+#include "Memory/VMSA/TranslationRegisters.h"
 
 namespace registerTable {
 
 namespace {
 
 using Mmu = MemoryVMSAInterface;
+using Regime = vmsa::TranslationRegisters;
 using Keys = PointerAuthentication;
 
 constexpr std::uint32_t secure = 0, nonSecure = 1; // the copies of EL3 and EL1
@@ -29,11 +31,11 @@ bool hasGenericKey(const CoreFeatures &features) { return features.hasGenericAut
 bool hasRegions(const CoreFeatures &features) { return features.hasLimitedOrdering; }
 
 constexpr Row rows[] = {
-    {"TTBR1_EL1", "Translation table base 1 (EL1)", {3, 0, 2, 0, 1}, {el1, tvm, trvm, fineTrap<37>}, unit<&Mmu::getTTBR1_64, &Mmu::setTTBR1_64, nonSecure>},
-    {"TTBR0_EL1", "Translation table base 0 (EL1)", {3, 0, 2, 0, 0}, {el1, tvm, trvm, fineTrap<36>}, unit<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64, nonSecure>},
-    {"TCR_EL1", "Translation control (EL1)", {3, 0, 2, 0, 2}, {el1, tvm, trvm, fineTrap<32>}, unit<&Mmu::getTCR, &Mmu::setTCR, nonSecure>},
-    {"TTBR0_EL3", "translation table base 0 (EL3)", {3, 6, 2, 0, 0}, {el3}, unit<&Mmu::getTTBR0_64, &Mmu::setTTBR0_64, secure>, hasEL3},
-    {"TCR_EL3", "Translation control (EL3)", {3, 6, 2, 0, 2}, {el3}, unit<&Mmu::getTCR, &Mmu::setTCR, secure>, hasEL3},
+    {"TTBR1_EL1", "Translation table base 1 (EL1)", {3, 0, 2, 0, 1}, {el1, tvm, trvm, fineTrap<37>}, ofRegime<&Regime::ttbr1, nonSecure>},
+    {"TTBR0_EL1", "Translation table base 0 (EL1)", {3, 0, 2, 0, 0}, {el1, tvm, trvm, fineTrap<36>}, ofRegime<&Regime::ttbr0, nonSecure>},
+    {"TCR_EL1", "Translation control (EL1)", {3, 0, 2, 0, 2}, {el1, tvm, trvm, fineTrap<32>}, ofRegime<&Regime::tcr, nonSecure>},
+    {"TTBR0_EL3", "translation table base 0 (EL3)", {3, 6, 2, 0, 0}, {el3}, ofRegime<&Regime::ttbr0, secure>, hasEL3},
+    {"TCR_EL3", "Translation control (EL3)", {3, 6, 2, 0, 2}, {el3}, ofRegime<&Regime::tcr, secure>, hasEL3},
     {"APIAKeyLo_EL1", "pointer authentication instruction key A low", {3, 0, 2, 1, 0}, {el1, apkEL2, fineTrap<7>, apkEL3}, unit<&Keys::readLow, &Keys::writeLow, Keys::InstructionA>, hasAddressKeys},
     {"APIAKeyHi_EL1", "pointer authentication instruction key A high", {3, 0, 2, 1, 1}, {el1, apkEL2, fineTrap<7>, apkEL3}, unit<&Keys::readHigh, &Keys::writeHigh, Keys::InstructionA>, hasAddressKeys},
     {"APIBKeyLo_EL1", "pointer authentication instruction key B low", {3, 0, 2, 1, 2}, {el1, apkEL2, fineTrap<8>, apkEL3}, unit<&Keys::readLow, &Keys::writeLow, Keys::InstructionB>, hasAddressKeys},
@@ -55,10 +57,10 @@ constexpr Row rows[] = {
     {"TFSR_EL2", "Accumulated Tag Check fails (EL2)", {3, 4, 6, 5, 0}, {el2, ataEL3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 2u>, both<hasTagFaultsBefore, hasEL2>, tfsrFields},
     {"TFSR_EL3", "Accumulated Tag Check fails (EL3)", {3, 6, 6, 6, 0}, {el3}, unit<&Mmu::getTFSR, &Mmu::setTFSR, 3u>, both<hasTagFaultsBefore, hasEL3>, std::span(tfsrFields).first(1)},
     {"PAR_EL1", "Physical address", {3, 0, 7, 4, 0}, {el1, fineTrap<27>}, unit<&Mmu::getPAR64, &Mmu::setPAR64, nonSecure>},
-    {"MAIR_EL1", "Memory atrribute indirection (EL1)", {3, 0, 10, 2, 0}, {el1, tvm, trvm, fineTrap<24>}, unit<&Mmu::getMAIR64, &Mmu::setMAIR64, nonSecure>},
-    {"MAIR_EL3", "Memory attribute indirection (EL3)", {3, 6, 10, 2, 0}, {el3}, unit<&Mmu::getMAIR64, &Mmu::setMAIR64, secure>, hasEL3},
-    {"AMAIR_EL1", "Auxiliary memory attribute indirection (EL1)", {3, 0, 10, 3, 0}, {el1, tvm, trvm, fineTrap<3>}, unit<&Mmu::getAMAIR, &Mmu::setAMAIR, nonSecure>},
-    {"AMAIR_EL3", "Auxiliary Memory attribute indirection (EL3)", {3, 6, 10, 3, 0}, {el3}, unit<&Mmu::getAMAIR, &Mmu::setAMAIR, secure>, hasEL3},
+    {"MAIR_EL1", "Memory atrribute indirection (EL1)", {3, 0, 10, 2, 0}, {el1, tvm, trvm, fineTrap<24>}, ofRegime<&Regime::mair, nonSecure>},
+    {"MAIR_EL3", "Memory attribute indirection (EL3)", {3, 6, 10, 2, 0}, {el3}, ofRegime<&Regime::mair, secure>, hasEL3},
+    {"AMAIR_EL1", "Auxiliary memory attribute indirection (EL1)", {3, 0, 10, 3, 0}, {el1, tvm, trvm, fineTrap<3>}, ofRegime<&Regime::amair, nonSecure>},
+    {"AMAIR_EL3", "Auxiliary Memory attribute indirection (EL3)", {3, 6, 10, 3, 0}, {el3}, ofRegime<&Regime::amair, secure>, hasEL3},
     {"LORSA_EL1", "LORSA_EL1", {3, 0, 10, 4, 0}, {el1, undefinedInSecure, tlorEL2, fineTrap<23>, tlorEL3}, unit<&V8LORegion::getLORSA, &V8LORegion::setLORSA>, hasRegions},
     {"LOREA_EL1", "LOREA_EL1", {3, 0, 10, 4, 1}, {el1, undefinedInSecure, tlorEL2, fineTrap<20>, tlorEL3}, unit<&V8LORegion::getLOREA, &V8LORegion::setLOREA>, hasRegions},
     {"LORN_EL1", "LORN_EL1", {3, 0, 10, 4, 2}, {el1, undefinedInSecure, tlorEL2, fineTrap<22>, tlorEL3}, unit<&V8LORegion::getLORN, &V8LORegion::setLORN>, hasRegions},
