@@ -1,6 +1,5 @@
 #include "Models/AuxiliaryRegisters.h"
 
-#include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Core/SystemRegisters/RegisterTable.h"
@@ -24,16 +23,15 @@ std::shared_ptr<RuvelSystemRegister> AuxiliaryRegisters::auxiliaryControl(System
 void AuxiliaryRegisters::defineRegisters(const RegisterUnits &units)
 {
     const SharedAccessControls &levels = units.registers.controls();
-    const HypTrapControls &traps = units.state.hypTraps();
     const bool isWide = units.features.hasActlr2;
     const auto define = [&](const char *name, const char *description, SysRegEncoding encoding, std::shared_ptr<RuvelSystemRegister> reg) {
         units.registers.addRuvelRegister(name, description, encoding.key(), std::move(reg));
     };
 
     define("REVIDR_EL1", "Revision ID", {3, 0, 0, 0, 6},
-           simpleRegister<&AuxiliaryRegisters::readREVIDREl1>({units.state.accessControls().identificationTrap.get(), levels.readOnlyFromEL1.get(), traps.tid1.get(), registerTable::fineReadTrap<28>(units)}, this));
+           simpleRegister<&AuxiliaryRegisters::readREVIDREl1>({units.state.accessControls().identificationTrap.get(), levels.readOnlyFromEL1.get(), registerTable::tid1(units), registerTable::fineReadTrap<28>(units)}, this));
     define("ACTLR_EL1", "Auxiliary Control EL1", {3, 0, 1, 0, 1},
-           auxiliaryControl<&AuxiliaryRegisters::actlrEl1>({levels.rwFromEL1.get(), traps.tacr.get()}, isWide));
+           auxiliaryControl<&AuxiliaryRegisters::actlrEl1>({levels.rwFromEL1.get(), registerTable::tacr(units)}, isWide));
     if (units.features.hasEL2)
         define("ACTLR_EL2", "Auxiliary Control EL2", {3, 4, 1, 0, 1},
                auxiliaryControl<&AuxiliaryRegisters::actlrEl2>({units.state.accessControls().rwFromEL2.get()}, isWide));

@@ -139,4 +139,4 @@ inline SystemRegisterAccessControl *monitorUserGoesHere(const RegisterUnits &)
 }
 
 // HCR_EL2.TIDCP: a hypervisor hides these registers from its guests.
-inline constexpr registerTable::Rule *tidcp = registerTable::hyp<&HypTrapControls::tidcp>;
+using registerTable::tidcp;

@@ -878,7 +878,7 @@ TEST(CoreOski, WhatIsWrittenToRegistersCountsAtOnce)
     AttachedDebugger debugger{machine};
     constexpr std::uint32_t trapsTrace = 1 << 20;
     debugger.write("CPTR_EL3", trapsTrace);
-    EXPECT_EQ(machine.getCore().getRuvelState().getEffectiveCptrEl3(), trapsTrace);
+    EXPECT_EQ(machine.getCore().getRuvelState().cptrEL3.applied, trapsTrace);
 }
 
 TEST(CoreOski, ShowsThePreDecoderToThoseWhoAskForIt)

@@ -1,10 +1,10 @@
 #include "Core/Component/TraceUnitSlot.h"
 
-#include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Core/SystemRegisters/RegisterTable.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Features/CoreFeatures.h"

@@ -2,8 +2,8 @@
 
 #include "Core/Debug/DebugEventNames.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/SerializationInterface.h"
 

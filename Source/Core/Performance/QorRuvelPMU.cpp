@@ -8,7 +8,6 @@
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/State/InstructionSampler.h"
-#include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 

@@ -2,8 +2,8 @@
 
 #include "Bus/MemoryFaultInfo.h"
 #include "Core/Performance/QorRuvelPMU.h"
-#include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
 #include "Framework/Bits.h"

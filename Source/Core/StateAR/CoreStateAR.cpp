@@ -1,6 +1,5 @@
 #include "Core/StateAR/CoreStateAR.h"
 
-#include "Core/StateAR/HypTrapControls.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/MemoryInterface.h"
@@ -14,7 +13,6 @@ CoreStateAR::CoreStateAR(std::string instanceName, const CoreFeatures &features)
     : CoreState(std::move(instanceName), features)
     , RegistersOfEachReset(features.controlRegisters)
     , banked(r)
-    , hypTrapControls(std::make_unique<HypTrapControls>(*this))
 {
     lateRegisters.define(syncuniq::Sctlr, [this] {
         updateCurrentSCTLR();

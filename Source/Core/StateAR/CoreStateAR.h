@@ -10,7 +10,6 @@
 #include <memory>
 
 struct FaultInfo;
-class HypTrapControls;
 
 // Input signals of a core.
 enum class CoreSignal : std::uint32_t {
@@ -240,9 +239,6 @@ public:
     void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
     void raisePrefetchAbort() override;
 
-    // Rules that depend on the Hyp configuration registers, for the access lists of system registers.
-    HypTrapControls &hypTraps() { return *hypTrapControls; }
-
 protected:
     void reportStrayException(const StrayException &exception) const
     {
@@ -360,6 +356,5 @@ private:
     struct {
         std::uint32_t driven, forced[2], ignored;
     } bench{};
-    std::unique_ptr<HypTrapControls> hypTrapControls;
     CoreStateContext *contexts32[4] = {}; // by the T and J bits of the CPSR
 };

@@ -155,6 +155,8 @@ public:
     std::uint64_t readMdcrEl3() const { return el3IsAArch64 ? mdcrEL3 : mdcrEL3 & bitsOfSdcr; }
     void writeMdcrEl3(std::uint64_t value);
     static constexpr std::uint64_t bitsOfSdcr = 0x18BEC000; // what an AArch32 EL3 has of it
+    std::uint64_t mdcrEL3 = 0;
+    PostponedRegister cptrEL3;
 
     void synchronizeProfiling(); // PSB CSYNC
     void synchronizeTrace();     // TSB CSYNC
@@ -163,8 +165,6 @@ public:
     void deferErrors();
     std::uint64_t readDisr() const;
     void writeDisr(std::uint64_t value);
-
-    std::uint32_t getEffectiveCptrEl3() const { return cptrEL3.applied.low; }
 
     // EL2 runs a host hypervisor (HCR_EL2.E2H); its regime, with that of its applications, applies to the current level.
     bool hasHostExtension() const { return hostExtension; }
@@ -437,10 +437,8 @@ private:
     std::uint64_t elr[4] = {};
     std::uint64_t spsr[4] = {};
     std::uint64_t rvbar = 0;
-    std::uint64_t mdcrEL3 = 0;
     std::uint64_t hcrx = 0; // HCRX_EL2 in effect
     void applyHCRX();
-    PostponedRegister cptrEL3;
 
     // --- PSTATE fields that only AArch64 has
     std::uint8_t userAccessOverride = 0;

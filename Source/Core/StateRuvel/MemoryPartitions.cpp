@@ -1,7 +1,7 @@
 #include "Core/StateRuvel/MemoryPartitions.h"
 
-#include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/Bits.h"
 #include "Framework/SerializationInterface.h"

@@ -2,9 +2,21 @@
 
 #include "Core/SystemRegisters/AccessControl.h"
 
+#include <cstdint>
+#include <map>
 #include <memory>
+#include <utility>
 
 class CoreStateRuvel;
+
+struct BitTrap {
+    unsigned level, bit; // 2 for EL2
+    bool whenClear = false;
+    enum Direction : std::uint8_t { ReadsAndWrites, ReadsOnly, WritesOnly } direction = ReadsAndWrites;
+    // It doesn't hold for a host's own applications, which aren't its guests; for the debugger of a halted core, before version 8;
+    // or where EL3 uses AArch32, which lacks the bit.
+    enum Exemption : std::uint8_t { Nobody, Hosts, Debuggers, AArch32 } spares = Nobody;
+};
 
 // The rules that guard AArch64 system registers because of what the core's control registers say at the time of the
 // access. The register tables of the models make their access lists of them; where rules for several levels guard a
@@ -15,30 +27,28 @@ public:
 
     explicit RuvelAccessControls(CoreStateRuvel &core);
 
+    // Traps accesses from below a level by a bit of one of its control registers, which lies in two words. The rule belongs to
+    // this object; null where the core lacks the level.
+    using ControlRegister = std::uint64_t(const CoreStateRuvel &core);
+    SystemRegisterAccessControl *byBit(BitTrap trap, ControlRegister *control, const std::uint32_t *words);
+
     // --- SCTLR: EL0 needs permission for cache maintenance, for the cache type, to zero memory by address, and to
     // restrict prediction
     Rule sctlrUciEl0Trap, sctlrUctEl0Trap, sctlrDzeEl0Trap, sctlrEnRctxEl0Trap, sctlrTscxtTrap, sctlrTidcpTrap;
     Rule identificationTrap, reservedIdentificationTrap; // reads that are UNDEFINED on cores without them
     Rule coprocessorBarriers; // AArch32 has barriers among its system registers
 
-    // --- Floating point and the registers that control access to it, trace unit, activity monitors
+    // --- Floating point and trace unit
     Rule kestrixHandlerAccess; // KXECR forbids it to applications
-    Rule cptrEl3TcpacTrap, cptrEl3TfpTrap, cptrEl3TtaTrap, cptrEl3TamTrap;
-    Rule cptrEl2TfpTrap, cptrEl2TtaTrap, cptrEl2TamTrap;
+    Rule cptrEl3TfpTrap, cptrEl3TtaTrap, cptrEl2TfpTrap, cptrEl2TtaTrap;
 
-    // --- Debug and performance monitors, by bits of MDCR_EL2 and MDCR_EL3
-    Rule mdcrEl2TpmcrTrap, mdcrEl2TpmTrap, mdcrEl2TdeTrap, mdcrEl2TdaTrap, mdcrEl2TdosaTrap, mdcrEl2TdraTrap, mdcrEl2TtrfTrap;
-    Rule mdcrEl3TpmTrap, mdcrEl3TdaTrap, mdcrEl3TdosaTrap, mdcrEl3TtrfTrap;
-    Rule mdcrEl2TdccTrap, mdcrEl3TdccTrap; // the channel to a debugger
+    // --- By single bits, but with something else about them
+    Rule mdcrEl2TdeTrap, scrTerrTrap, hcrFienTrap, scrFienTrap, scrHxEnTrap, rndrTrap;
 
-    // --- HCR_EL2 and SCR_EL3: limited-ordering registers, zeroing by address, error records, error injection
-    Rule hcrTlorTrap, scrTlorTrap, hcrTdzWriteTrap, hcrTerrTrap, scrTerrTrap, hcrFienTrap, scrFienTrap;
-    Rule scrFgtEnTrap, scrEcvEnTrap, scrHxEnTrap, scrAdEnTrap, scrEnScxtTrap, scrAmvoffEnTrap, rndrTrap;
-    Rule hcrApkTrap, scrApkTrap; // pointer-authentication keys
-    Rule hcrAtaTrap, scrAtaTrap; // allocation tags
-    Rule rwFromEL2, readOnlyFromEL2, writeOnlyFromEL2; // trap a guest hypervisor, which is to believe that it runs there
-    Rule hcrAtTrap, hcrNvTrap;   // the guest hypervisor's address translations, and what is trapped only for it
-    Rule nv1Trap;                // what a guest hypervisor may not reach itself
+    // --- For a guest hypervisor
+    Rule rwFromEL2, readOnlyFromEL2, writeOnlyFromEL2; // it is to believe that it runs there, and is trapped
+    Rule hcrNvTrap;              // what is trapped only for it
+    Rule nv1Trap;                // what it may not reach itself
 
     // --- By security state and hypervisor
     Rule secureTrapToMonitor;        // Secure EL1 can't have it
@@ -49,4 +59,8 @@ public:
     Rule el3UndefIfNoEl2ForNsBitState;
     Rule hostVirtualisationEnabled;  // for the names that a host gives its guest's registers
     Rule cntpsControl;               // the Secure physical timer
+
+private:
+    const CoreStateRuvel &core;
+    std::map<std::pair<const std::uint32_t *, unsigned>, Rule> byBits;
 };

@@ -1,7 +1,6 @@
 #include "Core/SystemRegisters/Cp15Registers.h"
 
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/HypTrapControls.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 
 #include <algorithm>
@@ -104,8 +103,7 @@ bool Cp15Registers::isTrapped(unsigned primary, AccessOutcome outcome) const
 {
     const unsigned level = accessLevel();
     const bool canTrap = level == 1 || (level == 0 && outcome == AccessOutcome::Allowed);
-    SystemRegisterAccessControl *hypervisor = canTrap && core->hstr.low ? core->hypTraps().hstr[primary].get() : nullptr;
-    return hypervisor && hypervisor->checkRead(core->nonSecure, level) != AccessOutcome::Allowed;
+    return hasBit(core->hstr, primary) && canTrap && core->isBelowEnabledEL2() && !core->asCoreStateRuvel()->isHostRegime();
 }
 
 RegisterAccessTraces::Access Cp15Registers::describe(AccessOutcome outcome, bool nonSecureBank) const

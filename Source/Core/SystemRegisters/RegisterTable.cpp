@@ -67,7 +67,7 @@ void defineImplementationDefined(const RegisterUnits &units)
     SystemRegisterAccessList access{units.state.accessControls().sctlrTidcpTrap.get()};
     if (!forEL0 && !features.tidcpTrapsEl0)
         access.add(el1(units));
-    access.add(hyp<&HypTrapControls::tidcp>(units));
+    access.add(tidcp(units));
     if (!features.implementationDefinedIsZero)
         access.add(units.registers.controls().noAccess.get());
     else if (!forEL0)

@@ -2,6 +2,8 @@
 
 #include "Core/SystemRegisters/AccessControl.h"
 
+#include <functional>
+
 // Allows reads and writes from a level on; a level of 4 allows none.
 class SystemRegisterPermCheck final : public SystemRegisterAccessControl {
 public:
@@ -40,3 +42,35 @@ public:
 private:
     bool required;
 };
+
+namespace SystemRegisterAccessControls {
+
+// A rule whose check is a function of the access: Non-secure or not, and the exception level.
+class GenericSystemRegisterAccessControl final : public SystemRegisterAccessControl {
+public:
+    using Check = std::function<AccessOutcome(bool nonSecure, unsigned level)>;
+    enum Direction { ReadsAndWrites, ReadsOnly, WritesOnly };
+
+    explicit GenericSystemRegisterAccessControl(Check check, Direction direction = ReadsAndWrites)
+        : check(std::move(check))
+        , direction(direction)
+    {
+    }
+
+    AccessOutcome checkRead(bool nonSecure, unsigned level) override
+    {
+        return direction == WritesOnly ? AccessOutcome::Allowed : check(nonSecure, level);
+    }
+    AccessOutcome checkWrite(bool nonSecure, unsigned level) override
+    {
+        return direction == ReadsOnly ? AccessOutcome::Allowed : check(nonSecure, level);
+    }
+    bool allowsReadsUnless(std::vector<ObjectingBits> &, unsigned) const override { return direction == WritesOnly; }
+    bool allowsWritesUnless(std::vector<ObjectingBits> &, unsigned) const override { return direction == ReadsOnly; }
+
+private:
+    Check check;
+    Direction direction;
+};
+
+}

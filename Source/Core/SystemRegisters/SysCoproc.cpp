@@ -1,7 +1,6 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 
 #include "Core/StateAR/CoreStateAR.h"
-#include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"

@@ -1,6 +1,5 @@
 #include "Core/Timer/TimerAccessControls.h"
 
-#include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/Timer/TimerComponent.h"

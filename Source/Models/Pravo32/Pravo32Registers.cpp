@@ -67,7 +67,7 @@ using Row = Pravo32Registers::Row;
 using namespace product;
 
 constexpr Rule *el0WriteEL3 = shared<&SharedAccessControls::readEL0WriteEL3>, *el0ReadEL1Write = shared<&SharedAccessControls::readEL0WriteEL1>, *el1WriteEL3 = shared<&SharedAccessControls::readEL1WriteEL3>, *noAccess = shared<&SharedAccessControls::noAccess>,
-               *secureLock = shared<&SharedAccessControls::secureLock>, *tidcp = hyp<&HypTrapControls::tidcp>;
+               *secureLock = shared<&SharedAccessControls::secureLock>;
 
 SystemRegisterAccessControl *forUser(const RegisterUnits &units)
 {

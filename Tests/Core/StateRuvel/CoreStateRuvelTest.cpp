@@ -176,9 +176,9 @@ TEST(CoreStateRuvel, RegisterWritesTakeEffectAtASynchronisationPointWhereTheCore
     RuvelCore core([](CoreFeatures &features) { features.hasDelayedSystemRegisters = true; });
     core.state.writeCptrEl3(1u << 10);
     EXPECT_EQ(core.state.readCptrEl3(), 1u << 10);
-    EXPECT_EQ(core.state.getEffectiveCptrEl3(), 0u);
+    EXPECT_EQ(core.state.cptrEL3.applied, 0u);
     core.state.applyLateWrites();
-    EXPECT_EQ(core.state.getEffectiveCptrEl3(), 1u << 10);
+    EXPECT_EQ(core.state.cptrEL3.applied, 1u << 10);
 }
 
 TEST(CoreStateRuvel, FloatingPointTrapsGoToTheLevelThatDeniesTheAccess)

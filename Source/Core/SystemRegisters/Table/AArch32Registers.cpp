@@ -249,16 +249,16 @@ constexpr Row32 debugRegisters32[] = {
     {"DBGWFAR", {0, 0, 6, 0, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::watchpointFaultAddress, &Debug::setWatchpointFaultAddress>},
     {"DBGVCR", {0, 0, 7, 0, 14}, {el1, tde, tda, tdaEl3}, view<&Debug::getDBGVCR, &Debug::setDBGVCR>},
     {"DBGDRAR", {1, 0, 0, 0, 14}, {el0Read, tdccEl1, ofChannel<tdra>, ofChannel<tde>, ofChannel<tdaEl3>}, view<&Debug::getMDRAR, nullptr>, isDebugIdentified},
-    {"DBGOSLAR", {1, 0, 0, 4, 14}, {el1Write, tde, trap<&RuvelAccessControls::mdcrEl2TdosaTrap>, trap<&RuvelAccessControls::mdcrEl3TdosaTrap>}, view<&Debug::getOSLSR, &Debug::writeDBGOSLAR>},
+    {"DBGOSLAR", {1, 0, 0, 4, 14}, {el1Write, tde, debugTrap<10>, debugTrapToEL3<10>}, view<&Debug::getOSLSR, &Debug::writeDBGOSLAR>},
     {"DBGDSAR", {2, 0, 0, 0, 14}, {el0Read, tdccEl1, ofChannel<tdra>, ofChannel<tde>, ofChannel<tdaEl3>}, fixed<0>, isDebugIdentified},
     {"DBGDEVID2", {7, 0, 0, 7, 14}, {el1Read, tde, tda, tdaEl3}, fixed<0>},
     {"DBGDEVID1", {7, 0, 1, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid1>},
     {"DBGDEVID", {7, 0, 2, 7, 14}, {el1Read, tde, tda, tdaEl3}, identification32<&Id::devid>},
-    {"JIDR", {0, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJidr, el0ReadEL1Write, el1>, hyp<&HypTrapControls::tid0>}, fixed<0>},
-    {"JOSCR", {1, 7, 0, 0, 14}, {el1, hyp<&HypTrapControls::tjdbx>}, fixed<0>},
-    {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>, hyp<&HypTrapControls::tjdbx>}, mainConfiguration},
-    {"KXECR", {0, 6, 0, 0, 14}, {el0ReadEL1Write, hyp<&HypTrapControls::tkxe>}, view<&State::kestrixConfiguration, &State::writeKXECR>, hasKestrix},
-    {"KXEHBR", {1, 6, 0, 0, 14}, {el0, trap<&RuvelAccessControls::kestrixHandlerAccess>, hyp<&HypTrapControls::tkxe>}, view<&State::kestrixHandlers, &State::writeKXEHBR>, hasKestrix},
+    {"JIDR", {0, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJidr, el0ReadEL1Write, el1>, byBit<&State::hcr, BitTrap{2, 15, false, BitTrap::ReadsOnly}>}, fixed<0>},
+    {"JOSCR", {1, 7, 0, 0, 14}, {el1, toEL2<&State::hstr, 17>}, fixed<0>},
+    {"JMCR", {2, 7, 0, 0, 14}, {unlessHidden<&CoreFeatures::hidesJmcr, el0, el1>, toEL2<&State::hstr, 17>}, mainConfiguration},
+    {"KXECR", {0, 6, 0, 0, 14}, {el0ReadEL1Write, toEL2<&State::hstr, 16>}, view<&State::kestrixConfiguration, &State::writeKXECR>, hasKestrix},
+    {"KXEHBR", {1, 6, 0, 0, 14}, {el0, trap<&RuvelAccessControls::kestrixHandlerAccess>, toEL2<&State::hstr, 16>}, view<&State::kestrixHandlers, &State::writeKXEHBR>, hasKestrix},
 };
 
 constexpr Row64 debugRegisters64[] = {
@@ -305,7 +305,7 @@ constexpr Row32 hactlr2[] = {
 };
 
 constexpr Row32 traceFilterOfHyp[] = {
-    {"HTRFCR", {1, 4, 2, 1}, {el2, trap<&RuvelAccessControls::mdcrEl3TtrfTrap>}, sameAs<SysRegEncoding{3, 4, 1, 2, 1}>, hasHyp},
+    {"HTRFCR", {1, 4, 2, 1}, {el2, toEL3<&State::mdcrEL3, 19>}, sameAs<SysRegEncoding{3, 4, 1, 2, 1}>, hasHyp},
 };
 
 constexpr Row64 hypRegisters64[] = {

@@ -9,8 +9,8 @@ namespace {
 
 using Monitor = QorRuvelAMU;
 
-constexpr Rule *tamEl2 = trap<&RuvelAccessControls::cptrEl2TamTrap>, *tamEl3 = trap<&RuvelAccessControls::cptrEl3TamTrap>,
-               *offsetTrap = trap<&RuvelAccessControls::scrAmvoffEnTrap>;
+constexpr Rule *tamEl2 = toEL2<&State::hcptr, 30>, *tamEl3 = toEL3<&State::cptrEL3, 30>,
+               *offsetTrap = toEL3WhenClear<&State::scr, 35>;
 
 template <auto control>
 SystemRegisterAccessControl *monitorRule(const RegisterUnits &units)

@@ -5,7 +5,7 @@ namespace registerTable {
 namespace {
 
 constexpr Rule *rndr = trap<&RuvelAccessControls::rndrTrap>,
-    *ttrfEL2 = trap<&RuvelAccessControls::mdcrEl2TtrfTrap>, *ttrfEL3 = trap<&RuvelAccessControls::mdcrEl3TtrfTrap>;
+    *ttrfEL2 = toEL2<&State::hdcr, 19>, *ttrfEL3 = toEL3<&State::mdcrEL3, 19>;
 
 bool hasRandomNumbers(const CoreFeatures &features) { return features.hasRandomNumbers || features.hasRandomNumberTrap; }
 bool hasTraceFilters(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension; }

@@ -9,8 +9,8 @@ namespace {
 using Debug = V8DebugBackend;
 
 constexpr Rule
-    *tdosa = trap<&RuvelAccessControls::mdcrEl2TdosaTrap>,
-    *tdosaEl3 = trap<&RuvelAccessControls::mdcrEl3TdosaTrap>;
+    *tdosa = debugTrap<10>,
+    *tdosaEl3 = debugTrapToEL3<10>;
 
 // Cores without a double lock can leave its register out of the traps.
 template <auto rule>

@@ -13,7 +13,7 @@ SystemRegisterAccessControl *injection(const RegisterUnits &units)
 }
 
 constexpr Rule *hcrFien = trap<&RuvelAccessControls::hcrFienTrap>, *scrFien = trap<&RuvelAccessControls::scrFienTrap>;
-constexpr Rule *terrEL2 = trap<&RuvelAccessControls::hcrTerrTrap>, *terrEL3 = trap<&RuvelAccessControls::scrTerrTrap>;
+constexpr Rule *terrEL2 = toEL2<&State::hcr, 36>, *terrEL3 = trap<&RuvelAccessControls::scrTerrTrap>;
 
 bool hasErrors(const CoreFeatures &features) { return features.hasRasExtension; }
 bool hasErrorRecords(const CoreFeatures &features) { return features.errorRecords != nullptr; }

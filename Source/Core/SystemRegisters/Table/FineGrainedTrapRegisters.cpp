@@ -104,7 +104,7 @@ template <Traps::Register reg>
 void defineTraps(const RegisterUnits &units, const char *name, const char *description, SysRegEncoding encoding, std::span<const Bit> bits,
                  const std::string &trapped)
 {
-    RuvelSystemRegister &trapRegister = defineRegister(name, description, encoding, {el2, trap<&RuvelAccessControls::scrFgtEnTrap>},
+    RuvelSystemRegister &trapRegister = defineRegister(name, description, encoding, {el2, toEL3WhenClear<&State::scr, 27>},
                                                        registerTable::unit<&Traps::get, &Traps::set, reg>, units);
     addFields<reg>(trapRegister, *units.state.fineGrainedTraps, bits, trapped);
 }

@@ -35,7 +35,7 @@ constexpr struct {
     {{3, 4, 2, 2, 0}, 0x0B0},                // VNCR_EL2
     {{3, 0, 1, 0, 1}, 0x118},                // ACTLR_EL1
     {{2, 0, 0, 2, 2}, 0x158},                // MDSCR_EL1
-    {{3, 4, 14, 0, 6}, 0x1A8, 1, trap<&RuvelAccessControls::scrEcvEnTrap>}, // CNTPOFF_EL2
+    {{3, 4, 14, 0, 6}, 0x1A8, 1, toEL3WhenClear<&State::scr, 28>}, // CNTPOFF_EL2
     {{3, 4, 1, 1, 4}, 0x1B8},                // HFGRTR_EL2
     {{3, 4, 1, 1, 5}, 0x1C0},                // HFGWTR_EL2
     {{3, 4, 1, 1, 6}, 0x1C8},                // HFGITR_EL2

@@ -10,9 +10,9 @@ namespace {
 using Monitor = QorRuvelPMU;
 
 constexpr Rule
-    *tpm = trap<&RuvelAccessControls::mdcrEl2TpmTrap>,
-    *tpmEl3 = trap<&RuvelAccessControls::mdcrEl3TpmTrap>,
-    *tpmcr = trap<&RuvelAccessControls::mdcrEl2TpmcrTrap>;
+    *tpm = toEL2<&State::hdcr, 6>,
+    *tpmEl3 = debugTrapToEL3<6>,
+    *tpmcr = toEL2<&State::hdcr, 5>;
 
 template <auto control>
 SystemRegisterAccessControl *user(const RegisterUnits &units)

@@ -2,13 +2,13 @@
 
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/Interrupts/CPUInterface.h"
-#include "Core/StateAR/HypTrapControls.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Core/SystemRegisters/IdentificationValues.h"
 #include "Core/SystemRegisters/RegisterField.h"
 #include "Core/SystemRegisters/RegisterTable.h"
+#include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegisterTemplates.h"
 #include "Core/Timer/TimerComponent.h"
@@ -181,12 +181,6 @@ SystemRegisterAccessControl *shared(const RegisterUnits &units)
 }
 
 template <auto control>
-SystemRegisterAccessControl *hyp(const RegisterUnits &units)
-{
-    return (units.state.hypTraps().*control).get();
-}
-
-template <auto control>
 SystemRegisterAccessControl *trap(const RegisterUnits &units)
 {
     return (units.state.accessControls().*control).get();
@@ -210,6 +204,38 @@ inline SystemRegisterAccessControl *userChannelRule(const RegisterUnits &units)
     return unitOf<V8DebugBackend>(units).userChannelTrap.get();
 }
 
+// What counts of a control register
+template <auto control>
+const auto &effective(const State &core)
+{
+    if constexpr (std::is_same_v<std::remove_cvref_t<decltype(core.*control)>, PostponedRegister>)
+        return (core.*control).applied;
+    else
+        return core.*control;
+}
+
+template <auto control, BitTrap trap>
+SystemRegisterAccessControl *byBit(const RegisterUnits &units)
+{
+    return units.state.accessControls().byBit(
+        trap, [](const State &core) -> std::uint64_t { return effective<control>(core); }, reinterpret_cast<const std::uint32_t *>(&effective<control>(units.state)));
+}
+
+template <auto control, unsigned bit>
+inline constexpr Rule *toEL2 = byBit<control, BitTrap{2, bit}>;
+template <auto control, unsigned bit>
+inline constexpr Rule *toEL2WhenClear = byBit<control, BitTrap{2, bit, true}>;
+template <auto control, unsigned bit>
+inline constexpr Rule *toEL3 = byBit<control, BitTrap{3, bit}>;
+template <auto control, unsigned bit>
+inline constexpr Rule *toEL3WhenClear = byBit<control, BitTrap{3, bit, true}>;
+template <unsigned bit>
+inline constexpr Rule *writeTrap = byBit<&State::hcr, BitTrap{2, bit, false, BitTrap::WritesOnly, BitTrap::Hosts}>;
+template <unsigned bit>
+inline constexpr Rule *debugTrap = byBit<&State::hdcr, BitTrap{2, bit, false, BitTrap::ReadsAndWrites, BitTrap::Debuggers}>;
+template <unsigned bit> // of MDCR_EL3
+inline constexpr Rule *debugTrapToEL3 = byBit<&State::mdcrEL3, BitTrap{3, bit, false, BitTrap::ReadsAndWrites, BitTrap::AArch32}>;
+
 inline constexpr Rule
     *el0 = shared<&SharedAccessControls::rwFromEL0>,
     *el0Read = shared<&SharedAccessControls::readOnlyFromEL0>,
@@ -225,32 +251,33 @@ inline constexpr Rule
     *el3Read = shared<&SharedAccessControls::readOnlyFromEL3>,
     *el3Write = shared<&SharedAccessControls::writeOnlyFromEL3>,
 
-    *tvm = hyp<&HypTrapControls::tvm>,
-    *trvm = hyp<&HypTrapControls::trvm>,
-    *tid1 = hyp<&HypTrapControls::tid1>,
-    *tid2 = hyp<&HypTrapControls::tid2>,
-    *tid3 = hyp<&HypTrapControls::tid3>,
-    *tid4 = hyp<&HypTrapControls::tid4>,
-    *tid5 = hyp<&HypTrapControls::tid5>,
-    *tacr = hyp<&HypTrapControls::tacr>,
-    *ttlb = hyp<&HypTrapControls::ttlb>,
-    *ttlbis = hyp<&HypTrapControls::ttlbis>,
-    *ttlbos = hyp<&HypTrapControls::ttlbos>,
-    *tpu = hyp<&HypTrapControls::tpu>,
-    *tpc = hyp<&HypTrapControls::tpc>,
-    *tsw = hyp<&HypTrapControls::tsw>,
-    *ticab = hyp<&HypTrapControls::ticab>,
-    *tocu = hyp<&HypTrapControls::tocu>,
-    *tcpacEl2 = hyp<&HypTrapControls::tcpac>,
-    *tcpacEl3 = trap<&RuvelAccessControls::cptrEl3TcpacTrap>,
+    *tvm = writeTrap<26>,
+    *trvm = byBit<&State::hcr, BitTrap{2, 30, false, BitTrap::ReadsOnly}>,
+    *tid1 = toEL2<&State::hcr, 16>,
+    *tid2 = toEL2<&State::hcr, 17>,
+    *tid3 = toEL2<&State::hcr, 18>,
+    *tid4 = toEL2<&State::hcr, 49>,
+    *tid5 = toEL2<&State::hcr, 58>,
+    *tidcp = toEL2<&State::hcr, 20>,
+    *tacr = toEL2<&State::hcr, 21>,
+    *ttlb = writeTrap<25>,
+    *ttlbis = writeTrap<54>,
+    *ttlbos = writeTrap<55>,
+    *tpu = writeTrap<24>,
+    *tpc = writeTrap<23>,
+    *tsw = writeTrap<22>,
+    *ticab = writeTrap<50>,
+    *tocu = writeTrap<52>,
+    *tcpacEl2 = toEL2<&State::hcptr, 31>,
+    *tcpacEl3 = toEL3<&State::cptrEL3, 31>,
     *nv1Trap = trap<&RuvelAccessControls::nv1Trap>,
     // Of debug: its registers, and the channel to a debugger
     *tde = trap<&RuvelAccessControls::mdcrEl2TdeTrap>,
-    *tda = trap<&RuvelAccessControls::mdcrEl2TdaTrap>,
-    *tdaEl3 = trap<&RuvelAccessControls::mdcrEl3TdaTrap>,
-    *tdra = trap<&RuvelAccessControls::mdcrEl2TdraTrap>,
-    *tdccEl2 = ofChannel<trap<&RuvelAccessControls::mdcrEl2TdccTrap>>,
-    *tdccEl3 = ofChannel<trap<&RuvelAccessControls::mdcrEl3TdccTrap>>,
+    *tda = debugTrap<9>,
+    *tdaEl3 = debugTrapToEL3<9>,
+    *tdra = debugTrap<11>,
+    *tdccEl2 = ofChannel<toEL2<&State::hdcr, 27>>,
+    *tdccEl3 = ofChannel<toEL3<&State::mdcrEL3, 27>>,
     *tdccEl1 = ofChannel<userChannelRule>,
     *tdaHalt = [](const RegisterUnits &units) { return unitOf<V8DebugBackend>(units).softwareAccessTrap.get(); },
     *idTrap = trap<&RuvelAccessControls::identificationTrap>; // before el1Read

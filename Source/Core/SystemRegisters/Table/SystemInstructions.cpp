@@ -148,7 +148,7 @@ void defineTlbMaintenance(const RegisterUnits &units)
 
 void defineAddressTranslation(const RegisterUnits &units)
 {
-    constexpr Rule *atTrap = trap<&RuvelAccessControls::hcrAtTrap>;
+    constexpr Rule *atTrap = toEL2<&State::hcr, 44>;
     for (const AtOperation &row : atOperations) {
         const bool isOfEL2 = row.exceptionLevel == 2;
         if ((row.obeysPan && !units.features.translatesWithPan) || (isOfEL2 && !units.features.hasEL2))
@@ -250,7 +250,7 @@ void definePredictionRestriction(const RegisterUnits &units)
 
 void defineZeroing(const RegisterUnits &units)
 {
-    constexpr Rule *dze = trap<&RuvelAccessControls::sctlrDzeEl0Trap>, *tdz = trap<&RuvelAccessControls::hcrTdzWriteTrap>;
+    constexpr Rule *dze = trap<&RuvelAccessControls::sctlrDzeEl0Trap>, *tdz = byBit<&State::hcr, BitTrap{2, 28, false, BitTrap::WritesOnly}>;
     // A fault reports the address that the instruction names, not where in the block it happened.
     const auto outcome = [&memory = units.memory, &reports = units.features.reports, size = std::uint64_t{4} << units.features.zeroBlockSize](bool isDone, std::uint64_t address) {
         if (!isDone) {

@@ -14,11 +14,11 @@ using Keys = PointerAuthentication;
 constexpr std::uint32_t secure = 0, nonSecure = 1; // the copies of EL3 and EL1
 
 constexpr Rule *undefinedInSecure = trap<&RuvelAccessControls::undefInSecure>,
-               *tlorEL2 = trap<&RuvelAccessControls::hcrTlorTrap>, *tlorEL3 = trap<&RuvelAccessControls::scrTlorTrap>;
+               *tlorEL2 = toEL2<&State::hcr, 35>, *tlorEL3 = toEL3<&State::scr, 14>;
 
-constexpr Rule *apkEL2 = trap<&RuvelAccessControls::hcrApkTrap>, *apkEL3 = trap<&RuvelAccessControls::scrApkTrap>;
+constexpr Rule *apkEL2 = toEL2WhenClear<&State::hcr, 40>, *apkEL3 = toEL3WhenClear<&State::scr, 16>;
 
-constexpr Rule *ataEL2 = trap<&RuvelAccessControls::hcrAtaTrap>, *ataEL3 = trap<&RuvelAccessControls::scrAtaTrap>;
+constexpr Rule *ataEL2 = toEL2WhenClear<&State::hcr, 56>, *ataEL3 = toEL3WhenClear<&State::scr, 26>;
 
 bool hasTags(const CoreFeatures &features) { return features.memoryTaggingSupportLevel >= 2; }
 bool hasTagFaults(const CoreFeatures &features) { return hasTags(features) && features.useMteEac08Encoding; }
