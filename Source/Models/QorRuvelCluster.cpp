@@ -875,7 +875,7 @@ void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
                 registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [this, number, control](std::uint64_t, CoreStateRuvel &) {
                     constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
                     const CoreStateRuvel &state = stateOf(number);
-                    const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.readHcrEl2() & defaultCacheable;
+                    const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.hcr.written & defaultCacheable;
                     const CoreCacheConfiguration &caches = getCoreCaches(number);
                     const auto accepted = [&](std::uint64_t field, const CacheDescriptor &cache) {
                         const unsigned shift = std::countr_zero(field);

@@ -47,7 +47,7 @@ TEST_F(Cp15RegistersTest, AArch64EL3LeavesOneCopy)
 TEST_F(Cp15RegistersTest, HypervisorTrapsByPrimaryRegister)
 {
     registers.addRegister32("VBAR", vbar, cp15Register<std::uint32_t, &Unit::get>({}, {}, &unit));
-    core.state.writeHSTR(1 << 1);
+    core.state.hstr = 1 << 1;
     core.enter(5);
     std::uint32_t value;
     EXPECT_EQ(registers.readCP15(mrcVbar, value), AccessOutcome::Allowed) << "trapping c1 doesn't concern c12";

@@ -1480,7 +1480,7 @@ TEST(RProfile8, HidesItsHypervisorFromDebuggers)
 
         constexpr std::uint64_t lock = 0x10300, monitors = 0x30000, countEnable = monitors + 0xC00, configuration = monitors + 0xE00, authentication = monitors + 0xFB8;
         CoreStateRuvel &core = machine.getCore().getRuvelState();
-        core.writeMdcrEl2(2); // the counters of guests
+        core.writeHDCR(2); // the counters of guests
         core.find<QorRuvelPMU>()->writeCountEnableSet(15);
         qx::TestMaster debugger(machine.getModel().findPort("dev_debug_s"));
         debugger.write32(lock, 0);

@@ -89,7 +89,7 @@ TraceUnitSlot::TraceUnitSlot(CoreStateRuvel &core, SysCoproc &registers, kq::Sim
     , registers(registers)
     , kernelTrap(std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([&core](bool, unsigned level) {
         constexpr unsigned trapsTrace = 28;
-        return level == 1 && hasBit(core.readCpacrEl1(), trapsTrace) ? AccessOutcome::TrapToEl1 : AccessOutcome::Allowed;
+        return level == 1 && hasBit(core.cpacr, trapsTrace) ? AccessOutcome::TrapToEl1 : AccessOutcome::Allowed;
     }))
 {
     for (std::uint32_t number = 0; number < signalCount; ++number)

@@ -378,7 +378,7 @@ bool CPUInterface::isNonSecureBank() const
 {
     if (lateWriter)
         return lateWriter->isNonSecure;
-    return core.currentLevelByte == 3 ? hasBit(core.readScrEl3(), Scr::NS) : core.nonSecure;
+    return core.currentLevelByte == 3 ? hasBit(core.scr, Scr::NS) : core.nonSecure;
 }
 
 bool CPUInterface::hasSecurity() const
@@ -416,12 +416,12 @@ bool CPUInterface::isVirtualGroup1Access() const
 
 bool CPUInterface::isGroup0RoutedToEL3() const
 {
-    return hasBit(core.readScrEl3(), fiqToEL3) && !isVirtualGroup0Access();
+    return hasBit(core.scr, fiqToEL3) && !isVirtualGroup0Access();
 }
 
 bool CPUInterface::isGroup1RoutedToEL3() const
 {
-    return hasBit(core.readScrEl3(), irqToEL3) && !isVirtualGroup1Access();
+    return hasBit(core.scr, irqToEL3) && !isVirtualGroup1Access();
 }
 
 bool CPUInterface::isSREOfEL1Trapped(bool nonSecure) const
@@ -699,8 +699,8 @@ GroupFlags CPUInterface::deactivationRights(bool forGuest) const
     const bool secureGroup1 = !distributorHasNoSecurity;
     if (isAtEL3())
         return {true, secureGroup1, true};
-    const bool irqs = !hasBit(core.readScrEl3(), irqToEL3) && (forGuest || !isVirtualGroup1Access());
-    const bool fiqs = !hasBit(core.readScrEl3(), fiqToEL3) && (forGuest || !isVirtualGroup0Access());
+    const bool irqs = !hasBit(core.scr, irqToEL3) && (forGuest || !isVirtualGroup1Access());
+    const bool fiqs = !hasBit(core.scr, fiqToEL3) && (forGuest || !isVirtualGroup0Access());
     return isNonSecureBank() ? GroupFlags{fiqs && distributorHasNoSecurity, false, irqs} : GroupFlags{fiqs, irqs && secureGroup1, irqs};
 }
 

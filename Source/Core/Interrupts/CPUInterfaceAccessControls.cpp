@@ -82,7 +82,7 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
         return interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });
     sreEL2 = makeRule([&core, &interface](bool, unsigned level) {
-        if (level == 3 && !core.isEL2EnabledIn(core.readScrEl3() & 1))
+        if (level == 3 && !core.isEL2EnabledIn(core.scr & 1))
             return Undefined;
         return level == 2 && interface.isSRETrappedToEL3() ? trapToEL3(core) : Allowed;
     });
@@ -91,7 +91,7 @@ CPUInterfaceAccessControls::CPUInterfaceAccessControls(const CoreStateRuvel &cor
     for (const auto &[rule, routing] : {std::pair{&hiddenWithIrqs, irqsToEL3}, {&hiddenWithFiqs, fiqsToEL3}, {&hiddenWithBoth, irqsToEL3 | fiqsToEL3}})
         *rule = makeRule([&core, &interface, routing](bool, unsigned level) {
             const bool isClosed = interface.isHiddenWithoutSecureDebug && core.debugStateByte && core.isEL3AArch64() && core.debugBackend->isSecureStateClosed();
-            return isClosed && (level == 1 || level == 2) && (core.readScrEl3() & routing) == routing ? Undefined : Allowed;
+            return isClosed && (level == 1 || level == 2) && (core.scr & routing) == routing ? Undefined : Allowed;
         });
 }
 

@@ -9,7 +9,7 @@ PhysicalSpace BufferOwnership::worldBelowEL3() const
 {
     if (!core.features.hasEL3)
         return core.nonSecure ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
-    return core.isRealm() ? PhysicalSpace::Realm : hasBit(core.readScrEl3(), Scr::NS) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
+    return core.isRealm() ? PhysicalSpace::Realm : hasBit(core.scr, Scr::NS) ? PhysicalSpace::NonSecure : PhysicalSpace::Secure;
 }
 
 PhysicalSpace BufferOwnership::currentWorld() const
@@ -24,7 +24,7 @@ BufferOwnership::Owner BufferOwnership::getOwner() const
                                 : hasBit(monitor, bits.isOfRealm)    ? PhysicalSpace::Realm
                                 : hasBit(monitor, bits.isUsable + 1) ? PhysicalSpace::NonSecure
                                                                      : PhysicalSpace::Secure;
-    const bool isHypervisors = core.isEL2EnabledIn(world != PhysicalSpace::Secure) && (core.getMdcrEl2() >> bits.isGuests & 3) == 0;
+    const bool isHypervisors = core.isEL2EnabledIn(world != PhysicalSpace::Secure) && (core.hdcr.written >> bits.isGuests & 3) == 0;
     return {world, isHypervisors ? 2u : 1u};
 }
 
@@ -43,7 +43,7 @@ bool BufferOwnership::isProhibited() const
 std::unique_ptr<SystemRegisterAccessControl> BufferOwnership::makeRule(unsigned hypervisorsBit, bool trapsWhenSet) const
 {
     return std::make_unique<SystemRegisterAccessControls::GenericSystemRegisterAccessControl>([=, this](bool, unsigned level) {
-        if (core.isBelowEnabledEL2() && hasBit(core.getMdcrEl2(), hypervisorsBit) == trapsWhenSet)
+        if (core.isBelowEnabledEL2() && hasBit(core.hdcr.written, hypervisorsBit) == trapsWhenSet)
             return AccessOutcome::TrapToEl2;
         const bool isUsable = level == 3 || !core.features.hasEL3 || (hasBit(core.readMdcrEl3(), bits.isUsable) && getOwner().world == currentWorld());
         return isUsable ? AccessOutcome::Allowed : AccessOutcome::TrapToEl3;

@@ -176,7 +176,7 @@ AccessOutcome QorRuvelPMU::checkOwner(std::uint32_t index) const
 
 std::uint32_t QorRuvelPMU::guestCounters() const
 {
-    const std::uint32_t all = core.features.eventCounterCount, guests = core.getMdcrEl2() & 31;
+    const std::uint32_t all = core.features.eventCounterCount, guests = core.hdcr.written & 31;
     return core.features.hasEL2 && (guests != 0 || core.features.canLeaveGuestsNoCounters) ? std::min(guests, all) : all;
 }
 
@@ -195,7 +195,7 @@ std::uint32_t QorRuvelPMU::checkedSelection() const
     const std::uint32_t visible = visibleCounters();
     if (!hasBit(visible, selected))
         warn(core, UnpredictableWarning::EventCounterOutOfRange, selected, 0, std::popcount(visible) - 1);
-    if (warnsOfNoCounters && core.isBelowEnabledEL2() && !core.features.canLeaveGuestsNoCounters && !(core.getMdcrEl2() & 31))
+    if (warnsOfNoCounters && core.isBelowEnabledEL2() && !core.features.canLeaveGuestsNoCounters && !(core.hdcr.written & 31))
         warn(core, UnpredictableWarning::GuestsWithoutCounters);
     return selected;
 }
@@ -206,7 +206,7 @@ bool QorRuvelPMU::isLong(std::uint32_t index) const
         return control & longCycles;
     if (core.features.pmuVersion < longCountersVersion)
         return false;
-    return isHypervisors(index) ? hasBit(core.getMdcrEl2(), longHypervisors) : control & longEvents;
+    return isHypervisors(index) ? hasBit(core.hdcr.written, longHypervisors) : control & longEvents;
 }
 
 // An odd counter that counts the overflows of the one below.
@@ -223,7 +223,7 @@ bool QorRuvelPMU::isFrozen(std::uint32_t index) const
     if (index == cycles || core.features.pmuVersion < freezingVersion)
         return false;
     if (profiler && profiler->freezesMonitors()
-        && (isHypervisors(index) ? hasBit(core.getMdcrEl2(), hypervisorsFreezeWithProfiler) : (control & freezeWithProfiler) != 0))
+        && (isHypervisors(index) ? hasBit(core.hdcr.written, hypervisorsFreezeWithProfiler) : (control & freezeWithProfiler) != 0))
         return true;
     return stopsAtOverflow(isHypervisors(index)) && hasOverflowed(isHypervisors(index));
 }
@@ -236,13 +236,13 @@ bool QorRuvelPMU::hasOverflowed(bool isHypervisor) const
 
 bool QorRuvelPMU::stopsAtOverflow(bool isHypervisor) const
 {
-    return core.features.pmuVersion >= freezingVersion && (isHypervisor ? hasBit(core.getMdcrEl2(), hypervisorsFreeze) : (control & freezeOnOverflow) != 0);
+    return core.features.pmuVersion >= freezingVersion && (isHypervisor ? hasBit(core.hdcr.written, hypervisorsFreeze) : (control & freezeOnOverflow) != 0);
 }
 
 bool QorRuvelPMU::isProhibited(std::uint32_t index) const
 {
     const CoreFeatures &features = core.features;
-    const std::uint64_t hypervisor = core.getMdcrEl2(), monitor = core.readMdcrEl3();
+    const std::uint64_t hypervisor = core.hdcr.written, monitor = core.readMdcrEl3();
     const bool inMonitor = core.currentLevelByte == 3, isSecure = features.hasEL3 && (inMonitor || !core.nonSecure);
     // Before version 8.2 a debugger's signals decided, which allow it.
     const bool stopped = (isSecure && features.architectureVersion >= ArchitectureVersion::V8_2 && !hasBit(monitor, countSecure))
@@ -260,7 +260,7 @@ bool QorRuvelPMU::isProhibited(std::uint32_t index) const
 
 bool QorRuvelPMU::isAllowed(std::uint32_t index) const
 {
-    if (!(isHypervisors(index) ? hasBit(core.getMdcrEl2(), hypervisorsOn) : control & countersOn) || isProhibited(index) || isFrozen(index))
+    if (!(isHypervisors(index) ? hasBit(core.hdcr.written, hypervisorsOn) : control & countersOn) || isProhibited(index) || isFrozen(index))
         return false;
 
     // The world's bit turns round what the level's says, but only its own world's. Secure EL0 and EL1 have none.
@@ -285,7 +285,7 @@ bool QorRuvelPMU::isAllowed(std::uint32_t index) const
 bool QorRuvelPMU::countsAllThreads(std::uint32_t index) const
 {
     const bool isOwn = counters[index].event->plus >> static_cast<unsigned>(CountedEvent::Instruction) & 1;
-    const bool isEnabled = core.features.threadMonitoring != 1 || hasBit(core.features.hasEL3 ? core.readMdcrEl3() : core.getMdcrEl2(), countThreads);
+    const bool isEnabled = core.features.threadMonitoring != 1 || hasBit(core.features.hasEL3 ? core.readMdcrEl3() : std::uint64_t{core.hdcr.written}, countThreads);
     return isEnabled && !isOwn && hasBit(counters[index].type, allThreads);
 }
 
@@ -405,7 +405,7 @@ void QorRuvelPMU::transactionFails()
 void QorRuvelPMU::reportOverflows()
 {
     const std::uint32_t guests = ((1u << guestCounters()) - 1) | 1u << cycles, waiting = overflowed & interruptsEnabled;
-    interrupt.drive((control & countersOn && waiting & guests) || (hasBit(core.getMdcrEl2(), hypervisorsOn) && waiting & ~guests));
+    interrupt.drive((control & countersOn && waiting & guests) || (hasBit(core.hdcr.written, hypervisorsOn) && waiting & ~guests));
     if (core.branchRecords)
         core.branchRecords->contextChanged();
 }

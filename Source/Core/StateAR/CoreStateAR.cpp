@@ -192,11 +192,6 @@ void CoreStateAR::applyHCPTR()
     updateCoprocessorAccessSummary();
 }
 
-void CoreStateAR::writeHSTR(std::uint32_t value)
-{
-    hstr = mergeBits(hstr, value, features.controlRegisters.hstr.writable);
-}
-
 std::uint32_t CoreStateAR::isBranchToJTrapped()
 {
     constexpr unsigned trapsBranches = 17;

@@ -112,7 +112,6 @@ public:
     void writeHDCR(std::uint64_t value);
     void writeHCPTR(std::uint32_t value);
     std::uint32_t readHCPTR() const;
-    void writeHSTR(std::uint32_t value);
     void writeKXECR(std::uint32_t value) { kestrixConfiguration = value & 1; }
     void writeKXEHBR(std::uint32_t value) { kestrixHandlers = value & ~3u; }
     std::uint32_t isBranchToJTrapped();

@@ -138,20 +138,12 @@ public:
     // --- System registers. Writes change the bits that the core implements.
     std::uint64_t getSctlr(std::uint32_t level) const { return sctlr[bankOf(level)]; }
     void writeSctlr(std::uint64_t value, std::uint32_t level);
-    std::uint64_t readScrEl3() const { return scr; }
-    void writeScrEl3(std::uint64_t value) { writeSCR(value); }
-    std::uint64_t readHcrEl2() const { return hcr.written; }
-    void writeHcrEl2(std::uint64_t value) { writeHCR(value); }
     std::uint32_t readCptrEl2() const;
     void writeCptrEl2(std::uint64_t value);
     std::uint32_t readCptrEl3() const { return cptrEL3.written.low; }
     void writeCptrEl3(std::uint64_t value);
-    std::uint32_t readCpacrEl1() const { return cpacr; }
-    void writeCpacrEl1(std::uint64_t value) { writeCpacr(static_cast<std::uint32_t>(value)); }
     std::uint64_t readVbar(std::uint32_t level) const;
     void writeVbar(std::uint64_t value, std::uint32_t level);
-    std::uint64_t getMdcrEl2() const { return hdcr.written; }
-    void writeMdcrEl2(std::uint64_t value) { writeHDCR(value); }
     std::uint64_t readMdcrEl3() const { return el3IsAArch64 ? mdcrEL3 : mdcrEL3 & bitsOfSdcr; }
     void writeMdcrEl3(std::uint64_t value);
     static constexpr std::uint64_t bitsOfSdcr = 0x18BEC000; // what an AArch32 EL3 has of it
@@ -187,7 +179,6 @@ public:
     // The rules that access lists of AArch64 system registers are made of.
     RuvelAccessControls &accessControls() { return *controls; }
 
-    std::uint64_t getHcrxEl2() const { return hcrxWritten; }
     std::uint64_t getHcrxInEffect() const { return hcrx; }
     void writeHcrxEl2(std::uint64_t value);
     // What the operation is on this core, with the permissions that it needs where the core is.

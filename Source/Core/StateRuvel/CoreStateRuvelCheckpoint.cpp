@@ -137,7 +137,6 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         halves("sctlr_el2", "sctlr_el2_high", sctlr[HypBank]);
         halves("cptr_el2", "cptr_el2_high", hcptr.written);
         wide("mdcr_el2", hdcr.written);
-        serializer.field("hstr_el2", &hstr.low);
         serializer.field("vbar_el2", &vbarEL[2]);
         if (fineGrainedTraps)
             fineGrainedTraps->serialize(serializer);

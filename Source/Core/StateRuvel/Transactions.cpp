@@ -139,7 +139,7 @@ std::uint32_t Transactions::areEnabled() const
 {
     constexpr unsigned bySecureMonitor = 34, byHypervisor = 39;
     const std::uint32_t level = core.currentLevelByte;
-    return (level == 3 || !core.features.hasEL3 || hasBit(core.readScrEl3(), bySecureMonitor)) && (!core.isBelowEnabledEL2() || hasBit(core.readHcrEl2(), byHypervisor));
+    return (level == 3 || !core.features.hasEL3 || hasBit(core.scr, bySecureMonitor)) && (!core.isBelowEnabledEL2() || hasBit(core.hcr.written, byHypervisor));
 }
 
 std::uint32_t Transactions::trappingLevel() const

@@ -17,7 +17,7 @@ struct AArch32Core : RuvelCore {
     explicit AArch32Core(std::uint32_t mode)
         : RuvelCore(allowAArch32)
     {
-        state.writeScrEl3((state.readScrEl3() | 1) & ~lowerIsAArch64);
+        state.writeSCR((state.scr | 1) & ~lowerIsAArch64);
         state.exceptionReturnTo(0x4000, mode);
     }
 };

@@ -101,8 +101,8 @@ TEST(CoreStateRuvel, InterruptsGoWhereTheyAreRoutedAndWaitWhileMasked)
         CoreStateRuvel &state = core.state;
         for (const std::uint32_t level : {1, 2, 3})
             state.writeVbar(level * 0x10000, level);
-        state.writeScrEl3(test.scr);
-        state.writeHcrEl2(test.hcr);
+        state.writeSCR(test.scr);
+        state.writeHCR(test.hcr);
         state.exceptionReturnTo(0x4000, test.mode);
         state.signalAsserted(CoreSignal::Irq);
         EXPECT_EQ(state.takePendingEvent(), test.level != 0) << test.rule;
@@ -115,7 +115,7 @@ TEST(CoreStateRuvel, AHypervisorTakesWhatItsGuestsApplicationsRaise)
 {
     RuvelCore core;
     core.state.writeVbar(0x20000, 2);
-    core.state.writeHcrEl2(core.state.readHcrEl2() | 1u << 27); // TGE
+    core.state.writeHCR(core.state.hcr.written | 1u << 27); // TGE
     core.enter(el0t);
     core.state.raiseSupervisorCall(4, 0x56000000);
     expectTaken(core.state, {2, 0x20400, 0x4004, 0x56000000, el0t}, "TGE");
@@ -162,9 +162,9 @@ TEST(CoreStateRuvel, IllegalReturnsKeepTheModeAndMarkTheState)
         RuvelCore core;
         CoreStateRuvel &state = core.state;
         core.enter(test.from);
-        state.writeHcrEl2(test.hcr);
+        state.writeHCR(test.hcr);
         if (test.from == el3h)
-            state.writeScrEl3(test.scr);
+            state.writeSCR(test.scr);
         state.exceptionReturnTo(0x5000, test.to | 0x80000000);
         EXPECT_EQ(state.getPstateAsSpsr(), 0x80000000 | illegal | test.from) << test.rule;
         EXPECT_EQ(state.pc, 0x5000u) << test.rule;
@@ -198,7 +198,7 @@ TEST(CoreStateRuvel, FloatingPointTrapsGoToTheLevelThatDeniesTheAccess)
     for (const auto &test : cases) {
         RuvelCore core([](CoreFeatures &features) { features.floatingPointVersion = 5; });
         CoreStateRuvel &state = core.state;
-        state.writeCpacrEl1(test.cpacr);
+        state.writeCpacr(test.cpacr);
         state.writeCptrEl2(test.cptrEl2);
         state.writeCptrEl3(test.cptrEl3);
         core.enter(test.mode);

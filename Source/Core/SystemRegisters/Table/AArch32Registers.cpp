@@ -204,7 +204,7 @@ constexpr Row32 registers32[] = {
 
     {"SCTLR", {1, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&State::readSCTLR, &State::writeSCTLR>, hasEL1, {sctlr32Fields}},
     {"CPACR", {1, 0, 0, 2}, {el1, tcpacEl2, tcpacEl3}, view<&State::readCpacr, &State::writeCpacr>, hasEL1, {cpacr32Fields}},
-    {"SCR", {1, 0, 1, 0}, {toMonitor, el3}, view<&State::readScrEl3, &State::writeScrEl3>, hasMonitor, {scr32Fields}},
+    {"SCR", {1, 0, 1, 0}, {toMonitor, el3}, view<&State::scr, &State::writeSCR>, hasMonitor, {scr32Fields}},
     {"SDCR", {1, 0, 3, 1}, {toMonitor, el3, secureLock2}, view<&State::readMdcrEl3, &State::writeMdcrEl3>, hasMonitor},
     {"SDER", {1, 0, 1, 1}, {trap<&RuvelAccessControls::undefInNonSecure>, el1, tda, tdaEl3, secureLock2}, view<&State::getSder, &State::writeSder>, isEverSecure, {sderFields}},
     {"NSACR", {1, 0, 1, 2}, {toMonitor, el1WriteEL3, secureLock2}, view<&State::readNsacr, &State::writeNsacr>, hasEL1, {nsacrFields}},
@@ -278,11 +278,11 @@ constexpr Row32 hypRegisters32[] = {
     {"VMPIDR", {0, 4, 0, 5}, {el2}, view<&State::vmpidr, &State::vmpidr>, hasEL1},
     {"HSCTLR", {1, 4, 0, 0}, {el2}, view<&State::readHSCTLR, &State::writeHSCTLR>, hasHyp},
     {"HACTLR", {1, 4, 0, 1}, {el2}, sameAs<SysRegEncoding{3, 4, 1, 0, 1}>, hasHyp},
-    {"HCR", {1, 4, 1, 0}, {el2}, view<&State::readHcrEl2, &State::writeHcrEl2>, hasHyp},
-    {"HDCR", {1, 4, 1, 1}, {el2, tdaEl3}, view<&State::getMdcrEl2, &State::writeMdcrEl2>, hasHyp},
+    {"HCR", {1, 4, 1, 0}, {el2}, view<&State::hcr, &State::writeHCR>, hasHyp},
+    {"HDCR", {1, 4, 1, 1}, {el2, tdaEl3}, view<&State::hdcr, &State::writeHDCR>, hasHyp},
     {"HCPTR", {1, 4, 1, 2}, {el2, tcpacEl3}, view<&State::readHCPTR, &State::writeHCPTR>, hasHyp},
-    {"HSTR", {1, 4, 1, 3}, {el2}, view<&State::hstr, &State::writeHSTR>, hasHyp},
-    {"HCR2", {1, 4, 1, 4}, {el2}, view<&State::readHcrEl2, &State::writeHcrEl2, 32>, hasHyp, {hcr2Fields}},
+    {"HSTR", {1, 4, 1, 3}, {el2}, sameAs<SysRegEncoding{3, 4, 1, 1, 3}>, hasHyp},
+    {"HCR2", {1, 4, 1, 4}, {el2}, view<&State::hcr, &State::writeHCR, 32>, hasHyp, {hcr2Fields}},
     {"HACR", {1, 4, 1, 7}, {el2}, fixed<0>, hasHyp},
     {"HTCR", {2, 4, 0, 2}, {el2}, ofRegime32<&Regime::tcr, 0, hypBank>, hasHyp},
     {"VTCR", {2, 4, 1, 2}, {el2}, view<&Mmu::getVTCR, &Mmu::setVTCR>, hasHyp},
@@ -607,7 +607,7 @@ private:
     {
         constexpr unsigned ofHypervisor = 4, ofMonitor = 6;
         constexpr std::uint32_t nonSecure = 1; // SCR.NS
-        return level == 3 && ((op1 == ofMonitor && state.getCurrentMode() != MonitorMode) || (op1 == ofHypervisor && !(state.readScrEl3() & nonSecure)));
+        return level == 3 && ((op1 == ofMonitor && state.getCurrentMode() != MonitorMode) || (op1 == ofHypervisor && !(state.scr & nonSecure)));
     }
 
     const State &state;

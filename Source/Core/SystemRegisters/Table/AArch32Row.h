@@ -40,7 +40,7 @@ std::uint64_t readBank(typename MemberOf<decltype(get)>::Unit &unit, std::uint32
         if constexpr (requires { (unit.*get)[bank]; })
             return (unit.*get)[placeIn(unit.*get, bank)];
         else
-            return unit.*get;
+            return fieldIn<get>(unit);
     } else if constexpr (requires { (unit.*get)(arguments..., bank); }) {
         return (unit.*get)(arguments..., bank);
     } else {

@@ -75,15 +75,25 @@ struct MemberOf<Type Owner::*> {
     using Unit = std::conditional_t<std::is_base_of_v<Owner, CoreStateRuvel>, CoreStateRuvel, Owner>;
 };
 
+// A field, or of a register whose writes count later, what has been written
+template <auto field, auto... index>
+auto &fieldIn(typename MemberOf<decltype(field)>::Unit &unit)
+{
+    if constexpr (sizeof...(index) == 1)
+        return (unit.*field)[(index, ...)];
+    else if constexpr (requires { (unit.*field).written; })
+        return (unit.*field).written;
+    else
+        return unit.*field;
+}
+
 template <auto get, auto... index>
 auto readUnit(typename MemberOf<decltype(get)>::Unit &unit)
 {
     if constexpr (std::is_member_function_pointer_v<decltype(get)>)
         return (unit.*get)(index...);
-    else if constexpr (sizeof...(index) == 1)
-        return (unit.*get)[(index, ...)];
     else
-        return unit.*get;
+        return fieldIn<get, index...>(unit);
 }
 
 template <auto set, auto... index>
@@ -95,15 +105,6 @@ void writeUnit(typename MemberOf<decltype(set)>::Unit &unit, std::uint64_t value
         (unit.*set)[(index, ...)] = value;
     else
         unit.*set = value;
-}
-
-template <auto field, auto... index>
-auto &fieldIn(typename MemberOf<decltype(field)>::Unit &unit)
-{
-    if constexpr (sizeof...(index) == 1)
-        return (unit.*field)[(index, ...)];
-    else
-        return unit.*field;
 }
 
 // The field of such a register, if it has one that is as wide.
@@ -208,7 +209,7 @@ inline SystemRegisterAccessControl *userChannelRule(const RegisterUnits &units)
 template <auto control>
 const auto &effective(const State &core)
 {
-    if constexpr (std::is_same_v<std::remove_cvref_t<decltype(core.*control)>, PostponedRegister>)
+    if constexpr (requires { (core.*control).applied; })
         return (core.*control).applied;
     else
         return core.*control;
