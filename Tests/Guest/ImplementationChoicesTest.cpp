@@ -139,7 +139,7 @@ TEST(ImplementationChoices, OfVectorBasesAfterAReset)
     };
     for (auto [settings, level, value] : cases) {
         settings.insert(settings.end(), {{"scramble_unknowns_at_reset", "1"}, {"register_reset_data", "-1"}});
-        EXPECT_EQ(host::Machine("QOR_Sarnv8-A_MP", settings).getCore().getRuvelState().readVbar(level), value) << settings.front().first << " EL" << level;
+        EXPECT_EQ(host::Machine("QOR_Sarnv8-A_MP", settings).getCore().getRuvelState().vbar[level], value) << settings.front().first << " EL" << level;
     }
 }
 

@@ -260,17 +260,12 @@ void CoreStateAR::applySCR()
 
 void CoreStateAR::writeVBAR(std::uint32_t value, std::uint32_t bank)
 {
-    vbar[bank == NonSecureBank] = value & static_cast<std::uint32_t>(features.controlRegisters.vbar.writable);
+    vbar[bank].low = value & static_cast<std::uint32_t>(features.controlRegisters.vbar.writable);
 }
 
 void CoreStateAR::writeMVBAR(std::uint32_t value)
 {
     mvbar = value & static_cast<std::uint32_t>(features.controlRegisters.mvbar.writable);
-}
-
-void CoreStateAR::writeHVBAR(std::uint32_t value)
-{
-    hvbar = value & static_cast<std::uint32_t>(features.controlRegisters.hvbar.writable);
 }
 
 void CoreStateAR::setIllegalState(bool on)

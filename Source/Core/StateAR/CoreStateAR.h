@@ -126,9 +126,9 @@ public:
     PostponedRegister hcptr; // CPTR_EL2, HCPTR
 
     // --- Vector bases of AArch32
+    std::uint32_t readVBAR(std::uint32_t bank) const { return vbar[bank].low; }
     void writeVBAR(std::uint32_t value, std::uint32_t bank);
     void writeMVBAR(std::uint32_t value);
-    void writeHVBAR(std::uint32_t value);
 
     std::uint32_t mvbar = 0;
     // Where SCTLR.VE is set: asks an interrupt controller for the handler of an IRQ. Empty for most cores.

@@ -362,11 +362,11 @@ std::uint32_t CoreStateAR::vectorAddress(std::uint32_t mode, std::uint32_t offse
 {
     constexpr std::uint32_t alignment = ~31u;
     if (mode == HypMode)
-        return (hvbar & alignment) + offset;
+        return (vbar[2].low & alignment) + offset;
     if (mode == MonitorMode)
         return (mvbar & alignment) + offset;
     constexpr unsigned highVectors = 13;
-    return (hasBit(currentSctlr, highVectors) ? 0xFFFF0000 : vbar[nonSecure || el3IsAArch64] & alignment) + offset;
+    return (hasBit(currentSctlr, highVectors) ? 0xFFFF0000 : vbar[nonSecure || el3IsAArch64].low & alignment) + offset;
 }
 
 void CoreStateAR::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset)

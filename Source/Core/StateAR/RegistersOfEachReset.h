@@ -10,9 +10,7 @@
 struct RegistersOfEachReset {
     explicit RegistersOfEachReset(const ControlRegisterResets &resets)
         : hcrxWritten(resets.hcrx.value)
-        , hvbar(static_cast<std::uint32_t>(resets.hvbar.value))
-        , vbar{static_cast<std::uint32_t>(resets.vbar.value), static_cast<std::uint32_t>(resets.vbar.value)}
-        , vbarEL{0, resets.vbarEL1.value, resets.vbarEL2.value, resets.vbarEL3.value}
+        , vbar{resets.vbar.value, resets.vbarEL1.value, resets.vbarEL2.value, resets.vbarEL3.value}
         , far{0, resets.far.value, resets.far.value, resets.far.value}
         , hpfar(resets.hpfar.value)
         , tpidr{0, resets.threadIds.value, resets.threadIds.value, resets.threadIds.value}
@@ -27,11 +25,8 @@ struct RegistersOfEachReset {
     SplitRegister hstr;            // HSTR_EL2, HSTR
     std::uint32_t maskOverrides = 0, monitorsInterrupts = 0; // VCR and VIR of cores without Hyp mode
 
-    // --- Vector bases
-    std::uint32_t hvbar, vbar[2];
-    std::uint64_t vbarEL[4];       // entry 0 is no register
-
-    // --- Syndromes and fault addresses
+    // --- Vector bases, syndromes and fault addresses
+    SplitRegister vbar[4];         // low halves VBAR and HVBAR; entry 0 is the VBAR of AArch32's Secure state
     SplitRegister esr[4];          // low halves DFSR and HSR
     SplitRegister far[4];          // low halves DFAR, high ones IFAR; those of EL2 are also the Secure ones
     std::uint32_t ifsr[2] = {};

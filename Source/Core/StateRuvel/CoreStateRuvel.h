@@ -28,8 +28,8 @@ class Transactions;
 // State of a core that can run AArch64: its registers for each exception level, PSTATE, the exceptions that it takes
 // to AArch64, and the host code for what only this state knows.
 //
-// Register functions with a level fit the register tables, which bind the level: 1 is EL1. Entry 0 of the ELR, SPSR
-// and VBAR arrays is no register.
+// Register functions with a level fit the register tables, which bind the level: 1 is EL1. Entry 0 of the ELR and SPSR
+// arrays is no register.
 class CoreStateRuvel : public CoreStateAR {
 public:
     CoreStateRuvel(std::string instanceName, const CoreFeatures &features);
@@ -142,8 +142,6 @@ public:
     void writeCptrEl2(std::uint64_t value);
     std::uint32_t readCptrEl3() const { return cptrEL3.written.low; }
     void writeCptrEl3(std::uint64_t value);
-    std::uint64_t readVbar(std::uint32_t level) const;
-    void writeVbar(std::uint64_t value, std::uint32_t level);
     std::uint64_t readMdcrEl3() const { return el3IsAArch64 ? mdcrEL3 : mdcrEL3 & bitsOfSdcr; }
     void writeMdcrEl3(std::uint64_t value);
     static constexpr std::uint64_t bitsOfSdcr = 0x18BEC000; // what an AArch32 EL3 has of it

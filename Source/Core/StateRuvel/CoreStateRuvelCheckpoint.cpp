@@ -50,9 +50,6 @@ void CoreStateRuvel::serializeRegisters(SerializationInterface &serializer)
         accData.applied = accData.written;
         cpacrEffective = cpacr;
         applyControlRegisters();
-        // What AArch32 has written instead follows, where there is AArch32.
-        writeVBAR(static_cast<std::uint32_t>(vbarEL[1]), NonSecureBank);
-        hvbar = static_cast<std::uint32_t>(vbarEL[2]);
     }
     fieldBy(serializer, "cpsr", std::uint64_t{getPstateAsSpsr()},
             [this](std::uint64_t value) { writePstate(static_cast<std::uint32_t>(value), ~0u, PstateLayout::AArch64); });
@@ -120,7 +117,6 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     sysCoproc->serialize(serializer);
     halves("sctlr_el1", "sctlr_el1_high", sctlr[NonSecureBank]);
     serializer.field("cpacr_el1", &cpacr);
-    serializer.field("vbar_el1", &vbarEL[1]);
     serializer.field("mpidr_el1", &mpidr);
     arrayField(serializer, "scxtnum", contextNumbers);
     arrayField(serializer, "trfcr", traceFilters);
@@ -137,7 +133,6 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         halves("sctlr_el2", "sctlr_el2_high", sctlr[HypBank]);
         halves("cptr_el2", "cptr_el2_high", hcptr.written);
         wide("mdcr_el2", hdcr.written);
-        serializer.field("vbar_el2", &vbarEL[2]);
         if (fineGrainedTraps)
             fineGrainedTraps->serialize(serializer);
     }
@@ -147,7 +142,7 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         halves("cptr_el3", "cptr_el3_high", cptrEL3.written);
         serializer.field("mdcr_el3", &mdcrEL3);
         serializer.field("sder32_el3", &sder);
-        serializer.field(el3IsAArch64 ? "vbar_el3" : "vbar_s", &vbarEL[3]);
+        wide(el3IsAArch64 ? "vbar_el3" : "vbar_s", vbar[3]);
         if (!features.hasEL2 && (serializer.is_saving() || serializer.has("far_s")))
             wide("far_s", far[2]);
     } else if (features.hasSecureEL2) {
@@ -184,7 +179,10 @@ void CoreStateRuvel::serializeAArch32Registers(SerializationInterface &serialize
             banked.record(identifier).isWritten = written >> identifier & 1;
     }
     bank("aarch32_usr", UserMode, 8, 14);
-    arrayField(serializer, "aarch32_vbar", vbar);
+    serializer.start_array("aarch32_vbar", nullptr);
+    for (SplitRegister &base : std::span(vbar, 2))
+        serializer.field(nullptr, &base.low);
+    serializer.end_array("aarch32_vbar");
     arrayField(serializer, "tpidruro_s", std::span(tpidrroEL0, 1));
     arrayField(serializer, "tpidrurw_s", std::span(tpidrEL0, 1));
     if (features.max32BitEL >= 1) {
@@ -206,7 +204,7 @@ void CoreStateRuvel::serializeAArch32Registers(SerializationInterface &serialize
         bank("aarch32_hyp", HypMode, 13, 13);
         savedStatus("spsr_hyp", HypMode);
         serializer.field("elr_hyp", &banked.elrHyp);
-        serializer.field("hvbar", &hvbar);
+        serializer.field("hvbar", &vbar[2].low);
     }
     if (features.hasEL3 && features.max32BitEL >= 3) {
         bank("aarch32_mon", MonitorMode, 13, 14);

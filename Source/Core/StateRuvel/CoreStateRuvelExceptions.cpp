@@ -355,7 +355,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
                             : kind == ExceptionKind::SError ? ready.abort || !ready.virtualAbort
                                                             : true;
     const std::uint32_t vector = static_cast<std::uint32_t>(kind) + 4 * getVectorCategory(level);
-    const std::uint64_t handler = (vbarEL[level] & ~0x7FFull) + vector * 0x80;
+    const std::uint64_t handler = (vbar[level] & ~0x7FFull) + vector * 0x80;
     traces->fire(CoreTrace::Exception, pc, preferredReturn, preferredReturn, handler, 128 + vector, 4, coreNumber, isPhysical, vector * 0x80);
     const std::uint32_t syndrome = completeSyndrome();
     if (handler == pc) {

@@ -60,25 +60,6 @@ void CoreStateRuvel::writeCptrEl3(std::uint64_t value)
     lateRegisters.write(syncuniq::CptrEl3, [&] { cptrEL3.written = mergeBits(cptrEL3.written, value, features.controlRegisters.cptrEL3.writable); });
 }
 
-void CoreStateRuvel::writeVbar(std::uint64_t value, std::uint32_t level)
-{
-    const ControlRegisterResets &registers = features.controlRegisters;
-    const RegisterReset &reset = level == 3 ? registers.vbarEL3 : level == 2 ? registers.vbarEL2 : registers.vbarEL1;
-    vbarEL[level] = mergeBits(vbarEL[level], value, reset.writable);
-    const std::uint32_t aarch32 = static_cast<std::uint32_t>(vbarEL[level]);
-    if (level == 1)
-        writeVBAR(aarch32, NonSecureBank);
-    else if (level == 2)
-        hvbar = aarch32;
-}
-
-// AArch32 may have written the lower half.
-std::uint64_t CoreStateRuvel::readVbar(std::uint32_t level) const
-{
-    constexpr std::uint64_t lowerHalf = 0xFFFFFFFF;
-    return level == 3 ? vbarEL[3] : mergeBits(vbarEL[level], level == 2 ? hvbar : vbar[NonSecureBank], lowerHalf);
-}
-
 void CoreStateRuvel::writeHcrxEl2(std::uint64_t value)
 {
     lateRegisters.write(syncuniq::Hcrx, [&] { hcrxWritten = mergeBits(hcrxWritten, value, features.controlRegisters.hcrx.writable); });

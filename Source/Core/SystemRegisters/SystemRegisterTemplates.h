@@ -79,14 +79,15 @@ std::shared_ptr<RuvelSystemRegister> bankedRegister(SystemRegisterAccessList acc
         [](void *unit, std::uint64_t value) { (static_cast<Unit *>(unit)->*set)(value, bank); });
 }
 
-// Only keeps bits, in a field that resets give its first value. Checkpoints have it under its own name.
+// Only keeps bits, in a field that resets give its first value. Checkpoints have it under its own name, unless somebody else saves it.
 template <class Value>
 class KeptRegister final : public RuvelSystemRegister {
 public:
-    KeptRegister(SystemRegisterAccessList access, Value &value, std::uint64_t writable)
+    KeptRegister(SystemRegisterAccessList access, Value &value, std::uint64_t writable, bool isSaved)
         : RuvelSystemRegister(std::move(access))
         , value(value)
         , writable(writable)
+        , isSaved(isSaved)
     {
     }
 
@@ -108,6 +109,8 @@ public:
     bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return rules().allowsWritesUnless(unless, level); }
     void serialize(cp::SerializationInterface &serializer) override
     {
+        if (!isSaved)
+            return;
         std::string name = getName();
         std::ranges::transform(name, name.begin(), [](unsigned char letter) { return std::tolower(letter); });
         cp::fieldAs<std::uint64_t>(serializer, name.c_str(), value);
@@ -116,6 +119,7 @@ public:
 private:
     Value &value;
     const std::uint64_t writable;
+    const bool isSaved;
 };
 
 // Always reads the same and ignores writes.

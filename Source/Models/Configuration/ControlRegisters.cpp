@@ -121,7 +121,7 @@ void markUnknownAtReset(UnknownBits &unknownBits, CoreFeatures &features)
     // The vectors of AArch32 are the lower half of those of AArch64, also where no level can use them.
     if (features.max32BitEL >= 3)
         unknownBits.mark(registers.vbarEL3, features.startsWithResetVectors ? bits(31, 0) : registers.mvbar.writable);
-    for (const auto &[ofAArch32, whole] : {std::pair{&registers.vbar, &registers.vbarEL1}, {&registers.hvbar, &registers.vbarEL2}, {&registers.mvbar, &registers.vbarEL3}}) {
+    for (const auto &[ofAArch32, whole] : {std::pair{&registers.vbar, &registers.vbarEL1}, {&registers.mvbar, &registers.vbarEL3}}) {
         ofAArch32->value = whole->value & ofAArch32->writable;
         ofAArch32->unknown = whole->unknown & ofAArch32->writable;
     }

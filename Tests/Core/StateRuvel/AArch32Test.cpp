@@ -109,7 +109,7 @@ TEST(AArch32State, ExceptionsReachTheirVector)
 TEST(AArch32State, ApplicationsUseTheVectorsForAArch32)
 {
     RuvelCore core([](CoreFeatures &features) { features.max32BitEL = 0; });
-    core.state.writeVbar(0x10000, 1);
+    core.state.vbar[1] = 0x10000;
     core.enter(user);
     core.state.raiseSupervisorCall(4, 0x46000000);
     EXPECT_EQ(core.state.pc, 0x10600u);

@@ -15,9 +15,9 @@ struct CoreWithMemory : RuvelCore {
     {
         state.attachMemory(memory);
         state.reset(false, true);
-        state.writeVbar(0x10000, 1);
-        state.writeVbar(0x20000, 2);
-        state.writeVbar(0x30000, 3);
+        state.vbar[1] = 0x10000;
+        state.vbar[2] = 0x20000;
+        state.vbar[3] = 0x30000;
     }
 
     CoreCacheConfiguration caches{features};

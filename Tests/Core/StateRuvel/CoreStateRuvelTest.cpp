@@ -73,7 +73,7 @@ TEST(CoreStateRuvel, SynchronousExceptionsReachTheirVector)
     for (const auto &test : cases) {
         RuvelCore core;
         for (const std::uint32_t level : {1, 2, 3})
-            core.state.writeVbar(level * 0x10000, level);
+            core.state.vbar[level] = level * 0x10000;
         core.enter(test.mode);
         test.raise(core.state);
         expectTaken(core.state, test.taken, test.rule);
@@ -100,7 +100,7 @@ TEST(CoreStateRuvel, InterruptsGoWhereTheyAreRoutedAndWaitWhileMasked)
         RuvelCore core;
         CoreStateRuvel &state = core.state;
         for (const std::uint32_t level : {1, 2, 3})
-            state.writeVbar(level * 0x10000, level);
+            state.vbar[level] = level * 0x10000;
         state.writeSCR(test.scr);
         state.writeHCR(test.hcr);
         state.exceptionReturnTo(0x4000, test.mode);
@@ -114,7 +114,7 @@ TEST(CoreStateRuvel, InterruptsGoWhereTheyAreRoutedAndWaitWhileMasked)
 TEST(CoreStateRuvel, AHypervisorTakesWhatItsGuestsApplicationsRaise)
 {
     RuvelCore core;
-    core.state.writeVbar(0x20000, 2);
+    core.state.vbar[2] = 0x20000;
     core.state.writeHCR(core.state.hcr.written | 1u << 27); // TGE
     core.enter(el0t);
     core.state.raiseSupervisorCall(4, 0x56000000);

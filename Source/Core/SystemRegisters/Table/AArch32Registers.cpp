@@ -225,7 +225,7 @@ constexpr Row32 registers32[] = {
     {"AMAIR0", {10, 0, 3, 0}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::amair>, hasEL1, {lowerAttributes}},
     {"AMAIR1", {10, 0, 3, 1}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::amair, 32>, hasEL1, {upperAttributes}},
 
-    {"VBAR", {12, 0, 0, 0}, {el1, secureLock, secureLock2}, view<&State::vbar, &State::writeVBAR>, hasEL1},
+    {"VBAR", {12, 0, 0, 0}, {el1, secureLock, secureLock2}, view<&State::readVBAR, &State::writeVBAR>, hasEL1},
     {"MVBAR", {12, 0, 0, 1}, {toMonitor, el3, secureLock, secureLock2}, view<&State::mvbar, &State::writeMVBAR>, hasMonitor},
     {"RVBAR", {12, 0, 0, 1}, {resetVectorRead}, view<&State::readRvbar, nullptr>, hasNoEL3},
     {"ISR", {12, 0, 1, 0}, {el1Read}, view<&State::readIsr, nullptr>, hasEL1, {isr32Fields}},
@@ -296,7 +296,7 @@ constexpr Row32 hypRegisters32[] = {
     {"HMAIR1", {10, 4, 2, 1}, {el2}, ofRegime32<&Regime::mair, 32, hypBank>, hasHyp},
     {"HAMAIR0", {10, 4, 3, 0}, {el2}, ofRegime32<&Regime::amair, 0, hypBank>, hasHyp},
     {"HAMAIR1", {10, 4, 3, 1}, {el2}, ofRegime32<&Regime::amair, 32, hypBank>, hasHyp},
-    {"HVBAR", {12, 4, 0, 0}, {el2}, view<&State::hvbar, &State::writeHVBAR>, hasHyp},
+    {"HVBAR", {12, 4, 0, 0}, {el2}, sameAs<SysRegEncoding{3, 4, 12, 0, 0}>, hasHyp},
     {"HTPIDR", {13, 4, 0, 2}, {el2}, sameAs<SysRegEncoding{3, 4, 13, 0, 2}>, hasHyp},
 };
 

@@ -12,14 +12,6 @@ bool hasTraceFilters(const CoreFeatures &features) { return features.hasSelfHost
 bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && features.hasEL2; }
 bool hasTraceFiltersButNoEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && !features.hasEL2; }
 
-template <std::uint32_t level>
-std::shared_ptr<RuvelSystemRegister> traceFilter(SystemRegisterAccessList access, const RegisterUnits &units)
-{
-    return std::make_shared<RuvelSystemRegisterSimple>(
-        std::move(access), 64, &units.state, [](void *state) -> std::uint64_t { return static_cast<State *>(state)->traceFilters[level]; },
-        [](void *state, std::uint64_t value) { static_cast<State *>(state)->traceFilters[level] = value & (level == 1 ? 0x63 : 0x6B); });
-}
-
 // Debuggers only look: they get no number, and the program keeps its flags.
 class RandomNumberRegister final : public RuvelSystemRegister {
 public:
@@ -63,8 +55,8 @@ constexpr Row rows[] = {
     {"CPACR_EL1", "Coproc Access Control", {3, 0, 1, 0, 2}, {el1, tcpacEl2, fineTrap<12>, tcpacEl3}, unit<&State::cpacr, &State::writeCpacr>},
     {"CPTR_EL3", "Coprocessor trap register EL3", {3, 6, 1, 1, 2}, {el3}, unit<&State::readCptrEl3, &State::writeCptrEl3>, hasEL3},
     // Nothing is traced, whatever they allow.
-    {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, fineDebugWriteTrap<49>, ttrfEL3}, traceFilter<1>, hasTraceFilters},
-    {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, traceFilter<2>, hasTraceFiltersOfEL2},
+    {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, fineDebugWriteTrap<49>, ttrfEL3}, fieldBits<0x63, &State::traceFilters, 1>, hasTraceFilters},
+    {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, fieldBits<0x6B, &State::traceFilters, 2>, hasTraceFiltersOfEL2},
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, constant<0>, hasTraceFiltersButNoEL2},
     {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, drawn<&State::readRandomNumber>, hasRandomNumbers},
     {"RNDRRS", "Random number seed register", {3, 3, 2, 4, 1}, {el0Read, rndr}, drawn<&State::readReseededRandomNumber>, hasRandomNumbers},

@@ -51,7 +51,7 @@ constexpr Row rows[] = {
     {"HPFAR_EL2", "Hypervisor IPA fault address", {3, 4, 6, 0, 4}, {el2}, keptBits<&ControlRegisterResets::hpfar, &State::hpfar>, hasEL2},
     {"MAIR_EL2", "Memory attribute indirection (EL2)", {3, 4, 10, 2, 0}, {el2}, ofRegime<&Regime::mair, 2>, hasEL2},
     {"CONTEXTIDR_EL2", "CONTEXTIDR_EL2", {3, 4, 13, 0, 1}, {el2}, unit<&MemoryInterface::readContextId, &MemoryInterface::writeContextId, 2>, hasEL2AndHost, {}, true},
-    {"VBAR_EL2", "Vector base address (EL2)", {3, 4, 12, 0, 0}, {el2}, unit<&State::readVbar, &State::writeVbar, 2>, hasEL2},
+    {"VBAR_EL2", "Vector base address (EL2)", {3, 4, 12, 0, 0}, {el2}, keptBits<&ControlRegisterResets::vbarEL2, &State::vbar, 2>, hasEL2},
     {"TPIDR_EL2", "EL2 software thread ID", {3, 4, 13, 0, 2}, {el2}, kept<&State::tpidr, 2>, hasEL2},
     {"AMAIR_EL2", "Auxiliary memory attribute indirection (EL2)", {3, 4, 10, 3, 0}, {el2}, ofRegime<&Regime::amair, 2>, hasEL2},
     {"HACR_EL2", "Hyp Auxiliary Control", {3, 4, 1, 1, 7}, {el2}, constant<0>},

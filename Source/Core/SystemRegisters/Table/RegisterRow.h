@@ -24,7 +24,7 @@
 
 // How a system register is written as one row of a table:
 //
-//     {"VBAR_EL1", "VBAR_EL1", {3, 0, 12, 0, 0}, {el1, nv1Trap}, unit<&State::readVbar, &State::writeVbar, 1>}
+//     {"ESR_EL1", "Exception syndrome (EL1)", {3, 0, 5, 2, 0}, {el1, tvm, trvm, fineTrap<16>}, kept<&State::esr, 1>}
 //
 // Its name and long name, its encoding (op0, op1, CRn, CRm, op2), the rules that guard it, in order, and where its
 // value comes from; then, where needed, on which cores it exists and which fields debuggers show.
@@ -132,8 +132,8 @@ std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const
 }
 
 // A register that only keeps bits, in a field of the core's state: those of a mask, which can be one of ControlRegisterResets.
-template <auto writable, auto field, auto... index>
-std::shared_ptr<RuvelSystemRegister> keptBits(SystemRegisterAccessList access, const RegisterUnits &units)
+template <bool isSaved, auto writable, auto field, auto... index>
+std::shared_ptr<RuvelSystemRegister> keeping(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     auto &value = fieldIn<field, index...>(units.state);
     std::uint64_t mask;
@@ -141,11 +141,16 @@ std::shared_ptr<RuvelSystemRegister> keptBits(SystemRegisterAccessList access, c
         mask = (units.features.controlRegisters.*writable).writable;
     else
         mask = writable;
-    return std::make_shared<KeptRegister<std::remove_reference_t<decltype(value)>>>(std::move(access), value, mask);
+    return std::make_shared<KeptRegister<std::remove_reference_t<decltype(value)>>>(std::move(access), value, mask, isSaved);
 }
 
+template <auto writable, auto field, auto... index>
+constexpr Create *keptBits = keeping<true, writable, field, index...>;
 template <auto field, auto... index>
 constexpr Create *kept = keptBits<~0ull, field, index...>;
+// The same where the state sees to checkpoints, which have it under another name.
+template <auto writable, auto field, auto... index>
+constexpr Create *fieldBits = keeping<false, writable, field, index...>;
 
 // What each translation regime has, in the copy of a bank.
 template <MemoryVMSAInterface::Register reg, std::uint32_t bank>
