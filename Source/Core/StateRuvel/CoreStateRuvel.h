@@ -178,7 +178,6 @@ public:
     RuvelAccessControls &accessControls() { return *controls; }
 
     std::uint64_t getHcrxInEffect() const { return hcrx; }
-    void writeHcrxEl2(std::uint64_t value);
     // What the operation is on this core, with the permissions that it needs where the core is.
     CacheOperation withWriteChecks(CacheOperation operation) const;
     bool losesCleanedLines = false; // from data caches, up to where all agree
@@ -221,8 +220,6 @@ public:
     std::uint32_t check64ByteAccessEnabled(std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3);
     std::uint32_t transfer64Bytes(std::uint32_t instruction, std::uint64_t address);
     void raise64ByteAbort(std::uint64_t syndrome);
-    std::uint64_t readAccData() const { return accData.written; }
-    void writeAccData(std::uint64_t value);
 
     // --- Software steps (MDSCR_EL1.SS)
     void contextSynchronization() final;

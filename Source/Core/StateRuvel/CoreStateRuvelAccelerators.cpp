@@ -21,11 +21,6 @@ std::uint32_t CoreStateRuvel::check64ByteAccessEnabled(std::uint32_t control, st
     return needsEL3 && features.hasEL3 && currentLevelByte < 3 && !hasBit(scr, enabledByEL3) ? 3 : 0;
 }
 
-void CoreStateRuvel::writeAccData(std::uint64_t value)
-{
-    lateRegisters.write(syncuniq::AcceleratorData, [&] { accData.written = value & 0xFFFFFFFF; });
-}
-
 std::uint32_t CoreStateRuvel::transfer64Bytes(std::uint32_t instruction, std::uint64_t address)
 {
     using Payload = qx::AcceleratorAtomicPayload;

@@ -150,8 +150,6 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
     }
     if (features.rasVersion)
         serializer.field("disr_el1", &disr);
-    if (features.acceleratorSupportLevel == 3)
-        wide("accdata_el1", accData.written);
 }
 
 void CoreStateRuvel::serializeAArch32Registers(SerializationInterface &serializer)

@@ -60,11 +60,6 @@ void CoreStateRuvel::writeCptrEl3(std::uint64_t value)
     lateRegisters.write(syncuniq::CptrEl3, [&] { cptrEL3.written = mergeBits(cptrEL3.written, value, features.controlRegisters.cptrEL3.writable); });
 }
 
-void CoreStateRuvel::writeHcrxEl2(std::uint64_t value)
-{
-    lateRegisters.write(syncuniq::Hcrx, [&] { hcrxWritten = mergeBits(hcrxWritten, value, features.controlRegisters.hcrx.writable); });
-}
-
 void CoreStateRuvel::applyHCRX()
 {
     constexpr unsigned isEnabled = 38; // SCR_EL3.HXEn

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/State/CoreState.h"
 #include "Core/StateAR/SplitRegister.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Framework/SerializationInterface.h"
@@ -79,15 +80,20 @@ std::shared_ptr<RuvelSystemRegister> bankedRegister(SystemRegisterAccessList acc
         [](void *unit, std::uint64_t value) { (static_cast<Unit *>(unit)->*set)(value, bank); });
 }
 
-// Only keeps bits, in a field that resets give its first value. Checkpoints have it under its own name, unless somebody else saves it.
+struct Keeping {
+    bool isSaved = true; // in checkpoints under the register's name; else the state sees to that
+    unsigned late = 0;   // its number among the registers whose writes count later, or 0
+};
+
+// Only keeps bits, in a field that resets give its first value.
 template <class Value>
 class KeptRegister final : public RuvelSystemRegister {
 public:
-    KeptRegister(SystemRegisterAccessList access, Value &value, std::uint64_t writable, bool isSaved)
+    KeptRegister(SystemRegisterAccessList access, Value &value, std::uint64_t writable, Keeping keeping)
         : RuvelSystemRegister(std::move(access))
         , value(value)
         , writable(writable)
-        , isSaved(isSaved)
+        , keeping(keeping)
     {
     }
 
@@ -96,9 +102,10 @@ public:
         result = value;
         return AccessOutcome::Allowed;
     }
-    AccessOutcome write(CoreState &, std::uint64_t written, std::uint32_t) override
+    AccessOutcome write(CoreState &core, std::uint64_t written, std::uint32_t) override
     {
-        value = static_cast<Value>(mergeBits(value, written, writable));
+        const auto change = [&] { value = static_cast<Value>(mergeBits(value, written, writable)); };
+        keeping.late ? core.lateRegisters.write(keeping.late, change) : change();
         return AccessOutcome::Allowed;
     }
     unsigned getWidth() const override { return 8 * sizeof value; }
@@ -109,7 +116,7 @@ public:
     bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return rules().allowsWritesUnless(unless, level); }
     void serialize(cp::SerializationInterface &serializer) override
     {
-        if (!isSaved)
+        if (!keeping.isSaved)
             return;
         std::string name = getName();
         std::ranges::transform(name, name.begin(), [](unsigned char letter) { return std::tolower(letter); });
@@ -119,7 +126,7 @@ public:
 private:
     Value &value;
     const std::uint64_t writable;
-    const bool isSaved;
+    const Keeping keeping;
 };
 
 // Always reads the same and ignores writes.

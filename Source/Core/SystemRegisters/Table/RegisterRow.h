@@ -132,7 +132,7 @@ std::shared_ptr<RuvelSystemRegister> unit(SystemRegisterAccessList access, const
 }
 
 // A register that only keeps bits, in a field of the core's state: those of a mask, which can be one of ControlRegisterResets.
-template <bool isSaved, auto writable, auto field, auto... index>
+template <Keeping how, auto writable, auto field, auto... index>
 std::shared_ptr<RuvelSystemRegister> keeping(SystemRegisterAccessList access, const RegisterUnits &units)
 {
     auto &value = fieldIn<field, index...>(units.state);
@@ -141,16 +141,18 @@ std::shared_ptr<RuvelSystemRegister> keeping(SystemRegisterAccessList access, co
         mask = (units.features.controlRegisters.*writable).writable;
     else
         mask = writable;
-    return std::make_shared<KeptRegister<std::remove_reference_t<decltype(value)>>>(std::move(access), value, mask, isSaved);
+    return std::make_shared<KeptRegister<std::remove_reference_t<decltype(value)>>>(std::move(access), value, mask, how);
 }
 
 template <auto writable, auto field, auto... index>
-constexpr Create *keptBits = keeping<true, writable, field, index...>;
+constexpr Create *keptBits = keeping<Keeping{}, writable, field, index...>;
 template <auto field, auto... index>
 constexpr Create *kept = keptBits<~0ull, field, index...>;
-// The same where the state sees to checkpoints, which have it under another name.
+// The same where the state sees to checkpoints, and where writes count at the next synchronisation.
 template <auto writable, auto field, auto... index>
-constexpr Create *fieldBits = keeping<false, writable, field, index...>;
+constexpr Create *fieldBits = keeping<Keeping{.isSaved = false}, writable, field, index...>;
+template <syncuniq::Key number, auto writable, auto field, bool isSaved = true>
+constexpr Create *lateBits = keeping<Keeping{isSaved, number}, writable, field>;
 
 // What each translation regime has, in the copy of a bank.
 template <MemoryVMSAInterface::Register reg, std::uint32_t bank>
