@@ -16,8 +16,8 @@ FineGrainedTraps::FineGrainedTraps(const CoreStateRuvel &core)
     implemented[Instructions] = 0x7FFFFFFFFFFFFF;
     implemented[DebugReads] = 0x6FF;
     implemented[DebugWrites] = 0x5BF;
-    // SMPRI_EL1 and TPIDR2_EL0, which only plug-ins have
-    inverted[Reads] = inverted[Writes] = std::uint64_t{3} << 54;
+    // ACCDATA_EL1, and SMPRI_EL1 and TPIDR2_EL0, which only plug-ins have
+    inverted[Reads] = inverted[Writes] = std::uint64_t{3} << 54 | std::uint64_t{1} << 50;
 }
 
 bool FineGrainedTraps::isPresent(std::uint32_t reg) const

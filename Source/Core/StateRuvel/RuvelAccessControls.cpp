@@ -56,10 +56,9 @@ private:
     }
     AccessOutcome check(unsigned level) const
     {
-        const bool isBelow = trap.level == 3 ? level < 3 : core.isBelowEnabledEL2();
-        if (!isBelow || hasBit(control(core), trap.bit) == trap.whenClear || isSpared())
-            return Allowed;
-        return trap.level == 3 ? TrapToEl3 : TrapToEl2;
+        const bool isBelow = trap.level == 2 ? core.isBelowEnabledEL2() : level < trap.level;
+        constexpr AccessOutcome outcomes[] = {Allowed, TrapToEl1, TrapToEl2, TrapToEl3};
+        return isBelow && hasBit(control(core), trap.bit) != trap.whenClear && !isSpared() ? outcomes[trap.level] : Allowed;
     }
     bool isSpared() const
     {
@@ -75,29 +74,6 @@ private:
     const BitTrap trap;
     RuvelAccessControls::ControlRegister *const control;
     const std::uint32_t &word;
-};
-
-// Applications need a permission in SCTLR_ELx.
-class UserPermission final : public SystemRegisterAccessControl {
-public:
-    UserPermission(const CoreStateRuvel &core, unsigned bit)
-        : core(core)
-        , bit(bit)
-    {
-    }
-    AccessOutcome checkRead(bool, unsigned level) override { return level == 0 && !hasBit(core.currentSctlr, bit) ? TrapToEl1 : Allowed; }
-    AccessOutcome checkWrite(bool nonSecure, unsigned level) override { return checkRead(nonSecure, level); }
-    bool allowsReadsUnless(std::vector<ObjectingBits> &unless, unsigned level) const override
-    {
-        if (level == 0)
-            unless.push_back({&core.currentSctlr.low, 1u << bit, true});
-        return true;
-    }
-    bool allowsWritesUnless(std::vector<ObjectingBits> &unless, unsigned level) const override { return allowsReadsUnless(unless, level); }
-
-private:
-    const CoreStateRuvel &core;
-    const unsigned bit;
 };
 
 }
@@ -116,20 +92,11 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         return std::make_unique<Control>(
             [outcome, test](bool nonSecure, unsigned level) { return test(nonSecure, level) ? outcome : Allowed; }, direction);
     };
-    const auto fromUser = [&](unsigned permission) { return std::make_unique<UserPermission>(core, permission); };
     const auto scr = [&core] { return core.scr; };
     const auto hcr = [&core] { return std::uint64_t{core.hcr.applied}; };
     const auto cptrEl2 = [&core] { return core.hcptr.applied.low; };
     const auto cptrEl3 = [&core] { return core.cptrEL3.applied.low; };
     const auto mdcrEl2 = [&core] { return std::uint64_t{core.hdcr.applied}; };
-
-    sctlrUciEl0Trap = fromUser(26);
-    sctlrUctEl0Trap = fromUser(15);
-    sctlrDzeEl0Trap = fromUser(14);
-    sctlrEnRctxEl0Trap = fromUser(10);
-    if (features.hasTidcp1)
-        sctlrTidcpTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, Sctlr::TIDCP); });
-    sctlrTscxtTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && hasBit(core.currentSctlr, Sctlr::TSCXT); });
 
     if (features.trapsIdentificationRegisters) {
         identificationTrap = rule(TrapToEl1, [&core](bool, unsigned level) { return level == 0 && !core.isAArch32State(); }, ReadsOnly);
@@ -165,8 +132,6 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         if (features.hasEL3)
             scrFienTrap = rule(TrapToEl3, [scr](bool, unsigned level) { return level < 3 && !hasBit(scr(), 21); });
     }
-    if (features.hasEL3 && features.hasHcrxEL2)
-        scrHxEnTrap = rule(TrapToEl3, [scr](bool, unsigned level) { return level == 2 && !hasBit(scr(), Scr::HXEn); });
     rndrTrap = std::make_unique<Control>([scr, present = features.hasRandomNumbers](bool, unsigned) {
         return hasBit(scr(), Scr::TRNDR) ? TrapToEl3 : present ? Allowed : Undefined;
     });
@@ -213,7 +178,7 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
 
 SystemRegisterAccessControl *RuvelAccessControls::byBit(BitTrap trap, ControlRegister *control, const std::uint32_t *words)
 {
-    if (!(trap.level == 3 ? core.features.hasEL3 : core.features.hasEL2))
+    if ((trap.level == 3 && !core.features.hasEL3) || (trap.level == 2 && !core.features.hasEL2))
         return nullptr;
     Rule &rule = byBits[{words, trap.bit}];
     if (!rule)

@@ -10,7 +10,7 @@
 class CoreStateRuvel;
 
 struct BitTrap {
-    unsigned level, bit; // 2 for EL2
+    unsigned level, bit; // 2 traps to EL2
     bool whenClear = false;
     enum Direction : std::uint8_t { ReadsAndWrites, ReadsOnly, WritesOnly } direction = ReadsAndWrites;
     // It doesn't hold for a host's own applications, which aren't its guests; for the debugger of a halted core, before version 8;
@@ -32,9 +32,6 @@ public:
     using ControlRegister = std::uint64_t(const CoreStateRuvel &core);
     SystemRegisterAccessControl *byBit(BitTrap trap, ControlRegister *control, const std::uint32_t *words);
 
-    // --- SCTLR: EL0 needs permission for cache maintenance, for the cache type, to zero memory by address, and to
-    // restrict prediction
-    Rule sctlrUciEl0Trap, sctlrUctEl0Trap, sctlrDzeEl0Trap, sctlrEnRctxEl0Trap, sctlrTscxtTrap, sctlrTidcpTrap;
     Rule identificationTrap, reservedIdentificationTrap; // reads that are UNDEFINED on cores without them
     Rule coprocessorBarriers; // AArch32 has barriers among its system registers
 
@@ -43,7 +40,7 @@ public:
     Rule cptrEl3TfpTrap, cptrEl3TtaTrap, cptrEl2TfpTrap, cptrEl2TtaTrap;
 
     // --- By single bits, but with something else about them
-    Rule mdcrEl2TdeTrap, scrTerrTrap, hcrFienTrap, scrFienTrap, scrHxEnTrap, rndrTrap;
+    Rule mdcrEl2TdeTrap, scrTerrTrap, hcrFienTrap, scrFienTrap, rndrTrap;
 
     // --- For a guest hypervisor
     Rule rwFromEL2, readOnlyFromEL2, writeOnlyFromEL2; // it is to believe that it runs there, and is trapped

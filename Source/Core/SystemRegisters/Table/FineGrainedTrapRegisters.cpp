@@ -1,7 +1,6 @@
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace registerTable {
 
@@ -91,7 +90,7 @@ void addFields(RuvelSystemRegister &trapRegister, const Traps &unit, std::span<c
     for (const Bit &bit : bits) {
         if (!isAlwaysShown(reg, bit.number) && !unit.isImplemented(reg, bit.number))
             continue;
-        const bool whenClear = unit.trapsWhenClear(reg, bit.number) || !std::strcmp(bit.name, "ACCDATA_EL1");
+        const bool whenClear = unit.trapsWhenClear(reg, bit.number);
         std::string field = bit.name;
         std::ranges::replace(field, ' ', '_');
         const char *const meant = reg == Traps::Writes || reg == Traps::DebugWrites ? bit.trappedWrites : bit.trapped;

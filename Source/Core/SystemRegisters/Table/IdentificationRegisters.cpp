@@ -10,7 +10,7 @@ namespace {
 
 using Id = IdentificationValues;
 
-constexpr Rule *uctTrap = trap<&RuvelAccessControls::sctlrUctEl0Trap>;
+constexpr Rule *uctTrap = userTrapWhenClear<15>;
 
 constexpr Field midrFields[] = {
     {"REVISION", 0, 4, "Revision"},

@@ -229,6 +229,11 @@ SystemRegisterAccessControl *byBit(const RegisterUnits &units)
         trap, [](const State &core) -> std::uint64_t { return effective<control>(core); }, reinterpret_cast<const std::uint32_t *>(&effective<control>(units.state)));
 }
 
+// By SCTLR_ELx, from EL0
+template <unsigned bit>
+inline constexpr Rule *userTrap = byBit<&State::currentSctlr, BitTrap{1, bit}>;
+template <unsigned bit>
+inline constexpr Rule *userTrapWhenClear = byBit<&State::currentSctlr, BitTrap{1, bit, true}>;
 template <auto control, unsigned bit>
 inline constexpr Rule *toEL2 = byBit<control, BitTrap{2, bit}>;
 template <auto control, unsigned bit>

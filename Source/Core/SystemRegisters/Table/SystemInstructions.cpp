@@ -170,7 +170,7 @@ void defineAddressTranslation(const RegisterUnits &units)
 
 void defineCacheMaintenance(const RegisterUnits &units)
 {
-    constexpr Rule *uci = trap<&RuvelAccessControls::sctlrUciEl0Trap>;
+    constexpr Rule *uci = userTrapWhenClear<26>;
     using enum CacheOperation::Side;
     using enum CacheOperation::Function;
     using enum CacheOperation::Scope;
@@ -239,7 +239,7 @@ void defineCacheMaintenance(const RegisterUnits &units)
 // Nothing is predicted: only the traps can be seen.
 void definePredictionRestriction(const RegisterUnits &units)
 {
-    constexpr Rule *rctx = trap<&RuvelAccessControls::sctlrEnRctxEl0Trap>, *guestHypervisor = trap<&RuvelAccessControls::hcrNvTrap>;
+    constexpr Rule *rctx = userTrapWhenClear<10>, *guestHypervisor = trap<&RuvelAccessControls::hcrNvTrap>;
     if (!(units.identification.aa64isar1 >> 40 & 15))
         return;
     const auto nothing = [](std::uint64_t, bool) { return AccessOutcome::Allowed; };
@@ -250,7 +250,7 @@ void definePredictionRestriction(const RegisterUnits &units)
 
 void defineZeroing(const RegisterUnits &units)
 {
-    constexpr Rule *dze = trap<&RuvelAccessControls::sctlrDzeEl0Trap>, *tdz = byBit<&State::hcr, BitTrap{2, 28, false, BitTrap::WritesOnly}>;
+    constexpr Rule *dze = userTrapWhenClear<14>, *tdz = byBit<&State::hcr, BitTrap{2, 28, false, BitTrap::WritesOnly}>;
     // A fault reports the address that the instruction names, not where in the block it happened.
     const auto outcome = [&memory = units.memory, &reports = units.features.reports, size = std::uint64_t{4} << units.features.zeroBlockSize](bool isDone, std::uint64_t address) {
         if (!isDone) {

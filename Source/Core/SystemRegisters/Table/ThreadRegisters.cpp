@@ -7,7 +7,7 @@ namespace {
 constexpr std::uint32_t nonSecure = 1; // the copy of EL1
 
 constexpr Rule
-    *tscxt = trap<&RuvelAccessControls::sctlrTscxtTrap>,
+    *tscxt = userTrap<20>,
     *enScxtEL2 = toEL2WhenClear<&State::hcr, 53>,
     *enScxtEL3 = toEL3WhenClear<&State::scr, 25>;
 
