@@ -10,8 +10,12 @@ namespace {
 
 void define(const Row &row, const RegisterUnits &units)
 {
-    if (row.exists && !row.exists(units.features))
+    const auto [exists, isZero] = row.presence;
+    if (exists && !exists(units.features)) {
+        if (isZero && isZero(units.features))
+            define({row.name, row.description, row.encoding, {row.access.front()}, constant<0>, {}, row.fields}, units);
         return;
+    }
     const auto created = row.create(accessList(units, row.access), units);
     const auto [op0, op1, crn, crm, op2] = row.encoding;
     if (std::uint64_t value = 0; op0 == 3 && op1 == 0 && crn == 0 && crm >= 4 && std::string_view(row.name) != "Reserved") {

@@ -58,10 +58,8 @@ constexpr Row rows[] = {
     {"ERXPFGCTL_EL1", "ERXPFGCTLR_EL1", {3, 0, 5, 4, 5}, {el1, injection, fineTrap<47>, hcrFien, scrFien}, unit<&Errors::readInjection, &Errors::writeInjection>, hasMoreErrorRegisters},
     {"ERXPFGCDN_EL1", "ERXPFGCDNR_EL1", {3, 0, 5, 4, 6}, {el1, injection, fineTrap<48>, hcrFien, scrFien}, unit<&Errors::readCountdown, &Errors::writeCountdown>, hasMoreErrorRegisters},
     {"DISR_EL1", "RAS Deferred Interrupt Status", {3, 0, 12, 1, 1}, {el1}, unit<&State::readDisr, &State::writeDisr>, hasErrors},
-    {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, keptBits<0x81FFFFFF, &State::vdisr>, hasGuestErrors},
-    {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, keptBits<0x1FFFFFF, &State::vsesr>, hasGuestErrors},
-    {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, constant<0>, hasNoGuests},
-    {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, constant<0>, hasNoGuests},
+    {"VDISR_EL2", "RAS Virtual Deferred Interrupt Status", {3, 4, 12, 1, 1}, {el2}, keptBits<0x81FFFFFF, &State::vdisr>, {hasGuestErrors, hasNoGuests}},
+    {"VSESR_EL2", "RAS Virtual SError Exception Syndrome", {3, 4, 5, 2, 3}, {el2}, keptBits<0x1FFFFFF, &State::vsesr>, {hasGuestErrors, hasNoGuests}},
 
     {"ISR_EL1", "Interrupt status", {3, 0, 12, 1, 0}, {el1Read, fineReadTrap<18>}, unit<&State::readIsr, nullptr>},
     {"VBAR_EL1", "Vector base address (EL1)", {3, 0, 12, 0, 0}, {el1, nv1Trap, fineTrap<38>}, keptBits<&ControlRegisterResets::vbarEL1, &State::vbar, 1>},

@@ -19,8 +19,7 @@ bool hasOnlyEL3(const CoreFeatures &features) { return features.hasEL3 && !featu
 
 constexpr Row rows[] = {
     {"MPAM3_EL3", "MPAM Context for EL3", {3, 6, 10, 5, 0}, {el3}, unit<&Partitions::readContext, &Partitions::writeContext, 3u>, hasEL3},
-    {"MPAM2_EL2", "MPAM Context for EL2", {3, 4, 10, 5, 0}, {el2}, constant<0>, hasOnlyEL3},
-    {"MPAM2_EL2", "MPAM Context for EL2", {3, 4, 10, 5, 0}, {el2, monitors}, unit<&Partitions::readContext, &Partitions::writeContext, 2u>, hasEL2},
+    {"MPAM2_EL2", "MPAM Context for EL2", {3, 4, 10, 5, 0}, {el2, monitors}, unit<&Partitions::readContext, &Partitions::writeContext, 2u>, {hasEL2, hasOnlyEL3}},
     {"MPAMHCR_EL2", "MPAM Hyp Configuration Reg", {3, 4, 10, 4, 0}, {ofVirtualIds, el2, monitors}, unit<&Partitions::getGuestControl, &Partitions::setGuestControl>, hasEL2},
     {"MPAMVPMV_EL2", "MPAM Virtual PartID Map valid bits", {3, 4, 10, 4, 1}, {ofVirtualIds, el2, monitors}, unit<&Partitions::getValidMappings, &Partitions::setValidMappings>, hasEL2},
     {"MPAM0_EL1", "MPAM Context for EL0", {3, 0, 10, 5, 1}, {el1, monitors, partitionRule<&Partitions::ofEL0>}, unit<&Partitions::readContext, &Partitions::writeContext, 0u>},

@@ -35,13 +35,24 @@ using State = CoreStateRuvel;
 using Rule = SystemRegisterAccessControl *(const RegisterUnits &units);
 using Create = std::shared_ptr<RuvelSystemRegister>(SystemRegisterAccessList access, const RegisterUnits &units);
 
+// On which cores a register exists (null: on all), and on which it only reads as zero, as those of EL2 do at EL3 of a core without EL2.
+struct Presence {
+    constexpr Presence(Guard *exists = nullptr, Guard *isZero = nullptr)
+        : exists(exists)
+        , isZero(isZero)
+    {
+    }
+
+    Guard *exists, *isZero;
+};
+
 struct Row {
     const char *name;
     const char *description;
     SysRegEncoding encoding;
     std::array<Rule *, 8> access;
     Create *create;
-    Guard *exists = nullptr; // null: on every core
+    Presence presence = {};
     std::span<const Field> fields = {};
     bool contextChanging = false;
 };
@@ -333,6 +344,7 @@ inline bool hasEL3(const CoreFeatures &features) { return features.hasEL3; }
 inline bool hasEL2(const CoreFeatures &features) { return features.hasEL2; }
 inline bool hasSecureEL2(const CoreFeatures &features) { return features.hasSecureEL2; }
 inline bool hasNoEL2(const CoreFeatures &features) { return !features.hasEL2; }
+inline constexpr Presence zeroWithoutEL2{hasEL2, hasNoEL2};
 inline bool hasNoEL2ButHost(const CoreFeatures &features) { return !features.hasEL2 && features.architectureVersion >= ArchitectureVersion::V8_1; }
 inline bool hasHost(const CoreFeatures &features) { return features.hasVirtualizationHostExtensions; }
 inline bool hasAArch32(const CoreFeatures &features) { return features.max32BitEL >= 0; }

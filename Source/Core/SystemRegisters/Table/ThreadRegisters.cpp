@@ -14,6 +14,7 @@ constexpr Rule
 bool hasContextNumbers(const CoreFeatures &features) { return features.hasSoftwareContextNumbers(); }
 bool hasContextNumberOfEL2(const CoreFeatures &features) { return features.hasSoftwareContextNumbers() && features.hasEL2; }
 bool hasContextNumberOfEL3(const CoreFeatures &features) { return features.hasSoftwareContextNumbers() && features.hasEL3; }
+bool hasNoEL2ButContextNumbers(const CoreFeatures &features) { return !features.hasEL2 && hasContextNumbers(features); }
 
 bool hasAcceleratorData(const CoreFeatures &features) { return features.acceleratorSupportLevel == 3; }
 
@@ -30,7 +31,7 @@ constexpr Row rows[] = {
 
     {"SCXTNUM_EL0", "Software Context Number EL0", {3, 3, 13, 0, 7}, {el0, tscxt, enScxtEL2, fineTrap<31>, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 0>, hasContextNumbers},
     {"SCXTNUM_EL1", "Software Context Number EL1", {3, 0, 13, 0, 7}, {el1, nv1Trap, enScxtEL2, fineTrap<30>, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 1>, hasContextNumbers},
-    {"SCXTNUM_EL2", "Software Context Number EL2", {3, 4, 13, 0, 7}, {el2, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 2>, hasContextNumberOfEL2},
+    {"SCXTNUM_EL2", "Software Context Number EL2", {3, 4, 13, 0, 7}, {el2, enScxtEL3}, unit<&State::contextNumbers, &State::contextNumbers, 2>, {hasContextNumberOfEL2, hasNoEL2ButContextNumbers}},
     {"SCXTNUM_EL3", "Software Context Number EL3", {3, 6, 13, 0, 7}, {el3}, unit<&State::contextNumbers, &State::contextNumbers, 3>, hasContextNumberOfEL3},
 };
 
