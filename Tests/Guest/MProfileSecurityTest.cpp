@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Core/StateM/CoreStateM.h"
 #include "Guest/MProfileProgram.h"
 #include "Host/TraceListener.h"
 
@@ -765,4 +766,73 @@ TEST(MProfileSecurity, TraceToolsFollowCalls)
     }
     EXPECT_EQ(exceptions[1], ToSecure) << "the reset";
     EXPECT_EQ(exceptions[svCall], ToOther);
+}
+
+// Whoever follows the changes that VALDO_REG tells has the core's registers after each step: behind calls and exceptions, on both
+// stacks of both states, with floating point and without.
+TEST(MProfileSecurity, TraceToolsKnowTheRegisters)
+{
+    using State = CoreStateM;
+    constexpr unsigned psp = 9, foreignPsp = 0x89, control = 20, foreignControl = 0x94;
+    constexpr std::uint16_t pushTwo = 0xB510, popAndReturn = 0xBD10; // push {r4, lr}; pop {r4, pc}
+    SecureProgram program;
+    for (const std::uint32_t place : {space, otherSpace})
+        program.write(place + 0xD88, 0xF << 20); // CPACR
+    program.write(space + 0xD8C, 3 << 10);       // NSACR
+    program.mov(0, 0x18000);
+    program.msr(psp, 0);
+    program.mov(0, SecureProgram::otherStack - 0x800);
+    program.msr(foreignPsp, 0);
+    program.mov(0, 2);
+    program.msr(control, 0);
+    program.msr(foreignControl, 0);
+    const auto calculate = [&] { program.code({0xEE30, 0x0A00}); }; // vadd.f32 s0, s0, s0
+    const auto handle = [&] {
+        program.code({pushTwo});
+        calculate();
+        program.code({0x2401, popAndReturn}); // movs r4, #1
+    };
+    program.handler(svCall, 0x700, handle);
+    program.otherHandlerOf(svCall, handle);
+    program.routine(SecureProgram::otherCode, [&] {
+        program.code({pushTwo});
+        calculate();
+        program.svc();
+        program.mov(3, SecureProgram::gateway | 1);
+        program.code({0x4798, popAndReturn}); // blx r3
+    });
+    program.routine(SecureProgram::gateway, [&] { program.gateTo(SecureProgram::service); });
+    program.routine(SecureProgram::service, [&] {
+        calculate();
+        program.svc();
+        program.returnToOther();
+    });
+    calculate();
+    program.callOther(SecureProgram::otherCode);
+    program.svc();
+    program.exit(0);
+
+    host::Machine machine(models[0], {});
+    program.loadInto(machine);
+    auto &core = dynamic_cast<State &>(machine.getCore().getState());
+    constexpr std::pair<const char *, std::uint32_t> registers[] = {
+        {"R0", 0}, {"R3", 3}, {"R4", 4}, {"R12", 12}, {"LR", 14}, {"XPSR", State::IndexXpsr}, {"MSP_S", State::IndexMsp}, {"PSP_S", State::IndexPsp}, {"CONTROL_S", State::IndexControl},
+        {"MSP_NS", State::IndexMsp + State::IndexOfNonSecure}, {"PSP_NS", State::IndexPsp + State::IndexOfNonSecure}, {"CONTROL_NS", State::IndexControl + State::IndexOfNonSecure},
+    };
+    std::map<std::string, std::uint64_t> told;
+    std::uint64_t pc = 0;
+    int steps = 0;
+    kq::ComponentTrace &traces = machine.getCore().getTraceRegistry();
+    const host::TraceListener instructions(*traces.FindTraceSource("VALDO_INST"), [&](const host::TraceEvent &event) { pc = event.number("PC"); });
+    const host::TraceListener updates(*traces.FindTraceSource("VALDO_REG"), [&](const host::TraceEvent &event) { told[event.text("NAME")] = event.number("VALUE"); });
+    const host::TraceListener ends(*traces.FindTraceSource("VALDO_STEP"), [&](const host::TraceEvent &) {
+        for (const auto &[name, index] : registers)
+            if (const std::uint64_t value = core.readRegisterByIndex(index); steps == 0)
+                told[name] = value;
+            else
+                EXPECT_EQ(told[name], value) << name << " behind " << std::hex << pc;
+        ++steps;
+    });
+    machine.run(1000);
+    EXPECT_GT(steps, 80);
 }

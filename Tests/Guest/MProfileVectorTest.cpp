@@ -72,7 +72,7 @@ TEST(MProfileVectors, ToolsSeeWhichRegistersChangeAndWhereHandlersReturn)
         branches(*registry.FindTraceSource("VALDO_BR"), [&](const host::TraceEvent &event) { target = event.number("TARGET_PC"); }),
         exceptions(*registry.FindTraceSource("VALDO_STEP"), [&](const host::TraceEvent &) { returnTarget = pc == 0x600 ? target : returnTarget; });
     machine.run(1000);
-    constexpr const char *expected[] = {"FPSCR=262144 Q0<63:0>=12884901891 Q0<127:64>=12884901891 ", "R8=12 ", "R4=3 ", "R0=6 R1=0 "};
+    constexpr const char *expected[] = {"FPSCR=262144 CONTROL_S=12 CONTROL_NS=4 Q0<63:0>=12884901891 Q0<127:64>=12884901891 ", "R8=12 ", "R4=3 ", "R0=6 R1=0 "};
     for (unsigned i = 0; i < std::size(expected); ++i)
         EXPECT_EQ(changes[begin + 4 * i], expected[i]) << i;
     EXPECT_EQ(returnTarget, behindCall);

@@ -237,6 +237,7 @@ public:
     bool isSecure() const { return features.hasSecurityExtension && securityState == msecurity::Secure; }
     bool isLockedUp() const { return lockedUp; }
     bool isFloatingPointActive() const { return floatingPointActive; }
+    std::uint32_t getFloatingPointUse() const { return std::uint32_t{floatingPointActive} | std::uint32_t{secureFloatingPoint} << 1; }
     // The exception that comes before the next instruction, or 0
     std::uint32_t takableException() const;
     // What is in memory, without effects

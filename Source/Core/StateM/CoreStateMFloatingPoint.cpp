@@ -2,6 +2,7 @@
 
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateM/CoprocessorsM.h"
+#include "Core/StateM/RegisterTraceM.h"
 #include "Core/StateM/VectorUnit.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
@@ -81,6 +82,7 @@ void CoreStateM::updateCoprocessorAccessSummary()
         && (!features.hasSecurityExtension || owner == securityState);
     const auto denial = whoDeniesFloatingPoint(securityState, isPrivileged());
     fpAccessTrapWord = upperRegisters | bitsIf(!isReady, contextCheck) | (!denial ? 0 : *denial == securityState ? ownDenial : secureDenial);
+    registerTrace->lookAtFloatingPoint();
 }
 
 std::uint32_t CoreStateM::coprocessorFields() const

@@ -183,8 +183,15 @@ std::uint32_t RegisterTraceM::valueOf(std::uint32_t id) const
     return value;
 }
 
+void RegisterTraceM::lookAtFloatingPoint()
+{
+    if (core.getFloatingPointUse() != floatingPointUse)
+        lookForChanges();
+}
+
 void RegisterTraceM::lookForChanges()
 {
+    floatingPointUse = core.getFloatingPointUse();
     if (!core.traces->isActive(CoreTrace::SysregUpdate32))
         return;
     for (auto &[id, known] : watched) {

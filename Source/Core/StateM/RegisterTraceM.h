@@ -42,6 +42,8 @@ public:
 
     // Reports registers whose values have changed since the last look, whatever changed them.
     void lookForChanges();
+    // The same where instructions may have begun or ended the use of floating point: CONTROL has bits for that.
+    void lookAtFloatingPoint();
     void rememberValues();
     // As one of the registers that every instruction may change
     void stackPointerTold(std::uint32_t state, bool isOfProcess, std::uint32_t value);
@@ -58,4 +60,5 @@ private:
     std::uint8_t isWriteTraced = 0;
     std::deque<std::string> names; // the sources refer to them
     std::vector<Known> watched;
+    std::uint32_t floatingPointUse = 0; // when they were last looked at
 };
