@@ -704,6 +704,22 @@ TEST(MProfileSecurity, KeepsWhatIsForTheMonitor)
     EXPECT_EQ(program.run(models[0]), "1");
 }
 
+// Which other registers of that state only privileged code sees
+TEST(MProfileSecurity, SecureCodeKnowsTheStackOfItsCaller)
+{
+    constexpr unsigned control = 20, callersStackPointer = 0x98;
+    for (const auto &[special, expected] : {std::pair(callersStackPointer, SecureProgram::otherStack >> 12), {foreignMsp, 0u}}) {
+        SecureProgram program;
+        program.mov(0, 1);
+        program.msr(control, 0);
+        program.code({0xF3BF, 0x8F6F}); // isb
+        program.mrs(0, special);
+        program.code({0x0B00}); // lsrs r0, #12
+        program.exit(0);
+        EXPECT_EQ(program.run(models[0]), std::to_string(expected)) << special;
+    }
+}
+
 // From Secure code to the other state, from there to a handler and through a gateway, and back.
 TEST(MProfileSecurity, TraceToolsFollowCalls)
 {

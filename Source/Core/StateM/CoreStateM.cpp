@@ -429,14 +429,14 @@ std::uint32_t CoreStateM::readSpecialRegister(std::uint32_t selector)
     const std::uint32_t number = selector & ~OfNonSecure;
     if (isForeign && features.isV8MProfile() && !features.hasSecurityExtension)
         eventTrace.registerAccessUnpredictable(false, selector);
-    if (isForeign ? !isSecure() : number == StackPointerInUse)
+    if (isForeign ? !isSecure() || number == BasepriMax : number == StackPointerInUse)
         return 0;
     const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
     const bool isLimitOrMask = number == MspLimit || number == PspLimit || (number >= Basepri && number <= Faultmask);
     if (features.isV8MProfile() && isLimitOrMask && !(isPrivileged() && hasSpecialRegister(selector, state)))
         eventTrace.registerAccessUnpredictable(false, selector);
     constexpr std::uint32_t guardsPrivileged = 0x50; // whether privileged code signs return addresses, and has landing pads
-    const std::uint32_t hidden = isPrivileged() ? 0 : number == ControlRegister ? guardsPrivileged : ~0u;
+    const std::uint32_t hidden = isPrivileged() || number == StackPointerInUse ? 0 : number == ControlRegister ? guardsPrivileged : ~0u;
     const std::uint32_t value = readBankedRegister(number, state) & ~hidden;
     registerTrace->specialRead(number | (state == msecurity::NonSecure ? +OfNonSecure : 0), value);
     return value;
@@ -457,7 +457,8 @@ std::uint32_t CoreStateM::writeSpecialRegister(std::uint32_t selector, std::uint
         return RegisterWritten;
     const msecurity::State state = isForeign ? msecurity::NonSecure : securityState;
     using Trace = RegisterTraceM;
-    Trace::Answer answer = !hasSpecialRegister(selector & 0xFF, state) ? Trace::Absent : isPrivileged() ? Trace::Done : Trace::Unprivileged;
+    const bool isAllowed = isPrivileged() || number == StackPointerInUse; // of the Non-secure state, for all Secure code
+    Trace::Answer answer = !hasSpecialRegister(selector & 0xFF, state) ? Trace::Absent : isAllowed ? Trace::Done : Trace::Unprivileged;
     if (number == ControlRegister && answer == Trace::Unprivileged && features.isV8MProfile()) {
         answer = Trace::Done;
         if (!isForeign && isSecure()) {
