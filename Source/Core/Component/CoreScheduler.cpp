@@ -604,10 +604,11 @@ std::uint64_t CoreScheduler::timeToNextEvent() const
     std::uint64_t result = ~0ull;
     if (std::ranges::all_of(nextEvents, [](std::uint64_t event) { return event == 0; }))
         return result; // mostly, and then there is no time to calculate
-    const std::uint64_t now = host.currentTimeTicks() + (timingAnnotationDisabled ? getTimeAhead() : static_cast<std::uint64_t>(std::max<std::int64_t>(localTime, 0)));
+    const std::uint64_t reached = host.currentTimeTicks(), ahead = timingAnnotationDisabled ? getTimeAhead() : static_cast<std::uint64_t>(std::max<std::int64_t>(localTime, 0));
+    // The host may be about to tell of what is due now, and gets to what the core has run past when the slice ends.
     for (const std::uint64_t event : nextEvents)
-        if (event > now)
-            result = std::min(result, event - now);
+        if (event && event >= reached)
+            result = std::min(result, event - reached > ahead ? event - reached - ahead : 1);
     return result;
 }
 
