@@ -313,7 +313,8 @@ TEST(Timers, TimerInterruptsComeInTime)
 {
     constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;
     constexpr std::uint32_t unmaskIrq = 0xD50342FF, wfi = 0xD503207F, nop = 0xD503201F;
-    for (const std::uint32_t wait : {nop, wfi}) {
+    const std::pair<std::uint32_t, unsigned> cases[] = {{nop, 0}, {wfi, 0}, {wfi, 100}};
+    for (const auto &[wait, instructionsBefore] : cases) {
         LeveledProgram program;
         program.at(irqVector);
         program.mrs(6, cntpct);
@@ -328,13 +329,15 @@ TEST(Timers, TimerInterruptsComeInTime)
         program.mrs(8, cntpct);
         program.set(cntpCtl, 1);
         program.word(unmaskIrq);
+        for (unsigned i = 0; i < instructionsBefore; ++i)
+            program.word(nop);
         program.word(wait);
         program.branch(program.here());
         for (const char *const withoutAnnotation : {"1", "0"}) {
             setenv("KORVEX_DISABLE_TA", withoutAnnotation, 1);
             const int late = std::stoi(outcomeOf(program)) - 150;
-            EXPECT_GE(late, -1) << withoutAnnotation << ' ' << std::hex << wait;
-            EXPECT_LE(late, 10) << withoutAnnotation << ' ' << std::hex << wait;
+            EXPECT_GE(late, -1) << withoutAnnotation << ' ' << instructionsBefore << ' ' << std::hex << wait;
+            EXPECT_LE(late, 10) << withoutAnnotation << ' ' << instructionsBefore << ' ' << std::hex << wait;
         }
         unsetenv("KORVEX_DISABLE_TA");
     }

@@ -897,17 +897,25 @@ void CoreScheduler::waitForWake()
     if (shared->breakRequested)
         acknowledgeBreak();
     quantumStale = true;
+    // What it is ahead of the host passes while it waits.
+    if (const std::uint64_t ahead = getTimeAhead())
+        reachedTime = host.currentTimeTicks() + ahead;
     if (timingAnnotationDisabled) {
-        if (const std::uint64_t ahead = getTimeAhead())
-            reachedTime = host.currentTimeTicks() + ahead;
         shared->budget = shared->remaining;
+    } else {
+        shared->remaining = localQuantum;
+        localTime = 0;
     }
     if (timer)
         timer->coreWaits();
-    if (!waiting)
-        return; // its time had come
-    endTurn();
-    host.wait(sleepEvent.get());
+    if (waiting) { // else its time had come
+        endTurn();
+        host.wait(sleepEvent.get());
+    }
+    if (!timingAnnotationDisabled) {
+        localTime = static_cast<std::int64_t>(timeLeftOfSleep());
+        reachedTime = 0;
+    }
     waitTime = localTime;
 }
 

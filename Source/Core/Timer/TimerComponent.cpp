@@ -179,9 +179,14 @@ void TimerComponent::updateTimersAt(std::uint64_t count)
     }
     // The interrupt is to come in time, unless the count would have to begin anew before.
     nextChange = ticksToNext < never - count ? count + ticksToNext : never;
-    scheduler.endSliceAfter(counter.timeFor(ticksToNext));
-    if (!scheduler.servesTimer() || !counter.isForeseeable())
-        coreWaits();
+    if (scheduler.servesTimer() && counter.isForeseeable())
+        return scheduler.endSliceAfter(counter.timeFor(ticksToNext));
+    // The host tells. The core may have seen later counts than the present one.
+    if (nextChange == never)
+        scheduler.endSliceAfter(never);
+    else
+        scheduler.endSliceWhenHostHasWaited(counter.timeUntil(nextChange), CoreScheduler::ByTimer);
+    coreWaits();
 }
 
 void TimerComponent::timeHasCome()
