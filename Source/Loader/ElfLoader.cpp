@@ -307,9 +307,13 @@ private:
                 number, static_cast<Number>(segment.offset), static_cast<Number>(segment.offset + segment.fileSize - 1),
                 static_cast<Number>(segment.fileSize), static_cast<Number>(address),
                 static_cast<Number>(address + segment.fileSize - 1), static_cast<Number>(segment.fileSize));
-            const auto bytes = readBytes(segment.offset, segment.fileSize, "a segment");
-            bound(bytes.size());
-            sink.putRawData("PT_LOAD", address, bytes.size(), bytes.data(), flags, section::Data);
+            requireInFile(segment.offset, segment.fileSize, "a segment");
+            bound(segment.fileSize);
+            constexpr std::uint64_t piece = 1 << 18; // which stays in the host's caches
+            for (std::uint64_t done = 0; done < segment.fileSize; done += piece) {
+                const auto bytes = readBytes(segment.offset + done, std::min(segment.fileSize - done, piece), "a segment");
+                sink.putRawData("PT_LOAD", address + done, bytes.size(), bytes.data(), flags, section::Data);
+            }
         }
         if (segment.memorySize <= segment.fileSize)
             return;
@@ -406,8 +410,11 @@ private:
 
         say("ELF loader: second pass: loading data and symbols and debug info from sections\n");
         for (std::uint32_t i = 0; i < sectionCount; ++i) {
-            const Section section = readSection(i, true);
             const std::string &name = sectionNames[i];
+            // Segments have brought what belongs into memory.
+            const Section header = readSection(i, false);
+            const bool isLoaded = segmentsLoaded && hasContents(header.type) && !isDebugSection(name);
+            const Section section = isLoaded ? header : readSection(i, true);
             say("ELF loader: considering section %2d (%s):%*s", i, name.c_str(), padding(name), "");
             if (section.type == SymbolTable || section.type == DynamicSymbols)
                 loadSymbols(section);
