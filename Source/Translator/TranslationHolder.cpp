@@ -3,7 +3,7 @@
 void TranslationHolder::reset()
 {
     for (std::size_t unit = translated._Find_first(); unit < units; unit = translated._Find_next(unit))
-        entries.code[unit] = nullptr;
+        entries.code[unit] = 0;
     translated.reset();
     continuation.clear();
     releaseAll();

@@ -50,9 +50,18 @@ public:
     static constexpr std::uint64_t unitSize = 2; // instructions begin at multiples of it
     static constexpr std::size_t units = pageSize / unitSize;
     struct Entries {
-        std::array<const std::uint8_t *, units> code{}; // null where none can be entered
+        std::array<std::uint32_t, units> code{}; // how far behind the base; 0 where none can be entered
+        std::uintptr_t base = 0;
         TranslationHolder *holder;
         mutable std::uint64_t targetsIn = 0; // which JumpTargets lead here, and maybe others: a bit for each
+
+        const std::uint8_t *operator[](std::size_t unit) const { return code[unit] ? reinterpret_cast<const std::uint8_t *>(base + code[unit]) : nullptr; }
+        void set(std::size_t unit, const std::uint8_t *entry)
+        {
+            if (entry && !base) // all code of a core lies within 2 GiB
+                base = reinterpret_cast<std::uintptr_t>(entry) - (std::uintptr_t{1} << 31);
+            code[unit] = entry ? static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(entry) - base) : 0;
+        }
     };
 
     // The addresses count only within their page.
@@ -77,7 +86,7 @@ public:
     {
         if (!contains(address) || (isTranslated(address) && !entry))
             return;
-        entries.code[unitOf(address)] = entry;
+        entries.set(unitOf(address), entry);
         translated.set(unitOf(address));
     }
     // Translates the instruction when it is next looked for.
@@ -89,7 +98,7 @@ public:
     // given up at the same time.
     const std::uint8_t *entryFor(std::uint64_t address) const
     {
-        return contains(address) ? entries.code[unitOf(address)] : nullptr;
+        return contains(address) ? entries[unitOf(address)] : nullptr;
     }
 
     const Entries &getEntries() const { return entries; }

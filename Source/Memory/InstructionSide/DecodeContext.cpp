@@ -105,9 +105,10 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
     code.mov(ecx, guestPc.as(4));
     code.shr(ecx, std::countr_zero(Holder::unitSize));
     code.and_(ecx, Holder::units - 1);
-    code.mov(rcx, memory(r8, rcx, sizeof(std::uint8_t *), offsetof(Holder::Entries, code)));
-    code.test(rcx, rcx);
+    code.mov(ecx, memory(r8, rcx, sizeof(std::uint32_t), offsetof(Holder::Entries, code)).as(4));
+    code.test(ecx, ecx);
     code.jump(HostCondition::Zero, notFound);
+    code.add(rcx, memory(r8, offsetof(Holder::Entries, base)));
 
     // The next jump to it finds it without us.
     code.mov(rdx, variable(&jumpTargets));
