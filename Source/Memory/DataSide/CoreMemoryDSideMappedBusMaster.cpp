@@ -79,7 +79,7 @@ CoreMemoryDSideMappedBusMaster::AddressSpace<A>::AddressSpace(CoreMemoryDSideMap
 template <class A>
 void CoreMemoryDSideMappedBusMaster::Masters<A>::select(std::uint64_t addressSpace, CoreMemoryDSideMappedBusMaster &owner)
 {
-    constexpr std::size_t maxSpaces = 128; // of some 40 KB each; to fill a new one takes ten times as long as to go back to one
+    constexpr std::size_t maxSpaces = 48; // of some 40 KB each, and more for pages; to fill a new one takes ten times as long as to go back to one
     auto known = std::ranges::find(spaces, addressSpace, [](const auto &space) { return space.first; });
     if (known == spaces.end()) {
         if (spaces.size() == maxSpaces)

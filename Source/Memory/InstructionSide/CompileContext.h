@@ -95,7 +95,7 @@ private:
         std::unique_ptr<RecentPages> recentPages;
         std::unique_ptr<JumpTargets> jumpTargets; // only those used last have some
     };
-    static constexpr std::size_t maxSpaces = 128; // of 32 KB each
+    static constexpr std::size_t maxSpaces = 48; // of 32 KB each, which new ones would need fresh from the host
     static constexpr std::size_t maxJumpTargets = 8; // of 270 KB
     std::vector<AddressSpace> spaces; // the last used comes first
     std::size_t replacements = 0;     // of recent pages
