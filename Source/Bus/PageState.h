@@ -5,6 +5,7 @@
 #include "Bus/MappedBusMaster.h"
 #include "Bus/MemoryMapping.h"
 #include "Bus/PageDmiTable.h"
+#include "Framework/Recycled.h"
 
 #include <cstdint>
 #include <memory>
@@ -19,7 +20,7 @@ namespace qx {
 // A page that several mappings share has a record for each 32 bytes; no element crosses one. But direct access covers all that
 // a mapping holds for as soon as any of it has been accessed. The records stay when a mapping later holds for all of the page.
 template <class A, class Access>
-class PageState final : MemoryMapping::Observer, Channel<Access>::Observer, BusMasterObserver {
+class PageState final : public Recycled<PageState<A, Access>>, MemoryMapping::Observer, Channel<Access>::Observer, BusMasterObserver {
 public:
     using Owner = typename MappedBusMaster<A>::Owner;
 

@@ -2,6 +2,7 @@
 
 #include "Bus/MemoryFaultInfo.h"
 #include "Framework/IterationSafeList.h"
+#include "Framework/Recycled.h"
 #include "Memory/VMSA/MemoryAttributes.h"
 #include "Memory/VMSA/TranslationRegime.h"
 
@@ -44,7 +45,7 @@ enum class PanMode : std::uint8_t { Off, On, Enhanced };
 
 // One translation: a page, where it lies, what accesses may do there and how they are made. A translation that
 // failed is an entry too, which only holds the fault. Memory mappings are made from entries and end with them.
-class TLBEntry {
+class TLBEntry : public Recycled<TLBEntry> {
 public:
     static constexpr std::int32_t globalAsid = -1;
     static constexpr std::int32_t flatAsid = -2; // entries without translation, which no ASID finds

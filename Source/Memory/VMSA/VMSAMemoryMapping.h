@@ -2,6 +2,7 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Bus/TransactionAttributes.h"
+#include "Framework/Recycled.h"
 #include "Memory/VMSA/TLBEntry.h"
 
 #include <cstdint>
@@ -27,7 +28,7 @@ struct MappingRequest {
 };
 
 // A translated page, as one kind of access reaches it.
-class VMSAMemoryMapping final : public qx::MemoryMapping {
+class VMSAMemoryMapping final : public qx::MemoryMapping, public Recycled<VMSAMemoryMapping> {
 public:
     VMSAMemoryMapping(VMSA &memorySystem, TLBEntry &entry, const MappingRequest &request);
     ~VMSAMemoryMapping() override;

@@ -63,9 +63,14 @@ std::uint32_t &VMSATLB::bucketOf(const TLBEntry &entry)
     return bucketOf(entry.vaBase >> entry.sizeLog2, entry.sizeLog2, entry.asid, entry.vmid, entry.regime);
 }
 
+VMSATLB::Sizes &VMSATLB::sizesFor(std::int32_t asid)
+{
+    return asid == TLBEntry::globalAsid ? ofAll : ofProcesses;
+}
+
 TLBEntry *VMSATLB::lookupAsid(const TLBLookupKey &key, std::int32_t asid) const
 {
-    for (std::uint64_t sizes = sizesInUse; sizes; sizes &= sizes - 1) {
+    for (std::uint64_t sizes = const_cast<VMSATLB *>(this)->sizesFor(asid).inUse; sizes; sizes &= sizes - 1) {
         const unsigned sizeLog2 = std::countr_zero(sizes);
         std::uint32_t index
             = const_cast<VMSATLB *>(this)->bucketOf(key.address >> sizeLog2, sizeLog2, asid, key.vmid, key.regime);
@@ -94,7 +99,7 @@ TLBEntry *VMSATLB::lookup(const TLBLookupKey &key) const
 // An entry only misses what smaller entries cover: these are what a guest forgot to invalidate.
 bool VMSATLB::makeRoomFor(const TLBEntry &entry)
 {
-    const std::uint64_t smallerSizes = sizesInUse & ((std::uint64_t{1} << entry.sizeLog2) - 1);
+    const std::uint64_t smallerSizes = (ofProcesses.inUse | ofAll.inUse) & ((std::uint64_t{1} << entry.sizeLog2) - 1);
     const TLBLookupKey key = {entry.vaBase, entry.regime, entry.asid, entry.vmid, entry.ipaNonSecure};
     if (!smallerSizes && !lookupAsid(key, entry.asid))
         return true;
@@ -185,8 +190,8 @@ void VMSATLB::put(TLBEntry &entry, std::uint32_t index)
     bucket = index;
     entry.owner = this;
     entry.slot = index;
-    if (sizeCounts[entry.sizeLog2]++ == 0)
-        sizesInUse |= std::uint64_t{1} << entry.sizeLog2;
+    if (Sizes &sizes = sizesFor(entry.asid); sizes.counts[entry.sizeLog2]++ == 0)
+        sizes.inUse |= std::uint64_t{1} << entry.sizeLog2;
     splitEntries += isSplit(entry);
 }
 
@@ -202,8 +207,8 @@ void VMSATLB::remove(TLBEntry &entry)
     slots[entry.slot] = {};
     if (!hasSets)
         freeSlots.push_back(entry.slot);
-    if (--sizeCounts[entry.sizeLog2] == 0)
-        sizesInUse &= ~(std::uint64_t{1} << entry.sizeLog2);
+    if (Sizes &sizes = sizesFor(entry.asid); --sizes.counts[entry.sizeLog2] == 0)
+        sizes.inUse &= ~(std::uint64_t{1} << entry.sizeLog2);
     splitEntries -= isSplit(entry);
     entry.owner = nullptr;
 }

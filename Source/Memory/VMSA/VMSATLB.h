@@ -143,7 +143,11 @@ private:
     std::uint32_t victim = 0; // with sets the way
     std::uint32_t lockedEntries = 0; // beyond the capacity
     std::vector<std::uint32_t> buckets; // first slot of each
-    std::array<std::uint32_t, 64> sizeCounts{}; // entries by log2 of their size
-    std::uint64_t sizesInUse = 0; // a bit for each
+    // Entries by log2 of their size, those of processes and global ones
+    struct Sizes {
+        std::array<std::uint32_t, 64> counts{};
+        std::uint64_t inUse = 0; // a bit for each
+    } ofProcesses, ofAll;
+    Sizes &sizesFor(std::int32_t asid);
     std::uint32_t splitEntries = 0; // whose stage-1 page is larger
 };

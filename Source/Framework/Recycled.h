@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstddef>
+#include <new>
+
+// Has objects of a class, which come and go by the thousand, take the memory that others have just given back: the host still has
+// it in its caches. Each thread keeps some.
+template <class Object>
+class Recycled {
+public:
+    static void *operator new(std::size_t size)
+    {
+        void *const known = size == sizeof(Object) ? spare.take() : nullptr;
+        return known ? known : ::operator new(size);
+    }
+    static void operator delete(void *memory, std::size_t size)
+    {
+        if (size != sizeof(Object) || !spare.keep(memory))
+            ::operator delete(memory);
+    }
+
+private:
+    class Spare {
+    public:
+        ~Spare()
+        {
+            while (void *const memory = take())
+                ::operator delete(memory);
+            count = most; // for what ends later
+        }
+        void *take()
+        {
+            Block *const taken = last;
+            if (taken) {
+                last = taken->before;
+                --count;
+            }
+            return taken;
+        }
+        bool keep(void *memory)
+        {
+            if (count >= most)
+                return false;
+            last = new (memory) Block{last};
+            ++count;
+            return true;
+        }
+
+    private:
+#ifdef __SANITIZE_ADDRESS__
+        static constexpr std::size_t most = 0; // who uses an object behind its end is to be found
+#else
+        static constexpr std::size_t most = 4096;
+#endif
+        struct Block {
+            Block *before;
+        };
+        Block *last = nullptr;
+        std::size_t count = 0;
+    };
+    static inline thread_local Spare spare;
+};
