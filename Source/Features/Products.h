@@ -2,24 +2,15 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <string_view>
 
-// The 32-bit products of Products.inc, a bit for each, for the tables that say which of them have something.
-using Products = std::uint64_t;
-
-enum class ProductNumber : unsigned {
-#define PRODUCT(id, name) id,
-#include "Features/Products.inc"
-#undef PRODUCT
-    Count
-};
+// The 32-bit products, a bit for each, for the tables that say which of them have something
+using Products = std::uint32_t;
 
 namespace product {
 
 enum : Products {
-#define PRODUCT(id, name) id = Products{1} << static_cast<unsigned>(ProductNumber::id),
-#include "Features/Products.inc"
-#undef PRODUCT
+    Dimor = 1 << 0, Delso = 1 << 1, Dovra = 1 << 2, Bofra = 1 << 3, DabroMP = 1 << 4, DabroUP = 1 << 5, BexilMP = 1 << 6, BexilUP = 1 << 7,
+    Bluvo = 1 << 8, Lambro = 1 << 9, Lefto = 1 << 10, Lidvo = 1 << 11, Lonka = 1 << 12, Qualdo = 1 << 13,
 };
 
 // Those that one design unites.
@@ -27,13 +18,9 @@ constexpr Products dimors = Dimor | Delso | Dovra | Bofra, dabros = DabroMP | Da
                    lambros = Lambro | Lefto, lidvos = Lidvo | Lonka, // of the R profile
                    rProfile = lambros | lidvos, withSnoopControl = DabroMP | BexilMP;
 
-constexpr Products upToVersion7 = (Products{1} << static_cast<unsigned>(ProductNumber::Count)) - 1;
+constexpr Products upToVersion7 = 2 * Qualdo - 1;
 
 }
-
-// None for a name that isn't one of theirs.
-Products findProduct(std::string_view name);
-const char *nameOf(Products product);
 
 // A table with a row for each of the wanted products says so in a static_assert: a missing row doesn't compile, nor does a second one.
 template <class Row, std::size_t size>

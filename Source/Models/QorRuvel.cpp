@@ -40,17 +40,11 @@
 #include <span>
 #include <stdexcept>
 
-// The architecture's own model can take the choices of a product.
-static std::string nameOfProduct(const kq::ParameterMap &parameters)
-{
-    return parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type");
-}
-
-// Null for 32-bit products, and for none
+// Null for 32-bit products, and for none. The architecture's own model can take the choices of one.
 static const Product *productOf(const kq::ParameterMap &parameters)
 {
-    const Product *const product = Product::find(nameOfProduct(parameters));
-    return product && product->get(&Product::generation) != ProductGeneration::Version7 ? product : nullptr;
+    const Product *const product = Product::find(parameters.valueOf(parameters.contains("cpu_profile") ? "cpu_profile" : "cpu_type"));
+    return product && !product->get(&Product::bit) ? product : nullptr;
 }
 
 static kq::ParameterMap withOwnSettings(kq::ParameterMap parameters)
@@ -68,7 +62,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
     , product(productOf(parameters))
-    , pravo32(findPravo32Traits(findProduct(nameOfProduct(parameters))))
+    , pravo32(findPravo32Traits(Product::find(parameters.valueOf("cpu_type"))))
     , processorMemory(cluster, group.count, cluster.getDomain())
 {
     if (!parameters.contains("cpu_profile") && !isEnvelopeModel(parameters.getString("cpu_type")))

@@ -103,7 +103,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     , checkpoint(debugInterface)
     , counter(getHierarchicalName() + ".counter", context)
     , domain(context)
-    , pravo32(findPravo32Traits(findProduct(parameters.valueOf("cpu_type"))))
+    , pravo32(findPravo32Traits(Product::find(parameters.valueOf("cpu_type"))))
     , inputs(std::make_unique<CoreSignals[]>(std::size(coreInputs)))
     , configuration(std::make_unique<CoreSignals[]>(std::size(resetInputs)))
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Features/Products.h"
 #include "Registry/CpuProfile.h"
 #include "Registry/ImplementationProfile.h"
 #include "Registry/SubUnitEntries.h"
@@ -30,6 +31,7 @@ enum : std::uint8_t { Folby = 1, Gadrel = 2, Gumbra = 4, Halvo = 8, Furno = 16, 
 struct Product {
     const char *name = nullptr; // none for what several products have in common
     const Product *like = nullptr;
+    Products bit = 0; // of a 32-bit one, as which the tables of Models/Pravo32 know it
 
     // --- Clusters that hosts can ask for
     std::uint32_t sizes = 0; // bit n: there is a fixed size of n + 1 cores

@@ -4,7 +4,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
-#include "Features/Products.h"
 #include "Framework/ParameterMap.h"
 #include "Host/Machine.h"
 #include "Registry/ImplementationProfile.h"
@@ -262,10 +261,4 @@ TEST(Product, Runs)
         machine.run();
         EXPECT_EQ(testing::internal::GetCapturedStdout(), "Hello from the guest\n") << name;
     }
-}
-
-TEST(Product, IsAModelOfItsName)
-{
-    for (Products product = 1; product & product::upToVersion7; product <<= 1)
-        EXPECT_TRUE(TargetInfoRegistry::findByName(nameOf(product))) << nameOf(product);
 }

@@ -5,6 +5,7 @@
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Framework/ParameterMap.h"
+#include "Registry/Product.h"
 
 #include <algorithm>
 #include <bit>
@@ -106,9 +107,10 @@ static constexpr Pravo32Traits products[] = {
 };
 static_assert(coversEach(products, &Pravo32Traits::bit, product::upToVersion7));
 
-const Pravo32Traits *findPravo32Traits(Products product)
+const Pravo32Traits *findPravo32Traits(const Product *product)
 {
-    const auto found = std::ranges::find(products, product, &Pravo32Traits::bit);
+    const Products bit = product ? product->get(&Product::bit) : 0;
+    const auto found = std::ranges::find(products, bit, &Pravo32Traits::bit);
     return found == std::end(products) ? nullptr : found;
 }
 

@@ -10,6 +10,7 @@ class CoreFeatures;
 struct CoreCacheConfiguration;
 struct CoreMemoryConfiguration;
 struct IdentificationValues;
+struct Product;
 namespace kq {
 class ParameterMap;
 }
@@ -63,4 +64,4 @@ private:
 };
 
 // Null for other products, and for none.
-const Pravo32Traits *findPravo32Traits(Products product);
+const Pravo32Traits *findPravo32Traits(const Product *product);
