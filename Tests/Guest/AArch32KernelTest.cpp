@@ -172,6 +172,15 @@ TEST(AArch32Kernel, SharesSecureFaultAddressesWithItsHypervisor)
     EXPECT_EQ(kernel.outcome(), "42");
 }
 
+TEST(AArch32Kernel, WritesOnlyBitsThatAFaultStatusHas)
+{
+    Kernel kernel;
+    kernel.set(Kernel::ifsr, 0xFF);
+    kernel.mrc(4, Kernel::ifsr);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcome(), std::to_string(0x3F));
+}
+
 TEST(AArch32Kernel, ImplementationDefinedRegistersAreUndefinedOrZero)
 {
     TranslatedKernel kernel;

@@ -142,6 +142,8 @@ public:
     void writeCptrEl2(std::uint64_t value);
     std::uint32_t readCptrEl3() const { return cptrEL3.written.low; }
     void writeCptrEl3(std::uint64_t value);
+    void writeDfsr(std::uint32_t value, std::uint32_t bank);
+    void writeIfsr(std::uint32_t value, std::uint32_t bank);
     std::uint64_t readMdcrEl3() const { return el3IsAArch64 ? mdcrEL3 : mdcrEL3 & bitsOfSdcr; }
     void writeMdcrEl3(std::uint64_t value);
     static constexpr std::uint64_t bitsOfSdcr = 0x18BEC000; // what an AArch32 EL3 has of it

@@ -60,6 +60,17 @@ void CoreStateRuvel::writeCptrEl3(std::uint64_t value)
     lateRegisters.write(syncuniq::CptrEl3, [&] { cptrEL3.written = mergeBits(cptrEL3.written, value, features.controlRegisters.cptrEL3.writable); });
 }
 
+void CoreStateRuvel::writeDfsr(std::uint32_t value, std::uint32_t bank)
+{
+    std::uint32_t &status = esr[levelOfBank(bank)].low;
+    status = static_cast<std::uint32_t>(mergeBits(status, value, features.controlRegisters.dfsrBits));
+}
+
+void CoreStateRuvel::writeIfsr(std::uint32_t value, std::uint32_t bank)
+{
+    ifsr[bank] = static_cast<std::uint32_t>(mergeBits(ifsr[bank], value, features.controlRegisters.ifsrBits));
+}
+
 void CoreStateRuvel::applyHCRX()
 {
     constexpr unsigned isEnabled = 38; // SCR_EL3.HXEn

@@ -68,6 +68,8 @@ void configureControlRegisters(const kq::ParameterMap &parameters, const CoreMem
     if (!parameters.getBool("has_itd"))
         for (RegisterReset *reg : {&registers.sctlrEL1, &registers.sctlrEL2, &registers.sctlr, &registers.hsctlr})
             reg->writable &= ~bit(7);
+    if (parameters.getBool("has_far_not_valid") || parameters.getBool("has_far_not_valid_ifsc"))
+        registers.ifsrBits |= 1u << 16;
     if (parameters.getBool("hcr_swio_res1")) {
         registers.hcr.writable &= ~bit(1);
         registers.hcr.value |= bit(1);

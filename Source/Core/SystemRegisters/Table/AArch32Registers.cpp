@@ -213,8 +213,8 @@ constexpr Row32 registers32[] = {
     {"TTBCR", {2, 0, 0, 2}, {el1, secureLock, secureLock2, tvm, trvm}, ofRegime32<&Regime::tcr>, hasEL1, {ttbcrFields}},
     {"DACR", {3, 0, 0, 0}, {el1, secureLock, secureLock2, tvm, trvm}, view<&Mmu::getDACR, &Mmu::setDACR>, hasEL1, {dacrFields}},
 
-    {"DFSR", {5, 0, 0, 0}, {el1, tvm, trvm}, view<&State::esr, &State::esr>, hasEL1, {dfsrFields}},
-    {"IFSR", {5, 0, 0, 1}, {el1, tvm, trvm}, view<&State::ifsr, &State::ifsr>, hasEL1, {ifsrFields}},
+    {"DFSR", {5, 0, 0, 0}, {el1, tvm, trvm}, view<&State::esr, &State::writeDfsr>, hasEL1, {dfsrFields}},
+    {"IFSR", {5, 0, 0, 1}, {el1, tvm, trvm}, view<&State::ifsr, &State::writeIfsr>, hasEL1, {ifsrFields}},
     {"ADFSR", {5, 0, 1, 0}, {el1, tvm, trvm}, fixed<0>, hasEL1},
     {"AIFSR", {5, 0, 1, 1}, {el1, tvm, trvm}, fixed<0>, hasEL1},
     {"DFAR", {6, 0, 0, 0}, {el1, tvm, trvm}, view<&State::faultAddresses, &State::writeFaultAddresses>, hasEL1},
