@@ -293,7 +293,7 @@ bool V8DebugBackend::isKernelDebugEnabled() const
 bool V8DebugBackend::isEnabledFrom(std::uint32_t level) const
 {
     constexpr unsigned secureDebugDisabled = 16;
-    const bool secureUsersAllowed = core.getSder() & 1, hasAArch32Kernel = !core.isEL1AArch64();
+    const bool secureUsersAllowed = core.getEffectiveSder() & 1, hasAArch32Kernel = !core.isEL1AArch64();
     if (isSecure() && hasBit(core.readMdcrEl3(), secureDebugDisabled)
         && (core.isSecureEL2Enabled() || core.registerWidthOfLevel(targetLevel())) && !(level == 0 && hasAArch32Kernel && secureUsersAllowed))
         return false;

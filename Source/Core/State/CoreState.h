@@ -49,6 +49,7 @@ enum Key : unsigned {
     CptrEl3 = 12,
     Scr = 14,
     PointerKeys = 25,
+    Sder = 30,
     Profiling = 31,
     PartitionMappings = 51,
     TraceBuffer = 55,

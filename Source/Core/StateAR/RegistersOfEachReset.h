@@ -44,5 +44,5 @@ struct RegistersOfEachReset {
 
     // --- For debuggers and trace tools
     std::uint64_t traceFilters[3] = {}; // TRFCR_ELx
-    std::uint32_t sder = 0;        // SDER32_EL3, SDER: would let Secure User mode be debugged
+    PostponedRegister sder;        // SDER32_EL3, SDER: would let Secure User mode be debugged
 };

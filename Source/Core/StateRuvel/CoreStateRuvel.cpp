@@ -77,6 +77,7 @@ CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &fea
         applyHCRX();
         evaluateInterrupts();
     }, hcrxWritten);
+    lateRegisters.define(syncuniq::Sder, [this] { sder.applied = sder.written; }, sder.written);
     lateRegisters.define(syncuniq::AcceleratorData, [this] { accData.applied = accData.written; }, accData.written);
     if (features.hasPointerAuthentication || features.hasGenericAuthentication)
         addUnit<PointerAuthentication>(*this);

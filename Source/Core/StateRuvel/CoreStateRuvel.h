@@ -184,8 +184,9 @@ public:
     CacheOperation withWriteChecks(CacheOperation operation) const;
     bool losesCleanedLines = false; // from data caches, up to where all agree
     std::uint32_t readIsr() const;
-    std::uint32_t getSder() const { return sder; }
-    void writeSder(std::uint32_t value) { sder = value & 3; }
+    std::uint32_t getSder() const { return sder.written.low; }
+    std::uint32_t getEffectiveSder() const { return sder.applied.low; }
+    void writeSder(std::uint32_t value);
     // Both clear the condition flags, the sign of success. Of some products they come from a device, which can fail.
     std::function<std::optional<std::uint64_t>(bool isReseeded)> externalRandomNumbers;
     bool isBarrierComplete() const override;

@@ -48,6 +48,7 @@ void CoreStateRuvel::serializeRegisters(SerializationInterface &serializer)
         hcptr.applied = hcptr.written;
         cptrEL3.applied = cptrEL3.written;
         accData.applied = accData.written;
+        sder.applied = sder.written;
         cpacrEffective = cpacr;
         applyControlRegisters();
     }
@@ -141,12 +142,12 @@ void CoreStateRuvel::serializeControlRegisters(SerializationInterface &serialize
         halves("sctlr_el3", "sctlr_el3_high", sctlr[SecureBank]);
         halves("cptr_el3", "cptr_el3_high", cptrEL3.written);
         serializer.field("mdcr_el3", &mdcrEL3);
-        serializer.field("sder32_el3", &sder);
+        serializer.field("sder32_el3", &sder.written.low);
         wide(el3IsAArch64 ? "vbar_el3" : "vbar_s", vbar[3]);
         if (!features.hasEL2 && (serializer.is_saving() || serializer.has("far_s")))
             wide("far_s", far[2]);
     } else if (features.hasSecureEL2) {
-        serializer.field("sder32_el2", &sder);
+        serializer.field("sder32_el2", &sder.written.low);
     }
     if (features.rasVersion)
         serializer.field("disr_el1", &disr);

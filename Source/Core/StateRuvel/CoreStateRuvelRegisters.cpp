@@ -71,6 +71,11 @@ void CoreStateRuvel::writeIfsr(std::uint32_t value, std::uint32_t bank)
     ifsr[bank] = static_cast<std::uint32_t>(mergeBits(ifsr[bank], value, features.controlRegisters.ifsrBits));
 }
 
+void CoreStateRuvel::writeSder(std::uint32_t value)
+{
+    lateRegisters.write(syncuniq::Sder, [&] { sder.written = value & 3; });
+}
+
 void CoreStateRuvel::applyHCRX()
 {
     constexpr unsigned isEnabled = 38; // SCR_EL3.HXEn
