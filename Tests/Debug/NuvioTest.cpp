@@ -397,6 +397,17 @@ TEST_F(NuvioTest, MalformedRequestsAreRefused)
     }
 }
 
+TEST_F(NuvioTest, WarnsOfResponsesThatNobodyWaitsFor)
+{
+    NuvioValue::Words stray{0xE220ull << 48, 0x500000007, client.getId(), 0};
+    NuvioValue(1).appendTo(stray);
+    stray[0] |= stray.size();
+    testing::internal::CaptureStdout();
+    host.getRemoteInterface()->nuvioHandleMessage(stray.data());
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "client.test:Warning:NuvioPendingRequestSet: Received response with request id 0x0000000500000007 but no such "
+                                                      "request is waiting for a response (numPendingRequests=0).\n");
+}
+
 TEST_F(NuvioTest, StepsAndShowsInstructions)
 {
     ask("step_setup", {{"steps", 3}, {"unit", "instruction"}});
