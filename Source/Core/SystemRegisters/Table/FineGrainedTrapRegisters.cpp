@@ -103,6 +103,10 @@ template <Traps::Register reg>
 void defineTraps(const RegisterUnits &units, const char *name, const char *description, SysRegEncoding encoding, std::span<const Bit> bits,
                  const std::string &trapped)
 {
+    if (!units.features.hasEL2) { // whose registers EL3 finds all the same
+        defineRegister(name, description, encoding, {el2}, constant<0>, units);
+        return;
+    }
     RuvelSystemRegister &trapRegister = defineRegister(name, description, encoding, {el2, toEL3WhenClear<&State::scr, 27>},
                                                        registerTable::unit<&Traps::get, &Traps::set, reg>, units);
     addFields<reg>(trapRegister, *units.state.fineGrainedTraps, bits, trapped);
@@ -115,14 +119,14 @@ constexpr SysRegEncoding debugReadTraps{3, 4, 3, 1, 4}, debugWriteTraps{3, 4, 3,
 
 void defineFineGrainedTraps(const RegisterUnits &units)
 {
-    if (!units.state.fineGrainedTraps)
+    if (!units.features.hasFgt)
         return;
     defineTraps<Traps::Reads>(units, "HFGRTR_EL2", "Hypervisor Fine-grained Read Trap Register", {3, 4, 1, 1, 4}, registerBits, reads);
     defineTraps<Traps::Writes>(units, "HFGWTR_EL2", "Hypervisor Fine-grained Write Trap Register", {3, 4, 1, 1, 5}, registerBits, writes);
     defineTraps<Traps::Instructions>(units, "HFGITR_EL2", "Hypervisor Fine-grained Instruction Trap Register", {3, 4, 1, 1, 6}, instructionBits, "");
     defineTraps<Traps::DebugReads>(units, "HDFGRTR_EL2", "Hypervisor Debug Fine-grained Read Trap Register", debugReadTraps, debugBits, reads);
     defineTraps<Traps::DebugWrites>(units, "HDFGWTR_EL2", "Hypervisor Debug Fine-grained Write Trap Register", debugWriteTraps, debugBits, writes);
-    if (units.features.hasActivityMonitors && units.features.activityMonitors.hasRegisters)
+    if (units.features.hasEL2 && units.features.hasActivityMonitors && units.features.activityMonitors.hasRegisters)
         defineTraps<Traps::ActivityReads>(units, "HAFGRTR_EL2", "Hypervisor Activity Monitors Fine-grained Read Trap Register", {3, 4, 3, 1, 6}, activityBits, reads);
 }
 

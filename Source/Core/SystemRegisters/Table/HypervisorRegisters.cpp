@@ -17,7 +17,6 @@ bool hasRegistersInMemory(const CoreFeatures &features) { return features.hasVnc
 bool hasExtendedConfiguration(const CoreFeatures &features) { return features.hasHcrxEL2; }
 
 bool hasSecureEL2AndAArch32(const CoreFeatures &features) { return features.hasSecureEL2 && features.max32BitEL >= 1; }
-bool hasNoEL2ButTraps(const CoreFeatures &features) { return !features.hasEL2 && features.hasFgt; }
 bool hasEL2WithTables(const CoreFeatures &features) { return features.hasEL2 && !features.isVersion8R; }
 bool hasHostWithTables(const CoreFeatures &features) { return hasEL2AndHost(features) && !features.isVersion8R; }
 bool hasSecureEL2WithTables(const CoreFeatures &features) { return features.hasSecureEL2 && !features.isVersion8R; }
@@ -59,11 +58,6 @@ constexpr Row rows[] = {
     // Without EL2, EL3 reads what they would hide from a guest.
     {"VMPIDR_EL2", "Virtualization Multiprocessor ID", {3, 4, 0, 0, 5}, {el2}, unit<&State::readMpidr, nullptr>, hasNoEL2},
     {"VPIDR_EL2", "Virtualization Processor ID", {3, 4, 0, 0, 0}, {el2}, unit<&State::readMidr, nullptr>, hasNoEL2},
-    {"HFGRTR_EL2", "Hypervisor Fine-grained Read Trap Register", {3, 4, 1, 1, 4}, {el2}, constant<0>, hasNoEL2ButTraps},
-    {"HFGWTR_EL2", "Hypervisor Fine-grained Write Trap Register", {3, 4, 1, 1, 5}, {el2}, constant<0>, hasNoEL2ButTraps},
-    {"HFGITR_EL2", "Hypervisor Fine-grained Instruction Trap Register", {3, 4, 1, 1, 6}, {el2}, constant<0>, hasNoEL2ButTraps},
-    {"HDFGRTR_EL2", "Hypervisor Debug Fine-grained Read Trap Register", {3, 4, 3, 1, 4}, {el2}, constant<0>, hasNoEL2ButTraps},
-    {"HDFGWTR_EL2", "Hypervisor Debug Fine-grained Write Trap Register", {3, 4, 3, 1, 5}, {el2}, constant<0>, hasNoEL2ButTraps},
 };
 
 }
