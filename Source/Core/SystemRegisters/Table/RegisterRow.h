@@ -253,9 +253,9 @@ template <auto control, unsigned bit>
 inline constexpr Rule *toEL3 = byBit<control, BitTrap{3, bit}>;
 template <auto control, unsigned bit>
 inline constexpr Rule *toEL3WhenClear = byBit<control, BitTrap{3, bit, true}>;
-template <unsigned bit>
+template <unsigned bit> // of HCR_EL2
 inline constexpr Rule *writeTrap = byBit<&State::hcr, BitTrap{2, bit, false, BitTrap::WritesOnly, BitTrap::Hosts}>;
-template <unsigned bit>
+template <unsigned bit> // of MDCR_EL2
 inline constexpr Rule *debugTrap = byBit<&State::hdcr, BitTrap{2, bit, false, BitTrap::ReadsAndWrites, BitTrap::Debuggers}>;
 template <unsigned bit> // of MDCR_EL3
 inline constexpr Rule *debugTrapToEL3 = byBit<&State::mdcrEL3, BitTrap{3, bit, false, BitTrap::ReadsAndWrites, BitTrap::AArch32}>;
