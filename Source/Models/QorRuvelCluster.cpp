@@ -19,6 +19,7 @@
 #include "Models/CoreMasterPorts.h"
 #include "Models/ExternalBus.h"
 #include "Models/PowerChannelSplitter.h"
+#include "Models/Pravo32/AbsentPorts.h"
 #include "Models/Pravo32/Pravo32Ports.h"
 #include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Pravo32/PrivatePeripherals.h"
@@ -156,6 +157,8 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     const std::uint64_t ignoredBits = pravo32 && pravo32->namesBitsOfBase() ? 0x1FFF : 0;
     onPeripheralBase(shared.isOn("disable_periph_decoder") ? 0 : shared.getUint64("PERIPHBASE") & ~ignoredBits);
     createMonitor();
+    if (pravo32)
+        withdrawAbsentPorts(*this, pravo32->bit);
     if (unusedPorts)
         unusedPorts->publishOfMissingUnits(*this);
     if (unusedPorts && realTimePorts)

@@ -150,19 +150,20 @@ TEST(EveryModel, IsLikeNewAfterAPowerOnReset)
                 return {};
             Core &core = machine.getCore();
             kq::Port *reset = nullptr;
-            for (const char *const port : {"cpuporeset", "poreset", "reset"})
+            for (const char *const port : {"cpuporeset", "poreset"})
                 for (kq::Port *const found : {machine.getModel().findPortIfExists(port), machine.getModel().findPortIfExists(port, 0)})
                     reset = reset ? reset : found;
-            EXPECT_TRUE(reset) << name;
-            if (!reset)
-                return {};
             machine.write(0, &loopsOfA64AndA32[core.getState().asCoreStateRuvel() == nullptr], 4);
             if (isUsed)
                 writeOnes(core, [](const std::string &) { return true; });
-            kq::Signal line;
-            kq::connectPorts(line, *reset);
-            line.drive(true);
-            line.drive(false);
+            if (reset) {
+                kq::Signal line;
+                kq::connectPorts(line, *reset);
+                line.drive(true);
+                line.drive(false);
+            } else { // Some can only be reset as a whole, with what debuggers have set.
+                machine.getModel().control.reset(0);
+            }
             machine.run(10);
             return registersOf(core);
         };

@@ -61,8 +61,8 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
     if (traits.bit & (withSnoopControl | lidvos))
         createPeripherals(cluster, parameters);
 
-    const bool areSeveral = traits.bit & (dimors | DabroMP | BexilMP);
-    for (std::uint32_t core = 0; core < (areSeveral ? maxCores : traits.bit & (DabroUP | BexilUP) ? 1 : 0); ++core) {
+    const bool areSeveral = traits.bit & (dimors | BexilMP);
+    for (std::uint32_t core = 0; core < (areSeveral ? maxCores : traits.bit == BexilUP ? 1 : 0); ++core) {
         const auto publish = [&](const char *name, qx::Bus &port) {
             areSeveral ? cluster.publishPeerPortIndexed(name, port, core) : cluster.publishPeerPort(name, port);
         };
