@@ -5,15 +5,17 @@
 
 #include <optional>
 
-namespace {
-
-struct PlainAccess {
+struct KeptPage::PlainAccess {
     std::uint32_t base;
     bool isRead = false, movesBase = false;
     std::int32_t distance = 0; // by which it moves the base, or from there to memory
     std::uint32_t loaded[2]{32, 32};
     bool isIndexed = false;
 };
+
+namespace {
+
+using PlainAccess = KeptPage::PlainAccess;
 
 // LDR, STR, LDP, STP and their like, unless they do more than to access memory
 std::optional<PlainAccess> findAccess(std::uint32_t word)
@@ -27,7 +29,7 @@ std::optional<PlainAccess> findAccess(std::uint32_t word)
         access.isRead = testBit(word, 22);
         if (size == 1 && !isVector && !access.isRead) // STGP
             return {};
-        access.movesBase = testBit(word, 23) && testBit(word, 24) ? true : extractBits(word, 24, 23) == 1;
+        access.movesBase = testBit(word, 23);
         access.distance = extractSigned(word, 21, 15) * (isVector ? 4 << size : size == 2 ? 8 : 4);
         access.loaded[1] = extractBits(word, 14, 10);
     } else if (family == 0b111) {
@@ -60,10 +62,14 @@ std::optional<PlainAccess> findAccess(std::uint32_t word)
 
 void KeptPage::pass(std::uint32_t word)
 {
-    if (!*this)
-        return;
+    if (*this)
+        pass(word, findAccess(word));
+}
+
+void KeptPage::pass(std::uint32_t word, const std::optional<PlainAccess> &access)
+{
     constexpr std::uint32_t zeroRegister = 31;
-    if (const auto access = findAccess(word)) {
+    if (access) {
         const auto isLoaded = [&](std::uint32_t number) { return number == base && number != zeroRegister; };
         if (isLoaded(access->loaded[0]) || isLoaded(access->loaded[1]))
             base = none;
@@ -77,8 +83,9 @@ void KeptPage::pass(std::uint32_t word)
     const bool isInsertion = constants == bitfield && extractBits(word, 30, 29) == 1, hasOneOrTwoSources = extractBits(word, 28, 21) == 0b11010110;
     const bool mayMoveStack = constants == logical ? extractBits(word, 30, 29) != 3 : !setsFlags && (constants == sum || isExtendedSum);
     const bool isWritten = extractBits(word, 4, 0) == base && (base != zeroRegister || mayMoveStack);
-    if (constants == sum && isWritten && extractBits(word, 9, 5) == base) {
-        const auto moved = static_cast<std::int32_t>(extractBits(word, 21, 10) << (testBit(word, 22) ? 12 : 0));
+    const bool isShort = testBit(word, 31) && !testBit(word, 22); // else the upper half is cleared, or the page is left anyway
+    if (constants == sum && isWritten && extractBits(word, 9, 5) == base && isShort) {
+        const auto moved = static_cast<std::int32_t>(extractBits(word, 21, 10));
         distance -= testBit(word, 30) ? -moved : moved;
     } else if ((constants >> 3 == 0b100 && constants != sumWithTag && !isInsertion) || (extractBits(word, 27, 25) == 0b101 && !hasOneOrTwoSources)) {
         if (isWritten)
@@ -95,9 +102,10 @@ bool KeptPage::isNeededFrom(TranslationHolder &holder, std::uint64_t address) co
     for (unsigned i = 0; later && i < soon && holder.contains(address) && !holder.isBranchTarget(address); ++i, address += 4) {
         // Read as if it were translated, so that a change is noticed.
         const std::uint32_t word = holder.guestCode->fetchWord(address);
-        if (const auto access = findAccess(word); access && access->base == later.base && access->isRead == isRead && !access->isIndexed)
+        const std::optional<PlainAccess> access = findAccess(word);
+        if (access && access->base == later.base && access->isRead == isRead && !access->isIndexed)
             return true;
-        later.pass(word);
+        later.pass(word, access);
     }
     return false;
 }

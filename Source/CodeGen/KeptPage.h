@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 class TranslationHolder;
 
@@ -17,4 +18,9 @@ struct KeptPage {
     void pass(std::uint32_t word);
     // Whether code that comes to the address, and goes straight on, uses the page soon.
     bool isNeededFrom(TranslationHolder &, std::uint64_t address) const;
+
+    struct PlainAccess;
+
+private:
+    void pass(std::uint32_t word, const std::optional<PlainAccess> &);
 };

@@ -160,7 +160,7 @@ TEST(GuestMemory, AccessesSideBySideLieEachInItsOwnPage)
     program.mov(6, 0x1122334455667788);
     program.mov(7, 0x99AABBCCDDEEFF00);
     program.mov(11, 1);
-    for (unsigned round = 0; round < 3; ++round) {
+    for (unsigned round = 0; round < 5; ++round) {
         program.mov(10, border - 64);
         program.mov(12, places);
         const std::uint64_t next = program.here();
