@@ -12,6 +12,7 @@ static constexpr unsigned mmuPageLog2 = 12;
 
 CompileContext::CompileContext(CompilationCache &cache, bool sharesPages) : cache(cache), sharesPages(sharesPages)
 {
+    targetsOfSmallSpaces.bit = std::uint64_t{1} << maxJumpTargets;
     changeAddressSpace(cache.addressSpace);
 }
 
@@ -22,18 +23,28 @@ void CompileContext::changeAddressSpace(std::uint64_t id)
     spaceId = id;
     auto known = std::ranges::find(spaces, id, &AddressSpace::id);
     if (known == spaces.end() && spaces.size() < maxSpaces) {
-        known = spaces.insert(known, {id, std::make_unique<RecentPages>(), nullptr});
+        known = spaces.insert(known, {id, std::make_unique<RecentPages>()});
     } else if (known == spaces.end()) {
         --known;
         known->id = id;
         known->recentPages->fill({});
+        known->pages = 0;
         if (known->jumpTargets)
             known->jumpTargets->forget();
     }
     std::rotate(spaces.begin(), known, known + 1);
-    if (!spaces.front().jumpTargets)
-        spaces.front().jumpTargets = takeJumpTargets();
-    jumpTargets = spaces.front().jumpTargets.get();
+    chooseJumpTargets();
+    if (jumpTargets == &targetsOfSmallSpaces)
+        jumpTargets->forget();
+}
+
+void CompileContext::chooseJumpTargets()
+{
+    constexpr unsigned many = 16;
+    AddressSpace &space = spaces.front();
+    if (!space.jumpTargets && space.pages > many)
+        space.jumpTargets = takeJumpTargets();
+    jumpTargets = space.jumpTargets ? space.jumpTargets.get() : &targetsOfSmallSpaces;
 }
 
 // Those of the address space that was used longest ago, or new ones.
@@ -63,6 +74,8 @@ void CompileContext::addRecent(std::uint64_t address, ISidePage &page)
 {
     if (!noteUse(page, address))
         return;
+    ++spaces.front().pages;
+    chooseJumpTargets();
     const TranslationHolder::Entries &entries = page.getEntries();
     RecentPages &recent = *spaces.front().recentPages;
     RecentPage *place = findRecent(recent, address);
@@ -220,13 +233,12 @@ bool CompileContext::fetch(FetchRequest &request)
     return true;
 }
 
-// Only the address spaces used last have any.
 JumpTargets *CompileContext::findTargets(const RecentPages *ofSpace)
 {
-    for (const AddressSpace &space : std::span(spaces).first(std::min(spaces.size(), maxJumpTargets)))
-        if (space.recentPages.get() == ofSpace)
-            return space.jumpTargets.get();
-    return nullptr;
+    if (ofSpace == &getRecentPages())
+        return jumpTargets;
+    const auto known = std::ranges::find(spaces, ofSpace, [](const AddressSpace &space) { return space.recentPages.get(); });
+    return known == spaces.end() ? nullptr : known->jumpTargets.get();
 }
 
 void CompileContext::forget(ISidePage &page)

@@ -75,6 +75,7 @@ public:
 
 private:
     void changeAddressSpace(std::uint64_t id);
+    void chooseJumpTargets();
     std::unique_ptr<JumpTargets> takeJumpTargets();
     JumpTargets *findTargets(const RecentPages *ofSpace); // null where there are none
     static std::uint64_t numberOf(std::uint64_t address) { return address / TranslationHolder::pageSize; }
@@ -93,10 +94,13 @@ private:
     struct AddressSpace {
         std::uint64_t id;
         std::unique_ptr<RecentPages> recentPages;
-        std::unique_ptr<JumpTargets> jumpTargets; // only those used last have some
+        std::unique_ptr<JumpTargets> jumpTargets = {}; // only those used last have some ...
+        unsigned pages = 0;                            // ... of which many have been recent
     };
     static constexpr std::size_t maxSpaces = 48; // of 32 KB each, which new ones would need fresh from the host
     static constexpr std::size_t maxJumpTargets = 8; // of 270 KB
+    // Others share these while they run. Kernels that hide from their processes have such a space for each, with the way in and out.
+    JumpTargets targetsOfSmallSpaces;
     std::vector<AddressSpace> spaces; // the last used comes first
     std::size_t replacements = 0;     // of recent pages
     const bool sharesPages; // whose code then never goes on in the next one

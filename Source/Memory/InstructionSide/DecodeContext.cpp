@@ -26,7 +26,7 @@ void DecodeContext::selectAmongKnown(std::uint64_t contextKey)
     if (selected)
         selected->selectAddressSpace(cache.addressSpace);
     recentPages = selected ? &selected->getRecentPages() : &noPages;
-    jumpTargets = selected ? selected->jumpTargets : nullptr;
+    jumpTargets = selected ? &selected->jumpTargets : nullptr;
 }
 
 void DecodeContext::setSharesPages(bool newValue)
@@ -62,6 +62,7 @@ void DecodeContext::emitExchange(CodeGen &code, CGLabel &notFound)
     code.mov(rdx, variable(&other->jumpTargets));
     code.test(rdx, rdx);
     code.jump(HostCondition::Zero, notFound);
+    code.mov(rdx, memory(rdx));
     JumpTargets::emitIndex(code);
     code.lea(r8, memory(rdx, rax, 4));
     code.cmp(guestPc, memory(r8, offsetof(JumpTargets::Target, address)));
@@ -112,6 +113,7 @@ void DecodeContext::emitLookup(CodeGen &code, CGLabel &notFound, const HostMemor
 
     // The next jump to it finds it without us.
     code.mov(rdx, variable(&jumpTargets));
+    code.mov(rdx, memory(rdx));
     code.mov(rax, memory(rdx, offsetof(JumpTargets, bit)));
     code.or_(memory(r8, offsetof(Holder::Entries, targetsIn)), rax);
     if (place)

@@ -46,5 +46,5 @@ private:
     CompileContext *selected = nullptr; // null until code is looked for in the present state
     // Of the selected one, for translated code
     const CompileContext::RecentPages *recentPages;
-    JumpTargets *jumpTargets = nullptr; // where there are recent pages
+    JumpTargets *const *jumpTargets = nullptr; // where there are recent pages
 };
