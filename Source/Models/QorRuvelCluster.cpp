@@ -118,8 +118,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
         debugInterface.setTargetName(name);
     if (!pravo32)
         debug = add<ClusterDebug>(*this, shared, clusterNumCores, profile);
-    for (const auto &subcluster : subclusters)
-        subcluster->createCoreModels();
+    createCoreModels();
     listCaches();
     if (pravo32 ? !pravo32->isRProfile() : !stateOf(0).features.isVersion8R)
         listTlbs();
@@ -131,13 +130,10 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     publishMemoryPorts(profile, shared);
     publishPravo32Ports();
     if (stateOf(0).features.isVersion8R) {
-        std::vector<CoreStateRuvel *> states;
-        for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-            states.push_back(&stateOf(core));
-        realTimePorts = add<RealTimeMemoryPorts>(*this, shared, std::move(states), profile);
+        realTimePorts = add<RealTimeMemoryPorts>(*this, shared, listStates(), profile);
         realTimePorts->onTopReset = [this](bool isHeld) {
-            for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-                holdInPowerOnReset(core, OfAllCores, isHeld);
+            for (const ClusterCore &core : members)
+                holdInPowerOnReset(core.number, OfAllCores, isHeld);
         };
         if (debug)
             debug->publishRealTimePorts(*this);
@@ -201,6 +197,28 @@ void QorRuvelCluster::createCores(CoreFactory makeCore, bool isCore)
         const std::string name = isCore ? "" : cpuName(core);
         addCore(name, makeCore(*this, coreInstanceName(name, core), getClusterConfiguration().cores[core]));
     }
+}
+
+void QorRuvelCluster::createCoreModels()
+{
+    for (const auto &subcluster : subclusters) {
+        subcluster->createCoreModels();
+        for (const auto &model : subcluster->getCoreModels()) {
+            models.push_back(model.get());
+            for (std::uint32_t index = 0; index < model->getGroup().count; ++index) {
+                const std::uint32_t number = model->getGroup().first + index;
+                members.push_back({number, index, *model, subcluster->getParameters(), getCoreFeatures(number), getCoreCaches(number), stateOf(number), model->getProductRegisters(index)});
+            }
+        }
+    }
+}
+
+std::vector<CoreStateRuvel *> QorRuvelCluster::listStates()
+{
+    std::vector<CoreStateRuvel *> states;
+    for (const ClusterCore &core : members)
+        states.push_back(&core.state);
+    return states;
 }
 
 // Products have names of their own for some ports.
@@ -335,10 +353,9 @@ void QorRuvelCluster::publishPravo32Ports()
     if (!pravo32)
         return;
     std::vector<Pravo32Ports::Core> cores;
-    for (const auto &model : subclusters.front()->getCoreModels())
-        for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
-            cores.push_back({*model->getPravo32Registers(core), stateOf(model->getGroup().first + core), getCoreCaches(model->getGroup().first + core),
-                             getCore(model->getGroup().first + core).getSystemRegisters(), model->getMemory().getDataPath(core), getCoreFeatures(model->getGroup().first + core).controlRegisters});
+    for (const ClusterCore &core : members)
+        cores.push_back({*core.model.getPravo32Registers(core.index), core.state, core.caches, getCore(core.number).getSystemRegisters(),
+                         core.model.getMemory().getDataPath(core.index), core.features.controlRegisters});
     pravo32Ports = add<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(cores), interruptController);
 }
 
@@ -432,42 +449,36 @@ qx::CoreWindow *QorRuvelCluster::findWindow(std::uint32_t core)
 // Cores, the level 2 cache that some share, shared unit, trace point, platform.
 void QorRuvelCluster::connectBuses()
 {
-    for (const auto &subcluster : subclusters) {
-        for (const auto &model : subcluster->getCoreModels()) {
-            Korvex3ProcessorMemory &memory = model->getMemory();
-            const auto wayOn = [&](std::uint32_t core, bool isData) -> kq::Port & {
-                return sharedUnit->findPort("qxbus_l3_s", (isData ? 0 : clusterNumCores) + model->getGroup().first + core);
-            };
-            if (cache::Cache *const level2 = memory.getSharedCache())
-                sharedUnit->placeLevel2(*level2, model->getGroup().first, model->getGroup().count);
-            memory.setLevel3(sharedUnit->getCache());
-            for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
-                const std::uint32_t path = model->getGroup().first + core;
-                if (ProductRegisters *const registers = model->getProductRegisters(core))
-                    kq::connectPorts(registers->coherency, coherency[path]);
-                else if (const kq::ParameterMap own = subcluster->getParameters().subset(cpuName(path)); own.contains("SMPnAMP"))
-                    startsCoherent[path] = own.getBool("SMPnAMP");
-                qx::Bus &data = memory.getCoreDSidePort(core);
-                kq::Port &shared = wayOn(core, true);
-                if (realTimePorts) {
-                    if (ProductRegisters *const registers = model->getProductRegisters(core))
-                        realTimePorts->connectRegisters(path, *registers);
-                    RealTimePorts &ports = realTimePorts->getPorts(path);
-                    kq::connectPorts(data, ports.coreSide(true));
-                    kq::connectPorts(ports.busSide(true), shared);
-                    kq::connectPorts(memory.getCoreISidePort(core), ports.coreSide(false));
-                    kq::connectPorts(ports.busSide(false), wayOn(core, false));
-                    continue;
-                }
-                if (qx::CoreWindow *const window = findWindow(path)) {
-                    kq::connectPorts(data, window->coreSide());
-                    kq::connectPorts(window->busSide(), shared);
-                } else {
-                    kq::connectPorts(data, shared);
-                }
-                kq::connectPorts(memory.getCoreISidePort(core), wayOn(core, false));
-            }
+    for (QorRuvel *const model : models) {
+        if (cache::Cache *const level2 = model->getMemory().getSharedCache())
+            sharedUnit->placeLevel2(*level2, model->getGroup().first, model->getGroup().count);
+        model->getMemory().setLevel3(sharedUnit->getCache());
+    }
+    for (const ClusterCore &core : members) {
+        if (core.registers)
+            kq::connectPorts(core.registers->coherency, coherency[core.number]);
+        else if (const kq::ParameterMap own = core.parameters.subset(cpuName(core.number)); own.contains("SMPnAMP"))
+            startsCoherent[core.number] = own.getBool("SMPnAMP");
+        Korvex3ProcessorMemory &memory = core.model.getMemory();
+        kq::Port &data = memory.getCoreDSidePort(core.index), &instructions = memory.getCoreISidePort(core.index);
+        kq::Port &dataWay = sharedUnit->findPort("qxbus_l3_s", core.number), &instructionWay = sharedUnit->findPort("qxbus_l3_s", clusterNumCores + core.number);
+        if (realTimePorts) {
+            if (core.registers)
+                realTimePorts->connectRegisters(core.number, *core.registers);
+            RealTimePorts &ports = realTimePorts->getPorts(core.number);
+            kq::connectPorts(data, ports.coreSide(true));
+            kq::connectPorts(ports.busSide(true), dataWay);
+            kq::connectPorts(instructions, ports.coreSide(false));
+            kq::connectPorts(ports.busSide(false), instructionWay);
+            continue;
         }
+        if (qx::CoreWindow *const window = findWindow(core.number)) {
+            kq::connectPorts(data, window->coreSide());
+            kq::connectPorts(window->busSide(), dataWay);
+        } else {
+            kq::connectPorts(data, dataWay);
+        }
+        kq::connectPorts(instructions, instructionWay);
     }
     const kq::ParameterMap &shared = subclusters.front()->getParameters();
     kq::Port *way = &externalBus->findPort("qxbus_s");
@@ -506,8 +517,8 @@ void QorRuvelCluster::connectBuses()
         pravo32Ports->connectBus(externalBus->findPort("qxbus_m"));
     } else if (shared.isOn("per_core_master_supported")) {
         std::vector<std::uint32_t> masters;
-        for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-            masters.push_back(getCoreFeatures(core).busMasterId());
+        for (const ClusterCore &core : members)
+            masters.push_back(core.features.busMasterId());
         coreMasters = std::make_unique<CoreMasterPorts>(*this, std::move(masters));
         kq::connectPorts(externalBus->findPort("qxbus_m"), coreMasters->coreSide());
         kq::connectPorts(coreMasters->commonPort(), busMaster);
@@ -520,9 +531,8 @@ void QorRuvelCluster::interconnectHook()
 {
     compareCaches();
     counter.connectClock(getClockInPort());
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            model->getMemory().connect(getClockInPort());
+    for (QorRuvel *const model : models)
+        model->getMemory().connect(getClockInPort());
     if (debug)
         debug->interconnect();
     if (pravo32Ports)
@@ -534,13 +544,10 @@ void QorRuvelCluster::interconnectHook()
 // Only some shared units have one.
 void QorRuvelCluster::createMonitor()
 {
-    ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
+    ProductRegisters *const registers = members.front().registers;
     if (!registers || registers->getProduct().get(&Product::unit) == SharedUnit::None)
         return;
-    std::vector<CoreStateRuvel *> cores;
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-        cores.push_back(&stateOf(core));
-    monitor = add<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache(), std::move(cores));
+    monitor = add<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache(), listStates());
     monitor->publishTraceSources(sharedUnit->getTraces());
     errorRecords.onError = [this] { monitor->countMemoryError(); };
     publishPeerPort("clusterpmuirq", monitor->interrupt);
@@ -553,62 +560,56 @@ void QorRuvelCluster::createClusterPower()
     if (parameters.getString("dxm_kind").starts_with('A'))
         return;
     std::vector<ClusterPower::Core> cores;
-    std::vector<ProductRegisters *> registers;
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
-                registers.push_back(model->getProductRegisters(core));
-                const std::uint32_t number = model->getGroup().first + core;
-                cores.push_back({stateOf(number), *powerOfCores[number], registers.back()});
-            }
-    if (registers.front())
-        connectLevel3(registers);
+    for (const ClusterCore &core : members)
+        cores.push_back({core.state, *powerOfCores[core.number], core.registers});
+    connectLevel3();
     power = add<ClusterPower>(*sharedUnit, parameters, sharedUnit->getCache(), std::move(cores));
     power->publishTraceSources(sharedUnit->getTraces());
     power->onReset = [this] { resetSharedRegisters(); };
     power->onDevicesAdmitted = [this](bool areAdmitted) { sharedUnit->admitDevices(areAdmitted); };
-    for (ProductRegisters *const ofCore : registers)
-        if (ofCore)
-            ofCore->onClusterControl = [this] {
+    for (const ClusterCore &core : members) {
+        if (core.registers)
+            core.registers->onClusterControl = [this] {
                 power->heedSoftware();
                 if (peripheralPort)
                     peripheralPort->rangesChanged();
             };
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-        stateOf(core).find<PowerChannel>()->wakeCluster = [this] { return power->wake(); };
+        core.state.find<PowerChannel>()->wakeCluster = [this] { return power->wake(); };
+    }
     publishPeerPort("sci_m", power->coherency);
     if (!parameters.isOn("has_internal_ppu_support"))
         publishPeerPort("pchannel_cluster", power->port);
 }
 
 // Software counts hits of the cache, and gives groups of its ways to schemes, to which cores belong.
-void QorRuvelCluster::connectLevel3(const std::vector<ProductRegisters *> &registers)
+void QorRuvelCluster::connectLevel3()
 {
     cache::Cache &level3 = *sharedUnit->getCache();
-    for (ProductRegisters *const ofCore : registers)
+    for (const ClusterCore &core : members)
         for (const std::string prefix : {"", "IMP_"})
-            if (ofCore) {
-                ofCore->show(prefix + "CLUSTERL3HIT_EL1", level3.hits);
-                ofCore->show(prefix + "CLUSTERL3MISS_EL1", level3.misses);
+            if (core.registers) {
+                core.registers->show(prefix + "CLUSTERL3HIT_EL1", level3.hits);
+                core.registers->show(prefix + "CLUSTERL3MISS_EL1", level3.misses);
             }
-    if (registers.front()->getProduct().get(&Product::unit) != SharedUnit::Mesko)
+    ProductRegisters *const first = members.front().registers;
+    if (!first || first->getProduct().get(&Product::unit) != SharedUnit::Mesko)
         return;
-    level3.restrictWays([registers](std::uint32_t port, const qx::MemoryAttributes &) -> std::uint32_t {
-        const std::uint64_t owners = registers.front()->readByName("CLUSTERPARTCR_EL1"); // four bits for each scheme, one for each group
+    level3.restrictWays([this, first](std::uint32_t port, const qx::MemoryAttributes &) -> std::uint32_t {
+        const std::uint64_t owners = first->readByName("CLUSTERPARTCR_EL1"); // four bits for each scheme, one for each group
         if (!owners)
             return ~0u;
         const auto waysOf = [&](std::uint64_t scheme) { return static_cast<std::uint32_t>(owners >> 4 * scheme & 15) * 0x1111; };
         std::uint32_t owned = 0;
         for (std::uint64_t scheme = 0; scheme < 8; ++scheme)
             owned |= waysOf(scheme);
-        return waysOf(port < registers.size() && registers[port] ? registers[port]->readByName("CLUSTERTHREADSID_EL1") : 0) | (~owned & 0xFFFF);
+        return waysOf(port < members.size() && members[port].registers ? members[port].registers->readByName("CLUSTERTHREADSID_EL1") : 0) | (~owned & 0xFFFF);
     });
 }
 
 // Of the first core, when the shared unit is one of the second generation; else null.
 ProductRegisters *QorRuvelCluster::findLirraRegisters()
 {
-    ProductRegisters *const registers = subclusters.front()->getCoreModels().front()->getProductRegisters(0);
+    ProductRegisters *const registers = members.front().registers;
     return registers && registers->getProduct().get(&Product::unit) == SharedUnit::Lirra ? registers : nullptr;
 }
 
@@ -624,20 +625,18 @@ void QorRuvelCluster::createUtilityBus()
         addChild(unit.release());
     }
     std::vector<ProductRegisters *> cores;
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
-                cores.push_back(model->getProductRegisters(core));
-    for (std::uint32_t core = 0; core < cores.size(); ++core)
-        cores[core]->onUnitAccess = [this, core](const ProductRegisters::UnitAccess &access) {
+    for (const ClusterCore &core : members) {
+        cores.push_back(core.registers);
+        core.registers->onUnitAccess = [this, number = core.number](const ProductRegisters::UnitAccess &access) {
             constexpr std::uint64_t everything = ~0ull;
             if (access.isIgnored)
                 unitTraces->writeIgnored.fire(access.name);
             if (access.isWrite)
-                unitTraces->registerWritten.fire(access.name, core, access.value, false, everything);
+                unitTraces->registerWritten.fire(access.name, number, access.value, false, everything);
             else
-                unitTraces->registerRead.fire(access.name, core, false, access.value);
+                unitTraces->registerRead.fire(access.name, number, false, access.value);
         };
+    }
     unitTraces->publish(sharedUnit->getTraces());
     kq::Port *const partitions = partitionRegisters ? &partitionRegisters->registerSide() : nullptr;
     utilityBus = std::make_unique<UtilityBus>(colonQualifiedName("utility_bus"), getSimulationContext(),
@@ -682,9 +681,9 @@ void QorRuvelCluster::reset(int level)
     }
     resetSharedRegisters();
     ProcessorComponent::reset(level);
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-        if (startsCoherent[core])
-            coherency[core].drive(*startsCoherent[core]);
+    for (const ClusterCore &core : members)
+        if (startsCoherent[core.number])
+            coherency[core.number].drive(*startsCoherent[core.number]);
     for (const auto &unit : units)
         unit->reset();
 }
@@ -694,16 +693,14 @@ void QorRuvelCluster::reset(int level)
 void QorRuvelCluster::resetSharedRegisters()
 {
     sharedRegisters.reset(ProductRegister::OfCluster);
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels()) {
-            model->getLevel2Registers().reset(ProductRegister::OfLevel2);
-            for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
-                if (ProductRegisters *const registers = model->getProductRegisters(core))
-                    registers->resetWithCluster();
-                if (CoreErrorRecords *const errors = stateOf(model->getGroup().first + core).errorRecords)
-                    errors->resetWithCluster();
-            }
-        }
+    for (QorRuvel *const model : models)
+        model->getLevel2Registers().reset(ProductRegister::OfLevel2);
+    for (const ClusterCore &core : members) {
+        if (core.registers)
+            core.registers->resetWithCluster();
+        if (CoreErrorRecords *const errors = core.state.errorRecords)
+            errors->resetWithCluster();
+    }
     if (monitor)
         monitor->reset();
     if (peripheralPort)
@@ -721,15 +718,15 @@ bool QorRuvelCluster::setFeature(const char *name, const char *value)
         return true;
     }
     if (pravo32 && pravo32->hasOptionalKestrix() && std::string_view(name) == "HAS_KESTRIX") {
-        for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
-            getCoreFeatures(core).isKestrixOff = !isOn;
-            stateOf(core).requestCodeCacheFlush();
+        for (const ClusterCore &core : members) {
+            core.features.isKestrixOff = !isOn;
+            core.state.requestCodeCacheFlush();
         }
         return true;
     }
     if (pravo32Ports && std::string_view(name) == "REPORT_UNIMPLEMENTED_EVENTS_IN_PMCEID0") {
-        for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-            getCoreFeatures(core).announcesAllEvents = isOn;
+        for (const ClusterCore &core : members)
+            core.features.announcesAllEvents = isOn;
         return true;
     }
     return ProcessorComponent::setFeature(name, value);
@@ -741,9 +738,8 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         for (const auto &core : getCores())
             core->getState().memory->describeReservation(); // to the domain
     else
-        for (const auto &subcluster : subclusters)
-            for (const auto &model : subcluster->getCoreModels())
-                model->getMemory().forgetStores();
+        for (QorRuvel *const model : models)
+            model->getMemory().forgetStores();
     counter.serialize("counter", serializer);
     domain.serialize("global_monitor", serializer);
     heldInputs.serialize("inputs", *serializer);
@@ -783,28 +779,23 @@ void QorRuvelCluster::listMonitors()
         monitor->leave();
     std::ranges::move(monitors, std::back_inserter(formerMonitors));
     monitors.clear();
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels()) {
-            const auto [first, count] = std::pair(model->getGroup().first, model->getGroup().count);
-            for (std::uint32_t core = 0; core < count;) {
-                const std::uint32_t own = core; // of the first thread, whose cache it is
-                Reservations reservations;
-                do
-                    reservations.push_back([&memory = model->getMemory().getCoreMemory(core)] { return memory.getReservation(); });
-                while (++core < count && getCoreFeatures(first + core).threadIndex);
-                if (const CacheDescriptor &cache = getCoreCaches(first + own).dataCaches[0]; cache.present() && !model->getMemory().getLevel1(own, true))
-                    monitors.push_back(std::make_unique<MonitorView>(*this, cpuName(first + own) + ".l1dcache", std::move(reservations), cache, kindOfCoreCaches(stateOf(0).features), *this));
-            }
-        }
+    for (auto core = members.begin(); core != members.end();) {
+        const ClusterCore &own = *core; // the first thread, whose cache it is
+        Reservations reservations;
+        do
+            reservations.push_back([&memory = core->model.getMemory().getCoreMemory(core->index)] { return memory.getReservation(); });
+        while (++core != members.end() && core->features.threadIndex);
+        if (const CacheDescriptor &cache = own.caches.dataCaches[0]; cache.present() && !own.model.getMemory().getLevel1(own.index, true))
+            monitors.push_back(std::make_unique<MonitorView>(*this, cpuName(own.number) + ".l1dcache", std::move(reservations), cache, kindOfCoreCaches(own.features), *this));
+    }
 }
 
 void QorRuvelCluster::listCaches()
 {
     listMonitors();
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            for (cache::Cache *const cache : model->getMemory().getCaches())
-                listCache(*cache);
+    for (QorRuvel *const model : models)
+        for (cache::Cache *const cache : model->getMemory().getCaches())
+            listCache(*cache);
     listCache(*sharedUnit->getCache());
     std::ranges::sort(caches, {}, [](const auto &view) { return view->getCache().getHierarchicalName(); }); // whichever came first
 }
@@ -824,22 +815,20 @@ void QorRuvelCluster::listCache(cache::Cache &cache)
 
 void QorRuvelCluster::modelCaches(bool data, bool instructions)
 {
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
-        CoreCacheConfiguration &configuration = getCoreCaches(core);
-        configuration.modelsDataCaches |= data;
-        configuration.modelsInstructionCaches |= instructions;
+    for (const ClusterCore &core : members) {
+        core.caches.modelsDataCaches |= data;
+        core.caches.modelsInstructionCaches |= instructions;
     }
     if (data)
         sharedUnit->modelCaches();
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels()) {
-            Korvex3ProcessorMemory &memory = model->getMemory();
-            const bool hadLevel2 = memory.getSharedCache();
-            memory.placeCaches();
-            if (cache::Cache *const level2 = memory.getSharedCache(); level2 && !hadLevel2)
-                sharedUnit->placeLevel2(*level2, model->getGroup().first, model->getGroup().count);
-            memory.restartAccesses();
-        }
+    for (QorRuvel *const model : models) {
+        Korvex3ProcessorMemory &memory = model->getMemory();
+        const bool hadLevel2 = memory.getSharedCache();
+        memory.placeCaches();
+        if (cache::Cache *const level2 = memory.getSharedCache(); level2 && !hadLevel2)
+            sharedUnit->placeLevel2(*level2, model->getGroup().first, model->getGroup().count);
+        memory.restartAccesses();
+    }
     listCaches();
     reserveCacheWays(subclusters.front()->getParameters());
     externalBus->onNextRoute = [this] { compareCaches(); }; // more of them may follow before
@@ -847,12 +836,12 @@ void QorRuvelCluster::modelCaches(bool data, bool instructions)
 
 void QorRuvelCluster::listTlbs()
 {
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
-        if (getCoreFeatures(core).threadIndex) // which uses that of the first
+    for (const ClusterCore &core : members) {
+        if (core.features.threadIndex) // which uses that of the first
             continue;
-        const MemoryVMSAInterface &memory = *stateOf(core).memory->getVMSAInterface();
+        const MemoryVMSAInterface &memory = *core.state.memory->getVMSAInterface();
         const auto add = [&](const char *name, const VMSATLB &tlb) {
-            tlbs.push_back(std::make_unique<TLBView>(*this, "cpu" + std::to_string(getCoreFeatures(core).coreIndex) + "." + name, tlb, getCoreFeatures(core).hasEL2));
+            tlbs.push_back(std::make_unique<TLBView>(*this, "cpu" + std::to_string(core.features.coreIndex) + "." + name, tlb, core.features.hasEL2));
         };
         const VMSATLB *const ofCode = memory.getInstructionTlb();
         add(ofCode || !pravo32 ? "dtlb" : "utlb", memory.getDataTlb());
@@ -867,41 +856,35 @@ void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
     const qx::AddressRange flash = parameters.isOn("l1cache_has_rsvd_flash_ways") && parameters.isOn("has_flash")
                                        ? qx::AddressRange::sized(parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size"))
                                        : qx::AddressRange();
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            for (std::uint32_t core = 0; core < model->getGroup().count; ++core) {
-                ProductRegisters *const registers = model->getProductRegisters(core);
-                ProductRegisters::Cell *const control = registers ? registers->findCell("IMP_CSCTLR") : nullptr;
-                if (!control)
-                    continue;
-                const std::uint32_t number = model->getGroup().first + core;
-                registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [this, number, control](std::uint64_t, CoreStateRuvel &) {
-                    constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
-                    const CoreStateRuvel &state = stateOf(number);
-                    const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.hcr.written & defaultCacheable;
-                    const CoreCacheConfiguration &caches = getCoreCaches(number);
-                    const auto accepted = [&](std::uint64_t field, const CacheDescriptor &cache) {
-                        const unsigned shift = std::countr_zero(field);
-                        return (isTooLate || (control->values[0] & field) >> shift > cache.geometry().ways ? control->replaced : control->values[0]) & field;
-                    };
-                    control->values[0] = accepted(0x7, caches.dataCaches[0]) | accepted(0x700, caches.instructionCaches[0]);
-                }});
-                for (const bool isData : {true, false})
-                    if (cache::Cache *const cache = flash.empty() ? nullptr : model->getMemory().getLevel1(core, isData))
-                        cache->reserveWays(flash, [control, shift = isData ? 0 : 8] { return static_cast<std::uint32_t>(control->values[0] >> shift & 7); });
-            }
+    for (const ClusterCore &core : members) {
+        ProductRegisters::Cell *const control = core.registers ? core.registers->findCell("IMP_CSCTLR") : nullptr;
+        if (!control)
+            continue;
+        core.registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [&core, control](std::uint64_t, CoreStateRuvel &state) {
+            constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
+            const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.hcr.written & defaultCacheable;
+            const auto accepted = [&](std::uint64_t field, const CacheDescriptor &cache) {
+                const unsigned shift = std::countr_zero(field);
+                return (isTooLate || (control->values[0] & field) >> shift > cache.geometry().ways ? control->replaced : control->values[0]) & field;
+            };
+            control->values[0] = accepted(0x7, core.caches.dataCaches[0]) | accepted(0x700, core.caches.instructionCaches[0]);
+        }});
+        for (const bool isData : {true, false})
+            if (cache::Cache *const cache = flash.empty() ? nullptr : core.model.getMemory().getLevel1(core.index, isData))
+                cache->reserveWays(flash, [control, shift = isData ? 0 : 8] { return static_cast<std::uint32_t>(control->values[0] >> shift & 7); });
+    }
 }
 
 // Software sees half of what caches do where one above another works differently.
 void QorRuvelCluster::compareCaches()
 {
     checkModelledCaches();
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
-        const CoreCacheConfiguration &caches = getCoreCaches(core);
+    for (const ClusterCore &core : members) {
+        const CoreCacheConfiguration &caches = core.caches;
         const CacheDescriptor &level2 = caches.dataCaches[1], &below = level2.present() ? level2 : caches.dataCaches[2];
         if (!below.present() || (!caches.modelsDataCaches && !caches.modelsInstructionCaches))
             continue;
-        const std::string nameBelow = !level2.present() ? "l3_cache" : caches.hasOwnLevel2 ? cpuName(core) + ".l2cache" : "l2_cache";
+        const std::string nameBelow = !level2.present() ? "l3_cache" : caches.hasOwnLevel2 ? cpuName(core.number) + ".l2cache" : "l2_cache";
         const auto compare = [&](const std::string &name, const CacheDescriptor &cache, bool isModelled) {
             const auto report = [&](const char *what, const std::string &value, const std::string &valueBelow) {
                 message("Incompatible Cache Configuration\n" + std::string(what) + " is " + value + " in " + name + "\n" + what + " is " + valueBelow + " in " + nameBelow + "\n\n", Error);
@@ -913,8 +896,8 @@ void QorRuvelCluster::compareCaches()
             if (cache.lineLengthCode != below.lineLengthCode)
                 report("Line length", bytes(cache), bytes(below));
         };
-        compare(cpuName(core) + ".l1icache", caches.instructionCaches[0], caches.modelsInstructionCaches);
-        compare(cpuName(core) + ".l1dcache", caches.dataCaches[0], caches.modelsDataCaches);
+        compare(cpuName(core.number) + ".l1icache", caches.instructionCaches[0], caches.modelsInstructionCaches);
+        compare(cpuName(core.number) + ".l1dcache", caches.dataCaches[0], caches.modelsDataCaches);
     }
 }
 
@@ -922,8 +905,8 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
 {
     if (stateOf(0).interruptInterface && GICv3::InterfacePages::areWanted(parameters)) {
         std::vector<GICv3::CPUInterface *> interfaces;
-        for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-            interfaces.push_back(stateOf(core).interruptInterface);
+        for (const ClusterCore &core : members)
+            interfaces.push_back(core.state.interruptInterface);
         interfacePages = new GICv3::InterfacePages(colonQualifiedName("gic_cpuif_decoder_cluster"), getSimulationContext(), parameters, std::move(interfaces));
         addChild(interfacePages);
     }
@@ -963,8 +946,8 @@ void QorRuvelCluster::onControllerLock(kq::Signal::State level)
     const bool isLocked = level == kq::Signal::Set;
     if (interruptController)
         interruptController->setLocked(isLocked);
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-        if (GICv3::CPUInterface *const interface = stateOf(core).interruptInterface)
+    for (const ClusterCore &core : members)
+        if (GICv3::CPUInterface *const interface = core.state.interruptInterface)
             interface->setLocked(isLocked);
 }
 
@@ -984,9 +967,8 @@ void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
             cache->holdInReset(level == kq::Signal::Set, keepsLevel2);
     };
     hold(sharedUnit->getCache());
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            hold(model->getMemory().getSharedCache());
+    for (QorRuvel *const model : models)
+        hold(model->getMemory().getSharedCache());
     if (peripheralPort && level != kq::Signal::Set)
         peripheralPort->takeInputs();
 }
@@ -1061,13 +1043,10 @@ void QorRuvelCluster::holdCaches(std::uint32_t thread, std::uint8_t pin, bool is
     bool areAllHeld = true;
     for (std::uint32_t other = core; other < clusterNumCores && getCoreFeatures(other).coreIndex == getCoreFeatures(core).coreIndex; ++other)
         areAllHeld &= resetPins[other] != 0;
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            if (const std::uint32_t number = core - model->getGroup().first; number < model->getGroup().count) {
-                model->getMemory().holdInReset(number, areAllHeld, keepsLevel1, keepsLevel2);
-                cache::Cache *const level2 = model->getMemory().getSharedCache();
-                (level2 ? level2 : sharedUnit->getCache())->leaveOut(level2 ? number : core, areAllHeld);
-            }
+    const ClusterCore &owner = members[core];
+    owner.model.getMemory().holdInReset(owner.index, areAllHeld, keepsLevel1, keepsLevel2);
+    cache::Cache *const level2 = owner.model.getMemory().getSharedCache();
+    (level2 ? level2 : sharedUnit->getCache())->leaveOut(level2 ? owner.index : core, areAllHeld);
 }
 
 void QorRuvelCluster::onResetInput(std::uint32_t inputAndCore, kq::Signal::State state)
@@ -1090,9 +1069,8 @@ void QorRuvelCluster::onConfig64(std::uint32_t core, kq::Signal::State level)
 
 void QorRuvelCluster::setClusterNumber(std::uint32_t value)
 {
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            model->setClusterNumber(value);
+    for (QorRuvel *const model : models)
+        model->setClusterNumber(value);
 }
 
 // The cores' registers that show it follow at their next reset.
@@ -1143,20 +1121,18 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
         pravo32Ports->moveTo(base);
     if (realTimeInterrupts)
         realTimePorts->placeController(base);
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            for (std::uint32_t core = 0; core < model->getGroup().count; ++core)
-                if (ProductRegisters *const registers = model->getProductRegisters(core))
-                    registers->setPeripheralBase(base);
+    for (const ClusterCore &core : members)
+        if (core.registers)
+            core.registers->setPeripheralBase(base);
 }
 
 // A core that waits for an event goes on when its monitor is cleared.
 void QorRuvelCluster::onClearExclusiveMonitors(kq::Signal::State level)
 {
     if (level == kq::Signal::Set)
-        for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
-            stateOf(core).memory->clearExclusive();
-            stateOf(core).sendEvent(EventSource::GlobalMonitor);
+        for (const ClusterCore &core : members) {
+            core.state.memory->clearExclusive();
+            core.state.sendEvent(EventSource::GlobalMonitor);
         }
     clearMonitorsAcknowledge.drive(level);
 }
@@ -1164,8 +1140,8 @@ void QorRuvelCluster::onClearExclusiveMonitors(kq::Signal::State level)
 void QorRuvelCluster::overrideWaiting(bool isOverridden)
 {
     const bool overrides = isOverridden || subclusters.front()->getParameters().getBool("treat_wfi_wfe_as_nop");
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
-        stateOf(core).treatsWfiAsNop = stateOf(core).treatsWfeAsNop = overrides;
+    for (const ClusterCore &core : members)
+        core.state.treatsWfiAsNop = core.state.treatsWfeAsNop = overrides;
 }
 
 void QorRuvelCluster::setBroadcast(std::uint32_t input, bool isOn)
@@ -1182,10 +1158,9 @@ void QorRuvelCluster::setBroadcast(std::uint32_t input, bool isOn)
 
 void QorRuvelCluster::flushLevel2()
 {
-    for (const auto &subcluster : subclusters)
-        for (const auto &model : subcluster->getCoreModels())
-            if (cache::Cache *const level2 = model->getMemory().getSharedCache())
-                level2->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
+    for (QorRuvel *const model : models)
+        if (cache::Cache *const level2 = model->getMemory().getSharedCache())
+            level2->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
 }
 
 void QorRuvelCluster::onStandbyWfi(std::uint32_t core, kq::Signal::State level)

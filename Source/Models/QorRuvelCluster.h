@@ -55,11 +55,24 @@ class TLBView;
 class UnusedPorts;
 class UnitTraces;
 class UtilityBus;
+class QorRuvel;
 class QorRuvelMPSubcluster;
 class VGIC_Component;
 namespace dxm {
 class PYXModule;
 }
+
+// All that a cluster has of one core. Threads count as cores.
+struct ClusterCore {
+    const std::uint32_t number; // in the cluster,
+    const std::uint32_t index;  // and among the cores of its model
+    QorRuvel &model;
+    const kq::ParameterMap &parameters; // of its subcluster
+    CoreFeatures &features;
+    CoreCacheConfiguration &caches;
+    CoreStateRuvel &state;
+    ProductRegisters *const registers; // null for the architecture's own model
+};
 
 // What the host gets when it instantiates a 64-bit processor model: the cores of one cluster, the unit that
 // they share, and every port through which the platform reaches them.
@@ -102,6 +115,8 @@ private:
     template <class Unit, class... Arguments> Unit *add(Arguments &&...arguments);
     void createSubclusters(const kq::ParameterMap &parameters);
     void createCores(CoreFactory makeCore, bool isCore); // a model that is a core has no name beside the component's
+    void createCoreModels();
+    std::vector<CoreStateRuvel *> listStates();
     void publishPorts(const CpuProfile *profile);
     void connectCoreSignals(std::uint32_t core);
     void listMonitors();
@@ -118,7 +133,7 @@ private:
     void connectBuses();
     qx::CoreWindow *findWindow(std::uint32_t core);
     void createClusterPower();
-    void connectLevel3(const std::vector<ProductRegisters *> &registers);
+    void connectLevel3();
     ProductRegisters *findLirraRegisters();
     void createUtilityBus();
     void createMonitor();
@@ -167,6 +182,8 @@ private:
     RegisterCells sharedRegisters;
     kq::HeldInputs heldInputs;
     std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
+    std::vector<QorRuvel *> models; // of all of them
+    std::vector<ClusterCore> members;
     std::vector<std::unique_ptr<ClusterUnit>> units; // all that follow as pointers, but for children
     ClusterDebug *debug = nullptr;
     dxm::PYXModule *sharedUnit = nullptr;     // a child, as is "ext_bus"
