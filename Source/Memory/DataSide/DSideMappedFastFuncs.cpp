@@ -335,6 +335,42 @@ HostMemory DSideMappedFastFuncs::findSamePage(std::uint32_t total, std::int32_t 
     return memory(firstInHost, behindFirst);
 }
 
+// Behind an access that took the long way: those that follow may be in its page, and find that now.
+void DSideMappedFastFuncs::keepPageAgain(bool isRead, std::int32_t behindFirst, CodeGen &code)
+{
+    const std::uint8_t *&routine = pageFinders[isRead];
+    if (!routine && !blocks->hasFailed() && (!blocks->capacity() || blocks->freeBlocks() > 1)) {
+        constexpr unsigned placeShift = std::countr_zero(sizeof(DirectPageTable::Page));
+        CGLabel unknown;
+        CodeGen finder(coreState->getHotRegisterBlock(64).base);
+        finder.open(stubs, StreamAllocator::Main);
+        routine = finder.startRoutine();
+        finder.mov(r8d, r12d);
+        finder.shr(r8d, log2(pageSize) - placeShift);
+        finder.and_(r8d, (std::tuple_size_v<decltype(DirectPageTable::pages)> - 1) << placeShift);
+        finder.add(r8, variable(isRead ? &coreState->directReads : &coreState->directWrites));
+        finder.mov(firstInHost, r12);
+        finder.and_(firstInHost, -static_cast<std::int32_t>(pageSize));
+        finder.cmp(firstInHost, memory(r8, offsetof(DirectPageTable, pages) + offsetof(DirectPageTable::Page, address)));
+        finder.mov(firstInPage.as(4), noPage);
+        finder.jump(HostCondition::NotEqual, unknown);
+        finder.mov(firstInHost, memory(r8, offsetof(DirectPageTable, pages) + offsetof(DirectPageTable::Page, distance)));
+        finder.add(firstInHost, r12);
+        finder.mov(firstInPage.as(4), r12d);
+        finder.and_(firstInPage.as(4), pageSize - 1);
+        finder.bind(unknown);
+        finder.ret();
+        finder.close();
+    }
+    if (!routine)
+        return code.mov(firstInPage.as(4), noPage);
+    code.call(routine);
+    if (behindFirst) {
+        code.lea(firstInHost, memory(firstInHost, -behindFirst));
+        code.lea(firstInPage.as(4), memory(firstInPage, -behindFirst));
+    }
+}
+
 void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const AccessInPlace &access, CodeGen &code, CGLabel &abort,
                                        std::uint32_t attributes)
 {
@@ -408,7 +444,9 @@ void DSideMappedFastFuncs::emitInPlace(bool isRead, std::uint32_t size, const Ac
         cold.mov(instructionPlace, place);
     shape.notesRun = place;
     callStub(shape, cold, abort);
-    if (access.isPageKept)
+    if (access.page != Page::Own)
+        keepPageAgain(isRead, access.behindFirst, cold);
+    else if (access.isPageKept)
         cold.mov(firstInPage.as(4), noPage);
     if (isMovedHere)
         cold.mov(rdx, access.buffer);

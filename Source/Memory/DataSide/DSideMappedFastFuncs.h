@@ -85,6 +85,7 @@ private:
                                     std::int32_t distance, CodeGen &code, CGLabel &other);
     HostMemory findRecentPage(const Shape &shape, std::uint32_t total, HostRegister base, std::int32_t distance, HostRegister place, CodeGen &code,
                               CGLabel &other);
+    void keepPageAgain(bool isRead, std::int32_t behindFirst, CodeGen &code);
     HostMemory findSamePage(std::uint32_t total, std::int32_t behindFirst, CodeGen &code, CGLabel &other);
     void rememberHostMemory(const DirectRun *place, std::uint64_t address, bool isRead);
     void rememberTag(const DirectRun *place, std::uint64_t address, bool isRead);
@@ -124,4 +125,5 @@ private:
     BlockAllocator *blocks = nullptr;
     StreamAllocator stubs;
     std::map<Shape, const std::uint8_t *> stubFor;
+    std::array<const std::uint8_t *, 2> pageFinders{}; // for stores and loads
 };
