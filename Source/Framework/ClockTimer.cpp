@@ -72,6 +72,8 @@ std::uint64_t ClockTimerBase::takeChunk(std::uint64_t ticks)
 void ClockTimerBase::start(std::uint64_t ticks)
 {
     pending = false;
+    if (source)
+        cachedHz = source->getFrequencyHz(); // which may have changed before this timer is told
     if (source && cachedHz != 0) {
         hostTimer->set(clockTicksToSimulatorTicks(takeChunk(ticks), *source, scheduler));
     } else if (ticks) {

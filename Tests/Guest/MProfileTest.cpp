@@ -1,6 +1,11 @@
+#include "Framework/ClockSignal.h"
+#include "Framework/Component.h"
+#include "Framework/FrequencyMultiplier.h"
 #include "Guest/MProfileProgram.h"
 
 #include <gtest/gtest.h>
+
+#include <cstdlib>
 
 namespace {
 
@@ -72,6 +77,31 @@ TEST(MProfile, WakesForTheSystemTick)
     program.branchIf(MProfileProgram::NotEqual, loop);
     program.exit(0);
     EXPECT_EQ(program.run(), "5");
+}
+
+// While it works, and also when the platform changes the clock
+TEST(MProfile, IsInterruptedByEachSystemTick)
+{
+    MProfileProgram program;
+    program.handler(sysTick, handlerCode, [&] {
+        program.count(variable);
+        program.returnToCaller();
+    });
+    program.write(tickReload, 9'999);
+    program.write(tickControl, 7);
+    program.code({0xE7FE}); // b .
+    for (const char *const withoutAnnotation : {"1", "0"}) {
+        setenv("KORVEX_DISABLE_TA", withoutAnnotation, 1);
+        host::Machine machine("QOR_Pravo-Orvik", {});
+        program.loadInto(machine);
+        machine.run(105'000);
+        dynamic_cast<kq::FrequencyMultiplier &>(*dynamic_cast<kq::ClockSignal &>(machine.getModel().findPort("clk_in")).getClock()).setRatio(4e7);
+        machine.run(100'000);
+        std::uint32_t ticks = 0;
+        machine.read(variable, &ticks, sizeof ticks);
+        EXPECT_EQ(ticks, 20u) << withoutAnnotation;
+    }
+    unsetenv("KORVEX_DISABLE_TA");
 }
 
 // The instruction behind the wait has the other condition.

@@ -582,8 +582,12 @@ void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
 {
     const std::uint64_t now = host.currentTimeTicks() + getTimeAhead();
     nextEvents[unit] = time >= ~now ? 0 : now + time;
-    if (timingAnnotationDisabled)
+    if (timingAnnotationDisabled) {
         limitSlice();
+    } else if (hasBegun && !betweenSlices && !syncNesting) { // else the end of a section sees to it
+        localTime = localQuantum - shared->remaining;
+        shared->remaining = refreshQuantum(false);
+    }
 }
 
 void CoreScheduler::endSliceBehind(std::uint64_t instructions, SliceEnd unit)

@@ -88,7 +88,7 @@ void SysTickTimer::update()
     if (!(control & TickInterrupt) || core.exceptions.isPending(exception))
         return;
     source().requestSignalUpdate(zeroCount);
-    core.scheduler->endSliceAfter(source().timeFor(zeroCount - count));
+    core.scheduler->endSliceWhenHostHasWaited(source().timeUntil(zeroCount), CoreScheduler::ByTimer);
 }
 
 // --- Registers

@@ -88,7 +88,7 @@ void WatchCountersM::updateComparators()
     if (!distance)
         return;
     clock.requestSignalUpdate(time + distance);
-    core.scheduler->endSliceAfter(clock.timeFor(distance), CoreScheduler::ByPeripheral);
+    core.scheduler->endSliceWhenHostHasWaited(clock.timeUntil(time + distance), CoreScheduler::ByPeripheral);
 }
 
 void WatchCountersM::onClock()

@@ -41,11 +41,11 @@ CounterComponent::~CounterComponent()
 void CounterComponent::connectClock(kq::ClockSignal &clock)
 {
     source = clock.getClock();
+    if (source)
+        source->addObserver(this);
     noteFrequency();
     signalAlarm.connectClock(clock);
     eventAlarm.connectClock(clock);
-    if (source)
-        source->addObserver(this); // behind the alarms, which are set again then
     if (!isExternal() && !port.setEnabled.isUnconnected())
         port.setEnabled(true); // timers of the platform hear that it counts
 }
@@ -61,8 +61,10 @@ void CounterComponent::noteFrequency()
 void CounterComponent::frequencyChanged(kq::v1_scheduler::FrequencySource *)
 {
     noteFrequency();
-    if (!isExternal() && !port.signalUpdate.isUnconnected())
-        port.signalUpdate();
+    if (isExternal() || port.signalUpdate.isUnconnected())
+        return;
+    signalAlarm.cancel(); // they ask again
+    port.signalUpdate();
 }
 
 void CounterComponent::frequencySourceGone(kq::v1_scheduler::FrequencySource *)
