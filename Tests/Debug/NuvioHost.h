@@ -16,6 +16,7 @@ class NuvioHost : public nuvio::r0master::CANuvioInterface,
                   private nuvio::r0master::NuvioInterface {
 public:
     std::map<std::string, std::uint64_t> instances;
+    bool cutsResponses = false; // behind who they are for
 
     // Tells all instances that nobody answers them from now on.
     void leave()
@@ -45,6 +46,9 @@ private:
     {
         const bool isResponse = *message >> 56 == 0xE2;
         const std::uint64_t receiver = message[2];
+        const std::uint64_t rest[] = {0xE220ull << 48 | 3, message[1], receiver};
+        if (isResponse && cutsResponses)
+            message = rest;
         if (receiver >= firstInstance) {
             NuvioInterface *const channel = channels.at(receiver - firstInstance);
             return channel ? channel->nuvioHandleMessage(message) : 0; // it may have left

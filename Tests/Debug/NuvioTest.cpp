@@ -397,6 +397,18 @@ TEST_F(NuvioTest, MalformedRequestsAreRefused)
     }
 }
 
+TEST_F(NuvioTest, TellsCallersOfResponsesThatAreTooShort)
+{
+    host.cutsResponses = true;
+    try {
+        client.call(core, "instance_ping");
+        ADD_FAILURE() << "has a response";
+    } catch (const NuvioErrorException &error) {
+        EXPECT_EQ(error.code, E_malformatted_response) << error.message;
+    }
+    host.cutsResponses = false;
+}
+
 TEST_F(NuvioTest, WarnsOfResponsesThatNobodyWaitsFor)
 {
     NuvioValue::Words stray{0xE220ull << 48, 0x500000007, client.getId(), 0};

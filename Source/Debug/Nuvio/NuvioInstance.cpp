@@ -398,14 +398,16 @@ void NuvioInstance::respond(std::uint64_t requestId, const Response &answer)
 
 std::int32_t NuvioInstance::handleResponse(const std::uint64_t *message, std::uint64_t size)
 {
-    constexpr std::uint64_t smallest = 5;
-    if (size < smallest)
+    constexpr std::uint64_t smallest = 5, smallestWithId = 2;
+    if (size < smallestWithId)
         return E_malformatted_response;
-    const std::uint64_t *position = message + 4, *end = message + size;
     Response answer{};
     try {
+        if (size < smallest) // whoever waits must not do so for ever
+            throw NuvioErrorException(E_malformatted_response, "Out of data.");
         if ((*message & versionMask) != version)
             throw NuvioErrorException(E_malformatted_response, "Unrecognised JSON-RPC version");
+        const std::uint64_t *position = message + 4, *end = message + size;
         answer.result = NuvioValue::read(position, end);
         if (position != end)
             answer.data = NuvioValue::read(position, end);
