@@ -250,7 +250,7 @@ void CoreScheduler::setTicksPerCall(std::uint64_t count)
         shared->sliceLength = capped(count);
         if (betweenSlices || !hasBegun) {
             shared->budget = shared->remaining = shared->sliceLength;
-    shortened = 0;
+            shortened = 0;
             shared->deferredTicks = 0;
         } else if (const std::int64_t excess = shared->remaining - shared->sliceLength; excess > 0) { // of the slice that has begun
             shared->budget -= excess;
