@@ -46,7 +46,9 @@ void ProcessorComponent::checkModelledCaches()
 {
     if (const std::string mistake = cache::Turn::findWrongChoice(); !mistake.empty())
         message(getHierarchicalName() + ": " + mistake, Fatal);
-    if ((getCoreCaches(0).modelsDataCaches || getCoreCaches(0).modelsInstructionCaches) && qx::FastRAM::get())
+    const CoreCacheConfiguration &caches = getCoreCaches(0);
+    const bool isAboveOthers = caches.dataCaches[1].present() || caches.dataCaches[2].present(); // single caches go with shared memory
+    if (isAboveOthers && (caches.modelsDataCaches || caches.modelsInstructionCaches) && qx::FastRAM::get())
         message("Incompatible Cache Configuration\nCache State modelling & FastRAM detected.\nThese two features are incompatible. The model will now exit.\n\n", Fatal);
 }
 

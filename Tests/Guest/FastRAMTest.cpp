@@ -85,18 +85,25 @@ TEST(FastRAM, RefusesAFileWithErrors)
     }
 }
 
-TEST(FastRAM, DoesntGoWithModelledCaches)
+TEST(FastRAM, DoesntGoWithModelledCachesAboveOthers)
 {
     const Configuration configuration("A\nT\nM ALL\n+ 10000000 4000000\n");
-    MProfileProgram program;
-    program.exit(0);
-    for (const char *const isModelled : {"0", "1"}) {
+    constexpr struct {
+        const char *model, *isModelled;
+        bool isRefused;
+    } cases[] = {{"QOR_Sarnv8-A_MP", "0", false}, {"QOR_Sarnv8-A_MP", "1", true}, {"QOR_Pravo-Ovrat", "1", false}};
+    for (const auto &[model, isModelled, isRefused] : cases) {
         testing::internal::CaptureStdout();
         testing::internal::CaptureStderr();
-        program.run("QOR_Pravo-Ovrat", {{"icache-state_modelled", isModelled}});
+        try {
+            host::Machine(model, {{"icache-state_modelled", isModelled}}).run(10);
+            EXPECT_FALSE(isRefused) << model;
+        } catch (const std::runtime_error &) {
+            EXPECT_TRUE(isRefused) << model;
+        }
         const std::string errors = testing::internal::GetCapturedStderr();
-        EXPECT_EQ(errors.find("Cache State modelling & FastRAM detected.") != errors.npos, *isModelled == '1') << errors;
-        EXPECT_NE(testing::internal::GetCapturedStdout().find("FastRAM: Runtime GlobalMonitor configuration...\n"), std::string::npos) << "of its monitors";
+        EXPECT_EQ(errors.find("Cache State modelling & FastRAM detected.") != errors.npos, isRefused) << model << ": " << errors;
+        EXPECT_NE(testing::internal::GetCapturedStdout().find("FastRAM: Runtime GlobalMonitor configuration...\n"), std::string::npos) << "of the monitors of " << model;
     }
 }
 
