@@ -1,6 +1,11 @@
+#include "Core/Component/Core.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
+
+#include <utility>
+#include <vector>
 
 // A kernel that stays at EL2, where it was entered, and hosts its applications there (HCR_EL2.E2H).
 
@@ -41,6 +46,25 @@ TEST(HostKernel, NamesOfEL1ReachTheRegistersOfEL2AndNewNamesTheirOwn)
     program.add(5, 5, 6, 4);
     program.exit(5);
     EXPECT_EQ(program.outcome(), std::to_string(1 + (2 << 4)));
+}
+
+TEST(HostKernel, TraceToolsSeeWhatTheReachedRegisterHolds)
+{
+    constexpr SysRegEncoding farEL12{3, 5, 6, 0, 0}, farEL2{3, 4, 6, 0, 0};
+    HostProgram program;
+    program.set(farEL1, 5);
+    program.set(farEL12, 6);
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", withHosts);
+    program.loadInto(machine);
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> writes;
+    const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_WRITE64"), [&](const host::TraceEvent &event) {
+        writes.emplace_back(event.number("REGNUM_PHYS"), event.number("UPDATED_VALUE"));
+    });
+    machine.run(1000);
+    ASSERT_GE(writes.size(), 2u);
+    EXPECT_EQ(writes[writes.size() - 2], std::pair(std::uint64_t{farEL2.key()}, std::uint64_t{5}));
+    EXPECT_EQ(writes.back(), std::pair(std::uint64_t{farEL1.key()}, std::uint64_t{6}));
 }
 
 TEST(HostKernel, TheTrapRegisterIsLaidOutLikeThatOfEL1)

@@ -238,23 +238,22 @@ std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, s
 
 std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t value, std::uint32_t key)
 {
+    // Debuggers find the register of the lower level by the name that reaches a host's own.
+    const std::uint32_t reached = reachedKey(*reg, key);
+    RuvelSystemRegister *const other = reached == key ? nullptr : self->registerFor(reached);
+    const auto peek = [&, holder = other ? other : reg](std::uint64_t otherwise) {
+        holder->debugRead(*self->core, otherwise, reached);
+        return otherwise;
+    };
     const bool isObserved = *self->accessObserver && !reg->isInMemory();
-    std::uint64_t before = 0;
-    if (isObserved)
-        reg->debugRead(*self->core, before, key);
+    const std::uint64_t before = isObserved ? peek(0) : 0;
     const AccessOutcome outcome = reg->write(*self->core, value, key);
     if (outcome != AccessOutcome::Allowed)
         return static_cast<std::uint32_t>(outcome);
-    if (isObserved) {
-        std::uint64_t now = value;
-        reg->debugRead(*self->core, now, key);
-        (*self->accessObserver)({reg, 0, true, before, now});
-    }
-    if (self->traces.sysregWrite64.isActive() && !reg->isInMemory()) {
-        std::uint64_t now = value;
-        reg->debugRead(*self->core, now, key);
-        self->traces.fireWrite(key, reachedKey(*reg, key), value, now, self->describe(outcome, self->currentBank()));
-    }
+    if (isObserved)
+        (*self->accessObserver)({reg, 0, true, before, peek(value)});
+    if (self->traces.sysregWrite64.isActive() && !reg->isInMemory())
+        self->traces.fireWrite(key, reached, value, peek(value), self->describe(outcome, self->currentBank()));
     return 0;
 }
 
