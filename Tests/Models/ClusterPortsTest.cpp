@@ -55,4 +55,7 @@ TEST_F(ClusterPorts, ArePresentForPlatformsThatConnectThemAll)
         for (const char *name : {"spi_in[987]", "extppi_in_7[8]", "ppi_in_7[15]", "gic_iri_wake_request[7]", "qxbus_core_m[7]"})
             EXPECT_TRUE(cluster->findPortIfExists(name)) << model << ": " << name;
     }
+    build("QOR_Pravo-Leftox1");
+    for (const char *name : {"slsplit", "slreset", "qxbus_s[1]", "val_reset[1]"})
+        EXPECT_TRUE(cluster->findPortIfExists(name)) << name;
 }

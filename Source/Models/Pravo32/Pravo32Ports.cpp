@@ -43,6 +43,7 @@ constexpr UnusedPort unusedValuePorts[] = {
     {lidvos, "fpuflags", 4}, {lidvos, "cfgitcmsz", 4}, {lidvos, "cfgdtcmsz", 4},
     {DabroUP | BexilUP, "pwrctli", 1}, {DabroUP | BexilUP, "pwrctlo", 1}, {DabroUP | BexilUP, "filterstart"}, {DabroUP | BexilUP, "filterend"},
 };
+constexpr const char *signalsOfSecondCore[] = {"slsplit", "slreset", "val_irq[1]", "val_fiq[1]", "val_reset[1]"};
 
 }
 
@@ -147,6 +148,11 @@ void Pravo32Ports::publishUnused(kq::Component &cluster)
     publish(unusedValuePorts, unusedValues);
     if (model == Lambro)
         cluster.publishPeerPort("cfgee", cluster.findPort("cfgend0"));
+    if (model == Lefto && cores.size() == 1) { // Platforms for two cores connect these, too.
+        for (const char *const name : signalsOfSecondCore)
+            cluster.publishPeerPort(name, unusedSignals.emplace_back());
+        cluster.publishPeerPort("qxbus_s[1]", unusedBus);
+    }
     if (model & (DabroUP | BexilUP)) {
         for (const char *const name : {"periphbase", "acp_s", "virtio_s"}) // of what joins cores
             cluster.unpublishPort(name);
