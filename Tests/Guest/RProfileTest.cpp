@@ -70,7 +70,7 @@ TEST(RProfile, IdentifiesItself)
         {"QOR_Pravo-Lefto", "MIDR", {0, 0, 0, 0}, 0x5B1F9E32},
         {"QOR_Pravo-Lefto", "MPUIR", mpuir, 0xC00},
         {"QOR_Pravo-Lefto", "ATCM of 8 MB", instructionMemory, 0x40000000 + (14 << 2)},
-        {"QOR_Pravo-Leftox1", "MPIDR", {0, 0, 0, 5}, 0x80000300, {{"GROUP_ID", "3"}}},
+        {"QOR_Pravo-Leftox1", "MPIDR", {0, 0, 0, 5}, 0xC0000300, {{"GROUP_ID", "3"}}},
         {"QOR_Pravo-Lefto", "build options", {15, 0, 2, 1}, 0x80000000 + (2 << 20) + (2 << 17) + (1 << 14) + 0x11},
         {"QOR_Pravo-Lefto", "build options of a pair that could be split", {15, 0, 2, 1}, 0x40000000 + (2 << 20) + (2 << 17) + (1 << 14) + 0x15, {{"LOCK_STEP", "3"}}},
         {"QOR_Pravo-Lidvo", "MIDR", {0, 0, 0, 0}, 0x5B0F9E41},
