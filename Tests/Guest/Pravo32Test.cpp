@@ -161,6 +161,19 @@ TEST(Pravo32, KeepsTheBitsThatTranslationRegistersHave)
         }
 }
 
+TEST(Pravo32, LeavesHypervisorsOnlyTheControlsOf32Bits)
+{
+    constexpr Cp15Encoding htcr{2, 4, 0, 2};
+    Kernel kernel;
+    kernel.cps(Kernel::Monitor);
+    kernel.set(Kernel::scr, 1);
+    kernel.isb();
+    kernel.set(htcr, 0xFFFFFFFF);
+    kernel.mrc(4, htcr);
+    kernel.exit(4);
+    EXPECT_EQ(kernel.outcomeOn("QOR_Pravo-Dimor"), std::to_string(static_cast<std::int32_t>(0x80803F07)));
+}
+
 // Behind its own registers of a hypervisor, a core finds those of the others; before the controller lies nothing.
 TEST(Pravo32, FindsTheInterruptControllersFramesOfAllCores)
 {

@@ -300,6 +300,13 @@ void Pravo32Traits::configureMemory(const kq::ParameterMap &cluster, CoreMemoryC
     constexpr std::uint64_t ofShortDescriptors = 0x37, ofBoth = 0xBFC73FB7;
     for (RegisterReset *reg : {&memory.tcrEl1, &memory.tcrEl3})
         reg->writable &= hasVirtualization() ? ofBoth : ofShortDescriptors;
+    if (hasVirtualization()) { // 40 bits of an address, and 8 of a process or guest
+        memory.ttbr0El1.writable = memory.ttbr1El1.writable = memory.ttbr0El3.writable = memory.ttbr1Secure.writable = 0x00FF00FF'FFFFFFFB;
+        memory.ttbr0El2.writable = 0x000000FF'FFFFFFF0;
+        memory.vttbrEl2.writable = 0x00FF00FF'FFFFFFF0;
+        memory.tcrEl2.writable = 0x3F07;
+        memory.vtcrEl2.writable = 0x3FDF;
+    }
     if (!(bit & (product::dabros | product::bexils)))
         return;
     memory.par.writable = 0xFFFFF2FF;
