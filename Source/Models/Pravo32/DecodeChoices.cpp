@@ -107,6 +107,7 @@ constexpr struct {
     {dabros, {T32, 0xFF70F0C0, 0xF3200000, Case::PcOperand, any, any, AsDecoded}},
     {dabros, {T32, 0xFF508020, 0xF3000000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // SSAT and USAT
     {dabros, {T32, 0xFB5F8000, 0xF20F0000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // ADR
+    {dabros, {T32, 0xFBF08000, 0xF2A00000, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // SUBW
     {dabros, {A32, 0x0FF000F0, 0x01600010, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},              // CLZ
     {dabros, {T32, 0xFFF0F0F0, 0xFAB0F080, Case::PcOperand, Case::Rd, any, AsDecoded, resultToPc}},
     {dabros, {A32, 0x0FF00000, 0x03000000, Case::PcOperand, any, any, AsDecoded, resultToPc}},                   // MOVW
