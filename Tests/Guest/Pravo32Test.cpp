@@ -1715,6 +1715,20 @@ TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
     EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + sixth + left + 1));
 }
 
+TEST(Pravo32, TellsWhichDebugEventHasComeBeforeVersion7)
+{
+    constexpr std::uint32_t breakpointInstruction = 3 << 2, atReset = 2;
+    Kernel kernel;
+    kernel.at(Kernel::PrefetchVector);
+    kernel.branch(0x90);
+    kernel.at(0x90);
+    kernel.mrc(4, {0, 0, 1, 0, 14});
+    kernel.exit(4);
+    kernel.at(Kernel::start);
+    kernel.word(0xE1200070); // bkpt
+    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(breakpointInstruction | atReset));
+}
+
 TEST(Pravo32, TellTheBusWhoTheyAre)
 {
     for (const char *model : {"QOR_Pravo-Bluvo", "QOR_Pravo-Lambro"}) {

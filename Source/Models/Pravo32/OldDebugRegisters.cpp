@@ -1,5 +1,6 @@
 #include "Models/Pravo32/OldDebugRegisters.h"
 
+#include "Core/CoreUnit.h"
 #include "Core/Debug/V8DebugBackend.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Features/CoreFeatures.h"
@@ -22,8 +23,8 @@ constexpr unsigned debugCoprocessor = 14;
 // What software sends is never fetched, and nothing comes.
 class Status final : public Register {
 public:
-    using Register::Register;
-    std::uint32_t getValue(std::uint32_t) override { return value; }
+    Status(const SystemRegisterAccessList &access, const V8DebugBackend &debug) : Register(access, access), debug(debug) {}
+    std::uint32_t getValue(std::uint32_t) override { return value | (debug.getDBGDSCRext() & methodOfEntry); }
     AccessOutcome setValue(std::uint32_t, std::uint32_t) override { return AccessOutcome::Allowed; }
     AccessOutcome pokeValue(std::uint32_t newValue, std::uint32_t) override
     {
@@ -33,7 +34,8 @@ public:
     void noteSent() { value |= sent; }
 
 private:
-    static constexpr std::uint32_t sent = 1u << 29;
+    static constexpr std::uint32_t sent = 1u << 29, methodOfEntry = 15 << 2;
+    const V8DebugBackend &debug;
     std::uint32_t value = 2;
 };
 
@@ -47,6 +49,20 @@ public:
     {
         return level ? Register::checkRead(bank, isNonSecure, level) : AccessOutcome::Undefined;
     }
+};
+
+// How a debugger uses the MMU: the next one begins anew.
+class MmuControl final : public CoreUnit {
+public:
+    explicit MmuControl(std::shared_ptr<Register> reg) : reg(std::move(reg)) {}
+    void reset(bool powerOn) override
+    {
+        if (powerOn)
+            reg->pokeValue(0, 0);
+    }
+
+private:
+    const std::shared_ptr<Register> reg;
 };
 
 // Of a breakpoint or watchpoint that there isn't: a read leaves its destination as it is.
@@ -98,7 +114,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
             for (unsigned opc2 = 0; opc2 < 8; ++opc2)
                 units.registers.removeRegister32({crn, 0, crm, opc2, debugCoprocessor});
     const SystemRegisterAccessList identification = accessBy(el0Read);
-    const auto status = std::make_shared<Status>(userRead, userRead);
+    const auto status = std::make_shared<Status>(userRead, unitOf<V8DebugBackend>(units));
     add("DIDR", 0, 0, std::make_shared<Stored>(identification, identification, 0x26221140, true));
     add("DSCR", 1, 0, changing.emplace_back(status));
     add("DTR", 5, 0, std::make_shared<Channel>(user, status));
@@ -107,7 +123,9 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     units.registers.addRegister32("WFAR", {6, 0, 0, 1}, watchpointFaultAddress);
     add("VCR", 7, 0, stored());
     add("DSCCR", 10, 0, empty());
-    add("SMCR", 11, 0, stored());
+    const auto mmuControl = stored();
+    add("SMCR", 11, 0, mmuControl);
+    units.state.addUnit<MmuControl>(mmuControl);
 
     units.registers.addRegister32("PomeruIdentity", {0, 7, 0, 0, debugCoprocessor}, std::make_shared<Stored>(identification, identification, 0, true));
     units.registers.addRegister32("PomeruOSControl", {1, 7, 0, 0, debugCoprocessor}, empty());
