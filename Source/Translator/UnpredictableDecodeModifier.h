@@ -83,11 +83,11 @@ public:
 
     // There is a choice for what has been reported of the instruction.
     bool hasChoice() const { return findChoice(); }
-    // It is executed all the same.
+    // It is executed all the same, or does nothing.
     bool isExecuted() const
     {
         const DecodeChoice *const choice = findChoice();
-        return choice && choice->outcome == DecodeChoice::AsDecoded;
+        return choice && (choice->outcome == DecodeChoice::AsDecoded || choice->outcome == DecodeChoice::NoOperation);
     }
     // The instruction will get other operations, out of what the decoder makes of it.
     bool isRewritten() const

@@ -258,7 +258,8 @@ TEST(MProfileConfiguration, ReadsChoicesFromAFile)
     std::ofstream(name) << R"([{"name": "LDR_i", "condition": "wback && n == t", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"},
         {"name": "CSEL", "condition": "fcond == '111x'", "behaviors": "Constraint_UNKNOWN", "ps_block": "Decode"},
         {"name": "LDC_l", "condition": "W == '1' || P == '0'", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
-        {"name": "MRRC", "condition": "t == t2", "behaviors": "Constraint_NOP", "ps_block": "Decode"}])";
+        {"name": "MRRC", "condition": "t == t2", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
+        {"name": "VLDM", "condition": "(d+regs) > 32", "behaviors": "Constraint_NOP", "ps_block": "Decode"}])";
     EXPECT_EQ(execute("QOR_Pravo-Plovo", {0xF853, 0x3B04}, {{"unpred_config_json_file", name}}), "99");
     EXPECT_EQ(execute("QOR_Pravo-Plovo", {0xF813, 0x3B04}, {{"unpred_config_json_file", name}}), "99") << "a byte is loaded alike";
     EXPECT_EQ(execute("QOR_Lobrin", {0xF843, 0x3B04}, {{"unpred_config_json_file", name}}), "0"); // which its own list refuses
@@ -271,6 +272,9 @@ TEST(MProfileConfiguration, ReadsChoicesFromAFile)
         EXPECT_EQ(execute("QOR_Pravo-Plovo", {first, second}, {{"unpred_config_json_file", name}}), outcome) << instruction;
         EXPECT_EQ(execute("QOR_Pravo-Plovo", {first, second}), "99") << instruction;
     }
+    const std::vector<std::uint16_t> tooMany{0xECB0, 0x0A21}; // vldm r0!, {33 singles}
+    EXPECT_EQ(execute("QOR_Pravo-Plovo", tooMany, {{"unpred_config_json_file", name}}), "0");
+    EXPECT_EQ(execute("QOR_Pravo-Plovo", tooMany), "132");
     std::filesystem::remove(name);
     EXPECT_THROW(host::Machine("QOR_Lobrin", {{"unpred_config_json_file", name}}), std::runtime_error);
 }

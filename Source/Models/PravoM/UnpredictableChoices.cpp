@@ -137,6 +137,7 @@ constexpr struct {
     {OverlapsAreUndefined, {.kind = Case::RegisterOverlap, .outcome = Undefined}},
     {0, {DecodeChoice::T32, 0xFFF00000, 0xEC500000, Case::RegisterOverlap, any, any, Undefined}}, // MRRC and VMOV of two registers
     {0, {DecodeChoice::T32, 0xFE1F0000, 0xEC1F0000, Case::InvalidValue, any, any, Undefined}},    // LDC from the PC
+    {HasListOfPlovo | HasListOfLobrin, {DecodeChoice::T32, 0xFE000E00, 0xEC000A00, Case::TooManyRegisters, any, any, AsDecoded}}, // as FLDMX
     {EmptyListsAreUndefined, {.kind = Case::NoRegisters, .outcome = Undefined}},
     {EmptyListsDoNothing, {.kind = Case::NoRegisters, .outcome = NoOperation}},
     {EmptyMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808000, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
