@@ -2,6 +2,7 @@
 
 #include "Framework/Component.h"
 #include "Framework/EnvironmentVariables.h"
+#include "Registry/ParameterCompletion.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -26,14 +27,25 @@ TargetInfoV8ABase::Texts TargetInfoProduct::getTexts() const
     return {"Cluster_" + name, words + " Cluster JX model", name, words + " JX model"};
 }
 
+static constexpr const char *coresOfTestBench = "KORVEX_NUM_CORES";
+
+bool TargetInfoProduct::asksForCores(const kq::ParameterMap &parameters) const
+{
+    return product.get(&Product::generation) == ProductGeneration::Version7 && product.get(&Product::maxCores) > 1 && parameters.isOn("IS_VALIDATION")
+           && QVEnvironmentVariables::is_env_present(coresOfTestBench);
+}
+
+void TargetInfoProduct::completeParameters(ParameterCompletion &completion, const std::string &modelName) const
+{
+    TargetInfoV8ABase::completeParameters(completion, asksForCores(completion.parameters) ? getBaseName() : modelName);
+}
+
 std::unique_ptr<kq::Component> TargetInfoProduct::create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const
 {
     std::uint32_t coreCount = parameters.getUint32("NUM_CORES");
-    const char *const ofTestBench = "KORVEX_NUM_CORES";
-    if (product.get(&Product::generation) == ProductGeneration::Version7 && product.get(&Product::maxCores) > 1 && parameters.isOn("IS_VALIDATION")
-        && QVEnvironmentVariables::is_env_present(ofTestBench)) {
+    if (asksForCores(parameters)) {
         std::uint32_t wanted = product.get(&Product::testBenchCores) ? product.get(&Product::testBenchCores) : product.get(&Product::maxCores);
-        getEnvUnsigned(ofTestBench, wanted, wanted);
+        getEnvUnsigned(coresOfTestBench, wanted, wanted);
         coreCount = std::clamp(wanted, 1u, product.get(&Product::maxCores));
         std::fprintf(product.get(&Product::warnsOfTestBench) ? stderr : stdout, "Running in validation mode with %u cores\n", coreCount);
     }

@@ -17,6 +17,7 @@ public:
     const char *getFamily() const override;
     const CpuProfile *getProfile() const override { return &profileOf(product); }
     std::unique_ptr<kq::Component> create(kq::SimulationContext *context, const std::string &instanceName, kq::ParameterMap &parameters) const override;
+    void completeParameters(ParameterCompletion &completion, const std::string &modelName) const override;
     std::uint32_t getThreadsPerCore() const override { return product.get(&Product::threadsPerCore); }
     bool hasSharedUnit() const override { return product.get(&Product::unit) != SharedUnit::None; }
     std::uint8_t getSubUnits() const override { return product.get(&Product::subUnits); }
@@ -26,6 +27,8 @@ public:
     bool hasClassicParameters() const override { return product.get(&Product::generation) == ProductGeneration::Version7; }
 
 private:
+    // A test bench says how many there are, whatever the model's name.
+    bool asksForCores(const kq::ParameterMap &parameters) const;
     Texts getTexts() const override;
     bool hasSize(std::uint32_t cores) const override { return cores <= 32 && product.get(&Product::sizes) >> (cores - 1) & 1; }
     std::uint32_t getDefaultCores() const override { return product.get(&Product::defaultCores); }

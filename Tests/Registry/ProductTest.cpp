@@ -14,6 +14,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <memory>
 #include <string>
 
@@ -184,6 +185,18 @@ TEST(Product, StartsEachThreadWhereItIsTold)
     host::Machine machine("QOR_Kavlo-Kelbin", {{"cpu0.thread1.RVBARADDR", "0x4000"}});
     EXPECT_EQ(machine.getCore(0).getState().asCoreStateRuvel()->readRvbar(), 0u);
     EXPECT_EQ(machine.getCore(1).getState().asCoreStateRuvel()->readRvbar(), 0x4000u);
+}
+
+TEST(Product, HasAsManyCoresAsItsTestBenchWants)
+{
+    const std::string model = "QOR_Pravo-BexilMPx2";
+    const char *const variable = "KORVEX_NUM_CORES";
+    const kq::ParameterMap onTestBench{{"IS_VALIDATION", "1"}};
+    const auto hasThird = [&] { return completeParameters(*TargetInfoRegistry::findByName(model), model, onTestBench).contains("cpu2.CFGEND"); };
+    EXPECT_FALSE(hasThird());
+    setenv(variable, "4", 1);
+    EXPECT_TRUE(hasThird());
+    unsetenv(variable);
 }
 
 TEST(MixedCluster, HasCoresOfSeveralProducts)
