@@ -8,6 +8,7 @@
 #include "VGIC/VGIC_Component.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 
 namespace {
@@ -58,6 +59,8 @@ PrivatePeripherals::PrivatePeripherals(kq::Component &cluster, const kq::Paramet
         window.device.write.addOwnedBehaviour<&PrivatePeripherals::write>(this, core);
         window.device.debugWrite.addOwnedBehaviour<&PrivatePeripherals::write>(this, core);
     }
+    if (!areReachable)
+        std::fputs("Disabling_internal_periphs\n", stderr);
     connectTimers();
     publishPorts(cluster);
 }
