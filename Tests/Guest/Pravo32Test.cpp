@@ -1592,7 +1592,7 @@ TEST(Pravo32, HidesDebugAddressesFromUsers)
 TEST(Pravo32, HidesTheStateOfJFromUsers)
 {
     constexpr std::uint32_t program = 0x700, osControl = 0xEEF15E10, mainConfiguration = 0xEEF25E10; // mrc p14, 7, r5, c1 or c2
-    for (const auto &[model, instruction] : {std::pair("QOR_Pravo-DabroMP", osControl), {"QOR_Qualdo", osControl}, {"QOR_Qualdo", mainConfiguration}}) {
+    for (const auto &[model, instruction] : {std::pair("QOR_Pravo-DabroMP", osControl), {"QOR_Pravo-Dimor", mainConfiguration}, {"QOR_Qualdo", osControl}, {"QOR_Qualdo", mainConfiguration}}) {
         Kernel kernel;
         kernel.enter(Kernel::User, program);
         kernel.at(program);

@@ -2,6 +2,7 @@
 
 #include "Core/CoreUnit.h"
 #include "Core/Debug/V8DebugBackend.h"
+#include "Core/State/CoreWarnings.h"
 #include "Core/SystemRegisters/Table/AArch32Row.h"
 #include "Features/CoreFeatures.h"
 
@@ -39,16 +40,35 @@ private:
     std::uint32_t value = 2;
 };
 
-// Applications write what they can't read.
+// Applications write what they can't read, if anything.
 class MainConfiguration final : public Register {
 public:
-    using Register::Register;
+    MainConfiguration(const SystemRegisterAccessList &access, const CoreStateRuvel &core, bool usersWrite)
+        : Register(access, access)
+        , core(core)
+        , usersWrite(usersWrite)
+    {
+    }
     std::uint32_t getValue(std::uint32_t) override { return 0; }
-    AccessOutcome setValue(std::uint32_t, std::uint32_t) override { return AccessOutcome::Allowed; }
+    AccessOutcome setValue(std::uint32_t, std::uint32_t) override
+    {
+        if (core.currentLevelByte == 0)
+            warn(core, UnpredictableWarning::UserRuvuAccess, true);
+        return AccessOutcome::Allowed;
+    }
+    AccessOutcome pokeValue(std::uint32_t, std::uint32_t) override { return AccessOutcome::Allowed; }
     AccessOutcome checkRead(std::uint32_t bank, bool isNonSecure, unsigned level) override
     {
         return level ? Register::checkRead(bank, isNonSecure, level) : AccessOutcome::Undefined;
     }
+    AccessOutcome checkWrite(std::uint32_t bank, bool isNonSecure, unsigned level) override
+    {
+        return level || usersWrite ? Register::checkWrite(bank, isNonSecure, level) : AccessOutcome::Undefined;
+    }
+
+private:
+    const CoreStateRuvel &core;
+    const bool usersWrite;
 };
 
 // How a debugger uses the MMU: the next one begins anew.
@@ -98,6 +118,12 @@ private:
 
 }
 
+void defineMainConfiguration(const RegisterUnits &units, const char *name, bool usersWrite)
+{
+    const SystemRegisterAccessList access = accessList(units, std::array{el0, toEL2<&CoreStateRuvel::hstr, 17>});
+    units.registers.addRegister32(name, {2, 7, 0, 0, debugCoprocessor}, std::make_shared<MainConfiguration>(access, units.state, usersWrite));
+}
+
 std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUnits &units)
 {
     const auto accessBy = [&](Rule *rule) { return accessList(units, std::array{rule}); };
@@ -129,7 +155,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
 
     units.registers.addRegister32("PomeruIdentity", {0, 7, 0, 0, debugCoprocessor}, std::make_shared<Stored>(identification, identification, 0, true));
     units.registers.addRegister32("PomeruOSControl", {1, 7, 0, 0, debugCoprocessor}, empty());
-    units.registers.addRegister32("PomeruConfig", {2, 7, 0, 0, debugCoprocessor}, std::make_shared<MainConfiguration>(user, user));
+    defineMainConfiguration(units, "PomeruConfig", true);
 
     // Of an instruction set that these cores lack
     using State = CoreStateRuvel;

@@ -7,6 +7,9 @@
 struct RegisterUnits;
 template <class Value> class SystemRegister;
 
+// Of Pomeru, which no core has
+void defineMainConfiguration(const RegisterUnits &units, const char *name, bool usersWrite);
+
 // The debug registers of cores from before version 7. Software can program them, but no event ever comes of it. The answer has
 // those whose values a checkpoint must hold.
 std::vector<std::shared_ptr<SystemRegister<std::uint32_t>>> defineOldDebugRegisters(const RegisterUnits &units);
