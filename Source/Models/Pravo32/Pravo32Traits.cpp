@@ -214,7 +214,7 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     constexpr std::uint32_t randomReplacement = 1 << 14;
     registers.dfsrBits = hasVirtualization() ? 0x3EFF : 0x1CFF;
     registers.ifsrBits = hasVirtualization() ? 0x163F : bit & product::Qualdo ? 0x100F : 0x140F;
-    registers.sctlrShared = bit & product::bexils ? randomReplacement : 0;
+    registers.sctlrShared = bit & (product::bexils | product::dabros) ? randomReplacement : 0;
     constexpr std::uint64_t cachesOn = 1 << 12 | 1 << 2;
     if (!hasCaches) {
         registers.sctlr.writable &= ~cachesOn;
