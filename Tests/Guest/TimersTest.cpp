@@ -267,6 +267,45 @@ TEST(Timers, WaitsEndWithTheirTime)
     EXPECT_EQ(outcomeOf(program, {{"has_wfet_and_wfit", "2"}}), "2");
 }
 
+TEST(Timers, WaitsOfAHostIgnoreTheOffsetOfItsGuests)
+{
+    constexpr std::uint32_t wfe = 0xD503205F, wfetX9 = 0xD5031009, wfitX9 = 0xD5031029;
+    constexpr std::uint64_t host = 1ull << 34 | 1ull << 31 | 1ull << 27, el2 = 0x3C9;
+    for (const std::uint32_t wait : {wfetX9, wfitX9}) {
+        GuestProgram program;
+        program.set(scrEL3, nonSecure | lowerIsAArch64);
+        program.set(hcrEL2, host);
+        program.set(cntvoff, 1 << 30);
+        program.set(elrEL3, codeEL1);
+        program.set(spsrEL3, el2);
+        program.eret();
+        program.at(codeEL1);
+        program.word(wfe); // the return from EL3 was an event
+        program.mrs(8, cntvct);
+        program.mov(10, 0x10000);
+        program.add(9, 8, 10);
+        program.word(wait);
+        program.mrs(9, cntvct);
+        program.subtract(9, 9, 8);
+        program.extract(9, 9, 16, 8);
+        program.exit(9);
+        EXPECT_EQ(outcomeOf(program, {{"has_qor_v8-1", "1"}, {"has_wfet_and_wfit", "2"}}), "1") << std::hex << wait;
+    }
+}
+
+TEST(Timers, GuestsCanWaitUntilTheEndOfTheirCount)
+{
+    constexpr std::uint32_t wfitX9 = 0xD5031029;
+    LeveledProgram program({{cntvoff, 16}});
+    program.set(cntpTval, 0x10000);
+    program.set(cntpCtl, 1);
+    program.mov(9, ~1ull); // the system count begins anew before
+    program.word(wfitX9);
+    program.mrs(5, cntpCtl);
+    program.exit(5);
+    EXPECT_EQ(outcomeOf(program, {{"has_wfet_and_wfit", "2"}}), "5"); // woken by the other timer
+}
+
 TEST(Timers, WaitsCanEndEarlyOrLate)
 {
     constexpr std::uint32_t wfe = 0xD503205F, wfetX9 = 0xD5031009, wfitX9 = 0xD5031029;

@@ -153,7 +153,7 @@ void TimerComponent::contextChanged()
 
 void TimerComponent::updateTimersAt(std::uint64_t count)
 {
-    endLimitedWaits(count - virtualOffset);
+    endLimitedWaits(count);
     std::uint64_t ticksToNext = never;
     for (std::uint32_t left = timersInUse; left; left &= left - 1) {
         const auto index = static_cast<std::uint32_t>(std::countr_zero(left));
@@ -275,16 +275,24 @@ std::uint64_t TimerComponent::getCNTPCT()
     return getSystemCount() - visiblePhysicalOffset();
 }
 
-std::uint64_t TimerComponent::getCNTVCT()
+std::uint64_t TimerComponent::visibleVirtualOffset() const
 {
-    return getSystemCount() - (core.isHostRegime() ? 0 : virtualOffset);
+    return core.isHostRegime() ? 0 : virtualOffset;
 }
 
-void TimerComponent::limitWait(std::uint64_t count, bool forEvent)
+std::uint64_t TimerComponent::getCNTVCT()
+{
+    return getSystemCount() - visibleVirtualOffset();
+}
+
+void TimerComponent::limitWait(std::uint64_t virtualCount, bool forEvent)
 {
     const TimeAccess time(*this, TimeAccess::Change);
-    waitLimits[forEvent] = count;
-    counter.requestSignalUpdate(count + virtualOffset);
+    const std::uint64_t count = readCounter(), reached = count - visibleVirtualOffset(), left = virtualCount - std::min(virtualCount, reached);
+    std::uint64_t &limit = waitLimits[forEvent];
+    limit = left < never - count ? count + left : never;
+    if (limit != never)
+        counter.requestSignalUpdate(limit);
 }
 
 // What ends a wait that is over already may end the next one early, as the architecture allows.
@@ -300,7 +308,7 @@ void TimerComponent::endLimitedWaits(std::uint64_t count)
     }
     for (const std::uint64_t limit : waitLimits)
         if (limit != never)
-            counter.requestSignalUpdate(limit + virtualOffset);
+            counter.requestSignalUpdate(limit);
 }
 
 void TimerComponent::setCNTVOFF(std::uint64_t value)

@@ -44,7 +44,7 @@ public:
     std::uint64_t getCNTVCT();
 
     // Ends a wait for an event or an interrupt when the virtual count reaches a value; at once if it has.
-    void limitWait(std::uint64_t count, bool forEvent);
+    void limitWait(std::uint64_t virtualCount, bool forEvent);
 
     // The registers that each timer has: CNTx_CTL, CNTx_CVAL and CNTx_TVAL.
     std::uint32_t getControl(std::uint32_t timer);
@@ -91,6 +91,7 @@ private:
     std::uint64_t offsetOf(std::uint32_t timer) const { return timer == Virtual ? virtualOffset : 0; }
     bool isPhysicalOffsetInForce() const;
     std::uint64_t visiblePhysicalOffset() const; // in the count as the core reads it
+    std::uint64_t visibleVirtualOffset() const;
     bool canExpire(std::uint32_t timer) const;
     bool isHeldBack(std::uint32_t timer) const;
     void timeHasCome() override;
@@ -114,7 +115,7 @@ private:
     std::uint32_t kernelControl = 0;
     std::uint32_t hypervisorControl = 0;
     std::uint64_t virtualOffset = 0;
-    // Virtual counts at which a wait for an interrupt and one for an event end; the highest of all stands for none.
+    // System counts at which a wait for an interrupt and one for an event end
     std::array<std::uint64_t, 2> waitLimits{never, never};
     EventStream kernelEvents;     // on the virtual count
     EventStream hypervisorEvents; // on the physical count
