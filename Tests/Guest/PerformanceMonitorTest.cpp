@@ -68,6 +68,24 @@ TEST(PerformanceMonitor, CountsWhatAProgramDoes)
     }
 }
 
+TEST(PerformanceMonitor, CountsEvery64thCycleUnlessItsCounterIsLong)
+{
+    constexpr SysRegEncoding pmccntr{3, 3, 9, 13, 0};
+    constexpr unsigned on = 1, everySixtyFour = 1 << 3, isLong = 1 << 6, rounds = 3200;
+    for (const auto &[control, kilocycles] : {std::pair{on, "6"}, {on | everySixtyFour, "0"}, {on | isLong, "6"}, {on | everySixtyFour | isLong, "6"}}) {
+        LeveledProgram program;
+        program.set(pmcr, control);
+        program.set(pmcntenset, 1u << 31);
+        program.mov(2, rounds);
+        program.word(0xF1000442); // subs x2, x2, #1
+        program.word(0x54FFFFE1); // b.ne
+        program.mrs(5, pmccntr);
+        program.extract(5, 5, 10, 8);
+        program.exit(5);
+        EXPECT_EQ(outcomeOf(program), kilocycles) << std::hex << control;
+    }
+}
+
 TEST(PerformanceMonitor, CountsInterruptsOnSomeProducts)
 {
     constexpr std::uint64_t guestIsAArch64 = 1ull << 31, virtualIrq = 1 << 7 | 1 << 4, virtualFiq = 1 << 6 | 1 << 3;

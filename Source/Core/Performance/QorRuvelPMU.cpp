@@ -22,6 +22,8 @@ namespace {
 constexpr std::uint32_t countersOn = 1 << 0, resetEvents = 1 << 1, resetCycles = 1 << 2, everySixtyFour = 1 << 3, notWhenProhibited = 1 << 5,
     longCycles = 1 << 6, longEvents = 1 << 7, freezeOnOverflow = 1 << 9;
 constexpr std::uint64_t freezeWithProfiler = std::uint64_t{1} << 32;
+// Only a cycle counter that overflows after 32 bits can leave cycles out.
+constexpr bool countsEverySixtyFour(std::uint32_t control) { return (control & (everySixtyFour | longCycles)) == everySixtyFour; }
 
 // MDCR_EL2
 constexpr unsigned hypervisorsOn = 7, notInHypervisor = 17, noCyclesInHypervisor = 23, longHypervisors = 26, hypervisorsFreeze = 29, hypervisorsFreezeWithProfiler = 36;
@@ -328,7 +330,7 @@ std::uint64_t QorRuvelPMU::happened(std::uint32_t index) const
     if (countsAllThreads(index))
         for (const CoreStateRuvel *thread : otherThreads)
             total += countOf(*counter.event, *thread);
-    return index == cycles && control & everySixtyFour ? total / 64 : total;
+    return index == cycles && countsEverySixtyFour(control) ? total / 64 : total;
 }
 
 std::uint64_t QorRuvelPMU::countOverflows(std::uint32_t index, std::uint64_t amount) const
@@ -435,7 +437,7 @@ std::uint64_t QorRuvelPMU::instructionsToOverflow() const
             continue;
         // An instruction can be several events at once, each of them once: look again when the counter may be full.
         const std::uint64_t most = sizeOf(event->plus);
-        const std::uint64_t left = eventsLeft(index), instructions = index == cycles && control & everySixtyFour ? left * 64 : (left + most - 1) / most;
+        const std::uint64_t left = eventsLeft(index), instructions = index == cycles && countsEverySixtyFour(control) ? left * 64 : (left + most - 1) / most;
         next = next && instructions ? std::min(next, instructions) : next + instructions;
     }
     return next;
