@@ -35,7 +35,7 @@ template <class Format>
 {
     const Dovo_Context &context = instance.context;
     const std::uint32_t known = context.core.fpscrStatus | context.core.fpCumulative;
-    const std::uint32_t news = (~known & Inexact & CoreStateDovo::exceptionFlags) | context.trapEnables;
+    const std::uint32_t news = (~known & Inexact & CoreStateDovo::exceptionFlags) | context.trapEnables | context.tellsEachFlag;
     if (result.inexact & (news != 0)) [[unlikely]]
         return raiseInexact(instance, result.value);
     return result.value;

@@ -43,6 +43,7 @@ public:
     bool NEP = false;
     bool EBF = false;
     std::uint32_t trapEnables = 0; // at the places of the exception flags
+    std::uint8_t tellsEachFlag = 0; // somebody hears of flags that are raised again, too
     const bool hasFp16;
     const bool hasExtendedRecpEstimate;
 

@@ -274,6 +274,28 @@ TEST(GuestTrace, ShowsEachWriteOfAFloatingPointRegister)
     EXPECT_EQ(changes, std::vector<std::uint64_t>{inexact});
 }
 
+TEST(GuestTrace, ShowsFlagsThatAreRaisedAgain)
+{
+    for (const std::uint32_t calculation : {0x1E612802, 0x1E610802, 0x1E611802, 0x1F410002, 0x4E61D402}) { // fadd, fmul, fdiv, fmadd d2; fadd v2.2d
+        const std::uint32_t code[] = {
+            0xd51e115f, // msr cptr_el3, xzr
+            0xd5033fdf, // isb
+            0x5c0000c0, // ldr d0, . + 24
+            0x5c0000e1, // ldr d1, . + 28
+            calculation, calculation, calculation,
+            0xd503207f, // wfi
+            0x55555555, 0x3fd55555, 0x55555557, 0x3ff55555,
+        };
+        host::Machine machine("QOR_Sarnv8-A_MP", {});
+        machine.write(0, code, sizeof code);
+        std::vector<std::uint64_t> raised;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("FP_STATE"),
+                                           [&](const host::TraceEvent &event) { raised.push_back(event.number("MASK")); });
+        machine.run(1000);
+        EXPECT_EQ(raised, std::vector<std::uint64_t>(3, 0x10)) << std::hex << calculation;
+    }
+}
+
 TEST(GuestTrace, ShowsEachWriteOfAVectorRegister)
 {
     const std::uint32_t code[] = {

@@ -63,8 +63,10 @@ void CoreState::registerTraceSources()
     fpscrControlMask = (features.fpscrMask & controlBits) | (features.hasFp16 ? 1u << 19 : 0);
     fpcrExtensionMask = features.hasV87FpEnhancements ? 7 : 0;
     fpTrapsShownAll = features.fpTrapsShownAll;
-    if (features.hasFloatingPoint())
+    if (features.hasFloatingPoint()) {
         fpContext = std::make_unique<Dovo_Context>(*this, features.hasFp16, features.hasExtendedRecipEstimate);
+        (*traces)[CoreTrace::FpState]->addActiveFlag(&fpContext->tellsEachFlag);
+    }
     runFlags |= RunFlag::ContextChanged;
 }
 
