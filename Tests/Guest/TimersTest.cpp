@@ -348,6 +348,40 @@ TEST(Timers, WakeUpsCanTakeTheirTime)
     }
 }
 
+// Whoever switches that off for all timers still hears of their interrupts in time.
+TEST(Timers, BringThePlatformToTheTimeOfAnAccess)
+{
+    constexpr std::uint32_t nop = 0xD503201F;
+    const char *const switches[] = {"KORVEX_DISABLE_TA", "KORVEX_DISABLE_GENERIC_TIMERS_AUTO_SYNC", "KORVEX_DISABLE_SIGNAL_AUTO_SYNC"};
+    const struct {
+        const char *what;
+        SysRegEncoding reg;
+        bool isSwitchedOff;
+    } cases[] = {{"count", cntpct, true}, {"control", cntpCtl, false}, {"time left", cntpTval, true}};
+    for (const char *const off : {"0", "1"}) {
+        for (const char *const name : switches)
+            setenv(name, name == switches[0] ? "0" : off, 1);
+        for (const auto &test : cases) {
+            LeveledProgram program;
+            for (unsigned i = 0; i < 300; ++i)
+                program.word(nop);
+            program.mrs(5, test.reg);
+            program.exit(5);
+            host::Machine machine("QOR_Sarnv8-A_MP", {});
+            program.loadInto(machine);
+            machine.getCore().getScheduler().setMinSyncLatency(10);
+            bool isSynchronized = false;
+            constexpr std::uint64_t byTimer = 15;
+            const kq::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("SYNC"),
+                                             [&](const kq::TraceEvent &event) { isSynchronized |= event.number("SYNC_REASON") == byTimer; });
+            machine.run(1000);
+            EXPECT_EQ(isSynchronized, !(*off == '1' && test.isSwitchedOff)) << test.what << ' ' << off;
+        }
+    }
+    for (const char *const name : switches)
+        unsetenv(name);
+}
+
 TEST(Timers, TimerInterruptsComeInTime)
 {
     constexpr std::uint64_t irqVector = vectorsEL1 + fromSameLevel + 0x80;

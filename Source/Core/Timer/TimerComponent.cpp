@@ -35,31 +35,37 @@ constexpr struct {
 
 }
 
-// Brings the platform to the core's local time for as long as the core looks at its timer, which others may depend on. Where that
-// has been switched off, what changes when the timer is due still does so once the core is far enough ahead.
+// Brings the platform to the core's local time for as long as the core looks at its timer, which others may depend on. That can be
+// switched off, but for what may change an interrupt that somebody hears of; other changes of what happens later then count once the
+// core is far enough ahead.
 class TimerComponent::TimeAccess {
 public:
-    enum Kind { Read, Change };
-    explicit TimeAccess(TimerComponent &timer, Kind kind = Read)
+    enum Effect : unsigned { Nothing, OnInterrupts = 1, OnTime = 2 };
+    explicit TimeAccess(TimerComponent &timer, unsigned effect = Nothing)
         : timer(timer)
         , scheduler(timer.scheduler)
-        , skips(scheduler.autoSyncSwitches.disableGenericTimers && scheduler.autoSyncSwitches.disableSignal)
-        , isChange(kind == Change)
+        , isSwitchedOff(scheduler.autoSyncSwitches.disableGenericTimers && scheduler.autoSyncSwitches.disableSignal)
+        , changesTime(effect & OnTime)
         , active(!scheduler.isTimingAnnotationDisabled())
     {
         if (active)
-            scheduler.requestQuantumBreak(timer.core.quantum.remaining, SyncReason::Timer, skips);
+            scheduler.requestQuantumBreak(timer.core.quantum.remaining, SyncReason::Timer, isSwitchedOff && !(effect & OnInterrupts && isHeard()));
     }
     ~TimeAccess()
     {
         if (active)
-            scheduler.releaseSyncRequest(isChange && skips && scheduler.isSyncPointDue(timer.core.quantum.remaining));
+            scheduler.releaseSyncRequest(changesTime && isSwitchedOff && scheduler.isSyncPointDue(timer.core.quantum.remaining));
     }
 
 private:
+    bool isHeard() const
+    {
+        return std::ranges::any_of(timer.interrupts, [](kq::Signal &interrupt) { return !interrupt.setValue.isUnconnected(); });
+    }
+
     TimerComponent &timer;
     CoreScheduler &scheduler;
-    const bool skips, isChange, active;
+    const bool isSwitchedOff, changesTime, active;
 };
 
 TimerComponent::TimerComponent(CounterComponent &counter, CoreStateRuvel &core, CoreScheduler &scheduler)
@@ -203,14 +209,14 @@ void TimerComponent::coreWaits()
 
 std::uint32_t TimerComponent::getControl(std::uint32_t timer)
 {
-    const TimeAccess time(*this);
+    const TimeAccess time(*this, TimeAccess::OnInterrupts);
     updateTimers();
     return timers[timer].control;
 }
 
 void TimerComponent::setControl(std::uint64_t value, std::uint32_t timer)
 {
-    const TimeAccess time(*this);
+    const TimeAccess time(*this, TimeAccess::OnInterrupts);
     timers[timer].control = value & (enable | mask);
     timersInUse |= 1u << timer;
     updateTimers();
@@ -237,7 +243,7 @@ std::uint64_t TimerComponent::getCompareValue(std::uint32_t timer) const
 
 void TimerComponent::setCompareValue(std::uint64_t value, std::uint32_t timer)
 {
-    const TimeAccess time(*this, TimeAccess::Change);
+    const TimeAccess time(*this, TimeAccess::OnInterrupts | TimeAccess::OnTime);
     timers[timer].compare = value + compareShift(timer);
     updateTimers();
 }
@@ -250,7 +256,7 @@ std::uint32_t TimerComponent::getTimerValue(std::uint32_t timer)
 
 void TimerComponent::setTimerValue(std::uint64_t value, std::uint32_t timer)
 {
-    const TimeAccess time(*this, TimeAccess::Change);
+    const TimeAccess time(*this, TimeAccess::OnTime);
     const std::int64_t delay = static_cast<std::int32_t>(value);
     const std::uint64_t offset = timer <= SecurePhysical ? visiblePhysicalOffset() : offsetOf(timer), count = readCounter();
     timers[timer].compare = count - offset + static_cast<std::uint64_t>(delay) + compareShift(timer);
@@ -287,7 +293,7 @@ std::uint64_t TimerComponent::getCNTVCT()
 
 void TimerComponent::limitWait(std::uint64_t virtualCount, bool forEvent)
 {
-    const TimeAccess time(*this, TimeAccess::Change);
+    const TimeAccess time(*this, TimeAccess::OnInterrupts | TimeAccess::OnTime);
     const std::uint64_t count = readCounter(), reached = count - visibleVirtualOffset(), left = virtualCount - std::min(virtualCount, reached);
     std::uint64_t &limit = waitLimits[forEvent];
     limit = left < never - count ? count + left : never;
@@ -313,7 +319,7 @@ void TimerComponent::endLimitedWaits(std::uint64_t count)
 
 void TimerComponent::setCNTVOFF(std::uint64_t value)
 {
-    const TimeAccess time(*this, TimeAccess::Change);
+    const TimeAccess time(*this, TimeAccess::OnInterrupts | TimeAccess::OnTime);
     virtualOffset = value;
     updateTimers();
     startKernelEvents();
@@ -323,14 +329,14 @@ void TimerComponent::setCNTVOFF(std::uint64_t value)
 
 void TimerComponent::setCNTKCTL(std::uint64_t value)
 {
-    const TimeAccess time(*this, TimeAccess::Change);
+    const TimeAccess time(*this, TimeAccess::OnTime);
     kernelControl = value & (core.features.enhancedCounterVirtualizationLevel ? 0x203FF : 0x3FF);
     startKernelEvents();
 }
 
 void TimerComponent::setCNTHCTL(std::uint64_t value)
 {
-    const TimeAccess time(*this, TimeAccess::Change);
+    const TimeAccess time(*this, TimeAccess::OnTime);
     std::uint32_t writable = 0xFF;
     if (core.features.enhancedCounterVirtualizationLevel)
         writable |= 0x3F000;
