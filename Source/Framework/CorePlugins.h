@@ -213,6 +213,8 @@ public:
     virtual std::uint32_t getSize(const Instruction &instruction) { return instruction.size; }
     // Whether the extension wants to execute an instruction that the core has. It is asked about each, once it is translated.
     virtual bool replaces(const Instruction &) { return false; }
+    // Whether the extension wants to execute an A64 instruction that a debugger gives the halted core. It isn't in memory.
+    virtual bool worksInDebugState(const Instruction &) { return false; }
     // The instruction as text, for debuggers and traces. It is asked about all that they show; false leaves it to the core.
     virtual bool disassemble(const Instruction &, char * /*text*/, std::size_t /*size*/) { return false; }
     // The code by which software knows its own pointers; false leaves it to the core's algorithm.

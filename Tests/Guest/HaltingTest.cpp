@@ -100,12 +100,22 @@ std::uint64_t wordAt(host::Machine &machine, std::uint64_t address)
     return value;
 }
 
-// Takes each instruction for its own, and does nothing.
+// Takes each instruction for its own, and does nothing; for debuggers it has one.
 struct Usurper final : kq::CoreExtension, kq::CorePlugin<kq::CoreExtension> {
+    static constexpr std::uint32_t setX6 = 0x00005678;
+
     bool replaces(const kq::Instruction &) override { return true; }
-    bool execute(const kq::Instruction &) override { return true; }
-    kq::CoreExtension *create(kq::ExtensibleCore &) override { return this; }
+    bool execute(const kq::Instruction &instruction) override
+    {
+        if (instruction.opcode == setX6)
+            core->writeRegister(6, 8);
+        return true;
+    }
+    bool worksInDebugState(const kq::Instruction &instruction) override { return instruction.opcode == setX6; }
+    kq::CoreExtension *create(kq::ExtensibleCore &newCore) override { return core = &newCore, this; }
     void destroy(kq::CoreExtension *) override {}
+
+    kq::ExtensibleCore *core = nullptr;
 };
 
 }
@@ -232,6 +242,8 @@ TEST(Halting, LeavesDebuggersTheInstructionsOfTheCore)
     ASSERT_TRUE(kq::registerPlugin(*machine.getModel().getSimulationContext(), plugin));
     debugger.execute(0xD28000E5); // mov x5, #7
     EXPECT_EQ(debugger.readRegister(5), 7u);
+    debugger.execute(Usurper::setX6);
+    EXPECT_EQ(debugger.readRegister(6), 8u);
     debugger.execute(0x00001234);
     EXPECT_TRUE(debugger.read(EDSCR) & hasError);
 }

@@ -310,6 +310,12 @@ bool CoreExtensions::execute(std::uint32_t size)
     return true;
 }
 
+bool CoreExtensions::executeInDebugState(std::uint32_t opcode)
+{
+    const kq::Instruction instruction{core.getCurrentPC(), opcode, sizeof opcode, kq::A64Set};
+    return std::ranges::any_of(extensions, [&](const Extension &known) { return known.extension->worksInDebugState(instruction) && known.extension->execute(instruction); });
+}
+
 static std::uint8_t numberOf(InstructionSet set)
 {
     return set == InstructionSet::A64 ? kq::A64Set : set == InstructionSet::T32 ? kq::T32Set : kq::A32Set;

@@ -24,6 +24,8 @@ public:
     bool areAny() const { return !extensions.empty(); }
     // The instruction at the PC, which the core doesn't know. False when no plug-in and no coprocessor does.
     bool execute(std::uint32_t size);
+    // One that a debugger gives the halted core. False: it is for the core.
+    bool executeInDebugState(std::uint32_t opcode);
     CoprocessorsAR *coprocessors = nullptr; // of the platform, where the core has a port for them
     // Whether a plug-in wants to execute the instruction, which the core may know. The opcode has the first of two halfwords on top.
     bool replaces(InstructionSet set, std::uint64_t address, std::uint32_t opcode, std::uint8_t size) const;

@@ -1,5 +1,6 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
+#include "Core/Component/CoreExtensions.h"
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/State/CoreWarnings.h"
@@ -115,6 +116,8 @@ void CoreStateRuvel::executeInDebugState(std::uint32_t instruction)
 {
     if (features.debug.isClassic)
         return executeClassicInDebugState(instruction);
+    if (aarch64 && extensions && extensions->executeInDebugState(instruction))
+        return;
     const std::uint64_t here = pc;
     getTranslationContext()->runGivenInstruction(instruction);
     pc = here;
