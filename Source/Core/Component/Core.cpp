@@ -54,65 +54,6 @@ kq::SchedulerInterfaceForComponents &requireScheduler(kq::SimulationContext *con
 
 } // namespace
 
-class Core::StateForScheduler final : public CoreSchedulerCoreStateInterface {
-public:
-    StateForScheduler(CoreState &state, CoreScheduler &scheduler)
-        : state(state)
-        , scheduler(scheduler)
-    {
-    }
-
-    void endTurn() override
-    {
-        if (state.transactionDepth)
-            state.asCoreStateRuvel()->transactions->endTurn();
-        state.memory->watchReservation();
-    }
-    void lookAtTime() override
-    {
-        if (state.sampler)
-            state.sampler->look();
-    }
-    void setRunsAlone(bool on) override
-    {
-        if (state.runsAlone == on)
-            return;
-        state.runsAlone = on;
-        state.runFlags |= RunFlag::LookOnce;
-        state.memory->getCompilationCache()->steppedPage = nullptr;
-    }
-    void firePeriodicTrace() override { state.firePeriodicTrace(); }
-    void fireSyncTrace(std::int64_t localTime, std::uint32_t reason) override
-    {
-        state.fireSyncTrace(localTime, scheduler.getLocalQuantum(), reason);
-    }
-    std::uint64_t getInstructionCount() override { return state.instructionCount; }
-    std::uint32_t getRequestedSyncLevel() override { return hostsSyncLevel; }
-    std::uint32_t getMaxLatency() override { return state.getMaxLatency(); }
-    CoreRunState getRunState() override { return state.getRunState(); }
-    bool isSingleStep() override { return state.runFlags & RunFlag::LeaveTranslatedCode; }
-    bool isInDebugAccess() override { return state.isInDebugAccess(); }
-    bool isRunStateUnknown() override { return state.getRunState() == CoreRunState::Unknown; }
-    bool isHalted() override { return state.getRunState() == CoreRunState::Halted; }
-    bool isInSlice() override { return state.sliceRunning; }
-    void setRunState(CoreRunState newState) override { state.setRunState(newState); }
-    void recheckBreakpointAtPc() override { state.debugger->passHere(); }
-    void requestCodeCacheFlush() override { state.requestCodeCacheFlush(); }
-    void requestStop() override { state.runFlags |= RunFlag::Stop; }
-    void setMaxLatency(std::uint32_t instructions) override { state.setMaxLatency(instructions); }
-    void requestSyncLevel(std::uint32_t level) override
-    {
-        state.syncLevel.addUser(level);
-        state.syncLevel.removeUser(std::exchange(hostsSyncLevel, level));
-    }
-    void setRunStateRaw(CoreRunState newState) override { state.setRunStateRaw(newState); }
-
-private:
-    CoreState &state;
-    CoreScheduler &scheduler;
-    std::uint32_t hostsSyncLevel = SyncLevel::Off; // beside what debuggers ask for
-};
-
 std::unique_ptr<ProcessorCore> Core::create(ProcessorComponent &owner, const std::string &instanceName,
                                             const ClusterConfiguration::Core &records)
 {
@@ -178,9 +119,7 @@ void Core::createState()
         pendingSteps = 0;
         stopCore();
     };
-    stateForScheduler = std::make_unique<StateForScheduler>(*state, scheduler);
-    scheduler.setCoreStateInterface(stateForScheduler.get(), &state->quantum);
-    scheduler.setDebugAccessInterface(state.get());
+    scheduler.setState(*state);
     if (semiHost)
         semiHost->attach(*this);
     state->registerTraceSources();

@@ -4,7 +4,6 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Debug/DebuggerImpl.h"
-#include "Core/State/SchedulerInterfaces.h"
 #include "Debug/Checkpoint/SavedParameters.h"
 #include "Features/ClusterConfiguration.h"
 #include "Framework/AsyncSignal.h"
@@ -35,8 +34,7 @@ class TimingModels;
 class Core final : public ProcessorCore,
                    public qx::MemoryCoreCallbackInterface,
                    public SemiHostAccessInterface,
-                   public cp::Serializable,
-                   private CoreSchedulerCoreInterface {
+                   public cp::Serializable {
 public:
     Core(ProcessorComponent &owner, const std::string &instanceName, const ClusterConfiguration::Core &records);
     ~Core() override;
@@ -52,7 +50,7 @@ public:
     bool requestStep(std::uint64_t count);
     // Forgets the rest of those instructions: the core runs freely from now on.
     void clearPendingStep();
-    std::uint64_t getPendingStepCount() override { return pendingSteps; }
+    std::uint64_t getPendingStepCount() const { return pendingSteps; }
     CoreStateRuvel &getRuvelState();
     DebuggerImpl &getDebugger() { return debugger; }
     MemoryInterface &getMemory() { return *memory; }
@@ -119,22 +117,21 @@ public:
 
     // Several of the interfaces ask for these.
     std::uint32_t getBusMasterId() override { return features.busMasterId(); }
-    void message(const char *text, int severity) override;
+    void message(const char *text, int severity);
+
+    // --- For the scheduler
+    // A core goes on from a saved state, perhaps the first: all of them must see what the others store from now on.
+    void watchReservations();
+    void runUntilStopped();
+    void stepInstructions(std::uint64_t count);
+    // Forgets stop requests and the marks of a running slice.
+    void clearRunFlags();
+    const char *getInstanceName() const { return instanceName.c_str(); }
 
 private:
-    // CoreSchedulerCoreInterface
-    void watchReservations() override;
-    void runUntilStopped() override;
-    void stepInstructions(std::uint64_t count) override;
-    void requestBreakAndWake() override { scheduler.requestBreakAndWake(); }
-    void clearRunFlags() override;
-    const char *getInstanceName() override { return instanceName.c_str(); }
-
     void serveRequests();
     void sampleResetInputs();
     void prepareToSave();
-
-    class StateForScheduler;
 
     ProcessorComponent &owner;
     const std::string instanceName;
@@ -156,7 +153,6 @@ private:
     CoreResetInputs resetInputs;
     std::unique_ptr<SemiHost> semiHost;
     std::unique_ptr<CoreState> state;
-    std::unique_ptr<StateForScheduler> stateForScheduler;
     std::unique_ptr<TimingModels> timingModels;
     std::unique_ptr<SysCoproc> systemRegisters;
     MemoryInterface::CoreBinding memory; // ends before the state

@@ -1,12 +1,17 @@
 #include "Core/Component/CoreScheduler.h"
 
+#include "Core/Component/Core.h"
 #include "Core/Component/InstructionAllowance.h"
 #include "Core/Component/TimingModels.h"
-#include "Core/State/CoreState.h"
+#include "Core/State/InstructionSampler.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/Transactions.h"
 #include "Framework/ClockDivider.h"
 #include "Framework/EnvironmentVariables.h"
 #include "Framework/SerializationInterface.h"
 #include "Framework/Signal.h"
+#include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/MemoryInterface.h"
 
 #include <algorithm>
 #include <cmath>
@@ -44,7 +49,7 @@ void readSwitch(const char *name, bool &value)
 
 } // namespace
 
-CoreScheduler::CoreScheduler(kq::SchedulerInterfaceForComponents &host, CoreSchedulerCoreInterface &core)
+CoreScheduler::CoreScheduler(kq::SchedulerInterfaceForComponents &host, Core &core)
     : host(host)
     , core(core)
     , timeBase(host.secondsPerTick())
@@ -88,10 +93,37 @@ const char *CoreScheduler::getName()
     return core.getInstanceName();
 }
 
-void CoreScheduler::setCoreStateInterface(CoreSchedulerCoreStateInterface *newState, CoreSchedulerCoreState *newShared)
+void CoreScheduler::setState(CoreState &newState)
 {
-    state = newState;
-    shared = newShared;
+    state = &newState;
+    shared = &newState.quantum;
+}
+
+void CoreScheduler::requestStop()
+{
+    state->runFlags |= RunFlag::Stop;
+}
+
+void CoreScheduler::fireSyncTrace(std::int64_t time, SyncReason reason)
+{
+    state->fireSyncTrace(time, localQuantum, static_cast<std::uint32_t>(reason));
+}
+
+// The core knows what is left of its slice: it may have it pause before.
+void CoreScheduler::lookAtTime()
+{
+    if (state->sampler)
+        state->sampler->look();
+}
+
+// It is to look at the time behind each instruction, which doesn't change where slices end.
+void CoreScheduler::setRunsAlone(bool on)
+{
+    if (state->runsAlone == on)
+        return;
+    state->runsAlone = on;
+    state->runFlags |= RunFlag::LookOnce;
+    state->memory->getCompilationCache()->steppedPage = nullptr;
 }
 
 // ---- Clock
@@ -150,7 +182,7 @@ void CoreScheduler::setClockStopped(bool stopped, ClockStopper who)
     if (stopped == isClockStopped(who))
         return;
     if (stopped && state)
-        state->requestStop();
+        requestStop();
     clockStoppers ^= who;
     wakeUp();
 }
@@ -192,7 +224,7 @@ void CoreScheduler::recomputeClockFactors()
     if (!state)
         return;
     if (frequency == 0)
-        state->requestStop();
+        requestStop();
     if (!timingAnnotationDisabled) {
         // Translated code has the cost of its instructions built in.
         state->requestCodeCacheFlush();
@@ -209,7 +241,7 @@ void CoreScheduler::setTimingAnnotationDisabled(bool disabled)
         return;
     }
     annotationSwitchRequested = disabled != timingAnnotationDisabled;
-    state->requestStop();
+    requestStop();
 }
 
 // What is left of a slice counts instructions without annotation, and time with it: nobody may hold it meanwhile.
@@ -341,7 +373,8 @@ bool CoreScheduler::setProperty(std::uint32_t number, std::uint64_t value)
     case SyncLevel:
         if (value >= 4)
             return false;
-        state->requestSyncLevel(static_cast<std::uint32_t>(value));
+        state->syncLevel.addUser(static_cast<std::uint32_t>(value));
+        state->syncLevel.removeUser(std::exchange(hostsSyncLevel, static_cast<std::uint32_t>(value)));
         return true;
     case CpiMul:
     case CpiDiv:
@@ -389,7 +422,7 @@ bool CoreScheduler::getProperty(std::uint32_t number, std::uint64_t &value)
     case MinSyncLatency:
         return answer(annotated, minSyncLatency);
     case SyncLevel:
-        return answer(true, state->getRequestedSyncLevel());
+        return answer(true, hostsSyncLevel);
     case CpiMul:
         return answer(annotated, cpiMul);
     case CpiDiv:
@@ -449,7 +482,7 @@ std::int64_t CoreScheduler::checkSlice()
         resumeSlice();
     if (shared->remaining <= 0)
         timingAnnotationDisabled ? restartSlice(shared->budget - shared->remaining) : syncLocalTime();
-    state->lookAtTime();
+    lookAtTime();
     lookAtAllowance();
     return shared->remaining;
 }
@@ -513,14 +546,14 @@ std::int64_t CoreScheduler::takeFromWithheld(std::int64_t excess)
 void CoreScheduler::setAllowance(InstructionAllowance &newAllowance)
 {
     allowance = &newAllowance;
-    instructionsPaid = state->getInstructionCount();
+    instructionsPaid = state->instructionCount;
 }
 
 void CoreScheduler::payAllowance()
 {
     if (!allowance)
         return;
-    const std::uint64_t count = state->getInstructionCount();
+    const std::uint64_t count = state->instructionCount;
     if (count + 1 == instructionsPaid)
         return; // an instruction begins once more
     const std::uint64_t before = std::exchange(instructionsPaid, count);
@@ -545,10 +578,10 @@ void CoreScheduler::lookAtAllowance()
         allowance->isUsedUp = true;
         core.watchReservations(); // anybody may store something meanwhile
         host.breakDone(this);     // there are more when it goes on
-        state->lookAtTime();
+        lookAtTime();
     }
     const bool isNear = allowance->left <= longestBlock;
-    state->setRunsAlone(isNear);
+    setRunsAlone(isNear);
     if (!isNear)
         shared->remaining = keepWithinAllowance(shared->remaining);
 }
@@ -666,7 +699,9 @@ void CoreScheduler::advanceHostTime(std::int64_t instructions)
 void CoreScheduler::endTurn()
 {
     payAllowance();
-    state->endTurn();
+    if (state->transactionDepth)
+        state->asCoreStateRuvel()->transactions->endTurn();
+    state->memory->watchReservation();
 }
 
 void CoreScheduler::passOwedTime()
@@ -709,7 +744,7 @@ void CoreScheduler::advanceLocalTimeToHost()
 std::int64_t CoreScheduler::syncLocalTime()
 {
     state->firePeriodicTrace();
-    state->fireSyncTrace(localQuantum - shared->remaining, static_cast<std::uint32_t>(SyncReason::Periodic));
+    fireSyncTrace(localQuantum - shared->remaining, SyncReason::Periodic);
     localTime = localQuantum - shared->remaining;
     if (shared->breakRequested)
         acknowledgeBreak();
@@ -721,7 +756,7 @@ std::int64_t CoreScheduler::syncLocalTime()
 
 bool CoreScheduler::isInDebugAccess() const
 {
-    return debugAccess && debugAccess->isInDebugAccess();
+    return state && state->isInDebugAccess();
 }
 
 bool CoreScheduler::isSyncPointDue(std::int64_t remaining) const
@@ -739,7 +774,7 @@ void CoreScheduler::requestQuantumBreak(std::int64_t remaining, SyncReason reaso
         localTime = localQuantum - remaining;
         return;
     }
-    state->fireSyncTrace(localQuantum - remaining, static_cast<std::uint32_t>(reason));
+    fireSyncTrace(localQuantum - remaining, reason);
     localTime = localQuantum - remaining;
     advanceLocalTimeToHost();
 }
@@ -760,7 +795,7 @@ void CoreScheduler::synchronize(SyncReason reason, bool skip)
         return;
     localTime = localQuantum - shared->remaining;
     if (!skip && isSyncPointDue(shared->remaining)) {
-        state->fireSyncTrace(localTime, static_cast<std::uint32_t>(reason));
+        fireSyncTrace(localTime, reason);
         advanceLocalTimeToHost();
     }
     shared->remaining = refreshQuantum(false);
@@ -802,7 +837,7 @@ void CoreScheduler::destroyThread()
 {
     if (!thread)
         return;
-    state->requestStop();
+    requestStop();
     exitRequested = true;
     thread.reset();
     shared->breakRequested = shared->breakTaken = false;
@@ -813,7 +848,7 @@ void CoreScheduler::destroyThread()
 void CoreScheduler::requestCoreStop()
 {
     if (thread)
-        state->requestStop();
+        requestStop();
 }
 
 void CoreScheduler::run()
@@ -824,7 +859,7 @@ void CoreScheduler::run()
         resume();
     else
         begin();
-    if (state->isRunStateUnknown())
+    if (state->getRunState() == CoreRunState::Unknown)
         state->setRunState(CoreRunState::Running);
     while (!exitRequested)
         if (!isClockStopped() && frequency != 0)
@@ -866,7 +901,7 @@ void CoreScheduler::resume()
         serveTimer();
     if (betweenSlices)
         beginSlice();
-    state->lookAtTime();
+    lookAtTime();
 }
 
 void CoreScheduler::runOnce()
@@ -880,7 +915,7 @@ void CoreScheduler::runOnce()
         return;
     if (annotationSwitchRequested)
         switchTimingAnnotation();
-    state->lookAtTime();
+    lookAtTime();
     lookAtAllowance();
     if (exitRequested || isClockStopped())
         return;
@@ -940,13 +975,13 @@ void CoreScheduler::waitWhileClockStopped()
             waitForWake();
         closeSection();
     }
-    if (halt && state->isHalted()) // else it has lost its power meanwhile, or got it back
+    if (halt && state->getRunState() == CoreRunState::Halted) // else it has lost its power meanwhile, or got it back
         state->setRunState(static_cast<CoreRunState>(savedRunState));
 }
 
 void CoreScheduler::sleepUntilWoken()
 {
-    const auto mustRun = [this] { return state->isSingleStep() || state->isInSlice() || exitRequested; };
+    const auto mustRun = [this] { return state->runFlags & RunFlag::LeaveTranslatedCode || state->sliceRunning || exitRequested; };
     if (mustRun())
         return;
     waiting = true;
@@ -955,7 +990,7 @@ void CoreScheduler::sleepUntilWoken()
     while (waiting && !mustRun())
         waitForWake();
     closeSection();
-    state->lookAtTime();
+    lookAtTime();
     lookAtAllowance();
 }
 
@@ -1002,7 +1037,7 @@ void CoreScheduler::acknowledgeBreak()
     shared->breakTaken = true;
     host.breakDone(this);
     shared->breakTaken = true;
-    state->recheckBreakpointAtPc();
+    state->debugger->passHere();
 }
 
 void CoreScheduler::advanceLocalTime(std::uint64_t ticks)
@@ -1016,12 +1051,12 @@ void CoreScheduler::advanceLocalTime(std::uint64_t ticks)
 
 std::uint32_t CoreScheduler::getEffectiveRunState() const
 {
-    return state->isHalted() ? savedRunState : static_cast<std::uint32_t>(state->getRunState());
+    return state->getRunState() == CoreRunState::Halted ? savedRunState : static_cast<std::uint32_t>(state->getRunState());
 }
 
 void CoreScheduler::setEffectiveRunState(std::uint32_t value)
 {
-    if (state->isHalted())
+    if (state->getRunState() == CoreRunState::Halted)
         savedRunState = value;
     else
         state->setRunStateRaw(static_cast<CoreRunState>(value));

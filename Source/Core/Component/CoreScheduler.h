@@ -7,10 +7,8 @@
 #include <memory>
 #include <string>
 
-class CoreSchedulerCoreInterface;
+class Core;
 class TimingModels;
-class CoreSchedulerCoreStateInterface;
-class InDebugAccessInterface;
 class CoreState;
 struct CoreSchedulerCoreState;
 struct InstructionAllowance;
@@ -62,12 +60,11 @@ public:
 // grants, and synchronises earlier where others must see an event in the order of time.
 class CoreScheduler final : public kq::v1_scheduler::SchedulerRunnable, public kq::v1_scheduler::FrequencyObserver {
 public:
-    CoreScheduler(kq::SchedulerInterfaceForComponents &host, CoreSchedulerCoreInterface &core);
+    CoreScheduler(kq::SchedulerInterfaceForComponents &host, Core &core);
     ~CoreScheduler() override;
 
     // Set-up, in this order.
-    void setCoreStateInterface(CoreSchedulerCoreStateInterface *state, CoreSchedulerCoreState *shared);
-    void setDebugAccessInterface(InDebugAccessInterface *access) { debugAccess = access; }
+    void setState(CoreState &newState);
     void createClockDivider(kq::SimulationContext *context, std::uint32_t multiplier, std::uint32_t divider);
     void connectClockDivider(kq::ClockSignal &clock);
     void connectClock(kq::ClockSignal &clock);
@@ -237,6 +234,10 @@ private:
     std::int64_t keepWithinAllowance(std::int64_t left);
     void payAllowance();
     void endTurn();
+    void lookAtTime();
+    void setRunsAlone(bool on);
+    void requestStop();
+    void fireSyncTrace(std::int64_t time, SyncReason reason);
     void advanceHostTime(std::int64_t instructions);
     void advanceLocalTimeToHost();
     void closeSection();
@@ -251,10 +252,9 @@ private:
     void addToSlice(std::int64_t ticks);
 
     kq::SchedulerInterfaceForComponents &host;
-    CoreSchedulerCoreInterface &core;
+    Core &core;
     CoreSchedulerCoreState *shared = nullptr;
-    CoreSchedulerCoreStateInterface *state = nullptr;
-    InDebugAccessInterface *debugAccess = nullptr;
+    CoreState *state = nullptr;
     TimedUnit *timer = nullptr;
 
     kq::v1_scheduler::FrequencySource *source = nullptr;
@@ -288,6 +288,7 @@ private:
     std::uint64_t globalQuantum = 0;
     std::uint32_t syncNesting = 0;
     std::uint32_t savedRunState = 0;
+    std::uint32_t hostsSyncLevel = 0; // beside what debuggers ask for
     bool localTimeResetPending = false;
     bool quantumStale = false;
     bool waiting = false;

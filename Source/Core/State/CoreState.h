@@ -60,7 +60,7 @@ enum Key : unsigned {
 
 // The architectural state of one core, the same for all profiles, and how the core runs and waits.
 // It belongs to the core's simulation thread.
-class CoreState : public CoreStateEmitters, public InDebugAccessInterface {
+class CoreState : public CoreStateEmitters {
 public:
     CoreState(std::string instanceName, const CoreFeatures &features);
     ~CoreState() override;
@@ -295,8 +295,9 @@ public:
     std::uint32_t nsacr = 0;
     std::uint64_t scr = 0; // SCR_EL3, SCR
 
-    bool isInDebugAccess() override { return debugAccess; }
-    void setInDebugAccess(bool access) override { debugAccess = access; }
+    // While a debugger reads or writes through the core nothing may consume time or have side effects.
+    bool isInDebugAccess() const { return debugAccess; }
+    void setInDebugAccess(bool access) { debugAccess = access; }
 
     // Tells the platform the exception level, the security state and the mode.
     void driveOutputSignals();

@@ -5,7 +5,7 @@
 #include "Core/State/EventCounts.h"
 #include "Core/State/CoreTraceSources.h"
 #include "Core/State/RunControl.h"
-#include "Core/State/SchedulerInterfaces.h"
+#include "Core/State/CoreSchedulerCoreState.h"
 
 class CoreFeatures;
 class CoreStateContext;
