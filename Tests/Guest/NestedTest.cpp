@@ -1,6 +1,10 @@
+#include "Core/Component/Core.h"
 #include "Guest/LeveledProgram.h"
+#include "Host/TraceListener.h"
 
 #include <gtest/gtest.h>
+
+#include <utility>
 
 // A hypervisor that runs as a guest at EL1, with its registers in memory.
 
@@ -84,6 +88,23 @@ TEST(Nested, ExceptionsAreDescribedInRegistersOfEL1)
         program.add(5, 5, 6);
         program.exit(5);
         EXPECT_EQ(program.outcome(), std::to_string(0x66)) << test.name;
+    }
+}
+
+TEST(Nested, TraceToolsSeeWhatTheReachedRegisterHolds)
+{
+    for (const std::uint64_t guestInMemory : {std::uint64_t{0}, nv1}) {
+        NestedProgram program(nv | nv2 | guestInMemory);
+        program.set(farEL2, 0x55);
+        program.branch(program.here());
+        host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-6", "1"}});
+        program.loadInto(machine);
+        std::pair<std::uint64_t, std::uint64_t> last;
+        const host::TraceListener listener(*machine.getCore().getTraceRegistry().FindTraceSource("SYSREG_WRITE64"), [&](const host::TraceEvent &event) {
+            last = {event.number("REGNUM_PHYS"), event.number("UPDATED_VALUE")};
+        });
+        machine.run(1000);
+        EXPECT_EQ(last, std::pair(std::uint64_t{farEL1.key()}, std::uint64_t{0x55})) << "HCR_EL2.NV1: " << (guestInMemory != 0);
     }
 }
 

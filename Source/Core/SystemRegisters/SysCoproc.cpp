@@ -238,10 +238,11 @@ std::uint32_t SysCoproc::readByCode(SysCoproc *self, RuvelSystemRegister *reg, s
 
 std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, std::uint64_t value, std::uint32_t key)
 {
-    // Debuggers find the register of the lower level by the name that reaches a host's own.
+    // Debuggers find the register of the lower level by the name that reaches a host's own. What a guest hypervisor reaches
+    // by a name of its own can have one that means memory.
     const std::uint32_t reached = reachedKey(*reg, key);
     RuvelSystemRegister *const other = reached == key ? nullptr : self->registerFor(reached);
-    const auto peek = [&, holder = other ? other : reg](std::uint64_t otherwise) {
+    const auto peek = [&, holder = other && !other->isInMemory() ? other : reg](std::uint64_t otherwise) {
         holder->debugRead(*self->core, otherwise, reached);
         return otherwise;
     };
