@@ -623,11 +623,13 @@ void CoreScheduler::endSliceAfter(std::uint64_t time, SliceEnd unit)
     }
 }
 
-void CoreScheduler::endSliceBehind(std::uint64_t instructions, SliceEnd unit)
+std::uint64_t CoreScheduler::endSliceBehind(std::uint64_t instructions, SliceEnd unit)
 {
     constexpr double never = 0x1p64;
-    const double time = instructions ? static_cast<double>(instructions) * ticksPerInstruction + 0.5 : never;
+    const double perInstruction = static_cast<double>(getCpiMul()) / getCpiDiv(), cycles = std::ceil(static_cast<double>(instructions) * perInstruction);
+    const double time = instructions ? cycles / perInstruction * ticksPerInstruction + 0.5 : never;
     endSliceAfter(time < never ? static_cast<std::uint64_t>(time) : ~0ull, unit);
+    return cycles < never ? static_cast<std::uint64_t>(cycles) : ~0ull;
 }
 
 void CoreScheduler::endSliceWhenHostHasWaited(std::uint64_t time, SliceEnd unit)

@@ -145,8 +145,8 @@ public:
     // happens to the core then. Each unit that says so has a time of its own.
     enum SliceEnd { ByTimer, ByMonitor, ByPeripheral, ByFaultInjection, SliceEndCount };
     void endSliceAfter(std::uint64_t time, SliceEnd unit = ByTimer);
-    // The same behind so many instructions; 0 for never.
-    void endSliceBehind(std::uint64_t instructions, SliceEnd unit);
+    // The same behind so many instructions, 0 for never. Returns after how many cycles that is.
+    std::uint64_t endSliceBehind(std::uint64_t instructions, SliceEnd unit);
     // The same for a time that the host is to wait from now on, while the core may be ahead of it.
     void endSliceWhenHostHasWaited(std::uint64_t time, SliceEnd unit);
     // Nothing of what the slice would have ended for is due so soon any more, but for what units still say.

@@ -461,10 +461,10 @@ std::uint64_t QorRuvelPMU::waitForOverflow()
     // A transaction would fail with the slice, again and again: what overflows within one is told behind it.
     const std::uint64_t instructions = core.transactionDepth ? 0 : instructionsToOverflow();
     overflowDue = instructions ? core.instructionCount + instructions : never;
-    core.scheduler->endSliceBehind(instructions, CoreScheduler::ByMonitor);
+    const std::uint64_t wait = core.scheduler->endSliceBehind(instructions, CoreScheduler::ByMonitor);
     if (core.transactionDepth)
         core.scheduler->lengthenSlice();
-    return instructions;
+    return wait;
 }
 
 // --- Registers
@@ -564,8 +564,16 @@ void QorRuvelPMU::writeSoftwareIncrement(std::uint64_t set)
             continue;
         if (counters[index].isCounting && (counters[index].type & 0xFFFF) == 0)
             add(index, 1);
+        for (const CoreStateRuvel *const thread : otherThreads)
+            thread->find<QorRuvelPMU>()->countIncrementOfThread(index);
         core.traces->fire(CoreTrace::PmuSwinc, index);
     }
+}
+
+void QorRuvelPMU::countIncrementOfThread(std::uint32_t index)
+{
+    if (counters[index].isCounting && (counters[index].type & 0xFFFF) == 0 && countsAllThreads(index))
+        add(index, 1);
 }
 
 std::uint64_t QorRuvelPMU::readCounter(std::uint32_t index)

@@ -139,6 +139,7 @@ private:
     bool isProhibited(std::uint32_t index) const;
     bool isAllowed(std::uint32_t index) const;
     bool countsAllThreads(std::uint32_t index) const;
+    void countIncrementOfThread(std::uint32_t index);
     void chooseEvent(std::uint32_t index);
     // How often a counter's event has happened since the core started.
     std::uint64_t happened(std::uint32_t index) const;

@@ -302,9 +302,7 @@ std::uint64_t PerformanceUnitM::instructionsToLook() const
 std::uint64_t PerformanceUnitM::waitForOverflow()
 {
     advance();
-    const std::uint64_t instructions = instructionsToLook();
-    core.scheduler->endSliceBehind(instructions, CoreScheduler::ByMonitor);
-    return instructions;
+    return core.scheduler->endSliceBehind(instructionsToLook(), CoreScheduler::ByMonitor);
 }
 
 // --- Registers
