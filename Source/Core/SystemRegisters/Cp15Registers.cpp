@@ -115,7 +115,7 @@ RegisterAccessTraces::Access Cp15Registers::describe(AccessOutcome outcome, bool
 template <class Value>
 static std::string nameOf(const SystemRegister<Value> *reg)
 {
-    return reg ? reg->getName() : "Undefined";
+    return reg ? reg->getName() : "";
 }
 
 template <class Value, class Encoding>

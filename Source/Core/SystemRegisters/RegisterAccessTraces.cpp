@@ -111,18 +111,18 @@ void RegisterAccessTraces::fireWrite(Cp15Encoding e, std::uint32_t value, std::u
 
 void RegisterAccessTraces::fireRead(Cp15Encoding64 e, std::uint64_t value, const std::string &name, const Access &access)
 {
-    cp15Read64.fire(e.crm, e.opc1, access.nonSecureBank, access.securityState, value, isUndefined(access), access.coreNumber, name);
+    cp15Read64.fire(e.crm, e.opc1, access.nonSecureBank, access.securityState, value, isUndefined(access), access.coreNumber, nameFor({}, name));
 }
 
 void RegisterAccessTraces::fireWrite(Cp15Encoding64 e, std::uint64_t value, std::uint64_t now, const std::string &name, const Access &access)
 {
-    cp15Write64.fire(e.crm, e.opc1, access.nonSecureBank, access.securityState, value, now, isUndefined(access), access.coreNumber, name);
+    cp15Write64.fire(e.crm, e.opc1, access.nonSecureBank, access.securityState, value, now, isUndefined(access), access.coreNumber, nameFor({}, name));
 }
 
 const std::string &RegisterAccessTraces::nameFor(const Cp15Encoding &encoding, const std::string &name) const
 {
-    static const std::string unknown = "Unknown";
-    return isOldDebug && encoding.coprocessor == 14 && name.empty() ? unknown : name;
+    static const std::string undefined = "Undefined", unknown = "Unknown";
+    return !name.empty() ? name : isOldDebug && encoding.coprocessor == 14 ? unknown : undefined;
 }
 
 std::uint32_t RegisterAccessTraces::numberOf(std::uint32_t key, std::uint32_t physical) const
