@@ -129,6 +129,8 @@ static void chooseSize(CacheDescriptor &cache, std::span<const std::uint32_t> si
     const std::uint32_t bytesOfSet = cache.ways * (4u << cache.lineLengthCode);
     if (std::ranges::find(sizes, cache.sets * bytesOfSet) == sizes.end())
         cache.sets = sizes[0] / bytesOfSet;
+    if (!cache.sets)
+        cache = {};
 }
 
 void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::ParameterMap &core, CoreFeatures &features, CoreCacheConfiguration &caches) const
@@ -161,6 +163,8 @@ void Pravo32Traits::configure(const kq::ParameterMap &cluster, const kq::Paramet
     chooseSize(caches.dataCaches[0], dataCacheSizes);
     if (caches.dataCaches[1].present())
         chooseSize(caches.dataCaches[1], level2Sizes);
+    if (!caches.dataCaches[1].present())
+        caches.levelOfCoherence = std::min(caches.levelOfCoherence, 1u);
     if (bit & product::lidvos) { // Who has one has both.
         if (!core.getUint32("icache-size"))
             caches.instructionCaches[0].sets = caches.dataCaches[0].sets;
