@@ -34,6 +34,7 @@ namespace {
 
 constexpr std::uint64_t clockHz = 100'000'000;
 constexpr auto daysOfTime = static_cast<unsigned>(0x1p64 * Scheduler::tickLength / 86400);
+constexpr char refusal[] = "the model can't run like that"; // it has said why
 // A single core has nobody who waits for its turn.
 constexpr std::uint64_t singleCoreSlice = 100'000, multiCoreSlice = 10'000, firstSlice = 2000;
 constexpr auto timeOfShortTurns = static_cast<std::uint64_t>(1e-4 / Scheduler::tickLength); // five such turns of each core
@@ -169,7 +170,7 @@ Machine::Machine(const std::string &modelName, const Settings &settings, const s
     control.init();
     control.interconnect();
     if (isRefused)
-        throw std::runtime_error("the model can't run like that");
+        throw std::runtime_error(refusal);
 
     for (const auto &processorCore : dynamic_cast<ProcessorComponent &>(*model).getCores()) {
         auto &core = dynamic_cast<Core &>(*processorCore);
@@ -231,7 +232,11 @@ Machine::~Machine()
 
 void Machine::printMessage(const std::string &text, int severity)
 {
-    isRefused |= severity == kq::Component::Fatal;
+    if (severity == kq::Component::Fatal) {
+        isRefused = true;
+        for (Core *core : cores)
+            core->stopCore();
+    }
     std::fprintf(stderr, "%s%s", text.c_str(), text.ends_with('\n') ? "" : "\n");
 }
 
@@ -412,7 +417,7 @@ kq::OskiMap Machine::debugInterfaces()
 
 bool Machine::hasProgramEnded() const
 {
-    return unhandled || !lockup.empty() || std::ranges::any_of(cores, &Core::hasProgramEnded);
+    return isRefused || unhandled || !lockup.empty() || std::ranges::any_of(cores, &Core::hasProgramEnded);
 }
 
 Machine::Result Machine::run(std::optional<std::uint64_t> limit)
@@ -427,6 +432,8 @@ Machine::Result Machine::run(std::optional<std::uint64_t> limit)
     const Scheduler::End end = execution.run(
         [&] { return limit ? runInstructions() : simulation.scheduler.run(); },
         [this] { return hasProgramEnded(); });
+    if (isRefused)
+        return {Result::Failed, 1, refusal};
     if (unhandled)
         return {Result::Failed, 1, describeException()};
     if (!lockup.empty())

@@ -1,3 +1,4 @@
+#include "Core/Component/CacheSwitch.h"
 #include "Guest/LeveledProgram.h"
 #include "Guest/MProfileProgram.h"
 
@@ -191,4 +192,16 @@ TEST(FastRAM, StoresOfOtherModelsEndReservations)
         EXPECT_EQ(outcome("QOR_Sarnv8-A_MP", reserves, target), result);
         EXPECT_EQ(outcome("QOR_Pravo-Orvik", reservesM, target), result);
     }
+}
+
+TEST(FastRAM, EndsTheRunOnceDebuggersHaveSuchCachesModelled)
+{
+    const Configuration configuration("A\nM ALL\n+ 10000000 4000000\n");
+    GuestProgram program;
+    program.branch(program.here());
+    host::Machine machine("QOR_Sarnv8-A_MP", {});
+    program.loadInto(machine);
+    EXPECT_EQ(machine.run(10).end, host::Machine::Result::LimitReached);
+    dynamic_cast<CacheSwitch &>(machine.getModel()).modelCaches(true, false);
+    EXPECT_EQ(machine.run(1000).end, host::Machine::Result::Failed);
 }
