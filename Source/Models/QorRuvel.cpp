@@ -47,23 +47,38 @@ static const Product *productOf(const kq::ParameterMap &parameters)
     return product && !product->get(&Product::bit) ? product : nullptr;
 }
 
-static kq::ParameterMap withOwnSettings(kq::ParameterMap parameters)
+static kq::ParameterMap parametersOf(std::uint32_t index, const kq::ParameterMap &cluster)
 {
+    kq::ParameterMap parameters = cluster.subset("subcluster" + std::to_string(index));
+    if (parameters.size() == 0)
+        parameters = cluster;
     if (const Product *const product = productOf(parameters))
         product->run(&Product::impose, parameters);
     return parameters;
 }
 
-QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::ParameterMap &parameters)
+static std::uint32_t countThreads(const kq::ParameterMap &parameters, std::uint32_t first)
+{
+    constexpr std::uint32_t maxThreads = 8;
+    const std::uint32_t cores = parameters.getUint32("NUM_CORES"), threads = parameters.getUint32("num_thread_per_core");
+    if (threads == 0 || threads > maxThreads)
+        throw std::runtime_error("Parameter 'num_thread_per_core': a core has 1 to 8 threads, not " + std::to_string(threads));
+    if (cores == 0 || cores > (ClusterConfiguration::maxCores - first) / threads)
+        throw std::runtime_error("Parameter 'NUM_CORES': a cluster has 1 to 16 threads in all its cores");
+    return cores * threads;
+}
+
+QorRuvel::QorRuvel(QorRuvelCluster &cluster, const kq::ParameterMap &ofCluster, std::uint32_t index, std::uint32_t first)
     : cluster(cluster)
-    , group(group)
-    , parameters(withOwnSettings(parameters))
+    , parameters(parametersOf(index, ofCluster))
+    , first(first)
+    , count(countThreads(parameters, first))
     , options(parameters, cluster)
     , unknownBits(options)
     , cryptoManager(cluster.getSimulationContext())
     , product(productOf(parameters))
     , pravo32(findPravo32Traits(Product::find(parameters.valueOf("cpu_type"))))
-    , processorMemory(cluster, group.count, cluster.getDomain())
+    , processorMemory(cluster, count, cluster.getDomain())
 {
     if (!parameters.contains("cpu_profile") && !isEnvelopeModel(parameters.getString("cpu_type")))
         throw std::runtime_error("Parameter 'cpu_type': there is no model \"" + parameters.getString("cpu_type") + "\"");
@@ -76,7 +91,7 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
         // While a protection unit is off, code has other attributes than data: they can't share an entry.
         if (!memoryConfiguration.instructionTlb.present)
             memoryConfiguration.instructionTlb = memoryConfiguration.mainTlb;
-        memoryConfiguration.guestsNeedRegionsOfEL2 = !this->parameters.getBool("unpred_stage2_mpu_and_bg_disabled");
+        memoryConfiguration.guestsNeedRegionsOfEL2 = !parameters.getBool("unpred_stage2_mpu_and_bg_disabled");
         memoryConfiguration.regionsOfLevels = {parameters.getUint32("num_protection_regions_s1"), parameters.getUint32("num_protection_regions_s2")};
         if (parameters.getBool("has_aarch64"))
             memoryConfiguration.defaultMemoryMap = readDefaultMemoryMap(parameters, cluster);
@@ -91,17 +106,45 @@ QorRuvel::QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::P
         memoryConfiguration.vtcrEl2.writable |= canTranslateAtEL1() ? usesTables : 0;
         memoryConfiguration.vtcrEl2.value &= ~usesTables;
     }
-    for (std::uint32_t core = 0; core < group.count; ++core) {
-        configureCore(core);
-        buildCore(core);
-    }
+    numberCores();
+    if (cluster.getNumSubclusters() > 1)
+        describeForDebuggers(index);
 }
 
 QorRuvel::~QorRuvel() = default;
 
-void QorRuvel::EndCores::operator()(QorRuvelCluster *cluster) const
+void QorRuvel::numberCores()
 {
-    QorRuvelCluster::EndCores()(cluster);
+    const std::uint32_t threadsOfCore = parameters.getUint32("num_thread_per_core"), firstCore = first ? cluster.getCoreFeatures(first - 1).coreIndex + 1 : 0;
+    for (std::uint32_t thread = 0; thread < count; ++thread) {
+        CoreFeatures &features = cluster.getCoreFeatures(first + thread);
+        features.clusterIndex = first + thread;
+        features.coreIndex = firstCore + thread / threadsOfCore;
+        features.threadIndex = thread % threadsOfCore;
+        features.multithreaded = threadsOfCore > 1;
+        features.clusterNumber = parameters.getUint32("CLUSTER_ID");
+    }
+    cluster.getClusterConfiguration().threadsSharePhysicalCore |= threadsOfCore > 1;
+}
+
+void QorRuvel::describeForDebuggers(std::uint32_t index)
+{
+    const std::string name = "subcluster" + std::to_string(index);
+    debugInterface = std::make_unique<QorRuvelMPClusterOski>(cluster, trace, QorRuvelMPClusterOski::Group{name, first, count});
+    cluster.registerOskiInterface(name, debugInterface.get());
+    if (index + 1 == cluster.getNumSubclusters() && count > 4)
+        cluster.message(cluster.getHierarchicalName()
+                            + ": Total number of big cores in an Pyxen(DXM) cluster cannot be more than 4. This is not a valid Pyxen configuration, although the QV "
+                              "model supports this. Refer to value passed to subclusterX.NUM_CORES param.",
+                        kq::Component::Warning);
+}
+
+void QorRuvel::buildCores()
+{
+    for (std::uint32_t core = 0; core < count; ++core) {
+        configureCore(core);
+        buildCore(core);
+    }
 }
 
 bool QorRuvel::isVersion8R() const
@@ -112,7 +155,7 @@ bool QorRuvel::isVersion8R() const
 // A core's own parameters, with those that identify it.
 kq::ParameterMap QorRuvel::coreParameters(std::uint32_t core) const
 {
-    const std::uint32_t index = group.first + core;
+    const std::uint32_t index = first + core;
     const CoreFeatures &features = cluster.getCoreFeatures(index);
     kq::ParameterMap own = parameters.subset(cluster.cpuName(index));
     if (features.multithreaded) {
@@ -136,7 +179,7 @@ kq::ParameterMap QorRuvel::coreParameters(std::uint32_t core) const
 
 void QorRuvel::configureCore(std::uint32_t core)
 {
-    const std::uint32_t index = group.first + core;
+    const std::uint32_t index = first + core;
     CoreFeatures &features = cluster.getCoreFeatures(index);
     CoreCacheConfiguration &caches = cluster.getCoreCaches(index);
     const kq::ParameterMap own = coreParameters(core);
@@ -227,7 +270,7 @@ static void imposeSettingsForVersion8R(kq::ParameterMap &parameters, kq::Compone
 
 void QorRuvel::buildCore(std::uint32_t core)
 {
-    const std::uint32_t index = group.first + core;
+    const std::uint32_t index = first + core;
     CoreFeatures &features = cluster.getCoreFeatures(index);
     CoreCacheConfiguration &caches = cluster.getCoreCaches(index);
     const kq::ParameterMap own = coreParameters(core);
@@ -319,7 +362,7 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (QorRuvelPMU *const monitor = state.find<QorRuvelPMU>())
         monitor->warnsOfNoCounters = !parameters.isOn("VAL_can_set_perf_mon_counters_to_zero");
     if (product) {
-        const SharedCells shared{cluster.getSharedRegisters(), level2Registers, static_cast<std::uint32_t>(cluster.getCores().size()), group.count, index == 0, core == 0};
+        const SharedCells shared{cluster.getSharedRegisters(), level2Registers, static_cast<std::uint32_t>(cluster.getCores().size()), count, index == 0, core == 0};
         productRegisters.push_back(std::make_unique<ProductRegisters>(*product, parameters, shared));
         productRegisters.back()->report = [this](const char *text, bool isWarning) { cluster.message(text, isWarning ? kq::Component::Warning : kq::Component::Info); };
         productRegisters.back()->complain = [this](const std::string &text, bool isError) {
@@ -345,8 +388,8 @@ void QorRuvel::buildCore(std::uint32_t core)
         units.state.addUnit<MemoryErrorTraces>();
     }
     if (pravo32) {
-        Pravo32Registers *const first = pravo32Registers.empty() ? nullptr : pravo32Registers.front().get();
-        pravo32Registers.push_back(std::make_unique<Pravo32Registers>(*pravo32, parameters, own, group.count, first));
+        Pravo32Registers *const ofFirst = pravo32Registers.empty() ? nullptr : pravo32Registers.front().get();
+        pravo32Registers.push_back(std::make_unique<Pravo32Registers>(*pravo32, parameters, own, count, ofFirst));
         pravo32Registers.back()->findLevel2 = [this] { return processorMemory.getSharedCache(); };
         pravo32Registers.back()->defineRegisters(units, own);
         processor.addSavedState(*pravo32Registers.back());
@@ -357,7 +400,7 @@ void QorRuvel::buildCore(std::uint32_t core)
 
 void QorRuvel::setClusterNumber(std::uint32_t number)
 {
-    for (std::uint32_t core = 0; core < group.count; ++core)
+    for (std::uint32_t core = 0; core < count; ++core)
         if (coreParameters(core).getUint64("MPIDR-override") == 0)
-            cluster.getCoreFeatures(group.first + core).setIdentificationBytes(number);
+            cluster.getCoreFeatures(first + core).setIdentificationBytes(number);
 }

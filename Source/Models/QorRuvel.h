@@ -2,12 +2,13 @@
 
 #include "Features/CoreIdentification.h"
 #include "Features/CoreMemoryConfiguration.h"
+#include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/Processor/Korvex3ProcessorMemory.h"
 #include "Models/Configuration/ArchitectureOptions.h"
 #include "Models/Configuration/UnknownBits.h"
-#include "Models/CoreGroup.h"
 #include "Models/Products/RegisterCells.h"
+#include "Models/QorRuvelMPClusterOski.h"
 #include "Models/SharedCryptoManager.h"
 
 #include <memory>
@@ -24,19 +25,22 @@ class ProductRegisters;
 struct Product;
 class UnpredictablePolicy;
 
-// The model of up to 8 equal 64-bit cores. It fills their configuration from the parameters, builds their
-// memory system, and gives them their system registers; the cores themselves belong to the cluster.
+// The model of equal 64-bit cores, side by side in a cluster; threads count as cores. It fills their configuration from the
+// parameters, builds their memory system, and gives them their system registers; the cores themselves belong to the cluster.
 class QorRuvel {
 public:
-    static constexpr std::uint32_t maxCores = Korvex3ProcessorMemory::maxCores;
-
-    // The parameters are those of the subcluster.
-    QorRuvel(QorRuvelCluster &cluster, const CoreGroup &group, const kq::ParameterMap &parameters);
+    // Numbers the cores, which may be made then. The parameters are those that begin with "subcluster" and the index; a cluster
+    // that has none of these uses its own for all cores.
+    QorRuvel(QorRuvelCluster &cluster, const kq::ParameterMap &ofCluster, std::uint32_t index, std::uint32_t first);
     ~QorRuvel();
     QorRuvel(const QorRuvel &) = delete;
     QorRuvel &operator=(const QorRuvel &) = delete;
 
-    const CoreGroup &getGroup() const { return group; }
+    void buildCores();
+
+    std::uint32_t getFirst() const { return first; } // in the cluster
+    std::uint32_t getCount() const { return count; }
+    const kq::ParameterMap &getParameters() const { return parameters; }
     // Null for the architecture's own model.
     ProductRegisters *getProductRegisters(std::uint32_t core) const { return core < productRegisters.size() ? productRegisters[core].get() : nullptr; }
     // Null for cores that aren't 32-bit products.
@@ -52,13 +56,17 @@ private:
     bool isVersion8R() const;
     // R profile: EL1 can have tables or a protection unit.
     bool canTranslateAtEL1() const { return parameters.getBool("VMSA_supported"); }
+    void numberCores();
+    void describeForDebuggers(std::uint32_t index); // beside other kinds of core
     void configureCore(std::uint32_t core);
     void buildCore(std::uint32_t core);
     kq::ParameterMap coreParameters(std::uint32_t core) const;
 
     QorRuvelCluster &cluster;
-    const CoreGroup group;
     const kq::ParameterMap parameters;
+    const std::uint32_t first, count;
+    kq::ComponentTrace trace;
+    std::unique_ptr<QorRuvelMPClusterOski> debugInterface; // null where all cores are equal
     ArchitectureOptions options;
     UnknownBits unknownBits;
     CoreIdentification identification;
@@ -71,9 +79,4 @@ private:
     const Product *const product; // the architecture's own model can take the choices of one; or null
     const Pravo32Traits *const pravo32;  // null for cores that aren't 32-bit products
     Korvex3ProcessorMemory processorMemory;
-
-    struct EndCores {
-        void operator()(QorRuvelCluster *cluster) const;
-    };
-    const std::unique_ptr<QorRuvelCluster, EndCores> lifeOfCores{&cluster}; // no longer than that of their memory
 };

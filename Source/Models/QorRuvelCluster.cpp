@@ -24,7 +24,7 @@
 #include "Models/Pravo32/Pravo32Registers.h"
 #include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Products/ProductRegisters.h"
-#include "Models/QorRuvelMPSubcluster.h"
+#include "Models/QorRuvel.h"
 #include "Models/RealTimeInterrupts.h"
 #include "Models/RealTimeMemoryPorts.h"
 #include "Models/Shared/AcceleratorPort.h"
@@ -108,9 +108,9 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     , inputs(std::make_unique<CoreSignals[]>(std::size(coreInputs)))
     , configuration(std::make_unique<CoreSignals[]>(std::size(resetInputs)))
 {
-    createSubclusters(parameters);
+    createModels(parameters);
     createCores(makeCore, profile && profile->isOfSingleCore);
-    const kq::ParameterMap &shared = subclusters.front()->getParameters();
+    const kq::ParameterMap &shared = models.front()->getParameters();
     sharedUnit = new dxm::PYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared);
     addChild(sharedUnit);
     debugInterface.setLevel3(sharedUnit->getCache());
@@ -118,7 +118,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
         debugInterface.setTargetName(name);
     if (!pravo32)
         debug = add<ClusterDebug>(*this, shared, clusterNumCores, profile);
-    createCoreModels();
+    buildCores();
     listCaches();
     if (pravo32 ? !pravo32->isRProfile() : !stateOf(0).features.isVersion8R)
         listTlbs();
@@ -176,19 +176,15 @@ Unit *QorRuvelCluster::add(Arguments &&...arguments)
 
 QorRuvelCluster::~QorRuvelCluster() = default;
 
-void QorRuvelCluster::createSubclusters(const kq::ParameterMap &parameters)
+void QorRuvelCluster::createModels(const kq::ParameterMap &parameters)
 {
     if (getNumSubclusters() == 0 || getNumSubclusters() > ClusterConfiguration::maxSubclusters)
         throw std::runtime_error("Parameter 'subcluster_types': a cluster has 1 to 4 kinds of core, not " + std::to_string(getNumSubclusters()));
-    clusterNumCores = physicalCoreCount = 0;
+    clusterNumCores = 0;
     for (std::uint32_t index = 0; index < getNumSubclusters(); ++index) {
-        subclusters.push_back(std::make_unique<QorRuvelMPSubcluster>(*this, parameters, index, clusterNumCores, physicalCoreCount));
-        clusterNumCores += subclusters.back()->getThreadCount();
-        physicalCoreCount += subclusters.back()->getCoreCount();
+        models.push_back(std::make_unique<QorRuvel>(*this, parameters, index, clusterNumCores));
+        clusterNumCores += models.back()->getCount();
     }
-    if (clusterNumCores == 0)
-        throw std::runtime_error("Parameter 'NUM_CORES': a cluster has at least one core");
-    getClusterConfiguration().threadsSharePhysicalCore = clusterNumCores != physicalCoreCount;
 }
 
 void QorRuvelCluster::createCores(CoreFactory makeCore, bool isCore)
@@ -199,16 +195,13 @@ void QorRuvelCluster::createCores(CoreFactory makeCore, bool isCore)
     }
 }
 
-void QorRuvelCluster::createCoreModels()
+void QorRuvelCluster::buildCores()
 {
-    for (const auto &subcluster : subclusters) {
-        subcluster->createCoreModels();
-        for (const auto &model : subcluster->getCoreModels()) {
-            models.push_back(model.get());
-            for (std::uint32_t index = 0; index < model->getGroup().count; ++index) {
-                const std::uint32_t number = model->getGroup().first + index;
-                members.push_back({number, index, *model, subcluster->getParameters(), getCoreFeatures(number), getCoreCaches(number), stateOf(number), model->getProductRegisters(index)});
-            }
+    for (const auto &model : models) {
+        model->buildCores();
+        for (std::uint32_t index = 0; index < model->getCount(); ++index) {
+            const std::uint32_t number = model->getFirst() + index;
+            members.push_back({number, index, *model, model->getParameters(), getCoreFeatures(number), getCoreCaches(number), stateOf(number), model->getProductRegisters(index)});
         }
     }
 }
@@ -356,7 +349,7 @@ void QorRuvelCluster::publishPravo32Ports()
     for (const ClusterCore &core : members)
         cores.push_back({*core.model.getPravo32Registers(core.index), core.state, core.caches, getCore(core.number).getSystemRegisters(),
                          core.model.getMemory().getDataPath(core.index), core.features.controlRegisters});
-    pravo32Ports = add<Pravo32Ports>(*this, subclusters.front()->getParameters(), busMaster, std::move(cores), interruptController);
+    pravo32Ports = add<Pravo32Ports>(*this, models.front()->getParameters(), busMaster, std::move(cores), interruptController);
 }
 
 CoreStateRuvel &QorRuvelCluster::stateOf(std::uint32_t core) const
@@ -449,9 +442,9 @@ qx::CoreWindow *QorRuvelCluster::findWindow(std::uint32_t core)
 // Cores, the level 2 cache that some share, shared unit, trace point, platform.
 void QorRuvelCluster::connectBuses()
 {
-    for (QorRuvel *const model : models) {
+    for (const auto &model : models) {
         if (cache::Cache *const level2 = model->getMemory().getSharedCache())
-            sharedUnit->placeLevel2(*level2, model->getGroup().first, model->getGroup().count);
+            sharedUnit->placeLevel2(*level2, model->getFirst(), model->getCount());
         model->getMemory().setLevel3(sharedUnit->getCache());
     }
     for (const ClusterCore &core : members) {
@@ -480,7 +473,7 @@ void QorRuvelCluster::connectBuses()
         }
         kq::connectPorts(instructions, instructionWay);
     }
-    const kq::ParameterMap &shared = subclusters.front()->getParameters();
+    const kq::ParameterMap &shared = models.front()->getParameters();
     kq::Port *way = &externalBus->findPort("qxbus_s");
     const std::uint32_t nodes = unitTraces ? shared.findNumber("num_nodes", 1u) : 1;
     const bool isDirectlyConnected = nodes == 0;
@@ -531,7 +524,7 @@ void QorRuvelCluster::interconnectHook()
 {
     compareCaches();
     counter.connectClock(getClockInPort());
-    for (QorRuvel *const model : models)
+    for (const auto &model : models)
         model->getMemory().connect(getClockInPort());
     if (debug)
         debug->interconnect();
@@ -556,7 +549,7 @@ void QorRuvelCluster::createMonitor()
 
 void QorRuvelCluster::createClusterPower()
 {
-    const kq::ParameterMap &parameters = subclusters.front()->getParameters();
+    const kq::ParameterMap &parameters = models.front()->getParameters();
     if (parameters.getString("dxm_kind").starts_with('A'))
         return;
     std::vector<ClusterPower::Core> cores;
@@ -618,7 +611,7 @@ void QorRuvelCluster::createUtilityBus()
     ProductRegisters *const registers = findLirraRegisters();
     if (!registers)
         return;
-    const kq::ParameterMap &parameters = subclusters.front()->getParameters();
+    const kq::ParameterMap &parameters = models.front()->getParameters();
     std::vector<kq::Component *> units;
     for (auto &unit : makePowerUnits(colonQualifiedName("PPU_"), getSimulationContext(), clusterNumCores, parameters)) {
         units.push_back(unit.get());
@@ -671,7 +664,7 @@ void QorRuvelCluster::reset(int level)
 {
     idleCores = 0;
     constexpr const char *cleaning = "VAL_clean_icache_dcache_on_reset";
-    const kq::ParameterMap &parameters = subclusters.front()->getParameters();
+    const kq::ParameterMap &parameters = models.front()->getParameters();
     const bool cleansAtReset = parameters.isOn(cleaning);
     for (const auto &view : caches) {
         const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
@@ -693,7 +686,7 @@ void QorRuvelCluster::reset(int level)
 void QorRuvelCluster::resetSharedRegisters()
 {
     sharedRegisters.reset(ProductRegister::OfCluster);
-    for (QorRuvel *const model : models)
+    for (const auto &model : models)
         model->getLevel2Registers().reset(ProductRegister::OfLevel2);
     for (const ClusterCore &core : members) {
         if (core.registers)
@@ -738,7 +731,7 @@ void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serial
         for (const auto &core : getCores())
             core->getState().memory->describeReservation(); // to the domain
     else
-        for (QorRuvel *const model : models)
+        for (const auto &model : models)
             model->getMemory().forgetStores();
     counter.serialize("counter", serializer);
     domain.serialize("global_monitor", serializer);
@@ -793,7 +786,7 @@ void QorRuvelCluster::listMonitors()
 void QorRuvelCluster::listCaches()
 {
     listMonitors();
-    for (QorRuvel *const model : models)
+    for (const auto &model : models)
         for (cache::Cache *const cache : model->getMemory().getCaches())
             listCache(*cache);
     listCache(*sharedUnit->getCache());
@@ -821,16 +814,16 @@ void QorRuvelCluster::modelCaches(bool data, bool instructions)
     }
     if (data)
         sharedUnit->modelCaches();
-    for (QorRuvel *const model : models) {
+    for (const auto &model : models) {
         Korvex3ProcessorMemory &memory = model->getMemory();
         const bool hadLevel2 = memory.getSharedCache();
         memory.placeCaches();
         if (cache::Cache *const level2 = memory.getSharedCache(); level2 && !hadLevel2)
-            sharedUnit->placeLevel2(*level2, model->getGroup().first, model->getGroup().count);
+            sharedUnit->placeLevel2(*level2, model->getFirst(), model->getCount());
         memory.restartAccesses();
     }
     listCaches();
-    reserveCacheWays(subclusters.front()->getParameters());
+    reserveCacheWays(models.front()->getParameters());
     externalBus->onNextRoute = [this] { compareCaches(); }; // more of them may follow before
 }
 
@@ -967,7 +960,7 @@ void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
             cache->holdInReset(level == kq::Signal::Set, keepsLevel2);
     };
     hold(sharedUnit->getCache());
-    for (QorRuvel *const model : models)
+    for (const auto &model : models)
         hold(model->getMemory().getSharedCache());
     if (peripheralPort && level != kq::Signal::Set)
         peripheralPort->takeInputs();
@@ -1069,7 +1062,7 @@ void QorRuvelCluster::onConfig64(std::uint32_t core, kq::Signal::State level)
 
 void QorRuvelCluster::setClusterNumber(std::uint32_t value)
 {
-    for (QorRuvel *const model : models)
+    for (const auto &model : models)
         model->setClusterNumber(value);
 }
 
@@ -1079,7 +1072,7 @@ std::uint64_t QorRuvelCluster::findInterruptRegisters(std::uint64_t peripherals)
 {
     constexpr std::uint64_t alignment = 0x8000;
     constexpr const char *name = "non_secure_vgic_alias_when_ns_only";
-    const kq::ParameterMap &parameters = subclusters.front()->getParameters();
+    const kq::ParameterMap &parameters = models.front()->getParameters();
     const CoreFeatures &features = getCoreFeatures(0);
     const bool isNonSecure = !features.hasEL3 && features.nonSecureWithoutEL3;
     const std::uint64_t alias = isNonSecure ? parameters.findNumber(name) : 0;
@@ -1091,8 +1084,8 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
     const std::uint64_t windowSize = !pravo32 ? 0x40000 : pravo32->hasVirtualization() ? 0x8000 : 0x2000;
     unsigned addressBits = 64;
     std::uint64_t mask = ~0ull;
-    for (const auto &subcluster : subclusters)
-        if (const std::uint32_t bits = subcluster->getParameters().getUint32("PA_SIZE"); bits < addressBits) {
+    for (const auto &model : models)
+        if (const std::uint32_t bits = model->getParameters().getUint32("PA_SIZE"); bits < addressBits) {
             addressBits = bits;
             mask = ((1ull << bits) - 1) & ~(windowSize - 1);
         }
@@ -1139,7 +1132,7 @@ void QorRuvelCluster::onClearExclusiveMonitors(kq::Signal::State level)
 
 void QorRuvelCluster::overrideWaiting(bool isOverridden)
 {
-    const bool overrides = isOverridden || subclusters.front()->getParameters().getBool("treat_wfi_wfe_as_nop");
+    const bool overrides = isOverridden || models.front()->getParameters().getBool("treat_wfi_wfe_as_nop");
     for (const ClusterCore &core : members)
         core.state.treatsWfiAsNop = core.state.treatsWfeAsNop = overrides;
 }
@@ -1158,7 +1151,7 @@ void QorRuvelCluster::setBroadcast(std::uint32_t input, bool isOn)
 
 void QorRuvelCluster::flushLevel2()
 {
-    for (QorRuvel *const model : models)
+    for (const auto &model : models)
         if (cache::Cache *const level2 = model->getMemory().getSharedCache())
             level2->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace);
 }

@@ -56,7 +56,6 @@ class UnusedPorts;
 class UnitTraces;
 class UtilityBus;
 class QorRuvel;
-class QorRuvelMPSubcluster;
 class VGIC_Component;
 namespace dxm {
 class PYXModule;
@@ -67,7 +66,7 @@ struct ClusterCore {
     const std::uint32_t number; // in the cluster,
     const std::uint32_t index;  // and among the cores of its model
     QorRuvel &model;
-    const kq::ParameterMap &parameters; // of its subcluster
+    const kq::ParameterMap &parameters; // of its model
     CoreFeatures &features;
     CoreCacheConfiguration &caches;
     CoreStateRuvel &state;
@@ -86,11 +85,6 @@ public:
     QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters, CoreFactory makeCore,
                     const CpuProfile *profile = nullptr);
     ~QorRuvelCluster() override;
-
-    // The cores go before all that they use, also when a cluster can't be completed: who has some of that ends them first.
-    struct EndCores {
-        void operator()(QorRuvelCluster *cluster) const { cluster->destroyCores(); }
-    };
 
     // That the cores' timers share.
     CounterComponent &getCounter() { return counter; }
@@ -113,9 +107,9 @@ protected:
 
 private:
     template <class Unit, class... Arguments> Unit *add(Arguments &&...arguments);
-    void createSubclusters(const kq::ParameterMap &parameters);
+    void createModels(const kq::ParameterMap &parameters);
     void createCores(CoreFactory makeCore, bool isCore); // a model that is a core has no name beside the component's
-    void createCoreModels();
+    void buildCores();
     std::vector<CoreStateRuvel *> listStates();
     void publishPorts(const CpuProfile *profile);
     void connectCoreSignals(std::uint32_t core);
@@ -181,8 +175,7 @@ private:
     InnerShareableDomain domain;
     RegisterCells sharedRegisters;
     kq::HeldInputs heldInputs;
-    std::vector<std::unique_ptr<QorRuvelMPSubcluster>> subclusters;
-    std::vector<QorRuvel *> models; // of all of them
+    std::vector<std::unique_ptr<QorRuvel>> models; // one for each kind of core
     std::vector<ClusterCore> members;
     std::vector<std::unique_ptr<ClusterUnit>> units; // all that follow as pointers, but for children
     ClusterDebug *debug = nullptr;
@@ -252,5 +245,9 @@ private:
     std::uint32_t idleCores = 0, coresInReset = 0;
     std::array<const PowerChannel *, ClusterConfiguration::maxCores> powerOfCores{};
 
+    // They go before all that they use, also when a cluster can't be completed.
+    struct EndCores {
+        void operator()(QorRuvelCluster *cluster) const { cluster->destroyCores(); }
+    };
     const std::unique_ptr<QorRuvelCluster, EndCores> lifeOfCores{this};
 };

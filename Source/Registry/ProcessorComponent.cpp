@@ -18,8 +18,7 @@ kq::FeaturePort::FeaturePort()
 
 ProcessorComponent::ProcessorComponent(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters)
     : Component(instanceName, context),
-      physicalCoreCount(parameters.getUint32("cluster_num_cores")),
-      clusterNumCores(physicalCoreCount),
+      clusterNumCores(parameters.getUint32("cluster_num_cores")),
       subclusterTypes(parameters.getUint32("subcluster_types")),
       hasPerCoreClocks(parameters.getBool("has_per_core_clocks")),
       useThreadPrefixForMtCore(parameters.getBool("use_thread_prefix_for_mt_core"))
@@ -55,11 +54,6 @@ void ProcessorComponent::checkModelledCaches()
 void ProcessorComponent::destroyCores()
 {
     cores.clear();
-}
-
-std::uint32_t ProcessorComponent::getNumCores() const
-{
-    return clusterNumCores ? clusterNumCores : config.subclusters[0].coreCount;
 }
 
 std::string ProcessorComponent::threadSuffix(std::uint32_t index) const

@@ -40,15 +40,12 @@ public:
     ProcessorCore &getCore(std::uint32_t index) const { return *cores[index]; }
     const std::vector<std::unique_ptr<ProcessorCore>> &getCores() const { return cores; }
 
-    // The number that the cluster was given, else that of its first subcluster.
-    std::uint32_t getNumCores() const;
-    std::uint32_t getPhysicalCoreCount() const { return physicalCoreCount; }
+    std::uint32_t getNumCores() const { return clusterNumCores; }
     std::uint32_t getNumSubclusters() const { return subclusterTypes; }
 
     ClusterConfiguration &getClusterConfiguration() { return config; }
     CoreFeatures &getCoreFeatures(std::uint32_t index) { return config.cores[index].features; }
     CoreCacheConfiguration &getCoreCaches(std::uint32_t index) { return config.cores[index].memory; }
-    ClusterConfiguration::Subcluster &getSubclusterConfig(std::uint32_t index) { return config.subclusters[index]; }
 
     kq::ClockSignal &getClockInPort() { return clockIn; }
     kq::ClockSignal &getCoreClockPort(std::uint32_t core);
@@ -74,7 +71,6 @@ protected:
     // "disable_ta" turns timing annotation off and on again.
     virtual bool setFeature(const char *name, const char *value);
 
-    std::uint32_t physicalCoreCount;
     std::uint32_t clusterNumCores;
 
 private:

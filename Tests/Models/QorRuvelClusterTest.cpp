@@ -285,7 +285,6 @@ TEST_F(QorRuvelClusterTest, ClustersCanMixTheirCores)
     parameters.setChildParameters("subcluster1", smallModel({{"NUM_CORES", "2"}, {"num_thread_per_core", "2"}}));
     build(parameters);
     EXPECT_EQ(cluster->getNumCores(), 10u);
-    EXPECT_EQ(cluster->getPhysicalCoreCount(), 8u);
     EXPECT_EQ(cluster->getCoreFeatures(9).coreIndex, 7u);
     EXPECT_EQ(cluster->getCoreFeatures(9).threadIndex, 1u);
     EXPECT_NE(cluster->unregisterOskiInterface("cpu7.dtlb"), nullptr) << "its threads share it";

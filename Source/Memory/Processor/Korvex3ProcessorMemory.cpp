@@ -16,7 +16,7 @@ Korvex3ProcessorMemory::Korvex3ProcessorMemory(kq::Component &owner, std::uint32
     , coreCount(coreCount)
 {
     if (coreCount == 0 || coreCount > maxCores)
-        throw std::invalid_argument("a processor has 1 to 8 cores, not " + std::to_string(coreCount));
+        throw std::invalid_argument("a processor has 1 to 16 cores, not " + std::to_string(coreCount));
     for (std::uint32_t core = 0; core < coreCount; ++core) {
         const std::string name = "core[" + std::to_string(core) + "].";
         dsidePorts[core].setName(name + "dside");

@@ -25,12 +25,12 @@ namespace qx {
 class WriteBuffer;
 }
 
-// The memory system of one processor model: up to 8 cores, whose data and instruction paths end at a port each. Caches are
+// The memory system of one processor model: up to 16 cores, whose data and instruction paths end at a port each. Caches are
 // only there when their state is modelled: those that a core has for itself on the way to these ports, a level 2 cache that
 // all share behind them.
 class Korvex3ProcessorMemory final {
 public:
-    static constexpr std::uint32_t maxCores = 8;
+    static constexpr std::uint32_t maxCores = 16;
 
     // The owner names what is built here. The domain may have cores of other processors, too.
     Korvex3ProcessorMemory(kq::Component &owner, std::uint32_t coreCount, InnerShareableDomain &domain);
