@@ -137,6 +137,7 @@ protected:
     bool hasChoice() const { return modifier && modifier->hasChoice(); }
     bool isExecuted() const { return modifier && modifier->isExecuted(); }
     bool isRewritten() const { return modifier && modifier->isRewritten(); }
+    bool isDropped() const { return modifier && modifier->isDropped(); }
     void checkDifferent(Unpredictable::Field operand1, Reg reg1, Unpredictable::Field operand2, Reg reg2)
     {
         if (reg1 == reg2)

@@ -76,12 +76,14 @@ void Dovov3Decoder::decodeFpRegisterPair()
     const bool beyondLast = !isDouble && m.number() == registerCount - 1;
     if (beyondLast)
         report(Unpredictable::RegisterRange, m.number(), 2);
-    if (((isPc(rt) || isPc(rt2)) && !isRewritten()) || beyondLast)
+    if (((isPc(rt) || isPc(rt2)) && !isRewritten()) || (beyondLast && (!isExecuted() || isRewritten())))
         return replaceWithUndefined();
     checkFpAccess({m});
     if (!isDouble) {
         const Reg next{m.id + 1};
         emit<&Op::fpMoveRegister>(toGeneral ? rt : m, toGeneral ? m : rt, RuvelFpFormat::Single);
+        if (beyondLast)
+            return;
         return emit<&Op::fpMoveRegister>(toGeneral ? rt2 : next, toGeneral ? next : rt2, RuvelFpFormat::Single);
     }
     if (!toGeneral)

@@ -115,6 +115,8 @@ void KestoDecoder::decodeIfThen()
         return;
     if (condition == 15 || (condition == DecodedInst::always && mask & (mask - 1)))
         report(Unpredictable::InvalidValue);
+    if (isDropped())
+        return;
     emit<&Op::setItState>(bits(7, 0));
     result.nextItState = bits(7, 0);
 }

@@ -70,7 +70,7 @@ bool KestoDecoder::decodeOvalin()
         return false; // words belong to the floating-point unit, too
     if (instruction->encoding == OvalinEncoding::CSEL_T1 && bits(7, 5) == 7) {
         report(Unpredictable::ConditionNotAlways);
-        if (hasChoice()) // It selects the first operand.
+        if (isExecuted()) // It selects the first operand.
             word = (word & ~0xFFu) | bits(19, 16);
     }
     const OvalinChoice choice = checkOvalin(*instruction);
@@ -99,7 +99,7 @@ bool KestoDecoder::decodeOvalin()
     return true;
 }
 
-// PAC, AUT and PACBTI, which have fixed registers, and PACG, AUTG and BXAUT, which name them
+// PAC, AUT and PACBTI, which have fixed registers, BTI, and PACG, AUTG and BXAUT, which name them
 bool KestoDecoder::decodeSignature()
 {
     constexpr Reg signature{static_cast<RegisterId>(guest::r0 + 12)}, stackPointer{guest::r13};
@@ -111,6 +111,8 @@ bool KestoDecoder::decodeSignature()
     } else if (matches(0xFFFFFFFF, 0xF3AF802D)) {
         notInItBlock();
         emit<&Op::checkSignature>(signature, linkRegister, stackPointer);
+    } else if (matches(0xFFFFFFFF, 0xF3AF800F)) { // BTI, which does nothing else here
+        notInItBlock();
     } else if (matches(0xFFF0F0F0, 0xFB60F000)) {
         emit<&Op::signAddress>(field(11, 8), field(19, 16), field(3, 0));
     } else if ((branches || matches(0xFFF00FF0, 0xFB500F00)) && bits(15, 12) != 15) {

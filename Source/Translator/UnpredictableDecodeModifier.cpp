@@ -16,25 +16,38 @@ void UnpredictableDecodeModifier::fixedBits(DecodedInst &instruction, std::uint3
     instruction.opcode = instruction.architecturalOpcode(); // the halves exchanged once more
 }
 
+static bool fits(const DecodeCaseReport &report, std::uint32_t kind, std::uint32_t value1, std::uint32_t value2)
+{
+    constexpr auto is = [](std::uint32_t value, std::uint32_t wanted) { return wanted == DecodeChoice::any || wanted == value; };
+    return is(report.kind, kind) && is(report.value1, value1) && is(report.value2, value2);
+}
+
 bool UnpredictableDecodeModifier::hasCase(std::uint32_t kind, std::uint32_t value1, std::uint32_t value2) const
 {
-    constexpr auto fits = [](std::uint32_t wanted, std::uint32_t value) { return wanted == DecodeChoice::any || wanted == value; };
-    return std::ranges::any_of(cases, [&](const DecodeCaseReport &report) {
-        return report.kind == kind && fits(value1, report.value1) && fits(value2, report.value2);
-    });
+    return std::ranges::any_of(cases, [&](const DecodeCaseReport &report) { return fits(report, kind, value1, value2); });
 }
 
 const DecodeChoice *UnpredictableDecodeModifier::findChoice() const
 {
-    const auto found = std::ranges::find_if(choices, [&](const DecodeChoice &choice) {
-        return choice.sets & set && (word & choice.mask) == choice.word && hasCase(choice.kind, choice.value1, choice.value2);
-    });
-    return found == choices.end() ? nullptr : &*found;
+    if (cases.empty())
+        return nullptr;
+    std::vector<DecodeCaseReport> open = cases;
+    const DecodeChoice *tolerating = nullptr;
+    for (const DecodeChoice &choice : choices) {
+        const auto isAnswered = [&choice](const DecodeCaseReport &report) { return fits(report, choice.kind, choice.value1, choice.value2); };
+        if (!(choice.sets & set) || (word & choice.mask) != choice.word || std::ranges::none_of(open, isAnswered))
+            continue;
+        if (choice.outcome != DecodeChoice::Tolerated)
+            return &choice;
+        tolerating = &choice;
+        std::erase_if(open, isAnswered);
+    }
+    return tolerating;
 }
 
 void UnpredictableDecodeModifier::instructionDecoded(DelayedOpEmitter &ops, DecodeResult &result)
 {
-    if (const DecodeChoice *const choice = findChoice()) {
+    if (const DecodeChoice *const choice = findChoice(); choice && choice->outcome != DecodeChoice::Tolerated) {
         outcome = choice->outcome;
         if (choice->rewrite) {
             UnpredictableInstruction instruction(word, set == DecodeChoice::A32, *this, ops, result);
@@ -43,16 +56,21 @@ void UnpredictableDecodeModifier::instructionDecoded(DelayedOpEmitter &ops, Deco
     }
     switch (outcome) {
     case DecodeChoice::AsDecoded:
+    case DecodeChoice::Tolerated:
         return;
     case DecodeChoice::Unconditional:
         return ops.condition.clearOperations();
     case DecodeChoice::OnlyWriteback:
         keepWriteback(ops);
         break;
+    case DecodeChoice::UndefinedAnyway:
+        ops.condition.clearOperations();
+        ops.check.clearOperations();
+        [[fallthrough]];
     case DecodeChoice::NoOperation:
     case DecodeChoice::Undefined:
         ops.main.clearOperations();
-        if (outcome == DecodeChoice::Undefined)
+        if (outcome != DecodeChoice::NoOperation)
             ops.main.add<&OpEmitter::undefinedInstruction>();
     }
     // What would have been a branch isn't one.

@@ -87,7 +87,13 @@ public:
     bool isExecuted() const
     {
         const DecodeChoice *const choice = findChoice();
-        return choice && (choice->outcome == DecodeChoice::AsDecoded || choice->outcome == DecodeChoice::NoOperation);
+        return choice && (choice->outcome == DecodeChoice::AsDecoded || choice->outcome == DecodeChoice::Tolerated || choice->outcome == DecodeChoice::NoOperation);
+    }
+    // Nothing of what the decoder makes of it will be executed.
+    bool isDropped() const
+    {
+        const DecodeChoice *const choice = findChoice();
+        return choice && (choice->outcome == DecodeChoice::NoOperation || choice->outcome == DecodeChoice::Undefined || choice->outcome == DecodeChoice::UndefinedAnyway);
     }
     // The instruction will get other operations, out of what the decoder makes of it.
     bool isRewritten() const

@@ -204,6 +204,9 @@ TEST(MProfileConfiguration, ChoosesUnpredictableInstructions)
         {plovo, {0xBF08, 0xFE00, 0x0A00}, "99"},
         {pelko, {0xEC93, 0xAA10}, "99"},                 // vldm r3, {s20-s35}
         {plovo, {0xEC93, 0xAA10}, "0"},
+        {pelko, {0xFABD, 0xF083}, "16"},                 // clz r0, r3 with sp as the other name of its source
+        {plovo, {0xFABD, 0xF083}, "99"},
+        {plovo, {0xF34D, 0x500F}, "99"},                 // sbfx r0, sp, #20, #16
     };
     for (const auto &[model, code, outcome] : cases)
         EXPECT_EQ(execute(model, code), outcome) << model << ' ' << std::hex << code[0];
@@ -255,11 +258,18 @@ TEST(MProfileConfiguration, CanIgnoreBitsThatShouldBeZero)
 TEST(MProfileConfiguration, ReadsChoicesFromAFile)
 {
     const std::string name = std::filesystem::temp_directory_path() / ("choices-" + std::to_string(::getpid()));
-    std::ofstream(name) << R"([{"name": "LDR_i", "condition": "wback && n == t", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"},
+    std::ofstream(name) << R"json([{"name": "LDR_i", "condition": "wback && n == t", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"},
         {"name": "CSEL", "condition": "fcond == '111x'", "behaviors": "Constraint_UNKNOWN", "ps_block": "Decode"},
         {"name": "LDC_l", "condition": "W == '1' || P == '0'", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
         {"name": "MRRC", "condition": "t == t2", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
-        {"name": "VLDM", "condition": "(d+regs) > 32", "behaviors": "Constraint_NOP", "ps_block": "Decode"}])";
+        {"name": "VLDM", "condition": "(d+regs) > 32", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
+        {"name": "VMOV_ss", "condition": "m == 31", "behaviors": "Constraint_UNKNOWN", "ps_block": "Decode"},
+        {"name": "LDM", "condition": "BitCount(registers) == 1", "behaviors": "Constraint_UNKNOWN", "ps_block": "Decode"},
+        {"name": "LDM", "condition": "wback && registers<n> == '1'", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"},
+        {"name": "MOV_r", "condition": "op == '00' && imm5 == '00000' && InITBlock()", "behaviors": "Constraint_UNCOND", "ps_block": "Decode"},
+        {"name": "IT", "condition": "firstcond == '1111' || (firstcond == '1110' && BitCount(mask) != 1)", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
+        {"name": "PAC", "condition": "InITBlock()", "behaviors": "Constraint_NOP", "ps_block": "Decode"},
+        {"name": "BTI", "condition": "InITBlock()", "behaviors": "Constraint_UNDEF", "ps_block": "Decode"}])json";
     EXPECT_EQ(execute("QOR_Pravo-Plovo", {0xF853, 0x3B04}, {{"unpred_config_json_file", name}}), "99");
     EXPECT_EQ(execute("QOR_Pravo-Plovo", {0xF813, 0x3B04}, {{"unpred_config_json_file", name}}), "99") << "a byte is loaded alike";
     EXPECT_EQ(execute("QOR_Lobrin", {0xF843, 0x3B04}, {{"unpred_config_json_file", name}}), "0"); // which its own list refuses
@@ -271,6 +281,22 @@ TEST(MProfileConfiguration, ReadsChoicesFromAFile)
     for (const auto &[instruction, first, second, outcome] : cases) {
         EXPECT_EQ(execute("QOR_Pravo-Plovo", {first, second}, {{"unpred_config_json_file", name}}), outcome) << instruction;
         EXPECT_EQ(execute("QOR_Pravo-Plovo", {first, second}), "99") << instruction;
+    }
+    const struct {
+        const char *instruction;
+        std::vector<std::uint16_t> code;
+        const char *outcome, *ofModel;
+    } others[] = {
+        {"vmov r0, r4, s31, s32", {0xEC54, 0x0A3F}, "0", "99"},
+        {"ldm r3!, {r3}", {0xE8B3, 0x0008}, "99", "0"},
+        {"it eq; movs r0, r4", {0xBF08, 0x0020}, "99", "120"},
+        {"it without a condition; movs r0, #1; it eq; mov r0, #5", {0xBFF8, 0x2001, 0xBF08, 0x2005}, "1", "5"},
+        {"it eq; pac", {0xBF08, 0xF3AF, 0x801D}, "99", "99"},
+        {"it eq; bti", {0xBF08, 0xF3AF, 0x800F}, "99", "0"},
+    };
+    for (const auto &[instruction, code, outcome, ofModel] : others) {
+        EXPECT_EQ(execute("QOR_Lobrin", code, {{"ID_ISAR5.PACBTI", "1"}, {"unpred_config_json_file", name}}), outcome) << instruction;
+        EXPECT_EQ(execute("QOR_Lobrin", code, {{"ID_ISAR5.PACBTI", "1"}}), ofModel) << instruction;
     }
     const std::vector<std::uint16_t> tooMany{0xECB0, 0x0A21}; // vldm r0!, {33 singles}
     EXPECT_EQ(execute("QOR_Pravo-Plovo", tooMany, {{"unpred_config_json_file", name}}), "0");

@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <fstream>
 #include <optional>
+#include <span>
 #include <stdexcept>
 
 namespace {
@@ -39,20 +40,20 @@ constexpr struct EncodingChoice {
     {"PAC", 0xFFFFFFFF, 0xF3AF801D, inItBlock, Case::InItBlock, any, any, Undefined, Undefined},
     {"PACBTI", 0xFFFFFFFF, 0xF3AF800D, inItBlock, Case::InItBlock, any, any, Unconditional, Unconditional},
     {"BTI", 0xFFFFFFFF, 0xF3AF800F, inItBlock, Case::InItBlock, any, any, Unconditional, Unconditional},
-    {"BFC", 0xFFFF8020, 0xF36F0000, noBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
-    {"BFI", 0xFFF08020, 0xF3600000, noBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
-    {"SBFX", 0xFFF08020, 0xF3400000, tooManyBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
-    {"UBFX", 0xFFF08020, 0xF3C00000, tooManyBits, Case::InvalidFields, any, any, AsDecoded, AsDecoded},
-    {"CLZ", 0xFFF0F0F0, 0xFAB0F080, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
-    {"RBIT", 0xFFF0F0F0, 0xFA90F0A0, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
-    {"REV", 0xFFF0F0F0, 0xFA90F080, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
-    {"REV16", 0xFFF0F0F0, 0xFA90F090, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
-    {"REVSH", 0xFFF0F0F0, 0xFA90F0B0, mismatch, Case::RegisterMismatch, any, any, AsDecoded, AsDecoded},
-    {"CMP_r", 0xFFFFFF00, 0x00004500, "n < 8 && m < 8", Case::InvalidFields, any, any, AsDecoded, AsDecoded},
+    {"BFC", 0xFFFF8020, 0xF36F0000, noBits, Case::InvalidFields, any, any, Tolerated, Tolerated},
+    {"BFI", 0xFFF08020, 0xF3600000, noBits, Case::InvalidFields, any, any, Tolerated, Tolerated},
+    {"SBFX", 0xFFF08020, 0xF3400000, tooManyBits, Case::InvalidFields, any, any, Tolerated, Tolerated},
+    {"UBFX", 0xFFF08020, 0xF3C00000, tooManyBits, Case::InvalidFields, any, any, Tolerated, Tolerated},
+    {"CLZ", 0xFFF0F0F0, 0xFAB0F080, mismatch, Case::RegisterMismatch, any, any, Tolerated, Tolerated},
+    {"RBIT", 0xFFF0F0F0, 0xFA90F0A0, mismatch, Case::RegisterMismatch, any, any, Tolerated, Tolerated},
+    {"REV", 0xFFF0F0F0, 0xFA90F080, mismatch, Case::RegisterMismatch, any, any, Tolerated, Tolerated},
+    {"REV16", 0xFFF0F0F0, 0xFA90F090, mismatch, Case::RegisterMismatch, any, any, Tolerated, Tolerated},
+    {"REVSH", 0xFFF0F0F0, 0xFA90F0B0, mismatch, Case::RegisterMismatch, any, any, Tolerated, Tolerated},
+    {"CMP_r", 0xFFFFFF00, 0x00004500, "n < 8 && m < 8", Case::InvalidFields, any, any, Tolerated, Tolerated},
     {"CPS", 0xFFFFFFE8, 0x0000B660, "I == '0' && F == '0'", Case::ContradictoryCps, any, any, Undefined, Undefined},
     {"CSEL", 0xFFF0F000, 0xEA508000, "fcond == '111x'", Case::ConditionNotAlways, any, any, Undefined, Undefined},
-    {"IT", 0xFFFFFF00, 0x0000BF00, "firstcond == '1111' || (firstcond == '1110' && BitCount(mask) != 1)", Case::InvalidValue, any, any, AsDecoded, AsDecoded},
-    {"MOV_r", 0xFFFFFFC0, 0x00000000, "op == '00' && imm5 == '00000' && InITBlock()", Case::InItBlock, any, any, AsDecoded, AsDecoded},
+    {"IT", 0xFFFFFF00, 0x0000BF00, "firstcond == '1111' || (firstcond == '1110' && BitCount(mask) != 1)", Case::InvalidValue, any, any, Tolerated, Tolerated},
+    {"MOV_r", 0xFFFFFFC0, 0x00000000, "op == '00' && imm5 == '00000' && InITBlock()", Case::InItBlock, any, any, Tolerated, Tolerated},
     {"MRS", 0xFFFFF000, 0xF3EF8000, noSpecialRegister, Case::InvalidValue, Case::Constant, any, Undefined, Undefined},
     {"MSR_r", 0xFFF0F000, 0xF3808000, noSpecialRegister, Case::InvalidValue, Case::Constant, any, Undefined, Undefined},
     {"MSR_r", 0xFFF0F000, 0xF3808000, "combination of SYSm and mask not supported", Case::InvalidValue, Case::StatusMask, any, Undefined, Undefined},
@@ -69,96 +70,156 @@ constexpr struct EncodingChoice {
 
     // --- Coprocessors
     {"LDC_l", 0xFE1F0000, 0xEC1F0000, "W == '1' || P == '0'", Case::InvalidValue, any, any, Undefined, Undefined},
-    {"MRRC", 0xFFF00000, 0xEC500000, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"MRRC", 0xFFF00800, 0xEC500000, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined}, // but for floating point
+    {"MRRC", 0xFFF00E00, 0xEC500800, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"MRRC", 0xFFF00C00, 0xEC500C00, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined},
 
     // --- Loads and stores
-    {"LDR_i", 0xFFF00800, 0xF8500800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
-    {"LDRB_i", 0xFFF00800, 0xF8100800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "LDR_i"},
-    {"LDRH_i", 0xFFF00800, 0xF8300800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "LDR_i"},
-    {"LDRSB_i", 0xFFF00800, 0xF9100800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "LDR_i"},
-    {"LDRSH_i", 0xFFF00800, 0xF9300800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "LDR_i"},
-    {"STR_i", 0xFFF00800, 0xF8400800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined},
-    {"STRB_i", 0xFFF00800, 0xF8000800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "STR_i"},
-    {"STRH_i", 0xFFF00800, 0xF8200800, baseIsLoaded, Case::RegisterOverlap, any, any, AsDecoded, Undefined, "STR_i"},
+    {"LDR_i", 0xFFF00800, 0xF8500800, baseIsLoaded, Case::RegisterOverlap, any, any, Tolerated, Undefined},
+    {"LDRB_i", 0xFFF00800, 0xF8100800, baseIsLoaded, Case::RegisterOverlap, any, any, Tolerated, Undefined, "LDR_i"},
+    {"LDRH_i", 0xFFF00800, 0xF8300800, baseIsLoaded, Case::RegisterOverlap, any, any, Tolerated, Undefined, "LDR_i"},
+    {"LDRSB_i", 0xFFF00800, 0xF9100800, baseIsLoaded, Case::RegisterOverlap, any, any, Tolerated, Undefined, "LDR_i"},
+    {"LDRSH_i", 0xFFF00800, 0xF9300800, baseIsLoaded, Case::RegisterOverlap, any, any, Tolerated, Undefined, "LDR_i"},
+    {"STR_i", 0xFFF00800, 0xF8400800, baseIsLoaded, Case::RegisterOverlap, any, any, Tolerated, Undefined},
+    {"STRB_i", 0xFFF00800, 0xF8000800, baseIsLoaded, Case::RegisterOverlap, any, any, Tolerated, Undefined, "STR_i"},
+    {"STRH_i", 0xFFF00800, 0xF8200800, baseIsLoaded, Case::RegisterOverlap, any, any, Tolerated, Undefined, "STR_i"},
     {"LDRD_l", 0xFE5F0000, 0xE85F0000, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined, "LDRD_i"},
     {"LDRD_i", 0xFE500000, 0xE8500000, sameRegister, Case::RegisterOverlap, Case::Rt, Case::Rt2, Undefined, Undefined},
-    {"LDRD_i", 0xFE500000, 0xE8500000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, any, AsDecoded, Undefined},
-    {"STRD_i", 0xFE500000, 0xE8400000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, any, AsDecoded, Undefined},
-    {"STREX", 0xFFF00000, 0xE8400000, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined},
-    {"STREXB", 0xFFF000F0, 0xE8C00040, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined, "STREX"},
-    {"STREXH", 0xFFF000F0, 0xE8C00050, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined, "STREX"},
-    {"STLEX", 0xFFF000F0, 0xE8C000E0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined, "STREX"},
-    {"STLEXB", 0xFFF000F0, 0xE8C000C0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined, "STREX"},
-    {"STLEXH", 0xFFF000F0, 0xE8C000D0, statusIsStored, Case::RegisterOverlap, Case::Rd, Case::Rt, AsDecoded, Undefined, "STREX"},
+    {"LDRD_i", 0xFE500000, 0xE8500000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, any, Tolerated, Undefined},
+    {"STRD_i", 0xFE500000, 0xE8400000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, any, Tolerated, Undefined},
+    {"STREX", 0xFFF00000, 0xE8400000, statusIsStored, Case::RegisterOverlap, any, any, Tolerated, Undefined},
+    {"STREXB", 0xFFF000F0, 0xE8C00040, statusIsStored, Case::RegisterOverlap, any, any, Tolerated, Undefined, "STREX"},
+    {"STREXH", 0xFFF000F0, 0xE8C00050, statusIsStored, Case::RegisterOverlap, any, any, Tolerated, Undefined, "STREX"},
+    {"STLEX", 0xFFF000F0, 0xE8C000E0, statusIsStored, Case::RegisterOverlap, any, any, Tolerated, Undefined, "STREX"},
+    {"STLEXB", 0xFFF000F0, 0xE8C000C0, statusIsStored, Case::RegisterOverlap, any, any, Tolerated, Undefined, "STREX"},
+    {"STLEXH", 0xFFF000F0, 0xE8C000D0, statusIsStored, Case::RegisterOverlap, any, any, Tolerated, Undefined, "STREX"},
     {"LDM", 0xFFD00000, 0xE8900000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation},
-    {"LDM", 0xFFD00000, 0xE8900000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded},
-    {"LDM", 0xFFD00000, 0xE8900000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded},
+    {"LDM", 0xFFD00000, 0xE8900000, baseInList, Case::BaseInList, any, any, Tolerated, Tolerated},
+    {"LDM", 0xFFD00000, 0xE8900000, oneRegister, Case::OneRegister, any, any, Tolerated, Tolerated},
     {"LDMDB", 0xFFD00000, 0xE9100000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation, "LDM"},
-    {"LDMDB", 0xFFD00000, 0xE9100000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded, "LDM"},
-    {"LDMDB", 0xFFD00000, 0xE9100000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded, "LDM"},
+    {"LDMDB", 0xFFD00000, 0xE9100000, baseInList, Case::BaseInList, any, any, Tolerated, Tolerated, "LDM"},
+    {"LDMDB", 0xFFD00000, 0xE9100000, oneRegister, Case::OneRegister, any, any, Tolerated, Tolerated, "LDM"},
     {"STM", 0xFFD00000, 0xE8800000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation},
-    {"STM", 0xFFD00000, 0xE8800000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded},
-    {"STM", 0xFFD00000, 0xE8800000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded},
+    {"STM", 0xFFD00000, 0xE8800000, baseInList, Case::BaseInList, any, any, Tolerated, Tolerated},
+    {"STM", 0xFFD00000, 0xE8800000, oneRegister, Case::OneRegister, any, any, Tolerated, Tolerated},
     {"STMDB", 0xFFD00000, 0xE9000000, noRegisters, Case::NoRegisters, any, any, NoOperation, NoOperation, "STM"},
-    {"STMDB", 0xFFD00000, 0xE9000000, baseInList, Case::BaseInList, any, any, AsDecoded, AsDecoded, "STM"},
-    {"STMDB", 0xFFD00000, 0xE9000000, oneRegister, Case::OneRegister, any, any, AsDecoded, AsDecoded, "STM"},
+    {"STMDB", 0xFFD00000, 0xE9000000, baseInList, Case::BaseInList, any, any, Tolerated, Tolerated, "STM"},
+    {"STMDB", 0xFFD00000, 0xE9000000, oneRegister, Case::OneRegister, any, any, Tolerated, Tolerated, "STM"},
 
     // --- Floating point
-    {"VCVT_xv", 0xFFBA0E50, 0xEEBA0A40, "frac_bits < 0", Case::FractionBits, any, any, AsDecoded, AsDecoded},
+    {"VCVT_xv", 0xFFBA0E50, 0xEEBA0A40, "frac_bits < 0", Case::FractionBits, any, any, Tolerated, Tolerated},
     {"VMOV_d", 0xFFF00FD0, 0xEC500B10, "to_qor_registers && t == t2", Case::RegisterOverlap, any, any, Undefined, Undefined},
     {"VMOV_ss", 0xFFF00FD0, 0xEC500A10, "to_qor_registers && t == t2", Case::RegisterOverlap, any, any, Undefined, Undefined},
     {"VMOV_ss", 0xFFE00FD0, 0xEC400A10, "m == 31", Case::RegisterRange, any, any, Undefined, Undefined},
-    {"FLDMX", 0xFE100F01, 0xEC100B01, tooManyOldFloats, Case::TooManyRegisters, any, any, AsDecoded, AsDecoded, "VLDM"},
-    {"FLDMX", 0xFE100F01, 0xEC100B01, tooManyOldFloats, Case::RegisterRange, any, any, AsDecoded, AsDecoded, "VLDM"},
-    {"FSTMX", 0xFE100F01, 0xEC000B01, tooManyOldFloats, Case::TooManyRegisters, any, any, AsDecoded, AsDecoded, "VLDM"},
-    {"FSTMX", 0xFE100F01, 0xEC000B01, tooManyOldFloats, Case::RegisterRange, any, any, AsDecoded, AsDecoded, "VLDM"},
-    {"VLDM", 0xFE100E00, 0xEC100A00, tooManyFloats, Case::RegisterRange, any, any, AsDecoded, AsDecoded},
-    {"VSTM", 0xFE100E00, 0xEC000A00, tooManyFloats, Case::RegisterRange, any, any, AsDecoded, AsDecoded, "VLDM"},
+    {"FLDMX", 0xFE100F01, 0xEC100B01, tooManyOldFloats, Case::TooManyRegisters, any, any, Tolerated, Tolerated, "VLDM"},
+    {"FLDMX", 0xFE100F01, 0xEC100B01, tooManyOldFloats, Case::RegisterRange, any, any, Tolerated, Tolerated, "VLDM"},
+    {"FSTMX", 0xFE100F01, 0xEC000B01, tooManyOldFloats, Case::TooManyRegisters, any, any, Tolerated, Tolerated, "VLDM"},
+    {"FSTMX", 0xFE100F01, 0xEC000B01, tooManyOldFloats, Case::RegisterRange, any, any, Tolerated, Tolerated, "VLDM"},
+    {"VLDM", 0xFE100E00, 0xEC100A00, tooManyFloats, Case::RegisterRange, any, any, Tolerated, Tolerated},
+    {"VSTM", 0xFE100E00, 0xEC000A00, tooManyFloats, Case::RegisterRange, any, any, Tolerated, Tolerated, "VLDM"},
     {"FLDMX", 0xFE100F01, 0xEC100B01, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation, "VLDM"},
     {"VLDM", 0xFE100E00, 0xEC100A00, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation},
     {"VSTM", 0xFE100E00, 0xEC000A00, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation, "VLDM"},
 };
 
-DecodeChoice choose(const EncodingChoice &row, DecodeChoice::Outcome outcome)
+// What becomes of one encoding in the case that a row is about. VMOV of two registers looks like a list of floating-point
+// registers that neither goes upwards nor changes its base.
+void choose(const EncodingChoice &encoding, const EncodingChoice &row, DecodeChoice::Outcome outcome, std::vector<DecodeChoice> &choices)
 {
-    return {DecodeChoice::T32, row.mask, row.word, row.kind, row.value1, row.value2, outcome};
+    constexpr std::uint32_t upwards = 1 << 23, changesBase = 1 << 21;
+    for (const std::uint32_t bit : {upwards, changesBase}) {
+        const std::uint32_t ofList = encoding.group() == "VLDM" ? bit : 0;
+        choices.push_back({DecodeChoice::T32, encoding.mask | ofList, encoding.word | ofList, row.kind, row.value1, row.value2, outcome});
+        if (!ofList)
+            return;
+    }
 }
 
-// --- By models: the first row that fits counts, behind those of single encodings.
+// --- By models
 
-constexpr struct {
+struct TraitChoice {
     std::uint32_t traits; // any of them; 0: all models
     DecodeChoice choice;
-} rows[] = {
+};
+
+// Whatever is chosen for single encodings
+constexpr TraitChoice firstRows[] = {
+    {FixedBitsMatter, {.kind = Case::FixedBits, .outcome = Undefined}},
+    {StatusBitsMatter, {DecodeChoice::T32, 0xFF80F000, 0xF380A000, Case::FixedBits, any, any, Undefined}},
+    {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFE008000, 0xEA008000, Case::FixedBits, any, any, Undefined}},
+    {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFF108000, 0xF7000000, Case::FixedBits, any, any, Undefined}},
+    {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFB108020, 0xF3000020, Case::FixedBits, any, any, Undefined}},
+    {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFF80F0C0, 0xFA00F0C0, Case::FixedBits, any, any, Undefined}},
+    {0, {.kind = Case::FixedBits, .outcome = Tolerated}},
+    {BranchesWithinItBlock, {DecodeChoice::T32, 0xFFFFFF87, 0x00004687, Case::NotLastInItBlock, any, any, Tolerated}}, // MOV
+    {0, {.kind = Case::NotLastInItBlock, .outcome = UndefinedAnyway}},
+    {0, {DecodeChoice::T32, 0xFFFFFFE8, 0x0000B660, Case::InItBlock, any, any, UndefinedAnyway}}, // CPS
+};
+
+// What isn't tolerated is UNDEFINED.
+constexpr TraitChoice otherRows[] = {
+    // --- MSR to flags that there aren't, whatever its source
+    {EmptyMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808000, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
+    {UnknownMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808400, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
+
+    // --- Reversals and CLZ name their source twice: only the second time counts.
+    {HasListOfPlovo | HasListOfLobrin, {.kind = Case::PcOperand, .outcome = Undefined}},
+    {HasListOfPlovo | HasListOfLobrin, {.kind = Case::R13Operand, .outcome = Undefined}},
+    {0, {DecodeChoice::T32, 0xFFF0F0C0, 0xFA90F080, Case::PcOperand, Case::Rn, any, Tolerated}},
+    {0, {DecodeChoice::T32, 0xFFF0F0C0, 0xFA90F080, Case::R13Operand, Case::Rn, any, Tolerated}},
+    {0, {DecodeChoice::T32, 0xFFF0F0F0, 0xFAB0F080, Case::PcOperand, Case::Rn, any, Tolerated}},
+    {0, {DecodeChoice::T32, 0xFFF0F0F0, 0xFAB0F080, Case::R13Operand, Case::Rn, any, Tolerated}},
+    {0, {.kind = Case::RegisterMismatch, .outcome = Tolerated}},
+
+    // --- Registers
     {0, {.kind = Case::PcOperand, .outcome = Undefined}},
     {0, {.kind = Case::PcAsBase, .outcome = Undefined}},
     {0, {.kind = Case::PcAsIndex, .outcome = Undefined}},
     {0, {.kind = Case::R13Operand, .outcome = Undefined}},
+    {0, {.kind = Case::R13InList, .outcome = Undefined}},
+    {0, {.kind = Case::UnalignedPc, .outcome = Tolerated}},
     {OverlapsAreUndefined, {.kind = Case::RegisterOverlap, .outcome = Undefined}},
-    {0, {DecodeChoice::T32, 0xFFF00000, 0xEC500000, Case::RegisterOverlap, any, any, Undefined}}, // MRRC and VMOV of two registers
-    {0, {DecodeChoice::T32, 0xFE1F0000, 0xEC1F0000, Case::InvalidValue, any, any, Undefined}},    // LDC from the PC
-    {HasListOfPlovo | HasListOfLobrin, {DecodeChoice::T32, 0xFE000E00, 0xEC000A00, Case::TooManyRegisters, any, any, AsDecoded}}, // as FLDMX
-    {EmptyListsAreUndefined, {.kind = Case::NoRegisters, .outcome = Undefined}},
+    {0, {DecodeChoice::T32, 0xFE000000, 0xF8000000, Case::RegisterOverlap, any, any, Tolerated}},           // LDR, STR and their like
+    {0, {DecodeChoice::T32, 0xFE400000, 0xE8400000, Case::RegisterOverlap, Case::Rn, any, Tolerated}},      // LDRD and STRD
+    {0, {DecodeChoice::T32, 0xFE400000, 0xE8400000, Case::RegisterOverlap, Case::Rd, any, Tolerated}},      // STREX and its like
+    {0, {.kind = Case::OneRegister, .outcome = Tolerated}},
     {EmptyListsDoNothing, {.kind = Case::NoRegisters, .outcome = NoOperation}},
-    {EmptyMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808000, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
-    {UnknownMasksDoNothing, {DecodeChoice::T32, 0xFFF0FCF8, 0xF3808400, Case::InvalidValue, Case::StatusMask, any, NoOperation}},
-    {StoredBasesAreUndefined, {DecodeChoice::T32, 0xFE500000, 0xE8000000, Case::BaseInList, any, any, Undefined}},
+    {HasListOfPlovo | HasListOfLobrin, {DecodeChoice::T32, 0xFE000E00, 0xEC000A00, Case::TooManyRegisters, any, any, Tolerated}}, // as FLDMX
+    {0, {DecodeChoice::T32, 0xFE500000, 0xE8100000, Case::BaseInList, any, any, Tolerated}},                // LDM
+    {StoredBasesAreUndefined, {.kind = Case::BaseInList, .outcome = Undefined}},
+    {0, {.kind = Case::BaseInList, .outcome = Tolerated}},
+
+    // --- Other fields
     {EmptyFieldsAreUndefined, {.kind = Case::InvalidFields, .value1 = Case::Lsb, .value2 = Case::Msb, .outcome = Undefined}},
+    {0, {.kind = Case::InvalidFields, .outcome = Tolerated}},
+    {0, {.kind = Case::FractionBits, .outcome = Tolerated}},
+    {0, {.kind = Case::ContradictoryCps, .outcome = Tolerated}},
+    {HasListOfPlovo | HasListOfLobrin, {DecodeChoice::T32, 0xFFF0F000, 0xF3808000, Case::InvalidValue, any, any, NoOperation}}, // MSR
+    {HasListOfPlovo | HasListOfLobrin, {DecodeChoice::T32, 0xFFFFF000, 0xF3EF8000, Case::InvalidValue, any, any, NoOperation}}, // MRS
     {InvalidItIsUndefined, {DecodeChoice::T32, 0xFFFFFF00, 0x0000BF00, Case::InvalidValue, any, any, Undefined}},
-    {IgnoresItBlock, {DecodeChoice::T32, 0xFF000000, 0xFE000000, Case::InItBlock, any, any, AsDecoded}},
-    {FixedBitsMatter, {.kind = Case::FixedBits, .outcome = Undefined}},
-    {StatusBitsMatter, {DecodeChoice::T32, 0xFF80F000, 0xF380A000, Case::FixedBits, any, any, Undefined}},
-    {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFE008000, 0xEA008000, Case::FixedBits, any, any, Undefined}},
-    {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFB108000, 0xF3000000, Case::FixedBits, any, any, Undefined}},
-    {SomeFixedBitsMatter, {DecodeChoice::T32, 0xFF80F0C0, 0xFA00F0C0, Case::FixedBits, any, any, Undefined}},
-    {0, {.kind = Case::FixedBits, .outcome = AsDecoded}},
-    {0, {.kind = Case::FractionBits, .outcome = AsDecoded}},
+    {0, {DecodeChoice::T32, 0xFE1F0000, 0xEC1F0000, Case::InvalidValue, any, any, Undefined}},              // LDC from the PC
+    {0, {.kind = Case::InvalidValue, .outcome = Tolerated}},
+
+    // --- IT blocks
+    {IgnoresItBlock, {DecodeChoice::T32, 0xFF000000, 0xFE000000, Case::InItBlock, any, any, Tolerated}},
+    {0, {DecodeChoice::T32, 0xFFFFFFC0, 0x00000000, Case::InItBlock, any, any, Tolerated}},                 // MOV
+    {0, {DecodeChoice::T32, 0xFFFFDFF0, 0xF3BF8F70, Case::InItBlock, any, any, Tolerated}},                 // SB
+    {0, {DecodeChoice::T32, 0xFFFFFFFF, 0xF3AF802D, Case::InItBlock, any, any, Unconditional}},             // AUT
+    {0, {DecodeChoice::T32, 0xFFFFFFFD, 0xF3AF800D, Case::InItBlock, any, any, Unconditional}},             // PACBTI and BTI
+    {0, {.kind = Case::InItBlock, .outcome = UndefinedAnyway}},
+
+    // --- What only debuggers and trace tools need to know
+    {0, {.kind = Case::UnallocatedHint, .outcome = Tolerated}},
+    {0, {.kind = Case::DebugState, .outcome = Tolerated}},
+    {0, {.kind = Case::Continuation, .outcome = Tolerated}},
+    {0, {.kind = any, .outcome = Undefined}},
 };
 
 // --- Choice files
 
-DecodeChoice::Outcome outcomeOf(const std::string &behavior, std::uint32_t kind)
+DecodeChoice::Outcome outcomeOf(const std::string &behavior, const EncodingChoice &row)
 {
+    const bool isHint = row.mask == 0xFFFFFFFF; // whose condition alone is in question
     static constexpr std::string_view executing[] = {
         "Constraint_UNKNOWN", "Constraint_NONE", "Constraint_BASEUNKNOWN", "Constraint_STUNKNOWN", "Constraint_ADDITIONAL_DECODE",
         "The instruction loads a single register using the specified addressing modes.",
@@ -173,11 +234,11 @@ DecodeChoice::Outcome outcomeOf(const std::string &behavior, std::uint32_t kind)
         "The instruction executes as MONOSPACE{MOV} Rd, Rm.",
     };
     if (behavior == "Constraint_NOP")
-        return NoOperation;
+        return isHint ? Undefined : NoOperation;
     if (std::ranges::find(executing, behavior) != std::end(executing))
-        return AsDecoded;
+        return isHint ? Undefined : Tolerated;
     if (behavior == "Constraint_UNCOND")
-        return kind == Case::InItBlock ? Unconditional : Undefined;
+        return isHint ? Unconditional : Undefined;
     if (behavior != "Constraint_UNDEF")
         std::fprintf(stderr, "WARNING: Unpred behavior not implemented: %s\n", behavior.c_str());
     return Undefined;
@@ -193,7 +254,7 @@ public:
         for (const EncodingChoice &row : encodingChoices) {
             if (name != row.name || condition != row.condition)
                 continue;
-            const DecodeChoice::Outcome outcome = outcomeOf(behavior, row.kind);
+            const DecodeChoice::Outcome outcome = outcomeOf(behavior, row);
             const auto isSame = [&row](const Made &other) {
                 return other.row->group() == row.group() && other.row->kind == row.kind && other.row->value1 == row.value1 && other.row->value2 == row.value2;
             };
@@ -205,7 +266,7 @@ public:
             made.push_back({&row, outcome});
             for (const EncodingChoice &other : encodingChoices)
                 if (other.group() == row.group())
-                    choices.push_back({DecodeChoice::T32, other.mask, other.word, row.kind, row.value1, row.value2, outcome});
+                    choose(other, row, outcome, choices);
         }
     }
 
@@ -303,17 +364,24 @@ std::uint8_t choiceNamed(const std::string &name)
 
 QORv8UnpredictableConfiguration chooseDecoding(std::uint32_t traits, const std::string &file)
 {
-    QORv8UnpredictableConfiguration configuration;
+    QORv8UnpredictableConfiguration configuration{.hasArchitectureChoices = false};
     std::vector<DecodeChoice> &choices = configuration.decodeChoices;
+    const auto addRows = [&](std::span<const TraitChoice> rows) {
+        for (const auto &[needed, choice] : rows)
+            if (!needed || needed & traits)
+                choices.push_back(choice);
+    };
+    addRows(firstRows);
+    const auto first = static_cast<std::ptrdiff_t>(choices.size());
     if (!file.empty())
         addFromFile(file, configuration);
     else if (traits & (HasListOfPlovo | HasListOfLobrin))
         for (const EncodingChoice &row : encodingChoices)
-            choices.push_back(choose(row, traits & HasListOfPlovo ? row.plovo : row.lobrin));
+            choose(row, row, traits & HasListOfPlovo ? row.plovo : row.lobrin, choices);
+    // What is chosen for certain fields holds, whatever the file tolerates before.
+    std::stable_partition(choices.begin() + first, choices.end(), [](const DecodeChoice &choice) { return choice.value1 != any && choice.outcome != Tolerated; });
     configuration.refusesUnalignedBranches |= file.empty() && traits & HasListOfLobrin;
-    for (const auto &[needed, choice] : rows)
-        if (!needed || needed & traits)
-            choices.push_back(choice);
+    addRows(otherRows);
     return configuration;
 }
 

@@ -13,7 +13,7 @@ enum UnpredictableTrait : std::uint32_t {
     FixedBitsMatter = 1 << 0,         // wrong ones make an instruction UNDEFINED
     SomeFixedBitsMatter = 1 << 1,     // those that are reserved for other instructions
     StatusBitsMatter = 1 << 2,        // those of MSR
-    EmptyListsAreUndefined = 1 << 3,
+    BranchesWithinItBlock = 1 << 3,   // by MOV, where others must be its last instruction
     EmptyListsDoNothing = 1 << 4,
     StoredBasesAreUndefined = 1 << 5, // STM with writeback and its base in the list
     EmptyFieldsAreUndefined = 1 << 6, // BFC and BFI of no bits

@@ -578,7 +578,7 @@ MProfileDescription padwin(const kq::ParameterMap &parameters)
     MProfileDescription core = baseline(parameters, ofPadwin, 0x411CD200);
     core.ports.insert(core.ports.end(), {productPorts, padwinReset, padwinCalibration, inputOutputPorts});
     core.hasInputOutputPort = parameters.getBool(inputOutputFirst.name);
-    core.unpredictable = chooseDecoding(SomeFixedBitsMatter | EmptyListsAreUndefined | StoredBasesAreUndefined | EmptyFieldsAreUndefined | InvalidItIsUndefined, "");
+    core.unpredictable = chooseDecoding(SomeFixedBitsMatter | StoredBasesAreUndefined | EmptyFieldsAreUndefined | InvalidItIsUndefined, "");
     MProfileFeatures &features = core.features;
     core.settings.isBigEndian = parameters.getBool("BE");
     addVersion8_0(parameters, features);
@@ -868,7 +868,7 @@ MProfileDescription sarn8M(const kq::ParameterMap &parameters)
     std::uint32_t unpredictable = EmptyFieldsAreUndefined | InvalidItIsUndefined;
     core.ignoresFixedBits = parameters.getBool("ignore_unpred_SBZSBO");
     unpredictable |= core.ignoresFixedBits ? SomeFixedBitsMatter | StatusBitsMatter : +FixedBitsMatter;
-    unpredictable |= parameters.getBool("ignore_unpred_ZeroRegistersInList") ? EmptyListsDoNothing : EmptyListsAreUndefined;
+    unpredictable |= parameters.getBool("ignore_unpred_ZeroRegistersInList") ? +EmptyListsDoNothing : 0;
     unpredictable |= parameters.getBool("unpred_msr_psr_with_zero_mask_is_nop") ? +EmptyMasksDoNothing : 0;
     unpredictable |= !features.hasSignalProcessing && parameters.getBool("unpred_msr_psr_with_one_mask_and_nodsp_is_nop") ? +UnknownMasksDoNothing : 0;
     if (!parameters.getBool("unpred_WriteBackandBaseInList_stores_old_base_value"))
