@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -236,6 +238,41 @@ TEST(PerformanceMonitor, InterruptsInTimeWhateverInstructionsTake)
         machine.run(6 * left);
         EXPECT_NEAR(static_cast<double>(overflow.instructions), static_cast<double>(left), 200) << divider;
     }
+    unsetenv("KORVEX_DISABLE_TA");
+}
+
+// Each instruction takes a cycle, however long that is.
+TEST(PerformanceMonitor, CountsTrueCyclesWhenTheClockChanges)
+{
+    constexpr std::uint64_t part = 1'000'000, shown = 0x9000;
+    setenv("KORVEX_DISABLE_TA", "0", 1);
+    LeveledProgram program;
+    program.set(pmcr, 1 << 6 | 1);
+    program.set(pmcntenset, 1u << 31);
+    program.mov(4, shown);
+    const std::uint64_t show = program.here();
+    program.mrs(6, pmccntr);
+    program.store(6, 4);
+    program.branch(show);
+    const host::Settings settings{{"pmu_cycle_counter_counts_actual_cycles", "1"}};
+    host::Machine machine("QOR_Sarnv8-A_MP", settings), restored("QOR_Sarnv8-A_MP", settings);
+    program.loadInto(machine);
+    const auto expectCycles = [&](host::Machine &each) {
+        std::uint64_t count = 0;
+        each.run(part);
+        each.read(shown, &count, sizeof count);
+        EXPECT_NEAR(static_cast<double>(count), static_cast<double>(each.instructionCount()), 50);
+    };
+    expectCycles(machine);
+    for (const double frequency : {7e8, 1e7}) {
+        dynamic_cast<kq::FrequencyMultiplier &>(*dynamic_cast<kq::ClockSignal &>(machine.getModel().findPort("clk_in")).getClock()).setRatio(frequency);
+        expectCycles(machine);
+    }
+    const auto directory = std::filesystem::temp_directory_path() / ("quorin-cycles-" + std::to_string(::getpid()));
+    machine.save(directory);
+    restored.restore(directory);
+    std::filesystem::remove_all(directory);
+    expectCycles(restored);
     unsetenv("KORVEX_DISABLE_TA");
 }
 

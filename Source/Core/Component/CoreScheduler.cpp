@@ -183,6 +183,7 @@ void CoreScheduler::setClockStopped(bool stopped, ClockStopper who)
         return;
     if (stopped && state)
         requestStop();
+    clockChanges();
     clockStoppers ^= who;
     wakeUp();
 }
@@ -216,8 +217,36 @@ void CoreScheduler::frequencySourceGone(kq::v1_scheduler::FrequencySource *)
     frequencyChanged(nullptr);
 }
 
+std::uint64_t CoreScheduler::countCycles()
+{
+    if (timingAnnotationDisabled)
+        return state->instructionCount + cycles;
+    countCyclesUntil(host.currentTimeTicks() + getTimeAhead());
+    return cycles;
+}
+
+void CoreScheduler::countCyclesUntil(std::uint64_t time)
+{
+    if (time <= cyclesCountedUntil || isClockStopped() || ticksPerInstruction == 0)
+        return;
+    const std::uint64_t length = static_cast<std::uint64_t>(std::max<std::int64_t>(ticksPerSingleInstruction, 1)), passed = (time - cyclesCountedUntil) / length;
+    cycles += passed;
+    cyclesCountedUntil += passed * length;
+}
+
+// From now on cycles have another length, or there are none.
+void CoreScheduler::clockChanges()
+{
+    if (timingAnnotationDisabled)
+        return;
+    const std::uint64_t reached = std::max(host.currentTimeTicks() + getTimeAhead(), reachedTime);
+    countCyclesUntil(reached);
+    cyclesCountedUntil = std::max(cyclesCountedUntil, reached);
+}
+
 void CoreScheduler::recomputeClockFactors()
 {
+    clockChanges();
     instructionsPerTick = static_cast<double>(cpiDiv) / cpiMul * timeBase * frequency;
     ticksPerInstruction = static_cast<double>(cpiMul) / cpiDiv * period / timeBase;
     ticksPerSingleInstruction = capped(ticksPerInstruction);
@@ -257,7 +286,10 @@ void CoreScheduler::switchTimingAnnotation()
         localTime = localQuantum - shared->remaining;
         advanceLocalTimeToHost();
     }
+    const std::uint64_t count = countCycles();
     timingAnnotationDisabled = !timingAnnotationDisabled;
+    cycles = timingAnnotationDisabled ? count - state->instructionCount : count;
+    cyclesCountedUntil = host.currentTimeTicks();
     thread->setClockSource(timingAnnotationDisabled ? source : nullptr);
     state->requestCodeCacheFlush(); // the cost of instructions is built in
     if (timingAnnotationDisabled) {
@@ -1091,11 +1123,15 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
     std::uint32_t multiplier = clockMultiplier, divider = clockDividerValue;
     serializer.field("clock_multiplier", &multiplier);
     serializer.field("clock_divider", &divider);
-    if (serializer.is_saving())
-        return;
-    if (multiplier != clockMultiplier)
-        setClockMultiplier(multiplier);
-    if (divider != clockDividerValue)
-        setClockDivider(divider);
-    recomputeClockFactors();
+    if (!serializer.is_saving()) {
+        if (multiplier != clockMultiplier)
+            setClockMultiplier(multiplier);
+        if (divider != clockDividerValue)
+            setClockDivider(divider);
+        recomputeClockFactors();
+    }
+    if (serializer.is_saving() || serializer.has("cycles")) {
+        serializer.field("cycles", &cycles);
+        serializer.field("cycles_counted_until", &cyclesCountedUntil);
+    }
 }

@@ -170,6 +170,9 @@ public:
     // The EXT_BUS_EVENT trace, before and after a transaction.
     void fireBusEvent(CoreState &core, bool before);
 
+    // Of the core's clock, at whatever rate it went; one for each instruction while time isn't annotated.
+    std::uint64_t countCycles();
+
     bool isTimingAnnotationDisabled() const { return timingAnnotationDisabled; }
     // A core that runs changes behind its next instruction.
     void setTimingAnnotationDisabled(bool disabled);
@@ -218,6 +221,8 @@ private:
 
     void readEnvironment();
     void recomputeClockFactors();
+    void countCyclesUntil(std::uint64_t time);
+    void clockChanges();
     void readQuantum();
     std::uint64_t timeLeftOfSleep() const;
     std::int64_t refreshQuantum(bool force);
@@ -272,6 +277,9 @@ private:
     std::unique_ptr<kq::ClockDivider> clockDivider;
     std::uint32_t clockMultiplier = 1;
     std::uint32_t clockDividerValue = 1;
+
+    std::uint64_t cycles = 0; // while time isn't annotated: beside one for each instruction
+    std::uint64_t cyclesCountedUntil = 0; // in the host's time
 
     std::int32_t cpiMul = 1;
     std::int32_t cpiDiv = 1;

@@ -12,8 +12,6 @@ public:
     TickPort();
 
     void attach(CoreState &core);
-    // Of the core's clock; one for each instruction while time isn't annotated
-    static std::uint64_t countCycles(const CoreState &core);
 
     kq::PeerConnector<std::uint64_t()> getValue;      // instructions
     kq::PeerConnector<std::uint64_t()> getCycleValue; // cycles

@@ -1,7 +1,6 @@
 #include "Core/Performance/QorRuvelPMU.h"
 
 #include "Core/Component/CoreScheduler.h"
-#include "Core/Component/TickPort.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/Performance/PerformanceEvents.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
@@ -326,7 +325,8 @@ std::uint64_t QorRuvelPMU::happened(std::uint32_t index) const
     const Counter &counter = counters[index];
     if (!counter.event)
         return 0;
-    std::uint64_t total = counter.event->number == cpuCycles && core.features.countsTrueCycles ? TickPort::countCycles(core) : countOf(*counter.event, core);
+    const bool countsTime = index == cycles ? core.features.countsTrueCycles : (counter.type & 0xFFFF) == cpuCycles;
+    std::uint64_t total = countsTime ? core.scheduler->countCycles() : countOf(*counter.event, core);
     if (countsAllThreads(index))
         for (const CoreStateRuvel *thread : otherThreads)
             total += countOf(*counter.event, *thread);
