@@ -321,6 +321,10 @@ void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::Pa
         if (!parameters.contains(inputs[input].parameter))
             continue;
         publish(inputs[input].port, broadcasts[input]);
+        if (pravo32 && !pravo32->tellsOthers()) {
+            setBroadcast(input, false);
+            continue;
+        }
         const std::string ofCore = std::string("cpu0.") + inputs[input].parameter; // which one product has in place of the cluster's
         const bool isOn = parameters.getBool(inputs[input].parameter) && (!parameters.contains(ofCore) || parameters.getBool(ofCore)) && (input != Persistence || isHub);
         heldInputs.add(inputs[input].port, broadcasts[input], isOn, [this, input](bool isSet) { setBroadcast(input, isSet); });

@@ -331,6 +331,40 @@ TEST(Pravo32, TellsThePlatformWhoIsCoherent)
     }
 }
 
+TEST(Pravo32, OnlySomeTellOthersWhatTheirCoresShare)
+{
+    constexpr std::uint32_t table = 0x4000, cachedAndShared = 0x11C0E, buffer = 0x2000;
+    constexpr std::uint64_t readNoSnoop = 0, readShared = 3;
+    constexpr const char *cache = "dcache-state_modelled", *firstLevel = "l1_dcache-state_modelled";
+    const struct {
+        const char *model, *cache;
+        std::uint64_t kind;
+    } cases[] = {
+        {"QOR_Pravo-Dimorx1", firstLevel, readShared}, {"QOR_Pravo-Delsox1", firstLevel, readNoSnoop}, {"QOR_Pravo-Dovrax1", firstLevel, readShared},
+        {"QOR_Pravo-Bofrax1", firstLevel, readShared}, {"QOR_Pravo-DabroMPx1", cache, readNoSnoop}, {"QOR_Pravo-BexilMPx1", cache, readNoSnoop},
+    };
+    for (const auto &[model, switchName, kind] : cases) {
+        Kernel kernel;
+        kernel.data(table, cachedAndShared);
+        kernel.translate(table, Kernel::withDataCaches);
+        kernel.mov(4, buffer);
+        kernel.load(4, 4);
+        kernel.exit(4);
+        host::Machine machine(model, {{switchName, "1"}});
+        kernel.loadInto(machine);
+        if (kq::Port *const input = machine.getModel().findPortIfExists("broadcastinner"))
+            driveInput(*input, 1);
+        auto &bus = dynamic_cast<kq::ComponentTrace &>(*machine.debugInterfaces().at("cluster.ext_bus")->ObtainInterface("kq.ComponentTrace", 0, nullptr));
+        std::vector<std::uint64_t> kinds;
+        const kq::TraceListener reads(*bus.FindTraceSource("READ_ACCESS"), [&](const kq::TraceEvent &event) {
+            if (event.number("PADDR") == buffer)
+                kinds.push_back(event.number("ACE"));
+        });
+        machine.run(1000);
+        EXPECT_EQ(kinds, std::vector{kind}) << model;
+    }
+}
+
 // Software asks for modes that there aren't.
 TEST(Pravo32, TakesAnotherModeInPlaceOfOneThatItRefuses)
 {

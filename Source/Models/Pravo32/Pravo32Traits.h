@@ -45,6 +45,8 @@ struct Pravo32Traits {
     bool isRProfile() const { return bit & product::rProfile; }
     bool hasCoupledMemories() const { return bit & (product::rProfile | product::Qualdo); }
     bool hasOptionalKestrix() const { return bit & (product::Delso | product::Dovra); }
+    // Whether other masters hear of what cores share and maintain, if inputs say so
+    bool tellsOthers() const { return !(bit & (product::Delso | product::withSnoopControl | product::lidvos)); }
     // Of the cluster's ports
     bool choosesCodeEndianness() const { return bit & product::lambros; }
     bool hasEventForEachCore() const { return bit & product::Lefto; }
