@@ -365,6 +365,48 @@ TEST(Pravo32, OnlySomeTellOthersWhatTheirCoresShare)
     }
 }
 
+// It waits until software allows it, also behind a checkpoint, but not behind a reset.
+TEST(Pravo32, TakesErrorsOfWhichThePlatformTells)
+{
+    constexpr std::uint32_t permission = 0x3000, handler = 0x200, number = 1;
+    constexpr int statusAndCore = 0x1406 + (number << 4), goesOn = 1;
+    Kernel kernel;
+    kernel.at(Kernel::DataVector);
+    kernel.branch(handler);
+    kernel.at(handler);
+    kernel.mrc(4, Kernel::dfsr);
+    kernel.mrc(5, {0, 0, 0, 5}); // MPIDR
+    kernel.word(0xE0844205);     // add r4, r4, r5, lsl #4
+    kernel.exit(4);
+    kernel.at(Kernel::start);
+    kernel.mov(3, permission);
+    const std::uint32_t waiting = kernel.here();
+    kernel.load(4, 3);
+    kernel.word(0xE3540000); // cmp r4, #0
+    kernel.branch(waiting, 0);
+    kernel.word(0xF1080100); // cpsie a
+    kernel.branch(kernel.here());
+    for (const char *const model : {"QOR_Pravo-DabroMP", "QOR_Pravo-Lidvo", "QOR_Pravo-Lonka"})
+        for (const bool isReset : {false, true}) {
+            SCOPED_TRACE(model);
+            host::Machine machine(model, {}), restored(model, {});
+            kernel.loadInto(machine);
+            machine.run(10'000);
+            driveInput(machine.getModel().findPort("imprec_abt", number), 0x406);
+            EXPECT_EQ(machine.run(10'000).end, host::Machine::Result::LimitReached);
+            if (isReset)
+                machine.getCore(number).getState().restart(false);
+            const auto directory = std::filesystem::temp_directory_path() / ("quorin-errors-" + std::to_string(::getpid()));
+            machine.save(directory);
+            restored.restore(directory);
+            std::filesystem::remove_all(directory);
+            for (host::Machine *const each : {&machine, &restored}) {
+                each->write(permission, &number, sizeof number);
+                EXPECT_EQ(each->run(50'000).exitCode, isReset ? goesOn : statusAndCore);
+            }
+        }
+}
+
 // Software asks for modes that there aren't.
 TEST(Pravo32, TakesAnotherModeInPlaceOfOneThatItRefuses)
 {

@@ -22,7 +22,6 @@ constexpr struct {
     {dimors | uniprocessors | Lefto, "smpnamp"},
     {dabros | bexils | singleCores, "halt"},
     {uniprocessors | Lefto, "irqs"},
-    {BexilMP, "imprec_abt"},
     {singleCores, "acp_s"},
     {singleCores | Lefto, "periphbase"},
     {singleCores | rProfile, "virtio_s"},

@@ -39,7 +39,6 @@ constexpr UnusedPort unusedSignalPorts[] = {
 constexpr UnusedPort unusedValuePorts[] = {
     {~(lambros | Qualdo), "cache_validation_control"},
     {dimors, "ext_abt", 4}, {dimors, "ext_abt_addr"},
-    {withSnoopControl | lidvos, "imprec_abt", 4},
     {lidvos, "fpuflags", 4}, {lidvos, "cfgitcmsz", 4}, {lidvos, "cfgdtcmsz", 4},
     {DabroUP | BexilUP, "pwrctli", 1}, {DabroUP | BexilUP, "pwrctlo", 1}, {DabroUP | BexilUP, "filterstart"}, {DabroUP | BexilUP, "filterend"},
 };
@@ -106,6 +105,11 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
         debug = std::make_unique<DebugPorts>(cluster, parameters, traits.bit, debugged);
     }
     publishOverflowOutputs(cluster);
+    for (std::uint32_t core = 0; core < (traits.bit & (DabroMP | lidvos) ? maxCores : 0); ++core) {
+        cluster.publishPeerPortIndexed("imprec_abt", aborts[core], core);
+        if (core < cores.size())
+            aborts[core].setValue.addOwnedBehaviour<&Pravo32Ports::onAbort>(this, core);
+    }
     if (traits.bit == Qualdo)
         counters = std::make_unique<ValidationCounters>(cluster, cores.front().state, cores.front().systemRegisters);
     if (traits.bit & (dabros | lidvos) && parameters.isOn("IS_VALIDATION")) {
@@ -376,6 +380,12 @@ void Pravo32Ports::driveInterrupts(std::uint32_t core, bool irq, bool fiq)
 {
     irqOutputs[core].drive(irq);
     fiqOutputs[core].drive(fiq);
+}
+
+void Pravo32Ports::onAbort(std::uint32_t core, std::uint32_t status)
+{
+    if (status)
+        cores[core].state.memory->raiseError({});
 }
 
 // As the states of a signal count: 0 asks for 64 bytes, anything else for 32.

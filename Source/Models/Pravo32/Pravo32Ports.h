@@ -81,6 +81,7 @@ private:
     void publishOverflowOutputs(kq::Component &cluster);
     void publishUnused(kq::Component &cluster);
     void onControlInput(std::uint32_t input, kq::Signal::State level);
+    void onAbort(std::uint32_t core, std::uint32_t status);
     void onLineLength(std::uint32_t level);
     void onLevel2Reset(kq::Signal::State level);
     void onLock(kq::Signal::State level);
@@ -97,6 +98,7 @@ private:
     VGIC_Component *const controller;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster
+    std::array<kq::ValuePort, maxCores> aborts;              // "imprec_abt": anything but 0 is an error that no access has met
     kq::ValuePort lineLength;                                // "iminln"
     kq::Signal level2Reset, lock;                            // "l2reset", "cfgsdisable"
     // "core_d_qxbus_out" and "l1_dcache_qxbus_in": between them platforms can put a unit of their own.
