@@ -1070,7 +1070,6 @@ void QorRuvelCluster::setClusterNumber(std::uint32_t value)
         model->setClusterNumber(value);
 }
 
-// The cores' registers that show it follow at their next reset.
 // They can have a place of their own where all software is Non-secure.
 std::uint64_t QorRuvelCluster::findInterruptRegisters(std::uint64_t peripherals)
 {
@@ -1083,6 +1082,7 @@ std::uint64_t QorRuvelCluster::findInterruptRegisters(std::uint64_t peripherals)
     return alias ? alias & ~(alignment - 1) : peripherals;
 }
 
+// The cores' registers that show it follow at their next reset.
 void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
 {
     const std::uint64_t windowSize = !pravo32 ? 0x40000 : pravo32->hasVirtualization() ? 0x8000 : 0x2000;
