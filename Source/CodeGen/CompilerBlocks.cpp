@@ -1,18 +1,33 @@
 #include "CodeGen/Compiler.h"
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Features/MemoryBlockInstruction.h"
+#include "Core/StateRuvel/MemoryBlocks.h"
 
+#include <algorithm>
 #include <bit>
 
-// Copies and sets of blocks of memory. The core state makes them.
+// Copies and sets of blocks of memory. A unit of the core makes them.
 
 using namespace x64;
+
+namespace {
+
+void QUORIN_HOST_CALL raiseBlockException(CoreStateRuvel *core, std::uint32_t outcome)
+{
+    constexpr std::uint32_t size = 4, longInstruction = 1u << 25;
+    constexpr unsigned toHypervisor = 10; // HCRX_EL2.MCE2
+    if (outcome == MemoryBlocks::Faulted)
+        return core->raiseDataAbort(size, longInstruction);
+    const bool toEL2 = core->isBelowEnabledEL2() && (core->currentLevelByte == 0 ? core->isTgeSet() : hasBit(core->getHcrxInEffect(), toHypervisor));
+    core->raiseTrapToLevel(toEL2 ? 2 : std::max<std::uint32_t>(core->currentLevelByte, 1), outcome);
+}
+
+} // namespace
 
 void Compiler::memoryCopySetCheck()
 {
     CGLabel refused;
-    callCore(hostRoutine<&CoreStateRuvel::isMemoryBlockAllowed>);
+    callUnit(hostRoutine<&MemoryBlocks::areAllowed>, ruvel().find<MemoryBlocks>());
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);
@@ -21,11 +36,11 @@ void Compiler::memoryCopySetCheck()
 
 void Compiler::accessMemoryBlock(MemoryBlockInstruction instruction, std::uint32_t syndrome)
 {
-    const auto routine = instruction.isCopy ? hostRoutine<&CoreStateRuvel::copyMemory> : hostRoutine<&CoreStateRuvel::setMemory>;
+    const auto routine = instruction.isCopy ? hostRoutine<&MemoryBlocks::copy> : hostRoutine<&MemoryBlocks::set>;
     CGLabel failed;
-    callCore(routine, std::bit_cast<std::uint64_t>(instruction), syndrome);
-    code.test(ecx, ecx);
-    code.jump(HostCondition::Zero, failed);
+    callUnit(routine, ruvel().find<MemoryBlocks>(), std::bit_cast<std::uint64_t>(instruction), syndrome);
+    code.cmp(ecx, MemoryBlocks::Done);
+    code.jump(HostCondition::NotEqual, failed);
     cold.bind(failed);
-    raise(cold, hostRoutine<&CoreStateRuvel::raiseMemoryBlockException>);
+    raise(cold, &raiseBlockException, ecx);
 }

@@ -120,6 +120,36 @@ void takeInterrupt(Core &core, std::uint64_t value)
         core.getRuvelState().forceInterrupt(value & 63);
 }
 
+// Whether something ends a wait, or would. Masked interrupts wake a core from WFI, but not from WFE.
+bool isWoken(Core &core, bool isForEvent)
+{
+    const CoreStateRuvel &state = core.getRuvelState();
+    return state.takeableInterrupts(!isForEvent) & state.waitingInterrupts() || (isForEvent && state.eventRegister);
+}
+
+std::uint64_t getWaitState(Core &core)
+{
+    ForcedEvents::Wait &wait = forcedOf(core).wait;
+    if (wait.isActive && core.getState().instructionCount != wait.begunAt) {
+        wait.isActive = false;
+        wait.state = ForcedEvents::HasStepped;
+    }
+    return wait.state;
+}
+
+void beginWait(Core &core, std::uint64_t value)
+{
+    const bool isForEvent = value & 1, waits = !isWoken(core, isForEvent);
+    forcedOf(core).wait = {waits, !isForEvent, waits ? ForcedEvents::Waits : ForcedEvents::Refused, core.getState().instructionCount};
+}
+
+void endWait(Core &core, std::uint64_t)
+{
+    getWaitState(core);
+    ForcedEvents::Wait &wait = forcedOf(core).wait;
+    wait.state = !wait.isActive ? ForcedEvents::DoesNotWait : isWoken(core, !wait.countsMasked) ? ForcedEvents::Waits : ForcedEvents::StillWaits;
+}
+
 void chooseTag(Core &core, std::uint64_t value)
 {
     forcedOf(core).choosesTag = value >> 4 & 1;
@@ -161,9 +191,9 @@ constexpr ComparisonRegisters::Row table[] = {
     {"INTERRUPT_TAKE_IF_PENDING", 6, OskiAccess::WriteOnly, "Take interrupt if pending. Only one interrupt at time is allowed to be forced. Includes physical and virtual interrupts - 6 bits: vA A vI I vF F", nullptr, takeInterrupt},
     {"INTERRUPT_PEND_DONT_TAKE", 1, OskiAccess::ReadWrite, "Don't take pending interrupts if set. Bit[0](Unset:0, Set:1", nullptr, choose<&ForcedEvents::holdsInterrupts>},
     {"INTERRUPT_PEND_NO_IESB", 1, OskiAccess::ReadWrite, "Suppress IESBs on pending interrupts if set. Bit[0](Unset:0, Set:1", nullptr, choose<&ForcedEvents::hasNoErrorBarrier>},
-    {"INTERRUPT_PEND_WFX_SLEEP", 1, OskiAccess::WriteOnly, "Start external sleep depending on the value of the pending interrupts. Bit[0](WFI: 0, WFE: 1)", nullptr, [](Core &core, std::uint64_t value) { core.getRuvelState().beginForcedWait(value & 1); }},
-    {"INTERRUPT_PEND_WFX_WAKEUP", 1, OskiAccess::WriteOnly, "Wake up from external sleep depending on the value of the pending interrupts.", nullptr, [](Core &core, std::uint64_t) { core.getRuvelState().endForcedWait(); }},
-    {"INTERRUPT_PEND_WFX_STATUS", 8, OskiAccess::ReadOnly, "The result of attempting to sleep and wake up due to external sleep.", [](Core &core) -> std::uint64_t { return core.getRuvelState().getForcedWaitState(); }},
+    {"INTERRUPT_PEND_WFX_SLEEP", 1, OskiAccess::WriteOnly, "Start external sleep depending on the value of the pending interrupts. Bit[0](WFI: 0, WFE: 1)", nullptr, beginWait},
+    {"INTERRUPT_PEND_WFX_WAKEUP", 1, OskiAccess::WriteOnly, "Wake up from external sleep depending on the value of the pending interrupts.", nullptr, endWait},
+    {"INTERRUPT_PEND_WFX_STATUS", 8, OskiAccess::ReadOnly, "The result of attempting to sleep and wake up due to external sleep.", getWaitState},
     {"INTERRUPT_PEND_WFI_QUAL", 6, OskiAccess::ReadOnly, "Indicates which interrupts are WFI wakeup events - 6 bits: vA A vI I vF F", [](Core &core) -> std::uint64_t { return core.getRuvelState().takeableInterrupts(true); }},
     {"INTERRUPT_PEND_WFE_QUAL", 6, OskiAccess::ReadOnly, "Indicates which interrupts are WFE wakeup events -  6 bits: vA A vI I vF F", [](Core &core) -> std::uint64_t { return core.getRuvelState().takeableInterrupts(false); }},
     {"FORCE_WNR_FOR_ABORT_ON_ATOMICS", 2, OskiAccess::ReadWrite, "Force WnR in exception syndrome system register for atomic instructions (only for invalid memory mapping forced by ForceMMUResp).bit[1:0](Read:0, Write:1, Unset:2 (Defaut model behavior without any validation forcing)"},

@@ -3,6 +3,7 @@
 #include "Core/Component/PointerAuthentication.h"
 #include "Core/StateRuvel/AllocationTags.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"
+#include "Core/StateRuvel/MemoryBlocks.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/MemoryInterface.h"
@@ -63,11 +64,11 @@ std::uint64_t psrWritableMask(const CoreFeatures &features)
 
 CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &features)
     : CoreStateAR(std::move(instanceName), features)
+    , randomNumbers(features.randomNumberSeed)
     , fineGrainedTraps(features.hasFgt && features.hasEL2 ? std::make_unique<FineGrainedTraps>(*this) : nullptr)
     , tags(features.memoryTaggingSupportLevel ? &addUnit<AllocationTags>(*this) : nullptr)
     , spsrWritable(psrWritableMask(features))
     , controls(std::make_unique<RuvelAccessControls>(*this))
-    , randomNumbers(features.randomNumberSeed)
 {
     lateRegisters.define(syncuniq::CptrEl3, [this] {
         cptrEL3.applied = cptrEL3.written;
@@ -81,6 +82,8 @@ CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &fea
     lateRegisters.define(syncuniq::AcceleratorData, [this] { accData.applied = accData.written; }, accData.written);
     if (features.hasPointerAuthentication || features.hasGenericAuthentication)
         addUnit<PointerAuthentication>(*this);
+    if (features.mopsOption)
+        addUnit<MemoryBlocks>(*this);
 }
 
 CoreStateRuvel::~CoreStateRuvel() = default;

@@ -2,7 +2,6 @@
 
 #include "Core/StateAR/CoreStateAR.h"
 #include "Core/SystemRegisters/AccessControl.h"
-#include "Features/MemoryBlockInstruction.h"
 
 #include <array>
 #include <functional>
@@ -19,7 +18,6 @@ class HostArgument;
 namespace GICv3 {
 class CPUInterface;
 }
-struct MemoryBlockInstruction;
 class BranchRecords;
 class RuvelAccessControls;
 class TimerComponent;
@@ -61,9 +59,6 @@ public:
     bool takeForcedException(); // before an instruction
     std::uint32_t takeableInterrupts(bool ignoresMasks) const;
     std::uint32_t waitingInterrupts() const;
-    void beginForcedWait(bool isForEvent);
-    void endForcedWait();
-    std::uint8_t getForcedWaitState();
 
     // PSTATE.SSBS after a reset, where the core has it.
     bool ssbsReset = false;
@@ -170,11 +165,7 @@ public:
     bool isInMemory(NestedCondition condition) const { return nestedRegisters & condition; }
     // HCR_EL2.NV1 hides what exceptions to EL1 saved, and its vectors, unless it puts them into memory.
     bool isSavedStateHidden() const { return hidesSavedState; }
-    AccessOutcome readVncrRegister(std::uint32_t offset, std::uint64_t &value);
-    AccessOutcome writeVncrRegister(std::uint32_t offset, std::uint64_t value);
-    // The same for debuggers, who disturb nothing. They may want the registers themselves.
-    void debugAccessVncrRegister(std::uint32_t offset, std::uint64_t &value, bool isRead);
-    bool showsNestedRegistersAsTheyAre = false;
+    bool showsNestedRegistersAsTheyAre = false; // to debuggers
 
     // The rules that access lists of AArch64 system registers are made of.
     RuvelAccessControls &accessControls() { return *controls; }
@@ -187,12 +178,11 @@ public:
     std::uint32_t getSder() const { return sder.written.low; }
     std::uint32_t getEffectiveSder() const { return sder.applied.low; }
     void writeSder(std::uint32_t value);
-    // Both clear the condition flags, the sign of success. Of some products they come from a device, which can fail.
+    std::mt19937_64 randomNumbers;
+    // Of some products they come from a device, which can fail.
     std::function<std::optional<std::uint64_t>(bool isReseeded)> externalRandomNumbers;
     bool isBarrierComplete() const override;
     void raiseUndefinedInstruction(std::uint32_t size) override;
-    std::uint64_t readRandomNumber();
-    std::uint64_t readReseededRandomNumber();
 
     // Null where the core has none.
     const std::unique_ptr<FineGrainedTraps> fineGrainedTraps;
@@ -209,20 +199,6 @@ public:
     // bit 4 if type 3 may where software allows it. Then, the exception.
     std::uint32_t isBranchTargetRefused(std::uint32_t allowedTypes);
     void raiseBranchTargetException();
-
-    // --- Copying and setting blocks of memory. The first word is a MemoryBlockInstruction, the second the syndrome of an
-    // instruction that doesn't fit what came before. They return 0 when an exception is to be raised, by the last one.
-    std::uint32_t isMemoryBlockAllowed();
-    std::uint32_t copyMemory(std::uint64_t instruction, std::uint32_t syndrome);
-    std::uint32_t setMemory(std::uint64_t instruction, std::uint32_t syndrome);
-    void raiseMemoryBlockException();
-
-    // --- Loads and stores of 64 bytes at once. The first returns the level that traps the instruction, by the bits that
-    // enable it in SCTLR_ELx and HCRX_EL2, or 0. The instruction is an AcceleratorAccess; it returns 0 when the last is to
-    // raise an abort.
-    std::uint32_t check64ByteAccessEnabled(std::uint32_t control, std::uint32_t hypervisorControl, std::uint32_t needsEL3);
-    std::uint32_t transfer64Bytes(std::uint32_t instruction, std::uint64_t address);
-    void raise64ByteAbort(std::uint64_t syndrome);
 
     // --- Software steps (MDSCR_EL1.SS)
     void contextSynchronization() final;
@@ -256,6 +232,7 @@ public:
     void raiseWithSyndrome(std::uint32_t syndrome) override;
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
     void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) override;
+    std::uint64_t accessSyndrome = 0; // of a data abort, besides what the fault says
     void raiseFpExceptionTrap(); // an instruction has raised floating-point exceptions that trap
     void raisePCAlignmentFault(bool traceBranch) override;
     void raiseSPAlignmentFault();
@@ -343,22 +320,6 @@ private:
     std::uint32_t completeSyndrome() const;
     void recordFaultAddress(std::uint32_t level);
     void recordFaultAddress(std::uint64_t address, std::uint32_t level);
-    struct Block {
-        std::uint64_t destination, source;
-        std::int64_t size;
-    };
-    template <class Transfer>
-    bool walkBlock(MemoryBlockInstruction instruction, Block &block, std::int64_t amount, Transfer transfer);
-    bool copyPiece(MemoryBlockInstruction instruction, std::uint64_t destination, std::uint64_t source, std::uint32_t bytes);
-    void traceBlock(std::uint64_t address, std::uint32_t kind, const std::uint8_t *data, std::uint32_t bytes, std::uint32_t response);
-    void writeBlock(MemoryBlockInstruction instruction, const Block &block);
-    void beginBlock(Block &block, bool backwards);
-    bool continuesBlock(MemoryBlockInstruction instruction, const Block &block, bool mismatch, std::uint32_t syndrome);
-    bool finishBlock(MemoryBlockInstruction instruction, const Block &block, bool isDone);
-    bool refuseBlock(std::uint32_t syndrome);
-    std::uint64_t accessSyndrome = 0; // of a data abort, besides what the fault says
-    std::uint32_t blockSyndrome = 0; // of the exception to raise; 0 for a data abort
-
     void updateTagChecks();
 
     void updateHostRegime();
@@ -405,7 +366,6 @@ private:
     void emitStoreSpecialRegister(CodeGen &, std::uint32_t key);
     void emitSpecialRegisterValue(CodeGen &, std::uint32_t key);
     void emitReportSpecialRegister(CodeGen &, std::uint32_t key, bool isRead);
-    AccessOutcome accessVncrPage(std::uint32_t offset, std::uint64_t &value, bool isRead);
     std::uint32_t emitHypervisorRegisterCheck(CodeGen &, std::uint32_t key);
     bool mayLieInMemory(std::uint32_t key) const;
     void emitVncrAccess(CodeGen &, std::uint32_t key, bool isRead, CGLabel &done);
@@ -467,13 +427,4 @@ private:
         CoreStateRuvel &core;
         bool isRequested = false;
     } warmReset{*this};
-
-    std::uint64_t drawExternalNumber(bool isReseeded);
-    std::mt19937_64 randomNumbers;
-
-    struct FinishedBlock {
-        MemoryBlockInstruction instruction{};
-        std::uint64_t address = ~std::uint64_t{0};
-    };
-    FinishedBlock lastCopy, lastSet; // the instructions that came to their end last
 };

@@ -1,6 +1,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 
 #include "Core/SystemRegisters/SysCoproc.h"
+#include "Core/SystemRegisters/Table/NestedRegisters.h"
 #include "Features/CoreFeatures.h"
 #include "HostCode/CodeGen.h"
 
@@ -278,10 +279,10 @@ void CoreStateRuvel::emitVncrAccess(CodeGen &code, std::uint32_t key, bool isRea
     code.jump(HostCondition::Zero, isRegister);
     if (isRead) {
         auto *value = reinterpret_cast<std::uint64_t *>(transferBuffer);
-        code.callHost(hostRoutine<&CoreStateRuvel::readVncrRegister>, this, place->offset, value);
+        code.callHost(&registerTable::readFromMemory, this, place->offset, value);
         code.mov(r12, variable(value));
     } else
-        code.callHost(hostRoutine<&CoreStateRuvel::writeVncrRegister>, this, place->offset, r12);
+        code.callHost(&registerTable::writeToMemory, this, place->offset, r12);
     code.mov(ecx, eax);
     code.jump(done);
     code.bind(isRegister);

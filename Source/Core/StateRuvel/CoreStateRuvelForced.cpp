@@ -112,31 +112,3 @@ std::uint32_t CoreStateRuvel::waitingInterrupts() const
     return getInterruptInputs() | hasBit(hcr.applied, Hcr::VF) << 1 | hasBit(hcr.applied, Hcr::VI) << 3 | (inputs.systemError || inputs.abort ? error : 0)
            | (inputs.virtualAbort || hasBit(hcr.applied, Hcr::VSE) ? virtualError : 0);
 }
-
-// Masked interrupts wake a core from WFI, but not from WFE.
-void CoreStateRuvel::beginForcedWait(bool isForEvent)
-{
-    ForcedEvents::Wait &wait = forced->wait;
-    wait.isActive = !(takeableInterrupts(!isForEvent) & waitingInterrupts()) && !(isForEvent && eventRegister);
-    wait.countsMasked = !isForEvent;
-    wait.state = wait.isActive ? ForcedEvents::Waits : ForcedEvents::Refused;
-    wait.begunAt = instructionCount;
-}
-
-std::uint8_t CoreStateRuvel::getForcedWaitState()
-{
-    ForcedEvents::Wait &wait = forced->wait;
-    if (wait.isActive && instructionCount != wait.begunAt) {
-        wait.isActive = false;
-        wait.state = ForcedEvents::HasStepped;
-    }
-    return wait.state;
-}
-
-void CoreStateRuvel::endForcedWait()
-{
-    getForcedWaitState();
-    ForcedEvents::Wait &wait = forced->wait;
-    const bool isWoken = takeableInterrupts(wait.countsMasked) & waitingInterrupts() || (!wait.countsMasked && eventRegister);
-    wait.state = !wait.isActive ? ForcedEvents::DoesNotWait : isWoken ? ForcedEvents::Waits : ForcedEvents::StillWaits;
-}

@@ -118,32 +118,6 @@ void CoreStateRuvel::synchronizeTrace()
         buffer->synchronize();
 }
 
-std::uint64_t CoreStateRuvel::drawExternalNumber(bool isReseeded)
-{
-    const std::optional<std::uint64_t> number = externalRandomNumbers(isReseeded);
-    constexpr std::uint32_t zero = 1 << 30;
-    setNZCV(number ? 0 : zero);
-    if (!number)
-        signalAsserted(CoreSignal::SystemError);
-    return number.value_or(0);
-}
-
-std::uint64_t CoreStateRuvel::readRandomNumber()
-{
-    if (externalRandomNumbers)
-        return drawExternalNumber(false);
-    setNZCV(0);
-    return randomNumbers();
-}
-
-std::uint64_t CoreStateRuvel::readReseededRandomNumber()
-{
-    if (externalRandomNumbers)
-        return drawExternalNumber(true);
-    randomNumbers.seed(static_cast<std::uint32_t>(randomNumbers()));
-    return readRandomNumber();
-}
-
 // --- What they come to
 
 void CoreStateRuvel::applySCR()

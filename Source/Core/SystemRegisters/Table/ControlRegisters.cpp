@@ -1,5 +1,7 @@
 #include "Core/SystemRegisters/Table/RegisterFields.h"
 
+#include <optional>
+
 namespace registerTable {
 
 namespace {
@@ -12,30 +14,43 @@ bool hasTraceFilters(const CoreFeatures &features) { return features.hasSelfHost
 bool hasTraceFiltersOfEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && features.hasEL2; }
 bool hasTraceFiltersButNoEL2(const CoreFeatures &features) { return features.hasSelfHostedTraceExtension && !features.hasEL2; }
 
-// Debuggers only look: they get no number, and the program keeps its flags.
+// It clears the condition flags, the sign of success. Debuggers only look: they get no number, and the program keeps its flags.
 class RandomNumberRegister final : public RuvelSystemRegister {
 public:
-    RandomNumberRegister(SystemRegisterAccessList access, std::uint64_t (State::*draw)())
+    RandomNumberRegister(SystemRegisterAccessList access, bool isReseeded)
         : RuvelSystemRegister(std::move(access))
-        , draw(draw)
+        , isReseeded(isReseeded)
     {
     }
-    AccessOutcome read(CoreState &state, std::uint64_t &value, std::uint32_t) override
+    AccessOutcome read(CoreState &core, std::uint64_t &value, std::uint32_t) override
     {
-        value = (static_cast<State &>(state).*draw)();
+        constexpr std::uint32_t zero = 1 << 30;
+        auto &state = static_cast<State &>(core);
+        std::optional<std::uint64_t> number;
+        if (state.externalRandomNumbers) {
+            number = state.externalRandomNumbers(isReseeded);
+            if (!number)
+                state.signalAsserted(CoreSignal::SystemError);
+        } else {
+            if (isReseeded)
+                state.randomNumbers.seed(static_cast<std::uint32_t>(state.randomNumbers()));
+            number = state.randomNumbers();
+        }
+        state.setNZCV(number ? 0 : zero);
+        value = number.value_or(0);
         return AccessOutcome::Allowed;
     }
     AccessOutcome write(CoreState &, std::uint64_t, std::uint32_t) override { return AccessOutcome::Allowed; }
     void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override { value = 0; }
 
 private:
-    std::uint64_t (State::*draw)();
+    const bool isReseeded;
 };
 
-template <auto draw>
+template <bool isReseeded>
 std::shared_ptr<RuvelSystemRegister> drawn(SystemRegisterAccessList access, const RegisterUnits &)
 {
-    return std::make_shared<RandomNumberRegister>(std::move(access), draw);
+    return std::make_shared<RandomNumberRegister>(std::move(access), isReseeded);
 }
 
 bool hasSecureAArch32(const CoreFeatures &features) { return features.hasEL3 && features.max32BitEL >= 1; }
@@ -58,8 +73,8 @@ constexpr Row rows[] = {
     {"TRFCR_EL1", "Trace Filter Control Register (EL1)", {3, 0, 1, 2, 1}, {el1, ttrfEL2, fineDebugWriteTrap<49>, ttrfEL3}, fieldBits<0x63, &State::traceFilters, 1>, hasTraceFilters},
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, fieldBits<0x6B, &State::traceFilters, 2>, hasTraceFiltersOfEL2},
     {"TRFCR_EL2", "Trace Filter Control Register (EL2)", {3, 4, 1, 2, 1}, {el2, ttrfEL3}, constant<0>, hasTraceFiltersButNoEL2},
-    {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, drawn<&State::readRandomNumber>, hasRandomNumbers},
-    {"RNDRRS", "Random number seed register", {3, 3, 2, 4, 1}, {el0Read, rndr}, drawn<&State::readReseededRandomNumber>, hasRandomNumbers},
+    {"RNDR", "Random number register", {3, 3, 2, 4, 0}, {el0Read, rndr}, drawn<false>, hasRandomNumbers},
+    {"RNDRRS", "Random number seed register", {3, 3, 2, 4, 1}, {el0Read, rndr}, drawn<true>, hasRandomNumbers},
     {"SCR_EL3", "Secure Configuration", {3, 6, 1, 1, 0}, {el3}, unit<&State::scr, &State::writeSCR>, hasEL3, scrFields, true},
     {"GPCCR_EL3", "Granule Protecion Check Control (EL3)", {3, 6, 2, 1, 6}, {el3}, unit<&MemoryVMSAInterface::getGPCCR, &MemoryVMSAInterface::setGPCCR>, hasRealms, gpccrFields},
     {"GPTBR_EL3", "Granule Protection Table Base (EL3)", {3, 6, 2, 1, 4}, {el3}, unit<&MemoryVMSAInterface::getGPTBR, &MemoryVMSAInterface::setGPTBR>, hasRealms, gptbrFields},

@@ -1,7 +1,11 @@
 #include "Core/SystemRegisters/Table/NestedRegisters.h"
 
 #include "Core/SystemRegisters/Table/RegisterRow.h"
+#include "Features/UnpredictablePolicy.h"
+#include "Memory/CoreDebugMemoryInterface.h"
+#include "Memory/MemoryInterface.h"
 
+#include <algorithm>
 #include <utility>
 
 // A hypervisor that runs as a guest at EL1 finds registers in memory while HCR_EL2.NV2 is set: its own, and those of its
@@ -104,6 +108,31 @@ constexpr struct {
     {{3, 4, 6, 5, 0}, {3, 0, 6, 5, 0}}, // the same with its first encoding
 };
 
+std::uint64_t orderBytes(const CoreStateRuvel &core, std::uint64_t value)
+{
+    constexpr unsigned bigEndian = 25; // SCTLR_EL2.EE
+    return hasBit(core.getSctlr(2), bigEndian) ? __builtin_bswap64(value) : value;
+}
+
+AccessOutcome accessMemory(CoreStateRuvel &core, std::uint32_t offset, std::uint64_t &value, bool isRead)
+{
+    std::uint64_t page = core.vncr;
+    if (core.unpredictablePolicy)
+        core.unpredictablePolicy->acceptsUpperBits(page); // may extend it; one that it refuses has no translation
+    const std::uint64_t address = page + offset;
+    const bool succeeds = core.memory->accessRegister(address, value, isRead);
+    core.reportAccess(isRead ? CoreTrace::NestedLoads : CoreTrace::NestedStores,
+                      {.address = address, .data = &value, .size = sizeof value, .elementSize = 1, .response = succeeds, .isOfEL2 = true});
+    return succeeds ? AccessOutcome::Allowed : AccessOutcome::MemoryAccessFailed;
+}
+
+// Debuggers disturb nothing.
+CoreDebugMemoryInterface &spaceOfEL2(const CoreStateRuvel &core)
+{
+    const auto spaces = core.memory->memorySpaces();
+    return **std::ranges::find(spaces, CoreDebugMemoryInterface::El2Virtual, &CoreDebugMemoryInterface::getId);
+}
+
 class RegisterInMemory final : public RuvelSystemRegister {
 public:
     RegisterInMemory(CoreStateRuvel &state, std::uint32_t offset)
@@ -112,10 +141,19 @@ public:
     {
     }
 
-    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return state.readVncrRegister(offset, value); }
-    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return state.writeVncrRegister(offset, value); }
-    void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override { state.debugAccessVncrRegister(offset, value, true); }
-    void debugWrite(CoreState &, std::uint64_t value, std::uint32_t) override { state.debugAccessVncrRegister(offset, value, false); }
+    AccessOutcome read(CoreState &, std::uint64_t &value, std::uint32_t) override { return readFromMemory(&state, offset, &value); }
+    AccessOutcome write(CoreState &, std::uint64_t value, std::uint32_t) override { return writeToMemory(&state, offset, value); }
+    void debugRead(CoreState &, std::uint64_t &value, std::uint32_t) override
+    {
+        std::uint64_t bytes = 0;
+        spaceOfEL2(state).read(state.vncr + offset, &bytes, 1, sizeof bytes);
+        value = orderBytes(state, bytes);
+    }
+    void debugWrite(CoreState &, std::uint64_t value, std::uint32_t) override
+    {
+        const std::uint64_t bytes = orderBytes(state, value);
+        spaceOfEL2(state).write(state.vncr + offset, &bytes, 1, sizeof bytes);
+    }
     bool isInMemory() const override { return true; }
 
 private:
@@ -180,6 +218,20 @@ void replaceByNested(SysCoproc &registers, const CoreStateRuvel &state, std::uin
     nested->usual = registers.replaceRuvelRegister(key, nested);
 }
 
+}
+
+AccessOutcome QUORIN_HOST_CALL readFromMemory(CoreStateRuvel *core, std::uint32_t offset, std::uint64_t *value)
+{
+    *value = 0;
+    const AccessOutcome outcome = accessMemory(*core, offset, *value, true);
+    *value = orderBytes(*core, *value);
+    return outcome;
+}
+
+AccessOutcome QUORIN_HOST_CALL writeToMemory(CoreStateRuvel *core, std::uint32_t offset, std::uint64_t value)
+{
+    value = orderBytes(*core, value);
+    return accessMemory(*core, offset, value, false);
 }
 
 void defineNestedRegister(SysCoproc &registers, CoreStateRuvel &state, std::uint32_t key, std::uint32_t offset, CoreStateRuvel::NestedCondition condition)
