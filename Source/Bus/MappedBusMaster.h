@@ -51,7 +51,6 @@ public:
         virtual MemoryCoreCallbackInterface *getCostSink() = 0;
         // Pages are to be translated afresh for each access, and none gets direct access to memory.
         virtual bool mustRebuildPage() = 0;
-        virtual void reportAlignmentFault(A, bool /*isRead*/) {}
         // Any access to the page may go to host memory now, without a cost.
         virtual void directAccessBegan(A /*page*/, bool /*isRead*/, std::uint8_t * /*host*/) {}
         // The page's entry had a host pointer until now, or its tags were known.

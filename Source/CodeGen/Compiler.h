@@ -358,7 +358,7 @@ private:
     void checkOrderedAlignment(const Access &, bool isStore, CGLabel &abort, bool isAtomic = false);
     void jumpIfPrevented(ForcedEvents::Kind fault, CodeGen &to, CGLabel &target);
     // On some cores such an access may lie anywhere within 16 bytes.
-    void checkAlignmentWithin16(unsigned bytes, std::uint32_t faultCode, CGLabel &abort, bool isOrdered);
+    void checkAlignmentWithin16(unsigned bytes, bool isStore, CGLabel &abort, bool isOrdered);
     std::uint32_t atomicFlags(const Address &address, bool hasResult) const;
     // The syndrome is that of an instruction of 32 bits that tells no more of itself.
     void abortAt(CGLabel &abort, std::uint32_t syndrome = 1u << 25);

@@ -212,7 +212,7 @@ void Compiler::compareAndSwapPair(std::uint32_t size, Reg rt, Reg rs, Reg rn, bo
     const Address address{.base = rn};
     const std::uint32_t flags = atomicFlags(address, true) | qx::AccessFlags::updates;
     formAddress(address);
-    checkAlignmentWithin16(2 * bytes, 0, abort, false);
+    checkAlignmentWithin16(2 * bytes, false, abort, false);
 
     beginAtomic(CoreStateTran::IsComparison, bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]}, true);
     bufferOperands(bytes, {replacement[0], replacement[1]}, {expected[0], expected[1]});

@@ -201,7 +201,7 @@ void Compiler::abortAt(CGLabel &abort, std::uint32_t syndrome)
 void Compiler::checkOrderedAlignment(const Access &access, bool isStore, CGLabel &abort, bool isAtomic)
 {
     if (const unsigned bytes = bytesOf(access.size); bytes > 1)
-        checkAlignmentWithin16(bytes, (isStore ? 4 : 0) + access.unprivileged, abort, !isAtomic);
+        checkAlignmentWithin16(bytes, isStore, abort, !isAtomic);
 }
 
 // Only test benches prevent faults.
@@ -213,7 +213,7 @@ void Compiler::jumpIfPrevented(ForcedEvents::Kind fault, CodeGen &to, CGLabel &t
     to.jump(HostCondition::NotZero, target);
 }
 
-void Compiler::checkAlignmentWithin16(unsigned bytes, std::uint32_t faultCode, CGLabel &abort, bool isOrdered)
+void Compiler::checkAlignmentWithin16(unsigned bytes, bool isStore, CGLabel &abort, bool isOrdered)
 {
     CGLabel misaligned, allowed;
     code.test(r12d, bytes - 1);
@@ -238,8 +238,8 @@ void Compiler::checkAlignmentWithin16(unsigned bytes, std::uint32_t faultCode, C
             cold.jump(HostCondition::NotZero, allowed);
         }
     }
-    const bool isAtomic = isA64() && !isOrdered;
-    dataSide.emitAlignmentFault(cold, abort, faultCode | (isAtomic ? 8 : 0));
+    using enum MisalignedAccess;
+    dataSide.emitAlignmentFault(cold, abort, isA64() && !isOrdered ? Atomic : isStore ? Store : Load);
     code.bind(allowed);
 }
 

@@ -217,7 +217,7 @@ void Compiler::transferStructures(bool isStore, std::uint32_t size, unsigned byt
         code.jump(HostCondition::NotZero, misaligned);
         cold.bind(misaligned);
         jumpIfPrevented(ForcedEvents::DataAlignment, cold, allowed);
-        dataSide.emitAlignmentFault(cold, abort, isStore ? 4 : 0);
+        dataSide.emitAlignmentFault(cold, abort, isStore ? MisalignedAccess::Store : MisalignedAccess::Load);
         code.bind(allowed);
     }
     if (isStore && !isA64() && bytes >> size == 1 && state.traces->isActive(CoreTrace::StoredRange)) // more are told of in any case

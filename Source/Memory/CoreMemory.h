@@ -3,6 +3,7 @@
 #include "Bus/Bus.h"
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/MemoryMapping.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
 #include "Memory/MemoryTraceSources.h"
@@ -16,7 +17,7 @@
 class ArchitecturalDebugBackend;
 class CoreDebugMemoryInterface;
 class CoreFeatures;
-class CoreMemoryDSideInterface;
+class DSideMappedFastFuncs;
 class L1ExclusiveMonitorPolicy;
 struct CacheOperation;
 struct CoreCacheConfiguration;
@@ -45,8 +46,8 @@ public:
     void reset(bool cold) override;
     void serialize(cp::SerializationInterface &serializer) override;
     CompilationCache *getCompilationCache() override;
-    MemoryAccessInterface *getMemoryAccess() override;
-    MemoryAccessSlowInterface *getSlowMemoryAccess() override;
+    MemoryAccess &getMemoryAccess() override { return dataSide; }
+    MemoryAccessInterface &getAccessCode() override;
     MemorySystem *getMemorySystem() override { return this; }
     qx::Bus *getBusPort(bool isData) override { return isData ? &dsidePort : &isidePort; }
     FaultInfo &faultInfo() override { return currentFault; }
@@ -84,7 +85,7 @@ public:
 
     // MemorySystem
     std::uint64_t contextKey() override;
-    bool recordAccessAlignmentFault(std::uint64_t address, bool isRead, std::uint32_t flags) override;
+    void recordAlignmentFault(std::uint64_t address, bool isRead) override;
     bool reportDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain) override;
     void reportSyncDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite,
                              std::uint32_t domain) override;
@@ -128,18 +129,6 @@ protected:
     Error nextError; // of the abort that is being reported
     CoreMemory(const std::string &instanceName, const CoreFeatures &features, const CoreCacheConfiguration &caches);
 
-    // Of the regime that is in use now, in one byte that is quickly copied and compared.
-    struct RegimeControls {
-        bool alignmentCheck : 1 = false;
-        bool isDeviceMemory : 1 = false;    // what no protection unit or table describes
-        bool ignoresLowBits : 1 = false;    // of unaligned addresses, but for a word that is loaded: it is turned by them
-        bool hasBytesFromAbove : 1 = false; // the first byte of a word is its highest one, for accesses to less than a word
-        bool is64Bit : 1 = true;
-        bool separateUnprivileged : 1 = true; // unprivileged loads and stores keep their meaning
-        bool hostedEl0 : 1 = false; // EL0 shares the address space of EL2
-
-        bool operator==(const RegimeControls &) const = default;
-    };
     virtual RegimeControls regimeControls() = 0;
 
     // Each exception level, with and without PAN, has a view of memory: page tables of the data side that outlive a
@@ -213,7 +202,8 @@ private:
     DebuggerImpl *debugger = nullptr;
     // It keeps the code cache alive, in which the data side has code too.
     std::unique_ptr<CompilationCache> instructionSide;
-    std::unique_ptr<CoreMemoryDSideInterface> dataSide;
+    MemoryAccess dataSide;
+    const std::unique_ptr<DSideMappedFastFuncs> accessCode;
 
     qx::MemoryCoreCallbackInterface *callback = nullptr;
     UnpredictablePolicy *unpredictablePolicy = nullptr;
@@ -235,7 +225,6 @@ private:
     RegimeControls controls;
     bool hasControls = false; // the data side
     void enterState();
-    void applyControls();
 
     // What follows from the registers for a state that the core was in: it goes back and forth between a few.
     struct KnownState {

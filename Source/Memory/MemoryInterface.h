@@ -13,8 +13,8 @@ class CoreDebugMemoryInterface;
 class CoreCodeBlockAllocator;
 class CoreState;
 class DebuggerImpl;
+class MemoryAccess;
 class MemoryAccessInterface;
-class MemoryAccessSlowInterface;
 class MemoryPMSAInterfaceM;
 class MemorySystem;
 class MemoryVMSAInterface;
@@ -63,8 +63,9 @@ public:
     // --- The ways to memory -------------------------------------------------------------------------------
 
     virtual CompilationCache *getCompilationCache() = 0;
-    virtual MemoryAccessInterface *getMemoryAccess() = 0;
-    virtual MemoryAccessSlowInterface *getSlowMemoryAccess() = 0;
+    // Accesses to data, for instructions that aren't translated into one, and how translated code makes them.
+    virtual MemoryAccess &getMemoryAccess() = 0;
+    virtual MemoryAccessInterface &getAccessCode() = 0;
     virtual MemorySystem *getMemorySystem() = 0;
     // Null for memory systems without an MMU.
     virtual MemoryVMSAInterface *getVMSAInterface() { return nullptr; }

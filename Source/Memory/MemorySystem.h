@@ -83,8 +83,7 @@ public:
     // 32 or 64.
     virtual std::uint32_t currentAddressSize() = 0;
 
-    // flags: bits 1:0 are 1 for unprivileged accesses, 2 for exclusive ones. Answers whether a fault was recorded.
-    virtual bool recordAccessAlignmentFault(std::uint64_t address, bool isRead, std::uint32_t flags) = 0;
+    virtual void recordAlignmentFault(std::uint64_t address, bool isRead) = 0;
     // True when the abort comes asynchronously and the access goes on.
     virtual bool reportDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain) = 0;
     virtual void reportSyncDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain)

@@ -37,7 +37,7 @@ DecoderDriver &CoreStateContext::getDriver()
         CodeGeneratorMaker *const ofPlugin = coreState.find<CodeGeneratorMaker>();
         std::unique_ptr<OpTranslator> translator = ofPlugin ? ofPlugin->make(instructionSet) : nullptr;
         if (!translator)
-            translator = std::make_unique<Compiler>(instructionSet, coreState, *memory.getMemoryAccess(), [this] { return coreState.checkSlice(); });
+            translator = std::make_unique<Compiler>(instructionSet, coreState, memory.getAccessCode(), [this] { return coreState.checkSlice(); });
         driver = std::make_unique<DecoderDriver>(coreState, *decoder, memory.getCompilationCache()->getDecodeContext(instructionSet, exchangedFor(instructionSet)),
             std::move(translator));
     }

@@ -83,7 +83,6 @@ struct MappedBusMasterTest : testing::Test, MappedBusMaster<std::uint64_t>::Owne
         crossing = request;
         return PageAccessOk;
     }
-    void reportAlignmentFault(std::uint64_t, bool isRead) override { alignmentFault = isRead; }
 
     TestMapping &mappingOf(std::uint64_t address) { return static_cast<TestMapping &>(*getMapping(address, ReadAccess)); }
     std::uint32_t read32(std::uint64_t address)
@@ -102,7 +101,6 @@ struct MappedBusMasterTest : testing::Test, MappedBusMaster<std::uint64_t>::Owne
     std::map<std::uint64_t, std::unique_ptr<TestMapping>> mappings;
     bool rebuild = false;
     PageCrossingRequest crossing{};
-    std::optional<bool> alignmentFault; // of a read?
     ChannelBusMaster channels{port, false};
     PartialPages partialPages;
     MappedBusMaster<std::uint64_t> master{*this, channels, partialPages};

@@ -25,13 +25,6 @@ public:
         return value;
     }
 
-    void attachCoreState(CoreState *) override {}
-    CoreState *getCoreState() const override { return nullptr; }
-    void setBigEndianData(bool) override {}
-    void setAlignmentControls(bool) override {}
-    void setAddress64(bool) override {}
-    void selectContext(std::uint32_t) override {}
-
     void emitLoad(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t) override
     {
         code.mov(x64::rcx, &value);
@@ -53,9 +46,7 @@ public:
         if (kind == DataAccessKind::Exclusive)
             code.mov(x64::eax, variable(&exclusiveStatus));
     }
-    void emitLoadAlignmentCheck(std::uint32_t, CodeGen &, CGLabel &) override {}
-    void emitStoreAlignmentCheck(std::uint32_t, CodeGen &, CGLabel &) override {}
-    void emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t) override { code.jump(abort); }
+    void emitAlignmentFault(CodeGen &code, CGLabel &abort, MisalignedAccess) override { code.jump(abort); }
     void emitClearExclusive(CodeGen &) override {}
 
 private:

@@ -7,7 +7,7 @@
 #include "Features/CoreFeatures.h"
 #include "Features/CoreMemoryConfiguration.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
 #include "Memory/Processor/InnerShareableDomain.h"
@@ -123,27 +123,27 @@ TEST_F(ProcessorMemoryTest, LoadsAndStoresFollowTheTables)
 {
     MemoryInterface &memory = *memories[0];
     startEl1(memory);
-    MemoryAccessSlowInterface &access = *memory.getSlowMemoryAccess();
+    MemoryAccess &access = memory.getMemoryAccess();
     constexpr std::uint64_t readOnly = 1 << 7;
     std::uint64_t value = 0x0102030405060708;
-    EXPECT_EQ(access.write64(0x4ffc, &value, 0), 1u) << "into the next page";
+    EXPECT_TRUE(access.write(0x4ffc, value)) << "into the next page";
     EXPECT_EQ(word(0x4ff8) >> 32, 0x05060708u);
 
     // A write that went well once is checked again when the table has changed.
     word(0x1000) |= readOnly;
-    EXPECT_EQ(access.write64(0x4000, &value, 0), 1u) << "the TLB still has the old entry";
+    EXPECT_TRUE(access.write(0x4000, value)) << "the TLB still has the old entry";
     memory.getVMSAInterface()->maintainTlb(tlbiOperations[0], 0, true, false);
-    EXPECT_EQ(access.write64(0x4000, &value, 0), 0u);
+    EXPECT_FALSE(access.write(0x4000, value));
     EXPECT_EQ(memory.faultInfo().status, ABT_PERM);
     EXPECT_EQ(memory.faultInfo().address, 0x4000u);
-    EXPECT_EQ(access.read64(0x4000, &value, 0), 1u);
+    EXPECT_TRUE(access.read(0x4000, value));
 
     // What EL1 may do, EL0 may not.
     memory.setTranslationContext(true, 0, false);
-    EXPECT_EQ(access.read64(0x4000, &value, 0), 0u);
+    EXPECT_FALSE(access.read(0x4000, value));
     memory.setTranslationContext(true, 1, false);
-    EXPECT_EQ(access.read64(0x4000, &value, 0), 1u);
-    EXPECT_EQ(access.read64(0x40000000, &value, 0), 0u);
+    EXPECT_TRUE(access.read(0x4000, value));
+    EXPECT_FALSE(access.read(0x40000000, value));
     EXPECT_EQ(memory.faultInfo().status, ABT_TRANS);
 }
 
@@ -171,7 +171,7 @@ TEST_F(ProcessorMemoryTest, OtherCoresEndReservations)
     EXPECT_TRUE(exclusive(0, 0x4000, load));
     EXPECT_TRUE(memories[0]->watchReservation()) << "the other core is about to run";
     const std::uint32_t same = static_cast<std::uint32_t>(word(0x4000));
-    EXPECT_EQ(memories[1]->getSlowMemoryAccess()->write32(0x4000, &same, 0), 1u);
+    EXPECT_TRUE(memories[1]->getMemoryAccess().write(0x4000, same));
     EXPECT_FALSE(exclusive(0, 0x4000, store));
     EXPECT_TRUE(exclusive(0, 0x4000, load));
     memories[0]->clearExclusive();

@@ -8,7 +8,7 @@
 #include "Framework/MasterClock.h"
 #include "Framework/Simulation.h"
 #include "Framework/TraceListener.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/QorRuvelCluster.h"
 #include "Models/SharedCryptoManager.h"
@@ -194,7 +194,7 @@ TEST_F(QorRuvelClusterTest, LetsTestBenchesReachLongAddresses)
         build({{"PA_SIZE", "32"}, {"VAL_disable_address_size_fault", isLimited ? "0" : "1"}});
         MemoryInterface &memory = *core(0).state->memory;
         std::uint32_t value;
-        memory.getSlowMemoryAccess()->read32(1ull << 33, &value, 0);
+        memory.getMemoryAccess().read(1ull << 33, value);
         EXPECT_EQ(memory.faultInfo().status == ABT_ADDRESS_SIZE, isLimited);
     }
 }

@@ -6,7 +6,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
@@ -440,8 +440,8 @@ void V8DebugBackend::transferWord(bool isStore)
     const std::uint64_t address = core.readRegisterByIndex(0);
     if (address % length != 0)
         warn(core, isStore ? UnpredictableWarning::MemoryWriteUnaligned : UnpredictableWarning::MemoryReadUnaligned, address);
-    MemoryAccessSlowInterface &memory = *core.memory->getSlowMemoryAccess();
-    if (!(isStore ? memory.write32(address, &received, 0) : memory.read32(address, &sent, 0))) {
+    ::MemoryAccess &memory = core.memory->getMemoryAccess();
+    if (!(isStore ? memory.write(address, received) : memory.read(address, sent))) {
         const std::uint64_t here = core.pc;
         core.raiseDataAbort(length, 0);
         core.pc = here;

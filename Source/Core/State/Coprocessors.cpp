@@ -2,7 +2,7 @@
 
 #include "Bus/MemoryMapping.h"
 #include "Core/State/CoreState.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 
 static_assert(sizeof(Coprocessor) == 15 * sizeof(void *), "platforms fill it as a table");
@@ -149,9 +149,9 @@ std::uint32_t Coprocessors::storeWords(const Coprocessor &coprocessor, std::uint
 // Trace tools hear of the first word alone.
 bool Coprocessors::accessWord(std::uint32_t address, std::uint32_t &value, bool isLoad, bool isFirst)
 {
-    MemoryAccessSlowInterface &memory = *core.memory->getSlowMemoryAccess();
+    MemoryAccess &memory = core.memory->getMemoryAccess();
     constexpr std::uint32_t flags = qx::AccessFlags::aligned, words = 4 | 4 << 8;
-    const bool isDone = (isLoad ? memory.read32(address, &value, flags) : memory.write32(address, &value, flags)) == 1;
+    const bool isDone = isLoad ? memory.read(address, value, flags) : memory.write(address, value, flags);
     if (!isFirst || !core.traces->isActive(isLoad ? CoreTrace::CoreLoads : CoreTrace::CoreStores))
         return isDone;
     const std::uint32_t access = words | (isLoad ? CoreState::IsLoad : CoreState::IsStore);

@@ -8,7 +8,7 @@
 #include "Disassembler/InstructionPrinter.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
@@ -184,7 +184,7 @@ void CoreState::traceAccess(std::uint64_t address, std::uint32_t access, std::ui
     const bool isStore = access & IsStore;
     const std::uint32_t size = access & 0xFF, elementSize = access >> 8 & 0x7F;
     if ((access & AnyAtomicAccess) != IsExclusive)
-        address = memory->getSlowMemoryAccess()->withoutIgnoredBits(address, elementSize);
+        address = memory->getMemoryAccess().withoutIgnoredBits(address, elementSize);
     std::uint8_t bytes[255];
     std::memcpy(bytes, data, size);
     if (memory->isBigEndian())

@@ -12,7 +12,7 @@
 #include "Core/StateM/VectorUnit.h"
 #include "Core/StateM/WatchCountersM.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 
@@ -353,12 +353,12 @@ bool CoreStateM::reachStack(const Access &access)
 
 bool CoreStateM::readStack(std::uint32_t address, std::uint32_t &word)
 {
-    return reachStack([&] { return memory->getSlowMemoryAccess()->read32(address, &word, 0) == 1; });
+    return reachStack([&] { return memory->getMemoryAccess().read(address, word); });
 }
 
 bool CoreStateM::writeStack(std::uint32_t address, std::uint32_t word)
 {
-    return reachStack([&] { return memory->getSlowMemoryAccess()->write32(address, &word, 0) == 1; });
+    return reachStack([&] { return memory->getMemoryAccess().write(address, word); });
 }
 
 bool CoreStateM::hasQuietStack(bool isStore) const
@@ -373,7 +373,7 @@ std::uint32_t CoreStateM::pushWords(std::uint32_t stack, std::uint32_t frame, st
     const std::uint32_t limit = getStackLimit(stack);
     std::uint32_t fault = None;
     const bool isWhole = order.size() == words.size() && frame >= limit && canHoldStack(frame) && hasQuietStack(true);
-    if (isWhole && memory->getSlowMemoryAccess()->writeDirectly(frame, words.data(), static_cast<std::uint32_t>(words.size_bytes()))) {
+    if (isWhole && memory->getMemoryAccess().writeDirectly(frame, words.data(), static_cast<std::uint32_t>(words.size_bytes()))) {
         stackPointer(stack) = frame;
         return fault;
     }
@@ -773,7 +773,7 @@ void CoreStateM::popFrame(std::uint32_t returnCode)
         return failReturn(noteSecureFault(LazyStateError), returnCode);
     std::array<std::uint32_t, FrameWords> words;
     const std::vector<std::uint8_t> &order = settings.popOrder.general;
-    const bool isWhole = canHoldStack(frame) && hasQuietStack(false) && memory->getSlowMemoryAccess()->readDirectly(frame, words.data(), sizeof words);
+    const bool isWhole = canHoldStack(frame) && hasQuietStack(false) && memory->getMemoryAccess().readDirectly(frame, words.data(), sizeof words);
     for (const std::uint32_t word : order.empty() ? frameOrders[features.mProfile.popOrder] : std::span<const std::uint8_t>(order)) {
         const std::uint32_t fault = isWhole ? +None : popWord(frame + word * 4, words[word]);
         if (fault)

@@ -5,7 +5,7 @@
 #include "Core/StateM/RegisterTraceM.h"
 #include "Core/StateM/VectorUnit.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/MemoryPMSAInterfaceM.h"
 #include "Translator/OvalinInstructions.h"
@@ -295,7 +295,7 @@ bool CoreStateM::writeFloatingPointFrame(std::uint32_t address, bool savesAll)
         words[i] = i == statusWord ? getFpscr() : i == predicateWord ? (vectors ? vectors->predicates : 0) : readSRegister(registerIn(i));
     // Without vectors, their word stays as it is.
     const std::uint32_t count = vectors ? wordsOf(savesAll) : savesAll ? 0 : +predicateWord;
-    if (count && hasQuietStack(true) && memory->getSlowMemoryAccess()->writeDirectly(address, words.data(), count * 4))
+    if (count && hasQuietStack(true) && memory->getMemoryAccess().writeDirectly(address, words.data(), count * 4))
         return true;
     for (const std::uint32_t i : floatingPointOrder(settings.pushOrder, features.mProfile.pushOrder == MProfileFeatures::Downwards))
         if (i < wordsOf(savesAll) && (i != predicateWord || vectors) && !writeStack(address + i * 4, words[i]))
@@ -439,7 +439,7 @@ std::uint32_t CoreStateM::popFloatingPoint(std::uint32_t address, bool privilege
     if (const auto denial = whoDeniesFloatingPoint(securityState, privileged))
         return noteUsageFault(NoCoprocessor, *denial);
     std::array<std::uint32_t, firstUpperWord + upperWords> words;
-    const bool isWhole = canHoldStack(address) && hasQuietStack(false) && memory->getSlowMemoryAccess()->readDirectly(address, words.data(), wordsOf(savesAll) * 4);
+    const bool isWhole = canHoldStack(address) && hasQuietStack(false) && memory->getMemoryAccess().readDirectly(address, words.data(), wordsOf(savesAll) * 4);
     for (const std::uint32_t i : floatingPointOrder(settings.popOrder, false)) {
         if (i >= wordsOf(savesAll) || (i == predicateWord && !vectors))
             continue;

@@ -2,7 +2,7 @@
 
 #include "Core/StateM/VectorUnit.h"
 #include "Features/CoreFeatures.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 
 #include <utility>
@@ -104,10 +104,10 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
     const bool isMoved = !isCallers || (!isLoad && features.hasFloatingPoint()); // else only the address moves
     if (isMoved && address % 4)
         return VectorUnit::Unaligned;
-    MemoryAccessSlowInterface &access = *memory->getSlowMemoryAccess();
+    MemoryAccess &access = memory->getMemoryAccess();
     std::uint32_t value = 0;
     if (isMoved && isLoad) {
-        if (access.read32(address, &value, 0) != 1)
+        if (!access.read(address, value))
             return VectorUnit::MemoryFault;
         writeVectorStatus(number, value);
     } else if (isMoved) {
@@ -115,7 +115,7 @@ std::uint32_t CoreStateM::moveVectorStatus(std::uint32_t word)
         const std::uint32_t status = getFpscr();
         const bool wasSecureContext = secureFloatingPoint;
         value = readVectorStatus(number);
-        if (access.write32(address, &value, 0) != 1) {
+        if (!access.write(address, value)) {
             writeFpscr(status);
             secureFloatingPoint = wasSecureContext;
             updateCoprocessorAccessSummary();

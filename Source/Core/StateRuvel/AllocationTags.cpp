@@ -7,7 +7,7 @@
 #include "Framework/Random.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/CoreDebugMemoryInterface.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
@@ -169,7 +169,7 @@ std::uint32_t AllocationTags::loadBlock(std::uint64_t address)
 
 bool AllocationTags::read(std::uint64_t address, std::uint8_t *values, std::uint32_t count)
 {
-    const bool isDone = core.memory->getSlowMemoryAccess()->readTags(address, values, count) == 1;
+    const bool isDone = core.memory->getMemoryAccess().readTags(address, values, count) == 1;
     if (core.forced && core.forced->givesTags)
         for (std::uint32_t i = 0; i < count; ++i)
             values[i] = core.forced->givenTags >> (address / granule + i) % 16 * 4 & 15;
@@ -180,7 +180,7 @@ bool AllocationTags::read(std::uint64_t address, std::uint8_t *values, std::uint
 // Without a right to tags, a store still has its faults.
 bool AllocationTags::write(std::uint64_t address, const std::uint8_t *values, std::uint32_t count, std::uint32_t flags)
 {
-    const bool isDone = core.memory->getSlowMemoryAccess()->writeTags(address, areUsable() ? values : nullptr, count, flags) == 1;
+    const bool isDone = core.memory->getMemoryAccess().writeTags(address, areUsable() ? values : nullptr, count, flags) == 1;
     trace(CoreTrace::MemtagStores, CoreTrace::MemtagStoreInst, address, values, count, isDone);
     return isDone;
 }
@@ -197,7 +197,7 @@ void AllocationTags::trace(CoreTrace access, CoreTrace instruction, std::uint64_
 bool AllocationTags::zero(std::uint64_t address, std::uint32_t count)
 {
     static constexpr std::array<std::uint8_t, mostGranules * granule> zeroes{};
-    return core.memory->getSlowMemoryAccess()->writeElements(address, zeroes.data(), 8, 2 * count, DataAccessKind::Normal,
+    return core.memory->getMemoryAccess().writeElements(address, zeroes.data(), 8, 2 * count, DataAccessKind::Normal,
                                                              qx::AccessFlags::ignoresTags) == 1;
 }
 

@@ -5,7 +5,7 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/MemorySystem.h"
 
@@ -141,7 +141,7 @@ void MemoryBlocks::trace(std::uint64_t address, std::uint32_t kind, const std::u
 
 bool MemoryBlocks::copyPiece(MemoryBlockInstruction instruction, std::uint64_t destination, std::uint64_t source, std::uint32_t bytes)
 {
-    MemoryAccessSlowInterface &access = *core.memory->getSlowMemoryAccess();
+    MemoryAccess &access = core.memory->getMemoryAccess();
     const auto kindOf = [](bool unprivileged) { return unprivileged ? DataAccessKind::Unprivileged : DataAccessKind::Normal; };
     const DataAccessKind reading = kindOf(instruction.readsUnprivileged()), writing = kindOf(instruction.writesUnprivileged());
     constexpr std::uint32_t quietly = qx::AccessFlags::nonFaulting;
@@ -222,7 +222,7 @@ std::uint32_t MemoryBlocks::set(std::uint64_t instructionWord, std::uint32_t syn
             amount -= policy->mopsSetEpilogueSize(block.destination, block.size, kind);
     }
 
-    MemoryAccessSlowInterface &access = *core.memory->getSlowMemoryAccess();
+    MemoryAccess &access = core.memory->getMemoryAccess();
     std::array<std::uint8_t, pageSize> value;
     value.fill(static_cast<std::uint8_t>(instruction.source == 31 ? 0 : core.readRegisterByIndex(instruction.source)));
     const DataAccessKind accessKind = instruction.writesUnprivileged() ? DataAccessKind::Unprivileged : DataAccessKind::Normal;
@@ -231,7 +231,7 @@ std::uint32_t MemoryBlocks::set(std::uint64_t instructionWord, std::uint32_t syn
     std::array<std::uint8_t, pageSize / 16> newTags;
     newTags.fill(static_cast<std::uint8_t>(AllocationTags::of(start)));
     if (setsTags && (block.size % 16 != 0 || (block.size != 0 && start % 16 != 0))) {
-        core.memory->getMemorySystem()->recordAccessAlignmentFault(start, false, static_cast<std::uint32_t>(accessKind));
+        core.memory->getMemorySystem()->recordAlignmentFault(start, false);
         return Faulted;
     }
     return walk(instruction, block, amount, [&](std::uint64_t destination, std::uint64_t, std::uint32_t bytes) {

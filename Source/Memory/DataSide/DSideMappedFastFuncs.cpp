@@ -5,7 +5,9 @@
 #include "Core/State/CoreState.h"
 #include "Features/CoreFeatures.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
-#include "Memory/DataSide/CoreMemoryDSideMappedBusMaster.h"
+#include "Memory/DataSide/DirectPages.h"
+#include "Memory/DataSide/MemoryAccess.h"
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 
 #include <algorithm>
 #include <bit>
@@ -99,34 +101,36 @@ void copyElements(CodeGen &code, bool isRead, std::uint32_t size, std::uint32_t 
 
 } // namespace
 
-DSideMappedFastFuncs::DSideMappedFastFuncs(CoreMemoryDSideMappedBusMaster &dataSide, bool ppbLittleEndian)
-    : MemoryAccess(dataSide, ppbLittleEndian)
+DSideMappedFastFuncs::DSideMappedFastFuncs(MemoryAccess &dataSide, L1ExclusiveMonitorPolicy &monitor)
+    : dataSide(dataSide)
+    , monitor(monitor)
 {
 }
 
-DSideMappedFastFuncs::~DSideMappedFastFuncs() = default;
-
-void DSideMappedFastFuncs::setCodeBlockAllocator(CoreCodeBlockAllocator *allocator)
+void DSideMappedFastFuncs::attachCore(CoreState &core, CoreCodeBlockAllocator *allocator)
 {
+    coreState = &core;
     blocks = allocator;
     stubs.setBlockAllocator(allocator);
-}
-
-DSideMappedFastFuncs::Shape DSideMappedFastFuncs::oneElement(bool isRead, std::uint32_t size, DataAccessKind kind,
-                                                             std::uint32_t attributes) const
-{
-    if (bigEndianData) // values in memory only change as they are
-        attributes &= ~qx::AccessFlags::updates;
-    return {isRead, true, kind, size, 1, attributes, false, bigEndianData, strictAlignment, deviceMemory, dataSide.isCrossingPagesWatched(),
-            address64, coreState->isAArch64State(), dataSide.currentContext()};
 }
 
 DSideMappedFastFuncs::Shape DSideMappedFastFuncs::severalElements(bool isRead, std::uint32_t size, std::uint32_t count,
                                                                   DataAccessKind kind, std::uint32_t attributes,
                                                                   bool copyOnFault) const
 {
-    return {isRead, false, kind, size, count, attributes, copyOnFault, bigEndianData, strictAlignment, deviceMemory, dataSide.isCrossingPagesWatched(),
-            address64, coreState->isAArch64State(), dataSide.currentContext()};
+    const RegimeControls &regime = dataSide.getControls();
+    return {isRead, false, kind, size, count, attributes, copyOnFault, dataSide.isBigEndian(), regime.alignmentCheck, regime.isDeviceMemory,
+            dataSide.isCrossingPagesWatched(), regime.is64Bit, coreState->isAArch64State(), dataSide.currentContext()};
+}
+
+DSideMappedFastFuncs::Shape DSideMappedFastFuncs::oneElement(bool isRead, std::uint32_t size, DataAccessKind kind,
+                                                             std::uint32_t attributes) const
+{
+    if (dataSide.isBigEndian()) // values in memory only change as they are
+        attributes &= ~qx::AccessFlags::updates;
+    Shape shape = severalElements(isRead, size, 1, kind, attributes, false);
+    shape.toRegister = true;
+    return shape;
 }
 
 void DSideMappedFastFuncs::emitLoad(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes)
@@ -165,7 +169,7 @@ void DSideMappedFastFuncs::emitWriteElements(std::uint32_t size, std::uint32_t c
 
 bool DSideMappedFastFuncs::accessesInPlace() const
 {
-    return outOfLine && !bigEndianData && !dataSide.isCrossingPagesWatched();
+    return outOfLine && !dataSide.isBigEndian() && !dataSide.isCrossingPagesWatched();
 }
 
 void DSideMappedFastFuncs::emitAccess(Shape shape, CodeGen &code, CGLabel &abort)
@@ -219,9 +223,15 @@ void DSideMappedFastFuncs::openWrittenPages(const DirectRun &run)
     }
 }
 
+// That of the core itself, by a store that isn't exclusive
+bool DSideMappedFastFuncs::endsReservation(std::uint32_t attributes) const
+{
+    return attributes & qx::AccessFlags::atomic ? monitor.endsOnOwnAtomic : monitor.endsOnOwnStore;
+}
+
 const std::uint64_t *DSideMappedFastFuncs::reservationThatStoresEnd()
 {
-    return dataSide.endsReservation(0) ? dataSide.getReservation() : nullptr;
+    return endsReservation(0) ? &monitor.reservation : nullptr;
 }
 
 // Looks whether the access lies in the run that the instruction used last time, and returns where that is in the host. Changes rdx.
@@ -633,7 +643,7 @@ void DSideMappedFastFuncs::checkReservation(const Shape &shape, CodeGen &code, C
     if (!shape.isExclusive())
         return;
     if (shape.isRead) {
-        code.cmp(variable(dataSide.getMonitorTraced()), 0);
+        code.cmp(variable(monitor.getObserved()), 0);
         code.jump(HostCondition::NotEqual, slow);
         return;
     }
@@ -642,7 +652,7 @@ void DSideMappedFastFuncs::checkReservation(const Shape &shape, CodeGen &code, C
         code.mov(eax, r12d);
         address = rax;
     }
-    code.cmp(address, variable(dataSide.getReservation()));
+    code.cmp(address, variable(&monitor.reservation));
     code.jump(HostCondition::NotEqual, slow);
 }
 
@@ -652,11 +662,11 @@ void DSideMappedFastFuncs::endOwnReservation(const Shape &shape, HostRegister ba
     constexpr std::int32_t granule = 64;
     const HostRegister address = rdx.as(shape.addressWidth());
     const HostMemory reserved = variable(&addressOfLoadExclusive);
-    if (shape.isExclusive() && shape.isRead && (dataSide.endsReservation(0) || dataSide.endsReservation(qx::AccessFlags::atomic))) {
+    if (shape.isExclusive() && shape.isRead && (endsReservation(0) || endsReservation(qx::AccessFlags::atomic))) {
         code.mov(address, base.as(address.size));
         code.mov(reserved, rdx);
     }
-    if (shape.isRead || shape.isExclusive() || !followsLoadExclusive || !dataSide.endsReservation(shape.attributes))
+    if (shape.isRead || shape.isExclusive() || !followsLoadExclusive || !endsReservation(shape.attributes))
         return;
     CGLabel elsewhere;
     if (distance)
@@ -666,7 +676,7 @@ void DSideMappedFastFuncs::endOwnReservation(const Shape &shape, HostRegister ba
     code.xor_(rdx, reserved);
     code.and_(rdx, -granule);
     code.jumpOwing(HostCondition::NotEqual, elsewhere);
-    code.mov(variable(dataSide.getReservation()), -1); // nothing
+    code.mov(variable(&monitor.reservation), -1); // nothing
     code.bindOwing(elsewhere);
 }
 
@@ -675,7 +685,7 @@ void DSideMappedFastFuncs::finishExclusive(const Shape &shape, CodeGen &code)
 {
     if (!shape.isExclusive())
         return;
-    const HostMemory reservation = variable(dataSide.getReservation());
+    const HostMemory reservation = variable(&monitor.reservation);
     if (shape.isRead) {
         code.mov(rax.as(shape.addressWidth()), r12.as(shape.addressWidth()));
         code.mov(reservation, rax);
@@ -934,7 +944,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         return;
     // Device memory denies such an access.
     code.bind(unaligned);
-    code.cmp(variable(&strictAlignment), 0);
+    code.cmp(variable(&dataSide.strictAlignment), 0);
     code.jump(HostCondition::NotEqual, slow);
     CGLabel unalignedPart;
     findPage(false, unalignedPart);
@@ -948,20 +958,18 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
 
 void DSideMappedFastFuncs::writeSlowPath(const Shape &shape, CodeGen &code)
 {
-    MemoryAccess *const access = this;
     coreState->emitStoreSchedulerWords(code, shape.isAArch64);
     coreState->emitStoreVectorCopies(code);
     if (!shape.toRegister && shape.isRead)
-        code.callHost(hostRoutine<&MemoryAccess::readElements>, access, r12, given, shape.size, shape.count, shape.kind,
+        code.callHost(hostRoutine<&MemoryAccess::readElements>, &dataSide, r12, given, shape.size, shape.count, shape.kind,
                       shape.attributes, shape.copyOnFault);
     else if (!shape.toRegister)
-        code.callHost(hostRoutine<&MemoryAccess::writeElements>, access, r12, given, shape.size, shape.count, shape.kind,
+        code.callHost(hostRoutine<&MemoryAccess::writeElements>, &dataSide, r12, given, shape.size, shape.count, shape.kind,
                       shape.attributes);
     else if (shape.isRead)
-        code.callHost(hostRoutine<&MemoryAccess::readOne>, access, r12, log2(shape.size), shape.kind, shape.attributes);
+        code.callHost(hostRoutine<&DSideMappedFastFuncs::readOne>, this, r12, shape.size, shape.kind, shape.attributes);
     else
-        code.callHost(hostRoutine<&MemoryAccess::writeOne>, access, r12, given, log2(shape.size), shape.kind,
-                      shape.attributes);
+        code.callHost(hostRoutine<&DSideMappedFastFuncs::writeOne>, this, r12, given, shape.size, shape.kind, shape.attributes);
     code.mov(ecx, eax);
     coreState->emitLoadSchedulerWords(code, shape.isAArch64);
     coreState->emitLoadVectorCopies(code);
@@ -972,31 +980,21 @@ void DSideMappedFastFuncs::writeSlowPath(const Shape &shape, CodeGen &code)
         code.mov(rcx, variable(&scratch));
 }
 
-void DSideMappedFastFuncs::emitAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort, bool isRead)
+std::uint32_t DSideMappedFastFuncs::readOne(std::uint64_t address, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes)
 {
-    CGLabel aligned;
-    const std::uint32_t mask = size == 2 ? 1 : 3;
-    code.test(r12d, mask);
-    code.jump(HostCondition::Zero, aligned);
-    emitAlignmentFault(code, abort, isRead ? 0 : 4);
-    code.bind(aligned);
+    scratch = 0;
+    return dataSide.readElements(address, &scratch, size, 1, kind, attributes, false);
 }
 
-void DSideMappedFastFuncs::emitLoadAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort)
+std::uint32_t DSideMappedFastFuncs::writeOne(std::uint64_t address, std::uint64_t value, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes)
 {
-    emitAlignmentCheck(size, code, abort, true);
+    return dataSide.writeElements(address, &value, size, 1, kind, attributes);
 }
 
-void DSideMappedFastFuncs::emitStoreAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort)
+void DSideMappedFastFuncs::emitAlignmentFault(CodeGen &code, CGLabel &abort, MisalignedAccess access)
 {
-    emitAlignmentCheck(size, code, abort, false);
-}
-
-void DSideMappedFastFuncs::emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t faultCode)
-{
-    MemoryAccess *const access = this;
     coreState->emitStoreSchedulerWords(code, coreState->isAArch64State());
-    code.callHost(hostRoutine<&MemoryAccess::alignmentFault>, access, r12, faultCode);
+    code.callHost(hostRoutine<&MemoryAccess::reportAlignmentFault>, &dataSide, r12, access);
     coreState->emitLoadSchedulerWords(code, coreState->isAArch64State());
     code.jump(abort);
 }
@@ -1004,6 +1002,5 @@ void DSideMappedFastFuncs::emitAlignmentFault(CodeGen &code, CGLabel &abort, std
 void DSideMappedFastFuncs::emitClearExclusive(CodeGen &code)
 {
     followsLoadExclusive = false;
-    MemoryAccess *const access = this;
-    code.callHost(hostRoutine<&MemoryAccess::clearExclusive>, access);
+    code.callHost(hostRoutine<&L1ExclusiveMonitorPolicy::clear>, &monitor);
 }

@@ -3,25 +3,27 @@
 #include "Bus/MemoryMapping.h"
 #include "HostCode/CodeGen.h"
 #include "HostCode/StreamAllocator.h"
-#include "Memory/DataSide/MemoryAccess.h"
+#include "Memory/DataSide/MemoryAccessInterface.h"
 
 #include <array>
 #include <compare>
 #include <map>
 
 class CoreCodeBlockAllocator;
+class CoreState;
+class L1ExclusiveMonitorPolicy;
+class MemoryAccess;
 struct DirectRun;
 
 // Writes the loads and stores of translated code. A translation holds a copy to or from host memory: the run that the instruction
 // used last, or the page, if the address space has used it lately. For other memory it calls a shared stub; there is one for each
 // shape of access. The stub walks the page table, and leaves everything else (pages without a host pointer, faults) to MemoryAccess.
-class DSideMappedFastFuncs final : public MemoryAccess {
+class DSideMappedFastFuncs final : public MemoryAccessInterface {
 public:
-    DSideMappedFastFuncs(CoreMemoryDSideMappedBusMaster &dataSide, bool ppbLittleEndian);
-    ~DSideMappedFastFuncs() override;
+    DSideMappedFastFuncs(MemoryAccess &dataSide, L1ExclusiveMonitorPolicy &monitor);
 
-    // Where the stubs go: near the translations that call them.
-    void setCodeBlockAllocator(CoreCodeBlockAllocator *allocator);
+    // Before anything is emitted. The stubs go near the translations that call them.
+    void attachCore(CoreState &core, CoreCodeBlockAllocator *allocator);
 
     void setOutOfLine(CodeGen *code) override { outOfLine = code; }
     void emitLoad(std::uint32_t size, CodeGen &code, CGLabel &abort, std::uint32_t attributes) override;
@@ -41,10 +43,7 @@ public:
     void emitRememberTag(bool isRead, const DirectRun &place, CodeGen &code) override;
     std::optional<Window> findWindow(std::uint64_t instruction, bool isRead, std::uint32_t bytes) override;
     const std::uint64_t *reservationThatStoresEnd() override;
-    void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
-    void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort) override;
-    void emitAlignmentFault(CodeGen &code, CGLabel &abort, std::uint32_t faultCode) override;
-    // Hints have nothing to fetch into while no cache is modelled.
+    void emitAlignmentFault(CodeGen &code, CGLabel &abort, MisalignedAccess access) override;
     void emitClearExclusive(CodeGen &code) override;
 
 private:
@@ -96,7 +95,9 @@ private:
     Shape oneElement(bool isRead, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes) const;
     Shape severalElements(bool isRead, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
                           std::uint32_t attributes, bool copyOnFault) const;
-    void emitAlignmentCheck(std::uint32_t size, CodeGen &code, CGLabel &abort, bool isRead);
+    bool endsReservation(std::uint32_t attributes) const;
+    std::uint32_t readOne(std::uint64_t address, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes);
+    std::uint32_t writeOne(std::uint64_t address, std::uint64_t value, std::uint32_t size, DataAccessKind kind, std::uint32_t attributes);
 
     // The three write code that ends with the carry flag clear after success, set after a fault.
     const std::uint8_t *findStub(const Shape &shape); // null when there is no room for a new one
@@ -112,7 +113,11 @@ private:
     void writePartLookup(const Shape &shape, std::uint32_t lastOffset, CodeGen &code, CGLabel &tagged, CGLabel &slow);
     void writeSlowPath(const Shape &shape, CodeGen &code);
 
+    MemoryAccess &dataSide;
+    L1ExclusiveMonitorPolicy &monitor;
+    CoreState *coreState = nullptr;
     CodeGen *outOfLine = nullptr;
+    std::uint64_t scratch = 0; // what readOne read
     // Of instructions that were translated lately, in places that their addresses choose
     struct KnownPlace {
         std::uint64_t instruction = ~std::uint64_t{0};

@@ -34,12 +34,6 @@ qx::MemoryCoreCallbackInterface *MappedBusMasterProxy<A>::getCostSink()
 }
 
 template <class A>
-void MappedBusMasterProxy<A>::reportAlignmentFault(A address, bool isRead)
-{
-    memorySystem.recordAccessAlignmentFault(address, isRead, kind.unprivileged ? 1 : kind.exclusive ? 2 : 0);
-}
-
-template <class A>
 void MappedBusMasterProxy<A>::directAccessBegan(A page, bool isRead, std::uint8_t *host)
 {
     if (const Known &known = isRead ? reads : writes; known.pages)

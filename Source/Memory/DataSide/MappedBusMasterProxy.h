@@ -37,7 +37,6 @@ public:
     A rangeEndForAddress(A address) override;
     qx::MemoryCoreCallbackInterface *getCostSink() override;
     bool mustRebuildPage() override;
-    void reportAlignmentFault(A address, bool isRead) override;
     void directAccessBegan(A page, bool isRead, std::uint8_t *host) override;
     void directAccessEnded(A page, bool isRead) override;
     qx::PageAccessStatus resolvePageCrossing(qx::PageCrossingRequest &request, qx::PageCrossingDecision &decision, std::uint32_t flags) override;

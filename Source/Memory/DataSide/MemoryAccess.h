@@ -1,78 +1,151 @@
 #pragma once
 
+#include "Bus/ChannelBusMaster.h"
+#include "Bus/FastAccessInterface.h"
+#include "Bus/PartialPage.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
+#include <array>
 #include <cstdint>
-#include <span>
+#include <memory>
 
-class CoreMemoryDSideMappedBusMaster;
+class CGLabel;
+class CodeGen;
+class CoreState;
+class DirectPages;
+class MemorySystem;
+class UnpredictablePolicy;
 
-// Data accesses as they are made at run time: cuts addresses to the current width, decides which accesses may be
-// unaligned, and reverses the bytes of big-endian data.
-class MemoryAccess : public MemoryAccessInterface, public MemoryAccessSlowInterface {
+// What the translation regime that is in use makes of accesses, in one byte that is quickly copied and compared.
+struct RegimeControls {
+    bool alignmentCheck : 1 = false;      // every unaligned access faults
+    bool isDeviceMemory : 1 = false;      // what no protection unit or table describes: there they do, too
+    bool ignoresLowBits : 1 = false;      // of unaligned addresses, but for a word that is loaded: it is turned by them
+    bool hasBytesFromAbove : 1 = false;   // the first byte of a word is its highest one, for accesses to less than a word
+    bool is64Bit : 1 = true;              // else addresses have 32 bits
+    bool separateUnprivileged : 1 = true; // unprivileged loads and stores keep their meaning
+    bool hostedEl0 : 1 = false;           // EL0 shares the address space of EL2
+
+    bool operator==(const RegimeControls &) const = default;
+};
+
+// The data side of a core: accesses as they are made at run time, by translated code that can't make them itself and by whoever works on
+// guest memory for an instruction. It decides which may be unaligned, and reverses the bytes of big-endian data. For each kind of access,
+// translation context and address space it has a bus master with page tables of its own: a change of these changes an index, and the pages stay.
+class MemoryAccess {
 public:
-    // ppbLittleEndian: the private peripheral bus, 0xe0000000 to 0xe00fffff, is little-endian whatever the data are.
-    MemoryAccess(CoreMemoryDSideMappedBusMaster &dataSide, bool ppbLittleEndian);
+    struct Configuration {
+        std::uint32_t zeroBlockLog2Words = 4; // of DC ZVA, in words of 4 bytes
+        bool zeroBlockSingleWrite = false;    // else word by word
+        bool ppbLittleEndian = false;         // the private peripheral bus, 0xe0000000 to 0xe00fffff, whatever the data are
+        bool isBehindCaches = false;          // hardly a page is direct, but lines are
+    };
 
-    void attachCoreState(CoreState *coreState) override;
-    CoreState *getCoreState() const override { return coreState; }
-    void setBigEndianData(bool on) override { bigEndianData = on; }
-    void setAlignmentControls(bool strict) override { strictAlignment = strict; }
-    void setDeviceMemory(bool mostly) override { deviceMemory = mostly; }
-    void setAddress64(bool on) override { address64 = on; }
-    void selectContext(std::uint32_t index) override;
+    MemoryAccess(MemorySystem &memorySystem, qx::Bus &port, const Configuration &configuration);
+    ~MemoryAccess();
 
-    std::uint32_t read64(std::uint64_t address, void *data, std::uint32_t attributes) override;
-    std::uint32_t read32(std::uint64_t address, void *data, std::uint32_t attributes) override;
-    std::uint32_t read16(std::uint64_t address, void *data, std::uint32_t attributes) override;
-    std::uint32_t read8(std::uint64_t address, void *data, std::uint32_t attributes) override;
-    std::uint32_t readElements(std::uint64_t address, void *data, std::uint32_t size, std::uint32_t count,
-                               DataAccessKind kind, std::uint32_t attributes, bool copyOnFault) override;
-    std::uint32_t write64(std::uint64_t address, const void *data, std::uint32_t attributes) override;
-    std::uint32_t write32(std::uint64_t address, const void *data, std::uint32_t attributes) override;
-    std::uint32_t write16(std::uint64_t address, const void *data, std::uint32_t attributes) override;
-    std::uint32_t write8(std::uint64_t address, const void *data, std::uint32_t attributes) override;
-    std::uint32_t writeElements(std::uint64_t address, const void *data, std::uint32_t size, std::uint32_t count,
-                                DataAccessKind kind, std::uint32_t attributes) override;
-    std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count) override;
-    std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags) override;
-    std::uint32_t zeroBlock(std::uint64_t address) override;
-    bool readDirectly(std::uint64_t address, void *data, std::uint32_t size) override;
-    bool writeDirectly(std::uint64_t address, const void *data, std::uint32_t size) override;
-    std::uint64_t withoutIgnoredBits(std::uint64_t address, std::uint32_t size) const override;
-    std::uint8_t *getHostPage(std::uint64_t address, bool isRead) override;
-    void clearExclusive() override;
+    // --- Accesses. They answer with a FastAccessStatus.
 
-    // One element of 1, 2, 4 or 8 bytes; translated code calls them.
-    std::uint32_t readOne(std::uint64_t address, std::uint32_t log2Size, DataAccessKind kind, std::uint32_t attributes);
-    std::uint32_t writeOne(std::uint64_t address, std::uint64_t value, std::uint32_t log2Size, DataAccessKind kind,
-                           std::uint32_t attributes);
-    void alignmentFault(std::uint64_t address, std::uint32_t faultCode);
+    // One element of 1, 2, 4 or 8 bytes; false after a fault, which has been recorded.
+    template <class Value>
+    bool read(std::uint64_t address, Value &value, std::uint32_t attributes = 0)
+    {
+        return readElements(address, &value, sizeof value, 1, DataAccessKind::Normal, attributes, false) == FastAccessOk;
+    }
+    template <class Value>
+    bool write(std::uint64_t address, const Value &value, std::uint32_t attributes = 0)
+    {
+        return writeElements(address, &value, sizeof value, 1, DataAccessKind::Normal, attributes) == FastAccessOk;
+    }
+    // With copyOnFault the elements before a failed one have been read.
+    std::uint32_t readElements(std::uint64_t address, void *data, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
+                               std::uint32_t attributes, bool copyOnFault);
+    std::uint32_t writeElements(std::uint64_t address, const void *data, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
+                                std::uint32_t attributes);
+    // A normal access of all bytes at once, as they lie in memory. It isn't made, and they return false, unless host memory has them
+    // all in one page.
+    bool readDirectly(std::uint64_t address, void *data, std::uint32_t size);
+    bool writeDirectly(std::uint64_t address, const void *data, std::uint32_t size);
+    // The allocation tags of count times 16 bytes, one byte each. Stores need an aligned address; without values they have
+    // their faults alone.
+    std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count);
+    std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
+    std::uint32_t zeroBlock(std::uint64_t address); // DC ZVA
+    void reportAlignmentFault(std::uint64_t address, MisalignedAccess access);
 
-protected:
-    bool isReversed(std::uint64_t address) const;
-    std::uint64_t truncated(std::uint64_t address) const { return address64 ? address : static_cast<std::uint32_t>(address); }
+    // Where elements of this size are accessed: cores from before version 7 may ignore the lowest bits of an address.
+    std::uint64_t withoutIgnoredBits(std::uint64_t address, std::uint32_t size) const;
+    // Lets normal accesses reach the page of an address directly, and says where it lies in host memory; null where that isn't possible, or while data
+    // are big-endian.
+    std::uint8_t *getHostPage(std::uint64_t address, bool isRead);
+    // Its allocation tags, once an access has found them; null if later ones may not go there by themselves.
+    const std::uint8_t *getPageTags(std::uint64_t address, bool isRead);
 
-    CoreMemoryDSideMappedBusMaster &dataSide;
-    CoreState *coreState = nullptr;
-    std::uint64_t scratch = 0; // what readOne read
-    const bool ppbLittleEndian;
-    bool bigEndianData = false;
-    bool address64 = false;
-    bool strictAlignment = false;
-    bool deviceMemory = false;
+    // --- What accesses depend on
+
+    void attachCoreState(CoreState *coreState);
+    void setUnpredictablePolicy(UnpredictablePolicy *newPolicy) { policy = newPolicy; }
+    void setBigEndian(bool on) { bigEndian = on; }
+    void setControls(const RegimeControls &newControls);
+    // Loads of vector elements read all bytes of the aligned 16 that they touch, where memory isn't the host's.
+    void setReadsWholeQuadwords(bool on) { wholeQuadwords = on; }
+    static constexpr std::uint32_t contextCount = 16;
+    void selectContext(std::uint32_t index);
+    // Each has page tables of its own, the last few of which are kept.
+    void selectAddressSpace(std::uint64_t id);
+
+    // --- For translated code
+
+    bool isBigEndian() const { return bigEndian; }
+    const RegimeControls &getControls() const { return controls; }
+    std::uint32_t currentContext() const { return context; }
+    bool isBehindCaches() const { return configuration.isBehindCaches; }
+    bool isCrossingPagesWatched() const; // by trace tools
+    // Of normal accesses in the current context.
+    DirectPages &directPages(bool isRead);
+    // The search in the page table of the context and the address space by then; see AddressMap.
+    void emitLookup(CodeGen &code, bool isRead, DataAccessKind kind, CGLabel &unknown);
+
+    bool strictAlignment = false; // as the controls have it, in a byte of its own
 
 private:
+    template <class A> struct AddressSpace;
+    template <class A> struct Masters; // of one context
+
     // How an access of several elements is made: in units of this many bytes, which must be aligned or may be anywhere.
     struct Units {
         std::uint32_t size;
         std::uint32_t count;
         bool aligned;
     };
-    std::uint32_t takeIgnoredBits(std::uint64_t &address, std::uint32_t size, std::uint32_t count, DataAccessKind kind) const;
     // False after an alignment fault. The attributes tell the memory what it may refuse then.
-    std::uint32_t readQuadwordsAround(std::uint64_t address, std::span<std::uint8_t> wanted, DataAccessKind kind, std::uint32_t attributes);
-    bool chooseUnits(std::uint64_t address, std::uint32_t size, std::uint32_t count, DataAccessKind kind,
-                     std::uint32_t &attributes, bool isRead, Units &units);
+    bool chooseUnits(std::uint64_t address, std::uint32_t size, std::uint32_t count, DataAccessKind kind, std::uint32_t &attributes, bool isRead, Units &units);
     bool mayLieAnywhere(std::uint64_t address, std::uint32_t total) const;
+    std::uint32_t takeIgnoredBits(std::uint64_t &address, std::uint32_t size, std::uint32_t count, DataAccessKind kind) const;
+    bool isReversed(std::uint64_t address) const;
+    bool isDevice(std::uint64_t address);
+    std::uint64_t truncated(std::uint64_t address) const { return controls.is64Bit ? address : static_cast<std::uint32_t>(address); }
+
+    // Other contexts keep their address space until they run: most system calls don't change that of the program.
+    void followAddressSpace();
+    void showDirectPages(); // to translated code: whenever others become current
+    // Calls use with the masters of the current context, or with the one that serves the kind.
+    template <class Use> auto withMasters(Use &&use);
+    template <class Use> auto withMaster(DataAccessKind kind, Use &&use);
+    std::uint32_t masterOf(DataAccessKind kind) const;
+
+    MemorySystem &memorySystem;
+    const Configuration configuration;
+    qx::ChannelBusMaster channelMaster;
+    qx::PartialPages partialPages;
+    UnpredictablePolicy *policy = nullptr;
+    CoreState *coreState = nullptr;
+    RegimeControls controls;
+    bool bigEndian = false;
+    bool wholeQuadwords = false;
+    std::uint32_t context = 0;
+    std::uint64_t addressSpace = 0;
+    // Made when a context is first used: their tables are large.
+    std::array<std::unique_ptr<Masters<std::uint64_t>>, contextCount> masters64;
+    std::array<std::unique_ptr<Masters<std::uint32_t>>, contextCount> masters32;
 };

@@ -10,11 +10,13 @@
 
 class CGLabel;
 class CodeGen;
-class CoreState;
 struct DirectRun;
 
-// Which page tables an access goes through, and how its alignment faults are reported.
+// Which page tables an access goes through.
 enum class DataAccessKind : std::uint32_t { Normal, Unprivileged, Exclusive };
+
+// What has met an alignment fault.
+enum class MisalignedAccess : std::uint32_t { Load, Store, Atomic };
 
 // An access whose address and values stay in the registers where translated code has them anyway.
 struct AccessInPlace {
@@ -43,25 +45,10 @@ struct AccessInPlace {
 // How translated code reaches data memory. The emit operations write code that performs the access when the translation
 // runs: the guest address is in r12, the value in rcx (zero-extended after a load). After a failed access, whose fault has
 // been recorded, the code jumps to the abort label. rax, r8 to r11, rdx and xmm0 to xmm5 are lost; the other registers are kept.
-// The attribute word holds qx::AccessFlags.
+// The attribute word holds qx::AccessFlags. Code is written for the state of the core at that time.
 class MemoryAccessInterface {
 public:
     virtual ~MemoryAccessInterface() = default;
-
-    // Before anything is emitted.
-    virtual void attachCoreState(CoreState *coreState) = 0;
-    virtual CoreState *getCoreState() const = 0;
-
-    // --- The state of the core that accesses depend on. Code is written for the state at that time.
-    virtual void setBigEndianData(bool on) = 0;
-    // strict: every unaligned access faults.
-    virtual void setAlignmentControls(bool strict) = 0;
-    // While most memory is Device memory, where unaligned accesses fault, code looks at the alignment itself.
-    virtual void setDeviceMemory(bool /*mostly*/) {}
-    // Addresses keep all 64 bits, else the low 32.
-    virtual void setAddress64(bool on) = 0;
-    // The translation context, which has page tables of its own: 0 to 15.
-    virtual void selectContext(std::uint32_t index) = 0;
 
     // Where rarely taken ways of the accesses that are written from now on go; null where there is no such place.
     virtual void setOutOfLine(CodeGen *) {}
@@ -109,53 +96,6 @@ public:
     // The core's reservation, if its own stores may end it; -1: there is none.
     virtual const std::uint64_t *reservationThatStoresEnd() { return nullptr; }
 
-    // --- Alignment. The checks fault unless the address is a multiple of the size (of 4 for 8 bytes).
-    virtual void emitLoadAlignmentCheck(std::uint32_t size, CodeGen &, CGLabel &abort) = 0;
-    virtual void emitStoreAlignmentCheck(std::uint32_t size, CodeGen &, CGLabel &abort) = 0;
-    // Fault codes: the DataAccessKind, plus 4 for a write, or 8 for an access that reads and writes.
-    virtual void emitAlignmentFault(CodeGen &, CGLabel &abort, std::uint32_t faultCode) = 0;
-
-    // Never fails.
+    virtual void emitAlignmentFault(CodeGen &, CGLabel &abort, MisalignedAccess) = 0;
     virtual void emitClearExclusive(CodeGen &) = 0;
-};
-
-// Accesses at run time, for instructions that aren't translated into one. Each returns 1 after success, 0 after a fault,
-// which has been recorded, and 2 after a store-exclusive that wasn't performed.
-class MemoryAccessSlowInterface {
-public:
-    virtual ~MemoryAccessSlowInterface() = default;
-
-    virtual std::uint32_t read64(std::uint64_t address, void *data, std::uint32_t attributes) = 0;
-    virtual std::uint32_t read32(std::uint64_t address, void *data, std::uint32_t attributes) = 0;
-    virtual std::uint32_t read16(std::uint64_t address, void *data, std::uint32_t attributes) = 0;
-    virtual std::uint32_t read8(std::uint64_t address, void *data, std::uint32_t attributes) = 0;
-    virtual std::uint32_t readElements(std::uint64_t address, void *data, std::uint32_t size, std::uint32_t count,
-                                       DataAccessKind, std::uint32_t attributes, bool copyOnFault) = 0;
-
-    virtual std::uint32_t write64(std::uint64_t address, const void *data, std::uint32_t attributes) = 0;
-    virtual std::uint32_t write32(std::uint64_t address, const void *data, std::uint32_t attributes) = 0;
-    virtual std::uint32_t write16(std::uint64_t address, const void *data, std::uint32_t attributes) = 0;
-    virtual std::uint32_t write8(std::uint64_t address, const void *data, std::uint32_t attributes) = 0;
-    virtual std::uint32_t writeElements(std::uint64_t address, const void *data, std::uint32_t size, std::uint32_t count,
-                                        DataAccessKind, std::uint32_t attributes) = 0;
-
-    // A normal access of all bytes at once, as they lie in memory. It isn't made, and they return false, unless host memory has them
-    // all in one page.
-    virtual bool readDirectly(std::uint64_t address, void *data, std::uint32_t size) = 0;
-    virtual bool writeDirectly(std::uint64_t address, const void *data, std::uint32_t size) = 0;
-
-    // Where elements of this size are accessed: cores from before version 7 may ignore the lowest bits of an address.
-    virtual std::uint64_t withoutIgnoredBits(std::uint64_t address, std::uint32_t size) const = 0;
-
-    // Where the page of an address lies in host memory, for accesses that nobody has to see; null where there is none.
-    virtual std::uint8_t *getHostPage(std::uint64_t address, bool isRead) = 0;
-
-    // The allocation tags of count times 16 bytes, one byte each. Stores need an aligned address; without values they have
-    // their faults alone.
-    virtual std::uint32_t readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count) = 0;
-    virtual std::uint32_t writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags) = 0;
-
-    // DC ZVA
-    virtual std::uint32_t zeroBlock(std::uint64_t address) = 0;
-    virtual void clearExclusive() = 0;
 };

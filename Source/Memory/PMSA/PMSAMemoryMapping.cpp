@@ -60,7 +60,7 @@ std::uint32_t PMSAMemoryMapping::checkPolicyFault(std::uint64_t address, std::ui
 {
     if (area.attributes.isNormal() || request.debug || !memorySystem.refusesUnalignedDeviceAccess)
         return 0;
-    memorySystem.recordAccessAlignmentFault(address, kind == qx::ReadAccess, 0);
+    memorySystem.recordAlignmentFault(address, kind == qx::ReadAccess);
     return 1;
 }
 

@@ -211,7 +211,7 @@ CoreMemory::ViewConditions ZQ3_PMSA_PravoM::viewConditions()
     return {.regime = 0, .controls = unitControls(), .isUnprotected = !units[currentState()].isEnabled()};
 }
 
-CoreMemory::RegimeControls ZQ3_PMSA_PravoM::regimeControls()
+RegimeControls ZQ3_PMSA_PravoM::regimeControls()
 {
     return {.alignmentCheck = alignmentCheck[currentState()], .is64Bit = false};
 }

@@ -449,7 +449,7 @@ bool VMSA::hasBytesFromAbove()
     return registers.isBeforeVersion7 && hasBit(registers.getSctlr(), isBigEndian);
 }
 
-CoreMemory::RegimeControls VMSA::regimeControls()
+RegimeControls VMSA::regimeControls()
 {
     const vmsa::TranslationRegisters &registers = currentRegisters();
     constexpr unsigned allowsUnaligned = 22;

@@ -1,5 +1,5 @@
 #include "Core/StateM/Vector/Arithmetic.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 
 // Loads and stores. Each active element is an access of its own, and the first that fails ends the beat: then the vector
@@ -15,7 +15,7 @@ std::uint8_t *findInHost(VectorExecution &execution, std::uint32_t address)
 {
     constexpr std::uint32_t offsetBits = 4095;
     if ((address & ~offsetBits) != execution.pageAddress) {
-        execution.page = execution.core.memory->getSlowMemoryAccess()->getHostPage(address, isLoad);
+        execution.page = execution.core.memory->getMemoryAccess().getHostPage(address, isLoad);
         execution.pageAddress = address & ~offsetBits;
     }
     return execution.page ? execution.page + (address & offsetBits) : nullptr;
@@ -32,11 +32,7 @@ std::uint32_t load(VectorExecution &execution, std::uint32_t address, Memory &va
             std::memcpy(&value, place, sizeof value);
         return place ? VectorUnit::Finished : VectorUnit::MemoryFault;
     }
-    MemoryAccessSlowInterface &access = *execution.core.memory->getSlowMemoryAccess();
-    const std::uint32_t status = sizeof(Memory) == 1 ? access.read8(address, &value, 0)
-        : sizeof(Memory) == 2                        ? access.read16(address, &value, 0)
-                                                     : access.read32(address, &value, 0);
-    return status == 1 ? VectorUnit::Finished : VectorUnit::MemoryFault;
+    return execution.core.memory->getMemoryAccess().read(address, value) ? VectorUnit::Finished : VectorUnit::MemoryFault;
 }
 
 template <class Memory>
@@ -50,11 +46,7 @@ std::uint32_t store(VectorExecution &execution, std::uint32_t address, Memory va
             std::memcpy(place, &value, sizeof value);
         return place ? VectorUnit::Finished : VectorUnit::MemoryFault;
     }
-    MemoryAccessSlowInterface &access = *execution.core.memory->getSlowMemoryAccess();
-    const std::uint32_t status = sizeof(Memory) == 1 ? access.write8(address, &value, 0)
-        : sizeof(Memory) == 2                        ? access.write16(address, &value, 0)
-                                                     : access.write32(address, &value, 0);
-    return status == 1 ? VectorUnit::Finished : VectorUnit::MemoryFault;
+    return execution.core.memory->getMemoryAccess().write(address, value) ? VectorUnit::Finished : VectorUnit::MemoryFault;
 }
 
 // What a load makes of an address, for each element of a beat that counts; the others become zero.

@@ -1,7 +1,7 @@
 #include "Core/SystemRegisters/Table/RegisterRow.h"
 
 #include "Core/StateRuvel/AllocationTags.h"
-#include "Memory/DataSide/MemoryAccessInterface.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 
 #include <functional>
@@ -261,7 +261,7 @@ void defineZeroing(const RegisterUnits &units)
     };
     RuvelSystemRegister &instruction =
         define(units, "DC ZVA", "Data Cache Zero", {1, 3, 7, 4, 1}, {el0Write, dze, tdz, fineInstructionTrap<11>}, [&memory = units.memory, &state = units.state, size = 4u << units.features.zeroBlockSize, outcome](std::uint64_t address, bool) {
-            const bool isDone = memory.getSlowMemoryAccess()->zeroBlock(address);
+            const bool isDone = memory.getMemoryAccess().zeroBlock(address);
             const auto tag = state.traces->isActive(CoreTrace::ZeroedBlock) ? memory.getVMSAInterface()->getComparedTag(address, false) : std::nullopt;
             state.reportBlock(CoreTrace::ZeroedBlock, address, size, isDone, tag ? AllocationTags::compared | *tag : 0);
             return outcome(isDone, address);
