@@ -140,7 +140,11 @@ std::uint64_t getWaitState(Core &core)
 void beginWait(Core &core, std::uint64_t value)
 {
     const bool isForEvent = value & 1, waits = !isWoken(core, isForEvent);
-    forcedOf(core).wait = {waits, !isForEvent, waits ? ForcedEvents::Waits : ForcedEvents::Refused, core.getState().instructionCount};
+    ForcedEvents::Wait &wait = forcedOf(core).wait;
+    wait.isActive = waits;
+    wait.countsMasked = !isForEvent;
+    wait.state = waits ? ForcedEvents::Waits : ForcedEvents::Refused;
+    wait.begunAt = core.getState().instructionCount;
 }
 
 void endWait(Core &core, std::uint64_t)
