@@ -297,6 +297,7 @@ void Scheduler::serializeAgenda(cp::SerializationInterface &serializer)
         withdraw(*agenda.back().activity);
     for (const Entry &entry : entries)
         entry.activity->restore(entry.time);
+    attention = true; // nobody who could go on does so before the next run
     for (Activity *activity : idle)
         activity->restoreUnscheduled();
 }

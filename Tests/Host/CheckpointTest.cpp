@@ -1,4 +1,5 @@
 #include "Core/Component/Core.h"
+#include "Core/Component/CoreScheduler.h"
 #include "Core/State/CoreState.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/SystemRegister.h"
@@ -242,6 +243,25 @@ TEST(Checkpoint, HoldsTheLevelsOfInputs)
         restored.restore(directory.name());
         EXPECT_EQ(differenceBetween(stateOf(whole), stateOf(restored)), "");
     }
+}
+
+// A debugger had stopped one core's clock, which runs on the new platform.
+TEST(Checkpoint, CoresExecuteNothingBeforeTheNextRun)
+{
+    const host::Settings settings{{"NUM_CORES", "2"}};
+    GuestProgram program;
+    program.branch(program.here());
+    Machine machine(model, settings), restored(model, settings);
+    program.loadInto(machine);
+    machine.run(50'000);
+    machine.getCore().getScheduler().setClockStopped(true, CoreScheduler::ByDebugger);
+    machine.run(50'000);
+    const Directory directory;
+    machine.save(directory.name());
+    restored.restore(directory.name());
+    EXPECT_EQ(countsOf(restored), countsOf(machine));
+    restored.run(50'000);
+    EXPECT_GT(countsOf(restored)[0], countsOf(machine)[0]);
 }
 
 TEST(Checkpoint, GuestProgramsEndAsIfTheyHadNeverStopped)

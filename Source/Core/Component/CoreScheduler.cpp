@@ -929,6 +929,8 @@ void CoreScheduler::begin()
 void CoreScheduler::resume()
 {
     core.watchReservations();
+    if (std::exchange(stoodStill, false) && !isClockStopped() && frequency != 0)
+        host.advance(0); // the clock runs here: it goes on with the next run
     if (timeOwed)
         passOwedTime();
     else
@@ -1130,6 +1132,9 @@ void CoreScheduler::serialize(cp::SerializationInterface &serializer)
             setClockDivider(divider);
         recomputeClockFactors();
     }
+    stoodStill = isClockStopped() || frequency == 0;
+    if (serializer.is_saving() || serializer.has("stood_still"))
+        serializer.field("stood_still", &stoodStill);
     if (serializer.is_saving() || serializer.has("cycles")) {
         serializer.field("cycles", &cycles);
         serializer.field("cycles_counted_until", &cyclesCountedUntil);

@@ -308,4 +308,5 @@ private:
     bool exitRequested = false;
     bool hasBegun = false;   // the thread
     bool betweenSlices = false;
+    bool stoodStill = false; // without a clock, when its state was saved
 };
