@@ -314,6 +314,12 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
     }
     const HostMemory type = variable(&ruvel().branchType);
     CGLabel begin;
+    const auto accept = [&](CodeGen &to) {
+        if (tracesInstructions)
+            to.callHost(hostRoutine<&CoreStateRuvel::acceptBranchType>, core());
+        else
+            to.mov(type, 0);
+    };
     const auto check = [&](CodeGen &to) {
         CGLabel refused;
         to.cmp(type, 0);
@@ -330,7 +336,7 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
         if (holder->isGuarded)
             check(code);
         else
-            code.mov(type, 0);
+            accept(code);
         code.bind(begin);
         return nullptr;
     }
@@ -338,7 +344,7 @@ const std::uint8_t *Compiler::checkBranchTarget(BranchTargetValidity validity)
     if (holder->isGuarded) {
         check(cold);
     } else {
-        cold.mov(type, 0);
+        accept(cold);
         cold.jump(begin);
     }
     code.bind(begin);

@@ -583,6 +583,19 @@ TEST(GuestMemory, IndirectBranchesNeedMarkedTargets)
     }
 }
 
+TEST(GuestMemory, TracesTellTheTypeOfABranchUntilItsTarget)
+{
+    constexpr std::uint32_t loop[] = {0xD503249F, 0x91000400, 0xD61F0020}; // 0: bti j; add x0, x0, #1; br x1, which is 0
+    host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-5", "1"}, {"has_branch_target_exception", "1"}});
+    machine.write(0, loop, sizeof loop);
+    std::string changes;
+    const host::TraceListener status(*machine.getCore().getTraceRegistry().FindTraceSource("CPSR"), [&](const host::TraceEvent &event) {
+        changes += std::to_string(event.number("OLD_VALUE") >> 10 & 3) + std::to_string(event.number("VALUE") >> 10 & 3) + ' ';
+    });
+    machine.run(10);
+    EXPECT_EQ(changes, "01 10 01 10 01 10 ");
+}
+
 TEST(GuestMemory, BlocksOfMemoryAreCopiedAndSet)
 {
     constexpr std::uint64_t block = 0x20000, elsewhere = 0x30008, bytes = 9000;

@@ -195,6 +195,8 @@ public:
 
     // --- Branch target identification
     std::uint8_t branchType = 0; // PSTATE.BTYPE: what the last instruction was, if an indirect branch
+    std::uint8_t acceptedBranchType = 0; // what trace tools still see of it when its target begins
+    void acceptBranchType();
     // An indirect branch led to an instruction of a guarded page; a bit for each type of branch that may lead there, and
     // bit 4 if type 3 may where software allows it. Then, the exception.
     std::uint32_t isBranchTargetRefused(std::uint32_t allowedTypes);
@@ -282,7 +284,8 @@ public:
     void emitStoreRegister32(CodeGen &, RegisterId, HostRegister from) override;
 
 protected:
-    std::uint32_t getTracedStatus() const override { return getPstateAsSpsr(); }
+    void traceInstruction(std::uint32_t opcode, std::uint32_t size) override;
+    std::uint32_t getTracedStatus() const override { return getPstateAsSpsr() | acceptedBranchType << 10; }
     void traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask) override;
     void nameSystemRegisters();
     void applySCR() override;

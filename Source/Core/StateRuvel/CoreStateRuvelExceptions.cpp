@@ -184,8 +184,21 @@ std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
         allowedTypes |= 1u << 3;
     if (!hasBit(allowedTypes, branchType) && !(forced && forced->prevents(ForcedEvents::BranchTarget)))
         return 1;
-    branchType = 0;
+    acceptBranchType();
     return 0;
+}
+
+void CoreStateRuvel::acceptBranchType()
+{
+    acceptedBranchType = traces->isActive(CoreTrace::Cpsr) ? branchType : 0;
+    branchType = 0;
+}
+
+// The target of an indirect branch is what clears its type.
+void CoreStateRuvel::traceInstruction(std::uint32_t opcode, std::uint32_t size)
+{
+    CoreState::traceInstruction(opcode, size);
+    acceptedBranchType = 0;
 }
 
 void CoreStateRuvel::raiseBranchTargetException()

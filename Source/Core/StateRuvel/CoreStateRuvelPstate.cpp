@@ -99,6 +99,7 @@ void CoreStateRuvel::writePstate(std::uint32_t value, std::uint32_t mask, Pstate
     if (isWritten(aarch64 ? 12 : 23, features.pstateSsbsType))
         speculativeStoreBypassSafe = hasBit(value, aarch64 ? 12 : 23);
 
+    acceptedBranchType = 0;
     if (aarch64) {
         if (isWritten(13, features.hasNmi)) {
             allInterruptMask = hasBit(value, 13);
