@@ -1773,7 +1773,7 @@ TEST(Pravo32, TellsOfBreakpointsThatCantBeMeant)
 
 TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
 {
-    constexpr Cp15Encoding identification{0, 0, 0, 0, 14}, sixthBreakpoint{0, 0, 5, 4, 14}, seventhBreakpoint{0, 0, 6, 4, 14}, control{0, 0, 5, 5, 14}, kestrixControl{0, 6, 0, 0, 14};
+    constexpr Cp15Encoding identification{0, 0, 0, 0, 14}, sixthBreakpoint{0, 0, 5, 4, 14}, seventhBreakpoint{0, 0, 6, 4, 14}, control{0, 0, 5, 5, 14}, kestrixControl{0, 6, 0, 0, 14}, kestrixHandlers{1, 6, 0, 0, 14};
     Kernel kernel;
     kernel.set(sixthBreakpoint, Kernel::start);
     kernel.set(seventhBreakpoint, 1);
@@ -1786,9 +1786,26 @@ TEST(Pravo32, KeepsDebugRegistersThatDoNothing)
     kernel.set(kestrixControl, ~0u);
     kernel.mrc(5, kestrixControl);
     kernel.addRegister(4, 4, 5);
+    kernel.set(kestrixHandlers, 0x1003);
+    kernel.mrc(5, kestrixHandlers);
+    kernel.addRegister(4, 4, 5);
     kernel.exit(4);
     constexpr std::uint32_t sixth = Kernel::start, left = Kernel::start; // by a read of what isn't there
-    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + sixth + left + 1));
+    EXPECT_EQ(kernel.outcomeOn("QOR_Qualdo"), std::to_string(0x26221140 + sixth + left + 1 + 0x1000));
+}
+
+TEST(Pravo32, ForgetsWithAResetWhereAWatchedAccessWas)
+{
+    constexpr Cp15Encoding watchpointFaultAddress{6, 0, 0, 1};
+    Kernel kernel;
+    kernel.mrc(4, watchpointFaultAddress);
+    kernel.set(watchpointFaultAddress, 5);
+    kernel.exit(4);
+    host::Machine machine("QOR_Qualdo", {});
+    kernel.loadInto(machine);
+    machine.run(1000);
+    machine.getCore().getState().restart(false);
+    EXPECT_EQ(machine.run(1000).exitCode, 0);
 }
 
 TEST(Pravo32, TellsWhichDebugEventHasComeBeforeVersion7)

@@ -71,18 +71,23 @@ private:
     const bool usersWrite;
 };
 
-// How a debugger uses the MMU: the next one begins anew.
-class MmuControl final : public CoreUnit {
+// Where a watched access was is forgotten with each reset, and how a debugger uses the MMU when the power comes back.
+class Forgotten final : public CoreUnit {
 public:
-    explicit MmuControl(std::shared_ptr<Register> reg) : reg(std::move(reg)) {}
+    Forgotten(std::shared_ptr<Register> faultAddress, std::shared_ptr<Register> mmuControl)
+        : faultAddress(std::move(faultAddress))
+        , mmuControl(std::move(mmuControl))
+    {
+    }
     void reset(bool powerOn) override
     {
+        faultAddress->pokeValue(0, 0);
         if (powerOn)
-            reg->pokeValue(0, 0);
+            mmuControl->pokeValue(0, 0);
     }
 
 private:
-    const std::shared_ptr<Register> reg;
+    const std::shared_ptr<Register> faultAddress, mmuControl;
 };
 
 // Of a breakpoint or watchpoint that there isn't: a read leaves its destination as it is.
@@ -151,7 +156,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     add("DSCCR", 10, 0, empty());
     const auto mmuControl = stored();
     add("SMCR", 11, 0, mmuControl);
-    units.state.addUnit<MmuControl>(mmuControl);
+    units.state.addUnit<Forgotten>(watchpointFaultAddress, mmuControl);
 
     units.registers.addRegister32("PomeruIdentity", {0, 7, 0, 0, debugCoprocessor}, std::make_shared<Stored>(identification, identification, 0, true));
     units.registers.addRegister32("PomeruOSControl", {1, 7, 0, 0, debugCoprocessor}, empty());
@@ -161,7 +166,7 @@ std::vector<std::shared_ptr<Register>> defineOldDebugRegisters(const RegisterUni
     using State = CoreStateRuvel;
     const SystemRegisterAccessList handlers = accessList(units, std::array{el0, trap<&RuvelAccessControls::kestrixHandlerAccess>});
     units.registers.addRegister32("KestrixCR", {0, 6, 0, 0, debugCoprocessor}, view<&State::kestrixConfiguration, &State::writeKXECR>(userRead, units));
-    units.registers.addRegister32("KestrixHBR", {1, 6, 0, 0, debugCoprocessor}, view<&State::kestrixHandlers, &State::kestrixHandlers>(handlers, units));
+    units.registers.addRegister32("KestrixHBR", {1, 6, 0, 0, debugCoprocessor}, view<&State::kestrixHandlers, &State::writeKXEHBR>(handlers, units));
 
     constexpr struct {
         const char *name;
