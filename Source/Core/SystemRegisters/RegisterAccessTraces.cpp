@@ -1,5 +1,6 @@
 #include "Core/SystemRegisters/RegisterAccessTraces.h"
 
+#include "Features/CoreFeatures.h"
 #include "Framework/ComponentTrace.h"
 
 namespace {
@@ -57,9 +58,11 @@ RegisterAccessTraces::RegisterAccessTraces()
 {
 }
 
-void RegisterAccessTraces::publish(kq::ComponentTrace &registry, bool hasRealms, bool hasOldDebug)
+void RegisterAccessTraces::publish(kq::ComponentTrace &registry, const CoreFeatures &features)
 {
-    if (hasOldDebug) {
+    isOldDebug = features.isBeforeVersion7();
+    isDebugOfVersion7 = features.profile == CoreFeatures::ClassicProfile && features.architectureVersion == ArchitectureVersion::V7;
+    if (isOldDebug) {
         cp14Write.setDescription("Writes to the System Coprocessor registers.");
         cp14Read.setDescription("Reads to the System Coprocessor registers.");
     } else {
@@ -67,10 +70,9 @@ void RegisterAccessTraces::publish(kq::ComponentTrace &registry, bool hasRealms,
     }
     for (const TraceField &field : debugWriteEnd)
         cp14Write.addField(field);
-    isOldDebug = hasOldDebug;
     for (kq::EventSourceBase *source : {&cp14Write, &cp14Read, &cp15Write, &cp15Read, &cp15Write64, &cp15Read64})
         for (const auto &[state, name] : {std::pair{2, "Root"}, {3, "Realm"}})
-            if (hasRealms)
+            if (features.hasRealmManagement)
                 source->addFieldEnumValue(source->FindField("SECURITY_STATE")->GetIndex(), state, name);
     for (kq::EventSourceBase *source : {&cp14Write, &cp14Read, &cp15Write, &cp15Read, &cp15Write64, &cp15Read64, &sysregWrite64, &sysregRead64})
         registry.addTraceSource(source);
@@ -121,8 +123,9 @@ void RegisterAccessTraces::fireWrite(Cp15Encoding64 e, std::uint64_t value, std:
 
 const std::string &RegisterAccessTraces::nameFor(const Cp15Encoding &encoding, const std::string &name) const
 {
-    static const std::string undefined = "Undefined", unknown = "Unknown";
-    return !name.empty() ? name : isOldDebug && encoding.coprocessor == 14 ? unknown : undefined;
+    static const std::string undefined = "Undefined", unknown = "Unknown", ofTraceUnit = "UnknownETM";
+    const bool isDebug = encoding.coprocessor == 14, isTraceUnit = isDebug && encoding.opc1 == 1 && encoding.crn < 8;
+    return !name.empty() ? name : isDebug && isOldDebug ? unknown : isTraceUnit && isDebugOfVersion7 ? ofTraceUnit : undefined;
 }
 
 std::uint32_t RegisterAccessTraces::numberOf(std::uint32_t key, std::uint32_t physical) const

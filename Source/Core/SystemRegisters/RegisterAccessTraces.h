@@ -4,13 +4,15 @@
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "Framework/EventSource.h"
 
+class CoreFeatures;
+
 // Reports the accesses that instructions make to system registers.
 class RegisterAccessTraces {
 public:
     RegisterAccessTraces();
 
-    // The debug logic of the oldest cores doesn't tell what became of a write, and has a name for what isn't there.
-    void publish(kq::ComponentTrace &registry, bool hasRealms, bool hasOldDebug);
+    // The debug logic of the oldest cores doesn't tell what became of a write.
+    void publish(kq::ComponentTrace &registry, const CoreFeatures &features);
     // Registers are traced by number. Once somebody asks for the names, the function is called to give each number its own.
     using NameRegister = std::function<void(std::uint32_t key, const std::string &name)>;
     void setRegisterNames(const std::function<void(const NameRegister &)> &nameAll);
@@ -46,5 +48,5 @@ private:
     const std::string &nameFor(const Cp15Encoding &encoding, const std::string &name) const;
     std::uint32_t numberOf(std::uint32_t key, std::uint32_t physical) const;
 
-    bool isOldDebug = false;
+    bool isOldDebug = false, isDebugOfVersion7 = false; // which have names of their own for what isn't there
 };

@@ -86,7 +86,7 @@ static constexpr std::pair<SysRegEncoding, const char *> savedState[] = {
 void SysCoproc::publishTraceSources(kq::ComponentTrace &registry)
 {
     nameRegisters();
-    traces.publish(registry, core->features.hasRealmManagement, core->features.isBeforeVersion7());
+    traces.publish(registry, core->features);
     traces.sysregRead64.addActiveFlag(&areReadsTraced);
     traces.sysregWrite64.addActiveFlag(&areWritesTraced);
 }
