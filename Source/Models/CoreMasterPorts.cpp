@@ -2,30 +2,23 @@
 
 #include "Bus/Bus.h"
 #include "Bus/QXBusMapper.h"
+#include "Models/QorRuvelCluster.h"
 
 #include <algorithm>
 
 static constexpr std::uint32_t maxCores = 8, common = 0, first = 1; // outputs of the mapper
 
-CoreMasterPorts::CoreMasterPorts(kq::Component &cluster, std::vector<std::uint32_t> masters)
-    : masters(std::move(masters))
-    , mapper(new qx::QXBusMapper(cluster.colonQualifiedName("core_master_mapper"), cluster.getSimulationContext(), first + maxCores, {}))
+CoreMasterPorts::CoreMasterPorts(QorRuvelCluster &cluster)
+    : mapper(new qx::QXBusMapper(cluster.colonQualifiedName("core_master_mapper"), cluster.getSimulationContext(), first + maxCores, {}))
 {
+    for (const ClusterCore &core : cluster.getMembers())
+        masters.push_back(core.features.busMasterId());
     cluster.addChild(mapper);
     kq::connectPorts(mapper->findPort("control"), control);
     control.remap.addBehaviour<&CoreMasterPorts::route>(this);
     for (std::uint32_t core = 0; core < maxCores; ++core)
         cluster.publishPeerPortIndexed("qxbus_core_m", mapper->findPort("qxbus_m", first + core), core);
-}
-
-kq::Port &CoreMasterPorts::coreSide()
-{
-    return mapper->findPort("qxbus_s");
-}
-
-kq::Port &CoreMasterPorts::commonPort()
-{
-    return mapper->findPort("qxbus_m", common);
+    cluster.toMemory.insert(mapper->findPort("qxbus_s"), mapper->findPort("qxbus_m", common));
 }
 
 std::uint32_t CoreMasterPorts::route(qx::RemapRequest &request)

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+class QorRuvelCluster;
 namespace kq {
 class Component;
 }
@@ -13,16 +14,12 @@ class Component;
 // connected nothing.
 class CoreMasterPorts {
 public:
-    // Publishes the ports at the cluster. Masters are the cores' numbers on the bus.
-    CoreMasterPorts(kq::Component &cluster, std::vector<std::uint32_t> masters);
-
-    kq::Port &coreSide();
-    kq::Port &commonPort();
+    explicit CoreMasterPorts(QorRuvelCluster &cluster);
 
 private:
     std::uint32_t route(qx::RemapRequest &request);
 
-    const std::vector<std::uint32_t> masters;
+    std::vector<std::uint32_t> masters; // the cores' numbers on the bus
     kq::Component *const mapper; // a child of the cluster
     qx::QXBusMapperControl control;
 };

@@ -98,6 +98,7 @@ constexpr const char *timerPorts[TimerComponent::TimerCount]
 QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::SimulationContext *context, const kq::ParameterMap &parameters,
                                  CoreFactory makeCore, const CpuProfile *profile)
     : ProcessorComponent(instanceName, context, parameters)
+    , profile(profile)
     , traceRegistry("Cluster", quorinVersion)
     , debugInterface(*this, traceRegistry)
     , savedParameters(getClusterConfiguration().parameters)
@@ -110,7 +111,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
 {
     createModels(parameters);
     createCores(makeCore, profile && profile->isOfSingleCore);
-    const kq::ParameterMap &shared = models.front()->getParameters();
+    const kq::ParameterMap &shared = getParameters();
     sharedUnit = new dxm::PYXModule(colonQualifiedName("PYX"), context, domain.getTurn(), clusterNumCores, shared);
     addChild(sharedUnit);
     debugInterface.setLevel3(sharedUnit->getCache());
@@ -126,9 +127,10 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
 
     createInterruptController(shared);
     publishFeaturePort();
-    publishPorts(profile);
-    publishMemoryPorts(profile, shared);
-    publishPravo32Ports();
+    publishPorts();
+    publishMemoryPorts(shared);
+    if (pravo32)
+        pravo32Ports = add<Pravo32Ports>(*this, interruptController);
     if (stateOf(0).features.isVersion8R) {
         realTimePorts = add<RealTimeMemoryPorts>(*this, shared, listStates(), profile);
         realTimePorts->onTopReset = [this](bool isHeld) {
@@ -147,6 +149,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     }
     if (findLirraRegisters())
         unitTraces = std::make_unique<UnitTraces>();
+    placeUnitsOnBus();
     connectBuses();
     createClusterPower();
     createUtilityBus();
@@ -156,7 +159,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     if (pravo32)
         withdrawAbsentPorts(*this, pravo32->bit);
     if (unusedPorts)
-        unusedPorts->publishOfMissingUnits(*this);
+        unusedPorts->publishOfMissingUnits(*this, unitTraces != nullptr);
     if (unusedPorts && realTimePorts)
         unusedPorts->publishOfRealTimeUnits(*this, profile);
 
@@ -175,6 +178,16 @@ Unit *QorRuvelCluster::add(Arguments &&...arguments)
 }
 
 QorRuvelCluster::~QorRuvelCluster() = default;
+
+const kq::ParameterMap &QorRuvelCluster::getParameters() const
+{
+    return models.front()->getParameters();
+}
+
+std::string QorRuvelCluster::nameOfPort(const char *name) const
+{
+    return profile ? profile->findPortAlias(name) : name;
+}
 
 void QorRuvelCluster::createModels(const kq::ParameterMap &parameters)
 {
@@ -201,7 +214,8 @@ void QorRuvelCluster::buildCores()
         model->buildCores();
         for (std::uint32_t index = 0; index < model->getCount(); ++index) {
             const std::uint32_t number = model->getFirst() + index;
-            members.push_back({number, index, *model, model->getParameters(), getCoreFeatures(number), getCoreCaches(number), stateOf(number), model->getProductRegisters(index)});
+            members.push_back({number, index, *model, model->getParameters(), getCoreFeatures(number), getCoreCaches(number), stateOf(number), model->getProductRegisters(index),
+                               BusWay(sharedUnit->findPort("qxbus_l3_s", number)), BusWay(sharedUnit->findPort("qxbus_l3_s", clusterNumCores + number))});
         }
     }
 }
@@ -214,11 +228,10 @@ std::vector<CoreStateRuvel *> QorRuvelCluster::listStates()
     return states;
 }
 
-// Products have names of their own for some ports.
-void QorRuvelCluster::publishPorts(const CpuProfile *profile)
+void QorRuvelCluster::publishPorts()
 {
     const auto publishAll = [&](const char *architectureName, auto &ports) {
-        const std::string name = profile ? profile->findPortAlias(architectureName) : architectureName;
+        const std::string name = nameOfPort(architectureName);
         if (profile && profile->isOfSingleCore) {
             if (std::ranges::find(portsOfSingleCore, std::string_view(architectureName)) != std::end(portsOfSingleCore))
                 publishPeerPort(name, ports[0]);
@@ -228,17 +241,7 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
             publishPeerPortIndexed(name, ports[core], core);
     };
     publishPeerPort("clk_in", getClockInPort());
-    publishPeerPort(profile ? profile->findPortAlias("qxbus_m0") : "qxbus_m0", busMaster);
-    publishPeerPort("qxbus_periph_m", peripheralMaster);
-    for (std::uint32_t range = 0; range < (findLirraRegisters() ? peripheralStarts.size() : 1); ++range) {
-        const std::string number = findLirraRegisters() ? std::to_string(range) : "";
-        for (kq::ValueStatePort64 *const port : {&peripheralStarts[range], &peripheralEnds[range]})
-            port->setValue.addDefaultBehaviour<[](kq::ValueStatePort64 *, std::uint64_t) {}>(port); // for clusters without such a bus
-        publishPeerPort("ASTART" + number + "MP", peripheralStarts[range]);
-        publishPeerPort("AEND" + number + "MP", peripheralEnds[range]);
-    }
-    if (findLirraRegisters())
-        publishPeerPort("defaultMP", invertPeripherals);
+    publishPeerPort(nameOfPort("qxbus_m0"), busMaster);
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
     for (std::size_t input = 0; input < std::size(resetInputs); ++input)
@@ -266,16 +269,16 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
     publishAll("rvbar", rvbar);
     publishAll("config64", config64);
     publishAll("smpnamp", coherency);
-    publishPeerPort(profile ? profile->findPortAlias("clusterid") : "clusterid", clusterId);
+    publishPeerPort(nameOfPort("clusterid"), clusterId);
     const bool isNarrow = pravo32 && !pravo32->hasVirtualization();
-    publishPeerPort(profile ? profile->findPortAlias("periphbase") : "periphbase", isNarrow ? static_cast<kq::Port &>(narrowPeripheralBase) : peripheralBase);
+    publishPeerPort(nameOfPort("periphbase"), isNarrow ? static_cast<kq::Port &>(narrowPeripheralBase) : peripheralBase);
     if (pravo32 && pravo32->hasEventForEachCore()) // Pravo32Ports has that of the second core.
         publishPeerPortIndexed("event", event, 0);
     else
         publishPeerPort("event", event);
     if (!pravo32) {
         publishPeerPort("cfgsdisable", controllerLock);
-        publishPeerPort(profile ? profile->findPortAlias("l2reset") : "l2reset", level2Reset);
+        publishPeerPort(nameOfPort("l2reset"), level2Reset);
         level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
         unusedPorts = std::make_unique<UnusedPorts>(*this, profile);
         publishAll("legacy_irq", legacyIrqs);
@@ -297,9 +300,9 @@ void QorRuvelCluster::publishPorts(const CpuProfile *profile)
 }
 
 // Other clusters hear of maintenance unless an input or a parameter says that they needn't.
-void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::ParameterMap &parameters)
+void QorRuvelCluster::publishMemoryPorts(const kq::ParameterMap &parameters)
 {
-    const auto publish = [&](const char *name, kq::Port &port) { publishPeerPort(profile ? profile->findPortAlias(name) : name, port); };
+    const auto publish = [&](const char *name, kq::Port &port) { publishPeerPort(nameOfPort(name), port); };
     publish("acp_s", acceleratorPort);
     publish("virtio_s", devicePort);
     accelerators = std::make_unique<AcceleratorPort>(colonQualifiedName("acp"), getSimulationContext(), parameters);
@@ -345,17 +348,6 @@ void QorRuvelCluster::publishMemoryPorts(const CpuProfile *profile, const kq::Pa
     kq::connectPorts(level2Reset, flushUnit->resetInput);
 }
 
-void QorRuvelCluster::publishPravo32Ports()
-{
-    if (!pravo32)
-        return;
-    std::vector<Pravo32Ports::Core> cores;
-    for (const ClusterCore &core : members)
-        cores.push_back({*core.model.getPravo32Registers(core.index), core.state, core.caches, getCore(core.number).getSystemRegisters(),
-                         core.model.getMemory().getDataPath(core.index), core.features.controlRegisters});
-    pravo32Ports = add<Pravo32Ports>(*this, models.front()->getParameters(), busMaster, std::move(cores), interruptController);
-}
-
 CoreStateRuvel &QorRuvelCluster::stateOf(std::uint32_t core) const
 {
     return *getCore(core).getState().asCoreStateRuvel();
@@ -398,6 +390,10 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
         kq::connectPorts(errors->errorRecovery, errorRecovery[core]);
         kq::connectPorts(errors->criticalError, criticalError[core]);
     }
+    if (ProductRegisters *const registers = members[core].registers)
+        kq::connectPorts(registers->coherency, coherency[core]);
+    else if (const kq::ParameterMap own = members[core].parameters.subset(cpuName(core)); own.contains("SMPnAMP"))
+        startsCoherent[core] = own.getBool("SMPnAMP");
     connectPowerChannel(core);
     if (debug && stateOf(core).debugBackend)
         debug->connectPower(core, *stateOf(core).find<PowerChannel>());
@@ -434,15 +430,6 @@ void QorRuvelCluster::connectPowerChannel(std::uint32_t core)
     kq::connectPorts(splitters.back()->threads[features.threadIndex], own);
 }
 
-// Where a core finds registers that others don't see, or null
-qx::CoreWindow *QorRuvelCluster::findWindow(std::uint32_t core)
-{
-    return interruptControllerPages ? &interruptControllerPages->window(core)
-        : interfacePages            ? &interfacePages->window(core)
-        : pravo32Ports              ? pravo32Ports->findWindow(core)
-                                    : nullptr;
-}
-
 // Cores, the level 2 cache that some share, shared unit, trace point, platform.
 void QorRuvelCluster::connectBuses()
 {
@@ -451,77 +438,46 @@ void QorRuvelCluster::connectBuses()
             sharedUnit->placeLevel2(*level2, model->getFirst(), model->getCount());
         model->getMemory().setLevel3(sharedUnit->getCache());
     }
-    for (const ClusterCore &core : members) {
-        if (core.registers)
-            kq::connectPorts(core.registers->coherency, coherency[core.number]);
-        else if (const kq::ParameterMap own = core.parameters.subset(cpuName(core.number)); own.contains("SMPnAMP"))
-            startsCoherent[core.number] = own.getBool("SMPnAMP");
+    for (ClusterCore &core : members) {
         Korvex3ProcessorMemory &memory = core.model.getMemory();
         kq::Port &data = memory.getCoreDSidePort(core.index), &instructions = memory.getCoreISidePort(core.index);
-        kq::Port &dataWay = sharedUnit->findPort("qxbus_l3_s", core.number), &instructionWay = sharedUnit->findPort("qxbus_l3_s", clusterNumCores + core.number);
         if (realTimePorts) {
             if (core.registers)
                 realTimePorts->connectRegisters(core.number, *core.registers);
             RealTimePorts &ports = realTimePorts->getPorts(core.number);
-            kq::connectPorts(data, ports.coreSide(true));
-            kq::connectPorts(ports.busSide(true), dataWay);
-            kq::connectPorts(instructions, ports.coreSide(false));
-            kq::connectPorts(ports.busSide(false), instructionWay);
-            continue;
+            core.data.insert(ports.coreSide(true), ports.busSide(true));
+            core.instructions.insert(ports.coreSide(false), ports.busSide(false));
         }
-        if (qx::CoreWindow *const window = findWindow(core.number)) {
-            kq::connectPorts(data, window->coreSide());
-            kq::connectPorts(window->busSide(), dataWay);
-        } else {
-            kq::connectPorts(data, dataWay);
-        }
-        kq::connectPorts(instructions, instructionWay);
+        core.data.connect(data);
+        core.instructions.connect(instructions);
     }
-    const kq::ParameterMap &shared = models.front()->getParameters();
-    kq::Port *way = &externalBus->findPort("qxbus_s");
-    const std::uint32_t nodes = unitTraces ? shared.findNumber("num_nodes", 1u) : 1;
-    const bool isDirectlyConnected = nodes == 0;
-    if (shared.isOn("has_peripheral_port") && isDirectlyConnected) {
-        message("The parameter num_nodes value is indicating Direct Connect configuration but has_peripheral_port is true, which is not possible in the "
-                "Direct Connect configuration. Hence no peripheral port will be available. Please set num_nodes > 0 or has_peripheral_port = false to "
-                "remove this warning.", Warning);
-    } else if (shared.isOn("has_peripheral_port")) {
-        peripheralPort = add<PeripheralPort>(colonQualifiedName("peripheral_port"), getSimulationContext(), shared, findLirraRegisters(), unitTraces.get());
-        kq::connectPorts(peripheralPort->busSide(), *way);
-        way = &peripheralPort->clusterSide();
-        kq::connectPorts(peripheralPort->peripheralSide(), peripheralMaster);
-        for (std::uint32_t range = 0; range < PeripheralPort::maxRanges; ++range)
-            peripheralPort->connectInputs(range, peripheralStarts[range], peripheralEnds[range]);
-        invertPeripherals.setValue.addBehaviour<&PeripheralPort::setInverted>(peripheralPort);
-    }
-    if (shared.isOn("l3cache-has_mpam") && shared.getUint32("l3cache-size") == 0) {
+    toMemory.connect(sharedUnit->busMaster);
+    domain.addMasterPort(busMaster);
+}
+
+// Shared units of the second generation can connect the cores to memory without a network.
+bool QorRuvelCluster::hasOnNetwork(const std::string &parameter, const std::string &loss)
+{
+    const bool isWanted = getParameters().isOn(parameter), hasNetwork = !unitTraces || getParameters().findNumber("num_nodes", 1u);
+    if (isWanted && !hasNetwork)
+        message("The parameter num_nodes value is indicating Direct Connect configuration but " + parameter + " is true, which is not possible in the Direct Connect "
+                "configuration. Hence " + loss + " be available. Please set num_nodes > 0 or " + parameter + " = false to remove this warning.", Warning);
+    return isWanted && hasNetwork;
+}
+
+// From the platform towards the cores
+void QorRuvelCluster::placeUnitsOnBus()
+{
+    if (getParameters().isOn("per_core_master_supported"))
+        coreMasters = std::make_unique<CoreMasterPorts>(*this);
+    toMemory.insert(externalBus->findPort("qxbus_s"), externalBus->findPort("qxbus_m"));
+    if (hasOnNetwork("has_peripheral_port", "no peripheral port will"))
+        peripheralPort = add<PeripheralPort>(*this);
+    if (getParameters().isOn("l3cache-has_mpam") && getParameters().getUint32("l3cache-size") == 0)
         message("l3cache-size is set as zero but l3cache-has_mpam is true. L3's memory mapped MPAM registers will not be available. "
                 "Please set l3cache-size > 0 or l3cache-has_mpam = false to remove this warning.", Warning);
-    } else if (shared.isOn("l3cache-has_mpam") && isDirectlyConnected) {
-        message("The parameter num_nodes value is indicating Direct Connect configuration but l3cache-has_mpam is true, which is not possible in the "
-                "Direct Connect configuration. Hence L3's memory mapped MPAM registers will not be available. Please set num_nodes > 0 or "
-                "l3cache-has_mpam = false to remove this warning.", Warning);
-    } else if (shared.isOn("l3cache-has_mpam")) {
-        partitionRegisters = add<PartitionRegisters>(sharedUnit->colonQualifiedName("mpam"), getSimulationContext(), shared, sharedUnit->getCache());
-        partitionRegisters->publishTraceSources(sharedUnit->getTraces());
-        sharedUnit->publishPeerPort("mpam_err_irq_s", partitionRegisters->errorInterrupts[0]);
-        sharedUnit->publishPeerPort("mpam_err_irq_ns", partitionRegisters->errorInterrupts[1]);
-        kq::connectPorts(partitionRegisters->busSide(), *way);
-        way = &partitionRegisters->clusterSide();
-    }
-    kq::connectPorts(sharedUnit->busMaster, *way);
-    if (pravo32Ports) {
-        pravo32Ports->connectBus(externalBus->findPort("qxbus_m"));
-    } else if (shared.isOn("per_core_master_supported")) {
-        std::vector<std::uint32_t> masters;
-        for (const ClusterCore &core : members)
-            masters.push_back(core.features.busMasterId());
-        coreMasters = std::make_unique<CoreMasterPorts>(*this, std::move(masters));
-        kq::connectPorts(externalBus->findPort("qxbus_m"), coreMasters->coreSide());
-        kq::connectPorts(coreMasters->commonPort(), busMaster);
-    } else
-        kq::connectPorts(externalBus->findPort("qxbus_m"), busMaster);
-    domain.addMasterPort(busMaster);
+    else if (hasOnNetwork("l3cache-has_mpam", "L3's memory mapped MPAM registers will not"))
+        partitionRegisters = add<PartitionRegisters>(*this);
 }
 
 void QorRuvelCluster::interconnectHook()
@@ -553,7 +509,7 @@ void QorRuvelCluster::createMonitor()
 
 void QorRuvelCluster::createClusterPower()
 {
-    const kq::ParameterMap &parameters = models.front()->getParameters();
+    const kq::ParameterMap &parameters = getParameters();
     if (parameters.getString("dxm_kind").starts_with('A'))
         return;
     std::vector<ClusterPower::Core> cores;
@@ -615,7 +571,7 @@ void QorRuvelCluster::createUtilityBus()
     ProductRegisters *const registers = findLirraRegisters();
     if (!registers)
         return;
-    const kq::ParameterMap &parameters = models.front()->getParameters();
+    const kq::ParameterMap &parameters = getParameters();
     std::vector<kq::Component *> units;
     for (auto &unit : makePowerUnits(colonQualifiedName("PPU_"), getSimulationContext(), clusterNumCores, parameters)) {
         units.push_back(unit.get());
@@ -668,7 +624,7 @@ void QorRuvelCluster::reset(int level)
 {
     idleCores = 0;
     constexpr const char *cleaning = "VAL_clean_icache_dcache_on_reset";
-    const kq::ParameterMap &parameters = models.front()->getParameters();
+    const kq::ParameterMap &parameters = getParameters();
     const bool cleansAtReset = parameters.isOn(cleaning);
     for (const auto &view : caches) {
         const bool isOfCore = view->getCache().getConfiguration().upstreamPorts == 1;
@@ -827,7 +783,7 @@ void QorRuvelCluster::modelCaches(bool data, bool instructions)
         memory.restartAccesses();
     }
     listCaches();
-    reserveCacheWays(models.front()->getParameters());
+    reserveCacheWays(getParameters());
     externalBus->onNextRoute = [this] { compareCaches(); }; // more of them may follow before
 }
 
@@ -906,6 +862,7 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
             interfaces.push_back(core.state.interruptInterface);
         interfacePages = new GICv3::InterfacePages(colonQualifiedName("gic_cpuif_decoder_cluster"), getSimulationContext(), parameters, std::move(interfaces));
         addChild(interfacePages);
+        placePages(*interfacePages);
     }
     controllerLock.setValue.addBehaviour<&QorRuvelCluster::onControllerLock>(this);
     if (!parameters.getBool("internal_vgic") || clusterNumCores > GIC::maxCores)
@@ -921,6 +878,8 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
     if (!parameters.isOn("disable_periph_decoder") && hasOwnTimers)
         interruptControllerPages = std::make_unique<GICWindows>(colonQualifiedName("vgic_pages"), parameters,
                                                                 GICWindows::Kind{.hasFramesOfOthers = pravo32 != nullptr, .refusesReads = pravo32 && pravo32->refusesInterruptReads()}, *interruptController);
+    if (interruptControllerPages)
+        placePages(*interruptControllerPages);
     interruptController->onOutputs = [this](unsigned core, const GIC::Outputs &outputs) {
         driveSignal(core, CoreSignal::Irq, outputs.irq);
         driveSignal(core, CoreSignal::Fiq, outputs.fiq);
@@ -1075,7 +1034,7 @@ std::uint64_t QorRuvelCluster::findInterruptRegisters(std::uint64_t peripherals)
 {
     constexpr std::uint64_t alignment = 0x8000;
     constexpr const char *name = "non_secure_vgic_alias_when_ns_only";
-    const kq::ParameterMap &parameters = models.front()->getParameters();
+    const kq::ParameterMap &parameters = getParameters();
     const CoreFeatures &features = getCoreFeatures(0);
     const bool isNonSecure = !features.hasEL3 && features.nonSecureWithoutEL3;
     const std::uint64_t alias = isNonSecure ? parameters.findNumber(name) : 0;
@@ -1136,7 +1095,7 @@ void QorRuvelCluster::onClearExclusiveMonitors(kq::Signal::State level)
 
 void QorRuvelCluster::overrideWaiting(bool isOverridden)
 {
-    const bool overrides = isOverridden || models.front()->getParameters().getBool("treat_wfi_wfe_as_nop");
+    const bool overrides = isOverridden || getParameters().getBool("treat_wfi_wfe_as_nop");
     for (const ClusterCore &core : members)
         core.state.treatsWfiAsNop = core.state.treatsWfeAsNop = overrides;
 }

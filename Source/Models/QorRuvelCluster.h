@@ -16,6 +16,7 @@
 #include "Framework/ValuePort.h"
 #include "Core/Interrupts/InterfacePages.h"
 #include "Memory/Processor/InnerShareableDomain.h"
+#include "Models/BusWay.h"
 #include "Models/Products/RegisterCells.h"
 #include "Models/QorRuvelMPClusterOski.h"
 #include "Registry/ProcessorComponent.h"
@@ -71,6 +72,7 @@ struct ClusterCore {
     CoreCacheConfiguration &caches;
     CoreStateRuvel &state;
     ProductRegisters *const registers; // null for the architecture's own model
+    BusWay data, instructions; // from its own caches to what all cores share
 };
 
 // What the host gets when it instantiates a 64-bit processor model: the cores of one cluster, the unit that
@@ -94,6 +96,25 @@ public:
     RegisterCells &getSharedRegisters() { return sharedRegisters; }
     // Null for cores whose debug logic is older.
     ClusterDebug *getDebug() { return debug; }
+    std::vector<ClusterCore> &getMembers() { return members; }
+    // Of what the cores share
+    const kq::ParameterMap &getParameters() const;
+    // Products have names of their own for some ports.
+    std::string nameOfPort(const char *name) const;
+    dxm::PYXModule &getSharedUnit() { return *sharedUnit; }
+    // When the shared unit is one of the second generation, with its registers in each core; else null.
+    UnitTraces *getUnitTraces() { return unitTraces.get(); }
+
+    qx::Bus busMaster;          // "qxbus_m0"
+    BusWay toMemory{busMaster}; // from what the cores share
+    // Of registers that each core finds for itself. Real-time cores reach none of them.
+    template <class Pages>
+    void placePages(Pages &pages)
+    {
+        for (ClusterCore &core : members)
+            if (!core.features.isVersion8R)
+                core.data.insert(pages.window(core.number).coreSide(), pages.window(core.number).busSide());
+    }
 
     // What the cores share. Their own state is in checkpoints of their own.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
@@ -111,7 +132,7 @@ private:
     void createCores(CoreFactory makeCore, bool isCore); // a model that is a core has no name beside the component's
     void buildCores();
     std::vector<CoreStateRuvel *> listStates();
-    void publishPorts(const CpuProfile *profile);
+    void publishPorts();
     void connectCoreSignals(std::uint32_t core);
     void listMonitors();
     void listCaches();
@@ -119,13 +140,13 @@ private:
     void compareCaches();
     void reserveCacheWays(const kq::ParameterMap &parameters);
     void createInterruptController(const kq::ParameterMap &parameters);
-    void publishMemoryPorts(const CpuProfile *profile, const kq::ParameterMap &parameters);
-    void publishPravo32Ports();
+    void publishMemoryPorts(const kq::ParameterMap &parameters);
     void driveSignal(std::uint32_t core, CoreSignal signal, bool level);
     void connectMonitor(std::uint32_t core, QorRuvelPMU &monitor);
     void connectPowerChannel(std::uint32_t core);
+    bool hasOnNetwork(const std::string &parameter, const std::string &loss);
+    void placeUnitsOnBus();
     void connectBuses();
-    qx::CoreWindow *findWindow(std::uint32_t core);
     void createClusterPower();
     void connectLevel3();
     ProductRegisters *findLirraRegisters();
@@ -165,6 +186,7 @@ private:
 
     using CoreSignals = std::array<kq::Signal, ClusterConfiguration::maxCores>;
 
+    const CpuProfile *const profile; // null for the architecture's own model
     kq::ComponentTrace traceRegistry;
     QorRuvelMPClusterOski debugInterface;
     SavedParameters savedParameters;
@@ -197,7 +219,6 @@ private:
     std::unique_ptr<RealTimeInterrupts> realTimeInterrupts; // null unless these bring an interrupt controller
     std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
-    qx::Bus busMaster;                      // "qxbus_m0"
     std::unique_ptr<CoreMasterPorts> coreMasters; // null unless cores have ports of their own
     std::unique_ptr<UnitTraces> unitTraces; // null for most products, as is what follows
     std::unique_ptr<UtilityBus> utilityBus;
@@ -208,9 +229,6 @@ private:
     ClusterMonitor *monitor = nullptr; // the same
     std::unique_ptr<AcceleratorPort> accelerators;
     PeripheralPort *peripheralPort = nullptr; // null when the cluster has none
-    qx::Bus peripheralMaster;               // "qxbus_periph_m"
-    std::array<kq::ValueStatePort64, 4> peripheralStarts, peripheralEnds; // "ASTARTMP", "AENDMP", or "ASTART0MP" and so on
-    kq::Signal invertPeripherals;           // "defaultMP"
     qx::Bus acceleratorPort, devicePort;    // "acp_s", "virtio_s": devices that see what the cores' caches hold
     enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics, Persistence, Broadcasts };
     std::array<kq::Signal, Broadcasts> broadcasts; // "broadcastinner" and so on

@@ -33,7 +33,7 @@ UnusedPorts::UnusedPorts(kq::Component &cluster, const CpuProfile *profile)
     publishForCores(valuesOfCores, values);
 }
 
-void UnusedPorts::publishOfMissingUnits(kq::Component &cluster)
+void UnusedPorts::publishOfMissingUnits(kq::Component &cluster, bool areOfSecondGeneration)
 {
     const auto publish = [&](const char *name, kq::Port &port) {
         if (!cluster.findPortIfExists(name))
@@ -41,6 +41,8 @@ void UnusedPorts::publishOfMissingUnits(kq::Component &cluster)
     };
     publish("pchannel_cluster", powerChannel);
     publish("clusterpmuirq", signals.emplace_back());
+    if (!cluster.findPortIfExists("qxbus_periph_m"))
+        peripheralPort.publish(cluster, areOfSecondGeneration);
 }
 
 void UnusedPorts::publishOfMissingCores(kq::Component &cluster, std::initializer_list<const char *> names, std::uint32_t cores)

@@ -6,6 +6,7 @@
 #include "Framework/PChannel.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
+#include "Models/Shared/PeripheralPort.h"
 
 #include <cstdint>
 #include <deque>
@@ -23,7 +24,7 @@ public:
     // The profile has the names of a product's ports.
     UnusedPorts(kq::Component &cluster, const CpuProfile *profile);
     // Those that a unit of the cluster would have published by now.
-    void publishOfMissingUnits(kq::Component &cluster);
+    void publishOfMissingUnits(kq::Component &cluster, bool areOfSecondGeneration);
     // Arrays of outputs are as long as for the largest cluster.
     void publishOfMissingCores(kq::Component &cluster, std::initializer_list<const char *> names, std::uint32_t cores);
 
@@ -33,6 +34,7 @@ public:
 private:
     kq::ClockSignal peripheralClock;
     kq::PChannel powerChannel;
+    PeripheralPort::Ports peripheralPort;
     std::deque<kq::Signal> signals;
     std::deque<kq::ValuePort> values;
     std::deque<kq::ValuePort64> addresses;

@@ -15,8 +15,8 @@ constexpr struct {
     Products models;
     const char *names;
 } absentPorts[] = {
-    {upToVersion7, "AENDMP ASTARTMP CNTHPSIRQ CNTHVIRQ CNTHVSIRQ CRITICALIRQ ERRORIRQ FAULTIRQ broadcastatomic broadcastpersist clrexmonack clrexmonreq cntvalueb config64 "
-                   "cp15sdisable2 cryptodisable fiq_nmi gicv3_redistributor_s irq_nmi l1reset_disable l2reset_disable pchannel_core pmbirq pmbwrite qxbus_periph_m rei rvbar "
+    {upToVersion7, "CNTHPSIRQ CNTHVIRQ CNTHVSIRQ CRITICALIRQ ERRORIRQ FAULTIRQ broadcastatomic broadcastpersist clrexmonack clrexmonreq cntvalueb config64 "
+                   "cp15sdisable2 cryptodisable fiq_nmi gicv3_redistributor_s irq_nmi l1reset_disable l2reset_disable pchannel_core pmbirq pmbwrite rei rvbar "
                    "sei trbirq vcpumntirq vfiq_nmi virq_nmi vsei"},
     {upToVersion7 & ~dimors, "CNTHPIRQ CNTPNSIRQ CNTPSIRQ CNTVIRQ broadcastcachemaint broadcastinner broadcastouter cpuporeset l2flushdone l2flushreq standbywfil2 vfiq virq"},
     {dimors | uniprocessors | Lefto, "smpnamp"},

@@ -1,11 +1,11 @@
 #include "Models/Pravo32/Pravo32Ports.h"
 
 #include "Core/Component/CoreExtensions.h"
+#include "Core/Component/ProcessorCore.h"
 #include "Core/StateAR/CoprocessorsAR.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreCacheConfiguration.h"
 #include "Features/CoreFeatures.h"
-#include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/MemoryInterface.h"
 #include "Models/Pravo32/AddressFilter.h"
@@ -16,6 +16,8 @@
 #include "Models/Pravo32/SplitLock.h"
 #include "Models/Pravo32/TestBenchTimers.h"
 #include "Models/Pravo32/ValidationCounters.h"
+#include "Models/QorRuvel.h"
+#include "Models/QorRuvelCluster.h"
 #include "VGIC/VGIC_Component.h"
 
 #include <algorithm>
@@ -46,20 +48,30 @@ constexpr const char *signalsOfSecondCore[] = {"slsplit", "slreset", "val_irq[1]
 
 }
 
-Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Core> newCores, VGIC_Component *controller)
-    : busMaster(busMaster)
-    , cores(std::move(newCores))
+static std::vector<Pravo32Ports::Core> listCores(QorRuvelCluster &cluster)
+{
+    std::vector<Pravo32Ports::Core> cores;
+    for (const ClusterCore &core : cluster.getMembers())
+        cores.push_back({*core.model.getPravo32Registers(core.index), core.state, core.caches, cluster.getCore(core.number).getSystemRegisters(),
+                         core.model.getMemory().getDataPath(core.index), core.features.controlRegisters});
+    return cores;
+}
+
+Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller)
+    : cores(listCores(cluster))
     , controller(controller)
 {
+    const kq::ParameterMap &parameters = cluster.getParameters();
     constexpr Products withFilter = Delso | Dovra;
     const Pravo32Traits &traits = cores.front().registers.getTraits();
     if (traits.bit & withFilter) {
-        filter = std::make_unique<AddressFilter>(cluster, parameters, busMaster);
+        filter = std::make_unique<AddressFilter>(cluster, parameters, cluster.busMaster);
+        cluster.toMemory = BusWay(filter->getInput());
         for (const Core &core : cores)
             core.registers.setFilter(*filter);
     }
     if (traits.bit & (withSnoopControl | lidvos))
-        createPeripherals(cluster, parameters);
+        createPeripherals(cluster);
 
     const bool areSeveral = traits.bit & (dimors | BexilMP);
     for (std::uint32_t core = 0; core < (areSeveral ? maxCores : traits.bit == BexilUP ? 1 : 0); ++core) {
@@ -72,7 +84,7 @@ Pravo32Ports::Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &param
             kq::connectPorts(dataInputs[core], cores[core].dataPath);
     }
     if (traits.hasVirtualization()) {
-        cluster.publishPeerPort("qxbus_m0_ace", busMaster);
+        cluster.publishPeerPort("qxbus_m0_ace", cluster.busMaster);
         cluster.publishPeerPort("iminln", lineLength);
         cluster.publishPeerPort("l2reset", level2Reset);
         if (traits.bit == Bofra)
@@ -223,8 +235,9 @@ void Pravo32Ports::onControlInput(std::uint32_t input, kq::Signal::State level)
     control = isSet ? control | bit : control & ~std::uint64_t{bit};
 }
 
-void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters)
+void Pravo32Ports::createPeripherals(QorRuvelCluster &cluster)
 {
+    const kq::ParameterMap &parameters = cluster.getParameters();
     const Products model = cores.front().registers.getTraits().bit;
     const auto findSwitches = [&]() -> std::uint32_t {
         if (!(model & lidvos))
@@ -238,7 +251,9 @@ void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::Parameter
     std::vector<CoreStateRuvel *> states;
     for (const Core &core : cores)
         states.push_back(&core.state);
-    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, model, kind, busMaster, std::move(states), *controller);
+    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, model, kind, cluster.busMaster, std::move(states), *controller);
+    cluster.placePages(*peripherals);
+    cluster.toMemory = BusWay(peripherals->getSnoopControl().getInput());
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
         const kq::ParameterMap own = parameters.subset("cpu" + std::to_string(core));
         SnoopControlUnit &snoopControl = peripherals->getSnoopControl();
@@ -256,16 +271,6 @@ void Pravo32Ports::createPeripherals(kq::Component &cluster, const kq::Parameter
 }
 
 Pravo32Ports::~Pravo32Ports() = default;
-
-void Pravo32Ports::connectBus(kq::Port &upstream)
-{
-    kq::connectPorts(upstream, filter ? filter->getInput() : peripherals ? peripherals->getSnoopControl().getInput() : busMaster);
-}
-
-qx::CoreWindow *Pravo32Ports::findWindow(std::uint32_t core)
-{
-    return peripherals ? &peripherals->window(core) : nullptr;
-}
 
 void Pravo32Ports::interconnect(kq::ClockSignal &coreClock)
 {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Bus/Bus.h"
-#include "Bus/CoreWindow.h"
 #include "Framework/ClockSignal.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
@@ -30,6 +29,7 @@ class DebugPorts;
 struct ControlRegisterResets;
 struct CoreCacheConfiguration;
 class Pravo32Registers;
+class QorRuvelCluster;
 class SplitLock;
 class TestBenchTimers;
 class SysCoproc;
@@ -51,13 +51,9 @@ public:
         ControlRegisterResets &controls;
     };
     // The interrupt controller can be missing.
-    Pravo32Ports(kq::Component &cluster, const kq::ParameterMap &parameters, qx::Bus &busMaster, std::vector<Core> cores, VGIC_Component *controller);
+    Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller);
     ~Pravo32Ports() override;
 
-    // What leaves the cluster on its way to the main bus.
-    void connectBus(kq::Port &upstream);
-    // Where a core finds private units, if the cluster has any
-    qx::CoreWindow *findWindow(std::uint32_t core);
     void interconnect(kq::ClockSignal &coreClock);
     void moveTo(std::uint64_t peripheralBase);
     void reset() override;
@@ -74,7 +70,7 @@ public:
     void driveInterrupts(std::uint32_t core, bool irq, bool fiq);
 
 private:
-    void createPeripherals(kq::Component &cluster, const kq::ParameterMap &parameters);
+    void createPeripherals(QorRuvelCluster &cluster);
     void publishHandlerPorts(kq::Component &cluster);
     void publishCoprocessorPort(kq::Component &cluster);
     void publishControlInputs(kq::Component &cluster);
@@ -86,7 +82,6 @@ private:
     void onLevel2Reset(kq::Signal::State level);
     void onLock(kq::Signal::State level);
 
-    qx::Bus &busMaster;
     const std::vector<Core> cores;
     std::unique_ptr<AddressFilter> filter;            // or null
     std::unique_ptr<PrivatePeripherals> peripherals;  // or null

@@ -4,6 +4,8 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializedMap.h"
 #include "Models/Configuration/OutputAttributes.h"
+#include "Models/QorRuvelCluster.h"
+#include "Models/Shared/PYXModule.h"
 
 #include <algorithm>
 #include <cstring>
@@ -57,12 +59,12 @@ const qx::FrameRow<R> R::rows[] = {
     {0x1000, "MPAMCFG_CPBM", get<&R::readPortions>, set<&R::writePortions>, with<R::Bitmaps>},
 };
 
-PartitionRegisters::PartitionRegisters(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &cluster, cache::Cache *level3)
-    : base(cluster.findNumber("l3cache-mpamf_base"))
-    , parameters(cluster.subset("l3cache-mpamf"))
-    , level3(level3)
+PartitionRegisters::PartitionRegisters(QorRuvelCluster &cluster)
+    : base(cluster.getParameters().findNumber("l3cache-mpamf_base"))
+    , parameters(cluster.getParameters().subset("l3cache-mpamf"))
+    , level3(cluster.getSharedUnit().getCache())
     , banks{makeBank("_s"), makeBank("_ns")}
-    , window(name, context, windowSize, 3)
+    , window(cluster.getSharedUnit().colonQualifiedName("mpam"), cluster.getSimulationContext(), windowSize, 3)
     , frame(*this, rows, this)
     , reads("MPAM_RegRead", "Register read.\nDISPLAY MPAM Register Offset: %{REG_OFFSET} Value: %{VALUE} RegName: %{REG_NAME}.",
             {{"REG_OFFSET", "The offset from mpamf_base of the register read."}, {"VALUE", "Read Value from the register."}, {"REG_NAME", "The name of the register read."}})
@@ -95,8 +97,16 @@ PartitionRegisters::PartitionRegisters(const std::string &name, kq::SimulationCo
     window.device.debugRead.addBehaviour<&PartitionRegisters::read>(this);
     window.device.write.addBehaviour<&PartitionRegisters::write>(this);
     window.device.debugWrite.addBehaviour<&PartitionRegisters::write>(this);
-    findFeatures(cluster);
+    findFeatures(cluster.getParameters());
     identify();
+
+    cluster.toMemory.insert(window.coreSide(), window.busSide());
+    dxm::PYXModule &unit = cluster.getSharedUnit();
+    unit.publishPeerPort("mpam_err_irq_s", errorInterrupts[0]);
+    unit.publishPeerPort("mpam_err_irq_ns", errorInterrupts[1]);
+    for (kq::EventSourceBase *const source : std::initializer_list<kq::EventSourceBase *>{
+             &reads, &writes, &restricted, &writesToReadOnly, &readsOfWriteOnly, &missing, &errors})
+        unit.getTraces().addTraceSource(source);
 }
 
 PartitionRegisters::~PartitionRegisters() = default;
@@ -153,13 +163,6 @@ std::uint32_t PartitionRegisters::numberOf(const std::string &name, std::uint32_
 bool PartitionRegisters::isSet(const std::string &name) const
 {
     return parameters.isOn(name);
-}
-
-void PartitionRegisters::publishTraceSources(kq::ComponentTrace &registry)
-{
-    for (kq::EventSourceBase *const source : std::initializer_list<kq::EventSourceBase *>{
-             &reads, &writes, &restricted, &writesToReadOnly, &readsOfWriteOnly, &missing, &errors})
-        registry.addTraceSource(source);
 }
 
 // --- What registers tell and do

@@ -18,24 +18,16 @@
 namespace cache {
 class Cache;
 }
-namespace kq {
-class ComponentTrace;
-}
+class QorRuvelCluster;
 
 // Where software finds the partitioning of the level 3 cache (MPAM): 64 KB of registers on the cluster's way to its bus, with a
 // bank for each security state. Capacities and bandwidths are only kept.
 class PartitionRegisters final : public ClusterUnit, private qx::FrameObserver {
 public:
-    // The parameters are the cluster's.
-    PartitionRegisters(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &cluster, cache::Cache *level3);
+    explicit PartitionRegisters(QorRuvelCluster &cluster);
     ~PartitionRegisters() override;
 
-    kq::Port &clusterSide() { return window.coreSide(); }
-    kq::Port &busSide() { return window.busSide(); }
     kq::Port &registerSide() { return window.registerSide(); }
-    std::array<kq::Signal, 2> errorInterrupts; // "mpam_err_irq_s", "mpam_err_irq_ns"
-
-    void publishTraceSources(kq::ComponentTrace &registry);
     void reset() override;
     void serialize(cp::SerializationInterface &serializer) override;
 
@@ -126,6 +118,7 @@ private:
     std::uint32_t features = 0;
     Word identification = 0, implementer = 0, bandwidthMonitors = 0, bandwidthBits = 0;
     bool hasInstances = false; // of resources
+    std::array<kq::Signal, 2> errorInterrupts; // of the unit that the cores share: "mpam_err_irq_s", "mpam_err_irq_ns"
     std::unique_ptr<cache::Partitions> partitions; // null when the cache knows none
     std::array<Bank, 2> banks;                     // Secure, Non-secure
     std::array<bool, 2> isAsserted{};

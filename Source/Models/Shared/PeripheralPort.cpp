@@ -3,6 +3,7 @@
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
 #include "Models/Products/ProductRegisters.h"
+#include "Models/QorRuvelCluster.h"
 #include "Models/Shared/UnitTraces.h"
 
 #include <algorithm>
@@ -14,26 +15,38 @@ constexpr const char *startRegister = "IMP_CLUSTERPPSTART_EL1", *endRegister = "
 
 }
 
-PeripheralPort::PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, ProductRegisters *registers,
-                               UnitTraces *traces)
-    : registers(registers)
-    , traces(traces)
-    , mapper(name, context, 2, {})
+void PeripheralPort::Ports::publish(kq::Component &cluster, bool areOfSecondGeneration)
 {
+    cluster.publishPeerPort("qxbus_periph_m", bus);
+    for (std::uint32_t range = 0; range < (areOfSecondGeneration ? maxRanges : 1); ++range) {
+        const std::string number = areOfSecondGeneration ? std::to_string(range) : "";
+        for (kq::ValueStatePort64 *const port : {&starts[range], &ends[range]})
+            port->setValue.addDefaultBehaviour<[](kq::ValueStatePort64 *, std::uint64_t) {}>(port); // for clusters without such a bus
+        cluster.publishPeerPort("ASTART" + number + "MP", starts[range]);
+        cluster.publishPeerPort("AEND" + number + "MP", ends[range]);
+    }
+    if (areOfSecondGeneration)
+        cluster.publishPeerPort("defaultMP", inversion);
+}
+
+PeripheralPort::PeripheralPort(QorRuvelCluster &cluster)
+    : registers(cluster.getUnitTraces() ? cluster.getMembers().front().registers : nullptr)
+    , traces(cluster.getUnitTraces())
+    , mapper(cluster.colonQualifiedName("peripheral_port"), cluster.getSimulationContext(), 2, {})
+{
+    const kq::ParameterMap &parameters = cluster.getParameters();
     if (!registers)
         inputs[0] = {parameters.getUint64("periph_address_start"), parameters.getUint64("periph_address_end")};
     control.remap.addBehaviour<&PeripheralPort::route>(this);
     kq::connectPorts(mapper.findPort("control"), control);
-}
-
-void PeripheralPort::connectInputs(std::uint32_t range, kq::ValueStatePort64 &start, kq::ValueStatePort64 &end)
-{
-    start.setValue.addOwnedBehaviour<&PeripheralPort::setStart>(this, range);
-    end.setValue.addOwnedBehaviour<&PeripheralPort::setEnd>(this, range);
-    if (!registers && range == 0) {
-        startInput = &start;
-        endInput = &end;
+    cluster.toMemory.insert(mapper.findPort("qxbus_s"), mapper.findPort("qxbus_m", bus));
+    kq::connectPorts(mapper.findPort("qxbus_m", peripherals), ports.bus);
+    ports.publish(cluster, registers);
+    for (std::uint32_t range = 0; range < maxRanges; ++range) {
+        ports.starts[range].setValue.addOwnedBehaviour<&PeripheralPort::setStart>(this, range);
+        ports.ends[range].setValue.addOwnedBehaviour<&PeripheralPort::setEnd>(this, range);
     }
+    ports.inversion.setValue.addBehaviour<&PeripheralPort::setInverted>(this);
 }
 
 void PeripheralPort::setStart(std::uint32_t range, std::uint64_t address)
@@ -72,12 +85,12 @@ void PeripheralPort::registersReset()
 
 void PeripheralPort::takeInputs()
 {
-    const auto ask = [](kq::ValueStatePort64 *port, std::uint64_t &address) {
-        if (port && !port->getValue.isUnconnected())
-            address = port->getValue();
+    const auto ask = [this](kq::ValueStatePort64 &port, std::uint64_t &address) {
+        if (!registers && !port.getValue.isUnconnected()) // the first generation
+            address = port.getValue();
     };
-    ask(startInput, inputs[0].start);
-    ask(endInput, inputs[0].end);
+    ask(ports.starts[0], inputs[0].start);
+    ask(ports.ends[0], inputs[0].end);
     constexpr std::uint64_t megabytes = 0x7FFFFF00000, gigabytes = 0xFFFFFC0000000;
     for (std::uint32_t range = 0; range < maxRanges; ++range) {
         const std::uint64_t mask = range ? gigabytes : megabytes;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/Bus.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
 #include "Framework/Signal.h"
@@ -8,12 +9,12 @@
 
 #include <array>
 #include <cstdint>
-#include <string>
 
 namespace cp {
 class SerializationInterface;
 }
 class ProductRegisters;
+class QorRuvelCluster;
 class UnitTraces;
 
 // A bus of its own beside the cluster's, for some ranges of addresses. The first generation of the shared unit has one range,
@@ -23,8 +24,16 @@ class PeripheralPort final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxRanges = 4;
 
-    // The registers and traces are those of a unit of the second generation, else null.
-    PeripheralPort(const std::string &name, kq::SimulationContext *context, const kq::ParameterMap &parameters, ProductRegisters *registers, UnitTraces *traces);
+    explicit PeripheralPort(QorRuvelCluster &cluster);
+
+    // Clusters without it have them, too.
+    struct Ports {
+        void publish(kq::Component &cluster, bool areOfSecondGeneration);
+
+        qx::Bus bus;                                        // "qxbus_periph_m"
+        std::array<kq::ValueStatePort64, maxRanges> starts, ends; // "ASTARTMP", "AENDMP", or "ASTART0MP" and so on
+        kq::Signal inversion;                               // "defaultMP"
+    };
 
     void reset() override;
     // The cluster comes out of its reset.
@@ -35,29 +44,22 @@ public:
     void rangesChanged() { control.allBusMapChanging(); }
     void serialize(cp::SerializationInterface &serializer) override;
 
-    kq::Port &clusterSide() { return mapper.findPort("qxbus_s"); }
-    kq::Port &busSide() { return mapper.findPort("qxbus_m", bus); }
-    kq::Port &peripheralSide() { return mapper.findPort("qxbus_m", peripherals); }
-
-    // The first generation also asks whoever is connected.
-    void connectInputs(std::uint32_t range, kq::ValueStatePort64 &start, kq::ValueStatePort64 &end);
-    void setInverted(kq::Signal::State level);
-
 private:
     static constexpr std::uint32_t bus = 0, peripherals = 1;
     struct Range {
         std::uint64_t start = 0, end = 0; // which isn't in the range
     };
 
+    void setInverted(kq::Signal::State level);
     void setStart(std::uint32_t range, std::uint64_t address);
     void setEnd(std::uint32_t range, std::uint64_t address);
     std::uint32_t route(qx::RemapRequest &request);
 
     ProductRegisters *const registers;
     UnitTraces *const traces;
+    Ports ports;
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;
     std::array<Range, maxRanges> inputs, ranges; // the latter are in effect
-    kq::ValueStatePort64 *startInput = nullptr, *endInput = nullptr; // of the first generation
     bool isInversionWanted = false, isInverted = false;
 };
