@@ -41,7 +41,8 @@ constexpr std::uint32_t firstTracedTrigger = 0x1000; // of the registers that tr
 }
 
 ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t coreCount, const CpuProfile *profile)
-    : parameters(parameters)
+    : cluster(cluster)
+    , parameters(parameters)
     , sharesAuthentication(parameters.isOn("has_per_cluster_debug_auth_ports"))
     , tables(!parameters.isOn("has_debug_rom") ? Tables::None : parameters.isOn("debug_rom_is_flat") ? Tables::Flat : Tables::PerCore)
     , tableIdentity{parameters.isOn("debug_rom_is_class_9"), parameters.findNumber("global_debug_rom.ROMPIDR"),
@@ -99,7 +100,7 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
     });
     publish(nameOf("presetdbg"), debugReset);
     if (nameOf("presetdbg") != "presetdbg") // products have one for all cores, too
-        publishCommonReset(cluster);
+        publishCommonReset();
     publish("dbgnopwrdwn", noPowerDown);
     publish("dbgpwrupreq", powerUpRequest);
     publish("dbgpwrdwnreq", powerDownRequest);
@@ -265,6 +266,8 @@ void ClusterDebug::list(DebugRomTable &in, std::uint64_t tableAddress, const cha
 void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &ownParameters)
 {
     const auto core = static_cast<std::uint32_t>(cores.size());
+    if (core == 0 && state.features.isVersion8R)
+        publishRealTimePorts();
     const bool isOverPowerDown = resolveOptionalFeature(state.features.architectureVersion >= ArchitectureVersion::V8_5, parameters, "has_v8_5_debug_over_power_down");
     const bool hasLock = !isOverPowerDown && parameters.isOn("has_software_lock");
     auto registers = std::make_unique<DebugRegisterBlock>(state, systemRegisters, ownParameters.findNumber("DBGPIDR"), hasLock);
@@ -457,7 +460,7 @@ void ClusterDebug::onDebugReset(std::uint32_t core, kq::Signal::State level)
     cores[core].triggers->reset();
 }
 
-void ClusterDebug::publishCommonReset(ProcessorComponent &cluster)
+void ClusterDebug::publishCommonReset()
 {
     if (std::exchange(hasCommonReset, true))
         return;
@@ -465,9 +468,10 @@ void ClusterDebug::publishCommonReset(ProcessorComponent &cluster)
     commonReset.setValue.addBehaviour<&ClusterDebug::onCommonReset>(this);
 }
 
-void ClusterDebug::publishRealTimePorts(ProcessorComponent &cluster)
+// One input for the resets of all cores' debug logic, beside theirs, and those to debug hypervisors apart
+void ClusterDebug::publishRealTimePorts()
 {
-    publishCommonReset(cluster);
+    publishCommonReset();
     for (unsigned kind = 0; kind < std::size(hypervisorPorts); ++kind)
         for (std::uint32_t core = 0; core < realTimeCores; ++core)
             cluster.publishPeerPortIndexed(hypervisorPorts[kind], inputs[std::size(inputPorts) + kind][core], core);

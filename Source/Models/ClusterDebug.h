@@ -29,8 +29,6 @@ public:
     // Publishes the ports at the cluster. Throws for places that no unit can have.
     ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, const CpuProfile *profile);
 
-    // Real-time clusters have one input for the resets of all cores' debug logic, beside theirs, and let hypervisors be debugged apart.
-    void publishRealTimePorts(ProcessorComponent &cluster);
     // In the order of their numbers. The parameters are the core's own.
     void addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
     void connectPower(std::uint32_t core, PowerChannel &channel);
@@ -75,6 +73,7 @@ private:
     DebugRomTable &tableFor(std::uint32_t core, std::uint64_t &address);
     void list(DebugRomTable &table, std::uint64_t tableAddress, const char *unit, std::uint64_t address, std::uint32_t core, bool isPresent = true);
 
+    void publishRealTimePorts();
     void onInput(std::uint32_t kindAndCore, kq::Signal::State level);
     void onInputOfAll(std::uint32_t kind, kq::Signal::State level);
     void onDebugReset(std::uint32_t core, kq::Signal::State level);
@@ -86,6 +85,7 @@ private:
     void onExternalTrigger(std::uint32_t triggerAndCore, kq::Signal::State level);
     void drive(std::uint32_t core, unsigned trigger, bool asserted);
 
+    ProcessorComponent &cluster;
     std::array<Signals, inputKinds> inputs;
     Signals halted, channelInterrupt, channelReceived, channelSent; // "dbgack", "commirq", "commrx", "commtx"
     Signals noPowerDown, powerUpRequest;                            // "dbgnopwrdwn", "dbgpwrupreq"
@@ -94,7 +94,7 @@ private:
     Signals debugReset;                                             // "presetdbg"
     kq::Signal commonReset;
     bool hasCommonReset = false;
-    void publishCommonReset(ProcessorComponent &cluster);
+    void publishCommonReset();
     Signals triggerInterrupt, monitorInterrupt, sampleWritten;                     // "ctidbgirq"
     std::array<Signals, externalTriggers> externalInputs, externalOutputs; // "cti0extin" and so on
 

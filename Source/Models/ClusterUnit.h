@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 namespace cp {
 class SerializationInterface;
 }
@@ -16,4 +18,9 @@ public:
     // With the whole simulation, after the cores.
     virtual void reset() = 0;
     virtual void serialize(cp::SerializationInterface &serializer) = 0;
+
+    // --- Other events, which few wait for
+    virtual void peripheralBaseChanged(std::uint64_t) {}
+    virtual void coreResetChanged(std::uint32_t /* core */, bool /* isHeld */) {}
+    virtual void cachesModelled() {} // from now on
 };

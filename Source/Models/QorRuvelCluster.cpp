@@ -25,7 +25,6 @@
 #include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvel.h"
-#include "Models/RealTimeInterrupts.h"
 #include "Models/RealTimeMemoryPorts.h"
 #include "Models/Shared/AcceleratorPort.h"
 #include "Models/Shared/CacheFlushUnit.h"
@@ -123,7 +122,6 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     listCaches();
     if (pravo32 ? !pravo32->isRProfile() : !stateOf(0).features.isVersion8R)
         listTlbs();
-    reserveCacheWays(shared);
 
     createInterruptController(shared);
     publishFeaturePort();
@@ -131,22 +129,10 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     publishMemoryPorts(shared);
     if (pravo32)
         pravo32Ports = add<Pravo32Ports>(*this, interruptController);
-    if (stateOf(0).features.isVersion8R) {
-        realTimePorts = add<RealTimeMemoryPorts>(*this, shared, listStates(), profile);
-        realTimePorts->onTopReset = [this](bool isHeld) {
-            for (const ClusterCore &core : members)
-                holdInPowerOnReset(core.number, OfAllCores, isHeld);
-        };
-        if (debug)
-            debug->publishRealTimePorts(*this);
-    }
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
-    if (realTimePorts && RealTimeInterrupts::isWanted(shared)) {
-        realTimeInterrupts = std::make_unique<RealTimeInterrupts>(*this, shared, clusterNumCores, static_cast<std::uint32_t>(stateOf(0).mpidr & 0xFFFF00), profile);
-        if (RealTimeInterrupts::hasReachableRegisters(shared, clusterNumCores))
-            realTimePorts->connectController(*realTimeInterrupts);
-    }
+    if (stateOf(0).features.isVersion8R)
+        add<RealTimeMemoryPorts>(*this);
     if (findLirraRegisters())
         unitTraces = std::make_unique<UnitTraces>();
     placeUnitsOnBus();
@@ -159,9 +145,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     if (pravo32)
         withdrawAbsentPorts(*this, pravo32->bit);
     if (unusedPorts)
-        unusedPorts->publishOfMissingUnits(*this, unitTraces != nullptr);
-    if (unusedPorts && realTimePorts)
-        unusedPorts->publishOfRealTimeUnits(*this, profile);
+        unusedPorts->publishOfMissingUnits(*this);
 
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
@@ -280,7 +264,7 @@ void QorRuvelCluster::publishPorts()
         publishPeerPort("cfgsdisable", controllerLock);
         publishPeerPort(nameOfPort("l2reset"), level2Reset);
         level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
-        unusedPorts = std::make_unique<UnusedPorts>(*this, profile);
+        unusedPorts = std::make_unique<UnusedPorts>(*this);
         publishAll("legacy_irq", legacyIrqs);
         publishAll("legacy_fiq", legacyFiqs);
     }
@@ -440,16 +424,8 @@ void QorRuvelCluster::connectBuses()
     }
     for (ClusterCore &core : members) {
         Korvex3ProcessorMemory &memory = core.model.getMemory();
-        kq::Port &data = memory.getCoreDSidePort(core.index), &instructions = memory.getCoreISidePort(core.index);
-        if (realTimePorts) {
-            if (core.registers)
-                realTimePorts->connectRegisters(core.number, *core.registers);
-            RealTimePorts &ports = realTimePorts->getPorts(core.number);
-            core.data.insert(ports.coreSide(true), ports.busSide(true));
-            core.instructions.insert(ports.coreSide(false), ports.busSide(false));
-        }
-        core.data.connect(data);
-        core.instructions.connect(instructions);
+        core.data.connect(memory.getCoreDSidePort(core.index));
+        core.instructions.connect(memory.getCoreISidePort(core.index));
     }
     toMemory.connect(sharedUnit->busMaster);
     domain.addMasterPort(busMaster);
@@ -783,7 +759,8 @@ void QorRuvelCluster::modelCaches(bool data, bool instructions)
         memory.restartAccesses();
     }
     listCaches();
-    reserveCacheWays(getParameters());
+    for (const auto &unit : units)
+        unit->cachesModelled();
     externalBus->onNextRoute = [this] { compareCaches(); }; // more of them may follow before
 }
 
@@ -800,31 +777,6 @@ void QorRuvelCluster::listTlbs()
         add(ofCode || !pravo32 ? "dtlb" : "utlb", memory.getDataTlb());
         if (ofCode)
             add("itlb", *ofCode);
-    }
-}
-
-// A register says how many ways of a core's caches are for the flash: no more than there are, and only before they are enabled.
-void QorRuvelCluster::reserveCacheWays(const kq::ParameterMap &parameters)
-{
-    const qx::AddressRange flash = parameters.isOn("l1cache_has_rsvd_flash_ways") && parameters.isOn("has_flash")
-                                       ? qx::AddressRange::sized(parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size"))
-                                       : qx::AddressRange();
-    for (const ClusterCore &core : members) {
-        ProductRegisters::Cell *const control = core.registers ? core.registers->findCell("IMP_CSCTLR") : nullptr;
-        if (!control)
-            continue;
-        core.registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [&core, control](std::uint64_t, CoreStateRuvel &state) {
-            constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
-            const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.hcr.written & defaultCacheable;
-            const auto accepted = [&](std::uint64_t field, const CacheDescriptor &cache) {
-                const unsigned shift = std::countr_zero(field);
-                return (isTooLate || (control->values[0] & field) >> shift > cache.geometry().ways ? control->replaced : control->values[0]) & field;
-            };
-            control->values[0] = accepted(0x7, core.caches.dataCaches[0]) | accepted(0x700, core.caches.instructionCaches[0]);
-        }});
-        for (const bool isData : {true, false})
-            if (cache::Cache *const cache = flash.empty() ? nullptr : core.model.getMemory().getLevel1(core.index, isData))
-                cache->reserveWays(flash, [control, shift = isData ? 0 : 8] { return static_cast<std::uint32_t>(control->values[0] >> shift & 7); });
     }
 }
 
@@ -964,10 +916,9 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
         return holdInPowerOnReset(core, Platform, level);
     if (signal == CoreSignal::Reset)
         holdCaches(core, 1, level);
-    if (pravo32Ports && signal == CoreSignal::Reset)
-        pravo32Ports->coreResetChanged(level);
-    if (realTimePorts && signal == CoreSignal::Reset)
-        realTimePorts->resetChanged(core, level);
+    if (signal == CoreSignal::Reset)
+        for (const auto &unit : units)
+            unit->coreResetChanged(core, level);
     if (pravo32 && signal == CoreSignal::Reset)
         setResting(core, level, coresInReset);
     GICv3::CPUInterface *const interface = stateOf(core).interruptInterface;
@@ -979,6 +930,12 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
         interface->setBypass(signal, level);
     else if ((!interface && !interruptController) || (signal != CoreSignal::VirtualIrq && signal != CoreSignal::VirtualFiq)) // which they drive
         driveSignal(core, signal, level);
+}
+
+void QorRuvelCluster::holdInPowerOnReset(bool areHeld)
+{
+    for (const ClusterCore &core : members)
+        holdInPowerOnReset(core.number, OfAllCores, areHeld);
 }
 
 // A core starts when the last one lets it go.
@@ -1073,10 +1030,8 @@ void QorRuvelCluster::onPeripheralBase(std::uint64_t address)
         interruptControllerPages->moveTo(interruptRegisters);
     if (interfacePages)
         interfacePages->moveTo(interruptRegisters);
-    if (pravo32Ports)
-        pravo32Ports->moveTo(base);
-    if (realTimeInterrupts)
-        realTimePorts->placeController(base);
+    for (const auto &unit : units)
+        unit->peripheralBaseChanged(base);
     for (const ClusterCore &core : members)
         if (core.registers)
             core.registers->setPeripheralBase(base);

@@ -47,8 +47,6 @@ class CacheFlushUnit;
 class PowerChannel;
 class PowerChannelSplitter;
 class ProductRegisters;
-class RealTimeInterrupts;
-class RealTimeMemoryPorts;
 class GICWindows;
 class Pravo32Ports;
 struct Pravo32Traits;
@@ -97,6 +95,7 @@ public:
     // Null for cores whose debug logic is older.
     ClusterDebug *getDebug() { return debug; }
     std::vector<ClusterCore> &getMembers() { return members; }
+    std::vector<CoreStateRuvel *> listStates();
     // Of what the cores share
     const kq::ParameterMap &getParameters() const;
     // Products have names of their own for some ports.
@@ -116,6 +115,9 @@ public:
                 core.data.insert(pages.window(core.number).coreSide(), pages.window(core.number).busSide());
     }
 
+    // All cores at once
+    void holdInPowerOnReset(bool areHeld);
+
     // What the cores share. Their own state is in checkpoints of their own.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
@@ -131,14 +133,12 @@ private:
     void createModels(const kq::ParameterMap &parameters);
     void createCores(CoreFactory makeCore, bool isCore); // a model that is a core has no name beside the component's
     void buildCores();
-    std::vector<CoreStateRuvel *> listStates();
     void publishPorts();
     void connectCoreSignals(std::uint32_t core);
     void listMonitors();
     void listCaches();
     void listTlbs();
     void compareCaches();
-    void reserveCacheWays(const kq::ParameterMap &parameters);
     void createInterruptController(const kq::ParameterMap &parameters);
     void publishMemoryPorts(const kq::ParameterMap &parameters);
     void driveSignal(std::uint32_t core, CoreSignal signal, bool level);
@@ -215,8 +215,6 @@ private:
     Pravo32Ports *pravo32Ports = nullptr; // the same
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
-    RealTimeMemoryPorts *realTimePorts = nullptr; // null unless the cores are real-time ones of version 8
-    std::unique_ptr<RealTimeInterrupts> realTimeInterrupts; // null unless these bring an interrupt controller
     std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products
     std::array<GICv3::Comms, ClusterConfiguration::maxCores> redistributors; // "gicv3_redistributor_s"
     std::unique_ptr<CoreMasterPorts> coreMasters; // null unless cores have ports of their own

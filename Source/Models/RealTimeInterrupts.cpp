@@ -1,8 +1,9 @@
 #include "Models/RealTimeInterrupts.h"
 
 #include "Core/Interrupts/Affinity.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/ParameterMap.h"
-#include "Registry/CpuProfile.h"
+#include "Models/QorRuvelCluster.h"
 #include "Registry/TargetInfoGICv3IRI.h"
 
 #include <algorithm>
@@ -59,10 +60,11 @@ std::uint32_t countLinks(const kq::ParameterMap &cluster, std::uint32_t cores)
     return cores + cluster.getBool("has_export_m_port");
 }
 
-kq::Component &make(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, std::uint32_t affinity)
+kq::Component &make(QorRuvelCluster &cluster)
 {
     const std::string model = "GICv3IRI";
-    kq::ParameterMap own = withControllerDefaults(describe(parameters, countLinks(parameters, cores), affinity));
+    const auto affinity = static_cast<std::uint32_t>(cluster.getMembers().front().state.mpidr & 0xFFFF00);
+    kq::ParameterMap own = withControllerDefaults(describe(cluster.getParameters(), countLinks(cluster.getParameters(), cluster.getNumCores()), affinity));
     own.set("cpu_type", model);
     kq::Component *const controller = TargetInfoRegistry::findByName(model)->create(cluster.getSimulationContext(), cluster.colonQualifiedName("gic_iri"), own).release();
     cluster.addChild(controller);
@@ -82,9 +84,11 @@ bool RealTimeInterrupts::hasReachableRegisters(const kq::ParameterMap &parameter
     return isInLockStep(0) || std::ranges::none_of(std::views::iota(0u, cores), isInLockStep);
 }
 
-RealTimeInterrupts::RealTimeInterrupts(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, std::uint32_t affinity, const CpuProfile *profile)
-    : controller(make(cluster, parameters, cores, affinity))
+RealTimeInterrupts::RealTimeInterrupts(QorRuvelCluster &cluster)
+    : controller(make(cluster))
 {
+    const kq::ParameterMap &parameters = cluster.getParameters();
+    const std::uint32_t cores = cluster.getNumCores();
     kq::connectPorts(cluster.findPort("topreset"), controller.findPort("reset"));
     for (std::uint32_t number = 0; number < parameters.getUint32("num_spi"); ++number)
         cluster.publishPeerPortIndexed("spi_in", controller.findPort("spi_in", number), number);
@@ -94,7 +98,7 @@ RealTimeInterrupts::RealTimeInterrupts(kq::Component &cluster, const kq::Paramet
         publishInputs(cluster, core);
     }
     if (countLinks(parameters, cores) > cores)
-        cluster.publishPeerPort(profile ? profile->findPortAlias("export_m") : "export_m", controller.findPort("redistributor_m", cores));
+        cluster.publishPeerPort(cluster.nameOfPort("export_m"), controller.findPort("redistributor_m", cores));
 }
 
 void RealTimeInterrupts::publishInputs(kq::Component &cluster, std::uint32_t core)

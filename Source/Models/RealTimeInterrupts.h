@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-class CpuProfile;
+class QorRuvelCluster;
 namespace kq {
 class ParameterMap;
 }
@@ -16,8 +16,8 @@ class RealTimeInterrupts {
 public:
     static bool isWanted(const kq::ParameterMap &parameters);
 
-    // Publishes the ports at the cluster, whose own the controller is connected to. The affinity is that of the first core.
-    RealTimeInterrupts(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, std::uint32_t affinity, const CpuProfile *profile);
+    // Publishes the ports at the cluster, whose own the controller is connected to.
+    explicit RealTimeInterrupts(QorRuvelCluster &cluster);
 
     // Where some cores work in lock step with others, only these can be given the registers, and all follow the first core.
     static bool hasReachableRegisters(const kq::ParameterMap &parameters, std::uint32_t cores);

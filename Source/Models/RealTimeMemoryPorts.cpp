@@ -10,8 +10,11 @@
 #include "Models/FastMemoryAtomics.h"
 #include "Models/MemoryErrorTraces.h"
 #include "Models/Products/ProductRegisters.h"
+#include "Models/QorRuvel.h"
+#include "Models/QorRuvelCluster.h"
 #include "Models/RealTimeInterrupts.h"
-#include "Registry/CpuProfile.h"
+
+#include <bit>
 
 // What a reset of a core does to its ports
 class PortReset final : public CoreUnit {
@@ -44,15 +47,16 @@ static RealTimePorts::Places placePorts(const kq::ParameterMap &cluster, const k
 static constexpr std::uint32_t toFastMemory = 0, toFirstMemory = 1;
 static constexpr const char *permissionRegister = "IMP_SLAVEPCTLR";
 
-RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<CoreStateRuvel *> newCores, const CpuProfile *profile)
-    : cores(std::move(newCores))
-    , base(parameters.getUint64("memory.ext_slave_base"))
-    , sizeOfCore(parameters.getUint32("memory.ext_slave_size_per_core"))
-    , controllerOffset(parameters.getUint64("gic_iri.reg-offset"))
-    , controllerSize(parameters.getUint32("gic_iri.periph-size"))
+RealTimeMemoryPorts::RealTimeMemoryPorts(QorRuvelCluster &cluster)
+    : cluster(cluster)
+    , cores(cluster.listStates())
+    , base(cluster.getParameters().getUint64("memory.ext_slave_base"))
+    , sizeOfCore(cluster.getParameters().getUint32("memory.ext_slave_size_per_core"))
+    , controllerOffset(cluster.getParameters().getUint64("gic_iri.reg-offset"))
+    , controllerSize(cluster.getParameters().getUint32("gic_iri.periph-size"))
     , mapper(new qx::QXBusMapper(cluster.colonQualifiedName("ExternalSlaveMapper"), cluster.getSimulationContext(), toFirstMemory + memoriesOfCore * maxCores, {}))
 {
-    const auto nameOf = [profile](const char *name) { return profile ? profile->findPortAlias(name) : name; };
+    const kq::ParameterMap &parameters = cluster.getParameters();
     for (std::uint32_t core = 0; core < maxCores; ++core) {
         cluster.publishPeerPortIndexed("llpp_m", lowLatencyPorts[core], core);
         cluster.publishPeerPortIndexed("flash_m", flashes[core], core);
@@ -60,7 +64,7 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::Param
         cluster.publishPeerPortIndexed("warmrstreq", warmResetRequests[core], core);
     }
     cluster.publishPeerPort("topreset", topReset);
-    topReset.setValue.addBehaviour<[](RealTimeMemoryPorts *ports, kq::Signal::State level) { ports->onTopReset(level == kq::Signal::Set); }>(this);
+    topReset.setValue.addBehaviour<[](QorRuvelCluster *all, kq::Signal::State level) { all->holdInPowerOnReset(level == kq::Signal::Set); }>(&cluster);
     cluster.publishPeerPort("broadcastatomicl", atomicsAllowed);
     heldInputs.add("broadcastatomicl", atomicsAllowed, true, [this](bool areAllowed) {
         for (const auto &own : ports)
@@ -68,7 +72,7 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::Param
     });
     cluster.publishPeerPort("spp_m", sharedPort);
     cluster.publishPeerPort("llram_m", fastMemory);
-    cluster.publishPeerPort(nameOf("ext_slave_s"), slavePort);
+    cluster.publishPeerPort(cluster.nameOfPort("ext_slave_s"), slavePort);
     constexpr const char *errorPorts[] = {"atcm_error_s", "btcm_error_s", "ctcm_error_s", "llram_error_s"};
     for (std::uint32_t memory = 0; memory < errors.size(); ++memory) {
         cluster.publishPeerPort(errorPorts[memory], errors[memory]);
@@ -92,15 +96,25 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(kq::Component &cluster, const kq::Param
                 own->routesChanged();
         };
     }
-    for (std::uint32_t core = 0; core < cores.size(); ++core)
-        connectCore(cluster, parameters, core, profile != nullptr);
+    for (ClusterCore &core : cluster.getMembers())
+        connectCore(core);
+    reserveCacheWays();
+    if (!RealTimeInterrupts::isWanted(parameters))
+        return;
+    controller = std::make_unique<RealTimeInterrupts>(cluster);
+    if (RealTimeInterrupts::hasReachableRegisters(parameters, cores.size()))
+        for (const auto &own : ports)
+            kq::connectPorts(own->controllerPort, controller->registers());
 }
 
-void RealTimeMemoryPorts::connectCore(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t core, bool hasRegisters)
+RealTimeMemoryPorts::~RealTimeMemoryPorts() = default;
+
+void RealTimeMemoryPorts::connectCore(ClusterCore &member)
 {
+    const std::uint32_t core = member.number;
     const auto onError = [this, core](bool isFatal) { reportError(core, isFatal); };
     const std::string name = "cpu" + std::to_string(core);
-    RealTimePorts &own = *ports.emplace_back(std::make_unique<RealTimePorts>(cluster, name, placePorts(parameters, parameters.subset(name), hasRegisters)));
+    RealTimePorts &own = *ports.emplace_back(std::make_unique<RealTimePorts>(cluster, name, placePorts(member.parameters, member.parameters.subset(name), member.registers)));
     kq::connectPorts(own.ports[RealTimePorts::LowLatencyPort], lowLatencyPorts[core]);
     kq::connectPorts(own.ports[RealTimePorts::SharedPort], sharedPort);
     kq::connectPorts(own.ports[RealTimePorts::FastMemory], fastMemory);
@@ -110,6 +124,10 @@ void RealTimeMemoryPorts::connectCore(kq::Component &cluster, const kq::Paramete
         cores[core]->memory->getVMSAInterface()->setFarUpdates([&own](std::uint64_t address) { return own.isFastMemory(address); });
     own.onError = onError;
     cores[core]->addUnit<PortReset>(own);
+    member.data.insert(own.coreSide(true), own.busSide(true));
+    member.instructions.insert(own.coreSide(false), own.busSide(false));
+    if (member.registers)
+        connectRegisters(core, *member.registers);
     TightlyCoupledMemories *const memories = cores[core]->memory->getCoupledMemories();
     if (!memories)
         return;
@@ -121,6 +139,7 @@ void RealTimeMemoryPorts::connectCore(kq::Component &cluster, const kq::Paramete
         }
 }
 
+// Software finds its core's memories and ports by these, and masters may need its permission to reach the memories.
 void RealTimeMemoryPorts::connectRegisters(std::uint32_t core, ProductRegisters &registers)
 {
     regions.push_back(std::make_unique<RealTimeRegions>(*cores[core], registers, *ports[core]));
@@ -136,16 +155,37 @@ bool RealTimeMemoryPorts::permits(bool isPrivileged) const
     return permission == 3 || (permission == 1 && isPrivileged);
 }
 
-void RealTimeMemoryPorts::connectController(RealTimeInterrupts &controller)
+// A register says how many ways of a core's caches are for the flash: no more than there are, and only before they are enabled.
+void RealTimeMemoryPorts::reserveCacheWays()
 {
-    for (const auto &own : ports)
-        kq::connectPorts(own->controllerPort, controller.registers());
+    const kq::ParameterMap &parameters = cluster.getParameters();
+    const qx::AddressRange flash = parameters.isOn("l1cache_has_rsvd_flash_ways") && parameters.isOn("has_flash")
+                                       ? qx::AddressRange::sized(parameters.getUint64("memory.flash_base"), parameters.getUint32("memory.flash_size"))
+                                       : qx::AddressRange();
+    for (const ClusterCore &core : cluster.getMembers()) {
+        ProductRegisters::Cell *const control = core.registers ? core.registers->findCell("IMP_CSCTLR") : nullptr;
+        if (!control)
+            continue;
+        core.registers->serve("IMP_CSCTLR", {.read = nullptr, .written = [&core, control](std::uint64_t, CoreStateRuvel &state) {
+            constexpr std::uint64_t enabled = 1 << 2 | 1 << 12, defaultCacheable = 1 << 12;
+            const bool isTooLate = (state.getSctlr(1) | state.getSctlr(2)) & enabled || state.hcr.written & defaultCacheable;
+            const auto accepted = [&](std::uint64_t field, const CacheDescriptor &cache) {
+                const unsigned shift = std::countr_zero(field);
+                return (isTooLate || (control->values[0] & field) >> shift > cache.geometry().ways ? control->replaced : control->values[0]) & field;
+            };
+            control->values[0] = accepted(0x7, core.caches.dataCaches[0]) | accepted(0x700, core.caches.instructionCaches[0]);
+        }});
+        for (const bool isData : {true, false})
+            if (cache::Cache *const cache = flash.empty() ? nullptr : core.model.getMemory().getLevel1(core.index, isData))
+                cache->reserveWays(flash, [control, shift = isData ? 0 : 8] { return static_cast<std::uint32_t>(control->values[0] >> shift & 7); });
+    }
 }
 
-void RealTimeMemoryPorts::placeController(std::uint64_t peripherals)
+void RealTimeMemoryPorts::peripheralBaseChanged(std::uint64_t address)
 {
     for (const auto &own : ports)
-        own->placeController(peripherals + controllerOffset, controllerSize);
+        if (controller)
+            own->placeController(address + controllerOffset, controllerSize);
 }
 
 // Each core has its own part of the addresses, and each of its memories a megabyte there.
@@ -167,11 +207,11 @@ std::uint32_t RealTimeMemoryPorts::route(qx::RemapRequest &request)
     return request.address - place.base < place.size ? toFastMemory : qx::QXBusMapperControl::refuse;
 }
 
-void RealTimeMemoryPorts::resetChanged(std::uint32_t core, bool isAsserted)
+void RealTimeMemoryPorts::coreResetChanged(std::uint32_t core, bool isHeld)
 {
-    if (core >= maxCores || isInReset[core] == isAsserted)
+    if (core >= maxCores || isInReset[core] == isHeld)
         return;
-    isInReset[core] = isAsserted;
+    isInReset[core] = isHeld;
     control.allBusMapChanging();
 }
 

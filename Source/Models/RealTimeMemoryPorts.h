@@ -13,13 +13,13 @@
 
 #include <array>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <vector>
 
 class CoreStateRuvel;
-class CpuProfile;
+class QorRuvelCluster;
 class RealTimeInterrupts;
+struct ClusterCore;
 
 // What the platform has to do with the memories of real-time cores of version 8: where their ports lead to, how other masters
 // reach the coupled memories, and errors that it wants to happen.
@@ -27,34 +27,29 @@ class RealTimeMemoryPorts final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxCores = 8;
 
-    // Publishes the ports at the cluster.
-    RealTimeMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<CoreStateRuvel *> cores, const CpuProfile *profile);
+    explicit RealTimeMemoryPorts(QorRuvelCluster &cluster);
+    ~RealTimeMemoryPorts() override;
 
-    // On the way between the core's caches and what all cores share
-    RealTimePorts &getPorts(std::uint32_t core) { return *ports[core]; }
-    // Software finds its core's memories and ports by these, and masters may need its permission to reach the memories.
-    void connectRegisters(std::uint32_t core, ProductRegisters &registers);
-    // All cores find its registers there.
-    void connectController(RealTimeInterrupts &controller);
-    void placeController(std::uint64_t peripherals);
     void reset() override;
     void serialize(cp::SerializationInterface &serializer) override;
-
-    // The platform holds all cores in a power-on reset, or lets them go.
-    std::function<void(bool isHeld)> onTopReset;
+    void peripheralBaseChanged(std::uint64_t address) override;
     // While it is in reset, nobody else reaches a core's memories.
-    void resetChanged(std::uint32_t core, bool isAsserted);
+    void coreResetChanged(std::uint32_t core, bool isHeld) override;
+    void cachesModelled() override { reserveCacheWays(); }
 
 private:
     static constexpr std::uint32_t memoriesOfCore = 3;
 
-    void connectCore(kq::Component &cluster, const kq::ParameterMap &parameters, std::uint32_t core, bool hasRegisters);
+    void connectCore(ClusterCore &core);
+    void connectRegisters(std::uint32_t core, ProductRegisters &registers);
+    void reserveCacheWays();
     std::uint32_t route(qx::RemapRequest &request);
     bool permits(bool isPrivileged) const;
     void onErrorRange(std::uint32_t memory, std::uint32_t offset, std::uint32_t length, std::uint32_t type);
     void onErrorsCleared(std::uint32_t memory);
     void reportError(std::uint32_t core, bool isFatal);
 
+    QorRuvelCluster &cluster;
     const std::vector<CoreStateRuvel *> cores;
     const std::uint64_t base;        // where the memories lie for others
     const std::uint32_t sizeOfCore;
@@ -77,4 +72,5 @@ private:
     std::vector<std::unique_ptr<CoupledMemoryView>> views;
     std::vector<std::unique_ptr<RealTimeRegions>> regions;
     const ProductRegisters *permissions = nullptr; // of the first core, if its product guards the memories
+    std::unique_ptr<RealTimeInterrupts> controller; // or null
 };

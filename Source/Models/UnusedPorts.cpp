@@ -1,8 +1,6 @@
 #include "Models/UnusedPorts.h"
 
-#include "Features/ClusterConfiguration.h"
-#include "Framework/Component.h"
-#include "Registry/CpuProfile.h"
+#include "Models/QorRuvelCluster.h"
 
 #include <string>
 
@@ -13,17 +11,16 @@ static constexpr const char
     *valuesOfCluster[] = {"ext_abt_addr", "iminln", "filterstart", "filterend", "cache_validation_control"},
     *addressesOfCluster[] = {"ext_abt_addr64"};
 
-UnusedPorts::UnusedPorts(kq::Component &cluster, const CpuProfile *profile)
+UnusedPorts::UnusedPorts(QorRuvelCluster &cluster)
 {
-    const auto nameOf = [&](const char *name) { return profile ? profile->findPortAlias(name) : name; };
     const auto publish = [&](const auto &names, auto &ports) {
         for (const char *name : names)
-            cluster.publishPeerPort(nameOf(name), ports.emplace_back());
+            cluster.publishPeerPort(cluster.nameOfPort(name), ports.emplace_back());
     };
     const auto publishForCores = [&](const auto &names, auto &ports) {
         for (const char *name : names)
             for (std::uint32_t core = 0; core < ClusterConfiguration::maxCores; ++core)
-                cluster.publishPeerPortIndexed(nameOf(name), ports.emplace_back(), core);
+                cluster.publishPeerPortIndexed(cluster.nameOfPort(name), ports.emplace_back(), core);
     };
     cluster.publishPeerPort("periphclk_in", peripheralClock);
     publish(signalsOfCluster, signals);
@@ -33,7 +30,7 @@ UnusedPorts::UnusedPorts(kq::Component &cluster, const CpuProfile *profile)
     publishForCores(valuesOfCores, values);
 }
 
-void UnusedPorts::publishOfMissingUnits(kq::Component &cluster, bool areOfSecondGeneration)
+void UnusedPorts::publishOfMissingUnits(QorRuvelCluster &cluster)
 {
     const auto publish = [&](const char *name, kq::Port &port) {
         if (!cluster.findPortIfExists(name))
@@ -42,7 +39,9 @@ void UnusedPorts::publishOfMissingUnits(kq::Component &cluster, bool areOfSecond
     publish("pchannel_cluster", powerChannel);
     publish("clusterpmuirq", signals.emplace_back());
     if (!cluster.findPortIfExists("qxbus_periph_m"))
-        peripheralPort.publish(cluster, areOfSecondGeneration);
+        peripheralPort.publish(cluster, cluster.getUnitTraces());
+    if (cluster.getCoreFeatures(0).isVersion8R)
+        publishOfRealTimeUnits(cluster);
 }
 
 void UnusedPorts::publishOfMissingCores(kq::Component &cluster, std::initializer_list<const char *> names, std::uint32_t cores)
@@ -52,7 +51,7 @@ void UnusedPorts::publishOfMissingCores(kq::Component &cluster, std::initializer
             cluster.publishPeerPortIndexed(name, signals.emplace_back(), core);
 }
 
-void UnusedPorts::publishOfRealTimeUnits(kq::Component &cluster, const CpuProfile *profile)
+void UnusedPorts::publishOfRealTimeUnits(QorRuvelCluster &cluster)
 {
     constexpr std::uint32_t cores = 8, sharedInterrupts = 988, privateInterrupts = 16, externalPrivateInterrupts = 9;
     const auto complete = [&](const std::string &name, std::uint32_t count, auto &ports) {
@@ -67,6 +66,6 @@ void UnusedPorts::publishOfRealTimeUnits(kq::Component &cluster, const CpuProfil
         complete("ppi_in_" + std::to_string(core), privateInterrupts, signals);
         complete("extppi_in_" + std::to_string(core), externalPrivateInterrupts, signals);
     }
-    if (const std::string name = profile ? profile->findPortAlias("export_m") : "export_m"; !cluster.findPortIfExists(name))
+    if (const std::string name = cluster.nameOfPort("export_m"); !cluster.findPortIfExists(name))
         cluster.publishPeerPort(name, exportedInterrupts);
 }

@@ -282,14 +282,14 @@ void Pravo32Ports::interconnect(kq::ClockSignal &coreClock)
         timers->interconnect(coreClock);
 }
 
-void Pravo32Ports::moveTo(std::uint64_t peripheralBase)
+void Pravo32Ports::peripheralBaseChanged(std::uint64_t address)
 {
     if (peripherals)
-        peripherals->addPlace(peripheralBase);
+        peripherals->addPlace(address);
     if (cores.front().registers.getTraits().bit & withSnoopControl)
         return; // CBAR is software's to change
     for (const Core &core : cores)
-        core.registers.setPeripheralBase(peripheralBase);
+        core.registers.setPeripheralBase(address);
 }
 
 void Pravo32Ports::resetInputChanged(std::uint32_t core)
@@ -314,9 +314,9 @@ void Pravo32Ports::reset()
         splitLock->reset();
 }
 
-void Pravo32Ports::coreResetChanged(bool isAsserted)
+void Pravo32Ports::coreResetChanged(std::uint32_t, bool isHeld)
 {
-    if (splitLock && !isAsserted)
+    if (splitLock && !isHeld)
         splitLock->resetReleased();
 }
 

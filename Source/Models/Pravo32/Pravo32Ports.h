@@ -55,9 +55,9 @@ public:
     ~Pravo32Ports() override;
 
     void interconnect(kq::ClockSignal &coreClock);
-    void moveTo(std::uint64_t peripheralBase);
+    void peripheralBaseChanged(std::uint64_t address) override;
     void reset() override;
-    void coreResetChanged(bool isAsserted);
+    void coreResetChanged(std::uint32_t core, bool isHeld) override;
     // One of the inputs that say how the core is after a reset
     void resetInputChanged(std::uint32_t core);
     // What can be changed while the cluster runs, and only the R profile has; false for other names.
