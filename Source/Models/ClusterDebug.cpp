@@ -385,7 +385,7 @@ std::vector<DebugWindow *> ClusterDebug::getActivityMonitors() const
     return monitors;
 }
 
-void ClusterDebug::interconnect()
+void ClusterDebug::interconnect(kq::ClockSignal &)
 {
     for (std::uint32_t core = 0; core < cores.size(); ++core)
         if (!triggerPorts[core].getMatrix.isUnconnected())

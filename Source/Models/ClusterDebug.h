@@ -33,7 +33,7 @@ public:
     void addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
     void connectPower(std::uint32_t core, PowerChannel &channel);
     // Triggers that the platform has connected share its channels.
-    void interconnect();
+    void interconnect(kq::ClockSignal &) override;
     void reset() override;
     void serialize(cp::SerializationInterface &serializer) override;
 

@@ -1,9 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace cp {
 class SerializationInterface;
+}
+namespace kq {
+class ClockSignal;
 }
 
 // A part of a cluster that only some have and that has a state of its own: debug logic, monitors, power control, further buses.
@@ -20,7 +24,11 @@ public:
     virtual void serialize(cp::SerializationInterface &serializer) = 0;
 
     // --- Other events, which few wait for
+    virtual void interconnect(kq::ClockSignal &) {} // of the cores
     virtual void peripheralBaseChanged(std::uint64_t) {}
     virtual void coreResetChanged(std::uint32_t /* core */, bool /* isHeld */) {}
+    virtual void resetInputChanged(std::uint32_t /* core */) {} // one of those that say how the core is after a reset
     virtual void cachesModelled() {} // from now on
+    // What can be changed while the cluster runs; false for names that aren't the unit's.
+    virtual bool setOption(std::string_view /* name */, const char * /* value */) { return false; }
 };

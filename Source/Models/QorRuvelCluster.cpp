@@ -128,7 +128,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     publishPorts();
     publishMemoryPorts(shared);
     if (pravo32)
-        pravo32Ports = add<Pravo32Ports>(*this, interruptController);
+        add<Pravo32Ports>(*this, interruptController);
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
     if (stateOf(0).features.isVersion8R)
@@ -462,12 +462,8 @@ void QorRuvelCluster::interconnectHook()
     counter.connectClock(getClockInPort());
     for (const auto &model : models)
         model->getMemory().connect(getClockInPort());
-    if (debug)
-        debug->interconnect();
-    if (pravo32Ports)
-        pravo32Ports->interconnect(getClockInPort());
-    if (monitor)
-        monitor->connect(getClockInPort());
+    for (const auto &unit : units)
+        unit->interconnect(getClockInPort());
 }
 
 // Only some shared units have one.
@@ -636,29 +632,9 @@ void QorRuvelCluster::resetSharedRegisters()
         peripheralPort->registersReset();
 }
 
-// 32-bit products have more.
 bool QorRuvelCluster::setFeature(const char *name, const char *value)
 {
-    if (pravo32Ports && pravo32Ports->setOption(name, value))
-        return true;
-    const bool isOn = std::string_view(value) == "1";
-    if (pravo32Ports && std::string_view(name) == "PERIPH_PORT_ISSCMP") {
-        pravo32Ports->ignoreNormalMemory(isOn);
-        return true;
-    }
-    if (pravo32 && pravo32->hasOptionalKestrix() && std::string_view(name) == "HAS_KESTRIX") {
-        for (const ClusterCore &core : members) {
-            core.features.isKestrixOff = !isOn;
-            core.state.requestCodeCacheFlush();
-        }
-        return true;
-    }
-    if (pravo32Ports && std::string_view(name) == "REPORT_UNIMPLEMENTED_EVENTS_IN_PMCEID0") {
-        for (const ClusterCore &core : members)
-            core.features.announcesAllEvents = isOn;
-        return true;
-    }
-    return ProcessorComponent::setFeature(name, value);
+    return std::ranges::any_of(units, [&](const auto &unit) { return unit->setOption(name, value); }) || ProcessorComponent::setFeature(name, value);
 }
 
 void QorRuvelCluster::serialize(const char *, cp::SerializationInterface *serializer)
@@ -837,8 +813,6 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
         driveSignal(core, CoreSignal::Fiq, outputs.fiq);
         driveSignal(core, CoreSignal::VirtualIrq, outputs.virtualIrq);
         driveSignal(core, CoreSignal::VirtualFiq, outputs.virtualFiq);
-        if (pravo32Ports)
-            pravo32Ports->driveInterrupts(core, outputs.irq, outputs.fiq);
     };
     for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count"); ++number)
         sharedInterrupts[number].setValue.addOwnedBehaviour<&QorRuvelCluster::onSharedInterrupt>(this, number);
@@ -966,8 +940,8 @@ void QorRuvelCluster::onResetInput(std::uint32_t inputAndCore, kq::Signal::State
 {
     const std::uint32_t core = inputAndCore % ClusterConfiguration::maxCores;
     getCore(core).setResetInput(resetInputs[inputAndCore / ClusterConfiguration::maxCores].input, state == kq::Signal::Set);
-    if (pravo32Ports)
-        pravo32Ports->resetInputChanged(core);
+    for (const auto &unit : units)
+        unit->resetInputChanged(core);
 }
 
 void QorRuvelCluster::onRvbar(std::uint32_t core, std::uint64_t address)

@@ -48,7 +48,6 @@ class PowerChannel;
 class PowerChannelSplitter;
 class ProductRegisters;
 class GICWindows;
-class Pravo32Ports;
 struct Pravo32Traits;
 class TLBView;
 class UnusedPorts;
@@ -212,7 +211,6 @@ private:
     std::unique_ptr<GICWindows> interruptControllerPages;
     GICv3::InterfacePages *interfacePages = nullptr; // a child; null: software only has system registers
     const Pravo32Traits *const pravo32;                    // null unless the cores are 32-bit products
-    Pravo32Ports *pravo32Ports = nullptr; // the same
     std::array<kq::Signal, 480> sharedInterrupts;        // "irqs": most clusters have 224
     kq::Signal controllerLock, level2Reset;              // "cfgsdisable", "l2reset"
     std::unique_ptr<UnusedPorts> unusedPorts;            // null for 32-bit products

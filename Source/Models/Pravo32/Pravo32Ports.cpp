@@ -58,7 +58,8 @@ static std::vector<Pravo32Ports::Core> listCores(QorRuvelCluster &cluster)
 }
 
 Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller)
-    : cores(listCores(cluster))
+    : cluster(cluster)
+    , cores(listCores(cluster))
     , controller(controller)
 {
     const kq::ParameterMap &parameters = cluster.getParameters();
@@ -145,6 +146,12 @@ Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller)
         cluster.publishPeerPortIndexed("irqout", irqOutputs[core], core);
         cluster.publishPeerPortIndexed("fiqout", fiqOutputs[core], core);
     }
+    if (controller)
+        controller->onOutputs = [this, toCores = std::move(controller->onOutputs)](unsigned core, const GIC::Outputs &outputs) {
+            toCores(core, outputs);
+            irqOutputs[core].drive(outputs.irq);
+            fiqOutputs[core].drive(outputs.fiq);
+        };
 }
 
 void Pravo32Ports::publishUnused(kq::Component &cluster)
@@ -320,18 +327,38 @@ void Pravo32Ports::coreResetChanged(std::uint32_t, bool isHeld)
         splitLock->resetReleased();
 }
 
-bool Pravo32Ports::setOption(std::string_view name, const std::string &value)
+bool Pravo32Ports::setOption(std::string_view name, const char *value)
+{
+    const bool isOn = std::string_view(value) == "1";
+    if (name == "PERIPH_PORT_ISSCMP") {
+        if (filter)
+            filter->ignoresNormalMemory = isOn;
+    } else if (name == "HAS_KESTRIX" && cores.front().registers.getTraits().hasOptionalKestrix()) {
+        for (const ClusterCore &core : cluster.getMembers()) {
+            core.features.isKestrixOff = !isOn;
+            core.state.requestCodeCacheFlush();
+        }
+    } else if (name == "REPORT_UNIMPLEMENTED_EVENTS_IN_PMCEID0") {
+        for (const ClusterCore &core : cluster.getMembers())
+            core.features.announcesAllEvents = isOn;
+    } else {
+        return setOptionOfRProfile(name, value);
+    }
+    return true;
+}
+
+bool Pravo32Ports::setOptionOfRProfile(std::string_view name, const char *value)
 {
     const Products model = cores.front().registers.getTraits().bit;
     if (model & lambros) {
-        const auto number = static_cast<std::uint32_t>(std::strtoll(value.c_str(), nullptr, 0));
+        const auto number = static_cast<std::uint32_t>(std::strtoll(value, nullptr, 0));
         return std::ranges::all_of(cores, [&](const Core &core) { return core.registers.setBuildOption(name, number); });
     }
     if (!(model & lidvos))
         return false;
-    const bool isOn = value != "0";
+    const bool isOn = std::string_view(value) != "0";
     if (name == "ETM_CTI_READ_VALUE") {
-        debug->triggerValue = static_cast<std::uint32_t>(std::strtoll(value.c_str(), nullptr, 10));
+        debug->triggerValue = static_cast<std::uint32_t>(std::strtoll(value, nullptr, 10));
     } else if (name == "enable_mutation") {
         for (const Core &core : cores)
             core.registers.showMutations(isOn);
@@ -347,12 +374,6 @@ bool Pravo32Ports::setOption(std::string_view name, const std::string &value)
         return false;
     }
     return true;
-}
-
-void Pravo32Ports::ignoreNormalMemory(bool isIgnored)
-{
-    if (filter)
-        filter->ignoresNormalMemory = isIgnored;
 }
 
 void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
@@ -379,12 +400,6 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
             serializer.field(nullptr, &ports.handler);
         serializer.end_array("interrupt_handlers");
     }
-}
-
-void Pravo32Ports::driveInterrupts(std::uint32_t core, bool irq, bool fiq)
-{
-    irqOutputs[core].drive(irq);
-    fiqOutputs[core].drive(fiq);
 }
 
 void Pravo32Ports::onAbort(std::uint32_t core, std::uint32_t status)

@@ -54,22 +54,16 @@ public:
     Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller);
     ~Pravo32Ports() override;
 
-    void interconnect(kq::ClockSignal &coreClock);
+    void interconnect(kq::ClockSignal &coreClock) override;
     void peripheralBaseChanged(std::uint64_t address) override;
     void reset() override;
     void coreResetChanged(std::uint32_t core, bool isHeld) override;
-    // One of the inputs that say how the core is after a reset
-    void resetInputChanged(std::uint32_t core);
-    // What can be changed while the cluster runs, and only the R profile has; false for other names.
-    bool setOption(std::string_view name, const std::string &value);
-    // On the bus for devices
-    void ignoreNormalMemory(bool isIgnored);
+    void resetInputChanged(std::uint32_t core) override;
+    bool setOption(std::string_view name, const char *value) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
-    // What the interrupt controller tells a core.
-    void driveInterrupts(std::uint32_t core, bool irq, bool fiq);
-
 private:
+    bool setOptionOfRProfile(std::string_view name, const char *value);
     void createPeripherals(QorRuvelCluster &cluster);
     void publishHandlerPorts(kq::Component &cluster);
     void publishCoprocessorPort(kq::Component &cluster);
@@ -82,6 +76,7 @@ private:
     void onLevel2Reset(kq::Signal::State level);
     void onLock(kq::Signal::State level);
 
+    QorRuvelCluster &cluster;
     const std::vector<Core> cores;
     std::unique_ptr<AddressFilter> filter;            // or null
     std::unique_ptr<PrivatePeripherals> peripherals;  // or null

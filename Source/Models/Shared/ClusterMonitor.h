@@ -26,7 +26,7 @@ public:
                    std::vector<CoreStateRuvel *> cores);
 
     void publishTraceSources(kq::ComponentTrace &registry) { registry.addTraceSource(&overflowed); }
-    void connect(kq::ClockSignal &newClock) { clock.connectClock(newClock); }
+    void interconnect(kq::ClockSignal &coreClock) override { clock.connectClock(coreClock); }
     // Behind the registers.
     void reset() override;
     void serialize(cp::SerializationInterface &serializer) override;
