@@ -264,7 +264,7 @@ void ClusterPower::onResetInput(kq::Signal::State level)
 {
     const bool wasInReset = std::exchange(isInReset, level == kq::Signal::Set);
     if (isInReset == wasInReset)
-        return;
+        return report(); // a controller that has switched the cluster on doesn't know yet what software wants
     operatingMode = defaultMode;
     if (isInReset) {
         onReset();
