@@ -28,6 +28,9 @@ public:
     virtual void peripheralBaseChanged(std::uint64_t) {}
     virtual void coreResetChanged(std::uint32_t /* core */, bool /* isHeld */) {}
     virtual void resetInputChanged(std::uint32_t /* core */) {} // one of those that say how the core is after a reset
+    virtual void coreSwitched(bool /* isOn */) {}
+    virtual void clusterResetChanged(bool /* isHeld */) {}
+    virtual void registersReset() {} // those that cores share
     virtual void cachesModelled() {} // from now on
     // What can be changed while the cluster runs; false for names that aren't the unit's.
     virtual bool setOption(std::string_view /* name */, const char * /* value */) { return false; }

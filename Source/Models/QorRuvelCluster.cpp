@@ -137,11 +137,15 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
         unitTraces = std::make_unique<UnitTraces>();
     placeUnitsOnBus();
     connectBuses();
-    createClusterPower();
+    if (!shared.getString("dxm_kind").starts_with('A')) {
+        connectLevel3();
+        power = add<ClusterPower>(*this);
+    }
     createUtilityBus();
     const std::uint64_t ignoredBits = pravo32 && pravo32->namesBitsOfBase() ? 0x1FFF : 0;
     onPeripheralBase(shared.isOn("disable_periph_decoder") ? 0 : shared.getUint64("PERIPHBASE") & ~ignoredBits);
-    createMonitor();
+    if (ProductRegisters *const registers = members.front().registers; registers && registers->getProduct().get(&Product::unit) != SharedUnit::None)
+        add<ClusterMonitor>(*this);
     if (pravo32)
         withdrawAbsentPorts(*this, pravo32->bit);
     if (unusedPorts)
@@ -448,7 +452,7 @@ void QorRuvelCluster::placeUnitsOnBus()
         coreMasters = std::make_unique<CoreMasterPorts>(*this);
     toMemory.insert(externalBus->findPort("qxbus_s"), externalBus->findPort("qxbus_m"));
     if (hasOnNetwork("has_peripheral_port", "no peripheral port will"))
-        peripheralPort = add<PeripheralPort>(*this);
+        add<PeripheralPort>(*this);
     if (getParameters().isOn("l3cache-has_mpam") && getParameters().getUint32("l3cache-size") == 0)
         message("l3cache-size is set as zero but l3cache-has_mpam is true. L3's memory mapped MPAM registers will not be available. "
                 "Please set l3cache-size > 0 or l3cache-has_mpam = false to remove this warning.", Warning);
@@ -464,46 +468,6 @@ void QorRuvelCluster::interconnectHook()
         model->getMemory().connect(getClockInPort());
     for (const auto &unit : units)
         unit->interconnect(getClockInPort());
-}
-
-// Only some shared units have one.
-void QorRuvelCluster::createMonitor()
-{
-    ProductRegisters *const registers = members.front().registers;
-    if (!registers || registers->getProduct().get(&Product::unit) == SharedUnit::None)
-        return;
-    monitor = add<ClusterMonitor>(colonQualifiedName("monitor"), getSimulationContext(), *registers, sharedUnit->getCache(), listStates());
-    monitor->publishTraceSources(sharedUnit->getTraces());
-    errorRecords.onError = [this] { monitor->countMemoryError(); };
-    publishPeerPort("clusterpmuirq", monitor->interrupt);
-    publishPeerPort("pmuirq_cluster", monitor->interrupt);
-}
-
-void QorRuvelCluster::createClusterPower()
-{
-    const kq::ParameterMap &parameters = getParameters();
-    if (parameters.getString("dxm_kind").starts_with('A'))
-        return;
-    std::vector<ClusterPower::Core> cores;
-    for (const ClusterCore &core : members)
-        cores.push_back({core.state, *powerOfCores[core.number], core.registers});
-    connectLevel3();
-    power = add<ClusterPower>(*sharedUnit, parameters, sharedUnit->getCache(), std::move(cores));
-    power->publishTraceSources(sharedUnit->getTraces());
-    power->onReset = [this] { resetSharedRegisters(); };
-    power->onDevicesAdmitted = [this](bool areAdmitted) { sharedUnit->admitDevices(areAdmitted); };
-    for (const ClusterCore &core : members) {
-        if (core.registers)
-            core.registers->onClusterControl = [this] {
-                power->heedSoftware();
-                if (peripheralPort)
-                    peripheralPort->rangesChanged();
-            };
-        core.state.find<PowerChannel>()->wakeCluster = [this] { return power->wake(); };
-    }
-    publishPeerPort("sci_m", power->coherency);
-    if (!parameters.isOn("has_internal_ppu_support"))
-        publishPeerPort("pchannel_cluster", power->port);
 }
 
 // Software counts hits of the cache, and gives groups of its ways to schemes, to which cores belong.
@@ -613,8 +577,6 @@ void QorRuvelCluster::reset(int level)
         unit->reset();
 }
 
-// What the cores have in common, or leave in units that they share, lasts until all of the cluster is reset: others use it while
-// one core is reset, or off.
 void QorRuvelCluster::resetSharedRegisters()
 {
     sharedRegisters.reset(ProductRegister::OfCluster);
@@ -626,10 +588,8 @@ void QorRuvelCluster::resetSharedRegisters()
         if (CoreErrorRecords *const errors = core.state.errorRecords)
             errors->resetWithCluster();
     }
-    if (monitor)
-        monitor->reset();
-    if (peripheralPort)
-        peripheralPort->registersReset();
+    for (const auto &unit : units)
+        unit->registersReset();
 }
 
 bool QorRuvelCluster::setFeature(const char *name, const char *value)
@@ -838,12 +798,10 @@ void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
 {
     if (interruptController)
         interruptController->setResetInput(level == kq::Signal::Set);
-    if (power)
-        power->onResetInput(level);
-    else if (level == kq::Signal::Set)
+    if (level == kq::Signal::Set)
         resetSharedRegisters();
-    if (partitionRegisters && level == kq::Signal::Set)
-        partitionRegisters->reset();
+    for (const auto &unit : units)
+        unit->clusterResetChanged(level == kq::Signal::Set);
     const auto hold = [&](cache::Cache *cache) {
         if (cache)
             cache->holdInReset(level == kq::Signal::Set, keepsLevel2);
@@ -851,8 +809,6 @@ void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
     hold(sharedUnit->getCache());
     for (const auto &model : models)
         hold(model->getMemory().getSharedCache());
-    if (peripheralPort && level != kq::Signal::Set)
-        peripheralPort->takeInputs();
 }
 
 void QorRuvelCluster::onSharedInterrupt(std::uint32_t number, kq::Signal::State level)
@@ -1056,8 +1012,8 @@ void QorRuvelCluster::onStandbyWfi(std::uint32_t core, kq::Signal::State level)
 void QorRuvelCluster::onCoreSwitched(std::uint32_t core, bool isOn)
 {
     setResting(core, !isOn, idleCores);
-    if (power)
-        power->onCoreSwitched(isOn);
+    for (const auto &unit : units)
+        unit->coreSwitched(isOn);
 }
 
 void QorRuvelCluster::setResting(std::uint32_t core, bool rests, std::uint32_t &cores)

@@ -34,14 +34,12 @@ class ClusterUnit;
 class ClusterDebug;
 class CoreMasterPorts;
 class ClusterPower;
-class ClusterMonitor;
 class QorRuvelPMU;
 class CoreStateRuvel;
 class CpuProfile;
 class ExternalBus;
 enum class CoreSignal : std::uint32_t;
 class PartitionRegisters;
-class PeripheralPort;
 class AcceleratorPort;
 class CacheFlushUnit;
 class PowerChannel;
@@ -117,6 +115,10 @@ public:
     // All cores at once
     void holdInPowerOnReset(bool areHeld);
 
+    // What the cores have in common, or leave in units that they share, lasts until all of the cluster is reset: others use it while
+    // one core is reset, or off.
+    void resetSharedRegisters();
+
     // What the cores share. Their own state is in checkpoints of their own.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
@@ -146,12 +148,9 @@ private:
     bool hasOnNetwork(const std::string &parameter, const std::string &loss);
     void placeUnitsOnBus();
     void connectBuses();
-    void createClusterPower();
     void connectLevel3();
     ProductRegisters *findLirraRegisters();
     void createUtilityBus();
-    void createMonitor();
-    void resetSharedRegisters();
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
     // Handlers of the cluster's inputs.
@@ -222,9 +221,7 @@ private:
     std::array<std::uint8_t, ClusterConfiguration::maxCores> powerOnResets{}; // who holds each core
     kq::Signal powerUnitReset;              // "cluster_nReset"
     PartitionRegisters *partitionRegisters = nullptr; // null unless the level 3 cache can be partitioned
-    ClusterMonitor *monitor = nullptr; // the same
     std::unique_ptr<AcceleratorPort> accelerators;
-    PeripheralPort *peripheralPort = nullptr; // null when the cluster has none
     qx::Bus acceleratorPort, devicePort;    // "acp_s", "virtio_s": devices that see what the cores' caches hold
     enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics, Persistence, Broadcasts };
     std::array<kq::Signal, Broadcasts> broadcasts; // "broadcastinner" and so on

@@ -59,7 +59,6 @@ struct ProductRegister {
     std::uint64_t (*resetValue)(const Context &) = nullptr; // in place of "reset"
     bool (*exists)(const Context &) = nullptr;          // null: always
     bool drivesCoherency = false;                       // bit 6: the core takes part in coherency
-    bool controlsCluster = false;                       // the unit that the cores share looks at it
     bool allowsPowerDown = false;                       // bit 0: the core can be switched off while it waits for an interrupt
     bool isAddress = false;                             // AArch32 finds bits 39 to 32 in the lowest ones
     bool ofActivityMonitor = false;                     // the gate is one of such a unit
@@ -82,7 +81,6 @@ struct ProductRegister {
     constexpr ProductRegister ofLevel2() const { return with(&ProductRegister::keep, OfLevel2); }
     constexpr ProductRegister short32() const { return with(&ProductRegister::width, 32u); }
     constexpr ProductRegister coherent() const { return with(&ProductRegister::drivesCoherency, true); }
-    constexpr ProductRegister controllingCluster() const { return with(&ProductRegister::controlsCluster, true); }
     constexpr ProductRegister powering() const { return with(&ProductRegister::allowsPowerDown, true); }
     constexpr ProductRegister folded() const { return with(&ProductRegister::isAddress, true); }
     constexpr ProductRegister patched(std::uint8_t count) const { return with(&ProductRegister::slots, count); }

@@ -213,8 +213,6 @@ void ProductRegisters::write(const ProductRegister &row, Cell &cell, std::uint64
     }
     if (cell.place)
         *cell.place = stored;
-    if (row.controlsCluster)
-        onClusterControl();
     if (row.drivesCoherency)
         coherency.drive((stored & coherencyBit) != 0);
     if (row.allowsPowerDown)

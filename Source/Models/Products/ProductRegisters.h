@@ -39,8 +39,6 @@ public:
     };
     std::function<void(const UnitAccess &access)> onUnitAccess;
 
-    // A register that the unit of the cluster looks at has been written.
-    std::function<void()> onClusterControl = [] {};
     // The register, if there is one, shows and changes this value from now on.
     void show(std::string_view name, std::uint64_t &value);
     // Nothing happens for a register that the product lacks.

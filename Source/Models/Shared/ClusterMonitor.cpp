@@ -4,18 +4,19 @@
 #include "Core/Component/CoreScheduler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Models/Products/ProductRegisters.h"
+#include "Models/QorRuvelCluster.h"
+#include "Models/Shared/PYXModule.h"
 
 #include <algorithm>
 #include <utility>
 
-ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache,
-                               std::vector<CoreStateRuvel *> cores)
-    : registers(registers)
+ClusterMonitor::ClusterMonitor(QorRuvelCluster &cluster)
+    : registers(*cluster.getMembers().front().registers)
     , isOfLirra(registers.getProduct().get(&Product::unit) == SharedUnit::Lirra)
     , prefix(isOfLirra ? "IMP_CLUSTERPM" : "CLUSTERPM")
     , counterMask(isOfLirra ? ~std::uint64_t{0} : 0xFFFFFFFF)
-    , cores(std::move(cores))
-    , clock(name + ".clock", context)
+    , cores(cluster.listStates())
+    , clock(cluster.colonQualifiedName("monitor.clock"), cluster.getSimulationContext())
     , counters(registers.readByName(prefix + "CR_EL1") >> 11 & 31)
     , overflowed("PMU_COUNTER_OVERFLOW", "PMU counter overflow.",
                  {{"INDEX", "Counter index (as selected by PMSELR)."}, {"EVENT_ID", "Event Identifier"}, {"INTERRUPT", "Is interrupt enabled on overflow for this counter"}})
@@ -31,7 +32,7 @@ ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *c
     serve("XEVCNTR_EL1", &ClusterMonitor::readCount, &ClusterMonitor::setCount);
     serve("XEVTYPER_EL1", &ClusterMonitor::readType, &ClusterMonitor::setType);
     using enum cache::Cache::Work;
-    if (cache)
+    if (cache::Cache *const cache = cluster.getSharedUnit().getCache())
         cache->addListener({Access, Refill}, [this](cache::Cache::Work work, std::uint32_t times) {
             if (work == Access)
                 count(Accesses, times);
@@ -39,6 +40,10 @@ ClusterMonitor::ClusterMonitor(const std::string &name, kq::SimulationContext *c
                 for (const auto event : {Refills, Allocations})
                     count(event, times);
         });
+    cluster.getSharedErrorRecords().onError = [this] { count(MemoryErrors, 1); };
+    cluster.getSharedUnit().getTraces().addTraceSource(&overflowed);
+    cluster.publishPeerPort("clusterpmuirq", interrupt);
+    cluster.publishPeerPort("pmuirq_cluster", interrupt);
 }
 
 void ClusterMonitor::serve(const char *name, std::uint64_t (ClusterMonitor::*read)(), void (ClusterMonitor::*written)(std::uint64_t))

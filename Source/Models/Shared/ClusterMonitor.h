@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Core/Timer/CounterComponent.h"
-#include "Framework/ComponentTrace.h"
 #include "Framework/Signal.h"
 #include "Framework/TraceSource.h"
 #include "Models/ClusterUnit.h"
@@ -10,29 +9,22 @@
 #include <string>
 #include <vector>
 
-namespace cache {
-class Cache;
-}
 class CoreStateRuvel;
 class ProductRegisters;
+class QorRuvelCluster;
 
 // The performance monitor of the unit that the cores of a cluster share. It counts the unit's cycles and what its cache does.
 // The cluster's registers keep what is enabled and which counters have overflowed. Each core sees the cycles of its own time,
 // which goes on while it runs its slice.
 class ClusterMonitor final : public ClusterUnit {
 public:
-    // The cache may be null.
-    ClusterMonitor(const std::string &name, kq::SimulationContext *context, ProductRegisters &registers, cache::Cache *cache,
-                   std::vector<CoreStateRuvel *> cores);
+    explicit ClusterMonitor(QorRuvelCluster &cluster);
 
-    void publishTraceSources(kq::ComponentTrace &registry) { registry.addTraceSource(&overflowed); }
     void interconnect(kq::ClockSignal &coreClock) override { clock.connectClock(coreClock); }
     // Behind the registers.
     void reset() override;
+    void registersReset() override { reset(); }
     void serialize(cp::SerializationInterface &serializer) override;
-    void countMemoryError() { count(MemoryErrors, 1); }
-
-    kq::Signal interrupt;
 
 private:
     enum Event : std::uint16_t { Cycles = 0x11, MemoryErrors = 0x1A, Overflows = 0x1E, Allocations = 0x29, Refills = 0x2A, Accesses = 0x2B };
@@ -77,6 +69,7 @@ private:
     std::uint64_t present = 0; // of whoever looks, by the clock
     std::uint64_t counted = 0; // up to this time
     std::uint32_t enabled = 0; // a bit for each counter
+    kq::Signal interrupt; // "clusterpmuirq", "pmuirq_cluster"
 
     trace_source_t<std::uint32_t, std::uint32_t, bool> overflowed;
 };

@@ -2,12 +2,13 @@
 
 #include "Cache/Cache.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
-#include "Framework/Component.h"
 #include "Framework/ComponentTrace.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
 #include "Models/Products/ProductRegisters.h"
+#include "Models/QorRuvelCluster.h"
 #include "Models/Shared/CacheFlushUnit.h"
+#include "Models/Shared/PYXModule.h"
 
 #include <algorithm>
 #include <array>
@@ -63,31 +64,44 @@ const ClusterPower::Design ClusterPower::Design::lirra{
     [](std::uint64_t control) -> std::uint32_t { return (control >> 12 & 7 ? 3 : control >> 4 & 3) + (control >> 6 & 1) * 4; },
 };
 
-ClusterPower::ClusterPower(kq::Component &unit, const kq::ParameterMap &parameters, cache::Cache *level3, std::vector<Core> clusterCores)
-    : unit(unit)
-    , level3(level3 && level3->getConfiguration().geometry.sets ? level3 : nullptr)
-    , cores(std::move(clusterCores))
+static cache::Cache *withLines(cache::Cache *cache)
+{
+    return cache && cache->getConfiguration().geometry.sets ? cache : nullptr;
+}
+
+ClusterPower::ClusterPower(QorRuvelCluster &cluster)
+    : cluster(cluster)
+    , unit(cluster.getSharedUnit())
+    , level3(withLines(unit.getCache()))
+    , cores(cluster.getMembers())
     , design(cores.front().registers && cores.front().registers->getProduct().get(&Product::unit) == SharedUnit::Lirra ? Design::lirra : Design::mesko)
-    , defaultMode(parameters.findNumber("default_opmode", 0u))
-    , startsOn(parameters.isOn("pchannel_treat_simreset_as_poreset"))
-    , isDiagnosed(parameters.isOn("diagnostics"))
-    , coreSpeaksForCluster(cores.size() == 1 && parameters.isOn("has_minimal_pyx") && parameters.getUint32("l3cache-size") == 0)
+    , defaultMode(cluster.getParameters().findNumber("default_opmode", 0u))
+    , startsOn(cluster.getParameters().isOn("pchannel_treat_simreset_as_poreset"))
+    , isDiagnosed(cluster.getParameters().isOn("diagnostics"))
+    , coreSpeaksForCluster(cores.size() == 1 && cluster.getParameters().isOn("has_minimal_pyx") && cluster.getParameters().getUint32("l3cache-size") == 0)
     , operatingMode(defaultMode)
 {
-    if (this->level3) {
+    if (level3) {
         flushUnit = new CacheFlushUnit(unit.colonQualifiedName("l3_flusher"), unit.getSimulationContext(),
-                                       [this] { this->level3->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace); });
+                                       [this] { level3->maintainAll({.cleans = true, .invalidates = true}, cache::Cache::everySpace); });
         unit.addChild(flushUnit);
         flushUnit->enable.drive(true);
     }
     port.prequest.addBehaviour<&ClusterPower::onRequest>(this);
+    for (const ClusterCore &core : cores) {
+        core.state.find<PowerChannel>()->wakeCluster = [this] { return wake(); };
+        if (core.registers)
+            core.registers->serve(design.powerControl, {.read = nullptr, .written = [this](std::uint64_t, CoreStateRuvel &) {
+                                                            followSoftware();
+                                                            report();
+                                                        }});
+    }
+    unit.getTraces().addTraceSource(&powerChanged);
+    unit.getTraces().addTraceSource(&operatingModeChanged);
+    cluster.publishPeerPort("sci_m", coherency);
+    if (!cluster.getParameters().isOn("has_internal_ppu_support"))
+        cluster.publishPeerPort("pchannel_cluster", port);
     note("\nDefault operating mode: " + modeName(defaultMode));
-}
-
-void ClusterPower::publishTraceSources(kq::ComponentTrace &registry)
-{
-    registry.addTraceSource(&powerChanged);
-    registry.addTraceSource(&operatingModeChanged);
 }
 
 // --- Requests
@@ -121,7 +135,7 @@ ClusterPower::Answer ClusterPower::switchOff()
 ClusterPower::Answer ClusterPower::switchOn(std::uint32_t mode)
 {
     powerChanged.fire(powerMode, On, active);
-    onReset();
+    cluster.resetSharedRegisters();
     followSoftware();
     tell(SystemCoherency::Action::Join);
     powerMode = On;
@@ -134,7 +148,7 @@ ClusterPower::Answer ClusterPower::switchOn(std::uint32_t mode)
 void ClusterPower::setSwitchedOff(bool isOff)
 {
     if (std::exchange(isSwitchedOff, isOff) != isOff)
-        onDevicesAdmitted(!isOff);
+        unit.admitDevices(!isOff); // without power it refuses them
 }
 
 ClusterPower::Answer ClusterPower::changeMode(std::uint32_t mode)
@@ -190,15 +204,15 @@ void ClusterPower::powerWays()
 
 bool ClusterPower::isAnyCoreOn() const
 {
-    return std::ranges::any_of(cores, [](const Core &core) { return !core.power.isOff() && !core.state.isHeldInPowerOnReset(); });
+    return std::ranges::any_of(cores, [](const ClusterCore &core) { return !core.state.find<PowerChannel>()->isOff() && !core.state.isHeldInPowerOnReset(); });
 }
 
 bool ClusterPower::doesSoftwareObject() const
 {
-    return std::ranges::any_of(cores, [this](const Core &core) { return core.registers && core.registers->readByName(design.powerDown) & 1; });
+    return std::ranges::any_of(cores, [this](const ClusterCore &core) { return core.registers && core.registers->readByName(design.powerDown) & 1; });
 }
 
-void ClusterPower::onCoreSwitched(bool isOn)
+void ClusterPower::coreSwitched(bool isOn)
 {
     if (coreSpeaksForCluster)
         tell(isOn ? SystemCoherency::Action::Join : SystemCoherency::Action::Leave);
@@ -231,12 +245,6 @@ void ClusterPower::followSoftware()
     active = (active & ~modeBits) | (registers ? design.wantedMode(registers->readByName(design.powerControl)) << modeShift : 0);
 }
 
-void ClusterPower::heedSoftware()
-{
-    followSoftware();
-    report();
-}
-
 void ClusterPower::report()
 {
     if (!port.pactive.isUnconnected())
@@ -260,14 +268,13 @@ void ClusterPower::reset()
     note("simulationReset(): power mode: " + powerName(powerMode) + ", operating mode: " + modeName(operatingMode));
 }
 
-void ClusterPower::onResetInput(kq::Signal::State level)
+void ClusterPower::clusterResetChanged(bool isHeld)
 {
-    const bool wasInReset = std::exchange(isInReset, level == kq::Signal::Set);
+    const bool wasInReset = std::exchange(isInReset, isHeld);
     if (isInReset == wasInReset)
         return report(); // a controller that has switched the cluster on doesn't know yet what software wants
     operatingMode = defaultMode;
     if (isInReset) {
-        onReset();
         followSoftware();
         if (powerMode == On)
             tell(SystemCoherency::Action::Leave);

@@ -7,49 +7,30 @@
 #include "Models/Shared/SystemCoherency.h"
 
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <vector>
 
 class CacheFlushUnit;
-class CoreStateRuvel;
-class ProductRegisters;
+class QorRuvelCluster;
+struct ClusterCore;
 namespace cache {
 class Cache;
 }
-namespace kq {
-class Component;
-class ParameterMap;
+namespace dxm {
+class PYXModule;
 }
 
 // Lets a power controller switch a cluster off and on, and the ways of its level 3 cache in portions. The cluster says on
 // the channel when it may go off: its cores are, software doesn't object, and the cache has been written back.
 class ClusterPower final : public ClusterUnit {
 public:
-    struct Core {
-        CoreStateRuvel &state;
-        const PowerChannel &power;
-        ProductRegisters *registers; // null when the core has none
-    };
-    // Messages are the unit's. The cache may be null.
-    ClusterPower(kq::Component &unit, const kq::ParameterMap &parameters, cache::Cache *level3, std::vector<Core> cores);
+    explicit ClusterPower(QorRuvelCluster &cluster);
 
-    kq::PChannel port;                            // "pchannel_cluster"
-    qx::SystemCoherencyInterfacePort coherency;   // "sci_m"
+    kq::PChannel port; // "pchannel_cluster", unless the cluster has a controller of its own
 
-    // The cluster begins anew: its registers, too.
-    std::function<void()> onReset = [] {};
-    // Without power it refuses them.
-    std::function<void(bool areAdmitted)> onDevicesAdmitted = [](bool) {};
-
-    void publishTraceSources(kq::ComponentTrace &registry);
     void reset() override;
-    // CLUSTERPWRCTLR has been written.
-    void heedSoftware();
-    void onResetInput(kq::Signal::State level);
-    void onCoreSwitched(bool isOn);
-    // For a core that is to go on. The cluster stays off when its controller won't have it choose for itself.
-    bool wake();
+    void clusterResetChanged(bool isHeld) override;
+    void coreSwitched(bool isOn) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
 private:
@@ -66,6 +47,8 @@ private:
     void powerWays();
     void warnOfMode() const;
 
+    // For a core that is to go on. The cluster stays off when its controller won't have it choose for itself.
+    bool wake();
     bool suppliesCores() const { return !isInReset && !isSwitchedOff; }
     bool isAnyCoreOn() const;
     bool doesSoftwareObject() const;
@@ -74,14 +57,16 @@ private:
     void note(const std::string &text) const;
     Answer deny(const std::string &reason) const;
 
-    kq::Component &unit;
-    cache::Cache *const level3;
+    QorRuvelCluster &cluster;
+    dxm::PYXModule &unit; // whose messages they are
+    cache::Cache *const level3; // null without lines
     CacheFlushUnit *flushUnit = nullptr; // a child of the unit, with the cache
-    const std::vector<Core> cores;
+    const std::vector<ClusterCore> &cores;
     const Design &design;
     const std::uint32_t defaultMode;
     const bool startsOn, isDiagnosed, coreSpeaksForCluster;
 
+    qx::SystemCoherencyInterfacePort coherency; // "sci_m"
     std::uint32_t powerMode = Off, operatingMode;
     std::uint32_t active = 0; // as reported: a bit for each power mode, and from bit 16 on the operating mode that software wants
     bool hasOffered = false, isInReset = false, isSwitchedOff = false;

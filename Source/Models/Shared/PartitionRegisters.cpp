@@ -165,6 +165,12 @@ bool PartitionRegisters::isSet(const std::string &name) const
     return parameters.isOn(name);
 }
 
+void PartitionRegisters::clusterResetChanged(bool isHeld)
+{
+    if (isHeld)
+        reset();
+}
+
 // --- What registers tell and do
 
 // What never changes

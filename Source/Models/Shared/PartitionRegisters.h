@@ -29,6 +29,7 @@ public:
 
     kq::Port &registerSide() { return window.registerSide(); }
     void reset() override;
+    void clusterResetChanged(bool isHeld) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
     // What the table of registers asks for

@@ -46,6 +46,9 @@ PeripheralPort::PeripheralPort(QorRuvelCluster &cluster)
         ports.starts[range].setValue.addOwnedBehaviour<&PeripheralPort::setStart>(this, range);
         ports.ends[range].setValue.addOwnedBehaviour<&PeripheralPort::setEnd>(this, range);
     }
+    for (const char *const name : {startRegister, endRegister})
+        if (registers)
+            registers->serve(name, {.read = nullptr, .written = [this](std::uint64_t, CoreStateRuvel &) { rangesChanged(); }});
     ports.inversion.setValue.addBehaviour<&PeripheralPort::setInverted>(this);
 }
 
@@ -81,6 +84,12 @@ void PeripheralPort::reset()
 void PeripheralPort::registersReset()
 {
     registers ? rangesChanged() : takeInputs();
+}
+
+void PeripheralPort::clusterResetChanged(bool isHeld)
+{
+    if (!isHeld)
+        takeInputs();
 }
 
 void PeripheralPort::takeInputs()

@@ -36,12 +36,8 @@ public:
     };
 
     void reset() override;
-    // The cluster comes out of its reset.
-    void takeInputs();
-    // Those of the cluster, while it is in reset
-    void registersReset();
-    // Software may have changed the first range.
-    void rangesChanged() { control.allBusMapChanging(); }
+    void clusterResetChanged(bool isHeld) override;
+    void registersReset() override;
     void serialize(cp::SerializationInterface &serializer) override;
 
 private:
@@ -53,6 +49,8 @@ private:
     void setInverted(kq::Signal::State level);
     void setStart(std::uint32_t range, std::uint64_t address);
     void setEnd(std::uint32_t range, std::uint64_t address);
+    void takeInputs();
+    void rangesChanged() { control.allBusMapChanging(); }
     std::uint32_t route(qx::RemapRequest &request);
 
     ProductRegisters *const registers;
