@@ -134,22 +134,23 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     if (stateOf(0).features.isVersion8R)
         add<RealTimeMemoryPorts>(*this);
     if (findLirraRegisters())
-        unitTraces = std::make_unique<UnitTraces>();
+        unitTraces = std::make_unique<UnitTraces>(*this);
     placeUnitsOnBus();
     connectBuses();
     if (!shared.getString("dxm_kind").starts_with('A')) {
         connectLevel3();
         power = add<ClusterPower>(*this);
     }
-    createUtilityBus();
+    if (unitTraces)
+        utilityBus = std::make_unique<UtilityBus>(*this, power->port, partitionRegisters ? &partitionRegisters->registerSide() : nullptr);
     const std::uint64_t ignoredBits = pravo32 && pravo32->namesBitsOfBase() ? 0x1FFF : 0;
     onPeripheralBase(shared.isOn("disable_periph_decoder") ? 0 : shared.getUint64("PERIPHBASE") & ~ignoredBits);
     if (ProductRegisters *const registers = members.front().registers; registers && registers->getProduct().get(&Product::unit) != SharedUnit::None)
         add<ClusterMonitor>(*this);
     if (pravo32)
         withdrawAbsentPorts(*this, pravo32->bit);
-    if (unusedPorts)
-        unusedPorts->publishOfMissingUnits(*this);
+    else
+        unusedPorts = std::make_unique<UnusedPorts>(*this);
 
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
@@ -172,7 +173,7 @@ const kq::ParameterMap &QorRuvelCluster::getParameters() const
     return models.front()->getParameters();
 }
 
-std::string QorRuvelCluster::nameOfPort(const char *name) const
+std::string QorRuvelCluster::nameOfPort(const std::string &name) const
 {
     return profile ? profile->findPortAlias(name) : name;
 }
@@ -268,7 +269,6 @@ void QorRuvelCluster::publishPorts()
         publishPeerPort("cfgsdisable", controllerLock);
         publishPeerPort(nameOfPort("l2reset"), level2Reset);
         level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
-        unusedPorts = std::make_unique<UnusedPorts>(*this);
         publishAll("legacy_irq", legacyIrqs);
         publishAll("legacy_fiq", legacyFiqs);
     }
@@ -500,60 +500,6 @@ ProductRegisters *QorRuvelCluster::findLirraRegisters()
 {
     ProductRegisters *const registers = members.front().registers;
     return registers && registers->getProduct().get(&Product::unit) == SharedUnit::Lirra ? registers : nullptr;
-}
-
-void QorRuvelCluster::createUtilityBus()
-{
-    ProductRegisters *const registers = findLirraRegisters();
-    if (!registers)
-        return;
-    const kq::ParameterMap &parameters = getParameters();
-    std::vector<kq::Component *> units;
-    for (auto &unit : makePowerUnits(colonQualifiedName("PPU_"), getSimulationContext(), clusterNumCores, parameters)) {
-        units.push_back(unit.get());
-        addChild(unit.release());
-    }
-    std::vector<ProductRegisters *> cores;
-    for (const ClusterCore &core : members) {
-        cores.push_back(core.registers);
-        core.registers->onUnitAccess = [this, number = core.number](const ProductRegisters::UnitAccess &access) {
-            constexpr std::uint64_t everything = ~0ull;
-            if (access.isIgnored)
-                unitTraces->writeIgnored.fire(access.name);
-            if (access.isWrite)
-                unitTraces->registerWritten.fire(access.name, number, access.value, false, everything);
-            else
-                unitTraces->registerRead.fire(access.name, number, false, access.value);
-        };
-    }
-    unitTraces->publish(sharedUnit->getTraces());
-    kq::Port *const partitions = partitionRegisters ? &partitionRegisters->registerSide() : nullptr;
-    utilityBus = std::make_unique<UtilityBus>(colonQualifiedName("utility_bus"), getSimulationContext(),
-                                              UtilityBus::Units{std::move(cores), stateOf(0).errorRecords, units, debug->getActivityMonitors(), partitions}, *unitTraces);
-    publishPeerPort("utility_bus_s", utilityBus->platformSide());
-
-    publishPeerPort("ppu_cluster_wakerequest", units[0]->findPort("wakerequest"));
-    publishPeerPort("ppu_cluster_irq", units[0]->findPort("irq"));
-    publishPeerPort("cluster_nReset", powerUnitReset);
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
-        publishPeerPortIndexed("ppu_core_wakerequest", units[1 + core]->findPort("wakerequest"), core);
-        publishPeerPortIndexed("ppu_core_irq", units[1 + core]->findPort("irq"), core);
-    }
-    unusedPorts->publishOfMissingCores(*this, {"ppu_core_wakerequest", "ppu_core_irq"}, clusterNumCores);
-
-    // Otherwise the platform has units of its own.
-    if (!parameters.isOn("has_internal_ppu_support"))
-        return;
-    for (kq::Component *const unit : units)
-        kq::connectPorts(powerUnitReset, unit->findPort("reset_in"));
-    kq::connectPorts(units[0]->findPort("devpactive"), power->port);
-    kq::connectPorts(units[0]->findPort("powerdown"), level2Reset);
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core) {
-        kq::Component &unit = *units[1 + core];
-        kq::connectPorts(unit.findPort("devpactive"), powerChannels[core]);
-        kq::connectPorts(unit.findPort("powerdown"), powerDowns[core]);
-        powerDowns[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onPowerDown>(this, core);
-    }
 }
 
 void QorRuvelCluster::reset(int level)
@@ -862,13 +808,6 @@ void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State stat
         driveSignal(core, signal, level);
 }
 
-void QorRuvelCluster::holdInPowerOnReset(bool areHeld)
-{
-    for (const ClusterCore &core : members)
-        holdInPowerOnReset(core.number, OfAllCores, areHeld);
-}
-
-// A core starts when the last one lets it go.
 void QorRuvelCluster::holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld)
 {
     std::uint8_t &sources = powerOnResets[core];

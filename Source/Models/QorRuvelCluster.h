@@ -96,7 +96,7 @@ public:
     // Of what the cores share
     const kq::ParameterMap &getParameters() const;
     // Products have names of their own for some ports.
-    std::string nameOfPort(const char *name) const;
+    std::string nameOfPort(const std::string &name) const;
     dxm::PYXModule &getSharedUnit() { return *sharedUnit; }
     // When the shared unit is one of the second generation, with its registers in each core; else null.
     UnitTraces *getUnitTraces() { return unitTraces.get(); }
@@ -112,8 +112,9 @@ public:
                 core.data.insert(pages.window(core.number).coreSide(), pages.window(core.number).busSide());
     }
 
-    // All cores at once
-    void holdInPowerOnReset(bool areHeld);
+    // A core starts when the last one lets it go.
+    enum ResetSource : std::uint8_t { Platform = 1, PowerUnit = 2, OfAllCores = 4 };
+    void holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld);
 
     // What the cores have in common, or leave in units that they share, lasts until all of the cluster is reset: others use it while
     // one core is reset, or off.
@@ -150,7 +151,6 @@ private:
     void connectBuses();
     void connectLevel3();
     ProductRegisters *findLirraRegisters();
-    void createUtilityBus();
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
     // Handlers of the cluster's inputs.
@@ -158,9 +158,6 @@ private:
     void modelCaches(bool data, bool instructions) override;
     bool areDataCachesModelled() override { return getCoreCaches(0).modelsDataCaches; }
     void listCache(cache::Cache &cache);
-    enum ResetSource : std::uint8_t { Platform = 1, PowerUnit = 2, OfAllCores = 4 };
-    void holdInPowerOnReset(std::uint32_t core, ResetSource source, bool isHeld);
-    void onPowerDown(std::uint32_t core, kq::Signal::State level) { holdInPowerOnReset(core, PowerUnit, level == kq::Signal::Set); }
     void holdCaches(std::uint32_t thread, std::uint8_t pin, bool isHeld);
     void onResetInput(std::uint32_t inputAndCore, kq::Signal::State state);
     void onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level);
@@ -217,9 +214,7 @@ private:
     std::unique_ptr<CoreMasterPorts> coreMasters; // null unless cores have ports of their own
     std::unique_ptr<UnitTraces> unitTraces; // null for most products, as is what follows
     std::unique_ptr<UtilityBus> utilityBus;
-    CoreSignals powerDowns;                 // of the cores' power units
     std::array<std::uint8_t, ClusterConfiguration::maxCores> powerOnResets{}; // who holds each core
-    kq::Signal powerUnitReset;              // "cluster_nReset"
     PartitionRegisters *partitionRegisters = nullptr; // null unless the level 3 cache can be partitioned
     std::unique_ptr<AcceleratorPort> accelerators;
     qx::Bus acceleratorPort, devicePort;    // "acp_s", "virtio_s": devices that see what the cores' caches hold

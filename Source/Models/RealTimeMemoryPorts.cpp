@@ -64,7 +64,10 @@ RealTimeMemoryPorts::RealTimeMemoryPorts(QorRuvelCluster &cluster)
         cluster.publishPeerPortIndexed("warmrstreq", warmResetRequests[core], core);
     }
     cluster.publishPeerPort("topreset", topReset);
-    topReset.setValue.addBehaviour<[](QorRuvelCluster *all, kq::Signal::State level) { all->holdInPowerOnReset(level == kq::Signal::Set); }>(&cluster);
+    topReset.setValue.addBehaviour<[](QorRuvelCluster *all, kq::Signal::State level) {
+        for (std::uint32_t core = 0; core < all->getNumCores(); ++core)
+            all->holdInPowerOnReset(core, QorRuvelCluster::OfAllCores, level == kq::Signal::Set);
+    }>(&cluster);
     cluster.publishPeerPort("broadcastatomicl", atomicsAllowed);
     heldInputs.add("broadcastatomicl", atomicsAllowed, true, [this](bool areAllowed) {
         for (const auto &own : ports)

@@ -4,68 +4,39 @@
 
 #include <string>
 
-static constexpr const char
-    *signalsOfCores[] = {"cfgnmfi", "trickbox_step", "set_exc", "livelock"},
-    *valuesOfCores[] = {"ext_abt"},
-    *signalsOfCluster[] = {"filteren"},
-    *valuesOfCluster[] = {"ext_abt_addr", "iminln", "filterstart", "filterend", "cache_validation_control"},
-    *addressesOfCluster[] = {"ext_abt_addr64"};
-
 UnusedPorts::UnusedPorts(QorRuvelCluster &cluster)
 {
-    const auto publish = [&](const auto &names, auto &ports) {
-        for (const char *name : names)
-            cluster.publishPeerPort(cluster.nameOfPort(name), ports.emplace_back());
+    const auto publish = [&](auto &ports, std::initializer_list<std::string> names) {
+        for (const std::string &name : names)
+            if (!cluster.findPortIfExists(cluster.nameOfPort(name)))
+                cluster.publishPeerPort(cluster.nameOfPort(name), ports.emplace_back());
     };
-    const auto publishForCores = [&](const auto &names, auto &ports) {
-        for (const char *name : names)
-            for (std::uint32_t core = 0; core < ClusterConfiguration::maxCores; ++core)
-                cluster.publishPeerPortIndexed(cluster.nameOfPort(name), ports.emplace_back(), core);
+    const auto complete = [&](auto &ports, std::initializer_list<std::string> names, std::uint32_t count = ClusterConfiguration::maxCores) {
+        for (const std::string &name : names)
+            for (std::uint32_t index = 0; index < count; ++index)
+                publish(ports, {kq::indexedName(cluster.nameOfPort(name), index)});
     };
-    cluster.publishPeerPort("periphclk_in", peripheralClock);
-    publish(signalsOfCluster, signals);
-    publish(valuesOfCluster, values);
-    publish(addressesOfCluster, addresses);
-    publishForCores(signalsOfCores, signals);
-    publishForCores(valuesOfCores, values);
-}
-
-void UnusedPorts::publishOfMissingUnits(QorRuvelCluster &cluster)
-{
-    const auto publish = [&](const char *name, kq::Port &port) {
-        if (!cluster.findPortIfExists(name))
-            cluster.publishPeerPort(name, port);
-    };
-    publish("pchannel_cluster", powerChannel);
-    publish("clusterpmuirq", signals.emplace_back());
+    publish(clocks, {"periphclk_in"});
+    publish(powerChannels, {"pchannel_cluster"});
+    publish(signals, {"filteren", "clusterpmuirq"});
+    publish(values, {"ext_abt_addr", "iminln", "filterstart", "filterend", "cache_validation_control"});
+    publish(addresses, {"ext_abt_addr64"});
+    complete(signals, {"cfgnmfi", "trickbox_step", "set_exc", "livelock"});
+    complete(values, {"ext_abt"});
+    if (cluster.getUnitTraces())
+        complete(signals, {"ppu_core_wakerequest", "ppu_core_irq"});
     if (!cluster.findPortIfExists("qxbus_periph_m"))
         peripheralPort.publish(cluster, cluster.getUnitTraces());
-    if (cluster.getCoreFeatures(0).isVersion8R)
-        publishOfRealTimeUnits(cluster);
-}
+    if (!cluster.getCoreFeatures(0).isVersion8R)
+        return;
 
-void UnusedPorts::publishOfMissingCores(kq::Component &cluster, std::initializer_list<const char *> names, std::uint32_t cores)
-{
-    for (const char *name : names)
-        for (std::uint32_t core = cores; core < ClusterConfiguration::maxCores; ++core)
-            cluster.publishPeerPortIndexed(name, signals.emplace_back(), core);
-}
-
-void UnusedPorts::publishOfRealTimeUnits(QorRuvelCluster &cluster)
-{
-    constexpr std::uint32_t cores = 8, sharedInterrupts = 988, privateInterrupts = 16, externalPrivateInterrupts = 9;
-    const auto complete = [&](const std::string &name, std::uint32_t count, auto &ports) {
-        for (std::uint32_t index = 0; index < count; ++index)
-            if (!cluster.findPortIfExists(name, index))
-                cluster.publishPeerPortIndexed(name, ports.emplace_back(), index);
-    };
-    complete("spi_in", sharedInterrupts, signals);
-    complete("gic_iri_wake_request", cores, signals);
-    complete("qxbus_core_m", cores, buses);
-    for (std::uint32_t core = 0; core < cores; ++core) {
-        complete("ppi_in_" + std::to_string(core), privateInterrupts, signals);
-        complete("extppi_in_" + std::to_string(core), externalPrivateInterrupts, signals);
+    constexpr std::uint32_t realTimeCores = 8, sharedInterrupts = 988, privateInterrupts = 16, externalPrivateInterrupts = 9;
+    complete(signals, {"spi_in"}, sharedInterrupts);
+    complete(signals, {"gic_iri_wake_request"}, realTimeCores);
+    complete(buses, {"qxbus_core_m"}, realTimeCores);
+    for (std::uint32_t core = 0; core < realTimeCores; ++core) {
+        complete(signals, {"ppi_in_" + std::to_string(core)}, privateInterrupts);
+        complete(signals, {"extppi_in_" + std::to_string(core)}, externalPrivateInterrupts);
     }
-    if (const std::string name = cluster.nameOfPort("export_m"); !cluster.findPortIfExists(name))
-        cluster.publishPeerPort(name, exportedInterrupts);
+    publish(interruptPorts, {"export_m"});
 }

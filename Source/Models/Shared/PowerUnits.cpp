@@ -1,7 +1,6 @@
 #include "Models/Shared/PowerUnits.h"
 
-#include "Framework/Component.h"
-#include "Framework/ParameterMap.h"
+#include "Models/QorRuvelCluster.h"
 #include "Power/PPUv1Factory.h"
 
 namespace {
@@ -37,12 +36,11 @@ constexpr Value registers[] = {
 
 }
 
-std::vector<std::unique_ptr<kq::Component>> makePowerUnits(const std::string &namePrefix, kq::SimulationContext *context, std::uint32_t cores,
-                                                           const kq::ParameterMap &parameters)
+PowerUnits::PowerUnits(QorRuvelCluster &cluster, kq::PChannel &ofCluster)
+    : cluster(cluster)
 {
-    const bool startsOn = parameters.isOn("core_power_on_by_default");
-    std::vector<std::unique_ptr<kq::Component>> units;
-    const auto make = [&](const std::string &prefix, const std::string &name, const char *Value::*column) {
+    const kq::ParameterMap &parameters = cluster.getParameters();
+    const auto make = [&](const std::string &prefix, const std::string &name, const char *Value::*column) -> kq::Component & {
         kq::ParameterMap own = parameters.subset(prefix);
         for (const Value &row : values)
             if (!own.contains(row.parameter))
@@ -50,11 +48,34 @@ std::vector<std::unique_ptr<kq::Component>> makePowerUnits(const std::string &na
         for (const Value &row : registers)
             own.set(row.parameter, std::string(row.*column));
         if (!own.contains("default_power_state_on"))
-            own.set("default_power_state_on", std::string(startsOn ? "1" : "0"));
-        units.push_back(makePowerPolicyUnit(namePrefix + name, context, own));
+            own.set("default_power_state_on", std::string(parameters.isOn("core_power_on_by_default") ? "1" : "0"));
+        units.push_back(makePowerPolicyUnit(cluster.colonQualifiedName("PPU_" + name), cluster.getSimulationContext(), own).release());
+        cluster.addChild(units.back());
+        return *units.back();
     };
-    make("ppu_cluster", "cluster", &Value::ofCluster);
-    for (std::uint32_t core = 0; core < cores; ++core)
-        make("ppu" + std::to_string(core), "core" + std::to_string(core), &Value::ofCores);
-    return units;
+    const bool areUsed = parameters.isOn("has_internal_ppu_support");
+    const auto connect = [&](kq::Component &unit, kq::Port &channel, kq::Port &powerDown) {
+        if (!areUsed)
+            return;
+        kq::connectPorts(reset, unit.findPort("reset_in"));
+        kq::connectPorts(unit.findPort("devpactive"), channel);
+        kq::connectPorts(unit.findPort("powerdown"), powerDown);
+    };
+    kq::Component &own = make("ppu_cluster", "cluster", &Value::ofCluster);
+    cluster.publishPeerPort("ppu_cluster_wakerequest", own.findPort("wakerequest"));
+    cluster.publishPeerPort("ppu_cluster_irq", own.findPort("irq"));
+    cluster.publishPeerPort("cluster_nReset", reset);
+    connect(own, ofCluster, cluster.findPort(cluster.nameOfPort("l2reset")));
+    for (std::uint32_t core = 0; core < cluster.getNumCores(); ++core) {
+        kq::Component &unit = make("ppu" + std::to_string(core), "core" + std::to_string(core), &Value::ofCores);
+        cluster.publishPeerPortIndexed("ppu_core_wakerequest", unit.findPort("wakerequest"), core);
+        cluster.publishPeerPortIndexed("ppu_core_irq", unit.findPort("irq"), core);
+        connect(unit, cluster.findPort(cluster.nameOfPort("pchannel_core"), core), powerDowns[core]);
+        powerDowns[core].setValue.addOwnedBehaviour<&PowerUnits::onPowerDown>(this, core);
+    }
+}
+
+void PowerUnits::onPowerDown(std::uint32_t core, kq::Signal::State level)
+{
+    cluster.holdInPowerOnReset(core, QorRuvelCluster::PowerUnit, level == kq::Signal::Set);
 }

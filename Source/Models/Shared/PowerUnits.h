@@ -1,17 +1,31 @@
 #pragma once
 
+#include "Framework/Signal.h"
+
+#include <array>
 #include <cstdint>
-#include <memory>
-#include <string>
 #include <vector>
 
 namespace kq {
 class Component;
-class ParameterMap;
-class SimulationContext;
+class PChannel;
 }
+class QorRuvelCluster;
 
 // The power policy units of a cluster: its own, then one for each core. The parameters are the cluster's; those that begin
 // with "ppu_cluster." or, for example, "ppu0." are for one of them.
-std::vector<std::unique_ptr<kq::Component>> makePowerUnits(const std::string &namePrefix, kq::SimulationContext *context, std::uint32_t cores,
-                                                           const kq::ParameterMap &parameters);
+class PowerUnits {
+public:
+    // They switch the cluster, by this channel, and its cores unless the platform has units of its own.
+    PowerUnits(QorRuvelCluster &cluster, kq::PChannel &ofCluster);
+
+    const std::vector<kq::Component *> &list() const { return units; }
+
+private:
+    void onPowerDown(std::uint32_t core, kq::Signal::State level);
+
+    QorRuvelCluster &cluster;
+    std::vector<kq::Component *> units; // its children
+    kq::Signal reset;                   // "cluster_nReset"
+    std::array<kq::Signal, 16> powerDowns;
+};

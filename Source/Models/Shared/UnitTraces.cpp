@@ -1,10 +1,12 @@
 #include "Models/Shared/UnitTraces.h"
 
-#include "Framework/ComponentTrace.h"
+#include "Models/Products/ProductRegisters.h"
+#include "Models/QorRuvelCluster.h"
+#include "Models/Shared/PYXModule.h"
 
 static constexpr const char *debugText = "true if this transaction is debug one, false otherwise";
 
-UnitTraces::UnitTraces()
+UnitTraces::UnitTraces(QorRuvelCluster &cluster)
     : peripheralRange("pyx.set_peripheral_range",
                       "DISPLAY %{isStart:AENDMP|ASTARTMP}[%{index}] is set to %{isStart:%{end_address}|%{start_address}}, "
                       "so that valid peripheral address range becomes [%{start_address), %{end_address}).",
@@ -34,11 +36,17 @@ UnitTraces::UnitTraces()
                      {"access_is_to_cluster_reg", "true if this access is against cluster registers, false otherwise"},
                      {"target_core", "is the target core if the transaction is to core register"}})
 {
-}
-
-void UnitTraces::publish(kq::ComponentTrace &registry)
-{
     for (kq::EventSourceBase *const source : std::initializer_list<kq::EventSourceBase *>{
              &peripheralRange, &inversion, &registerRead, &registerWritten, &writeIgnored, &utilityRefused, &utilityAccess})
-        registry.addTraceSource(source);
+        cluster.getSharedUnit().getTraces().addTraceSource(source);
+    for (const ClusterCore &core : cluster.getMembers())
+        core.registers->onUnitAccess = [this, number = core.number](const ProductRegisters::UnitAccess &access) {
+            constexpr std::uint64_t everything = ~0ull;
+            if (access.isIgnored)
+                writeIgnored.fire(access.name);
+            if (access.isWrite)
+                registerWritten.fire(access.name, number, access.value, false, everything);
+            else
+                registerRead.fire(access.name, number, false, access.value);
+        };
 }

@@ -3,7 +3,9 @@
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Debug/External/DebugWindow.h"
 #include "Framework/ParameterMap.h"
+#include "Models/ClusterDebug.h"
 #include "Models/Products/ProductRegisters.h"
+#include "Models/QorRuvelCluster.h"
 #include "Models/Shared/UnitTraces.h"
 
 #include <algorithm>
@@ -89,11 +91,15 @@ bool isDebug(const Transaction &transaction)
 
 }
 
-UtilityBus::UtilityBus(const std::string &name, kq::SimulationContext *context, Units given, UnitTraces &traces)
-    : units(std::move(given))
-    , traces(traces)
-    , mapper(name + ".mapper", context, firstPowerUnit + static_cast<std::uint32_t>(units.power.size()), {})
-    , slave(name + ".bus_slave", context, (FirstMitigation + units.cores.size() + units.activity.size()) * windowSize, 3)
+UtilityBus::UtilityBus(QorRuvelCluster &cluster, kq::PChannel &power, kq::Port *partitionRegisters)
+    : cores(cluster.getMembers())
+    , errors(cores[0].state.errorRecords)
+    , powerUnits(cluster, power)
+    , activity(cluster.getDebug()->getActivityMonitors())
+    , hasPartitions(partitionRegisters)
+    , traces(*cluster.getUnitTraces())
+    , mapper(cluster.colonQualifiedName("utility_bus.mapper"), cluster.getSimulationContext(), firstPowerUnit + static_cast<std::uint32_t>(powerUnits.list().size()), {})
+    , slave(cluster.colonQualifiedName("utility_bus.bus_slave"), cluster.getSimulationContext(), (FirstMitigation + cores.size() + activity.size()) * windowSize, 3)
 {
     control.remap.addBehaviour<&UtilityBus::route>(this);
     device.read.addBehaviour<&UtilityBus::read>(this);
@@ -102,11 +108,12 @@ UtilityBus::UtilityBus(const std::string &name, kq::SimulationContext *context, 
     device.debugWrite.addBehaviour<&UtilityBus::write>(this);
     kq::connectPorts(mapper.findPort("control"), control);
     kq::connectPorts(mapper.findPort("qxbus_m", registers), slave.findPort("qxbus_s"));
-    if (units.partitions)
-        kq::connectPorts(mapper.findPort("qxbus_m", partitions), *units.partitions);
+    if (partitionRegisters)
+        kq::connectPorts(mapper.findPort("qxbus_m", partitions), *partitionRegisters);
     kq::connectPorts(slave.findPort("device"), device);
-    for (std::uint32_t unit = 0; unit < units.power.size(); ++unit)
-        kq::connectPorts(mapper.findPort("qxbus_m", firstPowerUnit + unit), units.power[unit]->findPort("qxbus_s"));
+    for (std::uint32_t unit = 0; unit < powerUnits.list().size(); ++unit)
+        kq::connectPorts(mapper.findPort("qxbus_m", firstPowerUnit + unit), powerUnits.list()[unit]->findPort("qxbus_s"));
+    cluster.publishPeerPort("utility_bus_s", mapper.findPort("qxbus_s"));
 }
 
 UtilityBus::Window UtilityBus::findWindow(std::uint64_t address, bool isNonSecure) const
@@ -117,18 +124,18 @@ UtilityBus::Window UtilityBus::findWindow(std::uint64_t address, bool isNonSecur
     const auto ifSecure = [&](const char *refusal) { return isNonSecure ? refusal : nullptr; };
     switch (address / windowSize) {
     case Control: return {clusterControl, nullptr, 0, registers, Cluster * windowSize + offset};
-    case Partitioning: return {"cluster MPAM register", units.partitions ? nullptr : "", 0, partitions, offset};
+    case Partitioning: return {"cluster MPAM register", hasPartitions ? nullptr : "", 0, partitions, offset};
     case ClusterErrors: return {"cluster RAS register", ifSecure("\nCluster RAS access is secure only"), 0, registers, Errors * windowSize + offset};
     case ClusterPower: return {"cluster PPU register", ifSecure("\nCluster PPU access is secure only"), 0, firstPowerUnit, offset};
     }
     const std::uint64_t core = (address - firstCore) / coreStride;
     const auto number = static_cast<std::uint32_t>(core);
-    if (address >= firstCore && core < units.cores.size())
+    if (address >= firstCore && core < cores.size())
         switch ((address - firstCore) % coreStride / windowSize) {
         case Power: return {"core PPU register", ifSecure("\nCore PPU access is secure only"), number, firstPowerUnit + 1 + number, offset};
         case Activity:
-            return {"core AMU register", core < units.activity.size() && units.activity[core] ? nullptr : "", number, registers,
-                    (FirstMitigation + units.cores.size() + core) * windowSize + offset};
+            return {"core AMU register", core < activity.size() && activity[core] ? nullptr : "", number, registers,
+                    (FirstMitigation + cores.size() + core) * windowSize + offset};
         case CoreErrors: return {"core RAS register", "\nLirra utility bus doesn't currently implement Core RAS", number};
         case Mitigation: return {"core MPMM register", ifSecure(""), number, registers, (FirstMitigation + core) * windowSize + offset};
         }
@@ -176,14 +183,14 @@ std::uint64_t UtilityBus::readRegister(std::uint64_t place)
     const std::uint64_t window = place / windowSize, offset = place % windowSize;
     std::uint64_t value = 0;
     if (window == Cluster)
-        return offset / 8 < std::size(clusterRegisterNames) ? units.cores[0]->readByName(clusterRegisterNames[offset / 8]) : 0;
+        return offset / 8 < std::size(clusterRegisterNames) ? cores[0].registers->readByName(clusterRegisterNames[offset / 8]) : 0;
     if (window == Errors)
-        accessError(units.errors, offset, [&](const auto &reg) { value = reg.read(*units.errors); });
+        accessError(errors, offset, [&](const auto &reg) { value = reg.read(*errors); });
     else
         for (const auto &[at, names] : mitigationRegisters)
             for (const char *const name : names)
                 if (at == offset && name)
-                    value |= units.cores[window - FirstMitigation]->readByName(name);
+                    value |= cores[window - FirstMitigation].registers->readByName(name);
     return value;
 }
 
@@ -192,21 +199,21 @@ void UtilityBus::writeRegister(std::uint64_t place, std::uint64_t value)
     const std::uint64_t window = place / windowSize, offset = place % windowSize;
     if (window == Cluster) {
         if (offset / 8 < std::size(clusterRegisterNames))
-            units.cores[0]->writeByName(clusterRegisterNames[offset / 8], value);
+            cores[0].registers->writeByName(clusterRegisterNames[offset / 8], value);
     } else if (window == Errors) {
-        accessError(units.errors, offset, [&](const auto &reg) { reg.write(*units.errors, value); });
+        accessError(errors, offset, [&](const auto &reg) { reg.write(*errors, value); });
     } else {
         for (const auto &[at, names] : mitigationRegisters)
             for (const char *const name : names)
                 if (at == offset && name)
-                    units.cores[window - FirstMitigation]->writeByName(name, value);
+                    cores[window - FirstMitigation].registers->writeByName(name, value);
     }
 }
 
 DebugWindow *UtilityBus::activityAt(std::uint64_t place) const
 {
-    const std::uint64_t window = place / windowSize, first = FirstMitigation + units.cores.size();
-    return window >= first ? units.activity[window - first] : nullptr;
+    const std::uint64_t window = place / windowSize, first = FirstMitigation + cores.size();
+    return window >= first ? activity[window - first] : nullptr;
 }
 
 // The cluster's registers as traces show them

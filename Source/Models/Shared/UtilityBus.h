@@ -3,31 +3,24 @@
 #include "Bus/BusSlave.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
+#include "Models/Shared/PowerUnits.h"
 
 #include <cstdint>
-#include <string>
 #include <vector>
 
 class CoreErrorRecords;
 class DebugWindow;
-class ProductRegisters;
+class QorRuvelCluster;
 class UnitTraces;
+struct ClusterCore;
 
 // Where a system controller, which runs no code on the cluster's cores, finds the registers of the unit that they share, the
 // partitions of its cache, its errors, the power policy units, and of each core its activity monitors and what keeps it from
 // drawing too much power. Each has 64 KB; whatever lies nowhere, or isn't for the one who asks, reads as zero.
 class UtilityBus final : private qx::RemapTransactionIntermediary {
 public:
-    struct Units {
-        std::vector<ProductRegisters *> cores; // registers of each core, the first having those of the cluster as well
-        CoreErrorRecords *errors;              // of any core that knows the cluster's, or null
-        std::vector<kq::Component *> power;    // power policy units: the cluster's, then one for each core
-        std::vector<DebugWindow *> activity;   // monitors of each core, which can be null
-        kq::Port *partitions;                  // their registers, or null
-    };
-    UtilityBus(const std::string &name, kq::SimulationContext *context, Units units, UnitTraces &traces);
-
-    kq::Port &platformSide() { return mapper.findPort("qxbus_s"); }
+    // The units switch the cluster by this channel. It may lack registers of partitions.
+    UtilityBus(QorRuvelCluster &cluster, kq::PChannel &power, kq::Port *partitions);
 
 private:
     static constexpr std::uint32_t registers = 0, partitions = 1, firstPowerUnit = 2; // where an access can go
@@ -52,7 +45,11 @@ private:
     std::uint64_t readRegister(std::uint64_t place);
     void writeRegister(std::uint64_t place, std::uint64_t value);
 
-    const Units units;
+    const std::vector<ClusterCore> &cores;
+    CoreErrorRecords *const errors;              // of any core that knows the cluster's, or null
+    const PowerUnits powerUnits;
+    const std::vector<DebugWindow *> activity;   // monitors of each core, which can be null
+    const bool hasPartitions;
     UnitTraces &traces;
     qx::QXBusMapper mapper;
     qx::QXBusMapperControl control;
