@@ -70,9 +70,7 @@ constexpr struct EncodingChoice {
 
     // --- Coprocessors
     {"LDC_l", 0xFE1F0000, 0xEC1F0000, "W == '1' || P == '0'", Case::InvalidValue, any, any, Undefined, Undefined},
-    {"MRRC", 0xFFF00800, 0xEC500000, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined}, // but for floating point
-    {"MRRC", 0xFFF00E00, 0xEC500800, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined},
-    {"MRRC", 0xFFF00C00, 0xEC500C00, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined},
+    {"MRRC", 0xFFF00000, 0xEC500000, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined},
 
     // --- Loads and stores
     {"LDR_i", 0xFFF00800, 0xF8500800, baseIsLoaded, Case::RegisterOverlap, any, any, Tolerated, Undefined},
@@ -85,7 +83,8 @@ constexpr struct EncodingChoice {
     {"STRH_i", 0xFFF00800, 0xF8200800, baseIsLoaded, Case::RegisterOverlap, any, any, Tolerated, Undefined, "STR_i"},
     {"LDRD_l", 0xFE5F0000, 0xE85F0000, sameRegister, Case::RegisterOverlap, any, any, Undefined, Undefined, "LDRD_i"},
     {"LDRD_i", 0xFE500000, 0xE8500000, sameRegister, Case::RegisterOverlap, Case::Rt, Case::Rt2, Undefined, Undefined},
-    {"LDRD_i", 0xFE500000, 0xE8500000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, any, Tolerated, Undefined},
+    {"LDRD_i", 0xFE500000, 0xE8500000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, Case::Rt, Tolerated, Undefined},
+    {"LDRD_i", 0xFE500000, 0xE8500000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, Case::Rt2, Tolerated, Undefined},
     {"STRD_i", 0xFE500000, 0xE8400000, baseIsOneOfTwo, Case::RegisterOverlap, Case::Rn, any, Tolerated, Undefined},
     {"STREX", 0xFFF00000, 0xE8400000, statusIsStored, Case::RegisterOverlap, any, any, Tolerated, Undefined},
     {"STREXB", 0xFFF000F0, 0xE8C00040, statusIsStored, Case::RegisterOverlap, any, any, Tolerated, Undefined, "STREX"},
@@ -122,17 +121,20 @@ constexpr struct EncodingChoice {
     {"VSTM", 0xFE100E00, 0xEC000A00, noFloats, Case::NoRegisters, any, any, NoOperation, NoOperation, "VLDM"},
 };
 
-// What becomes of one encoding in the case that a row is about. VMOV of two registers looks like a list of floating-point
-// registers that neither goes upwards nor changes its base.
+// VMOV of two registers looks like a list of floating-point registers that neither goes upwards nor changes its base, and like
+// MRRC of coprocessor 10 or 11. Any of these bits tells them apart.
+struct Bit {
+    std::uint32_t mask, value;
+};
+constexpr Bit ofList[] = {{1 << 23, 1 << 23}, {1 << 21, 1 << 21}}, ofCoprocessor[] = {{1 << 11, 0}, {1 << 10, 1 << 10}, {1 << 9, 0}}, none[] = {{0, 0}};
+
+// What becomes of one encoding in the case that a row is about
 void choose(const EncodingChoice &encoding, const EncodingChoice &row, DecodeChoice::Outcome outcome, std::vector<DecodeChoice> &choices)
 {
-    constexpr std::uint32_t upwards = 1 << 23, changesBase = 1 << 21;
-    for (const std::uint32_t bit : {upwards, changesBase}) {
-        const std::uint32_t ofList = encoding.group() == "VLDM" ? bit : 0;
-        choices.push_back({DecodeChoice::T32, encoding.mask | ofList, encoding.word | ofList, row.kind, row.value1, row.value2, outcome});
-        if (!ofList)
-            return;
-    }
+    const std::string_view group = encoding.group();
+    const std::span<const Bit> bits = group == "VLDM" ? std::span<const Bit>(ofList) : group == "MRRC" ? std::span<const Bit>(ofCoprocessor) : none;
+    for (const auto &[mask, value] : bits)
+        choices.push_back({DecodeChoice::T32, encoding.mask | mask, encoding.word | value, row.kind, row.value1, row.value2, outcome});
 }
 
 // --- By models
