@@ -73,6 +73,7 @@ constexpr struct {
 constexpr struct {
     const char *port;
     bool CoreResetInputs::*input;
+    Products models = 0; // the only ones that have it
 } resetInputs[] = {
     {"vinithi", &CoreResetInputs::vinithi},
     {"teinit", &CoreResetInputs::teinit},
@@ -80,8 +81,8 @@ constexpr struct {
     {"cp15sdisable", &CoreResetInputs::cp15sdisable},
     {"cp15sdisable2", &CoreResetInputs::cp15sdisable2},
     {"cryptodisable", &CoreResetInputs::cryptodisable},
-    {"cfgnmfi", &CoreResetInputs::cfgnmfi}, // only before version 8
-    {"cfgie", &CoreResetInputs::cfgie},     // and of few of these
+    {"cfgnmfi", &CoreResetInputs::cfgnmfi, product::upToVersion7},
+    {"cfgie", &CoreResetInputs::cfgie, product::lambros},
 };
 
 // What a product that is no cluster has of the ports of each core.
@@ -234,8 +235,7 @@ void QorRuvelCluster::publishPorts()
     for (std::size_t input = 0; input < std::size(coreInputs); ++input)
         publishAll(coreInputs[input].port, inputs[input]);
     for (std::size_t input = 0; input < std::size(resetInputs); ++input)
-        if (const bool CoreResetInputs::*const which = resetInputs[input].input; which == &CoreResetInputs::cfgie ? pravo32 && pravo32->choosesCodeEndianness()
-                                                                                                               : pravo32 || which != &CoreResetInputs::cfgnmfi)
+        if (const Products models = resetInputs[input].models; !models || (pravo32 && pravo32->bit & models))
             publishAll(resetInputs[input].port, configuration[input]);
     for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
         publishAll(timerPorts[timer], timerInterrupts[timer]);
@@ -261,17 +261,11 @@ void QorRuvelCluster::publishPorts()
     publishPeerPort(nameOfPort("clusterid"), clusterId);
     const bool isNarrow = pravo32 && !pravo32->hasVirtualization();
     publishPeerPort(nameOfPort("periphbase"), isNarrow ? static_cast<kq::Port &>(narrowPeripheralBase) : peripheralBase);
-    if (pravo32 && pravo32->hasEventForEachCore()) // Pravo32Ports has that of the second core.
-        publishPeerPortIndexed("event", event, 0);
-    else
-        publishPeerPort("event", event);
-    if (!pravo32) {
-        publishPeerPort("cfgsdisable", controllerLock);
-        publishPeerPort(nameOfPort("l2reset"), level2Reset);
-        level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
-        publishAll("legacy_irq", legacyIrqs);
-        publishAll("legacy_fiq", legacyFiqs);
-    }
+    publishPeerPort("event", event);
+    publishPeerPort("cfgsdisable", controllerLock);
+    publishPeerPort(nameOfPort("l2reset"), level2Reset);
+    publishAll("legacy_irq", legacyIrqs);
+    publishAll("legacy_fiq", legacyFiqs);
     if (!pravo32 || pravo32->hasVirtualization()) {
         publishPeerPort("wfi_wfe_override", waitOverride);
         heldInputs.add("wfi_wfe_override", waitOverride, false, [this](bool isSet) { overrideWaiting(isSet); });
@@ -282,6 +276,7 @@ void QorRuvelCluster::publishPorts()
     publishPeerPort("clrexmonack", clearMonitorsAcknowledge);
 
     heldInputs.add("clusterid", clusterId, getCoreFeatures(0).clusterNumber, [this](std::uint64_t number) { setClusterNumber(static_cast<std::uint32_t>(number)); });
+    level2Reset.setValue.addBehaviour<&QorRuvelCluster::onLevel2Reset>(this);
     peripheralBase.setValue.addBehaviour<&QorRuvelCluster::onPeripheralBase>(this);
     narrowPeripheralBase.setValue.addBehaviour<&QorRuvelCluster::onNarrowPeripheralBase>(this);
     clearMonitorsRequest.setValue.addBehaviour<&QorRuvelCluster::onClearExclusiveMonitors>(this);
@@ -721,11 +716,12 @@ void QorRuvelCluster::createInterruptController(const kq::ParameterMap &paramete
         driveSignal(core, CoreSignal::VirtualFiq, outputs.virtualFiq);
     };
     for (std::uint32_t number = 0; number < parameters.getUint32("dic-spi_count"); ++number)
-        sharedInterrupts[number].setValue.addOwnedBehaviour<&QorRuvelCluster::onSharedInterrupt>(this, number);
+        interruptController->connectSharedInput(sharedInterrupts[number], number);
+    constexpr unsigned ofTimers[] = {GIC::NonSecureTimer, GIC::SecureTimer, GIC::VirtualTimer, GIC::HypTimer, GIC::HypVirtualTimer};
     for (std::uint32_t core = 0; core < clusterNumCores && hasOwnTimers; ++core) {
-        pmuInterrupt[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onMonitorInterrupt>(this, core);
-        for (std::uint32_t timer = 0; timer < TimerComponent::SecureHypPhysical; ++timer)
-            timerInterrupts[timer][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onTimerInterrupt>(this, timer * ClusterConfiguration::maxCores + core);
+        interruptController->connectPrivateInput(pmuInterrupt[core], core, GIC::PerformanceMonitor);
+        for (std::uint32_t timer = 0; timer < std::size(ofTimers); ++timer)
+            interruptController->connectPrivateInput(timerInterrupts[timer][core], core, ofTimers[timer]);
     }
 }
 
@@ -755,24 +751,6 @@ void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
     hold(sharedUnit->getCache());
     for (const auto &model : models)
         hold(model->getMemory().getSharedCache());
-}
-
-void QorRuvelCluster::onSharedInterrupt(std::uint32_t number, kq::Signal::State level)
-{
-    interruptController->setSharedInput(GIC::privateInterrupts + number, level == kq::Signal::Set);
-}
-
-void QorRuvelCluster::onMonitorInterrupt(std::uint32_t core, kq::Signal::State level)
-{
-    interruptController->setPrivateInput(core, GIC::PerformanceMonitor, level == kq::Signal::Set);
-}
-
-void QorRuvelCluster::onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level)
-{
-    // By timer
-    constexpr unsigned interrupts[] = {GIC::NonSecureTimer, GIC::SecureTimer, GIC::VirtualTimer, GIC::HypTimer, GIC::HypVirtualTimer};
-    interruptController->setPrivateInput(timerAndCore % ClusterConfiguration::maxCores,
-                                                         interrupts[timerAndCore / ClusterConfiguration::maxCores], level == kq::Signal::Set);
 }
 
 void QorRuvelCluster::driveSignal(std::uint32_t core, CoreSignal signal, bool level)

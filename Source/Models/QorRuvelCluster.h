@@ -160,9 +160,6 @@ private:
     void listCache(cache::Cache &cache);
     void holdCaches(std::uint32_t thread, std::uint8_t pin, bool isHeld);
     void onResetInput(std::uint32_t inputAndCore, kq::Signal::State state);
-    void onTimerInterrupt(std::uint32_t timerAndCore, kq::Signal::State level);
-    void onMonitorInterrupt(std::uint32_t core, kq::Signal::State level);
-    void onSharedInterrupt(std::uint32_t number, kq::Signal::State level);
     void onControllerLock(kq::Signal::State level);
     void onLevel2Reset(kq::Signal::State level);
     void onRvbar(std::uint32_t core, std::uint64_t address);

@@ -144,14 +144,12 @@ void VGIC_Component::publishPorts(bool withOutputs)
     publishAll("fiq_in", ports->fiqIn, [this](kq::Signal &signal, std::uint32_t core) { signal.setValue.addOwnedBehaviour<&VGIC_Component::onBypassFiq>(this, core); });
     for (std::uint32_t input = 0; input < ports->privateInputs.size(); ++input) {
         const std::uint32_t id = firstPrivateInput + input;
-        publishAll(portNames.contains(id) ? portNames[id] : "ppi" + std::to_string(id), ports->privateInputs[input], [&](kq::Signal &signal, std::uint32_t core) {
-            signal.setValue.addOwnedBehaviour<&VGIC_Component::onPrivate>(this, input * GIC::maxCores + core);
-        });
+        publishAll(portNames.contains(id) ? portNames[id] : "ppi" + std::to_string(id), ports->privateInputs[input], [&](kq::Signal &signal, std::uint32_t core) { connectPrivateInput(signal, core, id); });
     }
     for (std::uint32_t number = 0; number < ports->shared.size(); ++number) {
         publishPeerPortIndexed("spi", ports->shared[number], number);
         if (GIC::privateInterrupts + number < controller.getStyle().interrupts)
-            ports->shared[number].setValue.addOwnedBehaviour<&VGIC_Component::onShared>(this, number);
+            connectSharedInput(ports->shared[number], number);
     }
     publishPeerPort("cfgsdisable", ports->lock);
     publishPeerPort("reset_signal", ports->reset);
@@ -201,9 +199,9 @@ void VGIC_Component::onShared(std::uint32_t number, kq::Signal::State level)
     setSharedInput(GIC::privateInterrupts + number, level == kq::Signal::Set);
 }
 
-void VGIC_Component::onPrivate(std::uint32_t inputAndCore, kq::Signal::State level)
+void VGIC_Component::onPrivate(std::uint32_t idAndCore, kq::Signal::State level)
 {
-    setPrivateInput(inputAndCore % GIC::maxCores, firstPrivateInput + inputAndCore / GIC::maxCores, level == kq::Signal::Set);
+    setPrivateInput(idAndCore % GIC::maxCores, idAndCore / GIC::maxCores, level == kq::Signal::Set);
 }
 
 void VGIC_Component::onOutputsChanged(unsigned core, const GIC::Outputs &outputs)

@@ -46,6 +46,9 @@ public:
     void setBypassFiq(std::uint32_t core, bool level);
     void setSharedInput(std::uint32_t id, bool level);
     void setPrivateInput(std::uint32_t core, std::uint32_t id, bool level) { controller.setPrivateInput(core, id, level); }
+    // By signals of somebody else
+    void connectSharedInput(kq::Signal &signal, std::uint32_t number) { signal.setValue.addOwnedBehaviour<&VGIC_Component::onShared>(this, number); }
+    void connectPrivateInput(kq::Signal &signal, std::uint32_t core, std::uint32_t id) { signal.setValue.addOwnedBehaviour<&VGIC_Component::onPrivate>(this, id * GIC::maxCores + core); }
     void setLocked(bool level);
     void setResetInput(bool level);
 
@@ -108,7 +111,7 @@ private:
     void onBypassIrq(std::uint32_t core, kq::Signal::State level) { setBypassIrq(core, level == kq::Signal::Set); }
     void onBypassFiq(std::uint32_t core, kq::Signal::State level) { setBypassFiq(core, level == kq::Signal::Set); }
     void onShared(std::uint32_t number, kq::Signal::State level);
-    void onPrivate(std::uint32_t inputAndCore, kq::Signal::State level);
+    void onPrivate(std::uint32_t idAndCore, kq::Signal::State level);
     void onLock(kq::Signal::State level) { setLocked(level == kq::Signal::Set); }
     void onResetInput(kq::Signal::State level) { setResetInput(level == kq::Signal::Set); }
 

@@ -16,9 +16,9 @@ constexpr struct {
     const char *names;
 } absentPorts[] = {
     {upToVersion7, "CNTHPSIRQ CNTHVIRQ CNTHVSIRQ CRITICALIRQ ERRORIRQ FAULTIRQ broadcastatomic broadcastpersist clrexmonack clrexmonreq cntvalueb config64 "
-                   "cp15sdisable2 cryptodisable fiq_nmi gicv3_redistributor_s irq_nmi l1reset_disable l2reset_disable pchannel_core pmbirq pmbwrite rei rvbar "
+                   "cp15sdisable2 cryptodisable fiq_nmi gicv3_redistributor_s irq_nmi legacy_fiq legacy_irq l1reset_disable l2reset_disable pchannel_core pmbirq pmbwrite rei rvbar "
                    "sei trbirq vcpumntirq vfiq_nmi virq_nmi vsei"},
-    {upToVersion7 & ~dimors, "CNTHPIRQ CNTPNSIRQ CNTPSIRQ CNTVIRQ broadcastcachemaint broadcastinner broadcastouter cpuporeset l2flushdone l2flushreq standbywfil2 vfiq virq"},
+    {upToVersion7 & ~dimors, "CNTHPIRQ CNTPNSIRQ CNTPSIRQ CNTVIRQ broadcastcachemaint broadcastinner broadcastouter cpuporeset l2flushdone l2flushreq l2reset standbywfil2 vfiq virq"},
     {dimors | uniprocessors | Lefto, "smpnamp"},
     {dabros | bexils | singleCores, "halt"},
     {uniprocessors | Lefto, "irqs"},
@@ -26,7 +26,7 @@ constexpr struct {
     {singleCores | Lefto, "periphbase"},
     {singleCores | rProfile, "virtio_s"},
     {rProfile, "cp15sdisable"},
-    {lidvos | Bluvo, "cfgsdisable"},
+    {rProfile | singleCores, "cfgsdisable"},
     {Bluvo | Qualdo, "clusterid event standbywfe"},
     {Qualdo, "cfgend cfgnmfi cp15sdisable teinit"},
 };

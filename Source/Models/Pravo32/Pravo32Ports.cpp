@@ -60,7 +60,6 @@ static std::vector<Pravo32Ports::Core> listCores(QorRuvelCluster &cluster)
 Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller)
     : cluster(cluster)
     , cores(listCores(cluster))
-    , controller(controller)
 {
     const kq::ParameterMap &parameters = cluster.getParameters();
     constexpr Products withFilter = Delso | Dovra;
@@ -72,7 +71,7 @@ Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller)
             core.registers.setFilter(*filter);
     }
     if (traits.bit & (withSnoopControl | lidvos))
-        createPeripherals(cluster);
+        createPeripherals(cluster, *controller);
 
     const bool areSeveral = traits.bit & (dimors | BexilMP);
     for (std::uint32_t core = 0; core < (areSeveral ? maxCores : traits.bit == BexilUP ? 1 : 0); ++core) {
@@ -87,11 +86,9 @@ Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller)
     if (traits.hasVirtualization()) {
         cluster.publishPeerPort("qxbus_m0_ace", cluster.busMaster);
         cluster.publishPeerPort("iminln", lineLength);
-        cluster.publishPeerPort("l2reset", level2Reset);
         if (traits.bit == Bofra)
             cluster.publishPeerPort("axierrirq", level2Error);
         lineLength.setValue.addBehaviour<&Pravo32Ports::onLineLength>(this);
-        level2Reset.setValue.addBehaviour<&Pravo32Ports::onLevel2Reset>(this);
     }
     if (traits.bit & (Bluvo | Lambro | Lefto | Qualdo))
         publishHandlerPorts(cluster);
@@ -101,8 +98,10 @@ Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller)
     }
     if (traits.hasCoupledMemories())
         coupledMemories = std::make_unique<CoupledMemoryPorts>(cluster, parameters, std::vector<CoupledMemoryPorts::Core>(cores.begin(), cores.end()));
-    if (traits.bit == Lefto)
+    if (traits.bit == Lefto) {
+        cluster.publishPeerPortIndexed("event", *cluster.unpublishPort("event"), 0);
         cluster.publishPeerPortIndexed("event", secondEvent, 1);
+    }
     if (traits.bit == Lefto && cores.size() == 2) {
         kq::connectPorts(secondEvent, cores[1].state.ports.event);
         splitLock = std::make_unique<SplitLock>(cluster, parameters, cores[1].state);
@@ -138,10 +137,6 @@ Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller)
         cluster.publishPeerPort("dmairq", engine->interrupts[1]);
     }
     publishUnused(cluster);
-    if (!traits.interruptController && traits.hasCoupledMemories())
-        return;
-    cluster.publishPeerPort("cfgsdisable", lock);
-    lock.setValue.addBehaviour<&Pravo32Ports::onLock>(this);
     for (std::uint32_t core = 0; core < maxCores && traits.interruptController; ++core) {
         cluster.publishPeerPortIndexed("irqout", irqOutputs[core], core);
         cluster.publishPeerPortIndexed("fiqout", fiqOutputs[core], core);
@@ -242,7 +237,7 @@ void Pravo32Ports::onControlInput(std::uint32_t input, kq::Signal::State level)
     control = isSet ? control | bit : control & ~std::uint64_t{bit};
 }
 
-void Pravo32Ports::createPeripherals(QorRuvelCluster &cluster)
+void Pravo32Ports::createPeripherals(QorRuvelCluster &cluster, VGIC_Component &controller)
 {
     const kq::ParameterMap &parameters = cluster.getParameters();
     const Products model = cores.front().registers.getTraits().bit;
@@ -258,7 +253,7 @@ void Pravo32Ports::createPeripherals(QorRuvelCluster &cluster)
     std::vector<CoreStateRuvel *> states;
     for (const Core &core : cores)
         states.push_back(&core.state);
-    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, model, kind, cluster.busMaster, std::move(states), *controller);
+    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, model, kind, cluster.busMaster, std::move(states), controller);
     cluster.placePages(*peripherals);
     cluster.toMemory = BusWay(peripherals->getSnoopControl().getInput());
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
@@ -415,17 +410,8 @@ void Pravo32Ports::onLineLength(std::uint32_t level)
         core.registers.setLongLines(level == kq::Signal::Set);
 }
 
-// The interrupt controller lies there, too.
-void Pravo32Ports::onLevel2Reset(kq::Signal::State level)
+void Pravo32Ports::clusterResetChanged(bool isHeld)
 {
-    if (controller)
-        controller->setResetInput(level == kq::Signal::Set);
-    if (level == kq::Signal::Set)
+    if (isHeld)
         cores.front().registers.resetLevel2();
-}
-
-void Pravo32Ports::onLock(kq::Signal::State level)
-{
-    if (controller)
-        controller->setLocked(level == kq::Signal::Set);
 }

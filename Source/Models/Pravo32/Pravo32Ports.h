@@ -58,13 +58,14 @@ public:
     void peripheralBaseChanged(std::uint64_t address) override;
     void reset() override;
     void coreResetChanged(std::uint32_t core, bool isHeld) override;
+    void clusterResetChanged(bool isHeld) override;
     void resetInputChanged(std::uint32_t core) override;
     bool setOption(std::string_view name, const char *value) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
 private:
     bool setOptionOfRProfile(std::string_view name, const char *value);
-    void createPeripherals(QorRuvelCluster &cluster);
+    void createPeripherals(QorRuvelCluster &cluster, VGIC_Component &controller);
     void publishHandlerPorts(kq::Component &cluster);
     void publishCoprocessorPort(kq::Component &cluster);
     void publishControlInputs(kq::Component &cluster);
@@ -73,8 +74,6 @@ private:
     void onControlInput(std::uint32_t input, kq::Signal::State level);
     void onAbort(std::uint32_t core, std::uint32_t status);
     void onLineLength(std::uint32_t level);
-    void onLevel2Reset(kq::Signal::State level);
-    void onLock(kq::Signal::State level);
 
     QorRuvelCluster &cluster;
     const std::vector<Core> cores;
@@ -85,12 +84,10 @@ private:
     std::unique_ptr<DebugPorts> debug;                // or null
     std::unique_ptr<ValidationCounters> counters;     // or null
     std::unique_ptr<TestBenchTimers> timers;          // or null
-    VGIC_Component *const controller;
     std::array<kq::Signal, maxCores> irqOutputs, fiqOutputs; // "irqout", "fiqout"
     std::array<kq::Signal, maxCores> coherency;              // "smpnamp" of the cluster
     std::array<kq::ValuePort, maxCores> aborts;              // "imprec_abt": anything but 0 is an error that no access has met
     kq::ValuePort lineLength;                                // "iminln"
-    kq::Signal level2Reset, lock;                            // "l2reset", "cfgsdisable"
     // "core_d_qxbus_out" and "l1_dcache_qxbus_in": between them platforms can put a unit of their own.
     std::array<qx::Bus, maxCores> dataOutputs, dataInputs;
     std::array<kq::Signal, 2> controlInputs;                 // "bigendinit", "ubitinit": bits of SCTLR after a reset

@@ -48,8 +48,6 @@ struct Pravo32Traits {
     // Whether other masters hear of what cores share and maintain, if inputs say so
     bool tellsOthers() const { return !(bit & (product::Delso | product::withSnoopControl | product::lidvos)); }
     // Of the cluster's ports
-    bool choosesCodeEndianness() const { return bit & product::lambros; }
-    bool hasEventForEachCore() const { return bit & product::Lefto; }
     bool namesBitsOfBase() const { return bit & product::lidvos; } // in messages, which come only while the platform drives "periphbase"
     bool refusesInterruptReads() const { return bit & product::Dimor; }
 
