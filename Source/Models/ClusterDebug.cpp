@@ -1,5 +1,6 @@
 #include "Models/ClusterDebug.h"
 
+#include "Core/Component/PowerChannel.h"
 #include "Core/Performance/QorRuvelAMU.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
@@ -9,7 +10,7 @@
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
 #include "Models/Configuration/ArchitectureOptions.h"
-#include "Registry/CpuProfile.h"
+#include "Models/QorRuvelCluster.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -40,9 +41,9 @@ constexpr std::uint32_t firstTracedTrigger = 0x1000; // of the registers that tr
 
 }
 
-ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t coreCount, const CpuProfile *profile)
+ClusterDebug::ClusterDebug(QorRuvelCluster &cluster)
     : cluster(cluster)
-    , parameters(parameters)
+    , parameters(cluster.getParameters())
     , sharesAuthentication(parameters.isOn("has_per_cluster_debug_auth_ports"))
     , tables(!parameters.isOn("has_debug_rom") ? Tables::None : parameters.isOn("debug_rom_is_flat") ? Tables::Flat : Tables::PerCore)
     , tableIdentity{parameters.isOn("debug_rom_is_class_9"), parameters.findNumber("global_debug_rom.ROMPIDR"),
@@ -51,6 +52,7 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
     , bus(cluster, "DAP")
     , activityBus(cluster, "AMU")
 {
+    const std::uint32_t coreCount = cluster.getNumCores();
     const std::string instance = cluster.getHierarchicalName() + ": ", unit = instance + "Debug component ";
     const std::string busPlaces = instance + "debug_components_dap_address param";
     places = readPlaces(parameters,
@@ -87,9 +89,8 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
         cluster.publishPeerPort(inputPorts[kind], inputs[kind][0]);
         inputs[kind][0].setValue.addOwnedBehaviour<&ClusterDebug::onInputOfAll>(this, kind);
     }
-    const auto nameOf = [profile](const std::string &port) { return profile ? profile->findPortAlias(port) : port; };
-    cluster.publishPeerPort(nameOf("romaddr"), romAddress);
-    cluster.publishPeerPort(nameOf("romaddrv"), romAddressValid);
+    cluster.publishPeerPort(cluster.nameOfPort("romaddr"), romAddress);
+    cluster.publishPeerPort(cluster.nameOfPort("romaddrv"), romAddressValid);
     heldInputs.add("romaddr", romAddress, 0, [this](std::uint64_t address) {
         presentRomAddress = address;
         romAddressChanged();
@@ -98,8 +99,8 @@ ClusterDebug::ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &
         isRomAddressValid = isValid;
         romAddressChanged();
     });
-    publish(nameOf("presetdbg"), debugReset);
-    if (nameOf("presetdbg") != "presetdbg") // products have one for all cores, too
+    publish(cluster.nameOfPort("presetdbg"), debugReset);
+    if (cluster.nameOfPort("presetdbg") != "presetdbg") // products have one for all cores, too
         publishCommonReset();
     publish("dbgnopwrdwn", noPowerDown);
     publish("dbgpwrupreq", powerUpRequest);
@@ -347,6 +348,13 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         kq::connectPorts(externalTraceReset[core], trace->externalReset);
     }
 
+    DebugPower &power = *(cores[core].power = std::make_unique<DebugPower>(*state.find<PowerChannel>()));
+    kq::connectPorts(powerDownRequest[core], power.offRequest);
+    kq::connectPorts(power.acknowledge, powerDownAcknowledge[core]);
+    kq::connectPorts(noPowerDown[core], power.keepOn);
+    kq::connectPorts(powerUpRequest[core], power.powerUp);
+    kq::connectPorts(powerUpForTests[core], power.powerUpForTests);
+
     const std::uint64_t registersAt = placeOf(core, "ed", 0x10000), triggersAt = placeOf(core, "cti", 0x20000), monitorsAt = placeOf(core, "pmu", 0x30000);
     bus.place(registersAt, *cores[core].registers);
     bus.place(triggersAt, triggers);
@@ -364,17 +372,6 @@ void ClusterDebug::addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, co
         if (trace)
             listing.expectUnit([trace] { return trace->isTaken(); }); // by a plug-in
     }
-}
-
-void ClusterDebug::connectPower(std::uint32_t core, PowerChannel &channel)
-{
-    cores[core].power = std::make_unique<DebugPower>(channel);
-    DebugPower &power = *cores[core].power;
-    kq::connectPorts(powerDownRequest[core], power.offRequest);
-    kq::connectPorts(power.acknowledge, powerDownAcknowledge[core]);
-    kq::connectPorts(noPowerDown[core], power.keepOn);
-    kq::connectPorts(powerUpRequest[core], power.powerUp);
-    kq::connectPorts(powerUpForTests[core], power.powerUpForTests);
 }
 
 std::vector<DebugWindow *> ClusterDebug::getActivityMonitors() const

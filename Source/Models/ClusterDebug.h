@@ -20,18 +20,17 @@
 #include <string>
 #include <vector>
 
-class CpuProfile;
+class QorRuvelCluster;
 
 // How debuggers reach the cores of a cluster: by signals, by registers on a debug bus with tables of what lies there, and by triggers
 // that halt and restart several cores at once.
 class ClusterDebug final : public ClusterUnit {
 public:
     // Publishes the ports at the cluster. Throws for places that no unit can have.
-    ClusterDebug(ProcessorComponent &cluster, const kq::ParameterMap &parameters, std::uint32_t cores, const CpuProfile *profile);
+    explicit ClusterDebug(QorRuvelCluster &cluster);
 
     // In the order of their numbers. The parameters are the core's own.
     void addCore(CoreStateRuvel &state, SysCoproc &systemRegisters, const kq::ParameterMap &parameters);
-    void connectPower(std::uint32_t core, PowerChannel &channel);
     // Triggers that the platform has connected share its channels.
     void interconnect(kq::ClockSignal &) override;
     void reset() override;
@@ -85,7 +84,7 @@ private:
     void onExternalTrigger(std::uint32_t triggerAndCore, kq::Signal::State level);
     void drive(std::uint32_t core, unsigned trigger, bool asserted);
 
-    ProcessorComponent &cluster;
+    QorRuvelCluster &cluster;
     std::array<Signals, inputKinds> inputs;
     Signals halted, channelInterrupt, channelReceived, channelSent; // "dbgack", "commirq", "commrx", "commtx"
     Signals noPowerDown, powerUpRequest;                            // "dbgnopwrdwn", "dbgpwrupreq"

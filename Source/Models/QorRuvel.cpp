@@ -305,8 +305,6 @@ void QorRuvel::buildCore(std::uint32_t core)
     policies.back()->warnings.includesVersion7 = parameters.getBool("warn_unpredictable_in_v7");
     processor.setUnpredictablePolicy(policies.back().get());
     processor.createUnits(&cluster.getCounter());
-    if (ClusterDebug *const debug = cluster.getDebug(); debug && state.debugBackend)
-        debug->addCore(state, processor.getSystemRegisters(), own);
     if (features.errorRecords) {
         state.errorRecords = &state.addUnit<CoreErrorRecords>(state, *features.errorRecords, cluster.getSharedErrorRecords(),
                                                               cluster.getHierarchicalName() + "." + cluster.cpuName(index), cluster.getSimulationContext());
@@ -322,6 +320,8 @@ void QorRuvel::buildCore(std::uint32_t core)
     if (parameters.isOn("VAL_has_pre_decode_interface"))
         state.addUnit<PreDecoder>(state);
     state.addUnit<PowerChannel>(state, own.isOn(firstThreadOnly));
+    if (ClusterDebug *const debug = cluster.getDebug(); debug && state.debugBackend)
+        debug->addCore(state, processor.getSystemRegisters(), own);
     if (features.hasInterruptInterface) {
         kq::ParameterMap ownParameters = parameters.subset("gicv3");
         fitInterruptInterface(ownParameters, features, index == 0 ? &cluster : nullptr);

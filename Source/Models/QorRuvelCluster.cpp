@@ -118,7 +118,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     if (const char *const name = pravo32 ? pravo32->findClusterName() : nullptr)
         debugInterface.setTargetName(name);
     if (!pravo32)
-        debug = add<ClusterDebug>(*this, shared, clusterNumCores, profile);
+        debug = add<ClusterDebug>(*this);
     buildCores();
     listCaches();
     if (pravo32 ? !pravo32->isRProfile() : !stateOf(0).features.isVersion8R)
@@ -128,30 +128,12 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     publishFeaturePort();
     publishPorts();
     publishMemoryPorts(shared);
-    if (pravo32)
-        add<Pravo32Ports>(*this, interruptController);
     for (std::uint32_t core = 0; core < clusterNumCores; ++core)
         connectCoreSignals(core);
-    if (stateOf(0).features.isVersion8R)
-        add<RealTimeMemoryPorts>(*this);
-    if (findLirraRegisters())
-        unitTraces = std::make_unique<UnitTraces>(*this);
-    placeUnitsOnBus();
+    addUnits();
     connectBuses();
-    if (!shared.getString("dxm_kind").starts_with('A')) {
-        connectLevel3();
-        power = add<ClusterPower>(*this);
-    }
-    if (unitTraces)
-        utilityBus = std::make_unique<UtilityBus>(*this, power->port, partitionRegisters ? &partitionRegisters->registerSide() : nullptr);
     const std::uint64_t ignoredBits = pravo32 && pravo32->namesBitsOfBase() ? 0x1FFF : 0;
     onPeripheralBase(shared.isOn("disable_periph_decoder") ? 0 : shared.getUint64("PERIPHBASE") & ~ignoredBits);
-    if (ProductRegisters *const registers = members.front().registers; registers && registers->getProduct().get(&Product::unit) != SharedUnit::None)
-        add<ClusterMonitor>(*this);
-    if (pravo32)
-        withdrawAbsentPorts(*this, pravo32->bit);
-    else
-        unusedPorts = std::make_unique<UnusedPorts>(*this);
 
     checkpoint.add(*this, nullptr, &savedParameters);
     debugInterface.registerInterface("CheckpointInterface0", 0, &checkpoint);
@@ -168,6 +150,41 @@ Unit *QorRuvelCluster::add(Arguments &&...arguments)
 }
 
 QorRuvelCluster::~QorRuvelCluster() = default;
+
+// Checkpoints have them in this order. On the way from the platform to the cores, each stands behind those before it.
+void QorRuvelCluster::addUnits()
+{
+    const kq::ParameterMap &parameters = getParameters();
+    if (pravo32)
+        add<Pravo32Ports>(*this, interruptController);
+    if (getCoreFeatures(0).isVersion8R)
+        add<RealTimeMemoryPorts>(*this);
+    if (getUnitKind() == SharedUnit::Lirra)
+        unitTraces = std::make_unique<UnitTraces>(*this);
+    if (parameters.isOn("per_core_master_supported"))
+        coreMasters = std::make_unique<CoreMasterPorts>(*this);
+    toMemory.insert(externalBus->findPort("qxbus_s"), externalBus->findPort("qxbus_m"));
+    if (hasOnNetwork("has_peripheral_port", "no peripheral port will"))
+        add<PeripheralPort>(*this);
+    PartitionRegisters *partitions = nullptr;
+    if (parameters.isOn("l3cache-has_mpam") && parameters.getUint32("l3cache-size") == 0)
+        message("l3cache-size is set as zero but l3cache-has_mpam is true. L3's memory mapped MPAM registers will not be available. "
+                "Please set l3cache-size > 0 or l3cache-has_mpam = false to remove this warning.", Warning);
+    else if (hasOnNetwork("l3cache-has_mpam", "L3's memory mapped MPAM registers will not"))
+        partitions = add<PartitionRegisters>(*this);
+    if (!parameters.getString("dxm_kind").starts_with('A')) {
+        connectLevel3();
+        ClusterPower *const power = add<ClusterPower>(*this);
+        if (unitTraces)
+            utilityBus = std::make_unique<UtilityBus>(*this, power->port, partitions ? &partitions->registerSide() : nullptr);
+    }
+    if (getUnitKind() != SharedUnit::None)
+        add<ClusterMonitor>(*this);
+    if (pravo32)
+        withdrawAbsentPorts(*this, pravo32->bit);
+    else
+        unusedPorts = std::make_unique<UnusedPorts>(*this);
+}
 
 const kq::ParameterMap &QorRuvelCluster::getParameters() const
 {
@@ -378,8 +395,6 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
     else if (const kq::ParameterMap own = members[core].parameters.subset(cpuName(core)); own.contains("SMPnAMP"))
         startsCoherent[core] = own.getBool("SMPnAMP");
     connectPowerChannel(core);
-    if (debug && stateOf(core).debugBackend)
-        debug->connectPower(core, *stateOf(core).find<PowerChannel>());
     // Every core hears the events of all others, and the platform's.
     kq::connectPorts(core == 0 ? event : stateOf(core - 1).ports.event, outputs.event);
 }
@@ -440,21 +455,6 @@ bool QorRuvelCluster::hasOnNetwork(const std::string &parameter, const std::stri
     return isWanted && hasNetwork;
 }
 
-// From the platform towards the cores
-void QorRuvelCluster::placeUnitsOnBus()
-{
-    if (getParameters().isOn("per_core_master_supported"))
-        coreMasters = std::make_unique<CoreMasterPorts>(*this);
-    toMemory.insert(externalBus->findPort("qxbus_s"), externalBus->findPort("qxbus_m"));
-    if (hasOnNetwork("has_peripheral_port", "no peripheral port will"))
-        add<PeripheralPort>(*this);
-    if (getParameters().isOn("l3cache-has_mpam") && getParameters().getUint32("l3cache-size") == 0)
-        message("l3cache-size is set as zero but l3cache-has_mpam is true. L3's memory mapped MPAM registers will not be available. "
-                "Please set l3cache-size > 0 or l3cache-has_mpam = false to remove this warning.", Warning);
-    else if (hasOnNetwork("l3cache-has_mpam", "L3's memory mapped MPAM registers will not"))
-        partitionRegisters = add<PartitionRegisters>(*this);
-}
-
 void QorRuvelCluster::interconnectHook()
 {
     compareCaches();
@@ -475,10 +475,9 @@ void QorRuvelCluster::connectLevel3()
                 core.registers->show(prefix + "CLUSTERL3HIT_EL1", level3.hits);
                 core.registers->show(prefix + "CLUSTERL3MISS_EL1", level3.misses);
             }
-    ProductRegisters *const first = members.front().registers;
-    if (!first || first->getProduct().get(&Product::unit) != SharedUnit::Mesko)
+    if (getUnitKind() != SharedUnit::Mesko)
         return;
-    level3.restrictWays([this, first](std::uint32_t port, const qx::MemoryAttributes &) -> std::uint32_t {
+    level3.restrictWays([this, first = members.front().registers](std::uint32_t port, const qx::MemoryAttributes &) -> std::uint32_t {
         const std::uint64_t owners = first->readByName("CLUSTERPARTCR_EL1"); // four bits for each scheme, one for each group
         if (!owners)
             return ~0u;
@@ -490,11 +489,10 @@ void QorRuvelCluster::connectLevel3()
     });
 }
 
-// Of the first core, when the shared unit is one of the second generation; else null.
-ProductRegisters *QorRuvelCluster::findLirraRegisters()
+SharedUnit QorRuvelCluster::getUnitKind() const
 {
-    ProductRegisters *const registers = members.front().registers;
-    return registers && registers->getProduct().get(&Product::unit) == SharedUnit::Lirra ? registers : nullptr;
+    const ProductRegisters *const registers = members.front().registers;
+    return registers ? registers->getProduct().get(&Product::unit) : SharedUnit::None;
 }
 
 void QorRuvelCluster::reset(int level)
@@ -611,7 +609,7 @@ void QorRuvelCluster::listCache(cache::Cache &cache)
     if (std::ranges::any_of(caches, [&](const auto &view) { return &view->getCache() == &cache; }))
         return;
     using enum CacheParameters::Kind;
-    const auto shared = findLirraRegisters() ? Lirra : stateOf(0).features.partitions.version ? Mpam : Mesko;
+    const auto shared = getUnitKind() == SharedUnit::Lirra ? Lirra : stateOf(0).features.partitions.version ? Mpam : Mesko;
     const auto kind = &cache == sharedUnit->getCache() ? shared : kindOfCoreCaches(stateOf(0).features);
     if (cache.isModelled())
         caches.push_back(std::make_unique<CacheView>(cache, kind));

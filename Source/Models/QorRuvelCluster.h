@@ -33,13 +33,12 @@ class UnmodelledCacheView;
 class ClusterUnit;
 class ClusterDebug;
 class CoreMasterPorts;
-class ClusterPower;
 class QorRuvelPMU;
 class CoreStateRuvel;
 class CpuProfile;
 class ExternalBus;
 enum class CoreSignal : std::uint32_t;
-class PartitionRegisters;
+enum class SharedUnit : std::uint8_t;
 class AcceleratorPort;
 class CacheFlushUnit;
 class PowerChannel;
@@ -98,7 +97,8 @@ public:
     // Products have names of their own for some ports.
     std::string nameOfPort(const std::string &name) const;
     dxm::PYXModule &getSharedUnit() { return *sharedUnit; }
-    // When the shared unit is one of the second generation, with its registers in each core; else null.
+    SharedUnit getUnitKind() const; // with registers in each core, or none
+    // Null unless it is one of the second generation
     UnitTraces *getUnitTraces() { return unitTraces.get(); }
 
     qx::Bus busMaster;          // "qxbus_m0"
@@ -147,10 +147,9 @@ private:
     void connectMonitor(std::uint32_t core, QorRuvelPMU &monitor);
     void connectPowerChannel(std::uint32_t core);
     bool hasOnNetwork(const std::string &parameter, const std::string &loss);
-    void placeUnitsOnBus();
+    void addUnits();
     void connectBuses();
     void connectLevel3();
-    ProductRegisters *findLirraRegisters();
     CoreStateRuvel &stateOf(std::uint32_t core) const;
 
     // Handlers of the cluster's inputs.
@@ -194,7 +193,6 @@ private:
     std::vector<std::unique_ptr<ClusterUnit>> units; // all that follow as pointers, but for children
     ClusterDebug *debug = nullptr;
     dxm::PYXModule *sharedUnit = nullptr;     // a child, as is "ext_bus"
-    ClusterPower *power = nullptr; // null without a unit that can be switched off
     std::vector<std::unique_ptr<TLBView>> tlbs; // of 32-bit products
     std::vector<std::unique_ptr<CacheView>> caches; // those whose state is modelled
     std::vector<std::unique_ptr<MonitorView>> monitors, formerMonitors; // in place of data caches
@@ -212,7 +210,6 @@ private:
     std::unique_ptr<UnitTraces> unitTraces; // null for most products, as is what follows
     std::unique_ptr<UtilityBus> utilityBus;
     std::array<std::uint8_t, ClusterConfiguration::maxCores> powerOnResets{}; // who holds each core
-    PartitionRegisters *partitionRegisters = nullptr; // null unless the level 3 cache can be partitioned
     std::unique_ptr<AcceleratorPort> accelerators;
     qx::Bus acceleratorPort, devicePort;    // "acp_s", "virtio_s": devices that see what the cores' caches hold
     enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics, Persistence, Broadcasts };

@@ -12,7 +12,7 @@
 
 ClusterMonitor::ClusterMonitor(QorRuvelCluster &cluster)
     : registers(*cluster.getMembers().front().registers)
-    , isOfLirra(registers.getProduct().get(&Product::unit) == SharedUnit::Lirra)
+    , isOfLirra(cluster.getUnitTraces())
     , prefix(isOfLirra ? "IMP_CLUSTERPM" : "CLUSTERPM")
     , counterMask(isOfLirra ? ~std::uint64_t{0} : 0xFFFFFFFF)
     , cores(cluster.listStates())
