@@ -156,7 +156,7 @@ void QorRuvelCluster::addUnits()
 {
     const kq::ParameterMap &parameters = getParameters();
     if (pravo32)
-        add<Pravo32Ports>(*this, interruptController);
+        add<Pravo32Ports>(*this, *pravo32, interruptController);
     if (getCoreFeatures(0).isVersion8R)
         add<RealTimeMemoryPorts>(*this);
     if (getUnitKind() == SharedUnit::Lirra)
@@ -221,7 +221,8 @@ void QorRuvelCluster::buildCores()
         model->buildCores();
         for (std::uint32_t index = 0; index < model->getCount(); ++index) {
             const std::uint32_t number = model->getFirst() + index;
-            members.push_back({number, index, *model, model->getParameters(), getCoreFeatures(number), getCoreCaches(number), stateOf(number), model->getProductRegisters(index),
+            members.push_back({number, index, *model, getCoreFeatures(number), getCoreCaches(number), stateOf(number), getCore(number).getSystemRegisters(),
+                               model->getProductRegisters(index), model->getPravo32Registers(index),
                                BusWay(sharedUnit->findPort("qxbus_l3_s", number)), BusWay(sharedUnit->findPort("qxbus_l3_s", clusterNumCores + number))});
         }
     }
@@ -392,7 +393,7 @@ void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
     }
     if (ProductRegisters *const registers = members[core].registers)
         kq::connectPorts(registers->coherency, coherency[core]);
-    else if (const kq::ParameterMap own = members[core].parameters.subset(cpuName(core)); own.contains("SMPnAMP"))
+    else if (const kq::ParameterMap own = members[core].model.getParameters().subset(cpuName(core)); own.contains("SMPnAMP"))
         startsCoherent[core] = own.getBool("SMPnAMP");
     connectPowerChannel(core);
     // Every core hears the events of all others, and the platform's.

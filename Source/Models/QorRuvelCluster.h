@@ -5,6 +5,7 @@
 #include "Core/Component/TickPort.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Interrupts/Comms.h"
+#include "Core/Interrupts/InterfacePages.h"
 #include "Core/Timer/CounterComponent.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
@@ -14,7 +15,6 @@
 #include "Framework/ParameterMap.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
-#include "Core/Interrupts/InterfacePages.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Models/BusWay.h"
 #include "Models/Products/RegisterCells.h"
@@ -43,6 +43,7 @@ class AcceleratorPort;
 class CacheFlushUnit;
 class PowerChannel;
 class PowerChannelSplitter;
+class Pravo32Registers;
 class ProductRegisters;
 class GICWindows;
 struct Pravo32Traits;
@@ -51,6 +52,7 @@ class UnusedPorts;
 class UnitTraces;
 class UtilityBus;
 class QorRuvel;
+class SysCoproc;
 class VGIC_Component;
 namespace dxm {
 class PYXModule;
@@ -61,11 +63,12 @@ struct ClusterCore {
     const std::uint32_t number; // in the cluster,
     const std::uint32_t index;  // and among the cores of its model
     QorRuvel &model;
-    const kq::ParameterMap &parameters; // of its model
     CoreFeatures &features;
     CoreCacheConfiguration &caches;
     CoreStateRuvel &state;
-    ProductRegisters *const registers; // null for the architecture's own model
+    SysCoproc &systemRegisters;
+    ProductRegisters *const registers;   // null for the architecture's own model, and for 32-bit products,
+    Pravo32Registers *const registers32; // which have these
     BusWay data, instructions; // from its own caches to what all cores share
 };
 

@@ -117,7 +117,7 @@ void RealTimeMemoryPorts::connectCore(ClusterCore &member)
     const std::uint32_t core = member.number;
     const auto onError = [this, core](bool isFatal) { reportError(core, isFatal); };
     const std::string name = "cpu" + std::to_string(core);
-    RealTimePorts &own = *ports.emplace_back(std::make_unique<RealTimePorts>(cluster, name, placePorts(member.parameters, member.parameters.subset(name), member.registers)));
+    RealTimePorts &own = *ports.emplace_back(std::make_unique<RealTimePorts>(cluster, name, placePorts(cluster.getParameters(), cluster.getParameters().subset(name), member.registers)));
     kq::connectPorts(own.ports[RealTimePorts::LowLatencyPort], lowLatencyPorts[core]);
     kq::connectPorts(own.ports[RealTimePorts::SharedPort], sharedPort);
     kq::connectPorts(own.ports[RealTimePorts::FastMemory], fastMemory);

@@ -10,12 +10,12 @@
 
 using namespace product;
 
-static TightlyCoupledMemories &memoriesOf(const Pravo32Ports::Core &core)
+static TightlyCoupledMemories &memoriesOf(const ClusterCore &core)
 {
     return *core.state.memory->getCoupledMemories();
 }
 
-CoupledMemoryPorts::SlavePort::SlavePort(kq::Component &cluster, const std::string &name, std::uint32_t firstSelector, std::vector<const Core *> newCores)
+CoupledMemoryPorts::SlavePort::SlavePort(kq::Component &cluster, const std::string &name, std::uint32_t firstSelector, std::vector<const ClusterCore *> newCores)
     : firstSelector(firstSelector)
     , cores(std::move(newCores))
     , mapper(new qx::QXBusMapper(cluster.colonQualifiedName(name), cluster.getSimulationContext(), static_cast<std::uint32_t>(2 * cores.size()), {}))
@@ -35,21 +35,21 @@ std::uint32_t CoupledMemoryPorts::SlavePort::route(qx::RemapRequest &request)
     const bool isPrivileged = request.attributes.attributes & qx::MemoryAttributes::Privileged;
     request.allowDirectAccess = true;
     const bool isAllowed = index < 2 * cores.size() && request.address < memoriesOf(*cores[index / 2]).getSize(index % 2)
-                           && cores[index / 2]->registers.admits(isPrivileged);
+                           && cores[index / 2]->registers32->admits(isPrivileged);
     return isAllowed ? index : qx::QXBusMapperControl::refuse;
 }
 
-CoupledMemoryPorts::CoupledMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<Core> newCores)
-    : cores(std::move(newCores))
+CoupledMemoryPorts::CoupledMemoryPorts(QorRuvelCluster &cluster, Products model)
+    : model(model)
+    , cores(cluster.getMembers())
 {
-    const Products model = cores.front().registers.getTraits().bit;
-    std::vector<const Core *> all;
+    std::vector<const ClusterCore *> all;
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
         TightlyCoupledMemories &memories = memoriesOf(cores[core]);
-        const auto &configured = cores[core].configuration.memories;
+        const auto &configured = cores[core].caches.memories;
         bases.push_back({configured[0].base, configured[1].base});
         if (model & lambros)
-            onPlaces(core, parameters.subset("cpu" + std::to_string(core)).getBool("LOCZRAMA") ? kq::Signal::Set : kq::Signal::Clear);
+            onPlaces(core, cluster.getParameters().subset("cpu" + std::to_string(core)).getBool("LOCZRAMA") ? kq::Signal::Set : kq::Signal::Clear);
         for (std::size_t memory = 0; memory < memories.count(); ++memory)
             if (memories.getSize(memory))
                 views.push_back(std::make_unique<CoupledMemoryView>(cluster, (memory ? "dtcm" : "itcm") + std::to_string(core), memories, memory));
@@ -62,7 +62,7 @@ CoupledMemoryPorts::CoupledMemoryPorts(kq::Component &cluster, const kq::Paramet
     } else {
         for (std::uint32_t core = 0; core < cores.size(); ++core) {
             slavePorts.push_back(std::make_unique<SlavePort>(cluster, "tcm_slave_mapper" + std::to_string(core), 1, std::vector{all[core]}));
-            cores[core].registers.onAdmission = [port = slavePorts.back().get()] { port->admissionChanged(); };
+            cores[core].registers32->onAdmission = [port = slavePorts.back().get()] { port->admissionChanged(); };
         }
     }
     for (std::uint32_t port = 0; port < slavePorts.size(); ++port)
@@ -77,7 +77,6 @@ CoupledMemoryPorts::~CoupledMemoryPorts() = default;
 
 void CoupledMemoryPorts::publishInputs(kq::Component &cluster)
 {
-    const Products model = cores.front().registers.getTraits().bit;
     const std::uint32_t count = model == Lambro ? 1 : model & (Lefto | Lidvo) ? 2 : maxCores;
     const auto publish = [&](const char *name, kq::Port &port, std::uint32_t core) {
         if (model == Lambro)
@@ -108,16 +107,15 @@ void CoupledMemoryPorts::publishInputs(kq::Component &cluster)
 // The next reset looks at it.
 void CoupledMemoryPorts::onEnable(std::uint32_t coreAndMemory, kq::Signal::State level)
 {
-    cores[coreAndMemory / 2].configuration.memories[coreAndMemory % 2].isEnabledAtReset = level == kq::Signal::Set;
+    cores[coreAndMemory / 2].caches.memories[coreAndMemory % 2].isEnabledAtReset = level == kq::Signal::Set;
     placeByVectors(coreAndMemory / 2);
 }
 
 void CoupledMemoryPorts::placeByVectors(std::uint32_t core)
 {
-    const auto &[registers, state, configuration, coprocessor, dataPath, controls] = cores[core];
-    CoreCacheConfiguration::CoupledMemory &memory = configuration.memories[0];
-    if (registers.getTraits().bit & lidvos)
-        memory.base = memory.isEnabledAtReset && state.resetInputs.highVectors ? 0xFFFF0000 : 0;
+    CoreCacheConfiguration::CoupledMemory &memory = cores[core].caches.memories[0];
+    if (model & lidvos)
+        memory.base = memory.isEnabledAtReset && cores[core].state.resetInputs.highVectors ? 0xFFFF0000 : 0;
 }
 
 void CoupledMemoryPorts::onSize(std::uint32_t coreAndMemory, std::uint32_t code)
@@ -128,8 +126,8 @@ void CoupledMemoryPorts::onSize(std::uint32_t coreAndMemory, std::uint32_t code)
 void CoupledMemoryPorts::serialize(cp::SerializationInterface &serializer)
 {
     serializer.start_array("coupled_memories_at_reset", nullptr);
-    for (const Core &core : cores)
-        for (CoreCacheConfiguration::CoupledMemory &memory : core.configuration.memories) {
+    for (const ClusterCore &core : cores)
+        for (CoreCacheConfiguration::CoupledMemory &memory : core.caches.memories) {
             serializer.field(nullptr, &memory.base);
             serializer.field(nullptr, &memory.isEnabledAtReset);
         }
@@ -139,7 +137,7 @@ void CoupledMemoryPorts::serialize(cp::SerializationInterface &serializer)
 // One of the two begins at 0, which resets from now on see to.
 void CoupledMemoryPorts::onPlaces(std::uint32_t core, kq::Signal::State level)
 {
-    auto &memories = cores[core].configuration.memories;
+    auto &memories = cores[core].caches.memories;
     const bool isFirst = level == kq::Signal::Set;
     memories[0].base = isFirst ? 0 : bases[core][0];
     memories[1].base = isFirst ? bases[core][1] : 0;

@@ -3,10 +3,11 @@
 #include "Bus/Bus.h"
 #include "Bus/QXBusMapper.h"
 #include "Bus/QXBusMapperControl.h"
+#include "Features/Products.h"
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 #include "Models/CoupledMemoryView.h"
-#include "Models/Pravo32/Pravo32Ports.h"
+#include "Models/QorRuvelCluster.h"
 
 #include <array>
 #include <cstdint>
@@ -19,8 +20,7 @@ class CoupledMemoryPorts {
 public:
     static constexpr std::uint32_t maxCores = 4;
 
-    using Core = Pravo32Ports::Core;
-    CoupledMemoryPorts(kq::Component &cluster, const kq::ParameterMap &parameters, std::vector<Core> cores);
+    CoupledMemoryPorts(QorRuvelCluster &cluster, Products model);
     ~CoupledMemoryPorts();
 
     // Of products where a memory for instructions that is there after a reset lies where the vectors do
@@ -31,7 +31,7 @@ private:
     // A way for other masters. The lowest of their user flags choose a memory; their addresses begin with it.
     class SlavePort {
     public:
-        SlavePort(kq::Component &cluster, const std::string &name, std::uint32_t firstSelector, std::vector<const Core *> cores);
+        SlavePort(kq::Component &cluster, const std::string &name, std::uint32_t firstSelector, std::vector<const ClusterCore *> cores);
 
         qx::Bus bus;
         void admissionChanged() { control.allBusMapChanging(); }
@@ -40,7 +40,7 @@ private:
         std::uint32_t route(qx::RemapRequest &request);
 
         const std::uint32_t firstSelector;
-        const std::vector<const Core *> cores;
+        const std::vector<const ClusterCore *> cores;
         qx::QXBusMapper *const mapper; // a child of the cluster
         qx::QXBusMapperControl control;
     };
@@ -50,7 +50,8 @@ private:
     void onSize(std::uint32_t coreAndMemory, std::uint32_t code);
     void onPlaces(std::uint32_t core, kq::Signal::State level);
 
-    const std::vector<Core> cores;
+    const Products model;
+    const std::vector<ClusterCore> &cores;
     std::vector<std::array<std::uint32_t, 2>> bases; // of each core's memories, unless they begin at 0
     std::vector<std::unique_ptr<SlavePort>> slavePorts; // "qxbus_s"
     std::vector<std::unique_ptr<CoupledMemoryView>> views;

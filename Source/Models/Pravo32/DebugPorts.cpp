@@ -3,9 +3,9 @@
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
-#include "Framework/Component.h"
 #include "Framework/ParameterMap.h"
 #include "Framework/SerializationInterface.h"
+#include "Models/QorRuvelCluster.h"
 
 #include <algorithm>
 #include <cstring>
@@ -42,7 +42,7 @@ std::uint64_t peripheralIdOf(const CoreFeatures &features, Products model)
 
 bool DebugPorts::existOn(Products model) { return model & withDebugPorts; }
 
-DebugPorts::DebugPorts(kq::Component &cluster, const kq::ParameterMap &parameters, Products model, const std::vector<Core> &cores)
+DebugPorts::DebugPorts(QorRuvelCluster &cluster, Products model)
     : model(model)
     , table({})
     , slave(cluster.colonQualifiedName("debug_window"), cluster.getSimulationContext(), 0, 3)
@@ -75,13 +75,14 @@ DebugPorts::DebugPorts(kq::Component &cluster, const kq::ParameterMap &parameter
         }
     }
 
-    const bool isOpen = !parameters.isOn("IS_VALIDATION");
-    for (std::uint32_t core = 0; core < cores.size(); ++core) {
-        auto &[state, systemRegisters] = cores[core];
+    const bool isOpen = !cluster.getParameters().isOn("IS_VALIDATION");
+    for (const ClusterCore &member : cluster.getMembers()) {
+        const std::uint32_t core = member.number;
+        CoreStateRuvel &state = member.state;
         const std::uint64_t peripheralId = peripheralIdOf(state.features, model);
         Unit &unit = units.emplace_back();
         unit.core = &state;
-        unit.registers = std::make_unique<ClassicRegisterBlock>(state, systemRegisters, peripheralId);
+        unit.registers = std::make_unique<ClassicRegisterBlock>(state, member.systemRegisters, peripheralId);
         if (!(model & dabros))
             unit.monitors = std::make_unique<ClassicMonitorBlock>(state, *state.find<QorRuvelPMU>(), peripheralId);
         V8DebugBackend &debug = unit.registers->debug;

@@ -12,21 +12,13 @@
 #include <memory>
 #include <vector>
 
-namespace kq {
-class Component;
-class ParameterMap;
-}
+class QorRuvelCluster;
 
 // How debuggers reach the cores of a cluster of 32-bit products: by signals for all of them, and through a window on their debug
 // units, which begins with a table of these.
 class DebugPorts {
 public:
-    struct Core {
-        CoreStateRuvel &state;
-        SysCoproc &systemRegisters;
-    };
-    // Publishes the ports at the cluster.
-    DebugPorts(kq::Component &cluster, const kq::ParameterMap &parameters, Products model, const std::vector<Core> &cores);
+    DebugPorts(QorRuvelCluster &cluster, Products model);
     // Whether the product has any
     static bool existOn(Products model);
 

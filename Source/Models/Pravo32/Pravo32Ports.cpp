@@ -48,95 +48,80 @@ constexpr const char *signalsOfSecondCore[] = {"slsplit", "slreset", "val_irq[1]
 
 }
 
-static std::vector<Pravo32Ports::Core> listCores(QorRuvelCluster &cluster)
-{
-    std::vector<Pravo32Ports::Core> cores;
-    for (const ClusterCore &core : cluster.getMembers())
-        cores.push_back({*core.model.getPravo32Registers(core.index), core.state, core.caches, cluster.getCore(core.number).getSystemRegisters(),
-                         core.model.getMemory().getDataPath(core.index), core.features.controlRegisters});
-    return cores;
-}
-
-Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller)
+Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, const Pravo32Traits &traits, VGIC_Component *controller)
     : cluster(cluster)
-    , cores(listCores(cluster))
+    , traits(traits)
+    , model(traits.bit)
+    , cores(cluster.getMembers())
 {
     const kq::ParameterMap &parameters = cluster.getParameters();
     constexpr Products withFilter = Delso | Dovra;
-    const Pravo32Traits &traits = cores.front().registers.getTraits();
-    if (traits.bit & withFilter) {
+    if (model & withFilter) {
         filter = std::make_unique<AddressFilter>(cluster, parameters, cluster.busMaster);
         cluster.toMemory = BusWay(filter->getInput());
-        for (const Core &core : cores)
-            core.registers.setFilter(*filter);
+        for (const ClusterCore &core : cores)
+            core.registers32->setFilter(*filter);
     }
-    if (traits.bit & (withSnoopControl | lidvos))
-        createPeripherals(cluster, *controller);
+    if (model & (withSnoopControl | lidvos))
+        createPeripherals(*controller);
 
-    const bool areSeveral = traits.bit & (dimors | BexilMP);
-    for (std::uint32_t core = 0; core < (areSeveral ? maxCores : traits.bit == BexilUP ? 1 : 0); ++core) {
+    const bool areSeveral = model & (dimors | BexilMP);
+    for (std::uint32_t core = 0; core < (areSeveral ? maxCores : model == BexilUP ? 1 : 0); ++core) {
         const auto publish = [&](const char *name, qx::Bus &port) {
             areSeveral ? cluster.publishPeerPortIndexed(name, port, core) : cluster.publishPeerPort(name, port);
         };
         publish("core_d_qxbus_out", dataOutputs[core]);
         publish("l1_dcache_qxbus_in", dataInputs[core]);
         if (core < cores.size())
-            kq::connectPorts(dataInputs[core], cores[core].dataPath);
+            kq::connectPorts(dataInputs[core], cores[core].model.getMemory().getDataPath(core));
     }
     if (traits.hasVirtualization()) {
         cluster.publishPeerPort("qxbus_m0_ace", cluster.busMaster);
         cluster.publishPeerPort("iminln", lineLength);
-        if (traits.bit == Bofra)
+        if (model == Bofra)
             cluster.publishPeerPort("axierrirq", level2Error);
         lineLength.setValue.addBehaviour<&Pravo32Ports::onLineLength>(this);
     }
-    if (traits.bit & (Bluvo | Lambro | Lefto | Qualdo))
-        publishHandlerPorts(cluster);
-    if (traits.bit & (Bluvo | Qualdo)) {
-        publishCoprocessorPort(cluster);
-        publishControlInputs(cluster);
+    if (model & (Bluvo | Lambro | Lefto | Qualdo))
+        publishHandlerPorts();
+    if (model & (Bluvo | Qualdo)) {
+        publishCoprocessorPort();
+        publishControlInputs();
     }
     if (traits.hasCoupledMemories())
-        coupledMemories = std::make_unique<CoupledMemoryPorts>(cluster, parameters, std::vector<CoupledMemoryPorts::Core>(cores.begin(), cores.end()));
-    if (traits.bit == Lefto) {
+        coupledMemories = std::make_unique<CoupledMemoryPorts>(cluster, model);
+    if (model == Lefto) {
         cluster.publishPeerPortIndexed("event", *cluster.unpublishPort("event"), 0);
         cluster.publishPeerPortIndexed("event", secondEvent, 1);
     }
-    if (traits.bit == Lefto && cores.size() == 2) {
+    if (model == Lefto && cores.size() == 2) {
         kq::connectPorts(secondEvent, cores[1].state.ports.event);
         splitLock = std::make_unique<SplitLock>(cluster, parameters, cores[1].state);
         splitLock->onChange = [this](bool isSplit) {
-            for (const Core &core : cores)
-                core.registers.setSplit(isSplit);
+            for (const ClusterCore &core : cores)
+                core.registers32->setSplit(isSplit);
         };
     }
-    if (DebugPorts::existOn(traits.bit)) {
-        std::vector<DebugPorts::Core> debugged;
-        for (const Core &core : cores)
-            debugged.push_back({core.state, core.systemRegisters});
-        debug = std::make_unique<DebugPorts>(cluster, parameters, traits.bit, debugged);
-    }
-    publishOverflowOutputs(cluster);
-    for (std::uint32_t core = 0; core < (traits.bit & (DabroMP | lidvos) ? maxCores : 0); ++core) {
+    if (DebugPorts::existOn(model))
+        debug = std::make_unique<DebugPorts>(cluster, model);
+    publishOverflowOutputs();
+    for (std::uint32_t core = 0; core < (model & (DabroMP | lidvos) ? maxCores : 0); ++core) {
         cluster.publishPeerPortIndexed("imprec_abt", aborts[core], core);
         if (core < cores.size())
             aborts[core].setValue.addOwnedBehaviour<&Pravo32Ports::onAbort>(this, core);
     }
-    if (traits.bit == Qualdo)
+    if (model == Qualdo)
         counters = std::make_unique<ValidationCounters>(cluster, cores.front().state, cores.front().systemRegisters);
-    if (traits.bit & (dabros | lidvos) && parameters.isOn("IS_VALIDATION")) {
-        std::vector<CoreStateRuvel *> states;
-        for (const Core &core : cores)
-            states.push_back(&core.state);
-        timers = std::make_unique<TestBenchTimers>(cluster, std::move(states));
+    if (model & (dabros | lidvos) && parameters.isOn("IS_VALIDATION")) {
+        timers = std::make_unique<TestBenchTimers>(cluster, cluster.listStates());
         for (std::uint32_t core = 0; core < cores.size(); ++core)
             timers->listenTo(cores[core].systemRegisters, core);
     }
-    if (PreloadEngine *const engine = cores.front().registers.getPreloadEngine(); engine && traits.bit == Bluvo) {
+    if (PreloadEngine *const engine = cores.front().registers32->getPreloadEngine(); engine && model == Bluvo) {
         cluster.publishPeerPort("dmasirq", engine->interrupts[0]);
         cluster.publishPeerPort("dmairq", engine->interrupts[1]);
     }
-    publishUnused(cluster);
+    publishUnused();
     for (std::uint32_t core = 0; core < maxCores && traits.interruptController; ++core) {
         cluster.publishPeerPortIndexed("irqout", irqOutputs[core], core);
         cluster.publishPeerPortIndexed("fiqout", fiqOutputs[core], core);
@@ -149,9 +134,8 @@ Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller)
         };
 }
 
-void Pravo32Ports::publishUnused(kq::Component &cluster)
+void Pravo32Ports::publishUnused()
 {
-    const Products model = cores.front().registers.getTraits().bit;
     const auto publish = [&](const auto &rows, auto &ports) {
         for (const auto &[models, name, count] : rows) {
             if (!(models & model))
@@ -179,19 +163,18 @@ void Pravo32Ports::publishUnused(kq::Component &cluster)
     }
 }
 
-void Pravo32Ports::publishOverflowOutputs(kq::Component &cluster)
+void Pravo32Ports::publishOverflowOutputs()
 {
     constexpr const char *names[] = {"val_irq", "val_fiq", "val_reset"};
-    const bool hasNumbers = cores.front().registers.getTraits().bit == Lefto;
+    const bool hasNumbers = model == Lefto;
     for (std::uint32_t core = 0; core < cores.size(); ++core)
-        if (OverflowOutputs *const outputs = cores[core].registers.getOverflowOutputs())
+        if (OverflowOutputs *const outputs = cores[core].registers32->getOverflowOutputs())
             for (std::size_t output = 0; output < std::size(names); ++output)
                 cluster.publishPeerPort(hasNumbers ? std::string(names[output]) + '[' + std::to_string(core) + ']' : names[output], outputs->ports[output]);
 }
 
-void Pravo32Ports::publishHandlerPorts(kq::Component &cluster)
+void Pravo32Ports::publishHandlerPorts()
 {
-    const Products model = cores.front().registers.getTraits().bit;
     for (std::uint32_t core = 0; core < (model == Lefto ? 2 : 1); ++core) {
         HandlerPorts &ports = handlerPorts[core];
         if (model == Lefto) {
@@ -212,15 +195,15 @@ void Pravo32Ports::publishHandlerPorts(kq::Component &cluster)
     }
 }
 
-void Pravo32Ports::publishCoprocessorPort(kq::Component &cluster)
+void Pravo32Ports::publishCoprocessorPort()
 {
-    const Core &core = cores.front();
-    auto &coprocessors = core.state.addUnit<CoprocessorsAR>(core.state, core.controls);
+    const ClusterCore &core = cores.front();
+    auto &coprocessors = core.state.addUnit<CoprocessorsAR>(core.state, core.features.controlRegisters);
     core.state.extensions->coprocessors = &coprocessors;
     cluster.publishPeerPort("coproc_bus", coprocessors.port);
 }
 
-void Pravo32Ports::publishControlInputs(kq::Component &cluster)
+void Pravo32Ports::publishControlInputs()
 {
     for (std::uint32_t input = 0; input < controlInputs.size(); ++input) {
         cluster.publishPeerPort(input ? "ubitinit" : "bigendinit", controlInputs[input]);
@@ -232,15 +215,14 @@ void Pravo32Ports::onControlInput(std::uint32_t input, kq::Signal::State level)
 {
     constexpr unsigned bigEndian = 7, unaligned = 22;
     const std::uint32_t bit = 1u << (input ? unaligned : bigEndian);
-    std::uint64_t &control = cores.front().controls.sctlr.value;
-    const bool isSet = level == kq::Signal::Set || cores.front().registers.getTraits().control.value & bit;
+    std::uint64_t &control = cores.front().features.controlRegisters.sctlr.value;
+    const bool isSet = level == kq::Signal::Set || traits.control.value & bit;
     control = isSet ? control | bit : control & ~std::uint64_t{bit};
 }
 
-void Pravo32Ports::createPeripherals(QorRuvelCluster &cluster, VGIC_Component &controller)
+void Pravo32Ports::createPeripherals(VGIC_Component &controller)
 {
     const kq::ParameterMap &parameters = cluster.getParameters();
-    const Products model = cores.front().registers.getTraits().bit;
     const auto findSwitches = [&]() -> std::uint32_t {
         if (!(model & lidvos))
             return model == DabroMP ? 0x79 : 1;
@@ -250,22 +232,19 @@ void Pravo32Ports::createPeripherals(QorRuvelCluster &cluster, VGIC_Component &c
     };
     const std::uint32_t errorSwitches = !(model & lidvos) || !parameters.getBool("ecc_on") ? 0 : model == Lidvo ? 4 : 0x1F0004;
     const SnoopControlUnit::Kind kind{.isOfRProfile = (model & lidvos) != 0, .switches = findSwitches(), .errorSwitches = errorSwitches, .fastPorts = model == Lonka ? maxCores : 0};
-    std::vector<CoreStateRuvel *> states;
-    for (const Core &core : cores)
-        states.push_back(&core.state);
-    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, model, kind, cluster.busMaster, std::move(states), controller);
+    peripherals = std::make_unique<PrivatePeripherals>(cluster, parameters, model, kind, cluster.busMaster, cluster.listStates(), controller);
     cluster.placePages(*peripherals);
     cluster.toMemory = BusWay(peripherals->getSnoopControl().getInput());
     for (std::uint32_t core = 0; core < cores.size(); ++core) {
         const kq::ParameterMap own = parameters.subset("cpu" + std::to_string(core));
         SnoopControlUnit &snoopControl = peripherals->getSnoopControl();
         snoopControl.setCoherent(core, own.getBool("SMPnAMP"));
-        const CacheDescriptor &cache = cores[core].configuration.dataCaches[0];
+        const CacheDescriptor &cache = cores[core].caches.dataCaches[0];
         snoopControl.setCacheSize(core, cache.present() ? cache.sets * cache.ways * (4u << cache.lineLengthCode) : 0);
         snoopControl.masters.push_back(cores[core].state.features.busMasterId());
         snoopControl.setPowerStatusAtReset(core, own.getUint32("POWERCTLI"));
         kq::connectPorts(coherency[core], cluster.findPort("smpnamp", core));
-        cores[core].registers.onCoherency = [this, &snoopControl, core](bool isCoherent) {
+        cores[core].registers32->onCoherency = [this, &snoopControl, core](bool isCoherent) {
             snoopControl.setCoherent(core, isCoherent);
             coherency[core].drive(isCoherent);
         };
@@ -288,10 +267,10 @@ void Pravo32Ports::peripheralBaseChanged(std::uint64_t address)
 {
     if (peripherals)
         peripherals->addPlace(address);
-    if (cores.front().registers.getTraits().bit & withSnoopControl)
+    if (model & withSnoopControl)
         return; // CBAR is software's to change
-    for (const Core &core : cores)
-        core.registers.setPeripheralBase(address);
+    for (const ClusterCore &core : cores)
+        core.registers32->setPeripheralBase(address);
 }
 
 void Pravo32Ports::resetInputChanged(std::uint32_t core)
@@ -328,13 +307,13 @@ bool Pravo32Ports::setOption(std::string_view name, const char *value)
     if (name == "PERIPH_PORT_ISSCMP") {
         if (filter)
             filter->ignoresNormalMemory = isOn;
-    } else if (name == "HAS_KESTRIX" && cores.front().registers.getTraits().hasOptionalKestrix()) {
-        for (const ClusterCore &core : cluster.getMembers()) {
+    } else if (name == "HAS_KESTRIX" && traits.hasOptionalKestrix()) {
+        for (const ClusterCore &core : cores) {
             core.features.isKestrixOff = !isOn;
             core.state.requestCodeCacheFlush();
         }
     } else if (name == "REPORT_UNIMPLEMENTED_EVENTS_IN_PMCEID0") {
-        for (const ClusterCore &core : cluster.getMembers())
+        for (const ClusterCore &core : cores)
             core.features.announcesAllEvents = isOn;
     } else {
         return setOptionOfRProfile(name, value);
@@ -344,10 +323,9 @@ bool Pravo32Ports::setOption(std::string_view name, const char *value)
 
 bool Pravo32Ports::setOptionOfRProfile(std::string_view name, const char *value)
 {
-    const Products model = cores.front().registers.getTraits().bit;
     if (model & lambros) {
         const auto number = static_cast<std::uint32_t>(std::strtoll(value, nullptr, 0));
-        return std::ranges::all_of(cores, [&](const Core &core) { return core.registers.setBuildOption(name, number); });
+        return std::ranges::all_of(cores, [&](const ClusterCore &core) { return core.registers32->setBuildOption(name, number); });
     }
     if (!(model & lidvos))
         return false;
@@ -355,11 +333,11 @@ bool Pravo32Ports::setOptionOfRProfile(std::string_view name, const char *value)
     if (name == "ETM_CTI_READ_VALUE") {
         debug->triggerValue = static_cast<std::uint32_t>(std::strtoll(value, nullptr, 10));
     } else if (name == "enable_mutation") {
-        for (const Core &core : cores)
-            core.registers.showMutations(isOn);
+        for (const ClusterCore &core : cores)
+            core.registers32->showMutations(isOn);
     } else if (name == "MRP_PRESENT") {
-        for (const Core &core : cores)
-            core.registers.setMrp(isOn);
+        for (const ClusterCore &core : cores)
+            core.registers32->setMrp(isOn);
     } else if (name == "ACP_PRESENT") { // Without others there is nothing to keep coherent.
         peripherals->getSnoopControl().correctsErrors = isOn || cores.size() > 1;
     } else if (name == "INV_STREX") { // The next store-exclusive fails.
@@ -387,8 +365,8 @@ void Pravo32Ports::serialize(cp::SerializationInterface &serializer)
         counters->serialize(serializer);
     if (timers)
         timers->serialize(serializer);
-    if (cores.front().registers.getTraits().bit & (Bluvo | Qualdo))
-        serializer.field("control_at_reset", &cores.front().controls.sctlr.value);
+    if (model & (Bluvo | Qualdo))
+        serializer.field("control_at_reset", &cores.front().features.controlRegisters.sctlr.value);
     if (cores.front().state.askForHandler && (serializer.is_saving() || serializer.has("interrupt_handlers"))) {
         serializer.start_array("interrupt_handlers", nullptr);
         for (HandlerPorts &ports : handlerPorts)
@@ -406,12 +384,12 @@ void Pravo32Ports::onAbort(std::uint32_t core, std::uint32_t status)
 // As the states of a signal count: 0 asks for 64 bytes, anything else for 32.
 void Pravo32Ports::onLineLength(std::uint32_t level)
 {
-    for (const Core &core : cores)
-        core.registers.setLongLines(level == kq::Signal::Set);
+    for (const ClusterCore &core : cores)
+        core.registers32->setLongLines(level == kq::Signal::Set);
 }
 
 void Pravo32Ports::clusterResetChanged(bool isHeld)
 {
     if (isHeld)
-        cores.front().registers.resetLevel2();
+        cores.front().registers32->resetLevel2();
 }

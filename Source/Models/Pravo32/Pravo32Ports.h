@@ -5,6 +5,7 @@
 #include "Framework/Signal.h"
 #include "Framework/ValuePort.h"
 #include "Models/ClusterUnit.h"
+#include "Models/Pravo32/Pravo32Traits.h"
 
 #include <array>
 #include <cstdint>
@@ -23,16 +24,12 @@ namespace cp {
 class SerializationInterface;
 }
 class AddressFilter;
-class CoreStateRuvel;
 class CoupledMemoryPorts;
 class DebugPorts;
-struct ControlRegisterResets;
-struct CoreCacheConfiguration;
-class Pravo32Registers;
 class QorRuvelCluster;
 class SplitLock;
+struct ClusterCore;
 class TestBenchTimers;
-class SysCoproc;
 class PrivatePeripherals;
 class ValidationCounters;
 class VGIC_Component;
@@ -42,16 +39,8 @@ class Pravo32Ports final : public ClusterUnit {
 public:
     static constexpr std::uint32_t maxCores = 4;
 
-    struct Core {
-        Pravo32Registers &registers;
-        CoreStateRuvel &state;
-        CoreCacheConfiguration &configuration;
-        SysCoproc &systemRegisters;
-        kq::Port &dataPath;
-        ControlRegisterResets &controls;
-    };
     // The interrupt controller can be missing.
-    Pravo32Ports(QorRuvelCluster &cluster, VGIC_Component *controller);
+    Pravo32Ports(QorRuvelCluster &cluster, const Pravo32Traits &traits, VGIC_Component *controller);
     ~Pravo32Ports() override;
 
     void interconnect(kq::ClockSignal &coreClock) override;
@@ -65,18 +54,20 @@ public:
 
 private:
     bool setOptionOfRProfile(std::string_view name, const char *value);
-    void createPeripherals(QorRuvelCluster &cluster, VGIC_Component &controller);
-    void publishHandlerPorts(kq::Component &cluster);
-    void publishCoprocessorPort(kq::Component &cluster);
-    void publishControlInputs(kq::Component &cluster);
-    void publishOverflowOutputs(kq::Component &cluster);
-    void publishUnused(kq::Component &cluster);
+    void createPeripherals(VGIC_Component &controller);
+    void publishHandlerPorts();
+    void publishCoprocessorPort();
+    void publishControlInputs();
+    void publishOverflowOutputs();
+    void publishUnused();
     void onControlInput(std::uint32_t input, kq::Signal::State level);
     void onAbort(std::uint32_t core, std::uint32_t status);
     void onLineLength(std::uint32_t level);
 
     QorRuvelCluster &cluster;
-    const std::vector<Core> cores;
+    const Pravo32Traits &traits;
+    const Products model;
+    const std::vector<ClusterCore> &cores;
     std::unique_ptr<AddressFilter> filter;            // or null
     std::unique_ptr<PrivatePeripherals> peripherals;  // or null
     std::unique_ptr<CoupledMemoryPorts> coupledMemories; // or null
