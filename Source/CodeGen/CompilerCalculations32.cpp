@@ -90,7 +90,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     }
 
     if (returns)
-        changeLevel(code, hostRoutine<&CoreStateAR::exceptionReturn32>, result);
+        changeLevel(code, hostRoutine<&CoreStateRuvel::exceptionReturn32>, result);
     if (hasLimit)
         refuseBelowStackLimit(result);
     if (!returns && !isComparison(operation))

@@ -3,6 +3,7 @@
 #include "Core/Debug/DebugBackend.h"
 #include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
 #include "Memory/CoreDebugMemoryInterface.h"
@@ -54,19 +55,14 @@ void QUORIN_HOST_CALL raiseRefusal(CoreStateTran *core, AccessOutcome outcome, s
     }
 }
 
-std::uint32_t QUORIN_HOST_CALL mayEnterInDebugState(CoreStateTran *core, std::uint32_t level)
+void QUORIN_HOST_CALL enterInDebugState(CoreStateRuvel *core, std::uint32_t level)
 {
-    return core->asCoreStateRuvel()->mayEnterInDebugState(level);
+    core->debugState.enterLevel(level);
 }
 
-void QUORIN_HOST_CALL enterInDebugState(CoreStateTran *core, std::uint32_t level)
+void QUORIN_HOST_CALL returnInDebugState(CoreStateRuvel *core)
 {
-    core->asCoreStateRuvel()->enterInDebugState(level);
-}
-
-void QUORIN_HOST_CALL returnInDebugState(CoreStateTran *core)
-{
-    core->asCoreStateRuvel()->returnInDebugState();
+    core->debugState.returnFromLevel();
 }
 
 void QUORIN_HOST_CALL traceKestrixHandler(CoreStateTran *core, std::uint32_t offset)
@@ -407,7 +403,7 @@ void Compiler::trapToHypervisorIf(std::uint32_t(QUORIN_HOST_CALL *isTrapped)(Sta
 void Compiler::checkSecureMonitorCallTrap(std::uint32_t details)
 {
     CGLabel trapped;
-    callCore(hostRoutine<&CoreStateAR::isSecureMonitorCallTrapped>);
+    callCore(hostRoutine<&CoreStateRuvel::isSecureMonitorCallTrapped>);
     code.test(ecx, ecx);
     code.jump(HostCondition::NotZero, trapped);
     cold.bind(trapped);
@@ -421,7 +417,7 @@ void Compiler::checkExceptionReturnTrap(std::uint32_t trapSyndrome)
 
 void Compiler::branchToJTrapCheck(std::uint32_t trapSyndrome)
 {
-    trapToHypervisorIf(hostRoutine<&CoreStateAR::isBranchToJTrapped>, trapSyndrome);
+    trapToHypervisorIf(hostRoutine<&CoreStateRuvel::isBranchToJTrapped>, trapSyndrome);
 }
 
 void Compiler::allInterruptMaskTrapCheck()
@@ -459,7 +455,7 @@ void Compiler::haltInstruction(std::uint32_t immediate)
 
 void Compiler::checkDebugChangeState(std::uint32_t level)
 {
-    callCore(&mayEnterInDebugState, level);
+    callUnit(hostRoutine<&DebugState::mayEnterLevel>, &ruvel().debugState, level);
     raiseUndefinedUnlessAllowed();
 }
 
@@ -552,7 +548,7 @@ void Compiler::completeWait(std::uint32_t trapSyndrome)
     leaveAt(code, nextPc());
     code.bind(complete);
     cold.bind(trapped);
-    raise(cold, hostRoutine<&CoreStateAR::raiseWaitTrap>, currentSize, trapSyndrome);
+    raise(cold, hostRoutine<&CoreStateRuvel::raiseWaitTrap>, currentSize, trapSyndrome);
 }
 
 void Compiler::waitForEvent(std::uint32_t trapSyndrome)
@@ -634,8 +630,8 @@ void Compiler::clearExclusive()
 
 void Compiler::handleOutcome(std::uint32_t outcomes, std::uint32_t trapSyndrome, CGLabel &ignored)
 {
-    constexpr std::uint32_t undefinedAlways = 1u << 16, anyRefusal = 0xFFE;
-    if (outcomes & undefinedAlways) {
+    constexpr std::uint32_t anyRefusal = 0xFFE;
+    if (outcomes & SpecialRegisters::undefinedAlways) {
         undefinedInstruction();
         return;
     }
@@ -663,31 +659,31 @@ std::uint32_t Compiler::accessSyndrome(std::uint32_t key, Reg rt, bool isRead)
 
 void Compiler::systemRegisterReadCheck(Reg rt, std::uint32_t key, CGLabel &end)
 {
-    handleOutcome(ruvel().emitSpecialRegisterReadCheck(code, key), accessSyndrome(key, rt, true), end);
+    handleOutcome(SpecialRegisters(ruvel()).emitReadCheck(code, key), accessSyndrome(key, rt, true), end);
 }
 
 void Compiler::systemRegisterWriteCheck(Reg rt, std::uint32_t key, CGLabel &end)
 {
-    handleOutcome(ruvel().emitSpecialRegisterWriteCheck(code, key), accessSyndrome(key, rt, false), end);
+    handleOutcome(SpecialRegisters(ruvel()).emitWriteCheck(code, key), accessSyndrome(key, rt, false), end);
 }
 
 void Compiler::systemRegisterRead(Reg rt, std::uint32_t key)
 {
     CGLabel ignored, heard, read;
     const std::int32_t debt = code.debt();
-    if (ruvel().emitQuietRegisterRead(code, key, heard)) {
+    if (SpecialRegisters(ruvel()).emitQuietRead(code, key, heard)) {
         code.bindOwing(read);
         store(rt, r12);
         cold.bind(heard);
         cold.owe(debt);
         storePosition(cold, currentPc);
-        ruvel().emitSpecialRegisterRead(cold, key);
+        SpecialRegisters(ruvel()).emitRead(cold, key);
         state.emitLoadSchedulerWords(cold, isA64());
         cold.owe(-debt);
         return cold.jump(read);
     }
     storePosition(code, currentPc);
-    const std::uint32_t outcomes = ruvel().emitSpecialRegisterRead(code, key);
+    const std::uint32_t outcomes = SpecialRegisters(ruvel()).emitRead(code, key);
     state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(outcomes, accessSyndrome(key, rt, true), ignored);
     store(rt, r12);
@@ -703,12 +699,12 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
     CGLabel ignored, heard, written;
     const std::int32_t debt = code.debt();
     load(r12, rt);
-    if (ruvel().emitQuietRegisterWrite(code, key, heard)) {
+    if (SpecialRegisters(ruvel()).emitQuietWrite(code, key, heard)) {
         code.bindOwing(written);
         cold.bind(heard);
         cold.owe(debt);
         storePosition(cold, currentPc);
-        ruvel().emitSpecialRegisterWrite(cold, key);
+        SpecialRegisters(ruvel()).emitWrite(cold, key);
         state.emitLoadSchedulerWords(cold, isA64());
         cold.owe(-debt);
         cold.jump(written);
@@ -716,7 +712,7 @@ void Compiler::systemRegisterWrite(Reg rt, std::uint32_t key)
         return;
     }
     storePosition(code, currentPc);
-    const std::uint32_t outcomes = ruvel().emitSpecialRegisterWrite(code, key);
+    const std::uint32_t outcomes = SpecialRegisters(ruvel()).emitWrite(code, key);
     state.emitLoadSchedulerWords(code, isA64());
     handleOutcome(outcomes, accessSyndrome(key, rt, false), ignored);
     // Code may have been translated for the old value: the run loop sees to that.
@@ -743,7 +739,7 @@ void Compiler::pstateDaifAccessCheck(std::uint32_t trapSyndrome)
 {
     constexpr std::uint32_t daif = SysRegEncoding{3, 3, 4, 2, 1}.key();
     CGLabel ignored;
-    handleOutcome(ruvel().emitSpecialRegisterWriteCheck(code, daif), trapSyndrome, ignored);
+    handleOutcome(SpecialRegisters(ruvel()).emitWriteCheck(code, daif), trapSyndrome, ignored);
     code.bind(ignored);
 }
 
@@ -761,12 +757,12 @@ void Compiler::pstateFieldWriteImmediate(std::uint64_t value, std::uint64_t mask
 {
     CGLabel heard, written;
     const std::int32_t debt = code.debt();
-    if (!ruvel().emitQuietMaskWrite(code, value, mask, heard))
-        return ruvel().emitWritePstateFieldsImmediateCall(code, value, mask);
+    if (!SpecialRegisters(ruvel()).emitQuietMaskWrite(code, value, mask, heard))
+        return code.callHost(hostRoutine<&CoreStateRuvel::writePstateField>, &ruvel(), value, mask);
     code.bindOwing(written);
     cold.bind(heard);
     cold.owe(debt);
-    ruvel().emitWritePstateFieldsImmediateCall(cold, value, mask);
+    cold.callHost(hostRoutine<&CoreStateRuvel::writePstateField>, &ruvel(), value, mask);
     cold.owe(-debt);
     cold.jump(written);
 }

@@ -1,5 +1,6 @@
 #include "CodeGen/Compiler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 
 // System instructions that do little or nothing where the host has the guest's memory as it is.
@@ -60,7 +61,7 @@ bool Compiler::affectHostMemory(Reg address, std::uint32_t key)
     cold.bind(usual);
     cold.owe(debt);
     storePosition(cold, currentPc);
-    ruvel().emitSpecialRegisterWrite(cold, key);
+    SpecialRegisters(ruvel()).emitWrite(cold, key);
     cold.test(ecx, ecx);
     cold.jump(HostCondition::NotZero, refused);
     dataSide.emitRememberHostMemory(isRead, *place, cold);

@@ -61,7 +61,7 @@ void Compiler::formAddress(const Address &address)
     if (isA64() && guest::isStackPointer(address.base.id) && !known.isStackAligned) {
         known.isStackAligned = true;
         CGLabel misaligned;
-        ruvel().emitTestMaskWord(code, r12);
+        code.test(variable(&ruvel().here.stackAlignmentMask), r12d);
         code.jumpOwing(HostCondition::NotZero, misaligned);
         cold.bind(misaligned);
         cold.owe(code.debt());

@@ -2,9 +2,11 @@
 #include "CodeGen/Compiler.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 #include <bit>
+#include <cstring>
 
 // Loads and stores that only AArch32 has. No register changes before the whole access has succeeded.
 
@@ -19,6 +21,34 @@ Reg takeLowest(std::uint32_t &list)
     const Reg reg{static_cast<RegisterId>(std::countr_zero(list))};
     list &= list - 1;
     return reg;
+}
+
+// --- Registers of User mode, for another mode. Each register of the list has a word in the transfer buffer.
+
+void QUORIN_HOST_CALL readUserRegisters(CoreStateRuvel *core, std::uint32_t list)
+{
+    for (std::byte *word = core->transferBuffer; list; list &= list - 1, word += 4)
+        std::memcpy(word, core->banked.record(UserMode, static_cast<std::uint32_t>(std::countr_zero(list))).storage, 4);
+}
+
+void QUORIN_HOST_CALL writeUserRegisters(CoreStateRuvel *core, std::uint32_t list)
+{
+    for (const std::byte *word = core->transferBuffer; list; list &= list - 1, word += 4) {
+        std::uint32_t value;
+        std::memcpy(&value, word, sizeof value);
+        core->writeBanked(core->banked.record(UserMode, static_cast<std::uint32_t>(std::countr_zero(list))), value);
+    }
+}
+
+// In a mode that uses the same registers, or has no status to return to
+enum TransferOutcome : std::uint32_t { TransferAllowed, TransferUndefined, TransferSkipped };
+
+std::uint32_t QUORIN_HOST_CALL userRegisterOutcome(CoreStateRuvel *core, std::uint32_t isReturn)
+{
+    if (core->banked.bankOf(core->getCurrentMode()) != RegisterBank::User || !core->unpredictablePolicy)
+        return TransferAllowed;
+    core->unpredictablePolicy->warnings.note(UnpredictableWarning::UserRegistersInUserMode);
+    return core->unpredictablePolicy->loadMultipleUserRegistersFromUserMode(isReturn);
 }
 
 } // namespace
@@ -90,10 +120,10 @@ void Compiler::checkSwapAllowed()
 void Compiler::checkUserRegisterTransfer(bool isReturn, CGLabel &skip)
 {
     CGLabel undefined;
-    callCore(hostRoutine<&CoreStateAR::userRegisterOutcome>, isReturn);
-    code.cmp(ecx, CoreStateAR::TransferUndefined);
+    callCore(&userRegisterOutcome, std::uint32_t{isReturn});
+    code.cmp(ecx, TransferUndefined);
     code.jump(HostCondition::Equal, undefined);
-    code.cmp(ecx, CoreStateAR::TransferSkipped);
+    code.cmp(ecx, TransferSkipped);
     code.jump(HostCondition::Equal, skip);
     cold.bind(undefined);
     raise(cold, hostRoutine<&CoreStateTran::raiseUndefinedInstruction>, currentSize);
@@ -163,7 +193,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
         store(rn, r12);
     }
     if (userOrReturn && !isReturn) {
-        callCore(hostRoutine<&CoreStateAR::writeUserRegisters>, list);
+        callCore(&writeUserRegisters, list);
     } else {
         HostMemory word = variable(reinterpret_cast<std::uint32_t *>(state.transferBuffer));
         for (std::uint32_t left = list & ~pcInList; left; word.displacement += 4) {
@@ -176,7 +206,7 @@ void Compiler::loadMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, std
         }
     }
     if (isReturn)
-        changeLevel(code, hostRoutine<&CoreStateAR::exceptionReturn32>, loadedValue(4));
+        changeLevel(code, hostRoutine<&CoreStateRuvel::exceptionReturn32>, loadedValue(4));
     else if (loadsPc)
         branchToLoaded(guest::isStackPointer(rn.id) && writeback);
     abortAt(abort);
@@ -200,7 +230,7 @@ void Compiler::storeMultiple(Reg rn, std::uint32_t list, std::int32_t lowest, st
     const auto count = static_cast<std::uint32_t>(std::popcount(list));
     CGLabel abort;
     if (user) {
-        callCore(hostRoutine<&CoreStateAR::readUserRegisters>, list);
+        callCore(&readUserRegisters, list);
         if (list & pcInList) {
             load(ecx, {guest::pc32});
             code.mov(variable(reinterpret_cast<std::uint32_t *>(state.transferBuffer) + count - 1), ecx);

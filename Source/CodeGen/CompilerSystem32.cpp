@@ -1,9 +1,11 @@
 #include "CodeGen/Compiler.h"
 
+#include "Core/State/CoreWarnings.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/DovoriaUnit.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Features/CoreFeatures.h"
+#include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/MemoryAccessInterface.h"
 
 #include <algorithm>
@@ -24,6 +26,152 @@ constexpr std::int32_t offsetOfReturnState(bool before, bool increment)
 
 constexpr std::int32_t returnStateSize = 8;
 
+// --- What the instructions do to status registers and registers of other modes
+
+constexpr std::uint32_t selectsSpsr = 1 << 12, selectsBankedRegister = 1 << 5;
+// IT, T and IL, which instructions for the status don't write; they don't read J either
+constexpr std::uint32_t executionStatus = 0x0610FC20, hiddenStatus = executionStatus | 1u << 24;
+
+RegisterRecord &selectedRegister(CoreStateRuvel &core, std::uint32_t selector)
+{
+    const std::uint32_t sysm = (selector & 1 << 4) | (selector >> 8 & 15);
+    return core.banked.record(BankedRegisters::identifierOf(selector & selectsSpsr, sysm));
+}
+
+// The bytes that an MSR names.
+constexpr std::uint32_t fieldMask(std::uint32_t selector)
+{
+    std::uint32_t mask = 0;
+    for (unsigned byte = 0; byte < 4; ++byte)
+        mask |= selector >> (8 + byte) & 1 ? 0xFFu << 8 * byte : 0;
+    return mask;
+}
+
+// Where a product lets accesses that it refuses reach the current mode's register of the same number. Null for none.
+std::uint32_t *findSubstitute(CoreStateRuvel &core, std::uint32_t selector, bool isRead)
+{
+    const RegisterRecord &reg = selectedRegister(core, selector);
+    if (reg.bank == RegisterBank::None)
+        return isRead && !(selector & selectsSpsr) ? core.banked.record(UserMode, 8).storage : nullptr;
+    if (selector & selectsSpsr)
+        return core.hasSpsr() ? &core.banked.spsr : nullptr;
+    return reg.number == BankedRegisters::elrHypNumber ? &core.r[14] : &core.r[reg.number];
+}
+
+enum class BankedAccess { Allowed, Ignored, Undefined, Trapped };
+
+// Those of the current mode have no such name, those of Hyp and Monitor mode are for their like. Which of the others are
+// UNDEFINED is the core's choice; the rest reads as zero.
+BankedAccess judgeBankedAccess(CoreStateRuvel &core, std::uint32_t selector)
+{
+    using enum BankedAccess;
+    const CoreFeatures &features = core.features;
+    const RegisterRecord &reg = selectedRegister(core, selector);
+    const std::uint32_t mode = core.getCurrentMode();
+    if (core.currentLevelByte == 0 || reg.bank == RegisterBank::None)
+        return Undefined;
+    if (reg.bank == RegisterBank::Monitor && core.currentLevelByte < 3)
+        return core.currentLevelByte == 1 && !core.nonSecure && features.hasEL3 ? Trapped : Undefined;
+    if ((reg.storage >= core.r && reg.storage < core.r + 15) || reg.storage == &core.banked.spsr)
+        return features.bankedRegistersInUseAreUndefined || features.refusedBankedRegister == CoreFeatures::ChangesNothing ? Undefined : Allowed; // by another name
+    if (reg.bank == RegisterBank::Hyp && mode != MonitorMode && !(mode == HypMode && reg.number == BankedRegisters::elrHypNumber))
+        return features.bankedRegistersOfHypAreUndefined ? Undefined : Ignored;
+    return Allowed;
+}
+
+std::uint32_t QUORIN_HOST_CALL isBankedRegisterAllowed(CoreStateRuvel *core, std::uint32_t selector)
+{
+    BankedAccess access = judgeBankedAccess(*core, selector);
+    if (access == BankedAccess::Undefined && core->features.refusedBankedRegister != CoreFeatures::ByArchitecture)
+        access = BankedAccess::Ignored;
+    if (access == BankedAccess::Undefined || access == BankedAccess::Ignored)
+        warn(*core, UnpredictableWarning::BankedRegisterAccess, (selector & selectsSpsr) != 0, (selector & 1 << 4) | (selector >> 8 & 15));
+    return access == BankedAccess::Allowed || access == BankedAccess::Ignored;
+}
+
+// What Secure software wants of Monitor mode is the business of an AArch64 EL3, or of the hypervisor before it.
+void QUORIN_HOST_CALL refuseBankedRegister(CoreStateRuvel *core, std::uint32_t selector, std::uint32_t instructionSize)
+{
+    constexpr std::uint32_t unknownReason = 1u << 25;
+    if (judgeBankedAccess(*core, selector) == BankedAccess::Trapped)
+        core->raiseTrapToLevel(core->isEL2Enabled() ? 2 : 3, unknownReason);
+    else
+        core->raiseUndefinedInstruction(instructionSize);
+}
+
+// What the destination holds at present, it may keep.
+std::uint32_t QUORIN_HOST_CALL readStatus(CoreStateRuvel *core, std::uint32_t selector, std::uint32_t present)
+{
+    const CoreFeatures &features = core->features;
+    if (selector & selectsBankedRegister) {
+        if (judgeBankedAccess(*core, selector) == BankedAccess::Allowed)
+            return *selectedRegister(*core, selector).storage;
+        if (features.refusedBankedRegister != CoreFeatures::IsCurrentModes)
+            return features.refusedBankedRegister == CoreFeatures::ChangesNothing ? present : 0;
+        const std::uint32_t *const substitute = findSubstitute(*core, selector, true);
+        return substitute ? *substitute : 0;
+    }
+    if (selector & selectsSpsr)
+        return core->hasSpsr() ? core->banked.spsr : 0;
+    // N, Z, C, V, Q and GE
+    const std::uint32_t ofApplications = 0xF80F0000 | features.hasPstateDit << 21 | (features.pstateSsbsType != 0) << 23;
+    const std::uint32_t shown = core->currentLevelByte == 0 && features.reports.hidesUnknownStatus ? ofApplications : ~hiddenStatus;
+    return core->getCPSR() & shown;
+}
+
+void QUORIN_HOST_CALL changeState(CoreStateRuvel *core, std::uint32_t value, std::uint32_t mask)
+{
+    const std::uint8_t level = core->currentLevelByte;
+    core->writeCPSR(value, mask & ~executionStatus);
+    // Code is translated for one level.
+    if (core->currentLevelByte != level)
+        core->runFlags |= RunFlag::LookOnce;
+}
+
+void QUORIN_HOST_CALL writeStatus(CoreStateRuvel *core, std::uint32_t value, std::uint32_t selector)
+{
+    if (selector & selectsBankedRegister) {
+        if (judgeBankedAccess(*core, selector) == BankedAccess::Allowed)
+            core->writeBanked(selectedRegister(*core, selector), value);
+        else if (core->features.refusedBankedRegister == CoreFeatures::IsCurrentModes)
+            if (std::uint32_t *const substitute = findSubstitute(*core, selector, false))
+                *substitute = value;
+    } else if (!(selector & selectsSpsr))
+        changeState(core, value, fieldMask(selector));
+    else if (core->hasSpsr()) {
+        const std::uint32_t before = core->banked.spsr;
+        core->banked.spsr = mergeBits(before, value, fieldMask(selector));
+        core->traces->fire(CoreTrace::Spsr, core->banked.spsr, before, core->getCurrentMode(), core->coreNumber);
+    }
+}
+
+// SRS stores onto the stack of a mode, which not every mode may use.
+std::uint32_t stackModeFor(const CoreStateRuvel &core, std::uint32_t mode)
+{
+    if (core.isModeImplemented(mode) && mode != HypMode && (mode != MonitorMode || core.currentLevelByte == 3))
+        return mode;
+    return core.unpredictablePolicy ? core.unpredictablePolicy->replaceStackMode(mode, core.getCurrentMode()) : std::uint32_t{UnpredictablePolicy::noMode};
+}
+
+// The words to store, and the stack pointer of the mode; 0 when that can't be used now.
+std::uint32_t QUORIN_HOST_CALL beginReturnState(CoreStateRuvel *core, std::uint32_t mode, std::uint32_t *words)
+{
+    const std::uint32_t used = stackModeFor(*core, mode);
+    if (used != mode && core->unpredictablePolicy)
+        core->unpredictablePolicy->warnings.note(UnpredictableWarning::IllegalReturnStateMode, mode);
+    if (used == UnpredictablePolicy::noMode || !core->hasSpsr())
+        return false;
+    words[0] = core->r[14];
+    words[1] = core->banked.spsr;
+    words[2] = core->banked.read(used, 13);
+    return true;
+}
+
+void QUORIN_HOST_CALL writeStackPointerOfMode(CoreStateRuvel *core, std::uint32_t value, std::uint32_t mode)
+{
+    core->writeBanked(core->banked.record(stackModeFor(*core, mode), 13), value);
+}
+
 } // namespace
 
 // --- Status registers
@@ -39,7 +187,7 @@ void Compiler::raiseUndefinedUnlessAllowed()
 
 void Compiler::checkBankedRegister(std::uint32_t selector)
 {
-    callCore(hostRoutine<&CoreStateAR::isBankedRegisterAllowed>, selector);
+    callCore(&isBankedRegisterAllowed, selector);
     refuseUnlessAllowed(selector);
 }
 
@@ -49,30 +197,30 @@ void Compiler::refuseUnlessAllowed(std::uint32_t selector)
     code.test(ecx, ecx);
     code.jump(HostCondition::Zero, refused);
     cold.bind(refused);
-    raise(cold, hostRoutine<&CoreStateAR::refuseBankedRegister>, selector, currentSize);
+    raise(cold, &refuseBankedRegister, selector, currentSize);
 }
 
 void Compiler::readStatusRegister(Reg rd, std::uint32_t selector)
 {
     load(r12d, rd);
-    callCore(hostRoutine<&CoreStateAR::readStatusRegister>, selector, r12d);
+    callCore(&readStatus, selector, r12d);
     store(rd, ecx);
 }
 
 void Compiler::writeStatusRegister(Reg rn, std::uint32_t selector)
 {
     load(r12d, rn);
-    callCore(hostRoutine<&CoreStateAR::writeStatusRegister>, r12d, selector);
+    callCore(&writeStatus, r12d, selector);
 }
 
 void Compiler::writeStatusRegisterImmediate(std::uint32_t value, std::uint32_t selector)
 {
-    callCore(hostRoutine<&CoreStateAR::writeStatusRegister>, value, selector);
+    callCore(&writeStatus, value, selector);
 }
 
 void Compiler::changeProcessorState(std::uint32_t value, std::uint32_t mask)
 {
-    callCore(hostRoutine<&CoreStateAR::changeProcessorState>, value, mask);
+    callCore(&changeState, value, mask);
 }
 
 void Compiler::checkSetEndianness()
@@ -106,7 +254,7 @@ void Compiler::returnFromException(bool before, bool increment, Reg rn, bool wri
         code.add(r12d, (increment ? returnStateSize : -returnStateSize) - offset);
         store(rn, r12d);
     }
-    changeLevel(code, hostRoutine<&CoreStateAR::exceptionReturn32To>, address, status);
+    changeLevel(code, hostRoutine<&CoreStateRuvel::exceptionReturn32To>, address, status);
     abortAt(abort);
 }
 
@@ -117,7 +265,7 @@ void Compiler::storeReturnState(bool before, bool increment, std::uint32_t mode,
 
     CGLabel abort;
     constexpr std::uint32_t monitorMode = 22, stackPointerOfMonitor = 13 << 8 | 1 << 5 | 1 << 4;
-    callCore(hostRoutine<&CoreStateAR::beginReturnState>, mode, words);
+    callCore(&beginReturnState, mode, words);
     if (mode == monitorMode)
         refuseUnlessAllowed(stackPointerOfMonitor);
     else
@@ -131,7 +279,7 @@ void Compiler::storeReturnState(bool before, bool increment, std::uint32_t mode,
     reportAccess();
     if (writeback) {
         code.add(r12d, (increment ? returnStateSize : -returnStateSize) - offset);
-        callCore(hostRoutine<&CoreStateAR::writeStackPointerOfMode>, r12d, mode);
+        callCore(&writeStackPointerOfMode, r12d, mode);
     }
     abortAt(abort);
 }

@@ -494,7 +494,7 @@ const std::uint8_t *LoopTranslator::writeEntry()
     }
     if (usesStackPointer) {
         cold.mov(rax, placeOf({guest::sp}, 8));
-        state.asCoreStateRuvel()->emitTestMaskWord(cold, rax);
+        cold.test(variable(&state.asCoreStateRuvel()->here.stackAlignmentMask), eax);
         cold.jump(HostCondition::NotZero, denied);
     }
     if (const std::uint64_t *const reservation = dataSide.reservationThatStoresEnd()) {

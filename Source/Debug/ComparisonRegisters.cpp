@@ -30,14 +30,14 @@ bool hasDebugRegisters(Core &core) { return core.getState().find<V8DebugBackend>
 template <CoreSignal signal, bool level>
 void force(Core &core, std::uint64_t value)
 {
-    core.getRuvelState().forceSignal(signal, level, value == 1);
+    core.getRuvelState().inputs.force(signal, level, value == 1);
 }
 
 template <CoreSignal signal>
 void pulse(Core &core, std::uint64_t)
 {
-    core.getRuvelState().setSignal(signal, true);
-    core.getRuvelState().setSignal(signal, false);
+    core.getRuvelState().inputs.set(signal, true);
+    core.getRuvelState().inputs.set(signal, false);
 }
 
 constexpr CoreSignal numberedSignals[] = {CoreSignal::Irq, CoreSignal::Fiq, CoreSignal::VirtualIrq, CoreSignal::VirtualFiq, CoreSignal::SystemError, CoreSignal::VirtualSystemError};
@@ -45,27 +45,27 @@ constexpr CoreSignal numberedSignals[] = {CoreSignal::Irq, CoreSignal::Fiq, Core
 void injectSignal(Core &core, std::uint64_t value)
 {
     if (const std::uint64_t number = value & 15; number < std::size(numberedSignals))
-        core.getRuvelState().setSignal(numberedSignals[number], value >> 4 & 1);
+        core.getRuvelState().inputs.set(numberedSignals[number], value >> 4 & 1);
 }
 
 void ignoreInput(Core &core, std::uint64_t value)
 {
     constexpr std::uint64_t inputs = 4; // system errors always arrive
     if (const std::uint64_t number = value & 15; number < inputs)
-        core.getRuvelState().ignoreSignal(numberedSignals[number], value >> 4 & 1);
+        core.getRuvelState().inputs.ignore(numberedSignals[number], value >> 4 & 1);
 }
 
 void chooseWait(Core &core, std::uint64_t value)
 {
-    using enum CoreStateAR::WfeChoice;
-    constexpr CoreStateAR::WfeChoice choices[] = {Usual, NeverWaits, AlwaysWaits, Usual};
+    using enum CoreStateRuvel::WfeChoice;
+    constexpr CoreStateRuvel::WfeChoice choices[] = {Usual, NeverWaits, AlwaysWaits, Usual};
     core.getRuvelState().wfeChoice = choices[value & 3];
 }
 
 template <bool areAsserted>
 void setSignals(Core &core, std::uint64_t mask)
 {
-    core.getRuvelState().setInterruptInputs(static_cast<std::uint32_t>(mask), areAsserted);
+    core.getRuvelState().inputs.setInterrupts(static_cast<std::uint32_t>(mask), areAsserted);
 }
 
 std::uint64_t readSignals(Core &core) { return core.getRuvelState().waitingInterrupts(); }

@@ -754,10 +754,7 @@ void QorRuvelCluster::onLevel2Reset(kq::Signal::State level)
 
 void QorRuvelCluster::driveSignal(std::uint32_t core, CoreSignal signal, bool level)
 {
-    if (level)
-        stateOf(core).signalAsserted(signal);
-    else
-        stateOf(core).signalReleased(signal);
+    stateOf(core).inputs.drive(signal, level);
 }
 
 void QorRuvelCluster::onInput(std::uint32_t inputAndCore, kq::Signal::State state)

@@ -289,7 +289,7 @@ struct PrivilegedMode : WordTranslator {
     explicit PrivilegedMode(std::uint32_t mode)
         : WordTranslator(withAArch32, InstructionSet::A32)
     {
-        static_cast<CoreStateAR &>(state).writeCPSRMasked(mode, 0x1F);
+        state.writePstate(mode, 0x1F, CoreStateRuvel::PstateLayout::AArch32);
         state.r[1] = GuestMemory::base;
         for (std::uint8_t i = 0; i < 16; ++i)
             machine.memory.bytes[i] = i;

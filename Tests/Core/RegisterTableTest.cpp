@@ -150,7 +150,7 @@ TEST(RegisterTable, ABarrierNotesTheErrorThatIsMasked)
     core.enter(EL3h | errorsMasked);
     core.state.deferErrors();
     EXPECT_EQ(core.read(disrEL1), 0u);
-    core.state.signalAsserted(CoreSignal::SystemError);
+    core.state.inputs.drive(CoreSignal::SystemError, true);
     core.state.deferErrors();
     EXPECT_EQ(core.read(disrEL1), 0x81400000) << "noted, with a syndrome of its own";
     core.write(disrEL1, 0);

@@ -789,7 +789,7 @@ TEST(CoreOski, LetsWhoComparesCoresDriveThem)
 
     constexpr unsigned irq = 0b0100, error = 0b10000;
     CoreStateRuvel &core = machine.getCore().getRuvelState();
-    core.signalAsserted(CoreSignal::Irq);
+    core.inputs.drive(CoreSignal::Irq, true);
     const struct {
         const char *reg;
         unsigned value, inputs;
@@ -798,7 +798,7 @@ TEST(CoreOski, LetsWhoComparesCoresDriveThem)
         debugger.write(reg, value);
         EXPECT_EQ(debugger.read("INTERRUPT_PEND_READ"), inputs) << reg << ' ' << value;
     }
-    core.signalReleased(CoreSignal::Irq);
+    core.inputs.drive(CoreSignal::Irq, false);
     EXPECT_EQ(debugger.read("INTERRUPT_PEND_READ"), irq | error) << "IRQ is ignored";
 }
 

@@ -273,7 +273,7 @@ TEST(Exceptions, ErrorsSayWhatIsKnownOfThem)
             program.loadInto(machine);
             CoreStateRuvel &state = machine.getCore().getRuvelState();
             if (!isOfBus)
-                state.signalAsserted(CoreSignal::SystemError);
+                state.inputs.drive(CoreSignal::SystemError, true);
             machine.run(1000);
             EXPECT_EQ(state.esr[1], isDeferred ? 0 : 0xBE000000 | syndrome) << error;
             EXPECT_EQ(state.readRegisterByIndex(5), isDeferred ? 0x80000000 | syndrome : 0) << error;
@@ -322,7 +322,7 @@ TEST(Exceptions, FirmwareCanHaveErrorsThatItCantMask)
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-4", "1"}});
         program.loadInto(machine);
         CoreStateRuvel &state = machine.getCore().getRuvelState();
-        state.signalAsserted(CoreSignal::Abort);
+        state.inputs.drive(CoreSignal::Abort, true);
         machine.run(1000);
         EXPECT_EQ(state.getCurrentPC() == vector, isForced);
     }
@@ -434,8 +434,8 @@ TEST(Exceptions, ResetInputsStartTheProgramAgain)
         program.loadInto(machine);
         CoreStateRuvel &core = machine.getCore().getRuvelState();
         ASSERT_EQ(machine.run(1'000).end, host::Machine::Result::LimitReached);
-        core.signalAsserted(input);
-        core.signalReleased(input);
+        core.inputs.drive(input, true);
+        core.inputs.drive(input, false);
         EXPECT_EQ(machine.run(1'000).exitCode, 1 + (3 << 2)) << static_cast<unsigned>(input);
     }
 }
@@ -557,7 +557,7 @@ TEST(Exceptions, InterruptsWithSuperpriorityHaveAMaskOfTheirOwn)
         host::Machine machine("QOR_Sarnv8-A_MP", {{"has_qor_v8-8", "1"}});
         program.loadInto(machine);
         machine.run(1'000);
-        machine.getCore().getRuvelState().signalAsserted(test.input);
+        machine.getCore().getRuvelState().inputs.drive(test.input, true);
         EXPECT_EQ(machine.run(1'000).end == host::Machine::Result::Exited, test.isTaken) << test.rule;
     }
 }

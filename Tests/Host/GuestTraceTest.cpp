@@ -936,7 +936,7 @@ TEST(GuestTrace, ShowsRegistersThatInstructionsChangeBesides)
     program.loadInto(machine);
     machine.run(1);
     CoreStateRuvel &core = *machine.getCore().getState().asCoreStateRuvel();
-    core.setSignal(CoreSignal::SystemError, true);
+    core.inputs.set(CoreSignal::SystemError, true);
     const RegisterUpdateLog log(machine);
     machine.run(100);
     constexpr std::uint64_t isDeferred = 1u << 31;

@@ -2,7 +2,7 @@
 
 #include "Core/Component/CoreScheduler.h"
 #include "Core/Component/PowerMitigation.h"
-#include "Core/StateAR/CoprocessorsAR.h"
+#include "Core/StateRuvel/CoprocessorsAR.h"
 #include "Core/StateM/CoreStateM.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/StateRuvel/FineGrainedTraps.h"

@@ -203,10 +203,7 @@ void PowerChannel::setThreadMode(ThreadMode mode)
 // The core resets once it is let go.
 void PowerChannel::holdInReset(bool isHeld)
 {
-    if (isHeld)
-        state.signalAsserted(CoreSignal::SystemPowerOnReset);
-    else
-        state.signalReleased(CoreSignal::SystemPowerOnReset);
+    state.inputs.drive(CoreSignal::SystemPowerOnReset, isHeld);
 }
 
 // --- What the core wants

@@ -1,7 +1,7 @@
 #include "Core/Debug/DebuggerImpl.h"
 
 #include "Core/State/CoreState.h"
-#include "Core/StateAR/BankedRegisters.h"
+#include "Core/StateRuvel/BankedRegisters.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Framework/ComponentTrace.h"
 #include "Memory/CoreDebugMemoryInterface.h"

@@ -323,7 +323,7 @@ void V8DebugBackend::halt(DebugEvent event)
     transferStatus = AcceptsInstruction | (isEveryStateOpen() ? 0u : SecureDebugDisabled) | (isHypClosed ? HypDebugDisabled : 0u);
     {
         const CoreState::ExceptionTrace trace(core); // which the event is a part of
-        core.enterDebugState();
+        core.debugState.enter();
         if (QorRuvelAMU *const monitor = core.find<QorRuvelAMU>())
             monitor->coreHalted(true);
         events.fire(0, true);
@@ -338,7 +338,7 @@ void V8DebugBackend::restart()
     haltStatus = running;
     transferStatus = HasAdvanced;
     powerStatus |= HasRestarted;
-    core.leaveDebugState();
+    core.debugState.leave();
     if (QorRuvelAMU *const monitor = core.find<QorRuvelAMU>())
         monitor->coreHalted(false);
     events.fire(0, false);
@@ -365,7 +365,7 @@ bool V8DebugBackend::serveDebugger()
 
 void V8DebugBackend::execute(std::uint32_t word)
 {
-    core.executeInDebugState(word);
+    core.debugState.execute(word);
     transferStatus |= HasAdvanced | AcceptsInstruction;
 }
 
@@ -627,8 +627,8 @@ void V8DebugBackend::requestReset()
     if (options.ignoresResetRequests) {
         ignoredResetRequest.fire();
     } else {
-        core.signalAsserted(CoreSignal::DebugReset);
-        core.signalReleased(CoreSignal::DebugReset);
+        core.inputs.drive(CoreSignal::DebugReset, true);
+        core.inputs.drive(CoreSignal::DebugReset, false);
     }
 }
 
@@ -640,7 +640,7 @@ bool V8DebugBackend::isHoldWanted() const
 void V8DebugBackend::updateHold(bool wasWanted)
 {
     if (const bool isWanted = isHoldWanted(); isWanted != wasWanted)
-        isWanted ? core.signalAsserted(CoreSignal::ResetHold) : core.signalReleased(CoreSignal::ResetHold);
+        core.inputs.drive(CoreSignal::ResetHold, isWanted);
 }
 
 void V8DebugBackend::setPowerControl(std::uint32_t value)

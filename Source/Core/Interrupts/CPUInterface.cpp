@@ -479,7 +479,7 @@ void CPUInterface::drive(CoreSignal signal, bool &line, bool level)
     const bool isNonMaskable = signal == CoreSignal::NmiIrq || signal == CoreSignal::NmiFiq, isVirtual = signal == CoreSignal::VirtualIrq || signal == CoreSignal::VirtualFiq;
     const bool isFiq = signal == CoreSignal::Fiq || signal == CoreSignal::NmiFiq || signal == CoreSignal::VirtualFiq;
     traces.fire(isNonMaskable ? InterfaceEvent::NonMaskableSignalOut : InterfaceEvent::SignalOut, level, isFiq, isVirtual);
-    level ? core.signalAsserted(signal) : core.signalReleased(signal);
+    core.inputs.drive(signal, level);
 }
 
 bool CPUInterface::seesNonMaskable() const

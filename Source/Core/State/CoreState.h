@@ -125,6 +125,8 @@ public:
     // Drives the standby outputs and wakes the scheduler as the change demands.
     void setRunState(CoreRunState state);
     void setRunStateRaw(CoreRunState state) { runState = state; }
+    // Ends the wait of an idle core.
+    void wakeScheduler();
     // Waits in standby while the core has to; false when it can't run now.
     virtual bool runUntilStop() { return true; }
     // Runs the current instruction-set context until something makes it leave.
@@ -310,8 +312,6 @@ protected:
     // The part of a checkpoint that is the same for all profiles: how the core runs.
     void serializeBaseState(cp::SerializationInterface &serializer);
 
-    // Ends the wait of an idle core.
-    void wakeScheduler();
     // Where others must see what the core does in the order of time; a core that keeps no time of its own goes on.
     void synchronizeTime(SyncReason reason, bool skip = false);
 

@@ -51,7 +51,6 @@ public:
 
     void registerTraceSources() override;
     void publishTraceSources(kq::ComponentTrace &registry) override;
-    using CoreState::wakeScheduler;
     void reset(bool enableFp, bool clearCount) override;
     // Reads the stack pointer and the address of the first instruction from the vector table.
     void takeReset() override;

@@ -6,6 +6,7 @@
 #include "Core/StateRuvel/MemoryBlocks.h"
 #include "Core/StateRuvel/RuvelAccessControls.h"
 #include "Features/CoreFeatures.h"
+#include "HostCode/CodeGen.h"
 #include "Memory/MemoryInterface.h"
 #include "Translator/DecodedInst.h"
 
@@ -63,13 +64,31 @@ std::uint64_t psrWritableMask(const CoreFeatures &features)
 }
 
 CoreStateRuvel::CoreStateRuvel(std::string instanceName, const CoreFeatures &features)
-    : CoreStateAR(std::move(instanceName), features)
-    , randomNumbers(features.randomNumberSeed)
+    : CoreState(std::move(instanceName), features)
+    , RegistersOfEachReset(features.controlRegisters)
     , fineGrainedTraps(features.hasFgt && features.hasEL2 ? std::make_unique<FineGrainedTraps>(*this) : nullptr)
     , tags(features.memoryTaggingSupportLevel ? &addUnit<AllocationTags>(*this) : nullptr)
     , spsrWritable(psrWritableMask(features))
+    , banked(r)
+    , randomNumbers(features.randomNumberSeed)
     , controls(std::make_unique<RuvelAccessControls>(*this))
 {
+    lateRegisters.define(syncuniq::Sctlr, [this] {
+        updateCurrentSCTLR();
+        if (memory) {
+            memory->writeSctlr(sctlr[SecureBank], SecureBank);
+            memory->writeSctlr(sctlr[NonSecureBank], NonSecureBank);
+        }
+    }, sctlr[SecureBank], sctlr[NonSecureBank]);
+    lateRegisters.define(syncuniq::Hsctlr, [this] {
+        updateCurrentSCTLR();
+        if (memory)
+            memory->writeSctlrEl2(sctlr[HypBank]);
+    }, sctlr[HypBank]);
+    lateRegisters.define(syncuniq::Hcr, [this] { applyHCR(); }, hcr.written);
+    lateRegisters.define(syncuniq::Hcptr, [this] { applyHCPTR(); }, hcptr.written);
+    lateRegisters.define(syncuniq::Hdcr, [this] { applyHDCR(); }, hdcr.written);
+    lateRegisters.define(syncuniq::Scr, [this] { applySCR(); }, scr);
     lateRegisters.define(syncuniq::CptrEl3, [this] {
         cptrEL3.applied = cptrEL3.written;
         updateCoprocessorAccessSummary();
@@ -90,7 +109,13 @@ CoreStateRuvel::~CoreStateRuvel() = default;
 
 void CoreStateRuvel::registerTraceSources()
 {
-    CoreStateAR::registerTraceSources();
+    CoreState::registerTraceSources();
+    // The oldest cores have all modes with the upper bit set.
+    const auto substitute = [](std::uint32_t mode) -> std::uint32_t { return mode == 0x19 ? UndefinedMode : mode & 0x10 ? SystemMode : mode; };
+    banked.configure(features.hasSecurityExtension, features.hasEL2, features.isBeforeVersion7() ? substitute : std::function<std::uint32_t(std::uint32_t)>());
+    if (features.max32BitEL >= 0)
+        for (const InstructionSet set : {InstructionSet::A32, InstructionSet::T32, InstructionSet::Kestrix})
+            contexts32[static_cast<std::uint32_t>(set)] = addInstructionSetContext(set);
     nameSystemRegisters();
     el3IsAArch64 = true;
     cpsrWord = 0x3CD; // EL3 with its own stack pointer, everything masked
@@ -136,6 +161,58 @@ void CoreStateRuvel::setPC(std::uint64_t address)
     pc = address;
 }
 
+CoreStateContext *CoreStateRuvel::chooseExecutionContext()
+{
+    CoreStateContext *context = contexts32[getInstructionSetState()];
+    if (context)
+        return context;
+    setIllegalState(true); // J without T selects no instruction set
+    return contexts32[0];
+}
+
+void CoreStateRuvel::setSecurityState(bool toNonSecure, std::uint32_t level)
+{
+    if (level == 3)
+        toNonSecure = false;
+    else if (currentLevelByte == 3)
+        toNonSecure = scrFlags.ns;
+    if (level == currentLevelByte && toNonSecure == static_cast<bool>(nonSecure))
+        return;
+    currentLevelByte = static_cast<std::uint8_t>(level);
+    nonSecure = toNonSecure;
+    if (memory)
+        memory->setTranslationContext(nonSecure, level, isRealm());
+    enterLevel();
+}
+
+std::uint32_t CoreStateRuvel::levelOfMode(std::uint32_t mode) const
+{
+    constexpr std::uint32_t aarch32Bit = 1 << 4;
+    if (!(mode & aarch32Bit))
+        return mode >> 2 & 3;
+    switch (mode) {
+    case UserMode:
+        return 0;
+    case MonitorMode:
+        return 3;
+    case HypMode:
+        return features.hasEL2 ? 2 : currentLevelByte;
+    default:
+        // Without an AArch64 EL3 the Secure privileged modes are EL3's.
+        return !scrFlags.ns && !el3IsAArch64 ? 3 : 1;
+    }
+}
+
+bool CoreStateRuvel::isSecureEL2Enabled() const
+{
+    return features.hasSecureEL2 && (scrFlags.eel2 || !features.hasEL3);
+}
+
+bool CoreStateRuvel::isEL2EnabledIn(bool inNonSecure) const
+{
+    return features.hasEL2 && (inNonSecure || isSecureEL2Enabled());
+}
+
 bool CoreStateRuvel::isEL2AArch64() const
 {
     if (features.max32BitEL < 2)
@@ -174,7 +251,7 @@ bool CoreStateRuvel::registerWidthOfLevel(std::uint32_t level) const
 void *CoreStateRuvel::getRegisterAddress(RegisterId id)
 {
     if (!aarch64)
-        return CoreStateAR::getRegisterAddress(id);
+        return CoreState::getRegisterAddress(id);
     if (guest::isInClass(id, guest::x0, 31))
         return &x[id - guest::x0];
     if (guest::isInClass(id, guest::z0, 96)) // the D registers are the last of these
@@ -196,7 +273,7 @@ void *CoreStateRuvel::getRegisterAddress(RegisterId id)
 void *CoreStateRuvel::getRegisterAddressForWrite(RegisterId id)
 {
     if (!aarch64)
-        return CoreStateAR::getRegisterAddressForWrite(id);
+        return CoreState::getRegisterAddressForWrite(id);
     if (guest::isInClass(id, guest::s0))
         return vectorRegister(id - guest::s0);
     return id == guest::elr ? nullptr : getRegisterAddress(id);
@@ -205,14 +282,14 @@ void *CoreStateRuvel::getRegisterAddressForWrite(RegisterId id)
 void *CoreStateRuvel::getNarrowRegisterAddress(RegisterId id)
 {
     if (!aarch64)
-        return CoreStateAR::getNarrowRegisterAddress(id);
+        return CoreState::getNarrowRegisterAddress(id);
     return guest::isInClass(id, guest::s0) ? vectorRegister(id - guest::s0) : getRegisterAddress(id);
 }
 
 void *CoreStateRuvel::getVectorRegisterAddress(RegisterId id)
 {
     if (!aarch64)
-        return CoreStateAR::getVectorRegisterAddress(id);
+        return CoreState::getVectorRegisterAddress(id);
     if (guest::isVector(id))
         return vectorRegister((id - guest::z0) % 32);
     if (guest::isInClass(id, guest::temporary0, 4))
@@ -228,16 +305,32 @@ void *CoreStateRuvel::getVectorUpperAddress(RegisterId id)
 CoreStateCoreReg::HotRegisterBlock CoreStateRuvel::getHotRegisterBlock(unsigned width)
 {
     // Instructions reach 16 words in each direction. The first registers are mostly in those of the host.
-    return width == 32 ? CoreStateAR::getHotRegisterBlock(width) : HotRegisterBlock{x, x + 5 + 16};
+    return width == 32 ? CoreState::getHotRegisterBlock(width) : HotRegisterBlock{x, x + 5 + 16};
 }
 
 int CoreStateRuvel::coreRegisterIndex(RegisterId id) const
 {
     if (!aarch64)
-        return CoreStateAR::coreRegisterIndex(id);
+        return CoreState::coreRegisterIndex(id);
     if (id == guest::sp)
         return 31;
     return guest::isInClass(id, guest::x0, 31) ? static_cast<int>(id - guest::x0) : -1;
+}
+
+// Writing the 32-bit name of a register clears the rest of it.
+void CoreStateRuvel::emitStoreRegister32(CodeGen &code, RegisterId id, HostRegister from)
+{
+    if (!aarch64) {
+        CoreState::emitStoreRegister32(code, id, from);
+        return;
+    }
+    auto *storage = static_cast<std::uint64_t *>(getRegisterAddressForWrite(id));
+    if (!storage)
+        return;
+    code.mov(x64::eax, from.as(4));
+    code.mov(variable(storage), x64::rax);
+    if (guest::isVector(id))
+        code.mov(variable(storage + 1), 0);
 }
 
 // --- Registers as debuggers see them

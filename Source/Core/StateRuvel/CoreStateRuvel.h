@@ -1,34 +1,57 @@
 #pragma once
 
-#include "Core/StateAR/CoreStateAR.h"
-#include "Core/SystemRegisters/AccessControl.h"
+#include "Core/Debug/DebugState.h"
+#include "Core/State/CoreState.h"
+#include "Core/StateRuvel/BankedRegisters.h"
+#include "Core/StateRuvel/InputSignals.h"
+#include "Core/StateRuvel/RegistersOfEachReset.h"
+#include "Core/StateRuvel/SplitRegister.h"
+#include "Features/ControlRegisterBits.h"
+#include "Features/ControlRegisterResets.h"
 
 #include <array>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <random>
+#include <vector>
 
 class AllocationTags;
+class BranchRecords;
 struct CacheOperation;
+class CoreErrorRecords;
+struct FaultInfo;
 enum FaultStatus : std::uint32_t;
-class CGLabel;
 class FineGrainedTraps;
-class HostArgument;
 namespace GICv3 {
 class CPUInterface;
 }
-class BranchRecords;
 class RuvelAccessControls;
 class TimerComponent;
 class Transactions;
 
-// State of a core that can run AArch64: its registers for each exception level, PSTATE, the exceptions that it takes
-// to AArch64, and the host code for what only this state knows.
+// Where an exception is taken.
+struct ExceptionRoute {
+    std::uint32_t level; // 1 to 3
+    // To EL2 or EL3 from below because a control says so: AArch32 then uses the Hyp trap vector or Monitor mode.
+    bool routed = false;
+    bool syndromeSuppressed = false; // AArch32 Hyp mode gets a syndrome that only tells the instruction's length
+};
+
+// One that probably leads nowhere: to where it was raised, or to vectors at 0, which nobody has set.
+struct StrayException {
+    std::uint64_t pc, handler;
+    std::uint32_t vectorOffset;
+    bool isAArch64; // the handler
+};
+
+// State of a core with exception levels: its registers for each of them, PSTATE, and the exceptions that it takes, in AArch64 and
+// in the modes of AArch32.
 //
-// Register functions with a level fit the register tables, which bind the level: 1 is EL1. Entry 0 of the ELR and SPSR
-// arrays is no register.
-class CoreStateRuvel : public CoreStateAR {
+// Registers with an AArch64 and an AArch32 name are held once. Writes with wide consequences are stored at once and
+// applied at the next synchronisation point. Register functions with a level fit the register tables, which bind the level: 1 is
+// EL1. Entry 0 of the ELR and SPSR arrays is no register.
+class CoreStateRuvel : public CoreState, public RegistersOfEachReset {
 public:
     CoreStateRuvel(std::string instanceName, const CoreFeatures &features);
     ~CoreStateRuvel() override;
@@ -42,30 +65,39 @@ public:
     void serializeReset(cp::SerializationInterface &serializer, bool enableFp) override;
     void serialize(cp::SerializationInterface &serializer) override;
 
+    // --- Parts with a business of their own
+    InputSignals inputs{*this};
+    DebugState debugState{*this};
+    CoreErrorRecords *errorRecords = nullptr; // null without any, as all of these
+    const std::unique_ptr<FineGrainedTraps> fineGrainedTraps;
+    AllocationTags *const tags;
+    TimerComponent *timer = nullptr;
+    GICv3::CPUInterface *interruptInterface = nullptr;
+    BranchRecords *branchRecords = nullptr;
+    void recordBranch(std::uint64_t target, std::uint32_t kind);
+    Transactions *transactions = nullptr;
+    // The rules that access lists of AArch64 system registers are made of.
+    RuvelAccessControls &accessControls() { return *controls; }
+
     // --- Execution states
     // How the highest exception level comes out of power-on resets. Returns false where it must be AArch32, true where
     // it must be AArch64.
     bool setResetRegisterWidth(bool aarch64);
     bool isConfiguredForAArch64() const { return resetWidthAArch64; }
+    std::uint64_t readRvbar() const { return rvbar; }
     void writeRvbar(std::uint64_t value);
     // RMR: how the highest level comes out of the next warm reset, which software can ask for.
     std::uint32_t readRmr() const { return nextResetAArch64 | warmReset.isRequested << 1; }
     void writeRmr(std::uint64_t value);
-    // --- What a test bench decides, where there are ForcedEvents. Interrupts have the bits that these have for them.
-    void forcedEventsChanged();
-    void forceInterrupt(std::uint32_t wanted); // the first of those that wait, or have done so since the last exception
-    void endForcedInterrupt();
-    void setInterruptInputs(std::uint32_t mask, bool asserted); // as waitingInterrupts() has them
-    bool takeForcedException(); // before an instruction
-    std::uint32_t takeableInterrupts(bool ignoresMasks) const;
-    std::uint32_t waitingInterrupts() const;
-
-    // PSTATE.SSBS after a reset, where the core has it.
-    bool ssbsReset = false;
+    bool startsNonSecure() const { return resetNonSecure; }
+    bool ssbsReset = false; // PSTATE.SSBS after a reset, where the core has it
+    // Sampled by reset().
+    struct ResetInputs {
+        bool highVectors, kestoExceptions, bigEndianExceptions, noCryptography, nonMaskableFiq, bigEndianCode;
+    } resetInputs{};
     // Whoever sets it forgets what has been translated.
     bool cryptographyDisabled = false;
     bool hasBigEndianCode = false;
-    std::uint64_t readRvbar() const { return rvbar; }
 
     bool isAArch64State() const final { return aarch64; }
     bool isAArch32State() const final { return !aarch64; }
@@ -76,11 +108,27 @@ public:
 
     bool isEL1AArch64() const;
     bool isEL2AArch64() const;
+    bool isEL3AArch64() const { return el3IsAArch64; }
     // Whether a level uses AArch64; for level 0, whether the current mode does.
     bool registerWidthOfLevel(std::uint32_t level) const;
     // Software of AArch32 has done without IT blocks of several instructions.
     bool isItDisabled() const { return itDisabled; }
-    bool startsNonSecure() const { return resetNonSecure; }
+
+    // --- Security state and exception levels
+    // Level 3 is always Secure; on leaving it the Secure configuration decides. Interrupts are to be routed anew then, once
+    // the new masks are known too.
+    void setSecurityState(bool nonSecure, std::uint32_t level);
+    std::uint32_t levelOfMode(std::uint32_t mode) const;
+    bool isSecureEL2Enabled() const;
+    bool isEL2EnabledIn(bool nonSecure) const;
+    // Below EL3, and distinct from Non-secure
+    bool isRealm() const { return hasBit(scr, Scr::NSE) && hasBit(scr, Scr::NS); }
+    // False while SCR_EL3 says nothing sensible about the levels below.
+    bool isWorldChosen() const { return !hasBit(scr, Scr::NSE) || hasBit(scr, Scr::NS); }
+    bool isEL2Enabled() const { return isEL2EnabledIn(nonSecure); }
+    // The core runs below EL2, and EL2 is there for the current security state.
+    bool isBelowEnabledEL2() const { return currentLevelByte < 2 && isEL2Enabled(); }
+    bool isTgeSet() const { return hasBit(hcr.applied, Hcr::TGE); }
 
     // --- Registers as translated code addresses them
     void *getRegisterAddress(RegisterId id) override;
@@ -90,6 +138,7 @@ public:
     void *getVectorUpperAddress(RegisterId id) override;
     HotRegisterBlock getHotRegisterBlock(unsigned width) override;
     int coreRegisterIndex(RegisterId id) const override;
+    void emitStoreRegister32(CodeGen &, RegisterId, HostRegister from) override;
 
     // --- Registers as debuggers and semihosting see them, in either execution state: X0 to X30, then these
     enum RegisterIndex : std::uint32_t {
@@ -111,6 +160,19 @@ public:
     std::uint64_t readSpsr(std::uint32_t level) const { return spsr[level]; }
     void writeSpsr(std::uint64_t value, std::uint32_t level);
 
+    std::uint64_t spEL[4] = {}; // but for the stack pointer in use, which lives in sp
+    std::uint64_t elr[4] = {};
+    std::uint64_t spsr[4] = {};
+    const std::uint64_t spsrWritable;
+
+    // --- Registers of the AArch32 modes
+    BankedRegisters banked;
+    // Of any mode, and tells trace tools.
+    void writeBanked(RegisterRecord &record, std::uint32_t value);
+    void reportRegister(unsigned number, std::uint32_t before) override;
+    bool isModeImplemented(std::uint32_t mode) const { return banked.isModeValid(mode); }
+    bool hasSpsr() const { return getCurrentMode() != UserMode && getCurrentMode() != SystemMode; }
+
     // --- Processor state
     // How a value lays out PSTATE: as SPSR_ELx does for AArch64, or as the AArch32 CPSR.
     enum class PstateLayout { AArch32, AArch64 };
@@ -125,84 +187,174 @@ public:
     void writePstateFields(std::uint64_t value, std::uint64_t mask);
     void writePstateField(std::uint64_t value, std::uint64_t mask); // by an instruction of its own
 
+    std::uint32_t getCPSR() const;
+    // By an instruction of AArch32: checks a new mode first. False when it was refused: the rest is written, and the illegal-state
+    // bit set.
+    bool writeCPSR(std::uint32_t value, std::uint32_t mask);
+    // The next instruction takes an Illegal Execution state exception.
+    void setIllegalState(bool on);
+
     void writeFpcr(std::uint64_t value);
     void writeFpsr(std::uint64_t value);
-    // With an AArch64 EL3 nothing keeps Non-secure code from the floating-point unit but the traps.
-    std::uint32_t readNsacr() const override { return el3IsAArch64 ? 0xC00 : nsacr; }
 
-    // --- System registers. Writes change the bits that the core implements.
+    // PSTATE fields that only AArch64 has
+    std::uint8_t userAccessOverride = 0;
+    std::uint8_t tagCheckOverride = 0;
+    std::uint8_t allInterruptMask = 0;
+    std::uint8_t branchType = 0; // PSTATE.BTYPE: what the last instruction was, if an indirect branch
+    std::uint8_t acceptedBranchType = 0; // what trace tools still see of it when its target begins
+    void acceptBranchType();
+
+    // --- System control registers. Writes change the bits that the core implements.
+    enum Bank : std::uint32_t { SecureBank, NonSecureBank, HypBank }; // EL3, EL1 and EL2 in AArch64
+    static constexpr std::uint32_t levelOfBank(std::uint32_t bank) { return bank == SecureBank ? 3 : bank; }
+    static constexpr unsigned bigEndianCodeBit = 31;
+    static constexpr unsigned nonMaskableFiqBit = 27; // of SCTLR: software can't mask FIQs
     std::uint64_t getSctlr(std::uint32_t level) const { return sctlr[bankOf(level)]; }
     void writeSctlr(std::uint64_t value, std::uint32_t level);
+    // The AArch32 write. What isn't banked changes in both copies, and Non-secure code can't change it.
+    void writeSCTLR(std::uint32_t value, std::uint32_t bank);
+    std::uint32_t readSCTLR(std::uint32_t bank) const { return sctlr[bank].low; }
+    void writeHSCTLR(std::uint64_t value);
+    std::uint64_t readHSCTLR() const { return sctlr[HypBank]; }
+
+    SplitRegister sctlr[3];
+    SplitRegister currentSctlr; // in effect
+
+    // --- Secure and hypervisor configuration
+    void writeSCR(std::uint64_t value);
+    void writeHCR(std::uint64_t value);
+    void writeHDCR(std::uint64_t value);
+    void writeHCPTR(std::uint32_t value);
+    std::uint32_t readHCPTR() const;
     std::uint32_t readCptrEl2() const;
     void writeCptrEl2(std::uint64_t value);
     std::uint32_t readCptrEl3() const { return cptrEL3.written.low; }
     void writeCptrEl3(std::uint64_t value);
-    void writeDfsr(std::uint32_t value, std::uint32_t bank);
-    void writeIfsr(std::uint32_t value, std::uint32_t bank);
     std::uint64_t readMdcrEl3() const { return el3IsAArch64 ? mdcrEL3 : mdcrEL3 & bitsOfSdcr; }
     void writeMdcrEl3(std::uint64_t value);
     static constexpr std::uint64_t bitsOfSdcr = 0x18BEC000; // what an AArch32 EL3 has of it
-    std::uint64_t mdcrEL3 = 0;
+    std::uint32_t getSder() const { return sder.written.low; }
+    std::uint32_t getEffectiveSder() const { return sder.applied.low; }
+    void writeSder(std::uint32_t value);
+    std::uint64_t getHcrxInEffect() const { return hcrx; }
+    // With an AArch64 EL3 nothing keeps Non-secure code from the floating-point unit but the traps.
+    std::uint32_t readNsacr() const override { return el3IsAArch64 ? 0xC00 : nsacr; }
+    void writeKXECR(std::uint32_t value) { kestrixConfiguration = value & 1; }
+    void writeKXEHBR(std::uint32_t value) { kestrixHandlers = value & ~3u; }
+    // VCR and VIR of cores without Hyp mode: the monitor takes interrupts for Non-secure software, and gives it others.
+    void writeMaskOverrides(std::uint32_t value);
+    void writeMonitorsInterrupts(std::uint32_t value);
+
+    PostponedRegister hcr;   // HCR_EL2; HCR and HCR2
+    PostponedRegister hdcr;  // MDCR_EL2, HDCR
+    PostponedRegister hcptr; // CPTR_EL2, HCPTR
     PostponedRegister cptrEL3;
+    std::uint64_t mdcrEL3 = 0;
+    std::uint64_t hcrx = 0;  // HCRX_EL2 in effect
 
-    void synchronizeProfiling(); // PSB CSYNC
-    void synchronizeTrace();     // TSB CSYNC
+    // --- What they come to at the current level. Translated code looks at it.
+    struct LevelControls {
+        std::uint32_t stackAlignmentMask = 0;
+        std::uint8_t daifAccess = 0;      // EL0 may change the interrupt masks
+        std::uint8_t hostRegime = 0;      // the level belongs to a host hypervisor
+        std::uint8_t guestHypervisor = 0; // at EL1, a hypervisor that is to believe that it runs at EL2 (HCR_EL2.NV)
+        std::uint8_t nestedRegisters = 0; // the NestedCondition that holds
+        std::uint8_t hidesSavedState = 0; // HCR_EL2.NV1: what exceptions to EL1 saved, and its vectors, unless they are in memory
+    } here;
+    // EL2 runs a host hypervisor (HCR_EL2.E2H); its regime, with that of its applications, applies to the current level.
+    std::uint8_t hostExtension = 0;
+    bool hasHostExtension() const { return hostExtension; }
+    bool isHostRegime() const { return here.hostRegime; }
+    // Registers that lie in memory for a guest hypervisor (HCR_EL2.NV2), in the page at VNCR_EL2. Some do so with
+    // HCR_EL2.NV1 set, others with it clear.
+    enum NestedCondition : std::uint8_t { WithNV1 = 1, WithoutNV1 = 2, WithAnyNV1 = 3 };
+    bool isInMemory(NestedCondition condition) const { return here.nestedRegisters & condition; }
+    bool showsNestedRegistersAsTheyAre = false; // to debuggers
 
-    // --- Errors that an error synchronisation barrier (ESB) deferred; a guest of EL2 has its own
+    // --- Vectors, and what exceptions leave
+    std::uint32_t readVBAR(std::uint32_t bank) const { return vbar[bank].low; }
+    void writeVBAR(std::uint32_t value, std::uint32_t bank);
+    void writeMVBAR(std::uint32_t value);
+    std::uint32_t mvbar = 0;
+    // Of the handler in the table that an AArch32 mode uses.
+    std::uint32_t vectorAddress(std::uint32_t mode, std::uint32_t offset) const;
+    // Where SCTLR.VE is set: asks an interrupt controller for the handler of an IRQ. Empty for most cores.
+    std::function<std::uint32_t()> askForHandler;
+    // For a host that wants to say why its guest has failed. Empty for most.
+    std::function<void(const StrayException &)> strayExceptionTaken;
+
+    void writeDfsr(std::uint32_t value, std::uint32_t bank);
+    void writeIfsr(std::uint32_t value, std::uint32_t bank);
+    // DFAR and IFAR: Secure state shares those of Hyp mode.
+    SplitRegister &faultAddresses(std::uint32_t bank) { return far[bank == SecureBank ? 2 : 1]; }
+    void writeFaultAddresses(std::uint64_t value, std::uint32_t bank) { faultAddresses(bank) = value; }
+
+    // --- Identification
+    // As seen from the current level: a hypervisor can give others to those below it.
+    std::uint32_t readMidr() const;
+    std::uint64_t readMpidr() const;
+
+    std::uint64_t mpidr = 0;
+    std::uint64_t vmpidr = 0;
+    std::uint32_t vpidr = 0;
+
+    // --- Random numbers. Of some products they come from a device, which can fail.
+    std::mt19937_64 randomNumbers;
+    std::function<std::optional<std::uint64_t>(bool isReseeded)> externalRandomNumbers;
+
+    // --- Caches
+    // What the operation is on this core, with the permissions that it needs where the core is.
+    CacheOperation withWriteChecks(CacheOperation operation) const;
+    bool losesCleanedLines = false; // from data caches, up to where all agree
+
+    // --- Resets, by signals or software
+    void enterReset(); // when an input has changed
+    // Gives registers their first values, unless a reset is still asserted. Otherwise a core does so when it next runs.
+    void leaveReset();
+    bool isHeldInReset() const { return resetPending; }
+    bool anyResetAsserted() const;
+    bool isHeldInPowerOnReset() const { return inputs[CoreSignal::PowerOnReset] || inputs[CoreSignal::SystemPowerOnReset]; }
+
+    // --- Interrupts and errors
+    // Who takes interrupts, and what can be taken now.
+    void updateInterruptRouting();
+    void evaluateInterrupts();
+    bool takePendingEvent() override;
+    void signalAsyncAbort() override;
+    std::uint32_t readIsr() const;
+    std::uint8_t hasWaitingInterrupts = true; // else their masks matter to nobody
+    // As bits: FIQ, virtual FIQ, IRQ, virtual IRQ, SError and virtual SError, from the lowest one
+    std::uint32_t waitingInterrupts() const;
+    std::uint32_t takeableInterrupts(bool ignoresMasks) const;
+    std::uint32_t getInterruptInputs() const; // but for errors
+    // A debugger wants something, or masks other interrupts. Safe on any simulation thread.
+    void debugRequestsChanged();
+    // Errors that an error synchronisation barrier (ESB) deferred; a guest of EL2 has its own
     void deferErrors();
     std::uint64_t readDisr() const;
     void writeDisr(std::uint64_t value);
 
-    // EL2 runs a host hypervisor (HCR_EL2.E2H); its regime, with that of its applications, applies to the current level.
-    bool hasHostExtension() const { return hostExtension; }
-    bool isHostRegime() const { return hostRegime; }
-    // At EL1, a hypervisor that is to believe that it runs at EL2 (HCR_EL2.NV).
-    bool isGuestHypervisor() const { return guestHypervisor; }
+    // --- What a test bench decides, where there are ForcedEvents
+    void forcedEventsChanged();
+    void forceInterrupt(std::uint32_t wanted); // the first of those that wait, or have done so since the last exception
+    bool takeForcedException(); // before an instruction
+    enum class WfeChoice : std::uint8_t { Usual, NeverWaits, AlwaysWaits } wfeChoice = WfeChoice::Usual;
 
-    // --- Registers that lie in memory for a guest hypervisor (HCR_EL2.NV2), in the page at VNCR_EL2. Some do so with
-    // HCR_EL2.NV1 set, others with it clear.
-    enum NestedCondition : std::uint8_t { WithNV1 = 1, WithoutNV1 = 2, WithAnyNV1 = 3 };
-    bool isInMemory(NestedCondition condition) const { return nestedRegisters & condition; }
-    // HCR_EL2.NV1 hides what exceptions to EL1 saved, and its vectors, unless it puts them into memory.
-    bool isSavedStateHidden() const { return hidesSavedState; }
-    bool showsNestedRegistersAsTheyAre = false; // to debuggers
+    // --- Running and waiting
+    bool runUntilStop() override;
+    bool treatsWfiAsNop = false, treatsWfeAsNop = false;
+    std::uint32_t executeWFI() override;
+    std::uint32_t executeWFE() override;
+    // Until the virtual count reaches a value
+    std::uint32_t executeWFIT(std::uint64_t count);
+    std::uint32_t executeWFET(std::uint64_t count);
+    void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) override;
+    bool waitsAtSynchronizationBarriers() const override;
+    void synchronizeProfiling(); // PSB CSYNC
+    void synchronizeTrace();     // TSB CSYNC
 
-    // The rules that access lists of AArch64 system registers are made of.
-    RuvelAccessControls &accessControls() { return *controls; }
-
-    std::uint64_t getHcrxInEffect() const { return hcrx; }
-    // What the operation is on this core, with the permissions that it needs where the core is.
-    CacheOperation withWriteChecks(CacheOperation operation) const;
-    bool losesCleanedLines = false; // from data caches, up to where all agree
-    std::uint32_t readIsr() const;
-    std::uint32_t getSder() const { return sder.written.low; }
-    std::uint32_t getEffectiveSder() const { return sder.applied.low; }
-    void writeSder(std::uint32_t value);
-    std::mt19937_64 randomNumbers;
-    // Of some products they come from a device, which can fail.
-    std::function<std::optional<std::uint64_t>(bool isReseeded)> externalRandomNumbers;
-    bool isBarrierComplete() const override;
-    void raiseUndefinedInstruction(std::uint32_t size) override;
-
-    // Null where the core has none.
-    const std::unique_ptr<FineGrainedTraps> fineGrainedTraps;
-    AllocationTags *const tags; // null where the core has none
-    TimerComponent *timer = nullptr;
-    GICv3::CPUInterface *interruptInterface = nullptr;
-    BranchRecords *branchRecords = nullptr;
-    Transactions *transactions = nullptr;
-    void recordBranch(std::uint64_t target, std::uint32_t kind);
-
-    // --- Branch target identification
-    std::uint8_t branchType = 0; // PSTATE.BTYPE: what the last instruction was, if an indirect branch
-    std::uint8_t acceptedBranchType = 0; // what trace tools still see of it when its target begins
-    void acceptBranchType();
-    // An indirect branch led to an instruction of a guarded page; a bit for each type of branch that may lead there, and
-    // bit 4 if type 3 may where software allows it. Then, the exception.
-    std::uint32_t isBranchTargetRefused(std::uint32_t allowedTypes);
-    void raiseBranchTargetException();
-
-    // --- Software steps (MDSCR_EL1.SS)
+    // --- Software steps (MDSCR_EL1.SS), and what else synchronisation brings
     void contextSynchronization() final;
     bool takeSoftwareStep() override;
     void endSoftwareStep() override;
@@ -210,130 +362,81 @@ public:
     void rememberRegisters() override;
     void reportChangedRegisters() override;
 
-    // --- Debug state: the core stands still, and executes what an external debugger gives it. Exceptions of such instructions
-    // change the level and its syndrome, but don't lead to a handler.
-    void enterDebugState();
-    void leaveDebugState();
-    // The debugger wants something, or masks other interrupts. Safe on any simulation thread.
-    void debugRequestsChanged();
-    // Two halfwords in AArch32, the first one in the lower half; before version 8, an A32 instruction.
-    void executeInDebugState(std::uint32_t instruction);
-    bool mayEnterInDebugState(std::uint32_t level) const; // by DCPS1 to DCPS3
-    void enterInDebugState(std::uint32_t level);
-    void returnInDebugState(); // by DRPS
-    void forgetSavedState(std::uint32_t level);
-    std::uint64_t restartAddress = 0; // DLR_EL0
-    std::uint64_t restartStatus = 0;  // DSPSR_EL0
-    // Exceptions of the debugger's instructions leave these unknown until it writes them.
-    enum RestartPart : std::uint32_t { AddressPart = 1, StatusPart = 2 };
-    std::uint32_t unknownRestartParts = AddressPart | StatusPart;
-    std::uint32_t unknownSavedStates = 0; // SPSR_ELx, by level
+    // --- Whether instructions are trapped
+    std::uint32_t isBranchToJTrapped();
+    std::uint32_t isSecureMonitorCallTrapped();
+    std::uint32_t isExceptionReturnTrapped(); // a hypervisor emulates those of its guest
+    // A hypervisor doesn't let its guest mask all interrupts.
+    std::uint32_t isAllInterruptMaskTrapped() { return isBelowEnabledEL2() && hasBit(hcrx, 6); }
+    // An indirect branch led to an instruction of a guarded page; a bit for each type of branch that may lead there, and
+    // bit 4 if type 3 may where software allows it.
+    std::uint32_t isBranchTargetRefused(std::uint32_t allowedTypes);
+    std::uint32_t trapsDivisionByZero() override;
 
-    // --- Exceptions
+    // --- Exceptions that an instruction raises
+    void raiseUndefinedInstruction(std::uint32_t size) override;
+    void raiseDivideByZero(std::uint32_t size) override { raiseUndefinedInstruction(size); }
+    void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseHypervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseSecureMonitorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseTrapToLevel(std::uint32_t level, std::uint32_t syndrome) override;
+    void raiseWaitTrap(std::uint32_t returnOffset, std::uint32_t syndrome);
+    void raiseIllegalState(std::uint32_t returnOffset) override;
+    void raiseCoprocessorTrap(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    void raiseDataAbort(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    std::uint64_t accessSyndrome = 0; // of a data abort, besides what the fault says
+    void raisePrefetchAbort() override;
+    void raiseBranchTargetException();
     void raiseHalt(std::uint32_t returnOffset, std::uint32_t comment);
     void raiseWithSyndrome(std::uint32_t syndrome) override;
     void raiseBreakpoint(std::uint32_t returnOffset, std::uint32_t comment) override;
+    // The bits of fpAccessTrapWord that concern every floating-point instruction.
+    static constexpr std::uint32_t floatingPointReasons = 0x1FFE1;
     void raiseFPAccessTrap(std::uint32_t returnOffset, std::uint32_t accessMask, std::uint32_t syndrome) override;
-    std::uint64_t accessSyndrome = 0; // of a data abort, besides what the fault says
     void raiseFpExceptionTrap(); // an instruction has raised floating-point exceptions that trap
     void raisePCAlignmentFault(bool traceBranch) override;
     void raiseSPAlignmentFault();
-    std::uint32_t isExceptionReturnTrapped(); // a hypervisor emulates those of its guest
-    void dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type) override;
-    bool waitsAtSynchronizationBarriers() const override;
-    // A hypervisor doesn't let its guest mask all interrupts.
-    std::uint32_t isAllInterruptMaskTrapped() { return isBelowEnabledEL2() && hasBit(hcrx, 6); }
-    // Until the virtual count reaches a value
-    std::uint32_t executeWFIT(std::uint64_t count);
-    std::uint32_t executeWFET(std::uint64_t count);
-    void raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome) override;
+    // The core takes a debug exception before its next instruction, which is that of a vector.
+    void catchVector()
+    {
+        vectorCatchPending = true;
+        runFlags |= RunFlag::PendingWork;
+    }
+    bool isPanSetOnEntry(std::uint32_t level) const;
+
+    // --- Exception returns
     void exceptionReturn() override;
     void exceptionReturnToAddress(std::uint64_t address) { exceptionReturnTo(address, spsr[currentLevelByte]); }
     void exceptionReturnTo(std::uint64_t address, std::uint64_t status) override;
+    void exceptionReturn32(std::uint32_t address);
+    void exceptionReturn32To(std::uint32_t address, std::uint32_t status);
 
-    // --- Host code for MRS and MSR. The key is the register's encoding, as in SysRegEncoding.
-    // The check leaves an access outcome in ecx: 0 when the access may go on. The transfer does too, and has the value
-    // in r12. Each returns which outcomes its code can leave: bit 1 for 1, bit 2 for 2, bits 3 to 11 for 7 to 15.
-    // undefinedAlways alone means that there is nothing to call but the UNDEFINED exception.
-    static constexpr std::uint32_t undefinedAlways = 0x10000;
-    // The bits of fpAccessTrapWord that concern every floating-point instruction.
-    static constexpr std::uint32_t floatingPointReasons = 0x1FFE1;
-    std::uint32_t emitSpecialRegisterReadCheck(CodeGen &, std::uint32_t key);
-    std::uint32_t emitSpecialRegisterRead(CodeGen &, std::uint32_t key);
-    // Reads into r12 what is only a field of the core state; jumps away if somebody listens. False, with nothing written, for
-    // other registers.
-    bool emitQuietRegisterRead(CodeGen &, std::uint32_t key, CGLabel &heard);
-    // Writes r12 where that changes nothing else, and jumps away if it does or somebody listens; false as above. Changes rax.
-    bool emitQuietRegisterWrite(CodeGen &, std::uint32_t key, CGLabel &heard);
-    // The same for the interrupt masks of PSTATE.
-    bool emitQuietMaskWrite(CodeGen &, const HostArgument &value, std::uint64_t mask, CGLabel &heard);
-    std::uint32_t emitSpecialRegisterWriteCheck(CodeGen &, std::uint32_t key);
-    std::uint32_t emitSpecialRegisterWrite(CodeGen &, std::uint32_t key);
-
-    bool hasSpecialRegister(std::uint32_t key) const;
-    // As MRS would read it now, without its checks.
-    std::uint64_t peekSpecialRegister(std::uint32_t key);
-    // The register that an access comes to, where hypervisors have others than those that they name.
-    std::uint32_t reachedSpecialRegister(std::uint32_t key) const;
-
-    // MSR (immediate), and whatever else writes PSTATE fields.
-    void emitWritePstateFieldsCall(CodeGen &, HostRegister value, std::uint64_t mask);
-    void emitWritePstateFieldsImmediateCall(CodeGen &, std::uint64_t value, std::uint64_t mask);
-    // Zero flag clear: the stack pointer in the register is misaligned, and the current level checks that.
-    void emitTestMaskWord(CodeGen &, HostRegister stackPointer);
-    void emitStoreRegister32(CodeGen &, RegisterId, HostRegister from) override;
-
-protected:
+private:
     void traceInstruction(std::uint32_t opcode, std::uint32_t size) override;
     std::uint32_t getTracedStatus() const override { return getPstateAsSpsr() | acceptedBranchType << 10; }
     void traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask) override;
     void nameSystemRegisters();
-    void applySCR() override;
-    void applyHCR() override;
-    void updateCurrentSCTLR() final;
-    void updateCoprocessorAccessSummary() final;
-    void enterLevel() final;
-    std::uint32_t getFpTrapsInAArch32() const;
-    void updateInterruptRouting() final;
-    void evaluateInterrupts() final;
-    void evaluateWaitingInterrupts();
-    std::uint8_t hasWaitingInterrupts = true; // else their masks matter to nobody
 
-    void writeCPSRMasked(std::uint32_t value, std::uint32_t mask) override { writePstate(value, mask, PstateLayout::AArch32); }
-    bool isModeChangeAllowed(std::uint32_t cpsr) override;
-    void switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode) final;
-
-    void takeUndefined(ExceptionRoute route) override;
-    void takeCall(ExceptionRoute route, std::uint32_t returnOffset) override;
-    void takeAbort(ExceptionRoute route, AbortKind kind) override;
-    void takeInterrupt(ExceptionRoute route, bool isFiq) override;
-
-    enum class ExceptionKind : std::uint32_t { Synchronous, Irq, Fiq, SError }; // in the order of their vectors
-    // A transaction fails instead of an exception being taken.
-    bool failsTransaction(ExceptionKind kind, bool isDebugEvent = false);
-    void takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, bool hasFaultAddress = false);
-
-private:
+    // --- What follows from writes, at a synchronisation point
     // The register that stands for a level's regime; applications of a host hypervisor have that of EL2.
     Bank bankOf(std::uint32_t level) const;
-    std::uint64_t &stackPointerOf(std::uint32_t mode);
-    void changeRegisterFile(std::uint32_t oldMode, std::uint32_t newMode); // to or from AArch32
-    std::uint32_t getVectorCategory(std::uint32_t level) const;
-    bool isPanSetOnEntry(std::uint32_t level) const;
-    std::uint32_t completeSyndrome() const;
-    void recordFaultAddress(std::uint32_t level);
-    void recordFaultAddress(std::uint64_t address, std::uint32_t level);
-    void updateTagChecks();
-
-    void updateHostRegime();
+    // Makes the register of the current regime the one in effect, with all that follows.
+    void updateCurrentSCTLR();
+    // The same after a change of level or security state alone, with what decides about floating point.
+    void enterLevel();
     void deriveLevelControls();
     void followCurrentSctlr();
+    void applyHCR();
+    void applySCR();
+    void followSCR(); // without its effect on timers: those of a restored core are as they were
+    void applyHCPTR();
+    void applyHDCR();
+    void applyHCRX();
+    void updateHostRegime();
+    void updateTagChecks();
+    void updateCoprocessorAccessSummary() override;
     void deriveFpAccess();
-    bool isKnownTargetMode(std::uint32_t mode); // the same as isLegalTargetMode()
-    bool isDataBigEndian() const;
-    void updateSoftwareStep();
-    void writeDebugPstate();
-    void executeClassicInDebugState(std::uint32_t instruction);
+    std::uint32_t getFpTrapsInAArch32() const;
     bool isFpTrappedByEL1() const;
     bool isFpTrappedByEL2() const;
     void resetControlRegisters(bool powerOn);
@@ -341,88 +444,130 @@ private:
     void fillRegisters(std::uint64_t pattern);
     // After their values were stored without the effects of writes.
     void applyControlRegisters();
-    void followSCR(); // without its effect on timers: those of a restored core are as they were
     void serializeRegisters(cp::SerializationInterface &serializer);
     void serializeControlRegisters(cp::SerializationInterface &serializer);
     void serializeAArch32Registers(cp::SerializationInterface &serializer);
     void serializeFloatingPoint(cp::SerializationInterface &serializer);
     void serializeInputs(cp::SerializationInterface &serializer);
+
+    // --- Modes
+    CoreStateContext *chooseExecutionContext(); // of the current AArch32 instruction set
+    void setItState(std::uint32_t cpsr);
+    void setDataEndianness(bool big);
+    bool isDataBigEndian() const;
+    bool isModeChangeAllowed(std::uint32_t cpsr);
+    bool isKnownTargetMode(std::uint32_t mode); // the same as isLegalTargetMode()
+    // Where there is no Hyp mode, Non-secure software can't change the masks of FIQs and aborts unless Monitor mode lets it.
+    std::uint32_t lockedMasks() const;
+    bool hasOnlyMonitorMode() const;
+    std::uint64_t &stackPointerOf(std::uint32_t mode);
+    void switchRegisterBank(std::uint32_t oldMode, std::uint32_t newMode);
+    void changeRegisterFile(std::uint32_t oldMode, std::uint32_t newMode); // to or from AArch32
+    void traceBanked(const RegisterRecord &record, std::uint32_t value, std::uint32_t before);
+    void updateSoftwareStep();
+
+    // --- Running and waiting
+    bool isBarrierComplete() const; // what a DSB waits for
+    bool isWaitTrapped(bool isWfe) const;
+    bool eventSparesTrap();
+    // Lets time pass until somebody wakes the core.
+    void idle();
+    // Time passes for a core that takes the same exception over and over.
+    void endSlice();
+
+    // --- Interrupts and errors
+    // What a hypervisor has for the code that runs now, masked or not.
+    struct VirtualInterrupts {
+        bool fiq, irq, abort;
+    };
+    VirtualInterrupts pendingVirtualInterrupts() const;
+    struct UrgentInterrupts {
+        bool fiq, irq, virtualFiq, virtualIrq;
+    };
+    UrgentInterrupts nonMaskableInterrupts() const; // with those that a hypervisor makes up
+    void evaluateWaitingInterrupts();
     // By the masks of a level that takes an interrupt; ordinarily there is one for each kind.
     bool isMasked(bool isNonMaskable, std::uint32_t level, bool ordinaryMask) const;
     // Whether a physical interrupt can be taken now; a core that waits is woken even if it can't.
     bool evaluatePhysical(ExceptionRoute route, bool masked, bool overridable, EventSource source);
     bool mayTake(ExceptionRoute route, bool masked, bool overridable) const;
-    void limitInterrupts();
     // The same for one that a hypervisor has for its guest.
     bool evaluateVirtual(bool masked, EventSource source);
-    decltype(Inputs::nonMaskable) nonMaskableInterrupts() const; // with those that a hypervisor makes up
-    std::uint32_t takeError() override;
-    std::uint32_t takeVirtualError() override;
+    void limitInterrupts();
+    void endForcedInterrupt();
+    // Each forgets an error that waits, describes it as the last fault, and returns its syndrome.
+    std::uint32_t takeError();
+    std::uint32_t takeVirtualError();
     FaultInfo &describeError(FaultStatus status);
-    bool Inputs::*errorTaken = &Inputs::abort; // the last one
-
-    // --- MRS and MSR of registers that the state holds itself, not the table of system registers
-    std::uint32_t emitSpecialRegisterCheck(CodeGen &, std::uint32_t key);
-    std::uint64_t *specialRegisterStorage(std::uint32_t key);
-    std::uint32_t *aarch32SpsrStorage(std::uint32_t key);
-    void emitSpecialRegisterAddress(CodeGen &, std::uint32_t key);
-    void emitStoreSpecialRegister(CodeGen &, std::uint32_t key);
-    void emitSpecialRegisterValue(CodeGen &, std::uint32_t key);
-    void emitReportSpecialRegister(CodeGen &, std::uint32_t key, bool isRead);
-    std::uint32_t emitHypervisorRegisterCheck(CodeGen &, std::uint32_t key);
-    bool mayLieInMemory(std::uint32_t key) const;
-    void emitVncrAccess(CodeGen &, std::uint32_t key, bool isRead, CGLabel &done);
-
+    void recordError(const FaultInfo &fault);
     bool seesVirtualErrors() const { return amo && !isTgeSet() && isBelowEnabledEL2(); }
     bool hidesErrors() const;
 
+    // --- Where exceptions go
+    ExceptionRoute routeUndefined() const;
+    ExceptionRoute routeToLevel(std::uint32_t level) const;
+    ExceptionRoute routeWaitTrap(bool isWfe) const;
+    ExceptionRoute routeSupervisorCall() const;
+    ExceptionRoute routeHypervisorCall() const;
+    ExceptionRoute routeAbort(const FaultInfo &fault) const;
+    // EL3 gets them as an exception of their own; others go where aborts do.
+    bool isGranuleException(const FaultInfo &fault) const;
+    // Of a physical interrupt or asynchronous abort, by the controls of EL3 and EL2.
+    ExceptionRoute routeAsynchronous(bool toEL3, bool toEL2) const;
+
+    // --- Taking them
+    void raiseUndefined(std::uint32_t syndrome);
+    enum CallType : std::uint8_t { SupervisorCall, HypervisorCall, SecureMonitorCall };
+    void traceCall(CallType type, std::uint32_t syndrome) const;
+    bool isHvcUndefined() const;
+    bool isSmcUndefined() const;
+    void skipCall(std::uint32_t size); // one that does nothing
+    enum class AbortKind { Prefetch, Data, SError };
+    void takeUndefined(ExceptionRoute route);
+    void takeCall(ExceptionRoute route, std::uint32_t returnOffset);
+    void takeAbort(ExceptionRoute route, AbortKind kind);
+    void takeInterrupt(ExceptionRoute route, bool isFiq);
+    void takeSystemError(ExceptionRoute route, bool isVirtual);
+    enum class ExceptionKind : std::uint32_t { Synchronous, Irq, Fiq, SError }; // in the order of their vectors
+    // A transaction fails instead of an exception being taken.
+    bool failsTransaction(ExceptionKind kind, bool isDebugEvent = false);
+    void enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset);
+    void recordAbortFault(ExceptionRoute route);
+    void takeExceptionAArch64(std::uint32_t level, ExceptionKind kind, std::uint64_t preferredReturn, bool hasFaultAddress = false);
+    std::uint32_t getVectorCategory(std::uint32_t level) const;
+    std::uint32_t completeSyndrome() const;
+    void recordFaultAddress(std::uint32_t level);
+    void recordFaultAddress(std::uint64_t address, std::uint32_t level);
+    void reportStrayException(const StrayException &exception) const
+    {
+        if ((exception.handler == exception.pc || exception.handler == exception.vectorOffset) && strayExceptionTaken)
+            strayExceptionTaken(exception);
+    }
+    // Trace tools hear of all registers that an exception writes, also of those that get the values that they had. Some stand for
+    // those of three levels, for the saved status of all modes, or for two copies.
+    enum TracedRegister : std::uint32_t {
+        TracedEsr = 0, TracedSpsr = 3, TracedElr = 6, TracedFar = 9, TracedHpfar = 12, TracedSpsrOfModes = 14, TracedElrHyp = 21, TracedDfsr = 24,
+        TracedDfar = 26, TracedIfsr = 28, TracedIfar = 30, TracedHsr = 32, TracedHdfar = 33, TracedHifar = 34, TracedHpfar32 = 35,
+    };
+    void tellWritten(TracedRegister first, std::uint32_t number = 0) { writtenByException |= std::uint64_t{1} << (first + number); }
+
+    std::uint32_t pendingSyndrome = 0; // of the exception that is being taken
+    std::uint64_t writtenByException = 0;
+    std::vector<std::uint64_t> systemRegistersBefore; // an exception, for trace tools
+    bool vectorCatchPending = false; // a debug exception comes before the handler of the last one
+
     // --- Execution states
     bool aarch64 = true;           // the current one
+    bool el3IsAArch64 = false;
     bool resetWidthAArch64 = true; // by configuration, for power-on resets
     bool nextResetAArch64 = true;  // software may choose for the next warm reset
     bool resetNonSecure = false;
     std::uint32_t resetLevel = 3;
-
-    // --- Registers of the exception levels
-    std::uint64_t spEL[4] = {};    // but for the stack pointer in use, which lives in sp
-    std::vector<std::uint64_t> systemRegistersBefore; // an exception, for trace tools
-    std::uint64_t elr[4] = {};
-    std::uint64_t spsr[4] = {};
     std::uint64_t rvbar = 0;
-    std::uint64_t hcrx = 0; // HCRX_EL2 in effect
-    void applyHCRX();
-
-    // --- PSTATE fields that only AArch64 has
-    std::uint8_t userAccessOverride = 0;
-    std::uint8_t tagCheckOverride = 0;
-    std::uint8_t allInterruptMask = 0;
-
-    // --- What the control registers come to at the current level
-    std::uint8_t daifAccess = 0;          // EL0 may change the interrupt masks
-    std::uint32_t stackAlignmentMask = 0;
-    bool itDisabled = false;              // as T32 code has been translated
-    std::uint8_t hostExtension = 0;       // HCR_EL2.E2H
-    std::uint8_t hostRegime = 0;
-    std::uint8_t guestHypervisor = 0;
-    std::uint8_t nestedRegisters = 0;     // the NestedCondition that holds
-    std::uint8_t hidesSavedState = 0;
-    // The same for levels that the core was in: it goes back and forth between a few.
-    struct KnownLevel {
-        std::uint64_t version = 0; // of the control registers
-        SplitRegister sctlr;
-        std::uint64_t hypervisorControls = 0; // HCR_EL2 in effect
-        std::uint32_t fpAccessTraps = 0, stackAlignmentMask = 0;
-        std::uint8_t daifAccess = 0, hostRegime = 0, guestHypervisor = 0, nestedRegisters = 0, hidesSavedState = 0;
-        std::uint32_t legalTargets = 0; // of exception returns: a bit for each mode that was found to be one
-    };
-    std::array<KnownLevel, 32> knownLevels;
-    KnownLevel &currentLevel() { return knownLevels[currentLevelByte | nonSecure << 2 | isRealm() << 3 | aarch64 << 4]; }
-    std::uint64_t controlsVersion = 1;
-
-    const std::uint64_t spsrWritable;
-    std::unique_ptr<RuvelAccessControls> controls;
-    CoreStateContext *a64Context = nullptr;
-
+    bool resetPending = false;
+    bool inReset = false;
+    bool isPowerOnReset = false;   // the one that the core is in
+    bool itDisabled = false;       // as T32 code has been translated
     struct WarmReset final : AsyncCallback {
         explicit WarmReset(CoreStateRuvel &core) : core(core) {}
         void run() override;
@@ -430,4 +575,30 @@ private:
         CoreStateRuvel &core;
         bool isRequested = false;
     } warmReset{*this};
+
+    // The Secure configuration in effect.
+    struct ScrFlags {
+        bool ns, irq, fiq, ea, hce, smd, eel2, ease;
+    } scrFlags{};
+    bool amo = false, imo = false, fmo = false; // asynchronous aborts, IRQs and FIQs go to EL2
+    struct Ready {
+        bool fiq, irq, abort, virtualFiq, virtualIrq, virtualAbort;
+    } ready{};
+
+    // What control registers came to at levels that the core was in: it goes back and forth between a few.
+    struct KnownLevel {
+        std::uint64_t version = 0; // of the control registers
+        SplitRegister sctlr;
+        std::uint64_t hypervisorControls = 0; // HCR_EL2 in effect
+        std::uint32_t fpAccessTraps = 0;
+        LevelControls controls;
+        std::uint32_t legalTargets = 0; // of exception returns: a bit for each mode that was found to be one
+    };
+    std::array<KnownLevel, 32> knownLevels;
+    KnownLevel &currentLevel() { return knownLevels[currentLevelByte | nonSecure << 2 | isRealm() << 3 | aarch64 << 4]; }
+    std::uint64_t controlsVersion = 1;
+
+    std::unique_ptr<RuvelAccessControls> controls;
+    CoreStateContext *a64Context = nullptr;
+    CoreStateContext *contexts32[4] = {}; // by the T and J bits of the CPSR
 };

@@ -27,7 +27,7 @@ void CoreStateRuvel::serializeReset(SerializationInterface &serializer, bool ena
     if (serializer.is_saving())
         return;
     resetWidthAArch64 = isAArch64;
-    CoreStateAR::serializeReset(serializer, enableFp);
+    CoreState::serializeReset(serializer, enableFp);
     resetWidthAArch64 = atPowerOn;
 }
 
@@ -243,31 +243,17 @@ void CoreStateRuvel::serializeInputs(SerializationInterface &serializer)
     serializer.field("wfi_wakeup", &wfiWakeup);
     if (serializer.is_saving() || serializer.has("wfi_is_nop"))
         serializer.field("wfi_is_nop", &treatsWfiAsNop);
-    if (forced)
-        serializeChoices(serializer);
-    fieldAs<std::uint8_t>(serializer, "external_irq", inputs.irq);
-    fieldAs<std::uint8_t>(serializer, "external_fiq", inputs.fiq);
-    fieldAs<std::uint8_t>(serializer, "virtual_irq", inputs.virtualIrq);
-    fieldAs<std::uint8_t>(serializer, "virtual_fiq", inputs.virtualFiq);
-    serializer.field("external_irq_nmi", &inputs.nonMaskable.irq);
-    serializer.field("external_fiq_nmi", &inputs.nonMaskable.fiq);
-    serializer.field("virtual_irq_nmi", &inputs.nonMaskable.virtualIrq);
-    serializer.field("virtual_fiq_nmi", &inputs.nonMaskable.virtualFiq);
-    serializer.field("external_abort", &inputs.abort);
-    serializer.field("system_error", &inputs.systemError);
-    serializer.field("virtual_abort", &inputs.virtualAbort);
-    serializer.field("interrupt_mask", &inputs.interruptMask);
-    serializer.field("warm_reset", &inputs.reset);
-    serializer.field("corepo_reset", &inputs.powerOnReset);
-    serializer.field("syspo_reset", &inputs.systemPowerOnReset);
-    serializer.field("debug_reset", &inputs.debugReset);
-    serializer.field("reset_hold", &inputs.resetHold);
+    if (forced) {
+        inputs.serializeChoices(serializer);
+        fieldAs<std::uint8_t>(serializer, "wfe_choice", wfeChoice);
+    }
+    inputs.serialize(serializer);
     serializer.field("reset_pending", &resetPending);
     serializer.field("in_reset", &inReset);
     if (serializer.is_saving() || serializer.has("in_poweron_reset"))
         serializer.field("in_poweron_reset", &isPowerOnReset);
     else
-        isPowerOnReset = inputs.powerOnReset || inputs.systemPowerOnReset;
+        isPowerOnReset = isHeldInPowerOnReset();
     serializer.end_object("sampled_signals");
 
     if (features.hasRandomNumbers || features.clearRegTopEret) // by which chance can decide, too

@@ -6,11 +6,9 @@
 #include "Core/Interrupts/CPUInterface.h"
 #include "Core/Performance/BranchRecords.h"
 #include "Core/State/CoreWarnings.h"
-#include "Core/StateRuvel/FineGrainedTraps.h"
 #include "Core/StateRuvel/Transactions.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
-#include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/MemoryInterface.h"
 
 #include <algorithm>
@@ -64,153 +62,6 @@ constexpr RegisterField registerFields[] = {
 
 }
 
-// --- Raising what only AArch64 has
-
-void CoreStateRuvel::raiseWithSyndrome(std::uint32_t syndrome)
-{
-    raiseUndefined(syndrome);
-}
-
-void CoreStateRuvel::raiseSPAlignmentFault()
-{
-    raiseUndefined(exceptionClass(0x26) | longInstruction);
-}
-
-void CoreStateRuvel::raisePCAlignmentFault(bool)
-{
-    if (!aarch64) {
-        memory->recordDebugEvent(pc);
-        memory->faultInfo().status = ABT_ALIGN;
-        return raisePrefetchAbort();
-    }
-    if (!registerWidthOfLevel(routeUndefined().level)) {
-        memory->recordDebugEvent(pc);
-        memory->faultInfo().status = ABT_ALIGN;
-        return raisePrefetchAbort();
-    }
-    raiseUndefined(exceptionClass(misalignedPc) | longInstruction);
-}
-
-void CoreStateRuvel::raiseBreakpoint(std::uint32_t, std::uint32_t comment)
-{
-    // Debug exceptions of the levels below a hypervisor go to it when it debugs them.
-    constexpr unsigned trapDebugExceptions = 8; // MDCR_EL2.TDE
-    if (debugBackend)
-        debugBackend->setMethodOfEntry(DebugEvent::BreakpointInstruction);
-    ExceptionRoute route = routeUndefined();
-    if (isBelowEnabledEL2() && hasBit(hdcr.applied, trapDebugExceptions))
-        route = {2, true};
-    if (!registerWidthOfLevel(route.level)) {
-        memory->recordDebugEvent(pc);
-        raisePrefetchAbort();
-        return;
-    }
-    const std::uint32_t instructionSet = getInstructionSetState();
-    pendingSyndrome = exceptionClass(aarch64 ? 0x3C : 0x38) | (instructionSet == 1 ? 0 : longInstruction) | comment;
-    takeUndefined(route);
-}
-
-void CoreStateRuvel::raiseHalt(std::uint32_t returnOffset, std::uint32_t)
-{
-    if (!debugBackend || !debugBackend->haltsFor(DebugEvent::HaltInstruction))
-        raiseUndefinedInstruction(returnOffset);
-}
-
-void CoreStateRuvel::raiseFPAccessTrap(std::uint32_t, std::uint32_t accessMask, std::uint32_t syndrome)
-{
-    constexpr std::uint32_t conditionField = 0x01F00000, always = 0x01E00000;
-    constexpr std::uint32_t noUnit = 2, trappedToEL3 = 1u << 6, disabled = 1u << 5, identification = 0x18;
-    constexpr std::uint32_t vectors = 2, vectorAccess = 0x20, scalarAccess = 0xA; // as an AArch32 hypervisor is told
-    const std::uint32_t reasons = fpAccessTrapWord & accessMask;
-    const bool trapsVectors = accessMask & vectors && !aarch64 && isBelowEnabledEL2() && !isEL2AArch64() && hasBit(hcptr.applied, 15);
-    const std::uint32_t trap = exceptionClass(0x07) | longInstruction | (aarch64 ? always : syndrome & conditionField);
-
-    if (!features.hasFloatingPoint() && reasons & noUnit) {
-        raiseUndefined(0);
-        return;
-    }
-    // The lowest level that denies the access takes the trap.
-    const bool fromEL1 = currentLevelByte < 2 && !hostRegime && isFpTrappedByEL1();
-    const bool fromEL2 = currentLevelByte < 3 && isEL2Enabled() && (isFpTrappedByEL2() || trapsVectors);
-    if (fromEL1 && isBelowEnabledEL2() && isTgeSet())
-        raiseUndefined(0); // EL2 isn't told why
-    else if (fromEL1)
-        raiseTrapToLevel(1, trap);
-    else if (reasons & disabled)
-        raiseUndefined(0);
-    else if (fromEL2)
-        raiseTrapToLevel(2, trap | (isEL2AArch64() ? 0 : accessMask & vectors ? vectorAccess : scalarAccess));
-    else if (reasons & identification)
-        raiseTrapToLevel(2, syndrome);
-    else if (reasons & trappedToEL3)
-        raiseTrapToLevel(3, trap);
-    else
-        raiseUndefined(0);
-}
-
-void CoreStateRuvel::raiseFpExceptionTrap()
-{
-    constexpr std::uint32_t flagsAreValid = 1u << 23;
-    const std::uint32_t flags = std::exchange(fpPendingTraps, 0);
-    fpTrapped = 0;
-    fpExceptionPending = 0;
-    constexpr std::uint32_t describesTrap = 0x2C000700; // DEX, VV, TFV, and no vector that was cut short
-    if (!isEL1AArch64()) // handlers in AArch32 look there
-        writeFpexc((fpexc & ~exceptionFlags) | describesTrap | flags);
-    raiseUndefined(exceptionClass(aarch64 ? 0x2C : 0x28) | longInstruction | flagsAreValid | flags);
-}
-
-void CoreStateRuvel::raiseSupervisorCall(std::uint32_t returnOffset, std::uint32_t syndrome)
-{
-    const unsigned trap = currentLevelByte ? FineGrainedTraps::CallFromEL1 : FineGrainedTraps::CallFromEL0;
-    if (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, trap))
-        raiseTrapToLevel(2, syndrome);
-    else
-        CoreStateAR::raiseSupervisorCall(returnOffset, syndrome);
-}
-
-std::uint32_t CoreStateRuvel::isExceptionReturnTrapped()
-{
-    constexpr unsigned nestedHypervisor = 42; // HCR_EL2.NV
-    return (isBelowEnabledEL2() && hasBit(hcr.applied, nestedHypervisor))
-           || (fineGrainedTraps && fineGrainedTraps->isTrapped(FineGrainedTraps::Instructions, FineGrainedTraps::ExceptionReturn));
-}
-
-std::uint32_t CoreStateRuvel::isBranchTargetRefused(std::uint32_t allowedTypes)
-{
-    constexpr unsigned jumpsToSignedCode = 4;
-    const unsigned strict = currentLevelByte == 0 ? 35 : 36; // SCTLR_ELx.BT0 and BT1 (BT)
-    if (hasBit(allowedTypes, jumpsToSignedCode) && !hasBit(currentSctlr, strict))
-        allowedTypes |= 1u << 3;
-    if (!hasBit(allowedTypes, branchType) && !(forced && forced->prevents(ForcedEvents::BranchTarget)))
-        return 1;
-    acceptBranchType();
-    return 0;
-}
-
-void CoreStateRuvel::acceptBranchType()
-{
-    acceptedBranchType = traces->isActive(CoreTrace::Cpsr) ? branchType : 0;
-    branchType = 0;
-}
-
-// The target of an indirect branch is what clears its type.
-void CoreStateRuvel::traceInstruction(std::uint32_t opcode, std::uint32_t size)
-{
-    CoreState::traceInstruction(opcode, size);
-    acceptedBranchType = 0;
-}
-
-void CoreStateRuvel::raiseBranchTargetException()
-{
-    if (traces->isActive(CoreTrace::WhyBranchTarget)) {
-        std::uint32_t opcode = 0;
-        memory->currentDebugInterface().read(pc, &opcode, sizeof opcode, 1);
-        traces->fire(CoreTrace::WhyBranchTarget, pc, opcode, branchType);
-    }
-    raiseUndefined(exceptionClass(0x0D) | longInstruction | branchType);
-}
-
 // --- Taking exceptions
 
 bool CoreStateRuvel::failsTransaction(ExceptionKind kind, bool isDebugEvent)
@@ -223,10 +74,6 @@ bool CoreStateRuvel::failsTransaction(ExceptionKind kind, bool isDebugEvent)
         transactions->failByException(isDebugEvent);
     else
         transactions->failByInterrupt(masks[static_cast<std::uint32_t>(kind)]);
-    if (kind == ExceptionKind::SError) { // it is taken afterwards
-        inputs.*errorTaken = true;
-        signalsChanged();
-    }
     return true;
 }
 
@@ -235,9 +82,17 @@ void CoreStateRuvel::takeUndefined(ExceptionRoute route)
     if (failsTransaction(ExceptionKind::Synchronous))
         return;
     if (registerWidthOfLevel(route.level))
-        takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc);
-    else
-        CoreStateAR::takeUndefined(route);
+        return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc);
+    // Whatever the size of the instruction
+    const std::uint32_t returnOffset = getInstructionSetState() ? 2 : 4;
+    if (route.level == 3 && route.routed)
+        enterMode(MonitorMode, 0x04, returnOffset);
+    else if (route.level == 2) {
+        if (route.syndromeSuppressed)
+            pendingSyndrome = longInstruction;
+        enterMode(HypMode, route.routed ? 0x14 : 0x04, 0);
+    } else
+        enterMode(UndefinedMode, 0x04, returnOffset);
 }
 
 void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset)
@@ -245,19 +100,42 @@ void CoreStateRuvel::takeCall(ExceptionRoute route, std::uint32_t returnOffset)
     if (failsTransaction(ExceptionKind::Synchronous))
         return;
     if (registerWidthOfLevel(route.level))
-        takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc + returnOffset);
+        return takeExceptionAArch64(route.level, ExceptionKind::Synchronous, pc + returnOffset);
+    if (route.level == 3)
+        enterMode(MonitorMode, 0x08, returnOffset);
+    else if (route.level == 2)
+        enterMode(HypMode, route.routed ? 0x14 : 0x08, returnOffset);
     else
-        CoreStateAR::takeCall(route, returnOffset);
+        enterMode(SupervisorMode, 0x08, returnOffset);
+}
+
+void CoreStateRuvel::takeSystemError(ExceptionRoute route, bool isVirtual)
+{
+    if (failsTransaction(ExceptionKind::SError))
+        return signalsChanged(); // it is taken afterwards
+    pendingSyndrome = exceptionClass(0x2F) | longInstruction | (isVirtual ? takeVirtualError() : takeError());
+    takeAbort(route, AbortKind::SError);
 }
 
 void CoreStateRuvel::takeAbort(ExceptionRoute route, AbortKind kind)
 {
-    if (kind == AbortKind::SError ? failsTransaction(ExceptionKind::SError) : failsTransaction(ExceptionKind::Synchronous, memory->faultInfo().isDebugEvent()))
+    if (kind != AbortKind::SError && failsTransaction(ExceptionKind::Synchronous, memory->faultInfo().isDebugEvent()))
         return;
     if (kind != AbortKind::SError && debugBackend && debugBackend->isAboutToHalt())
         return;
     if (!registerWidthOfLevel(route.level)) {
-        CoreStateAR::takeAbort(route, kind);
+        const ExceptionTrace trace(*this);
+        const std::uint32_t vector = kind == AbortKind::Prefetch ? 0x0C : 0x10;
+        const std::uint32_t returnOffset = kind == AbortKind::Prefetch ? 4 : 8;
+        if (route.level == 3 && route.routed)
+            enterMode(MonitorMode, vector, returnOffset);
+        else if (route.level == 2) {
+            if (kind == AbortKind::SError)
+                pendingSyndrome = exceptionClass(currentLevelByte == 2 ? 0x25 : 0x24) | longInstruction | memory->faultInfo().getSyndrome(features.externalAbortTypePolicy);
+            enterMode(HypMode, route.routed ? 0x14 : vector, 0);
+        } else
+            enterMode(AbortMode, vector, returnOffset);
+        recordAbortFault(route);
         return;
     }
     const FaultInfo &fault = memory->faultInfo();
@@ -276,10 +154,160 @@ void CoreStateRuvel::takeInterrupt(ExceptionRoute route, bool isFiq)
         return;
     events.add(isFiq ? CountedEvent::FiqTaken : CountedEvent::IrqTaken);
     if (registerWidthOfLevel(route.level))
-        takeExceptionAArch64(route.level, isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq, pc);
+        return takeExceptionAArch64(route.level, isFiq ? ExceptionKind::Fiq : ExceptionKind::Irq, pc);
+    const std::uint32_t vector = isFiq ? 0x1C : 0x18;
+    if (route.level == 3 && route.routed)
+        enterMode(MonitorMode, vector, 4);
+    else if (route.level == 2)
+        enterMode(HypMode, vector, 0);
     else
-        CoreStateAR::takeInterrupt(route, isFiq);
+        enterMode(isFiq ? FiqMode : IrqMode, vector, 4);
 }
+
+// --- To AArch32. The address that the exception returns to is the PC plus the offset.
+
+std::uint32_t CoreStateRuvel::vectorAddress(std::uint32_t mode, std::uint32_t offset) const
+{
+    constexpr std::uint32_t alignment = ~31u;
+    if (mode == HypMode)
+        return (vbar[2].low & alignment) + offset;
+    if (mode == MonitorMode)
+        return (mvbar & alignment) + offset;
+    constexpr unsigned highVectors = 13;
+    return (hasBit(currentSctlr, highVectors) ? 0xFFFF0000 : vbar[nonSecure || el3IsAArch64].low & alignment) + offset;
+}
+
+void CoreStateRuvel::enterMode(std::uint32_t mode, std::uint32_t vectorOffset, std::uint32_t returnOffset)
+{
+    constexpr std::uint32_t maskFiq = 1u << 6, maskIrq = 1u << 7, maskAborts = 1u << 8;
+    constexpr std::uint32_t privilegedAccessNeverBit = 1u << 22, speculativeStoreBypassBit = 1u << 23;
+    constexpr std::uint32_t alwaysWritten = 0x0710FE3F; // the mode, T, E, IT, IL and J
+
+    const ExceptionTrace trace(*this);
+    applyLateWrites();
+    events.add(CountedEvent::ExceptionTaken);
+    if (forced)
+        forced->recentInterrupts = 0;
+    instructionStepped = false;
+
+    std::uint32_t masked = maskIrq;
+    switch (mode) {
+    case HypMode: // an exception routed to EL3 stays unmasked
+        masked = (scrFlags.ea ? 0 : maskAborts) | (scrFlags.irq ? 0 : maskIrq) | (scrFlags.fiq ? 0 : maskFiq);
+        break;
+    case MonitorMode:
+    case FiqMode:
+        masked |= maskFiq;
+        [[fallthrough]];
+    case AbortMode:
+    case IrqMode:
+        masked |= maskAborts;
+        break;
+    }
+    if (mode != MonitorMode)
+        masked &= ~lockedMasks();
+
+    const SplitRegister &control = mode == HypMode ? sctlr[HypBank] : mode == MonitorMode ? sctlr[SecureBank] : currentSctlr;
+    std::uint32_t value = mode | masked | hasBit(control, 25) << 9 | hasBit(control, 30) << 5;
+    std::uint32_t written = alwaysWritten | masked;
+    if (features.hasPstatePan && mode != HypMode) {
+        const bool set = !hasBit(control, 23) && !(mode == MonitorMode && nonSecure);
+        value |= set ? privilegedAccessNeverBit : 0;
+        written |= set || mode == MonitorMode ? privilegedAccessNeverBit : 0;
+    }
+    if (features.pstateSsbsType) {
+        value |= hasBit(control, 31) ? speculativeStoreBypassBit : 0;
+        written |= speculativeStoreBypassBit;
+    }
+
+    if (debugStateByte) {
+        debugBackend->instructionFailed(vectorOffset == 4);
+        if (features.debug.isClassic)
+            return contextSynchronization(); // nothing but that is told of it
+        value |= 1u << 5; // the core goes on executing T32 code
+    }
+
+    const std::uint32_t oldStatus = getCPSR();
+    const std::uint32_t returnAddress = static_cast<std::uint32_t>(pc) + returnOffset;
+    constexpr unsigned vectoredInterrupts = 24;
+    const bool isVectored = mode == IrqMode && askForHandler && hasBit(control, vectoredInterrupts);
+    const std::uint32_t handler = isVectored ? askForHandler() : vectorAddress(mode, vectorOffset);
+    const std::uint32_t preferredReturn = vectorOffset == 0x08 || mode == HypMode ? returnAddress : static_cast<std::uint32_t>(pc);
+    // Of those that are ready, physical ones are taken first.
+    const bool isPhysical = vectorOffset == 0x18 ? ready.irq : vectorOffset == 0x1C ? ready.fiq : vectorOffset != 0x10 || ready.abort || !ready.virtualAbort;
+    traces->fire(CoreTrace::Exception, pc, returnAddress, preferredReturn, handler, vectorOffset, hasBit(control, 30), coreNumber, isPhysical,
+                 vectorOffset);
+    if (handler == pc) {
+        endSlice();
+        if (vectorOffset == 0x04 || vectorOffset == 0x0C)
+            traces->fire(CoreTrace::RecursiveException, pc, oldStatus, vectorOffset);
+    }
+
+    const StrayException exception{pc, handler, vectorOffset, false};
+    if (getCurrentMode() == MonitorMode && mode != HypMode) {
+        scr = mergeBits(scr, 0, features.controlRegisters.scr.writable & 1);
+        applySCR();
+    }
+    writePstate(value, written, PstateLayout::AArch32);
+    pc = handler;
+    traces->fire(CoreTrace::Spsr, oldStatus, std::exchange(banked.spsr, oldStatus), mode, coreNumber);
+    constexpr std::uint8_t modes[] = {SupervisorMode, IrqMode, FiqMode, AbortMode, UndefinedMode, MonitorMode, HypMode};
+    tellWritten(TracedSpsrOfModes, static_cast<std::uint32_t>(std::ranges::find(modes, mode) - modes));
+    if (mode == HypMode) {
+        banked.elrHyp = returnAddress;
+        tellWritten(TracedElrHyp);
+        if (vectorOffset < 0x18) {
+            esr[2].low = pendingSyndrome;
+            tellWritten(TracedHsr);
+        }
+    } else {
+        const std::uint32_t before = std::exchange(r[14], returnAddress);
+        banked.written[14] = true;
+        if (traces->isActive(CoreTrace::CoreRegs))
+            reportRegister(14, before);
+    }
+    if (debugger)
+        debugger->exceptionTaken(DebuggerImpl::aarch32VectorNumber(mode, vectorOffset, nonSecure));
+    vectorCatchPending = false;
+    if (debugBackend && debugBackend->catchesVector(vectorOffset))
+        catchVector();
+    contextSynchronization();
+    if (debugBackend && debugBackend->catchesExceptions)
+        debugBackend->levelEntered(false);
+    reportStrayException(exception);
+}
+
+void CoreStateRuvel::recordAbortFault(ExceptionRoute route)
+{
+    const FaultInfo &fault = memory->faultInfo();
+    const std::uint32_t address = static_cast<std::uint32_t>(fault.address);
+    if (route.level == 2) {
+        (fault.isData ? far[2].low : far[2].high) = address;
+        hpfar = fault.ipa.address >> 8 & ~0xFull;
+        tellWritten(fault.isData ? TracedHdfar : TracedHifar);
+        tellWritten(TracedHpfar32);
+        return;
+    }
+    const std::uint32_t bank = nonSecure || el3IsAArch64;
+    const std::uint32_t status = fault.getFSR(features.externalAbortTypePolicy), level = levelOfBank(bank);
+    if (fault.isCodeMaintenance && !fault.isLongDescriptor && features.reportsCodeMaintenanceApart) {
+        constexpr std::uint32_t ofMaintenance = 0x2804, statusBits = 0x163F;
+        ifsr[bank] = status & statusBits;
+        tellWritten(TracedIfsr, bank);
+        esr[level].low = ofMaintenance;
+        faultAddresses(bank).low = address;
+    } else if (fault.isData) {
+        esr[level].low = status;
+        faultAddresses(bank).low = address;
+    } else {
+        ifsr[bank] = status;
+        faultAddresses(bank).high = address;
+    }
+    tellWritten(fault.isData ? TracedDfsr : TracedIfsr, bank);
+    tellWritten(fault.isData ? TracedDfar : TracedIfar, bank);
+}
+
+// --- To AArch64
 
 // Which quarter of the vector table: from the same level with SP_EL0 or with its own stack pointer, or from a lower
 // level that uses AArch64 or AArch32. The level directly below decides, not the one that the exception comes from.
@@ -288,7 +316,7 @@ std::uint32_t CoreStateRuvel::getVectorCategory(std::uint32_t level) const
     if (currentLevelByte >= level)
         return cpsrWord & 1;
     std::uint32_t below = level - 1;
-    if (level == 2 && hostRegime)
+    if (level == 2 && here.hostRegime)
         below = 0;
     else if (level == 3 && !isEL2Enabled())
         below = 1;
@@ -386,7 +414,7 @@ void CoreStateRuvel::takeExceptionAArch64(std::uint32_t level, ExceptionKind kin
 
     if (debugStateByte) {
         debugBackend->instructionFailed(false);
-        forgetSavedState(level);
+        debugState.forgetSavedState(level);
     } else {
         spsr[level] = saved;
         elr[level] = preferredReturn;
@@ -484,16 +512,10 @@ void CoreStateRuvel::recordFaultAddress(std::uint32_t level)
     }
 }
 
-void CoreStateRuvel::raiseUndefinedInstruction(std::uint32_t size)
-{
-    if (!extensions || !extensions->execute(size))
-        CoreStateAR::raiseUndefinedInstruction(size);
-}
-
 // Others may have something to do that the barrier waits for.
 void CoreStateRuvel::dataSynchronizationBarrier(std::uint32_t domain, std::uint32_t type)
 {
-    CoreStateAR::dataSynchronizationBarrier(domain, type);
+    CoreState::dataSynchronizationBarrier(domain, type);
     if (isBarrierComplete())
         return;
     setRunState(CoreRunState::BarrierWait);
@@ -502,7 +524,7 @@ void CoreStateRuvel::dataSynchronizationBarrier(std::uint32_t domain, std::uint3
 
 bool CoreStateRuvel::waitsAtSynchronizationBarriers() const
 {
-    return (extensions && extensions->areAny()) || CoreStateAR::waitsAtSynchronizationBarriers();
+    return (extensions && extensions->areAny()) || CoreState::waitsAtSynchronizationBarriers();
 }
 
 bool CoreStateRuvel::isBarrierComplete() const
@@ -521,7 +543,7 @@ void CoreStateRuvel::updateSoftwareStep()
 
 void CoreStateRuvel::contextSynchronization()
 {
-    CoreStateAR::contextSynchronization();
+    CoreState::contextSynchronization();
     for (CoreUnit *const unit : contextFollowers)
         unit->contextChanged();
     updateSoftwareStep();

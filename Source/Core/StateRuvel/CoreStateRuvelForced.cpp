@@ -50,7 +50,7 @@ void CoreStateRuvel::forceInterrupt(std::uint32_t wanted)
 {
     forced->interruptToTake = static_cast<std::uint8_t>(wanted);
     forced->revivedInterrupts = static_cast<std::uint8_t>(wanted & forced->recentInterrupts & ~waitingInterrupts());
-    setInterruptInputs(forced->revivedInterrupts, true);
+    inputs.setInterrupts(forced->revivedInterrupts, true);
     forcedEventsChanged();
 }
 
@@ -58,18 +58,9 @@ void CoreStateRuvel::endForcedInterrupt()
 {
     forced->interruptToTake = 0;
     const std::uint8_t revived = std::exchange(forced->revivedInterrupts, std::uint8_t{0});
-    setInterruptInputs(revived, false);
+    inputs.setInterrupts(revived, false);
     forced->recentInterrupts &= static_cast<std::uint8_t>(~revived);
     evaluateInterrupts();
-}
-
-void CoreStateRuvel::setInterruptInputs(std::uint32_t mask, bool asserted)
-{
-    using enum CoreSignal;
-    constexpr CoreSignal signals[] = {Fiq, VirtualFiq, Irq, VirtualIrq, SystemError, VirtualSystemError}; // from the lowest bit
-    for (std::uint32_t bit = 0; bit < std::size(signals); ++bit)
-        if (mask >> bit & 1)
-            setSignal(signals[bit], asserted);
 }
 
 // Of the interrupts that are ready, the test bench may want none, or the first of some.
@@ -90,7 +81,7 @@ std::uint32_t CoreStateRuvel::takeableInterrupts(bool ignoresMasks) const
 {
     constexpr unsigned maskFiq = 6, maskIrq = 7, maskAborts = 8;
     const auto isHeldBack = [&](bool isUrgent, std::uint32_t level, unsigned mask) {
-        return !ignoresMasks && isMasked(isUrgent, level, hasBit(cpsrWord, mask) || inputs.interruptMask);
+        return !ignoresMasks && isMasked(isUrgent, level, hasBit(cpsrWord, mask) || inputs[CoreSignal::InterruptMask]);
     };
     const auto urgent = nonMaskableInterrupts();
     const ExceptionRoute ofFiq = routeAsynchronous(scrFlags.fiq, fmo), ofIrq = routeAsynchronous(scrFlags.irq, imo), ofError = routeAsynchronous(scrFlags.ea, amo);
@@ -109,6 +100,6 @@ std::uint32_t CoreStateRuvel::takeableInterrupts(bool ignoresMasks) const
 std::uint32_t CoreStateRuvel::waitingInterrupts() const
 {
     constexpr std::uint32_t error = 1 << 4, virtualError = 1 << 5;
-    return getInterruptInputs() | hasBit(hcr.applied, Hcr::VF) << 1 | hasBit(hcr.applied, Hcr::VI) << 3 | (inputs.systemError || inputs.abort ? error : 0)
-           | (inputs.virtualAbort || hasBit(hcr.applied, Hcr::VSE) ? virtualError : 0);
+    return getInterruptInputs() | hasBit(hcr.applied, Hcr::VF) << 1 | hasBit(hcr.applied, Hcr::VI) << 3 | (inputs[CoreSignal::SystemError] || inputs[CoreSignal::Abort] ? error : 0)
+           | (inputs[CoreSignal::VirtualSystemError] || hasBit(hcr.applied, Hcr::VSE) ? virtualError : 0);
 }

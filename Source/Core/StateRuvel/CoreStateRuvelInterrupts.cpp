@@ -12,6 +12,8 @@
 #include <cstdlib>
 #include <utility>
 
+using enum CoreSignal;
+
 namespace {
 
 // In PSTATE
@@ -30,9 +32,9 @@ std::uint64_t withError(std::uint64_t count, std::int32_t percent)
 void CoreStateRuvel::updateInterruptRouting()
 {
     const bool tge = isTgeSet() && isEL2AArch64();
-    amo = tge ? !hostRegime : hasBit(hcr.applied, Hcr::AMO);
-    imo = tge ? !hostRegime : hasBit(hcr.applied, Hcr::IMO);
-    fmo = tge ? !hostRegime : hasBit(hcr.applied, Hcr::FMO);
+    amo = tge ? !here.hostRegime : hasBit(hcr.applied, Hcr::AMO);
+    imo = tge ? !here.hostRegime : hasBit(hcr.applied, Hcr::IMO);
+    fmo = tge ? !here.hostRegime : hasBit(hcr.applied, Hcr::FMO);
     if (hasOnlyMonitorMode()) {
         amo = scrFlags.ea && hasBit(maskOverrides, 8);
         imo = scrFlags.irq && hasBit(maskOverrides, 7);
@@ -59,7 +61,7 @@ bool CoreStateRuvel::evaluatePhysical(ExceptionRoute route, bool masked, bool ov
 bool CoreStateRuvel::mayTake(ExceptionRoute route, bool masked, bool overridable) const
 {
     const bool bothAArch32 = !aarch64 && !registerWidthOfLevel(route.level), above = route.level > currentLevelByte;
-    const bool masksCount = bothAArch32 ? !(overridable && above) : !above || route.level == 1 || (route.level == 2 && hostRegime);
+    const bool masksCount = bothAArch32 ? !(overridable && above) : !above || route.level == 1 || (route.level == 2 && here.hostRegime);
     return route.level >= currentLevelByte && !(masked && masksCount) && !(debugBackend && debugBackend->masksInterrupts(route.level));
 }
 
@@ -77,13 +79,13 @@ bool CoreStateRuvel::isMasked(bool isNonMaskable, std::uint32_t level, bool ordi
     return ordinaryMask && !isNonMaskable;
 }
 
-decltype(CoreStateRuvel::Inputs::nonMaskable) CoreStateRuvel::nonMaskableInterrupts() const
+CoreStateRuvel::UrgentInterrupts CoreStateRuvel::nonMaskableInterrupts() const
 {
     constexpr unsigned irq = 7, fiq = 8; // HCRX_EL2.VINMI and VFNMI
-    auto urgent = inputs.nonMaskable;
-    urgent.virtualIrq |= features.hasNmi && hasBit(hcr.applied, Hcr::VI) && hasBit(hcrx, irq);
-    urgent.virtualFiq |= features.hasNmi && hasBit(hcr.applied, Hcr::VF) && hasBit(hcrx, fiq);
-    return urgent;
+    return {.fiq = inputs[NmiFiq],
+            .irq = inputs[NmiIrq],
+            .virtualFiq = inputs[NmiVirtualFiq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VF) && hasBit(hcrx, fiq)),
+            .virtualIrq = inputs[NmiVirtualIrq] || (features.hasNmi && hasBit(hcr.applied, Hcr::VI) && hasBit(hcrx, irq))};
 }
 
 bool CoreStateRuvel::evaluateVirtual(bool masked, EventSource source)
@@ -130,12 +132,12 @@ FaultInfo &CoreStateRuvel::describeError(FaultStatus status)
 std::uint32_t CoreStateRuvel::takeError()
 {
     constexpr std::uint32_t hasOwnFormat = 1 << 24;
-    errorTaken = inputs.systemError ? &Inputs::systemError : &Inputs::abort;
-    if (std::exchange(inputs.systemError, false)) {
+    if (inputs[SystemError]) {
+        inputs.clear(SystemError);
         describeError(ABT_EXTERN);
         return unspecifiedError;
     }
-    inputs.abort = false;
+    inputs.clear(Abort);
     memory->restoreFault();
     const std::uint32_t syndrome = memory->faultInfo().getSyndrome(features.externalAbortTypePolicy);
     return features.rasVersion >= 2 || syndrome & hasOwnFormat ? syndrome : 0;
@@ -144,8 +146,7 @@ std::uint32_t CoreStateRuvel::takeError()
 std::uint32_t CoreStateRuvel::takeVirtualError()
 {
     constexpr std::uint32_t virtualError = 1 << 8; // HCR_EL2.VSE
-    errorTaken = &Inputs::virtualAbort;
-    inputs.virtualAbort = false;
+    inputs.clear(VirtualSystemError);
     hcr.written.low &= ~virtualError;
     monitorsInterrupts &= ~virtualError;
     applyHCR();
@@ -185,56 +186,66 @@ void CoreStateRuvel::deferErrors()
     if (features.abortDelay)
         find<DelayedCauses>()->bringAbort();
     rememberRegisters();
-    if ((inputs.abort || inputs.systemError) && !ready.abort)
+    if ((inputs[Abort] || inputs[SystemError]) && !ready.abort)
         disr = report(takeError(), std::max<std::uint32_t>(currentLevelByte, 1)) & bitsOfDisr;
     if (pendingVirtualInterrupts().abort && !ready.virtualAbort)
         vdisr = report(takeVirtualError(), 1);
     reportChangedRegisters();
 }
 
+std::uint32_t CoreStateRuvel::getInterruptInputs() const
+{
+    return inputs[Fiq] | inputs[VirtualFiq] << 1 | inputs[Irq] << 2 | inputs[VirtualIrq] << 3;
+}
+
 // What waits, masked or not. The guest of a hypervisor sees its virtual interrupts instead of those that are routed away.
 std::uint32_t CoreStateRuvel::readIsr() const
 {
     if (hasOnlyMonitorMode())
-        return inputs.fiq << 6 | inputs.irq << 7 | (inputs.abort || inputs.systemError) << 8 | (scrFlags.ns ? monitorsInterrupts : 0);
+        return inputs[Fiq] << 6 | inputs[Irq] << 7 | (inputs[Abort] || inputs[SystemError]) << 8 | (scrFlags.ns ? monitorsInterrupts : 0);
     const bool isGuest = isBelowEnabledEL2() && !isTgeSet();
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
     const auto [urgentFiq, urgentIrq, urgentVirtualFiq, urgentVirtualIrq] = nonMaskableInterrupts();
     const bool fiqIsUrgent = isGuest && fmo ? urgentVirtualFiq : urgentFiq, irqIsUrgent = isGuest && imo ? urgentVirtualIrq : urgentIrq;
-    const bool fiq = isGuest && fmo ? forGuest.fiq : inputs.fiq || urgentFiq;
-    const bool irq = isGuest && imo ? forGuest.irq : inputs.irq || urgentIrq;
-    const bool error = isGuest && amo ? forGuest.abort : inputs.abort || inputs.systemError;
+    const bool fiq = isGuest && fmo ? forGuest.fiq : inputs[Fiq] || urgentFiq;
+    const bool irq = isGuest && imo ? forGuest.irq : inputs[Irq] || urgentIrq;
+    const bool error = isGuest && amo ? forGuest.abort : inputs[Abort] || inputs[SystemError];
     return fiq << 6 | irq << 7 | error << 8 | fiqIsUrgent << 9 | irqIsUrgent << 10;
+}
+
+void CoreStateRuvel::debugRequestsChanged()
+{
+    evaluateInterrupts();
+    signalsChanged();
+    wakeScheduler();
 }
 
 void CoreStateRuvel::evaluateInterrupts()
 {
     constexpr std::uint32_t fromHypervisor = 7 << 6; // HCR_EL2.VSE, VI and VF
     ready = {};
-    const bool anyWaits = inputs.fiq | inputs.irq | inputs.abort | inputs.systemError | inputs.virtualFiq | inputs.virtualIrq | inputs.virtualAbort
-                          | inputs.nonMaskable.fiq | inputs.nonMaskable.irq | inputs.nonMaskable.virtualFiq | inputs.nonMaskable.virtualIrq;
-    hasWaitingInterrupts = anyWaits || hcr.applied.low & fromHypervisor || monitorsInterrupts;
+    hasWaitingInterrupts = inputs.anyInterrupt() || hcr.applied.low & fromHypervisor || monitorsInterrupts;
     if (hasWaitingInterrupts)
         evaluateWaitingInterrupts();
 }
 
 void CoreStateRuvel::evaluateWaitingInterrupts()
 {
-    const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs.interruptMask;
-    const bool irqMasked = hasBit(cpsrWord, maskIrq) || inputs.interruptMask;
+    const bool fiqMasked = hasBit(cpsrWord, maskFiq) || inputs[InterruptMask];
+    const bool irqMasked = hasBit(cpsrWord, maskIrq) || inputs[InterruptMask];
     const bool abortMasked = hasBit(cpsrWord, maskAborts);
 
     const auto urgent = nonMaskableInterrupts();
-    if (inputs.fiq || urgent.fiq) {
+    if (inputs[Fiq] || urgent.fiq) {
         const ExceptionRoute route = routeAsynchronous(scrFlags.fiq, fmo);
         ready.fiq = evaluatePhysical(route, isMasked(urgent.fiq, route.level, fiqMasked),
                                      nonSecure && (fmo || (scrFlags.fiq && !hasOnlyMonitorMode() && !hasBit(scr, Scr::FW))), EventSource::ExternalFiq);
     }
-    if (inputs.irq || urgent.irq) {
+    if (inputs[Irq] || urgent.irq) {
         const ExceptionRoute route = routeAsynchronous(scrFlags.irq, imo);
         ready.irq = evaluatePhysical(route, isMasked(urgent.irq, route.level, irqMasked), nonSecure && imo, EventSource::ExternalIrq);
     }
-    if (inputs.abort || inputs.systemError) {
+    if (inputs[Abort] || inputs[SystemError]) {
         constexpr unsigned isNeverMasked = 20; // SCR_EL3.NMEA
         const bool isForced = features.hasRasDoubleFault && scrFlags.ea && hasBit(scr, isNeverMasked);
         ready.abort = evaluatePhysical(routeAsynchronous(scrFlags.ea, amo), abortMasked && !isForced,

@@ -225,7 +225,7 @@ bool CoreStateRuvel::isKnownTargetMode(std::uint32_t mode)
 
 bool CoreStateRuvel::restorePstateFromSpsr(std::uint32_t value, std::uint32_t mask)
 {
-    if (currentLevelByte == 0 && !daifAccess)
+    if (currentLevelByte == 0 && !here.daifAccess)
         mask &= ~(modeBits | interruptMasks);
     if (!features.hasPstateDit && !hasKestrix(features))
         value &= ~jBit;
@@ -297,5 +297,20 @@ bool CoreStateRuvel::isModeChangeAllowed(std::uint32_t cpsr)
     const bool isReserved = nonSecure && (mode == MonitorMode || (mode == FiqMode && hasBit(nsacr, fiqReserved)));
     if (target > currentLevelByte || isReserved)
         return refuse(true, "mode 0x", std::hex, mode, " is higher privilege than the current mode (", target, " > ", +currentLevelByte, ")");
-    return CoreStateAR::isModeChangeAllowed(cpsr);
+    return true;
+}
+
+// --- Floating-point status
+
+void CoreStateRuvel::writeFpcr(std::uint64_t value)
+{
+    const auto word = static_cast<std::uint32_t>(value);
+    fpscrControl = static_cast<std::uint32_t>(mergeBits(fpscrControl, word, fpscrControlMask));
+    fpcrExtension = static_cast<std::uint32_t>(mergeBits(fpcrExtension, word, fpcrExtensionMask));
+    updateFpContext();
+}
+
+void CoreStateRuvel::writeFpsr(std::uint64_t value)
+{
+    writeFpscrStatus(static_cast<std::uint32_t>(value));
 }

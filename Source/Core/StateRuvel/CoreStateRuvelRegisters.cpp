@@ -17,12 +17,161 @@ constexpr unsigned host = 34; // HCR_EL2.E2H
 
 }
 
-CoreStateAR::Bank CoreStateRuvel::bankOf(std::uint32_t level) const
+std::uint32_t CoreStateRuvel::readMidr() const
+{
+    return isBelowEnabledEL2() ? vpidr : features.midr;
+}
+
+std::uint64_t CoreStateRuvel::readMpidr() const
+{
+    return isBelowEnabledEL2() ? vmpidr : mpidr;
+}
+
+void CoreStateRuvel::writeSCTLR(std::uint32_t value, std::uint32_t bank)
+{
+    const ControlRegisterResets &registers = features.controlRegisters;
+    const std::uint32_t banked = registers.sctlrBanked;
+    const std::uint32_t shared = registers.sctlrShared;
+    const auto write = [&](std::uint32_t to, std::uint32_t mask) {
+        sctlr[to].low = static_cast<std::uint32_t>(mergeBits(sctlr[to].low, value, mask));
+    };
+
+    lateRegisters.write(syncuniq::Sctlr, [&] {
+        if (nonSecure && !isInDebugAccess())
+            return write(NonSecureBank, banked);
+        bank = bank == NonSecureBank ? NonSecureBank : SecureBank;
+        write(bank, banked | shared);
+        write(1 - bank, shared);
+    });
+}
+
+void CoreStateRuvel::writeHSCTLR(std::uint64_t value)
+{
+    const ControlRegisterResets &registers = features.controlRegisters;
+    const std::uint64_t mask = registers.sctlrEL2.writable | (features.max32BitEL >= 2 ? registers.hsctlr.writable : 0);
+    lateRegisters.write(syncuniq::Hsctlr, [&] { sctlr[HypBank] = mergeBits(sctlr[HypBank], value, mask); });
+}
+
+void CoreStateRuvel::writeHCR(std::uint64_t value)
+{
+    lateRegisters.write(syncuniq::Hcr, [&] { hcr.written = mergeBits(hcr.written, value, features.controlRegisters.hcr.writable); });
+}
+
+void CoreStateRuvel::applyHCR()
+{
+    hcr.applied = hcr.written;
+    updateInterruptRouting();
+    if (memory)
+        memory->writeHcr(hcr.applied);
+    updateCoprocessorAccessSummary();
+    updateHostRegime();
+    if (memory)
+        memory->setLevelWidth(1, isEL1AArch64());
+}
+
+void CoreStateRuvel::writeHDCR(std::uint64_t value)
+{
+    lateRegisters.write(syncuniq::Hdcr, [&] { hdcr.written = mergeBits(hdcr.written, value, features.controlRegisters.mdcrEL2.writable); });
+}
+
+void CoreStateRuvel::applyHDCR()
+{
+    hdcr.applied = hdcr.written;
+}
+
+namespace {
+
+constexpr std::uint32_t advancedSimdTrap = 1u << 15; // in HCPTR, and the reservation of the same in NSACR
+constexpr std::uint32_t traceTrap = 1u << 20;
+constexpr std::uint32_t floatingPointCoprocessors = 0xC00;
+
+}
+
+// Non-secure software can't enable, nor see as enabled, what NSACR keeps for Secure state.
+void CoreStateRuvel::writeHCPTR(std::uint32_t value)
+{
+    std::uint32_t mask = static_cast<std::uint32_t>(features.controlRegisters.cptrEL2.writable);
+    if (nonSecure && !el3IsAArch64) {
+        mask &= ~floatingPointCoprocessors | nsacr;
+        mask &= ~(nsacr & advancedSimdTrap);
+    }
+    lateRegisters.write(syncuniq::Hcptr, [&] { hcptr.written = mergeBits(hcptr.written, value, mask); });
+}
+
+std::uint32_t CoreStateRuvel::readHCPTR() const
+{
+    std::uint32_t value = hcptr.written.low;
+    if (nonSecure && !el3IsAArch64) {
+        value |= floatingPointCoprocessors & ~nsacr;
+        value |= nsacr & (advancedSimdTrap | traceTrap);
+    }
+    return value;
+}
+
+void CoreStateRuvel::applyHCPTR()
+{
+    hcptr.applied = hcptr.written;
+    updateCoprocessorAccessSummary();
+}
+
+std::uint32_t CoreStateRuvel::isBranchToJTrapped()
+{
+    constexpr unsigned trapsBranches = 17;
+    return isBelowEnabledEL2() && hasBit(hstr, trapsBranches);
+}
+
+void CoreStateRuvel::writeSCR(std::uint64_t value)
+{
+    constexpr unsigned nonSecureBit = 0, trapGeneral = 27; // of SCR and HCR
+    const bool wasNonSecure = hasBit(scr, nonSecureBit);
+    lateRegisters.write(syncuniq::Scr, [&] {
+        scr = mergeBits(scr, value, features.controlRegisters.scr.writable | (el3IsAArch64 ? 0 : Scr::masksOfNonSecure));
+    });
+    if (!wasNonSecure && hasBit(scr, nonSecureBit) && hasBit(hcr.written, trapGeneral) && unpredictablePolicy)
+        unpredictablePolicy->warnings.note(UnpredictableWarning::NonSecureWhileTrappingGeneral);
+}
+
+void CoreStateRuvel::writeMaskOverrides(std::uint32_t value)
+{
+    maskOverrides = value & 0x1C0;
+    updateInterruptRouting();
+}
+
+void CoreStateRuvel::writeMonitorsInterrupts(std::uint32_t value)
+{
+    monitorsInterrupts = value & 0x1C0;
+    evaluateInterrupts();
+}
+
+bool CoreStateRuvel::hasOnlyMonitorMode() const
+{
+    return features.hasEL3 && !features.hasEL2 && features.architectureVersion < ArchitectureVersion::V8;
+}
+
+std::uint32_t CoreStateRuvel::lockedMasks() const
+{
+    constexpr std::uint32_t fiqs = 1 << 6, aborts = 1 << 8;
+    if (!hasOnlyMonitorMode() || !nonSecure)
+        return 0;
+    return (hasBit(scr, Scr::FW) ? 0 : fiqs) | (hasBit(scr, Scr::AW) ? 0 : aborts);
+}
+
+void CoreStateRuvel::writeVBAR(std::uint32_t value, std::uint32_t bank)
+{
+    vbar[bank].low = value & static_cast<std::uint32_t>(features.controlRegisters.vbar.writable);
+}
+
+void CoreStateRuvel::writeMVBAR(std::uint32_t value)
+{
+    mvbar = value & static_cast<std::uint32_t>(features.controlRegisters.mvbar.writable);
+}
+
+CoreStateRuvel::Bank CoreStateRuvel::bankOf(std::uint32_t level) const
 {
     const bool isSecureAArch32 = level < 2 && !nonSecure && !el3IsAArch64;
     if (level == 3 || isSecureAArch32)
         return SecureBank;
-    return level == 2 || (level == 0 && hostRegime) ? HypBank : NonSecureBank;
+    return level == 2 || (level == 0 && here.hostRegime) ? HypBank : NonSecureBank;
 }
 
 void CoreStateRuvel::writeSctlr(std::uint64_t value, std::uint32_t level)
@@ -130,7 +279,26 @@ void CoreStateRuvel::applySCR()
 void CoreStateRuvel::followSCR()
 {
     applyHCRX();
-    CoreStateAR::applySCR();
+    scrFlags = {
+        .ns = hasBit(scr, Scr::NS),
+        .irq = hasBit(scr, Scr::IRQ),
+        .fiq = hasBit(scr, Scr::FIQ),
+        .ea = hasBit(scr, Scr::EA),
+        .hce = hasBit(scr, Scr::HCE),
+        .smd = hasBit(scr, Scr::SMD),
+        .eel2 = hasBit(scr, Scr::EEL2),
+        .ease = hasBit(scr, Scr::EASE),
+    };
+    // Secure privileged modes other than Monitor mode follow the bit at once when EL3 is an AArch32 level.
+    if (!el3IsAArch64 && getCurrentMode() != MonitorMode && scrFlags.ns && !nonSecure)
+        setSecurityState(true, 1);
+    if (memory)
+        memory->confineSecureFetches(hasBit(scr, Scr::SIF));
+    // EL3 maintains translations of the world that it has chosen.
+    if (memory && features.hasRealmManagement)
+        memory->setTranslationContext(nonSecure, currentLevelByte, isRealm());
+    updateCoprocessorAccessSummary();
+    updateInterruptRouting();
     if (memory) {
         memory->setLevelWidth(2, isEL2AArch64());
         memory->setLevelWidth(1, isEL1AArch64());
@@ -139,22 +307,14 @@ void CoreStateRuvel::followSCR()
     updateHostRegime();
 }
 
-void CoreStateRuvel::applyHCR()
-{
-    CoreStateAR::applyHCR();
-    updateHostRegime();
-    if (memory)
-        memory->setLevelWidth(1, isEL1AArch64());
-}
-
 void CoreStateRuvel::updateHostRegime()
 {
     const bool hadExtension = hostExtension;
     hostExtension = features.hasVirtualizationHostExtensions && isEL2AArch64() && hasBit(hcr.written, host)
                     && (scrFlags.ns || isSecureEL2Enabled());
-    hostRegime = hostExtension && isEL2Enabled() && (currentLevelByte == 2 || (currentLevelByte < 2 && hasBit(hcr.written, Hcr::TGE)));
+    here.hostRegime = hostExtension && isEL2Enabled() && (currentLevelByte == 2 || (currentLevelByte < 2 && hasBit(hcr.written, Hcr::TGE)));
 
-    if (hostRegime && hasBit(hcr.written, Hcr::TGE)) {
+    if (here.hostRegime && hasBit(hcr.written, Hcr::TGE)) {
         // A host's own applications aren't subject to what it controls for its guests.
         constexpr std::uint64_t kept = 0xFBFFFFBF'EE7D03C6, aarch64Below = 0x80000000;
         hcr.applied = (hcr.written & kept) | aarch64Below;
@@ -163,9 +323,9 @@ void CoreStateRuvel::updateHostRegime()
     if (unpredictablePolicy)
         hcr.applied = unpredictablePolicy->resolveNestedVirtualization(hcr.applied);
     const bool hasHypervisor = currentLevelByte == 1 && isEL2Enabled(), nv1 = hasBit(hcr.applied, Hcr::NV1);
-    guestHypervisor = hasHypervisor && hasBit(hcr.applied, Hcr::NV);
-    nestedRegisters = guestHypervisor && hasBit(hcr.applied, Hcr::NV2) ? (nv1 ? WithNV1 : WithoutNV1) : 0;
-    hidesSavedState = hasHypervisor && nv1 && !nestedRegisters;
+    here.guestHypervisor = hasHypervisor && hasBit(hcr.applied, Hcr::NV);
+    here.nestedRegisters = here.guestHypervisor && hasBit(hcr.applied, Hcr::NV2) ? (nv1 ? WithNV1 : WithoutNV1) : 0;
+    here.hidesSavedState = hasHypervisor && nv1 && !here.nestedRegisters;
 
     if (hadExtension != hostExtension && memory)
         memory->setHostExtensionEnabled(hostExtension);
@@ -190,19 +350,13 @@ void CoreStateRuvel::enterLevel()
     if (known.version != controlsVersion) {
         deriveLevelControls();
         deriveFpAccess();
-        known = {controlsVersion, currentSctlr, hcr.applied, fpAccessTrapWord, stackAlignmentMask,
-                 daifAccess, hostRegime, guestHypervisor, nestedRegisters, hidesSavedState, 0};
+        known = {controlsVersion, currentSctlr, hcr.applied, fpAccessTrapWord, here, 0};
         return;
     }
     currentSctlr = known.sctlr;
     hcr.applied = known.hypervisorControls;
     fpAccessTrapWord = known.fpAccessTraps;
-    stackAlignmentMask = known.stackAlignmentMask;
-    daifAccess = known.daifAccess;
-    hostRegime = known.hostRegime;
-    guestHypervisor = known.guestHypervisor;
-    nestedRegisters = known.nestedRegisters;
-    hidesSavedState = known.hidesSavedState;
+    here = known.controls;
     updateTagChecks();
     followCurrentSctlr();
 }
@@ -218,8 +372,8 @@ void CoreStateRuvel::deriveLevelControls()
     updateHostRegime();
     currentSctlr = getSctlr(currentLevelByte);
     const bool isUser = currentLevelByte == 0;
-    daifAccess = hasBit(currentSctlr, Sctlr::UMA);
-    stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) && !(forced && forced->prevents(ForcedEvents::StackAlignment)) ? 15 : 0;
+    here.daifAccess = hasBit(currentSctlr, Sctlr::UMA);
+    here.stackAlignmentMask = hasBit(currentSctlr, isUser ? 4 : 3) && !(forced && forced->prevents(ForcedEvents::StackAlignment)) ? 15 : 0;
     followCurrentSctlr();
 }
 
@@ -246,7 +400,7 @@ bool CoreStateRuvel::isFpTrappedByEL2() const
     if (!hostExtension)
         return hasBit(hcptr.applied, 10);
     const std::uint32_t enabled = hcptr.applied.low >> 20 & 3;
-    return currentLevelByte == 0 && hostRegime ? enabled != 3 : !(enabled & 1);
+    return currentLevelByte == 0 && here.hostRegime ? enabled != 3 : !(enabled & 1);
 }
 
 void CoreStateRuvel::updateCoprocessorAccessSummary()
@@ -268,7 +422,7 @@ void CoreStateRuvel::deriveFpAccess()
     if (hasBit(cptrEL3.applied, 10))
         reasons |= level3;
     // An AArch32 EL3 has the privileged modes of Secure state.
-    if ((currentLevelByte < 2 ? !hostRegime : currentLevelByte == 3 && !el3IsAArch64) && isFpTrappedByEL1())
+    if ((currentLevelByte < 2 ? !here.hostRegime : currentLevelByte == 3 && !el3IsAArch64) && isFpTrappedByEL1())
         reasons |= lowerLevel;
     if (currentLevelByte < 3 && isEL2Enabled() && isFpTrappedByEL2())
         reasons |= lowerLevel;

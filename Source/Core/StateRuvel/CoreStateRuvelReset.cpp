@@ -28,7 +28,8 @@ void CoreStateRuvel::reset(bool enableFp, bool powerOn)
     const ExceptionTrace trace(*this); // which this one begins with its registers
     if (powerOn)
         nextResetAArch64 = resetWidthAArch64;
-    inputs.abort = inputs.systemError = false;
+    inputs.clear(CoreSignal::Abort);
+    inputs.clear(CoreSignal::SystemError);
     if (std::exchange(cryptographyDisabled, resetInputs.noCryptography) != resetInputs.noCryptography)
         runFlags |= RunFlag::FlushCodeCache;
     if (std::exchange(hasBigEndianCode, resetInputs.bigEndianCode) != resetInputs.bigEndianCode)
@@ -39,7 +40,7 @@ void CoreStateRuvel::reset(bool enableFp, bool powerOn)
     if (memory)
         memory->setLevelWidth(3, el3IsAArch64);
     resetControlRegisters(powerOn);
-    CoreStateAR::reset(enableFp, powerOn);
+    CoreState::reset(enableFp, powerOn);
 }
 
 // Stores values without the effects of writes, and applies them all at the end.
@@ -103,7 +104,7 @@ void CoreStateRuvel::applyControlRegisters()
 
 void CoreStateRuvel::resetFpState(bool enableFp)
 {
-    CoreStateAR::resetFpState(enableFp);
+    CoreState::resetFpState(enableFp);
     if (!enableFp)
         return;
     constexpr std::uint32_t traps = 0x80000400; // TCPAC and TFP
@@ -158,7 +159,7 @@ void CoreStateRuvel::takeReset()
     const std::uint64_t from = pc, link = r[14];
 
     const ExceptionTrace trace(*this);
-    CoreStateAR::takeReset();
+    CoreState::takeReset();
     applyLateWrites();
     vectorCatchPending = false;
     if (nextResetAArch64) {

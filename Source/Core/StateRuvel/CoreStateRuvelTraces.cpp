@@ -44,7 +44,7 @@ std::uint64_t coprocessorRegister(CoreStateRuvel &core)
 }
 
 constexpr Row rows[] = {
-    // The first ones by the numbers of CoreStateAR::TracedRegister
+    // The first ones by the numbers of CoreStateRuvel::TracedRegister
     {"ESR_EL1", true, true, [](CoreStateRuvel &core) -> std::uint64_t { return core.esr[1]; }},
     {"ESR_EL2", true, true, [](CoreStateRuvel &core) -> std::uint64_t { return core.esr[2]; }},
     {"ESR_EL3", true, true, [](CoreStateRuvel &core) -> std::uint64_t { return core.esr[3]; }},
@@ -124,10 +124,10 @@ constexpr Row rows[] = {
     {"HACTLR2", false, false, coprocessorRegister<Cp15Encoding{1, 4, 0, 3}>, Need::EL2},
     {"VDFSR", false, false, coprocessorRegister<Cp15Encoding{5, 4, 2, 3}>, Need::EL2},
     {"SDER", false, false, coprocessorRegister<Cp15Encoding{1, 0, 1, 1}>, Need::Monitor},
-    {"DSPSR_EL0", true, true, [](CoreStateRuvel &core) { return core.restartStatus; }, Need::RestartRegisters},
-    {"DSPSR", false, false, [](CoreStateRuvel &core) { return core.restartStatus; }, Need::RestartRegisters},
-    {"DLR_EL0", true, true, [](CoreStateRuvel &core) { return core.restartAddress; }, Need::RestartRegisters},
-    {"DLR", false, false, [](CoreStateRuvel &core) { return core.restartAddress; }, Need::RestartRegisters},
+    {"DSPSR_EL0", true, true, [](CoreStateRuvel &core) { return core.debugState.restartStatus; }, Need::RestartRegisters},
+    {"DSPSR", false, false, [](CoreStateRuvel &core) { return core.debugState.restartStatus; }, Need::RestartRegisters},
+    {"DLR_EL0", true, true, [](CoreStateRuvel &core) { return core.debugState.restartAddress; }, Need::RestartRegisters},
+    {"DLR", false, false, [](CoreStateRuvel &core) { return core.debugState.restartAddress; }, Need::RestartRegisters},
     {"DISR_EL1", true, true, [](CoreStateRuvel &core) { return core.disr; }, Need::ErrorBarriers},
     {"DISR", false, false, [](CoreStateRuvel &core) { return core.disr; }, Need::ErrorBarriers},
     {"VDISR_EL2", true, true, [](CoreStateRuvel &core) { return core.vdisr; }, Need::ErrorBarriers},
@@ -180,7 +180,7 @@ void CoreStateRuvel::nameSystemRegisters()
 // Calculations of AArch64 change FPSR.
 void CoreStateRuvel::traceFpSystemRegister(FpSystemRegister id, std::uint32_t value, std::uint32_t old, std::uint32_t mask)
 {
-    CoreStateAR::traceFpSystemRegister(id, value, old, mask);
+    CoreState::traceFpSystemRegister(id, value, old, mask);
     if (aarch64 && id == FpSystemRegister::Fpscr && (value ^ old) & fpsrBits)
         traces->fire(CoreTrace::SysregUpdate32, fpsr, value & fpsrBits, 0, nonSecure != 0);
 }

@@ -26,7 +26,7 @@ public:
 private:
     AccessOutcome check(unsigned level) const
     {
-        return level >= 2 ? Allowed : core.isGuestHypervisor() ? TrapToEl2 : Undefined;
+        return level >= 2 ? Allowed : core.here.guestHypervisor ? TrapToEl2 : Undefined;
     }
 
     const CoreStateRuvel &core;
@@ -136,8 +136,8 @@ RuvelAccessControls::RuvelAccessControls(CoreStateRuvel &core)
         return hasBit(scr(), Scr::TRNDR) ? TrapToEl3 : present ? Allowed : Undefined;
     });
     if (features.hasNestedVirtualization) {
-        hcrNvTrap = rule(TrapToEl2, [&core](bool, unsigned) { return core.isGuestHypervisor(); });
-        nv1Trap = rule(TrapToEl2, [&core](bool, unsigned) { return core.isSavedStateHidden(); });
+        hcrNvTrap = rule(TrapToEl2, [&core](bool, unsigned) { return core.here.guestHypervisor; });
+        nv1Trap = rule(TrapToEl2, [&core](bool, unsigned) { return core.here.hidesSavedState; });
     }
 
     const auto secureTrap = [&core](bool nonSecure, unsigned level) {

@@ -88,7 +88,7 @@ private:
 
 // One whose value a unit of the core holds.
 //
-//     cp15Register<&CoreStateAR::readDFSR, &CoreStateAR::writeDFSR>(secure, nonSecure, state)
+//     cp15Register<&CoreStateRuvel::readDFSR, &CoreStateRuvel::writeDFSR>(secure, nonSecure, state)
 //
 // Operations that take the bank make it a banked register. A setter may return the outcome of the access; one without
 // a getter is an instruction of the unit.

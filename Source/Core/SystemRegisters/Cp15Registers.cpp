@@ -103,7 +103,7 @@ bool Cp15Registers::isTrapped(unsigned primary, AccessOutcome outcome) const
 {
     const unsigned level = accessLevel();
     const bool canTrap = level == 1 || (level == 0 && outcome == AccessOutcome::Allowed);
-    return hasBit(core->hstr, primary) && canTrap && core->isBelowEnabledEL2() && !core->asCoreStateRuvel()->isHostRegime();
+    return hasBit(core->hstr, primary) && canTrap && core->isBelowEnabledEL2() && !core->isHostRegime();
 }
 
 RegisterAccessTraces::Access Cp15Registers::describe(AccessOutcome outcome, bool nonSecureBank) const

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-class CoreStateAR;
+class CoreStateRuvel;
 
 // The registers of coprocessors 15 and 14, through which AArch32 reaches the system registers of a core. An encoding that
 // no register table has defined is UNDEFINED.
@@ -98,7 +98,7 @@ public:
     bool cp15sDisable2 = false;
 
 protected:
-    void attachCore(CoreStateAR *state) { core = state; }
+    void attachCore(CoreStateRuvel *state) { core = state; }
 
     bool hasSecureBank() const;
     RegisterAccessTraces::Access describe(AccessOutcome outcome, bool nonSecureBank) const;
@@ -138,7 +138,7 @@ private:
     SystemRegister<std::uint32_t> *registerFor(const Cp15Encoding &encoding) const;
     SystemRegister<std::uint64_t> *registerFor(const Cp15Encoding64 &encoding) const { return find(registers64, encoding); }
 
-    CoreStateAR *core = nullptr;
+    CoreStateRuvel *core = nullptr;
     Register32 implementationDefined, implementationDefinedC15;
     Table<std::uint32_t> registers32;
     Table<std::uint64_t> registers64;

@@ -1,7 +1,7 @@
 #include "Core/SystemRegisters/SysCoproc.h"
 
-#include "Core/StateAR/CoreStateAR.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/StandardAccessControls.h"
 #include "Features/CoreFeatures.h"
 #include "HostCode/CodeGen.h"
@@ -69,7 +69,7 @@ SysCoproc::~SysCoproc() = default;
 void SysCoproc::attachCore(CoreState &state)
 {
     core = &state;
-    Cp15Registers::attachCore(dynamic_cast<CoreStateAR *>(&state));
+    Cp15Registers::attachCore(state.asCoreStateRuvel());
     state.sysCoproc = this;
 }
 
@@ -100,7 +100,7 @@ void SysCoproc::nameRegisters()
 {
     traces.setRegisterNames([this](const RegisterAccessTraces::NameRegister &nameRegister) {
         for (const auto &[encoding, name] : savedState)
-            if (core->asCoreStateRuvel()->hasSpecialRegister(encoding.key()))
+            if (SpecialRegisters(*core->asCoreStateRuvel()).has(encoding.key()))
                 nameRegister(encoding.key(), name);
         for (const auto &[key, reg] : registers)
             nameRegister(key, reg->getName());
@@ -260,14 +260,14 @@ std::uint32_t SysCoproc::writeByCode(SysCoproc *self, RuvelSystemRegister *reg, 
 
 void SysCoproc::reportSpecialRead(std::uint32_t key, std::uint64_t value)
 {
-    traces.fireRead(key, core->asCoreStateRuvel()->reachedSpecialRegister(key), value, describe(AccessOutcome::Allowed, currentBank()));
+    traces.fireRead(key, SpecialRegisters(*core->asCoreStateRuvel()).reached(key), value, describe(AccessOutcome::Allowed, currentBank()));
 }
 
 void SysCoproc::reportSpecialWrite(std::uint32_t key, std::uint64_t value)
 {
-    CoreStateRuvel &state = *core->asCoreStateRuvel();
-    const std::uint32_t reached = state.reachedSpecialRegister(key);
-    traces.fireWrite(key, reached, value, state.peekSpecialRegister(reached), describe(AccessOutcome::Allowed, currentBank()));
+    const SpecialRegisters registers(*core->asCoreStateRuvel());
+    const std::uint32_t reached = registers.reached(key);
+    traces.fireWrite(key, reached, value, registers.peek(reached), describe(AccessOutcome::Allowed, currentBank()));
 }
 
 static HostCondition objects(const ObjectingBits &bits)

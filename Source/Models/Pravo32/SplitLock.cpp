@@ -26,7 +26,7 @@ void SplitLock::onSplit(kq::Signal::State level)
 void SplitLock::reset()
 {
     if (mode == Locked || (mode == Switchable && !isRequested))
-        second.signalAsserted(CoreSignal::SystemPowerOnReset);
+        second.inputs.drive(CoreSignal::SystemPowerOnReset, true);
 }
 
 void SplitLock::resetReleased()
@@ -34,10 +34,7 @@ void SplitLock::resetReleased()
     if (mode != Switchable)
         return;
     split = isRequested;
-    if (split)
-        second.signalReleased(CoreSignal::SystemPowerOnReset);
-    else
-        second.signalAsserted(CoreSignal::SystemPowerOnReset);
+    second.inputs.drive(CoreSignal::SystemPowerOnReset, !split);
     onChange(split);
 }
 

@@ -41,7 +41,7 @@ TestBenchTimers::TestBenchTimers(kq::Component &cluster, std::vector<CoreStateRu
     : cores(std::move(newCores))
     , alarms(cluster.colonQualifiedName("test_bench_clock"), cluster.getSimulationContext(), cores, TimerCount)
 {
-    alarms.onEnd = [this](unsigned core, unsigned timer) { cores[core]->signalAsserted(signals[timer]); };
+    alarms.onEnd = [this](unsigned core, unsigned timer) { cores[core]->inputs.drive(signals[timer], true); };
 }
 
 void TestBenchTimers::listenTo(SysCoproc &registers, std::uint32_t core)
@@ -61,7 +61,7 @@ void TestBenchTimers::command(std::uint32_t core, std::uint32_t word)
     case StopIrq:
     case StopFiq:
         alarms.cancel(core, timer);
-        return cores[core]->signalReleased(signals[timer]);
+        return cores[core]->inputs.drive(signals[timer], false);
     }
 }
 

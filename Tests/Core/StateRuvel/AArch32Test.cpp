@@ -97,7 +97,7 @@ TEST(AArch32State, ExceptionsReachTheirVector)
     };
     for (const auto &test : cases) {
         AArch32Core core(test.mode);
-        core.state.writeVBAR(0x8000, CoreStateAR::NonSecureBank);
+        core.state.writeVBAR(0x8000, CoreStateRuvel::NonSecureBank);
         test.raise(core.state);
         EXPECT_EQ(core.state.getCPSR(), test.status) << test.rule;
         EXPECT_EQ(core.state.pc, test.vector) << test.rule;

@@ -104,7 +104,7 @@ TEST(CoreStateRuvel, InterruptsGoWhereTheyAreRoutedAndWaitWhileMasked)
         state.writeSCR(test.scr);
         state.writeHCR(test.hcr);
         state.exceptionReturnTo(0x4000, test.mode);
-        state.signalAsserted(CoreSignal::Irq);
+        state.inputs.drive(CoreSignal::Irq, true);
         EXPECT_EQ(state.takePendingEvent(), test.level != 0) << test.rule;
         EXPECT_EQ(state.pc, test.level ? test.vector : 0x4000) << test.rule;
         EXPECT_FALSE(state.takePendingEvent()) << test.rule << ": the handler runs masked";
@@ -236,12 +236,12 @@ TEST(CoreStateRuvel, WaitsOnlyWhileThereIsNothingToDo)
     core.enter(el0t | masked);
     state.clearEventRegister(); // the return has set it
 
-    state.signalAsserted(CoreSignal::Irq);
+    state.inputs.drive(CoreSignal::Irq, true);
     EXPECT_EQ(state.executeWFI(), Complete) << "an interrupt ends the wait even while it is masked";
-    state.signalReleased(CoreSignal::Irq);
+    state.inputs.drive(CoreSignal::Irq, false);
     EXPECT_EQ(state.executeWFI(), Waits);
     EXPECT_EQ(state.getRunState(), CoreRunState::StandbyWfi);
-    state.signalAsserted(CoreSignal::Irq);
+    state.inputs.drive(CoreSignal::Irq, true);
     EXPECT_TRUE(state.runUntilStop());
     EXPECT_EQ(state.getRunState(), CoreRunState::Running);
 

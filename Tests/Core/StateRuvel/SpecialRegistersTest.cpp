@@ -1,4 +1,5 @@
 #include "Core/StateRuvel/RuvelCore.h"
+#include "Core/StateRuvel/SpecialRegisters.h"
 #include "Core/SystemRegisters/SystemRegister.h"
 #include "HostCode/Routine.h"
 
@@ -19,8 +20,8 @@ std::uint64_t check(CoreStateRuvel &state, std::uint32_t key, bool isRead)
 {
     Routine routine;
     const std::uint32_t outcomes =
-        isRead ? state.emitSpecialRegisterReadCheck(routine.code, key) : state.emitSpecialRegisterWriteCheck(routine.code, key);
-    if (outcomes == CoreStateRuvel::undefinedAlways)
+        isRead ? SpecialRegisters(state).emitReadCheck(routine.code, key) : SpecialRegisters(state).emitWriteCheck(routine.code, key);
+    if (outcomes == SpecialRegisters::undefinedAlways)
         return undefined;
     routine.code.mov(eax, ecx);
     routine.code.ret();
@@ -31,7 +32,7 @@ std::uint64_t read(CoreStateRuvel &state, std::uint32_t key)
 {
     Routine routine;
     routine.code.push(r12);
-    state.emitSpecialRegisterRead(routine.code, key);
+    SpecialRegisters(state).emitRead(routine.code, key);
     routine.code.mov(rax, r12);
     routine.code.pop(r12);
     routine.code.ret();
@@ -43,7 +44,7 @@ void write(CoreStateRuvel &state, std::uint32_t key, std::uint64_t value)
     Routine routine;
     routine.code.push(r12);
     routine.code.mov(r12, rcx);
-    state.emitSpecialRegisterWrite(routine.code, key);
+    SpecialRegisters(state).emitWrite(routine.code, key);
     routine.code.pop(r12);
     routine.code.ret();
     routine(value);

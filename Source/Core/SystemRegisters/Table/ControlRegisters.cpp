@@ -30,7 +30,7 @@ public:
         if (state.externalRandomNumbers) {
             number = state.externalRandomNumbers(isReseeded);
             if (!number)
-                state.signalAsserted(CoreSignal::SystemError);
+                state.inputs.drive(CoreSignal::SystemError, true);
         } else {
             if (isReseeded)
                 state.randomNumbers.seed(static_cast<std::uint32_t>(state.randomNumbers()));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/SystemRegisters/AccessControl.h"
 #include "Platform/HostCall.h"
 
 #include <cstdint>

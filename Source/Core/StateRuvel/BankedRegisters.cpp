@@ -1,4 +1,4 @@
-#include "Core/StateAR/BankedRegisters.h"
+#include "Core/StateRuvel/BankedRegisters.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,5 +1,6 @@
-#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Core/StateRuvel/SpecialRegisters.h"
 
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Core/SystemRegisters/SysCoproc.h"
 #include "Core/SystemRegisters/Table/NestedRegisters.h"
 #include "Features/CoreFeatures.h"
@@ -99,21 +100,21 @@ constexpr unsigned lowestLevel(std::uint32_t key)
 
 }
 
-bool CoreStateRuvel::hasSpecialRegister(std::uint32_t key) const
+bool SpecialRegisters::has(std::uint32_t key) const
 {
     switch (key) {
     case special::pan:
-        return features.hasPstatePan;
+        return core.features.hasPstatePan;
     case special::uao:
-        return features.hasPstateUao;
+        return core.features.hasPstateUao;
     case special::dit:
-        return features.hasPstateDit;
+        return core.features.hasPstateDit;
     case special::ssbs:
-        return features.pstateSsbsType == 2;
+        return core.features.pstateSsbsType == 2;
     case special::tco:
-        return features.memoryTaggingSupportLevel != 0;
+        return core.features.memoryTaggingSupportLevel != 0;
     case special::allint:
-        return features.hasNmi;
+        return core.features.hasNmi;
     case special::fpcr:
     case special::fpsr:
     case special::nzcv:
@@ -136,71 +137,71 @@ bool CoreStateRuvel::hasSpecialRegister(std::uint32_t key) const
         return true;
     case special::spsrEL12:
     case special::elrEL12:
-        return features.hasVirtualizationHostExtensions;
+        return core.features.hasVirtualizationHostExtensions;
     default:
         return false;
     }
 }
 
 // Of EL2, for EL1: a guest hypervisor traps, or has the register elsewhere.
-std::uint32_t CoreStateRuvel::emitHypervisorRegisterCheck(CodeGen &code, std::uint32_t key)
+std::uint32_t SpecialRegisters::emitHypervisorRegisterCheck(CodeGen &code, std::uint32_t key) const
 {
     CGLabel done;
     const auto place = std::ranges::find(nestedPlaces, key, &NestedPlace::key);
-    if (features.hasVncrEL2 && place != std::end(nestedPlaces)) {
+    if (core.features.hasVncrEL2 && place != std::end(nestedPlaces)) {
         code.mov(ecx, AccessOutcome::Allowed);
-        code.test(variable(&nestedRegisters), place->condition);
+        code.test(variable(&core.here.nestedRegisters), place->condition);
         code.jump(HostCondition::NotZero, done);
     }
     code.mov(ecx, AccessOutcome::TrapToEl2);
-    code.cmp(variable(&guestHypervisor), 0);
+    code.cmp(variable(&core.here.guestHypervisor), 0);
     code.jump(HostCondition::NotEqual, done);
     code.mov(ecx, AccessOutcome::Undefined);
     code.bind(done);
     return maybeUndefined | maybeTrapToEl2;
 }
 
-std::uint32_t CoreStateRuvel::emitSpecialRegisterCheck(CodeGen &code, std::uint32_t key)
+std::uint32_t SpecialRegisters::emitCheck(CodeGen &code, std::uint32_t key) const
 {
     CGLabel done;
-    if (features.hasNestedVirtualization && currentLevelByte == 1 && lowestLevel(key) == 2)
+    if (core.features.hasNestedVirtualization && core.currentLevelByte == 1 && lowestLevel(key) == 2)
         return emitHypervisorRegisterCheck(code, key);
-    if (currentLevelByte < lowestLevel(key))
+    if (core.currentLevelByte < lowestLevel(key))
         return undefinedAlways;
 
     switch (key) {
     case special::elrEL1:
     case special::spsrEL1:
-        if (!features.hasNestedVirtualization || currentLevelByte > 1)
+        if (!core.features.hasNestedVirtualization || core.currentLevelByte > 1)
             break;
         code.mov(ecx, 0);
-        code.cmp(variable(&hidesSavedState), 0);
+        code.cmp(variable(&core.here.hidesSavedState), 0);
         code.jump(HostCondition::Equal, done);
         code.mov(ecx, AccessOutcome::TrapToEl2);
         code.bind(done);
         return maybeTrapToEl2;
     case special::spEL0: // not while it is the stack pointer in use
-        code.mov(ecx, variable(&cpsrWord));
+        code.mov(ecx, variable(&core.cpsrWord));
         code.and_(ecx, 1);
         code.xor_(ecx, 1);
         return maybeUndefined;
     case special::spsrEL12: // names that a host hypervisor has for its guest's registers
     case special::elrEL12:
-        code.movzx(ecx, variable(&hostExtension));
+        code.movzx(ecx, variable(&core.hostExtension));
         code.xor_(ecx, 1);
         return maybeUndefined;
     case special::daif:
-        if (currentLevelByte)
+        if (core.currentLevelByte)
             break;
         code.mov(ecx, 0);
-        code.cmp(variable(&daifAccess), 0);
+        code.cmp(variable(&core.here.daifAccess), 0);
         code.jump(HostCondition::NotEqual, done);
         code.mov(ecx, AccessOutcome::TrapToEl1);
         code.bind(done);
         return maybeTrapToEl1;
     case special::fpcr:
     case special::fpsr:
-        emitTestAccessTrapBits(code, floatingPointReasons);
+        core.emitTestAccessTrapBits(code, CoreStateRuvel::floatingPointReasons);
         code.mov(ecx, 0);
         code.jump(HostCondition::Zero, done);
         code.mov(ecx, AccessOutcome::FloatingPointTrap);
@@ -213,76 +214,75 @@ std::uint32_t CoreStateRuvel::emitSpecialRegisterCheck(CodeGen &code, std::uint3
     return onlyAllowed;
 }
 
-std::uint32_t CoreStateRuvel::emitSpecialRegisterReadCheck(CodeGen &code, std::uint32_t key)
+std::uint32_t SpecialRegisters::emitReadCheck(CodeGen &code, std::uint32_t key) const
 {
-    return hasSpecialRegister(key) ? emitSpecialRegisterCheck(code, key) : static_cast<std::uint32_t>(sysCoproc->emitRuvelReadCheck(code, key));
+    return has(key) ? emitCheck(code, key) : static_cast<std::uint32_t>(core.sysCoproc->emitRuvelReadCheck(code, key));
 }
 
-std::uint32_t CoreStateRuvel::emitSpecialRegisterWriteCheck(CodeGen &code, std::uint32_t key)
+std::uint32_t SpecialRegisters::emitWriteCheck(CodeGen &code, std::uint32_t key) const
 {
     if (key == special::currentEL)
         return undefinedAlways;
-    if (key == special::allint && features.hasNmi && currentLevelByte == 1 && isEL2Enabled()) {
+    if (key == special::allint && core.features.hasNmi && core.currentLevelByte == 1 && core.isEL2Enabled()) {
         constexpr std::uint32_t trapped = 1 << 6; // HCRX_EL2.TALLINT
         CGLabel done;
         code.mov(ecx, 0);
-        code.test(variable(reinterpret_cast<std::uint32_t *>(&hcrx)), trapped);
+        code.test(variable(reinterpret_cast<std::uint32_t *>(&core.hcrx)), trapped);
         code.jump(HostCondition::Zero, done);
         code.mov(ecx, AccessOutcome::TrapToEl2);
         code.bind(done);
         return maybeTrapToEl2;
     }
-    return hasSpecialRegister(key) ? emitSpecialRegisterCheck(code, key) : static_cast<std::uint32_t>(sysCoproc->emitRuvelWriteCheck(code, key));
+    return has(key) ? emitCheck(code, key) : static_cast<std::uint32_t>(core.sysCoproc->emitRuvelWriteCheck(code, key));
 }
 
-// Where a 64-bit special register is stored; null for those made of fields.
-std::uint64_t *CoreStateRuvel::specialRegisterStorage(std::uint32_t key)
+std::uint64_t *SpecialRegisters::storageOf(std::uint32_t key) const
 {
     switch (key) {
     case special::spEL0:
-        return &spEL[0];
+        return &core.spEL[0];
     case special::spEL1:
-        return &spEL[1];
+        return &core.spEL[1];
     case special::spEL2:
-        return &spEL[2];
+        return &core.spEL[2];
     case special::elrEL1:
     case special::elrEL12:
-        return &elr[1];
+        return &core.elr[1];
     case special::elrEL2:
-        return &elr[2];
+        return &core.elr[2];
     case special::elrEL3:
-        return &elr[3];
+        return &core.elr[3];
     case special::spsrEL1:
     case special::spsrEL12:
-        return &spsr[1];
+        return &core.spsr[1];
     case special::spsrEL2:
-        return &spsr[2];
+        return &core.spsr[2];
     case special::spsrEL3:
-        return &spsr[3];
+        return &core.spsr[3];
     default:
         return nullptr;
     }
 }
 
-bool CoreStateRuvel::mayLieInMemory(std::uint32_t key) const
+bool SpecialRegisters::mayLieInMemory(std::uint32_t key) const
 {
     const auto place = std::ranges::find(nestedPlaces, key, &NestedPlace::key);
-    return features.hasVncrEL2 && currentLevelByte == 1 && place != std::end(nestedPlaces) && place->offset;
+    return core.features.hasVncrEL2 && core.currentLevelByte == 1 && place != std::end(nestedPlaces) && place->offset;
 }
 
 // Goes to the end, with the outcome in ecx, where memory stands in for the register.
-void CoreStateRuvel::emitVncrAccess(CodeGen &code, std::uint32_t key, bool isRead, CGLabel &done)
+void SpecialRegisters::emitMemoryAccess(CodeGen &code, std::uint32_t key, bool isRead, CGLabel &done) const
 {
     const auto place = std::ranges::find(nestedPlaces, key, &NestedPlace::key);
     CGLabel isRegister;
-    code.test(variable(&nestedRegisters), place->condition);
+    code.test(variable(&core.here.nestedRegisters), place->condition);
     code.jump(HostCondition::Zero, isRegister);
     if (isRead) {
-        auto *value = reinterpret_cast<std::uint64_t *>(transferBuffer);
-        code.callHost(&registerTable::readFromMemory, this, place->offset, value);
+        auto *value = reinterpret_cast<std::uint64_t *>(core.transferBuffer);
+        code.callHost(&registerTable::readFromMemory, &core, place->offset, value);
         code.mov(r12, variable(value));
     } else
-        code.callHost(&registerTable::writeToMemory, this, place->offset, r12);
+        code.callHost(&registerTable::writeToMemory, &core, place->offset, r12);
     code.mov(ecx, eax);
     code.jump(done);
     code.bind(isRegister);
@@ -290,59 +290,59 @@ void CoreStateRuvel::emitVncrAccess(CodeGen &code, std::uint32_t key, bool isRea
 
 // Puts the address into rax. A host hypervisor's accesses to its guest's ELR and SPSR reach its own, and those that a guest
 // hypervisor makes to its own reach those of EL1, where its exceptions are taken.
-void CoreStateRuvel::emitSpecialRegisterAddress(CodeGen &code, std::uint32_t key)
+void SpecialRegisters::emitAddress(CodeGen &code, std::uint32_t key) const
 {
-    if (currentLevelByte == 1 && (key == special::elrEL2 || key == special::spsrEL2))
+    if (core.currentLevelByte == 1 && (key == special::elrEL2 || key == special::spsrEL2))
         key = key == special::elrEL2 ? special::elrEL1 : special::spsrEL1;
-    code.mov(rax, specialRegisterStorage(key));
-    if (!features.hasVirtualizationHostExtensions || (key != special::elrEL1 && key != special::spsrEL1))
+    code.mov(rax, storageOf(key));
+    if (!core.features.hasVirtualizationHostExtensions || (key != special::elrEL1 && key != special::spsrEL1))
         return;
     CGLabel keep;
-    code.cmp(variable(&hostRegime), 0);
+    code.cmp(variable(&core.here.hostRegime), 0);
     code.jump(HostCondition::Equal, keep);
-    code.mov(rax, specialRegisterStorage(key == special::elrEL1 ? special::elrEL2 : special::spsrEL2));
+    code.mov(rax, storageOf(key == special::elrEL1 ? special::elrEL2 : special::spsrEL2));
     code.bind(keep);
 }
 
-std::uint32_t CoreStateRuvel::emitSpecialRegisterRead(CodeGen &code, std::uint32_t key)
+std::uint32_t SpecialRegisters::emitRead(CodeGen &code, std::uint32_t key) const
 {
-    if (!hasSpecialRegister(key))
-        return static_cast<std::uint32_t>(sysCoproc->emitRuvelRead(code, r12, key));
+    if (!has(key))
+        return static_cast<std::uint32_t>(core.sysCoproc->emitRuvelRead(code, r12, key));
 
     CGLabel done;
     const bool maybeInMemory = mayLieInMemory(key);
     if (maybeInMemory)
-        emitVncrAccess(code, key, true, done);
-    emitSpecialRegisterValue(code, key);
-    emitReportSpecialRegister(code, key, true);
+        emitMemoryAccess(code, key, true, done);
+    emitValue(code, key);
+    emitReport(code, key, true);
     code.mov(ecx, 0);
     code.bind(done);
     return maybeInMemory ? maybeMemoryFault : onlyAllowed;
 }
 
-bool CoreStateRuvel::emitQuietRegisterRead(CodeGen &code, std::uint32_t key, CGLabel &heard)
+bool SpecialRegisters::emitQuietRead(CodeGen &code, std::uint32_t key, CGLabel &heard) const
 {
-    if (!hasSpecialRegister(key))
-        return sysCoproc->emitQuietRead(code, r12, key, heard);
+    if (!has(key))
+        return core.sysCoproc->emitQuietRead(code, r12, key, heard);
     if (mayLieInMemory(key) || key == special::fpsr)
         return false;
-    if (sysCoproc) {
-        code.cmp(variable(&sysCoproc->areReadsTraced), 0);
+    if (core.sysCoproc) {
+        code.cmp(variable(&core.sysCoproc->areReadsTraced), 0);
         code.jumpOwing(HostCondition::NotEqual, heard);
     }
-    emitSpecialRegisterValue(code, key);
+    emitValue(code, key);
     return true;
 }
 
 // Into r12.
-void CoreStateRuvel::emitSpecialRegisterValue(CodeGen &code, std::uint32_t key)
+void SpecialRegisters::emitValue(CodeGen &code, std::uint32_t key) const
 {
     const auto loadField = [&](const std::uint8_t &field, unsigned bit) {
         code.movzx(r12d, variable(&field));
         code.shl(r12, bit);
     };
     const auto loadStateBits = [&](std::uint32_t bits) {
-        code.mov(r12d, variable(&cpsrWord));
+        code.mov(r12d, variable(&core.cpsrWord));
         code.and_(r12d, bits);
     };
     switch (key) {
@@ -353,227 +353,180 @@ void CoreStateRuvel::emitSpecialRegisterValue(CodeGen &code, std::uint32_t key)
         loadStateBits(0x3C0);
         break;
     case special::currentEL:
-        code.movzx(r12d, variable(&currentLevelByte));
-        code.movzx(eax, variable(&guestHypervisor));
+        code.movzx(r12d, variable(&core.currentLevelByte));
+        code.movzx(eax, variable(&core.here.guestHypervisor));
         code.add(r12, rax);
         code.shl(r12, 2);
         break;
     case special::pan:
-        loadField(privilegedAccessNever, 22);
+        loadField(core.privilegedAccessNever, 22);
         break;
     case special::uao:
-        loadField(userAccessOverride, 23);
+        loadField(core.userAccessOverride, 23);
         break;
     case special::dit:
-        loadField(dataIndependentTiming, 24);
+        loadField(core.dataIndependentTiming, 24);
         break;
     case special::ssbs:
-        loadField(speculativeStoreBypassSafe, 12);
+        loadField(core.speculativeStoreBypassSafe, 12);
         break;
     case special::tco:
-        loadField(tagCheckOverride, 25);
+        loadField(core.tagCheckOverride, 25);
         break;
     case special::allint:
-        loadField(allInterruptMask, 13);
+        loadField(core.allInterruptMask, 13);
         break;
     case special::nzcv:
-        emitLoadNZCV(code, r12);
+        core.emitLoadNZCV(code, r12);
         break;
     case special::fpcr:
-        code.mov(r12d, variable(&fpscrControl));
-        code.or_(r12d, variable(&fpcrExtension));
+        code.mov(r12d, variable(&core.fpscrControl));
+        code.or_(r12d, variable(&core.fpcrExtension));
         break;
     case special::fpsr:
-        emitLoadFpscrStatus(code, r12d);
+        core.emitLoadFpscrStatus(code, r12d);
         break;
     case special::spsrIrq:
     case special::spsrAbt:
     case special::spsrUnd:
     case special::spsrFiq:
-        if (std::uint32_t *storage = aarch32SpsrStorage(key))
+        if (std::uint32_t *storage = aarch32StorageOf(key))
             code.mov(r12d, variable(storage));
         else
             code.mov(r12, 0);
         break;
     default:
-        emitSpecialRegisterAddress(code, key);
-        code.mov(r12, ::memory(rax));
+        emitAddress(code, key);
+        code.mov(r12, memory(rax));
         break;
     }
 }
 
-std::uint32_t CoreStateRuvel::emitSpecialRegisterWrite(CodeGen &code, std::uint32_t key)
+std::uint32_t SpecialRegisters::emitWrite(CodeGen &code, std::uint32_t key) const
 {
-    if (!hasSpecialRegister(key))
-        return static_cast<std::uint32_t>(sysCoproc->emitRuvelWrite(code, r12, key));
+    if (!has(key))
+        return static_cast<std::uint32_t>(core.sysCoproc->emitRuvelWrite(code, r12, key));
 
     CGLabel done;
     const bool maybeInMemory = mayLieInMemory(key);
     if (maybeInMemory)
-        emitVncrAccess(code, key, false, done);
+        emitMemoryAccess(code, key, false, done);
     if (const std::uint32_t mask = stateFieldMask(key))
-        emitWritePstateFieldsCall(code, r12, mask);
+        code.callHost(hostRoutine<&CoreStateRuvel::writePstateFields>, &core, r12, std::uint64_t{mask});
     else if (key == special::fpcr)
-        code.callHost(hostRoutine<&CoreStateRuvel::writeFpcr>, this, r12);
+        code.callHost(hostRoutine<&CoreStateRuvel::writeFpcr>, &core, r12);
     else if (key == special::fpsr) {
-        emitStoreSchedulerWords(code, true);
-        code.callHost(hostRoutine<&CoreStateRuvel::writeFpsr>, this, r12);
-        emitLoadSchedulerWords(code, true);
-    } else if (specialRegisterStorage(key)) {
-        emitStoreSpecialRegister(code, key);
-    } else if (std::uint32_t *storage = aarch32SpsrStorage(key)) {
+        core.emitStoreSchedulerWords(code, true);
+        code.callHost(hostRoutine<&CoreStateRuvel::writeFpsr>, &core, r12);
+        core.emitLoadSchedulerWords(code, true);
+    } else if (storageOf(key)) {
+        emitStore(code, key);
+    } else if (std::uint32_t *storage = aarch32StorageOf(key)) {
         constexpr std::uint32_t always = 0xFE1FFFFF, timing = 1 << 21, accessNever = 1 << 22, storeBypass = 1 << 23;
-        code.and_(r12d, always | (features.hasPstateDit ? timing : 0) | (features.hasPstatePan ? accessNever : 0) | (features.pstateSsbsType ? storeBypass : 0));
+        code.and_(r12d, always | (core.features.hasPstateDit ? timing : 0) | (core.features.hasPstatePan ? accessNever : 0) | (core.features.pstateSsbsType ? storeBypass : 0));
         code.mov(variable(storage), r12d);
     }
-    emitReportSpecialRegister(code, key, false);
+    emitReport(code, key, false);
     code.mov(ecx, 0);
     code.bind(done);
     return maybeInMemory ? maybeMemoryFault : onlyAllowed;
 }
 
-void CoreStateRuvel::emitStoreSpecialRegister(CodeGen &code, std::uint32_t key)
+void SpecialRegisters::emitStore(CodeGen &code, std::uint32_t key) const
 {
     if ((key & 0x70F) == (special::spsrEL1 & 0x70F)) {
-        code.mov(rax, spsrWritable);
+        code.mov(rax, core.spsrWritable);
         code.and_(r12, rax);
-        if (debugStateByte) // the code is for this instruction of the debugger alone
-            code.and_(variable(&unknownSavedStates), ~(1u << currentLevelByte));
+        if (core.debugStateByte) // the code is for this instruction of the debugger alone
+            code.and_(variable(&core.debugState.unknownSavedStates), ~(1u << core.currentLevelByte));
     }
-    emitSpecialRegisterAddress(code, key);
-    code.mov(::memory(rax), r12);
+    emitAddress(code, key);
+    code.mov(memory(rax), r12);
 }
 
-bool CoreStateRuvel::emitQuietRegisterWrite(CodeGen &code, std::uint32_t key, CGLabel &heard)
+bool SpecialRegisters::emitQuietWrite(CodeGen &code, std::uint32_t key, CGLabel &heard) const
 {
-    if (!hasSpecialRegister(key))
+    if (!has(key))
         return false;
     if (key == special::daif)
         return emitQuietMaskWrite(code, r12d, stateFieldMask(key), heard);
-    if (!specialRegisterStorage(key) || mayLieInMemory(key))
+    if (!storageOf(key) || mayLieInMemory(key))
         return false;
-    if (sysCoproc) {
-        code.cmp(variable(&sysCoproc->areWritesTraced), 0);
+    if (core.sysCoproc) {
+        code.cmp(variable(&core.sysCoproc->areWritesTraced), 0);
         code.jumpOwing(HostCondition::NotEqual, heard);
     }
-    emitStoreSpecialRegister(code, key);
+    emitStore(code, key);
     return true;
 }
 
-bool CoreStateRuvel::emitQuietMaskWrite(CodeGen &code, const HostArgument &value, std::uint64_t mask, CGLabel &heard)
+bool SpecialRegisters::emitQuietMaskWrite(CodeGen &code, const HostArgument &value, std::uint64_t mask, CGLabel &heard) const
 {
     constexpr std::uint32_t ofInterrupts = 0x1C0, ofDebugExceptions = 0x200; // the latter decides whether software steps
-    if (mask & ~std::uint64_t{ofInterrupts | ofDebugExceptions} || currentLevelByte == 0)
+    if (mask & ~std::uint64_t{ofInterrupts | ofDebugExceptions} || core.currentLevelByte == 0)
         return false;
-    if (sysCoproc) {
-        code.cmp(variable(&sysCoproc->areWritesTraced), 0);
+    if (core.sysCoproc) {
+        code.cmp(variable(&core.sysCoproc->areWritesTraced), 0);
         code.jumpOwing(HostCondition::NotEqual, heard);
     }
-    code.cmp(variable(&hasWaitingInterrupts), 0);
+    code.cmp(variable(&core.hasWaitingInterrupts), 0);
     code.jumpOwing(HostCondition::NotEqual, heard);
     value.load(code, eax);
-    code.xor_(eax, variable(&cpsrWord));
+    code.xor_(eax, variable(&core.cpsrWord));
     code.and_(eax, static_cast<std::uint32_t>(mask)); // what changes
     code.test(eax, ofDebugExceptions);
     code.jumpOwing(HostCondition::NotZero, heard);
-    code.xor_(variable(&cpsrWord), eax);
+    code.xor_(variable(&core.cpsrWord), eax);
     return true;
 }
 
 // Trace tools hear of these registers as of all others.
-void CoreStateRuvel::emitReportSpecialRegister(CodeGen &code, std::uint32_t key, bool isRead)
+void SpecialRegisters::emitReport(CodeGen &code, std::uint32_t key, bool isRead) const
 {
-    if (!sysCoproc)
+    if (!core.sysCoproc)
         return;
     CGLabel unheard;
-    code.cmp(variable(isRead ? &sysCoproc->areReadsTraced : &sysCoproc->areWritesTraced), 0);
+    code.cmp(variable(isRead ? &core.sysCoproc->areReadsTraced : &core.sysCoproc->areWritesTraced), 0);
     code.jump(HostCondition::Equal, unheard);
     if (isRead)
-        code.callHost(hostRoutine<&SysCoproc::reportSpecialRead>, sysCoproc, key, r12);
+        code.callHost(hostRoutine<&SysCoproc::reportSpecialRead>, core.sysCoproc, key, r12);
     else
-        code.callHost(hostRoutine<&SysCoproc::reportSpecialWrite>, sysCoproc, key, r12);
+        code.callHost(hostRoutine<&SysCoproc::reportSpecialWrite>, core.sysCoproc, key, r12);
     code.bind(unheard);
 }
 
-std::uint32_t CoreStateRuvel::reachedSpecialRegister(std::uint32_t key) const
+std::uint32_t SpecialRegisters::reached(std::uint32_t key) const
 {
-    if (key == special::elrEL1 && hostRegime)
+    if (key == special::elrEL1 && core.here.hostRegime)
         return special::elrEL2;
-    if (key == special::spsrEL1 && hostRegime)
+    if (key == special::spsrEL1 && core.here.hostRegime)
         return special::spsrEL2;
-    if (currentLevelByte == 1 && (key == special::elrEL2 || key == special::spsrEL2))
+    if (core.currentLevelByte == 1 && (key == special::elrEL2 || key == special::spsrEL2))
         return key == special::elrEL2 ? special::elrEL1 : special::spsrEL1;
     return key;
 }
 
-std::uint64_t CoreStateRuvel::peekSpecialRegister(std::uint32_t key)
+std::uint64_t SpecialRegisters::peek(std::uint32_t key) const
 {
     if (const std::uint32_t mask = stateFieldMask(key))
-        return getPstateAsSpsr() & mask;
+        return core.getPstateAsSpsr() & mask;
     if (key == special::fpcr)
-        return fpscrControl | fpcrExtension;
+        return core.fpscrControl | core.fpcrExtension;
     if (key == special::fpsr)
-        return fpscrStatus;
-    if (const std::uint64_t *const storage = specialRegisterStorage(key))
+        return core.fpscrStatus;
+    if (const std::uint64_t *const storage = storageOf(key))
         return *storage;
-    const std::uint32_t *const storage = aarch32SpsrStorage(key);
+    const std::uint32_t *const storage = aarch32StorageOf(key);
     return storage ? *storage : 0;
 }
 
-// Null on cores without the AArch32 modes.
-std::uint32_t *CoreStateRuvel::aarch32SpsrStorage(std::uint32_t key)
+std::uint32_t *SpecialRegisters::aarch32StorageOf(std::uint32_t key) const
 {
-    if (features.max32BitEL < 1)
+    if (core.features.max32BitEL < 1)
         return nullptr;
     const std::uint32_t mode = key == special::spsrIrq ? IrqMode
                                : key == special::spsrAbt ? AbortMode
                                : key == special::spsrUnd ? UndefinedMode
                                                          : FiqMode;
-    return banked.record(mode, BankedRegisters::spsrNumber).storage;
-}
-
-void CoreStateRuvel::writeFpcr(std::uint64_t value)
-{
-    const auto word = static_cast<std::uint32_t>(value);
-    fpscrControl = static_cast<std::uint32_t>(mergeBits(fpscrControl, word, fpscrControlMask));
-    fpcrExtension = static_cast<std::uint32_t>(mergeBits(fpcrExtension, word, fpcrExtensionMask));
-    updateFpContext();
-}
-
-void CoreStateRuvel::writeFpsr(std::uint64_t value)
-{
-    writeFpscrStatus(static_cast<std::uint32_t>(value));
-}
-
-// --- Other processor state
-
-void CoreStateRuvel::emitWritePstateFieldsCall(CodeGen &code, HostRegister value, std::uint64_t mask)
-{
-    code.callHost(hostRoutine<&CoreStateRuvel::writePstateFields>, this, value.as(8), mask);
-}
-
-void CoreStateRuvel::emitWritePstateFieldsImmediateCall(CodeGen &code, std::uint64_t value, std::uint64_t mask)
-{
-    code.callHost(hostRoutine<&CoreStateRuvel::writePstateField>, this, value, mask);
-}
-
-void CoreStateRuvel::emitTestMaskWord(CodeGen &code, HostRegister stackPointer)
-{
-    code.test(variable(&stackAlignmentMask), stackPointer.as(4));
-}
-
-// Writing the 32-bit name of a register clears the rest of it.
-void CoreStateRuvel::emitStoreRegister32(CodeGen &code, RegisterId id, HostRegister from)
-{
-    if (!aarch64) {
-        CoreStateAR::emitStoreRegister32(code, id, from);
-        return;
-    }
-    auto *storage = static_cast<std::uint64_t *>(getRegisterAddressForWrite(id));
-    if (!storage)
-        return;
-    code.mov(eax, from.as(4));
-    code.mov(variable(storage), rax);
-    if (guest::isVector(id))
-        code.mov(variable(storage + 1), 0);
+    return core.banked.record(mode, BankedRegisters::spsrNumber).storage;
 }

@@ -1,13 +1,13 @@
-#include "Core/StateAR/CoprocessorsAR.h"
+#include "Core/StateRuvel/CoprocessorsAR.h"
 
 #include "Core/Debug/DebugBackend.h"
 #include "Core/Debug/DebugEvent.h"
-#include "Core/StateAR/CoreStateAR.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/ControlRegisterResets.h"
 
 static constexpr std::uint32_t systemCoprocessors = 14; // and 15
 
-CoprocessorsAR::CoprocessorsAR(CoreStateAR &core, ControlRegisterResets &registers)
+CoprocessorsAR::CoprocessorsAR(CoreStateRuvel &core, ControlRegisterResets &registers)
     : Coprocessors(core)
     , core(core)
     , registers(registers)

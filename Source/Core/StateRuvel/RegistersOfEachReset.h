@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/StateAR/SplitRegister.h"
+#include "Core/StateRuvel/SplitRegister.h"
 #include "Features/ControlRegisterResets.h"
 
 #include <cstdint>

@@ -1,129 +1,27 @@
-#include "Core/StateAR/CoreStateAR.h"
-
-#include "Core/Debug/DebugBackend.h"
 #include "Core/StateRuvel/CoreStateRuvel.h"
+
+#include "Core/Component/CoreScheduler.h"
+#include "Core/Debug/DebugBackend.h"
 #include "Features/ControlRegisterBits.h"
 #include "Features/CoreFeatures.h"
 #include "Features/ForcedEvents.h"
-#include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
-
-#include "Core/Component/CoreScheduler.h"
 
 #include <algorithm>
 #include <utility>
 
-static constexpr std::uint32_t bitOf(CoreSignal signal) { return 1u << static_cast<std::uint32_t>(signal); }
-static void setBits(std::uint32_t &word, std::uint32_t bits, bool isOn) { word = isOn ? word | bits : word & ~bits; }
-
-void CoreStateAR::drive(CoreSignal signal, bool asserted)
-{
-    setBits(bench.driven, bitOf(signal), asserted);
-    if (!((bench.forced[0] | bench.forced[1] | bench.ignored) & bitOf(signal)))
-        setSignal(signal, asserted);
-}
-
-void CoreStateAR::forceSignal(CoreSignal signal, bool level, bool isForced)
-{
-    const std::uint32_t bit = bitOf(signal);
-    if (!isForced && !(bench.forced[level] & bit))
-        return;
-    setBits(bench.forced[level], bit, isForced);
-    setBits(bench.forced[!level], bit, false);
-    setSignal(signal, isForced ? level : (bench.driven & bit) != 0);
-}
-
-void CoreStateAR::ignoreSignal(CoreSignal signal, bool isIgnored)
-{
-    setBits(bench.ignored, bitOf(signal), isIgnored);
-}
-
-void CoreStateAR::serializeChoices(cp::SerializationInterface &serializer)
-{
-    serializer.field("driven_signals", &bench.driven);
-    serializer.field("signals_forced_low", &bench.forced[0]);
-    serializer.field("signals_forced_high", &bench.forced[1]);
-    serializer.field("ignored_signals", &bench.ignored);
-    cp::fieldAs<std::uint8_t>(serializer, "wfe_choice", wfeChoice);
-}
-
-void CoreStateAR::setSignal(CoreSignal signal, bool asserted)
-{
-    traces->fire(CoreTrace::Signal, signal, asserted);
-    switch (signal) {
-    case CoreSignal::Fiq:
-        inputs.fiq = asserted;
-        break;
-    case CoreSignal::Irq:
-        inputs.irq = asserted;
-        break;
-    case CoreSignal::VirtualFiq:
-        inputs.virtualFiq = asserted;
-        break;
-    case CoreSignal::VirtualIrq:
-        inputs.virtualIrq = asserted;
-        break;
-    case CoreSignal::NmiFiq:
-        inputs.nonMaskable.fiq = asserted && features.hasNmi;
-        break;
-    case CoreSignal::NmiIrq:
-        inputs.nonMaskable.irq = asserted && features.hasNmi;
-        break;
-    case CoreSignal::NmiVirtualFiq:
-        inputs.nonMaskable.virtualFiq = asserted && features.hasNmi;
-        break;
-    case CoreSignal::NmiVirtualIrq:
-        inputs.nonMaskable.virtualIrq = asserted && features.hasNmi;
-        break;
-    case CoreSignal::Abort:
-        inputs.abort = asserted;
-        break;
-    case CoreSignal::SystemError:
-        inputs.systemError = asserted;
-        break;
-    case CoreSignal::VirtualSystemError:
-        inputs.virtualAbort = asserted;
-        break;
-    case CoreSignal::InterruptMask:
-        inputs.interruptMask = asserted;
-        break;
-    case CoreSignal::Reset:
-        inputs.reset = asserted;
-        enterReset();
-        break;
-    case CoreSignal::PowerOnReset:
-        inputs.powerOnReset = asserted;
-        enterReset();
-        break;
-    case CoreSignal::SystemPowerOnReset:
-        inputs.systemPowerOnReset = asserted;
-        enterReset();
-        break;
-    case CoreSignal::DebugReset:
-        inputs.debugReset = asserted;
-        enterReset();
-        break;
-    case CoreSignal::ResetHold:
-        inputs.resetHold = asserted;
-        enterReset();
-        break;
-    default:
-        return;
-    }
-    evaluateInterrupts();
-    wakeScheduler();
-}
+using enum CoreSignal;
 
 // --- Reset inputs
 
 static bool isOff(CoreRunState state) { return state == CoreRunState::Dormant || state == CoreRunState::Shutdown; }
 
-bool CoreStateAR::anyResetAsserted() const
+bool CoreStateRuvel::anyResetAsserted() const
 {
-    return inputs.reset || isHeldInPowerOnReset() || inputs.debugReset || (inputs.resetHold && isOff(getRunState()));
+    return inputs[Reset] || isHeldInPowerOnReset() || inputs[DebugReset] || (inputs[ResetHold] && isOff(getRunState()));
 }
 
-void CoreStateAR::enterReset()
+void CoreStateRuvel::enterReset()
 {
     if (anyResetAsserted()) {
         resetPending = inReset = true;
@@ -132,29 +30,29 @@ void CoreStateAR::enterReset()
         signalWfiWakeup(0);
         sendEvent(EventSource::Unspecified);
         runFlags |= RunFlag::LeaveTranslatedCode | RunFlag::SignalsChanged;
-    } else if (!inputs.resetHold)
+    } else if (!inputs[ResetHold])
         resetPending = false;
     if (!inReset || !debugBackend)
         return;
     debugBackend->resetChanged(isPowerOnReset);
-    if (resetPending && inputs.resetHold && isPowerOnReset && !isHeldInPowerOnReset())
+    if (resetPending && inputs[ResetHold] && isPowerOnReset && !isHeldInPowerOnReset())
         debugBackend->heldAfterPowerOn();
 }
 
 // --- Running
 
-void CoreStateAR::idle()
+void CoreStateRuvel::idle()
 {
     scheduler->sleepUntilWoken();
 }
 
-void CoreStateAR::endSlice()
+void CoreStateRuvel::endSlice()
 {
     if (scheduler)
         scheduler->endSlice();
 }
 
-void CoreStateAR::leaveReset()
+void CoreStateRuvel::leaveReset()
 {
     if (!inReset || resetPending)
         return;
@@ -163,7 +61,7 @@ void CoreStateAR::leaveReset()
     setRunState(CoreRunState::Running);
 }
 
-bool CoreStateAR::runUntilStop()
+bool CoreStateRuvel::runUntilStop()
 {
     if (inReset) {
         if (!isOff(getRunState())) // A reset alone doesn't bring the power back.
@@ -223,10 +121,8 @@ bool CoreStateAR::runUntilStop()
 }
 
 // In this order: physical before virtual ones, FIQ before IRQ before aborts.
-bool CoreStateAR::takePendingEvent()
+bool CoreStateRuvel::takePendingEvent()
 {
-    constexpr std::uint32_t serror = 0x2Fu << 26 | 1u << 25;
-
     runFlags &= ~(RunFlag::PendingWork | RunFlag::SignalsChanged); // set again if more is ready behind the exception
     runAsyncCallbacks();
     if (debugBackend && debugBackend->takeHaltRequest())
@@ -243,26 +139,24 @@ bool CoreStateAR::takePendingEvent()
         takeInterrupt(routeAsynchronous(scrFlags.fiq, fmo), true);
     else if (ready.irq)
         takeInterrupt(routeAsynchronous(scrFlags.irq, imo), false);
-    else if (ready.abort) {
-        pendingSyndrome = serror | takeError();
-        takeAbort(routeAsynchronous(scrFlags.ea, amo), AbortKind::SError);
-    } else if (ready.virtualFiq)
+    else if (ready.abort)
+        takeSystemError(routeAsynchronous(scrFlags.ea, amo), false);
+    else if (ready.virtualFiq)
         takeInterrupt(ofVirtual, true);
     else if (ready.virtualIrq)
         takeInterrupt(ofVirtual, false);
-    else if (ready.virtualAbort) {
-        pendingSyndrome = serror | takeVirtualError();
-        takeAbort(ofVirtual, AbortKind::SError);
-    } else
+    else if (ready.virtualAbort)
+        takeSystemError(ofVirtual, true);
+    else
         return false;
     if (forced)
-        asCoreStateRuvel()->endForcedInterrupt(); // others follow
+        endForcedInterrupt(); // others follow
     return true;
 }
 
 // --- Waiting
 
-bool CoreStateAR::isWaitTrapped(bool isWfe) const
+bool CoreStateRuvel::isWaitTrapped(bool isWfe) const
 {
     if (currentLevelByte == 0 && !hasBit(currentSctlr, isWfe ? 18 : 16))
         return true;
@@ -272,24 +166,24 @@ bool CoreStateAR::isWaitTrapped(bool isWfe) const
     return hasBit(scr, isWfe ? 13 : 12) && !atEL3;
 }
 
-CoreStateAR::VirtualInterrupts CoreStateAR::pendingVirtualInterrupts() const
+CoreStateRuvel::VirtualInterrupts CoreStateRuvel::pendingVirtualInterrupts() const
 {
     if (hasOnlyMonitorMode() && nonSecure)
-        return {.fiq = fmo && (inputs.virtualFiq || hasBit(monitorsInterrupts, 6)),
-                .irq = imo && (inputs.virtualIrq || hasBit(monitorsInterrupts, 7)),
-                .abort = amo && (inputs.virtualAbort || hasBit(monitorsInterrupts, 8))};
+        return {.fiq = fmo && (inputs[VirtualFiq] || hasBit(monitorsInterrupts, 6)),
+                .irq = imo && (inputs[VirtualIrq] || hasBit(monitorsInterrupts, 7)),
+                .abort = amo && (inputs[VirtualSystemError] || hasBit(monitorsInterrupts, 8))};
     if (!isBelowEnabledEL2() || isTgeSet())
         return {};
-    return {.fiq = fmo && (inputs.virtualFiq || inputs.nonMaskable.virtualFiq || hasBit(hcr.applied, Hcr::VF)),
-            .irq = imo && (inputs.virtualIrq || inputs.nonMaskable.virtualIrq || hasBit(hcr.applied, Hcr::VI)),
-            .abort = amo && (inputs.virtualAbort || hasBit(hcr.applied, Hcr::VSE))};
+    return {.fiq = fmo && (inputs[VirtualFiq] || inputs[NmiVirtualFiq] || hasBit(hcr.applied, Hcr::VF)),
+            .irq = imo && (inputs[VirtualIrq] || inputs[NmiVirtualIrq] || hasBit(hcr.applied, Hcr::VI)),
+            .abort = amo && (inputs[VirtualSystemError] || hasBit(hcr.applied, Hcr::VSE))};
 }
 
-std::uint32_t CoreStateAR::executeWFI()
+std::uint32_t CoreStateRuvel::executeWFI()
 {
     synchronizeTime(SyncReason::WaitForInterrupt); // what the others did until now may end the wait
     const VirtualInterrupts forGuest = pendingVirtualInterrupts();
-    const bool pending = inputs.fiq || inputs.irq || inputs.nonMaskable.fiq || inputs.nonMaskable.irq || inputs.abort || inputs.systemError || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
+    const bool pending = inputs[Fiq] || inputs[Irq] || inputs[NmiFiq] || inputs[NmiIrq] || inputs[Abort] || inputs[SystemError] || resetPending || forGuest.fiq || forGuest.irq || forGuest.abort;
     const bool complete = pending || treatsWfiAsNop;
     if (complete || isWaitTrapped(false)) {
         traces->fire(CoreTrace::WfiIgnored, instructionCount, !complete, treatsWfiAsNop, 0);
@@ -303,7 +197,7 @@ std::uint32_t CoreStateAR::executeWFI()
 }
 
 // Whoever asked for the trap can leave an event some cycles to come before it.
-bool CoreStateAR::eventSparesTrap()
+bool CoreStateRuvel::eventSparesTrap()
 {
     const auto delayOf = [](std::uint64_t control, unsigned enable) -> std::int64_t {
         return hasBit(control, enable) ? std::int64_t{256} << (control >> (enable + 1) & 15) : 0;
@@ -321,7 +215,7 @@ bool CoreStateAR::eventSparesTrap()
     return eventRegister;
 }
 
-std::uint32_t CoreStateAR::executeWFE()
+std::uint32_t CoreStateRuvel::executeWFE()
 {
     if (!transactionDepth) // which would fail in the middle of the instruction
         synchronizeTime(SyncReason::WaitForEvent);

@@ -1,0 +1,167 @@
+#include "Core/Debug/DebugState.h"
+
+#include "Core/Component/CoreExtensions.h"
+#include "Core/Debug/DebugBackend.h"
+#include "Core/Performance/BranchRecords.h"
+#include "Core/State/CoreWarnings.h"
+#include "Core/StateRuvel/CoreStateRuvel.h"
+#include "Features/CoreFeatures.h"
+#include "Memory/MemoryInterface.h"
+#include "Translator/CoreStateContext.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::uint32_t modeBits = 0x1F, interruptMasks = 0x3C0, stepBit = 1u << 21, illegalStateBit = 1u << 20;
+constexpr std::uint32_t t32Bit = 1u << 5, instructionSetBits = 0x0700FC20; // J, IT and T
+
+// MOV and its like, and BX
+constexpr bool writesPc(std::uint32_t a32)
+{
+    return (a32 & 0x0C00F000) == 0x0000F000 && (a32 & 0x01900000) != 0x01100000;
+}
+
+}
+
+// The debugger's instructions are A64 or T32 code, before version 8 A32 code, and nothing interrupts them.
+void DebugState::writePstate()
+{
+    constexpr std::uint32_t t32AndMasks = 0x1E0, t32State = 0x0710FDE0; // with J, IT and IL
+    constexpr unsigned tagCheckOverrideBit = 25, speculativeStores = 12, speculativeStoresOnEntry = 44; // SCTLR_ELx.DSSBS
+    constexpr std::uint32_t allInterrupts = 1u << 13;
+    if (core.features.debug.isClassic)
+        return core.writePstate(0, instructionSetBits, CoreStateRuvel::PstateLayout::AArch32);
+    if (!core.isAArch64State())
+        return core.writePstate(t32AndMasks, t32State, CoreStateRuvel::PstateLayout::AArch32);
+    const std::uint32_t tags = core.features.hasTagCheckOverride() ? 1u << tagCheckOverrideBit : 0;
+    const std::uint32_t safe = hasBit(core.currentSctlr, speculativeStoresOnEntry) << speculativeStores;
+    core.writePstate(interruptMasks | tags | safe, interruptMasks | illegalStateBit | stepBit | tags | allInterrupts | 1u << speculativeStores, CoreStateRuvel::PstateLayout::AArch64);
+}
+
+void DebugState::enter()
+{
+    const CoreState::ExceptionTrace trace(core);
+    if (core.features.debug.entrySynchronizes)
+        core.applyLateWrites();
+    restartAddress = core.pc;
+    restartStatus = core.getPstateAsSpsr();
+    unknownRestartParts = 0;
+    if (core.getRunState() == CoreRunState::StandbyWfi || core.getRunState() == CoreRunState::StandbyWfe)
+        core.setRunState(CoreRunState::Running);
+    if (core.branchRecords)
+        core.branchRecords->halted(core.pc);
+    core.debugStateByte = 1;
+    writePstate();
+    core.updateInterruptRouting();
+    core.runFlags |= RunFlag::LeaveTranslatedCode;
+    core.contextSynchronization();
+}
+
+void DebugState::leave()
+{
+    if (core.features.debug.isClassic) // The rest is what the debugger has left.
+        restartStatus = (core.getPstateAsSpsr() & ~std::uint64_t{instructionSetBits}) | (restartStatus & instructionSetBits);
+    const auto status = static_cast<std::uint32_t>(restartStatus);
+    const bool wasAtEL0 = core.currentLevelByte == 0;
+    const CoreState::ExceptionTrace trace(core);
+    core.applyLateWrites();
+    if (unknownRestartParts)
+        warn(core, UnpredictableWarning::RestartUnknown);
+    core.debugStateByte = 0;
+    core.setIllegalState(false);
+    core.pc = restartAddress;
+    core.restorePstateFromSpsr(status, ~0u);
+    if (wasAtEL0) { // which could not have done so itself
+        core.writePstate(status, interruptMasks, CoreStateRuvel::PstateLayout::AArch64);
+        if ((status ^ core.cpsrWord) & modeBits)
+            core.setIllegalState(true);
+    }
+    if (!core.isAArch64State()) {
+        if (core.pc & 1)
+            warn(core, UnpredictableWarning::RestartUnaligned);
+        core.pc &= core.features.debug.alignsRestartAddress ? 0xFFFFFFFE : 0xFFFFFFFF;
+    }
+    if (status & stepBit && core.debugBackend->isSoftwareStepEnabled())
+        core.cpsrWord |= stepBit;
+    core.updateInterruptRouting();
+    core.contextSynchronization();
+    if (core.branchRecords)
+        core.branchRecords->restarted(core.pc);
+}
+
+// The debugger finds out and says where the program goes on by moves from and to the PC.
+void DebugState::executeClassic(std::uint32_t instruction)
+{
+    constexpr std::uint64_t readAhead = 4; // less by T32 code
+    core.pc = restartAddress - (restartStatus & t32Bit ? readAhead : 0);
+    core.getTranslationContext()->runGivenInstruction(instruction);
+    if (writesPc(instruction)) {
+        restartAddress = core.pc;
+        restartStatus |= core.getPstateAsSpsr() & t32Bit;
+    }
+    core.pc = restartAddress;
+    writePstate();
+}
+
+void DebugState::execute(std::uint32_t instruction)
+{
+    if (core.features.debug.isClassic)
+        return executeClassic(instruction);
+    if (core.isAArch64State() && core.extensions && core.extensions->executeInDebugState(instruction))
+        return;
+    const std::uint64_t here = core.pc;
+    core.getTranslationContext()->runGivenInstruction(instruction);
+    core.pc = here;
+}
+
+// --- DCPS1 to DCPS3, and DRPS
+
+std::uint32_t DebugState::mayEnterLevel(std::uint32_t level) const
+{
+    const std::uint32_t target = core.isEL3AArch64() ? std::max<std::uint32_t>(level, core.currentLevelByte) : level;
+    switch (target) {
+    case 1:
+        return !(core.currentLevelByte == 0 && core.isEL2Enabled() && core.isTgeSet());
+    case 2:
+        return core.isEL2Enabled();
+    default:
+        return core.features.hasEL3 && !core.debugBackend->isSecureStateClosed();
+    }
+}
+
+void DebugState::enterLevel(std::uint32_t level)
+{
+    constexpr std::uint32_t privilegedAccessNeverBit = 1u << 22, bigEndian = 1u << 9;
+    const std::uint32_t target = std::max<std::uint32_t>(level, core.currentLevelByte);
+    core.applyLateWrites();
+    const std::uint32_t pan = core.isPanSetOnEntry(target) ? privilegedAccessNeverBit : 0;
+    if (core.registerWidthOfLevel(target)) {
+        constexpr std::uint32_t ownStackPointer = 1, userAccessOverrideBit = 1u << 23;
+        core.writePstate(target << 2 | ownStackPointer | pan, modeBits | userAccessOverrideBit | pan, CoreStateRuvel::PstateLayout::AArch64);
+    } else {
+        if (core.currentLevelByte == 3)
+            core.writeSCR(core.scr & ~1ull);
+        const std::uint32_t mode = target == 2 ? HypMode : level == 3 ? MonitorMode : SupervisorMode;
+        const SplitRegister &control = core.sctlr[target == 2 ? CoreStateRuvel::HypBank : target == 3 ? CoreStateRuvel::SecureBank : CoreStateRuvel::NonSecureBank];
+        core.writePstate(mode | (hasBit(control, 25) ? bigEndian : 0) | pan, modeBits | bigEndian | pan, CoreStateRuvel::PstateLayout::AArch64);
+    }
+    writePstate();
+    forgetSavedState(target);
+    core.contextSynchronization();
+}
+
+void DebugState::forgetSavedState(std::uint32_t level)
+{
+    unknownSavedStates |= 1u << level;
+    unknownRestartParts = AddressPart | StatusPart;
+}
+
+void DebugState::returnFromLevel()
+{
+    if (hasBit(unknownSavedStates, core.currentLevelByte))
+        warn(core, UnpredictableWarning::ReturnUnknown);
+    core.restorePstateFromSpsr(static_cast<std::uint32_t>(core.isAArch64State() ? core.readSpsr(core.currentLevelByte) : core.banked.spsr), ~0u);
+    writePstate();
+    core.contextSynchronization();
+}
