@@ -16,10 +16,6 @@ public:
 
     // Memory was changed behind the core's back, or translates differently: it re-examines what it cached.
     virtual void memoryChanged() = 0;
-    virtual void requestCodeCacheFlush() = 0;
-    virtual void requestStop() = 0;
-    // Drops translated code: the kinds are those of CompileContext::invalidate.
-    virtual void invalidate(std::uint32_t kind, std::uint64_t first, std::uint64_t last, bool nonSecure) = 0;
 
     // An asynchronous external abort waits in the memory system's saved fault record.
     virtual bool raiseImpreciseAbort() = 0;
@@ -35,11 +31,6 @@ public:
     // Time. All of it is 0 or does nothing while timing annotation is off.
     virtual void consumeTicks(std::uint64_t ticks) = 0;
     virtual std::uint64_t clampTime(std::uint64_t time) = 0;
-    virtual std::uint64_t ticksForInstructions(std::uint32_t count) = 0;
-
-    virtual bool isInDebugAccess() = 0;
-    virtual bool isValidationMode() = 0;
-    virtual std::uint32_t getBusMasterId() = 0;
 
     // Severity 0 is a warning.
     virtual void message(const char *text, int severity) = 0;

@@ -58,7 +58,7 @@ CoreMemory::CoreMemory(const std::string &instanceName, const CoreFeatures &feat
     , busMasterId(features.busMasterId())
     , keepsPagesWithPan(readUnsafePan())
 {
-    isSlow = caches.isSlow;
+    instructionSide->selectView(contextKey());
     if (features.tmeImplementationType)
         transaction = std::make_unique<TransactionLog>(features.transactions);
     physicalBusMaster.setObserver(exclusiveMonitor.get());
@@ -282,7 +282,7 @@ void CoreMemory::enterState()
     dataSide.selectContext(view);
     if (controls != before || !std::exchange(hasControls, true))
         dataSide.setControls(controls);
-    notifyListener(state.key);
+    instructionSide->selectView(state.key);
     coreMemoryChanged();
 }
 
@@ -300,7 +300,7 @@ void CoreMemory::setBigEndian(bool on)
     bigEndian = on;
     trace.endianness.fire(on);
     dataSide.setBigEndian(on);
-    notifyListener();
+    instructionSide->selectView(contextKey());
     coreMemoryChanged();
 }
 
@@ -321,13 +321,14 @@ void CoreMemory::setUao(bool on)
     dropMappings(view);
 }
 
-std::uint64_t CoreMemory::contextKey()
+// By which translations are chosen
+std::uint64_t CoreMemory::contextKey() const
 {
     const std::array<bool, 2> data = views[view].dataTopByte, fetch = views[view].fetchTopByte;
-    const auto key = [](std::uint64_t value, KeyBit bit) { return value << bit; };
-    return key(bigEndian, BigEndian) | key(controls.alignmentCheck, AlignmentCheck) | key(controls.isDeviceMemory, DeviceMemory)
-           | key(exceptionLevel, ExceptionLevel) | key(view, ViewIndex) | key(data[0], DataLowTopByte)
-           | key(data[1], DataHighTopByte) | key(fetch[0], FetchLowTopByte) | key(fetch[1], FetchHighTopByte) | key(controls.hasBytesFromAbove, BytesFromAbove);
+    std::uint64_t key = exceptionLevel << 4 | view;
+    for (const bool bit : std::array<bool, 8>{bigEndian, controls.alignmentCheck, controls.isDeviceMemory, controls.hasBytesFromAbove, data[0], data[1], fetch[0], fetch[1]})
+        key = key << 1 | bit;
+    return key;
 }
 
 // --- The exclusive monitor
@@ -342,7 +343,7 @@ void CoreMemory::describeReservation()
     const std::uint64_t address = exclusiveMonitor->reservation;
     if (address == L1ExclusiveMonitorPolicy::nothing || address == L1ExclusiveMonitorPolicy::marked)
         return;
-    qx::MemoryMapping &mapping = *translateData(address, false, false, false, 0, qx::ReadAccess); // of the page, which is in use
+    qx::MemoryMapping &mapping = *translateData(address); // of the page, which is in use
     if (mapping.isValid()) {
         exclusiveMonitor->markExclusive({mapping.getOutputAddress(address), 0, true, *mapping.getTransactionAttributes(qx::ReadAccess)}, true);
     } else {
@@ -419,34 +420,31 @@ void CoreMemory::recordAlignmentFault(std::uint64_t address, bool isRead)
     currentFault.isLongDescriptor = usesLongDescriptorFormat();
 }
 
-bool CoreMemory::reportDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain)
+void CoreMemory::recordAbort(FaultInfo &record, BusAbort kind, std::uint64_t address, bool isWrite, bool isData)
+{
+    record.setFromBusAbort(address, kind, isWrite, 0, isData, nextError.type, nextError.record, nextError.isCritical);
+    record.isLongDescriptor = usesLongDescriptorFormat();
+}
+
+bool CoreMemory::reportDataAbort(BusAbort kind, std::uint64_t address, bool isWrite)
 {
     if (kind == BusAbort::AsyncExternal || kind == BusAbort::AsyncExternalFixedType || kind == BusAbort::AsyncParity) {
-        recordAsyncAbort(kind, address, isWrite, domain);
+        recordAsyncAbort(kind, address, isWrite);
         return true;
     }
-    reportSyncDataAbort(kind, address, isWrite, domain);
+    recordAbort(currentFault, kind, address, isWrite, true);
     return false;
 }
 
-void CoreMemory::reportSyncDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain)
+void CoreMemory::reportInstructionAbort(BusAbort kind, std::uint64_t address, bool isWrite)
 {
-    currentFault.setFromBusAbort(address, kind, isWrite, domain, true, nextError.type, nextError.record, nextError.isCritical);
-    currentFault.isLongDescriptor = usesLongDescriptorFormat();
+    recordAbort(currentFault, kind, address, isWrite, false);
 }
 
-void CoreMemory::reportInstructionAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite,
-                                        std::uint32_t domain)
+void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, bool isWrite)
 {
-    currentFault.setFromBusAbort(address, kind, isWrite, domain, false, nextError.type, nextError.record, nextError.isCritical);
-    currentFault.isLongDescriptor = usesLongDescriptorFormat();
-}
-
-void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain)
-{
-    savedFault.setFromBusAbort(address, kind, isWrite, domain, true, nextError.type, nextError.record, nextError.isCritical);
+    recordAbort(savedFault, kind, address, isWrite, true);
     savedFault.isAsynchronous = true;
-    savedFault.isLongDescriptor = usesLongDescriptorFormat();
     if (features.profile == CoreFeatures::MProfile)
         trace.asynchronousFault.fire(savedFault.getPMSAFSR(), address);
     else
@@ -458,19 +456,13 @@ void CoreMemory::recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uin
 void CoreMemory::raiseError(const Error &error)
 {
     nextError = error;
-    recordAsyncAbort(BusAbort::AsyncExternal, 0, false, 0);
+    recordAsyncAbort(BusAbort::AsyncExternal, 0, false);
 }
 
 void CoreMemory::coreMemoryChanged()
 {
     if (callback)
         callback->memoryChanged();
-}
-
-void CoreMemory::coreRequestCodeFlush()
-{
-    if (callback)
-        callback->requestCodeCacheFlush();
 }
 
 std::array<std::uint64_t, 2> CoreMemory::peekPhysical(std::uint64_t physical, std::uint32_t size,
@@ -494,7 +486,7 @@ CoreMemory::HeldMapping CoreMemory::mapAccess(std::uint64_t address, std::uint32
     constexpr std::uint32_t log2Size = 3;
     for (;;) {
         std::uint64_t stoppedAt;
-        HeldMapping mapping(translateData(address, false, false, false, 0, kind, asEl2));
+        HeldMapping mapping(translateData(address, {.asEl2 = asEl2}));
         switch (mapping->checkAccess(address, kind, log2Size, stoppedAt, count, 0)) {
         case qx::AccessCheck::Proceed:
             return mapping;

@@ -5,7 +5,6 @@
 #include "Bus/MemoryMapping.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/MemorySystem.h"
 #include "Memory/MemoryTraceSources.h"
 #include "Memory/TransactionLog.h"
 
@@ -24,7 +23,7 @@ struct CoreCacheConfiguration;
 
 // The part of a core's memory system that doesn't depend on how it translates: the data side and the instruction side
 // with their ports, the fault records, the exclusive monitor, and the context in which accesses are made.
-class CoreMemory : public MemoryInterface, public MemorySystem {
+class CoreMemory : public MemoryInterface {
 public:
     ~CoreMemory() override;
 
@@ -48,9 +47,10 @@ public:
     CompilationCache *getCompilationCache() override;
     MemoryAccess &getMemoryAccess() override { return dataSide; }
     MemoryAccessInterface &getAccessCode() override;
-    MemorySystem *getMemorySystem() override { return this; }
     qx::Bus *getBusPort(bool isData) override { return isData ? &dsidePort : &isidePort; }
+    qx::MemoryCoreCallbackInterface *coreCallback() override { return callback; }
     FaultInfo &faultInfo() override { return currentFault; }
+    void recordAlignmentFault(std::uint64_t address, bool isRead) override;
     void restoreFault() override { currentFault = savedFault; }
     const FaultInfo &savedFaultInfo() override { return savedFault; }
     void raiseError(const Error &error) override;
@@ -83,17 +83,16 @@ public:
     std::uint32_t readCsselr(std::uint32_t bank) override { return csselr[bank & 1]; }
     void setCsselr(std::uint32_t value, std::uint32_t bank) override;
 
-    // MemorySystem
-    std::uint64_t contextKey() override;
-    void recordAlignmentFault(std::uint64_t address, bool isRead) override;
-    bool reportDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain) override;
-    void reportSyncDataAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite,
-                             std::uint32_t domain) override;
-    void reportInstructionAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite,
-                                std::uint32_t domain) override;
-    qx::MemoryCoreCallbackInterface *coreCallback() override { return callback; }
-    void coreMemoryChanged() override;
-    void coreRequestCodeFlush() override;
+    // --- For mappings and those who use them
+
+    // For a debugger, in the address space of any exception level. Such mappings check and record nothing.
+    // intermediate: the address has been through stage 1.
+    virtual qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel, bool intermediate) = 0;
+
+    // True when the abort comes asynchronously and the access goes on.
+    bool reportDataAbort(BusAbort kind, std::uint64_t address, bool isWrite);
+    void reportInstructionAbort(BusAbort kind, std::uint64_t address, bool isWrite);
+    void coreMemoryChanged();
 
     // One transaction in physical memory, beside those of the data side.
     template <class Access>
@@ -122,7 +121,7 @@ public:
     std::uint32_t findUnwatchedBlock(std::uint64_t address, std::uint32_t largest) const;
 
     // An abort that no instruction waits for: it stays in the saved record until the core takes it.
-    void recordAsyncAbort(BusAbort kind, std::uint64_t address, std::uint32_t isWrite, std::uint32_t domain);
+    void recordAsyncAbort(BusAbort kind, std::uint64_t address, bool isWrite);
 
 protected:
     MemoryTraceSources trace;
@@ -225,6 +224,8 @@ private:
     RegimeControls controls;
     bool hasControls = false; // the data side
     void enterState();
+    std::uint64_t contextKey() const;
+    void recordAbort(FaultInfo &record, BusAbort kind, std::uint64_t address, bool isWrite, bool isData);
 
     // What follows from the registers for a state that the core was in: it goes back and forth between a few.
     struct KnownState {

@@ -16,7 +16,6 @@ class DebuggerImpl;
 class MemoryAccess;
 class MemoryAccessInterface;
 class MemoryPMSAInterfaceM;
-class MemorySystem;
 class MemoryVMSAInterface;
 class ProtectionUnitR;
 class TightlyCoupledMemories;
@@ -32,9 +31,18 @@ namespace qx {
 struct MemoryAttributes;
 class Bus;
 class MemoryCoreCallbackInterface;
+class MemoryMapping;
 class PartitionSource;
 struct AcceleratorAtomicPayload;
 } // namespace qx
+
+// What a data access is like, as far as its translation depends on that.
+struct DataRequest {
+    bool isUnprivileged = false;
+    bool isExclusive = false;
+    bool isDebug = false; // of a debugger: nothing is checked, recorded or reported
+    bool asEl2 = false;   // to a register that lies in memory
+};
 
 // A core's memory system as the core sees it. Loads, stores and fetches don't pass through here: the core takes
 // the data side and the translated code once, and tells this interface what its state makes of memory.
@@ -66,7 +74,6 @@ public:
     // Accesses to data, for instructions that aren't translated into one, and how translated code makes them.
     virtual MemoryAccess &getMemoryAccess() = 0;
     virtual MemoryAccessInterface &getAccessCode() = 0;
-    virtual MemorySystem *getMemorySystem() = 0;
     // Null for memory systems without an MMU.
     virtual MemoryVMSAInterface *getVMSAInterface() { return nullptr; }
     // Null unless the core is one of the M profile.
@@ -77,6 +84,15 @@ public:
     virtual TightlyCoupledMemories *getCoupledMemories() { return nullptr; }
     // The core's master ports: of the data side, or of the instruction side.
     virtual qx::Bus *getBusPort(bool isData) = 0;
+
+    // --- Translation --------------------------------------------------------------------------------------
+
+    // Mappings are never null; one whose translation failed isn't valid and reports its fault when accessed. Give them back with
+    // release().
+    virtual qx::MemoryMapping *translateFetch(std::uint64_t address) = 0;
+    virtual qx::MemoryMapping *translateData(std::uint64_t address, const DataRequest &request = {}) = 0;
+    // Who is told of the time that accesses take; null until a core is attached.
+    virtual qx::MemoryCoreCallbackInterface *coreCallback() = 0;
 
     // --- Faults -------------------------------------------------------------------------------------------
 
@@ -92,6 +108,7 @@ public:
     // Makes the record of the last asynchronous abort the current one.
     virtual void restoreFault() = 0;
     virtual const FaultInfo &savedFaultInfo() = 0;
+    virtual void recordAlignmentFault(std::uint64_t address, bool isRead) = 0;
     // A breakpoint or another software debug event on a fetch.
     virtual void recordDebugEvent(std::uint64_t address) = 0;
 

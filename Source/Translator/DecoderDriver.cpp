@@ -8,10 +8,10 @@
 #include "Core/StateRuvel/CoreStateRuvel.h"
 #include "Features/UnpredictablePolicy.h"
 #include "HostCode/CoreCodeBlockAllocator.h"
-#include "Memory/InstructionSide/DecodeContext.h"
+#include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/InstructionSide/CompilationCache.h"
+#include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/MemorySystem.h"
 #include "Translator/BranchTargets.h"
 #include "Translator/InstructionPatches.h"
 #include "Translator/OpTranslator.h"
@@ -248,7 +248,7 @@ std::uint64_t DecoderDriver::inMemoryOrder(std::uint64_t value, std::uint32_t by
 
 bool DecoderDriver::hasHalfwordsFromAbove() const
 {
-    return coreState.memory->getMemorySystem()->currentKey() >> MemoryTranslationContext::BytesFromAbove & 1;
+    return coreState.memory->getMemoryAccess().getControls().hasBytesFromAbove;
 }
 
 bool DecoderDriver::read(FetchRequest &request)
@@ -299,7 +299,7 @@ bool DecoderDriver::fetchParts()
         time += second.time;
     }
     if (time)
-        coreState.memory->getMemorySystem()->coreCallback()->consumeTicks(time);
+        coreState.memory->coreCallback()->consumeTicks(time);
     return true;
 }
 

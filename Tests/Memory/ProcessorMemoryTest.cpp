@@ -9,7 +9,6 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/MemorySystem.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
@@ -76,8 +75,8 @@ TEST_F(ProcessorMemoryTest, CoresReachMemoryThroughTheirPorts)
         for (const bool isData : {true, false}) {
             qx::ChannelBusMaster master(*memory->getBusPort(isData), false);
             qx::MemoryMapping &mapping
-                = isData ? *memory->getMemorySystem()->translateData(0x2000, false, false, false, 0, qx::ReadAccess)
-                         : *memory->getMemorySystem()->translateFetch(0x2000);
+                = isData ? *memory->translateData(0x2000)
+                         : *memory->translateFetch(0x2000);
             std::uint64_t value = 0;
             qx::TransactionRecord record;
             record.data = reinterpret_cast<std::uint8_t *>(&value);
@@ -93,9 +92,9 @@ TEST_F(ProcessorMemoryTest, CoresReachMemoryThroughTheirPorts)
 TEST_F(ProcessorMemoryTest, TablesAreWalkedInMemory)
 {
     startEl1(*memories[0]);
-    MemorySystem &system = *memories[0]->getMemorySystem();
+    MemoryInterface &system = *memories[0];
     const auto read
-        = [&](std::uint64_t address) { return system.translateData(address, false, false, false, 0, qx::ReadAccess); };
+        = [&](std::uint64_t address) { return system.translateData(address); };
     EXPECT_EQ(read(0x1234)->getOutputAddress(0x1234), 0x40001234u);
     EXPECT_FALSE(read(0x40000000)->isValid());
     // The walker reads the page directly by now; it sees what others write there all the same.
@@ -154,7 +153,7 @@ TEST_F(ProcessorMemoryTest, OtherCoresEndReservations)
     const auto exclusive = [&](int core, std::uint64_t address, std::uint32_t kind) {
         std::uint64_t stop;
         qx::MemoryMapping &mapping
-            = *memories[core]->getMemorySystem()->translateData(address, false, true, false, 0, kind);
+            = *memories[core]->translateData(address, {.isExclusive = true});
         return mapping.checkAccess(address, kind, 2, stop, 1, 0) == qx::AccessCheck::Proceed;
     };
     constexpr std::uint32_t load = qx::ReadAccess, store = qx::WriteAccess;

@@ -58,8 +58,8 @@ struct MemorySystem {
         const std::uint32_t kind = access == Write ? qx::WriteAccess : qx::ReadAccess;
         for (;;) {
             qx::MemoryMapping &mapping
-                = access == Fetch ? *vmsa->translateFetch(address, false)
-                                  : *vmsa->translateData(address, unprivileged, false, false, 0, kind, false);
+                = access == Fetch ? *vmsa->translateFetch(address)
+                                  : *vmsa->translateData(address, {.isUnprivileged = unprivileged});
             std::ostringstream text;
             text << std::hex;
             if (mapping.isValid())

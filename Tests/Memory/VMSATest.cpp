@@ -60,7 +60,7 @@ protected:
 
     qx::MemoryMapping &data(std::uint64_t address, bool unprivileged = false)
     {
-        return *vmsa->translateData(address, unprivileged, false, false, 0, qx::ReadAccess, false);
+        return *vmsa->translateData(address, {.isUnprivileged = unprivileged});
     }
     // The fault of an access, NO_FAULT when it is allowed.
     FaultStatus access(qx::MemoryMapping &mapping, std::uint64_t address, std::uint32_t kind, std::uint32_t flags = 0)
@@ -102,7 +102,7 @@ TEST_F(VMSATest, FlatAddressesKeepTheirPlace)
     // Data is Device-nGnRnE, code is Normal memory that isn't cached while SCTLR.I is clear.
     EXPECT_EQ(load.getTransactionAttributes(qx::ReadAccess)->attributes, Bus::Privileged | Bus::OuterShareable);
     EXPECT_EQ(load.getTransactionAttributes(qx::ReadAccess)->masterId, features.busMasterId());
-    EXPECT_EQ(vmsa->translateFetch(0x8000, false)->getTransactionAttributes(qx::ReadAccess)->attributes,
+    EXPECT_EQ(vmsa->translateFetch(0x8000)->getTransactionAttributes(qx::ReadAccess)->attributes,
               Bus::Privileged | Bus::OuterShareable | Bus::Instruction | 0x33);
     // Pages of one regime share their mapping.
     EXPECT_EQ(&data(0x77000000), &load);
@@ -156,7 +156,7 @@ TEST_F(VMSATest, SecureSoftwareCanBeKeptFromNonSecureCode)
     vmsa->setTranslationContext(false, 1, false);
     mapPage(0, 0x40000000 | af);
     mapPage(1, 0x40000000 | af | nonSecure);
-    const auto fetch = [&](std::uint64_t address) { return access(*vmsa->translateFetch(address, false), address, qx::ReadAccess); };
+    const auto fetch = [&](std::uint64_t address) { return access(*vmsa->translateFetch(address), address, qx::ReadAccess); };
     for (const bool isConfined : {false, true, false}) {
         vmsa->confineSecureFetches(isConfined);
         EXPECT_EQ(fetch(0), NO_FAULT);

@@ -427,30 +427,10 @@ void Core::memoryChanged()
     state->runFlags |= RunFlag::LookOnce;
 }
 
-void Core::requestCodeCacheFlush()
-{
-    state->requestCodeCacheFlush();
-}
-
-void Core::requestStop()
-{
-    state->runFlags |= RunFlag::Stop;
-}
-
-void Core::invalidate(std::uint32_t kind, std::uint64_t first, std::uint64_t last, bool nonSecure)
-{
-    memory->getCompilationCache()->invalidate(static_cast<CodeInvalidation>(kind), first, last, nonSecure);
-}
-
 bool Core::raiseImpreciseAbort()
 {
     state->raiseImpreciseAbort();
     return true;
-}
-
-bool Core::isInDebugAccess()
-{
-    return state->isInDebugAccess();
 }
 
 bool Core::synchronisesWithDevices(const qx::MemoryAttributes &attributes)
@@ -503,11 +483,6 @@ void Core::consumeTicks(std::uint64_t ticks)
 std::uint64_t Core::clampTime(std::uint64_t time)
 {
     return scheduler.isTimingAnnotationDisabled() ? 0 : std::min<std::uint64_t>(time, CoreScheduler::mostTicks);
-}
-
-std::uint64_t Core::ticksForInstructions(std::uint32_t count)
-{
-    return scheduler.isTimingAnnotationDisabled() ? 0 : static_cast<std::uint64_t>(scheduler.ticksForInstructions(count));
 }
 
 // ---- What semihosting asks

@@ -84,18 +84,12 @@ public:
 
     // qx::MemoryCoreCallbackInterface
     void memoryChanged() override;
-    void requestCodeCacheFlush() override;
-    void requestStop() override;
-    void invalidate(std::uint32_t kind, std::uint64_t first, std::uint64_t last, bool nonSecure) override;
     bool raiseImpreciseAbort() override;
     bool synchronisesWithDevices(const qx::MemoryAttributes &attributes) override;
     void beforeBusAccess(bool synchronises, std::uint64_t &time) override;
     void afterBusAccess(std::uint64_t time) override;
     void consumeTicks(std::uint64_t ticks) override;
     std::uint64_t clampTime(std::uint64_t time) override;
-    std::uint64_t ticksForInstructions(std::uint32_t count) override;
-    bool isInDebugAccess() override;
-    bool isValidationMode() override { return scheduler.isValidationMode(); }
 
     // cp::Serializable. A core that is restored gives up whatever it was about.
     void serialize(const char *name, cp::SerializationInterface *serializer) override;

@@ -10,7 +10,6 @@
 #include "Memory/CoreDebugMemoryInterface.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/MemorySystem.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 
 #include <algorithm>
@@ -251,9 +250,9 @@ void CoreState::traceFailedAccess()
 }
 
 // Whether a program of AArch32 may read there, or execute what it finds; PRFM of AArch64 doesn't ask.
-static bool mayPreload(MemorySystem &system, std::uint64_t address, bool isInstruction)
+static bool mayPreload(MemoryInterface &memory, std::uint64_t address, bool isInstruction)
 {
-    qx::MemoryMapping &mapping = isInstruction ? *system.translateFetch(address) : *system.translateData(address, false, false, false, 0, qx::ReadAccess);
+    qx::MemoryMapping &mapping = isInstruction ? *memory.translateFetch(address) : *memory.translateData(address);
     std::uint64_t stopAddress;
     return mapping.isValid() && mapping.checkAccess(address, qx::ReadAccess, 0, stopAddress, 0, qx::AccessFlags::nonFaulting) == qx::AccessCheck::Proceed;
 }
@@ -267,7 +266,7 @@ void CoreState::prefetch(std::uint64_t address, std::uint32_t operation)
         return;
     constexpr std::uint32_t kind = 3 << 3, level = 3 << 1, instruction = 1 << 3, store = 2 << 3;
     const bool isInstruction = (operation & kind) == instruction, isNoOperation = (operation & kind) == kind || (operation & level) == level;
-    if (isAArch64State() ? isNoOperation : !mayPreload(*memory->getMemorySystem(), address, isInstruction))
+    if (isAArch64State() ? isNoOperation : !mayPreload(*memory, address, isInstruction))
         return;
     if (memory->heedsPrefetches() && !isInstruction)
         memory->prefetch(physical, attributes, (operation & kind) == store);

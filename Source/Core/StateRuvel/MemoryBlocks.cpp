@@ -7,7 +7,6 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
-#include "Memory/MemorySystem.h"
 
 #include <algorithm>
 #include <array>
@@ -231,7 +230,7 @@ std::uint32_t MemoryBlocks::set(std::uint64_t instructionWord, std::uint32_t syn
     std::array<std::uint8_t, pageSize / 16> newTags;
     newTags.fill(static_cast<std::uint8_t>(AllocationTags::of(start)));
     if (setsTags && (block.size % 16 != 0 || (block.size != 0 && start % 16 != 0))) {
-        core.memory->getMemorySystem()->recordAlignmentFault(start, false);
+        core.memory->recordAlignmentFault(start, false);
         return Faulted;
     }
     return walk(instruction, block, amount, [&](std::uint64_t destination, std::uint64_t, std::uint32_t bytes) {

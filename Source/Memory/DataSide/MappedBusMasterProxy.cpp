@@ -1,13 +1,14 @@
 #include "Memory/DataSide/MappedBusMasterProxy.h"
 
 #include "Bus/MemoryMapping.h"
+#include "Features/CoreCacheConfiguration.h"
 #include "Features/UnpredictablePolicy.h"
-#include "Memory/MemorySystem.h"
+#include "Memory/CoreMemory.h"
 
 template <class A>
-qx::MemoryMapping *MappedBusMasterProxy<A>::getMapping(A address, std::uint32_t accessKind)
+qx::MemoryMapping *MappedBusMasterProxy<A>::getMapping(A address, std::uint32_t)
 {
-    return memorySystem.translateData(address, kind.unprivileged, kind.exclusive, false, 0, accessKind);
+    return memorySystem.translateData(address, kind);
 }
 
 template <class A>
@@ -24,7 +25,7 @@ A MappedBusMasterProxy<A>::rangeEndForAddress(A address)
 template <class A>
 bool MappedBusMasterProxy<A>::mustRebuildPage()
 {
-    return memorySystem.isSlow;
+    return memorySystem.caches.isSlow;
 }
 
 template <class A>

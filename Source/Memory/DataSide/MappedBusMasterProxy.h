@@ -2,10 +2,11 @@
 
 #include "Bus/MappedBusMaster.h"
 #include "Memory/DataSide/DirectPages.h"
+#include "Memory/MemoryInterface.h"
 
 #include <cstdint>
 
-class MemorySystem;
+class CoreMemory;
 class UnpredictablePolicy;
 
 // Translates the pages of one kind of data access. Each kind has page tables of its own: a page that normal loads can
@@ -13,18 +14,13 @@ class UnpredictablePolicy;
 template <class A>
 class MappedBusMasterProxy final : public qx::MappedBusMaster<A>::Owner {
 public:
-    struct Kind {
-        bool unprivileged = false;
-        bool exclusive = false;
-    };
-
     // What translated code knows of direct pages, if anything.
     struct Known {
         DirectPages *pages = nullptr;
         DirectPageTable *table = nullptr;
     };
 
-    MappedBusMasterProxy(MemorySystem &memorySystem, UnpredictablePolicy *const &policy, Kind kind, Known reads = {}, Known writes = {})
+    MappedBusMasterProxy(CoreMemory &memorySystem, UnpredictablePolicy *const &policy, const DataRequest &kind, Known reads = {}, Known writes = {})
         : memorySystem(memorySystem)
         , policy(policy)
         , kind(kind)
@@ -33,7 +29,7 @@ public:
     {
     }
 
-    qx::MemoryMapping *getMapping(A address, std::uint32_t accessKind) override;
+    qx::MemoryMapping *getMapping(A address, std::uint32_t) override;
     A rangeEndForAddress(A address) override;
     qx::MemoryCoreCallbackInterface *getCostSink() override;
     bool mustRebuildPage() override;
@@ -42,9 +38,9 @@ public:
     qx::PageAccessStatus resolvePageCrossing(qx::PageCrossingRequest &request, qx::PageCrossingDecision &decision, std::uint32_t flags) override;
 
 private:
-    MemorySystem &memorySystem;
+    CoreMemory &memorySystem;
     UnpredictablePolicy *const &policy;
-    const Kind kind;
+    const DataRequest kind;
     const Known reads, writes;
 };
 

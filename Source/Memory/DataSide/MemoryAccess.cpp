@@ -7,7 +7,7 @@
 #include "Features/UnpredictablePolicy.h"
 #include "Memory/DataSide/DirectPages.h"
 #include "Memory/DataSide/MappedBusMasterProxy.h"
-#include "Memory/MemorySystem.h"
+#include "Memory/CoreMemory.h"
 
 #include <algorithm>
 #include <bit>
@@ -87,7 +87,7 @@ struct MemoryAccess::Masters {
     } pages[3]; // of the current one, by DataAccessKind
 };
 
-MemoryAccess::MemoryAccess(MemorySystem &memorySystem, qx::Bus &port, const Configuration &configuration)
+MemoryAccess::MemoryAccess(CoreMemory &memorySystem, qx::Bus &port, const Configuration &configuration)
     : memorySystem(memorySystem)
     , configuration(configuration)
     , channelMaster(port, false)
@@ -127,8 +127,8 @@ std::uint64_t MemoryAccess::AddressSpace<A>::distanceOf(const void *master, std:
 template <class A>
 MemoryAccess::AddressSpace<A>::AddressSpace(MemoryAccess &owner, DirectPages &reads, DirectPages &writes)
     : proxies{{owner.memorySystem, owner.policy, {}, {&reads, &directReads}, {&writes, &directWrites}},
-              {owner.memorySystem, owner.policy, {.unprivileged = true}},
-              {owner.memorySystem, owner.policy, {.exclusive = true}}}
+              {owner.memorySystem, owner.policy, {.isUnprivileged = true}},
+              {owner.memorySystem, owner.policy, {.isExclusive = true}}}
     , byKind{{proxies[0], owner.channelMaster, owner.partialPages}, {proxies[1], owner.channelMaster, owner.partialPages}, {proxies[2], owner.channelMaster, owner.partialPages}}
 {
     directReads.master = directWrites.master = &byKind[0];
@@ -427,7 +427,7 @@ bool MemoryAccess::isCrossingPagesWatched() const
 bool MemoryAccess::isDevice(std::uint64_t address)
 {
     using Attributes = qx::MemoryAttributes;
-    qx::MemoryMapping &mapping = *memorySystem.translateData(address, false, false, true, 0, qx::ReadAccess);
+    qx::MemoryMapping &mapping = *memorySystem.translateData(address, {.isDebug = true});
     const bool isDevice = mapping.isValid() && (mapping.getTransactionAttributes(qx::ReadAccess)->attributes & Attributes::OuterMask) <= Attributes::OuterDevice;
     mapping.release();
     return isDevice;

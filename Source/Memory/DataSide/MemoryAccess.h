@@ -13,7 +13,7 @@ class CGLabel;
 class CodeGen;
 class CoreState;
 class DirectPages;
-class MemorySystem;
+class CoreMemory;
 class UnpredictablePolicy;
 
 // What the translation regime that is in use makes of accesses, in one byte that is quickly copied and compared.
@@ -41,7 +41,7 @@ public:
         bool isBehindCaches = false;          // hardly a page is direct, but lines are
     };
 
-    MemoryAccess(MemorySystem &memorySystem, qx::Bus &port, const Configuration &configuration);
+    MemoryAccess(CoreMemory &memorySystem, qx::Bus &port, const Configuration &configuration);
     ~MemoryAccess();
 
     // --- Accesses. They answer with a FastAccessStatus.
@@ -134,7 +134,7 @@ private:
     template <class Use> auto withMaster(DataAccessKind kind, Use &&use);
     std::uint32_t masterOf(DataAccessKind kind) const;
 
-    MemorySystem &memorySystem;
+    CoreMemory &memorySystem;
     const Configuration configuration;
     qx::ChannelBusMaster channelMaster;
     qx::PartialPages partialPages;

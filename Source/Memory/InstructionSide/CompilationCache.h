@@ -4,7 +4,6 @@
 #include "Memory/InstructionSide/CodeTraceSources.h"
 #include "Memory/InstructionSide/DecodeContext.h"
 #include "Memory/InstructionSide/ObsolescenceTest.h"
-#include "Memory/MemorySystem.h"
 
 #include <cstdint>
 #include <memory>
@@ -14,6 +13,7 @@
 #include <vector>
 
 class BlockAllocator;
+class CoreMemory;
 enum class InstructionSet : std::uint32_t;
 
 namespace qx {
@@ -36,14 +36,14 @@ enum class CodeInvalidation : std::uint32_t {
 //
 // Memory may change at any time, also by what translated code itself does. That never frees code: it is compared, and
 // given up if need be, when the core next looks for code in that page.
-class CompilationCache final : private MemoryTranslationContext::Listener, private qx::BusMasterObserver {
+class CompilationCache final : private qx::BusMasterObserver {
 public:
     struct Surroundings {
         bool seesOwnStores;  // code that the core has just written runs without any maintenance
         bool isBehindCaches; // that keep lines: code is what they say
     };
-    CompilationCache(MemorySystem &memory, qx::Bus &port, const Surroundings &surroundings);
-    ~CompilationCache() override;
+    CompilationCache(CoreMemory &memory, qx::Bus &port, const Surroundings &surroundings);
+    ~CompilationCache();
 
     // Where translations go; before the first one.
     void setBlockAllocator(std::shared_ptr<BlockAllocator> allocator) { blocks = std::move(allocator); }
@@ -51,6 +51,8 @@ public:
     // Of an instruction set, and maybe of another one to which branches change; made when it is first asked for.
     DecodeContext &getDecodeContext(InstructionSet instructionSet, std::optional<InstructionSet> other = {});
     void selectAddressSpace(std::uint64_t id);
+    // Code is translated anew for whatever the key tells apart in how the core now sees memory.
+    void selectView(std::uint64_t key);
 
     void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
                     bool nonSecure = false);
@@ -72,8 +74,8 @@ private:
     friend class DecodeContext;
     friend class ISidePage;
 
-    std::uint64_t contextKey() { return memory.currentKey() | std::uint64_t{hostArithmetic} << 63 | std::uint64_t{stopsAnywhere} << 62; }
-    void translationContextChanged() override;
+    std::uint64_t contextKey() { return view | std::uint64_t{hostArithmetic} << 63 | std::uint64_t{stopsAnywhere} << 62; }
+    void selectContexts();
     void invalidate(const qx::AddressRange &physical) override;
     void routeChanged(bool, bool, bool) override {}
 
@@ -86,11 +88,11 @@ private:
     qx::Tx_Result access(std::uint64_t physicalAddress, qx::TransactionRecord &record, const qx::MemoryAttributes &attributes);
     bool fetchOverBus(FetchRequest &request);
 
-    MemorySystem &memory;
+    CoreMemory &memory;
     const bool seesOwnStores;
     bool isBehindCaches;
     bool hostArithmetic = false, stopsAnywhere = false;
-    std::uint64_t addressSpace = 0;
+    std::uint64_t view = 0, addressSpace = 0;
     ObsolescenceTest obsolescence;
     std::unique_ptr<qx::ChannelBusMaster> busMaster;
     std::shared_ptr<BlockAllocator> blocks;

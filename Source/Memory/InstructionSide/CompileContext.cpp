@@ -1,5 +1,6 @@
 #include "Memory/InstructionSide/CompileContext.h"
 
+#include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 #include "Memory/InstructionSide/ISidePage.h"
 

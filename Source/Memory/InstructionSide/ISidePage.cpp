@@ -3,6 +3,7 @@
 #include "Bus/MemoryCoreCallbackInterface.h"
 #include "Framework/Component.h"
 #include "Framework/EnvironmentVariables.h"
+#include "Memory/CoreMemory.h"
 #include "Memory/InstructionSide/CompilationCache.h"
 
 #include <algorithm>

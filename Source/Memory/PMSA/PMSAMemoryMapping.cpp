@@ -114,7 +114,7 @@ bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     const bool isWrite = kind != qx::ReadAccess;
     const bool hasLeft = memorySystem.onExternalAbort && memorySystem.onExternalAbort({static_cast<std::uint32_t>(address), request.isData, isWrite});
     if (!request.isData) {
-        memorySystem.reportInstructionAbort(BusAbort::External, address, isWrite, 0);
+        memorySystem.reportInstructionAbort(BusAbort::External, address, isWrite);
         return true;
     }
     const BusErrors errors = hasLeft ? BusErrors::Late : memorySystem.busErrors[area.space][isWrite];
@@ -122,5 +122,5 @@ bool PMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
         return false;
     const bool canBeLate = errors == BusErrors::Late || (errors == BusErrors::PreciseIfStronglyOrdered && area.attributes.type != MemoryAttributes::DeviceNGnRnE);
     const bool isLate = canBeLate && !(isWrite && memorySystem.answersWritesAtOnce);
-    return !memorySystem.reportDataAbort(isLate ? BusAbort::AsyncExternal : BusAbort::External, address, isWrite, 0);
+    return !memorySystem.reportDataAbort(isLate ? BusAbort::AsyncExternal : BusAbort::External, address, isWrite);
 }

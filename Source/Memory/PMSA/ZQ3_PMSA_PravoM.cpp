@@ -223,7 +223,7 @@ void ZQ3_PMSA_PravoM::lineWasRefused(const cache::SpaceAddress &line)
     if (onExternalAbort)
         onExternalAbort({address, true, isWrite});
     if (busErrors[line.isNonSecure()][isWrite] != BusErrors::Ignored)
-        recordAsyncAbort(BusAbort::AsyncExternal, address, isWrite, 0);
+        recordAsyncAbort(BusAbort::AsyncExternal, address, isWrite);
 }
 
 void ZQ3_PMSA_PravoM::setCaching(msecurity::State state, bool ofData, bool ofInstructions)
@@ -295,15 +295,14 @@ qx::MemoryMapping *ZQ3_PMSA_PravoM::getMapping(std::uint64_t address64, const PM
     return tell(mapping.get());
 }
 
-qx::MemoryMapping *ZQ3_PMSA_PravoM::translateFetch(std::uint64_t address, bool debug)
+qx::MemoryMapping *ZQ3_PMSA_PravoM::translateFetch(std::uint64_t address)
 {
-    return getMapping(address, {.isData = false, .isPrivileged = currentExceptionLevel() != 0, .debug = debug});
+    return getMapping(address, {.isData = false, .isPrivileged = currentExceptionLevel() != 0});
 }
 
-qx::MemoryMapping *ZQ3_PMSA_PravoM::translateData(std::uint64_t address, bool unprivileged, bool exclusive, bool debug, std::uint32_t,
-                                                  std::uint32_t, bool)
+qx::MemoryMapping *ZQ3_PMSA_PravoM::translateData(std::uint64_t address, const DataRequest &data)
 {
-    return getMapping(address, {.isPrivileged = !unprivileged && currentExceptionLevel() != 0, .exclusive = exclusive, .debug = debug});
+    return getMapping(address, {.isPrivileged = !data.isUnprivileged && currentExceptionLevel() != 0, .exclusive = data.isExclusive, .debug = data.isDebug});
 }
 
 qx::MemoryMapping *ZQ3_PMSA_PravoM::translateForDebug(std::uint64_t address, std::uint32_t, bool)

@@ -87,12 +87,9 @@ public:
     std::uint32_t readContextId(std::uint32_t) override { return 0; }
     bool matchesContextId(std::uint32_t) override { return false; }
 
-    // MemorySystem
-    qx::MemoryMapping *translateFetch(std::uint64_t address, bool debug) override;
-    qx::MemoryMapping *translateData(std::uint64_t address, bool unprivileged, bool exclusive, bool debug, std::uint32_t atomicKind,
-                                     std::uint32_t kind, bool asEl2) override;
+    qx::MemoryMapping *translateFetch(std::uint64_t address) override;
+    qx::MemoryMapping *translateData(std::uint64_t address, const DataRequest &data) override;
     qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel, bool intermediate) override;
-    std::uint32_t currentAddressSize() override { return 32; }
 
 private:
     RegimeControls regimeControls() override;

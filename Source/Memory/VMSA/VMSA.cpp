@@ -152,7 +152,7 @@ void VMSA::resetStores()
 void VMSA::storeWasRefused(std::uint64_t address, qx::Tx_Result result)
 {
     isAbortSynchronous(ExternalAbortKind::NormalWrite); // it can't be any more, but is recorded as such
-    recordAsyncAbort(result == qx::Tx_Result::DecodeError ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, address, true, 0);
+    recordAsyncAbort(result == qx::Tx_Result::DecodeError ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, address, true);
 }
 
 void VMSA::expectCaches()
@@ -476,11 +476,6 @@ const PointerLayouts &VMSA::getPointerLayouts()
     return currentRegisters().getPointerLayouts();
 }
 
-std::uint32_t VMSA::currentAddressSize()
-{
-    return currentRegisters().is64Bit ? 64 : 32;
-}
-
 bool VMSA::matchesContextId(std::uint32_t value)
 {
     // An AArch32 EL3 has a register of its own, which holds for applications too.
@@ -751,24 +746,22 @@ qx::MemoryMapping *VMSA::getMapping(std::uint64_t address, const MappingRequest 
     return new VMSAMemoryMapping(*this, *entry, request);
 }
 
-qx::MemoryMapping *VMSA::translateFetch(std::uint64_t address, bool debug)
+qx::MemoryMapping *VMSA::translateFetch(std::uint64_t address)
 {
     MappingRequest request = currentRequest();
     request.isData = false;
-    request.debug = debug;
     return getMapping(address, request);
 }
 
-qx::MemoryMapping *VMSA::translateData(std::uint64_t address, bool unprivileged, bool exclusive, bool debug,
-                                       std::uint32_t, std::uint32_t, bool asEl2)
+qx::MemoryMapping *VMSA::translateData(std::uint64_t address, const DataRequest &data)
 {
     MappingRequest request = currentRequest();
-    request.exclusive = exclusive;
-    request.inTransaction = isInTransaction() && !debug;
-    request.debug = debug;
-    if (asEl2)
+    request.exclusive = data.isExclusive;
+    request.inTransaction = isInTransaction() && !data.isDebug;
+    request.debug = data.isDebug;
+    if (data.asEl2)
         request.exceptionLevel = 2;
-    else if (unprivileged && regimeControls().separateUnprivileged && !uaoIsSet())
+    else if (data.isUnprivileged && regimeControls().separateUnprivileged && !uaoIsSet())
         request.exceptionLevel = 0;
     else if (panIsSet() && request.isPrivileged())
         request.pan = panModeOf(currentRegisters());
@@ -853,7 +846,7 @@ std::optional<std::uint8_t> VMSA::getComparedTag(std::uint64_t address, bool isU
 {
     if (!checksTags)
         return std::nullopt;
-    const qx::MemoryMapping &mapping = *translateData(address, isUnprivileged, false, true, 0, qx::ReadAccess, false);
+    const qx::MemoryMapping &mapping = *translateData(address, {.isUnprivileged = isUnprivileged, .isDebug = true});
     if (!mapping.isValid() || !mapping.hasTags())
         return std::nullopt;
     const MappingRequest &request = static_cast<const VMSAMemoryMapping &>(mapping).getRequest();
@@ -918,7 +911,7 @@ bool VMSA::survivesWalkAbort(const DescriptorAccess &access, VMSAWalkTransaction
     if (access.debug || isAbortSynchronous(kind))
         return false;
     const bool fixedType = status == VMSAWalkTransactionGenerator::Status::DecodeError;
-    recordAsyncAbort(fixedType ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, access.address.address, 0, 0);
+    recordAsyncAbort(fixedType ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal, access.address.address, false);
     descriptor = configuration.externalAbortFillData;
     return true;
 }

@@ -90,14 +90,11 @@ public:
     const qx::PartitionLabeller &getPartitions() const { return partitions; }
     void revalidateWatchpoints() override { dropAllMappings(); }
 
-    // MemorySystem
-    qx::MemoryMapping *translateFetch(std::uint64_t address, bool debug) override;
-    qx::MemoryMapping *translateData(std::uint64_t address, bool unprivileged, bool exclusive, bool debug,
-                                     std::uint32_t atomicKind, std::uint32_t kind, bool asEl2) override;
+    qx::MemoryMapping *translateFetch(std::uint64_t address) override;
+    qx::MemoryMapping *translateData(std::uint64_t address, const DataRequest &data = {}) override;
     qx::MemoryMapping *translateForDebug(std::uint64_t address, std::uint32_t exceptionLevel,
                                          bool intermediate) override;
     qx::MemoryMapping *translateIntermediate(std::uint64_t address, const BufferOwner &owner) override;
-    std::uint32_t currentAddressSize() override;
 
     // MemoryVMSAInterface
     std::uint64_t readRegister(Register reg, std::uint32_t bank) override { return registersOfBank(bank).*reg; }

@@ -170,7 +170,7 @@ AccessCheck VMSAMemoryMapping::checkSupport(std::uint64_t address, std::uint32_t
     // The abort comes later; until then memory stays as it was.
     if (isWrite)
         return AccessCheck::StoreExclusiveFails;
-    memorySystem.recordAsyncAbort(BusAbort::AsyncExternal, address, true, 0);
+    memorySystem.recordAsyncAbort(BusAbort::AsyncExternal, address, true);
     return AccessCheck::Proceed;
 }
 
@@ -319,10 +319,10 @@ bool VMSAMemoryMapping::handleBusResponse(std::uint64_t address, std::uint32_t k
     const BusAbort abort = synchronous ? (fixedType ? BusAbort::ExternalFixedType : BusAbort::External)
                                        : (fixedType ? BusAbort::AsyncExternalFixedType : BusAbort::AsyncExternal);
     if (!request.isData && synchronous) {
-        memorySystem.reportInstructionAbort(abort, address, isWrite, 0);
+        memorySystem.reportInstructionAbort(abort, address, isWrite);
         return true;
     }
-    return !memorySystem.reportDataAbort(abort, address, isWrite, 0);
+    return !memorySystem.reportDataAbort(abort, address, isWrite);
 }
 
 std::uint32_t VMSAMemoryMapping::getDirectAccessGranuleLog2(std::uint64_t address) const
