@@ -10,15 +10,12 @@
 #include "Translator/DecodedInst.h"
 #include "Translator/TranslationHolder.h"
 
-#include <cstring>
 #include <utility>
 #include <xmmintrin.h>
 
 using namespace x64;
 
 namespace {
-
-constexpr std::int32_t looksAfter = 1000; // branches back of a loop
 
 // Translated code has floating-point modes and flags of its own; the host program finds its own again.
 class HostFloatingPoint {
@@ -53,7 +50,7 @@ Compiler::Compiler(InstructionSet instructionSet, CoreState &state, MemoryAccess
     , mitigation(state.find<PowerMitigation>())
 {
     if (isA64())
-        loopTranslator = std::make_unique<LoopTranslator>(
+        busyLoops = std::make_unique<BusyLoops>(
             state, dataSide, [this](VectorTwoSource operation, const VectorForm &form) { return findSameCalculation(operation, form); });
 }
 
@@ -132,14 +129,8 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.mov(variable(&state.wentStraight), 1);
     code.jump(stubs.leave);
 
-    stubs.lookAtLoop = code.startRoutine();
-    code.mov(variable(&busyLoop.isNew), 1);
-    code.mov(variable(&busyLoop.begin), rax);
-    code.mov(variable(&busyLoop.end), r8);
-    code.mov(variable(&busyLoop.straightFrom), rcx);
-    code.mov(variable(&busyLoop.branch), r9);
-    code.mov(variable(&busyLoop.count), rdx);
-    code.jump(stubs.leave);
+    if (busyLoops)
+        busyLoops->writeStub(code, stubs.leave, {stubs.proceed, stubs.goOnStraight});
 
     stubs.changeLevel = code.startRoutine();
     CGLabel runLoop;
@@ -257,7 +248,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     tracesRegisters = writeMarks || state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
     hostFlagsEnd = unreadFlagsEnd = nullptr;
     comparison = {};
-    watchesLoops = loopTranslator && !single && newHolder.guestCode && !mitigation && !state.mayRecordBranches && !state.events.asked && !state.traces->isAnySubscribed();
+    watchesLoops = busyLoops && !single && newHolder.guestCode && !mitigation && !state.mayRecordBranches && !state.events.asked && !state.traces->isAnySubscribed();
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
     dataSide.setOutOfLine(single ? nullptr : &cold);
@@ -479,7 +470,7 @@ void Compiler::endAside()
 // Counts, until it is known whether the loop gets a translation of its own; see checkInterrupted for the rest.
 void Compiler::branchBack(std::uint64_t target, const std::uint8_t *entry)
 {
-    CGLabel interrupted, counts, sameRun;
+    CGLabel interrupted, counts;
     state.emitCompareTime(code);
     code.jump(HostCondition::Greater, counts);
     std::uint8_t *const branch = counts.firstReference();
@@ -487,65 +478,11 @@ void Compiler::branchBack(std::uint64_t target, const std::uint8_t *entry)
     cold.bind(interrupted);
     proceedAt(cold, target);
 
-    BranchCount &count = branchCounts[nextBranchCount++ % branchCounts.size()];
-    count = {.left = looksAfter};
     pendingBranches.push_back({target, {}});
     if (entry)
         pendingBranches.back().label.bind(entry);
     cold.bind(counts);
-    cold.mov(rax, variable(&count.lastBudget));
-    cold.mov(variable(&count.lastBudget), tickBudget);
-    cold.sub(rax, tickBudget);
-    cold.cmp(rax, static_cast<std::int32_t>((currentPc - target) / currentSize + 1));
-    cold.jump(HostCondition::BelowOrEqual, sameRun);
-    cold.add(variable(&count.entries), 1);
-    cold.bind(sameRun);
-    cold.sub(variable(&count.left), 1);
-    cold.jump(HostCondition::NotZero, pendingBranches.back().label);
-    loadAddress(cold, guestPc, target);
-    cold.mov(rax, target);
-    cold.mov(r8, currentPc);
-    cold.mov(rcx, straightFrom);
-    cold.mov(r9, branch);
-    cold.mov(rdx, &count);
-    cold.jump(stubs.lookAtLoop);
-}
-
-std::optional<OpTranslator::BusyLoop> Compiler::takeBusyLoop()
-{
-    if (!std::exchange(busyLoop.isNew, false))
-        return {};
-    return BusyLoop{busyLoop.begin, busyLoop.end};
-}
-
-OpEmitter *Compiler::beginLoop()
-{
-    loopTranslator->begin();
-    return loopTranslator.get();
-}
-
-std::vector<std::uint64_t> Compiler::exitsOfLoop()
-{
-    // The way in and out must be worth it.
-    constexpr std::int32_t leastInstructions = 60;
-    const std::int32_t length = static_cast<std::int32_t>(busyLoop.end - busyLoop.begin) / 4 + 1;
-    BranchCount &count = *busyLoop.count;
-    isWorthIt = loopTranslator->isComplete() && (looksAfter << count.looks) / std::max(count.entries, 1) * length >= leastInstructions;
-    return isWorthIt ? loopTranslator->exits() : std::vector<std::uint64_t>{};
-}
-
-void Compiler::translateLoop(TranslationHolder &newHolder)
-{
-    std::uint8_t *const branch = busyLoop.branch;
-    BranchCount &count = *busyLoop.count;
-    // Who is left often comes back here: later each time, unless it went well for long.
-    constexpr std::int32_t mostDoublings = 12;
-    constexpr std::uint64_t longAgo = 10'000'000;
-    const std::int32_t looks = state.instructionCount - count.lastLook > longAgo ? 1 : std::min(count.looks + 1, mostDoublings);
-    count = {.left = looksAfter << looks, .looks = looks, .lastLook = state.instructionCount};
-    const std::uint8_t *const head = isWorthIt ? loopTranslator->write(newHolder, {stubs.proceed, stubs.goOnStraight}, branch, busyLoop.straightFrom) : newHolder.entryFor(busyLoop.begin);
-    const auto distance = static_cast<std::int32_t>(head - (branch + sizeof(std::int32_t)));
-    std::memcpy(branch, &distance, sizeof distance);
+    busyLoops->writeCount(cold, target, currentPc, branch, pendingBranches.back().label);
 }
 
 void Compiler::jumpToLoadedPc(std::optional<std::uint64_t> address)
@@ -610,8 +547,8 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     // Only the targets of branches can be entered; who comes to another place gets a translation that begins there.
     const bool isEntered = singleInstruction || holder->isBranchTarget(address);
     dataSide.isRepeated = holder && holder->loops[TranslationHolder::unitOf(address)];
-    if (isEntered)
-        straightFrom = address;
+    if (isEntered && busyLoops)
+        busyLoops->straightFrom = address;
     if (isEntered || mode != InstCompileMode::EntryPoint)
         enterInstruction(mode, validity, isEntered);
 }

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "CodeGen/BusyLoops.h"
 #include "CodeGen/ComparisonNames.h"
 #include "CodeGen/FloatingPointRoutines.h"
 #include "CodeGen/KeptPage.h"
-#include "CodeGen/LoopTranslator.h"
 #include "CodeGen/VectorRoutines.h"
 #include "Core/State/CoreState.h"
 #include "Core/State/PinnedRegisters.h"
@@ -48,10 +48,7 @@ public:
     void runTranslatedCode(const void *code) override;
     bool wentStraight() override { return std::exchange(state.wentStraight, std::uint8_t{0}); }
 
-    std::optional<BusyLoop> takeBusyLoop() override;
-    OpEmitter *beginLoop() override;
-    std::vector<std::uint64_t> exitsOfLoop() override;
-    void translateLoop(TranslationHolder &) override;
+    BusyLoopTranslator *getBusyLoops() override { return busyLoops.get(); }
 
     // Whether the host has AVX. Else all calculations with vectors are made by routines.
     bool usesVectorInstructions = __builtin_cpu_supports("avx");
@@ -653,34 +650,13 @@ private:
     };
     std::vector<PendingBranch> pendingBranches;
 
-    // Branches back are counted for a while. A loop that is worth it is then translated once more, and the branch that ends it
-    // leads there.
-    struct BranchCount {
-        std::int32_t left = 0;        // until the loop is looked at
-        std::int32_t entries = 0;     // how often the branch came after other code than the loop
-        std::int64_t lastBudget = 0;
-        std::int32_t looks = 0; // of which each comes later than the one before
-        std::uint64_t lastLook = 0; // by the instruction count
-    };
-    std::array<BranchCount, 1024> branchCounts; // in turn: those of two loops may mix
-    std::size_t nextBranchCount = 0;
-    struct {
-        bool isNew = false;
-        std::uint64_t begin, end;
-        std::uint64_t straightFrom; // see below, at its end
-        std::uint8_t *branch; // its distance to where it leads
-        BranchCount *count;
-    } busyLoop;
-    std::unique_ptr<LoopTranslator> loopTranslator; // null where loops have no translations of their own
+    std::unique_ptr<BusyLoops> busyLoops; // null where loops have no translations of their own
     bool watchesLoops = false; // the code that is written
-    std::uint64_t straightFrom = 0; // all that come to the current instruction have executed those from here on
-    bool isWorthIt = false;    // a translation of the busy loop
 
     std::uint32_t placeOfTarget = 0; // see the stub
     struct {
         void(QUORIN_HOST_CALL *enter)(const void *code) = nullptr;
         const std::uint8_t *goOnStraight = nullptr; // the same as the next, without a look at the time
-        const std::uint8_t *lookAtLoop = nullptr; // note the loop in rax, r8, r9, rcx and rdx, and leave
         const std::uint8_t *proceed = nullptr; // go on at the guest address in r12
         const std::uint8_t *proceedFromPlace = nullptr; // ... which the instruction looks for in the place in eax, among the jump targets
         const std::uint8_t *exchange = nullptr; // ... in the other instruction set, to which the state has changed

@@ -43,6 +43,7 @@ DecoderDriver::DecoderDriver(CoreState &coreState, Decoder &decoder, DecodeConte
     , decoder(decoder)
     , pages(pages)
     , translator(std::move(translator))
+    , busyLoops(this->translator->getBusyLoops())
     , stubs(&coreState.codeBlocks())
     , singleCode(&coreState.codeBlocks())
     , instruction(decoder.record())
@@ -105,7 +106,7 @@ bool DecoderDriver::runAtCurrentPc()
     if (!code)
         return false;
     translator->runTranslatedCode(code);
-    if (const auto loop = translator->takeBusyLoop())
+    if (const auto loop = busyLoops ? busyLoops->take() : std::nullopt)
         translateLoop(loop->begin, loop->end);
     return true;
 }
@@ -117,7 +118,7 @@ void DecoderDriver::translateLoop(std::uint64_t begin, std::uint64_t end)
     if (!holder || !holder->entryFor(begin))
         return;
     choosePage(*holder);
-    decoder.beginTranslation(*translator->beginLoop(), *this, captureState(false));
+    decoder.beginTranslation(busyLoops->begin(), *this, captureState(false));
     bool isFetched = true;
     for (std::uint64_t address = begin; address <= end && isFetched; address += instruction.size) {
         isFetched = fetch(address);
@@ -129,11 +130,11 @@ void DecoderDriver::translateLoop(std::uint64_t begin, std::uint64_t end)
     words = nullptr;
     if (!isFetched)
         return;
-    for (const std::uint64_t exit : translator->exitsOfLoop())
+    for (const std::uint64_t exit : busyLoops->exits())
         if (holder->contains(exit) && !holder->entryFor(exit))
             translate(exit, *holder);
     holder->isBeingWritten = true;
-    translator->translateLoop(*holder);
+    busyLoops->translate(*holder);
     holder->isBeingWritten = false;
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 class CompileContext;
+class BusyLoopTranslator;
 class CoreState;
 class CoreStateRuvel;
 class DecodeContext;
@@ -80,6 +81,7 @@ private:
     Decoder &decoder;
     DecodeContext &pages;
     std::unique_ptr<OpTranslator> translator;
+    BusyLoopTranslator *const busyLoops;
 
     // An instruction's code with everything that it depends on
     struct KeptInstruction {

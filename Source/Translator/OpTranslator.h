@@ -24,6 +24,24 @@ public:
     virtual void emitExchange(CodeGen &, CGLabel &notFound) = 0;
 };
 
+// Loops that are executed often: each may get a translation of its own, beside that of its instructions.
+class BusyLoopTranslator {
+public:
+    struct Loop {
+        std::uint64_t begin, end; // the addresses of the first instruction and of the last one, which branches back
+    };
+    // Asked whenever translated code was left; tells once of each loop.
+    virtual std::optional<Loop> take() = 0;
+    // Who is told of the instructions from the first to the last one.
+    virtual OpEmitter &begin() = 0;
+    // Where there must be other translations before the loop's own; nothing if it can't have one.
+    virtual std::vector<std::uint64_t> exits() = 0;
+    virtual void translate(TranslationHolder &) = 0;
+
+protected:
+    ~BusyLoopTranslator() = default;
+};
+
 // A code generator whose translations a decode driver begins, ends and runs. Between beginTranslation() and
 // endTranslation() the driver's decoders call the operations of OpEmitter.
 class OpTranslator : public OpEmitter {
@@ -42,17 +60,7 @@ public:
     // Whether the code can run at other guest addresses, too.
     virtual bool runsAnywhere() const { return false; }
 
-    // A loop that is executed often may get a translation of its own, beside that of its instructions. Asked whenever translated
-    // code was left; told once of each loop.
-    struct BusyLoop {
-        std::uint64_t begin, end; // the addresses of the first instruction and of the last one, which branches back
-    };
-    virtual std::optional<BusyLoop> takeBusyLoop() { return {}; }
-    // Who is told of the instructions from the first to the last one.
-    virtual OpEmitter *beginLoop() { return nullptr; }
-    // Where there must be other translations before the loop's own; nothing if it can't have one.
-    virtual std::vector<std::uint64_t> exitsOfLoop() { return {}; }
-    virtual void translateLoop(TranslationHolder &) {}
+    virtual BusyLoopTranslator *getBusyLoops() { return nullptr; } // null where loops have no translations of their own
 
     // Runs translated code until it has to be left: there is no translation of the code that follows, a run flag is set,
     // or an exception was taken. The core state holds everything then, the PC included.

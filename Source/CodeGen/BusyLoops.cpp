@@ -1,0 +1,92 @@
+#include "CodeGen/BusyLoops.h"
+
+#include "Core/State/CoreState.h"
+#include "Core/State/PinnedRegisters.h"
+#include "HostCode/CodeGen.h"
+#include "Translator/TranslationHolder.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+using namespace x64;
+
+static constexpr std::int32_t looksAfter = 1000; // branches back
+
+BusyLoops::BusyLoops(CoreState &state, MemoryAccessInterface &dataSide, LoopTranslator::FindInstruction findInstruction)
+    : state(state)
+    , translator(state, dataSide, std::move(findInstruction))
+{
+}
+
+void BusyLoops::writeStub(CodeGen &code, const std::uint8_t *leave, const LoopTranslator::Ways &newWays)
+{
+    ways = newWays;
+    stub = code.startRoutine();
+    code.mov(variable(&found.isNew), 1);
+    code.mov(variable(&found.begin), rax);
+    code.mov(variable(&found.end), r8);
+    code.mov(variable(&found.straightFrom), rcx);
+    code.mov(variable(&found.branch), r9);
+    code.mov(variable(&found.count), rdx);
+    code.jump(leave);
+}
+
+void BusyLoops::writeCount(CodeGen &cold, std::uint64_t begin, std::uint64_t end, std::uint8_t *branch, CGLabel &goOn)
+{
+    Count &count = counts[nextCount++ % counts.size()];
+    count = {.left = looksAfter};
+    CGLabel sameRun;
+    cold.mov(rax, variable(&count.lastBudget));
+    cold.mov(variable(&count.lastBudget), tickBudget);
+    cold.sub(rax, tickBudget);
+    cold.cmp(rax, static_cast<std::int32_t>((end - begin) / 4 + 1));
+    cold.jump(HostCondition::BelowOrEqual, sameRun);
+    cold.add(variable(&count.entries), 1);
+    cold.bind(sameRun);
+    cold.sub(variable(&count.left), 1);
+    cold.jump(HostCondition::NotZero, goOn);
+    state.emitLoadCodeAddress(cold, guestPc, static_cast<std::int64_t>(begin - TranslationHolder::pageOf(end)));
+    cold.mov(rax, begin);
+    cold.mov(r8, end);
+    cold.mov(rcx, straightFrom);
+    cold.mov(r9, branch);
+    cold.mov(rdx, &count);
+    cold.jump(stub);
+}
+
+std::optional<BusyLoops::Loop> BusyLoops::take()
+{
+    if (!std::exchange(found.isNew, false))
+        return {};
+    return Loop{found.begin, found.end};
+}
+
+OpEmitter &BusyLoops::begin()
+{
+    translator.begin();
+    return translator;
+}
+
+std::vector<std::uint64_t> BusyLoops::exits()
+{
+    // The way in and out must be worth it.
+    constexpr std::int32_t leastInstructions = 60;
+    const std::int32_t length = static_cast<std::int32_t>(found.end - found.begin) / 4 + 1;
+    isWorthIt = translator.isComplete() && (looksAfter << found.count->looks) / std::max(found.count->entries, 1) * length >= leastInstructions;
+    return isWorthIt ? translator.exits() : std::vector<std::uint64_t>{};
+}
+
+void BusyLoops::translate(TranslationHolder &holder)
+{
+    std::uint8_t *const branch = found.branch;
+    Count &count = *found.count;
+    // Who is left often comes back here: later each time, unless it went well for long.
+    constexpr std::int32_t mostDoublings = 12;
+    constexpr std::uint64_t longAgo = 10'000'000;
+    const std::int32_t looks = state.instructionCount - count.lastLook > longAgo ? 1 : std::min(count.looks + 1, mostDoublings);
+    count = {.left = looksAfter << looks, .looks = looks, .lastLook = state.instructionCount};
+    const std::uint8_t *const head = isWorthIt ? translator.write(holder, ways, branch, found.straightFrom) : holder.entryFor(found.begin);
+    const auto distance = static_cast<std::int32_t>(head - (branch + sizeof(std::int32_t)));
+    std::memcpy(branch, &distance, sizeof distance);
+}
