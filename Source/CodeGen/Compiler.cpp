@@ -542,7 +542,7 @@ void Compiler::startInstruction(std::uint64_t address, InstCompileMode mode, std
     currentOpcode = opcode;
     currentItState = itState;
     isConditional = looksAtTime = isAccessTraced = false;
-    if (!series.steps.empty() && !continuesSeries())
+    if (!series.isEmpty() && !FloatSeries::canHave(opcode))
         finishSeries();
     // Only the targets of branches can be entered; who comes to another place gets a translation that begins there.
     const bool isEntered = singleInstruction || holder->isBranchTarget(address);

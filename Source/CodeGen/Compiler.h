@@ -2,6 +2,7 @@
 
 #include "CodeGen/BusyLoops.h"
 #include "CodeGen/ComparisonNames.h"
+#include "CodeGen/FloatSeries.h"
 #include "CodeGen/FloatingPointRoutines.h"
 #include "CodeGen/KeptPage.h"
 #include "CodeGen/VectorRoutines.h"
@@ -400,40 +401,15 @@ private:
     void checkResult(HostVector, unsigned bytes, bool maybeTiny, CGLabel &fails);
     void storeResult(Reg rd, HostVector from, unsigned bytes, bool maybeTiny, CGLabel &fails);
 
-    // Calculations of AArch64 with nothing between them are a series. Whether their results are the guest's is found out at its
-    // end, for all of them at once. Until then they are in host registers only, and the core state still has what routines need
-    // to make them again.
-    struct FloatResult {
-        Reg rd;
-        unsigned elementBytes, bytes; // a scalar is one element
-        bool maybeTiny;               // see checkResult
-    };
-    struct FloatSeries {
-        struct Step {
-            const void *routine;
-            std::uint64_t operands;
-            FloatResult result;
-            HostVector place;
-            std::uint64_t address; // of the instruction, which may trap when it is made again
-            std::int32_t debt;     // see CodeGen::owe
-            bool isSource = false; // of another step, which has a NaN when this one has
-            bool isLast = true;    // to write its register
-            bool isChecked() const { return isSource && !result.maybeTiny; }
-        };
-        std::vector<Step> steps;
-    } series;
+    FloatSeries series; // finished before any other instruction
     static constexpr bool isCommutative(PackedInstruction i) { return i == PackedInstruction::addp || i == PackedInstruction::mulp; }
     // Lets the host calculate; "calculate" says where it has put the result.
-    void calculateFloat(const void *routine, std::uint64_t operands, const FloatResult &, const std::vector<Reg> &sources,
+    void calculateFloat(const void *routine, std::uint64_t operands, const FloatSeries::Result &, const std::vector<Reg> &sources,
                         const std::function<HostVector()> &calculate);
-    bool continuesSeries() const; // the current instruction
+    void checkFloat(HostVector place, const FloatSeries::Result &, CGLabel &fails);
     bool readsCounterNearby() const;
-    bool isInSeries(HostVector place) const;
-    bool isInSeries(Reg) const; // its value
     void finishSeries();
-    void checkSeries(CGLabel &fails);
     void checkModes(CGLabel &fails);
-    std::optional<HostVector> gatherTinyResults(std::size_t &next);
     void storeFpscrFlags();
 
     // --- Vectors. Host code computes in xmm0, from the first source there and the second in xmm1; xmm3 is for constants.
@@ -444,7 +420,7 @@ private:
 
     std::byte *vectorAddress(Reg reg) // to be written, perhaps
     {
-        if (isInSeries(reg))
+        if (series.has(reg))
             finishSeries();
         dropCopy(reg);
         return static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id));

@@ -58,7 +58,7 @@ std::uint8_t Compiler::placeOf(Reg reg) const
 
 HostMemory Compiler::element(Reg reg, unsigned bytes)
 {
-    if (isInSeries(reg))
+    if (series.has(reg))
         finishSeries();
     dropCopy(reg);
     return variable(static_cast<std::uint64_t *>(state.getVectorRegisterAddress(reg.id))).as(bytes);
@@ -84,7 +84,7 @@ HostVector Compiler::placeForResult(std::initializer_list<Reg> kept)
     unsigned place;
     do
         place = copies.next++ % copies.registers.size();
-    while (isKept(copies.registers[place]) || isInSeries(HostVector{static_cast<std::uint8_t>(copies.firstHost + place)}));
+    while (isKept(copies.registers[place]) || series.needs(HostVector{static_cast<std::uint8_t>(copies.firstHost + place)}));
     copies.registers[place] = copies.none;
     return HostVector{static_cast<std::uint8_t>(copies.firstHost + place)};
 }
