@@ -70,7 +70,7 @@ void Compiler::generateRuntimeStubs(StreamAllocator &owner, JumpTargetLookup &lo
     code.mov(coreBase, code.baseAddress());
     code.setBaseRelative(true);
     code.mov(variable(owner.getBlockAllocator()->entryStack()), rsp); // as platform::Unwinding wants it
-    constexpr std::int32_t vectors = 16 * std::tuple_size_v<decltype(copies.registers)>;
+    constexpr std::int32_t vectors = 16 * copies.count;
     const auto forEachVector = [&](const auto &visit) {
         for (std::uint8_t i = 0; i < vectors / 16; ++i)
             visit(HostVector{static_cast<std::uint8_t>(copies.firstHost + i)}, memory(rsp, 16 * i));
@@ -252,6 +252,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     code.open(newHolder, StreamAllocator::Main);
     cold.open(newHolder, StreamAllocator::OutOfLine);
     dataSide.setOutOfLine(single ? nullptr : &cold);
+    copies.beginTranslation(isA64() && !single);
 }
 
 void Compiler::endTranslation()
@@ -334,7 +335,7 @@ void Compiler::forget()
 {
     finishSeries();
     known = {};
-    copies = {};
+    copies.dropAll();
 }
 
 // --- Ways out

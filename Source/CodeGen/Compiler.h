@@ -5,6 +5,7 @@
 #include "CodeGen/FloatSeries.h"
 #include "CodeGen/FloatingPointRoutines.h"
 #include "CodeGen/KeptPage.h"
+#include "CodeGen/VectorCopies.h"
 #include "CodeGen/VectorRoutines.h"
 #include "Core/State/CoreState.h"
 #include "Core/State/PinnedRegisters.h"
@@ -399,7 +400,6 @@ private:
     std::uint8_t placeOf(Reg) const;
     void storeScalar(Reg rd, HostVector from, unsigned bytes);
     void checkResult(HostVector, unsigned bytes, bool maybeTiny, CGLabel &fails);
-    void storeResult(Reg rd, HostVector from, unsigned bytes, bool maybeTiny, CGLabel &fails);
 
     FloatSeries series; // finished before any other instruction
     static constexpr bool isCommutative(PackedInstruction i) { return i == PackedInstruction::addp || i == PackedInstruction::mulp; }
@@ -422,7 +422,7 @@ private:
     {
         if (series.has(reg))
             finishSeries();
-        dropCopy(reg);
+        copies.drop(reg);
         return static_cast<std::byte *>(state.getVectorRegisterAddress(reg.id));
     }
     HostMemory vectorElement(Reg, std::uint32_t size, std::uint32_t index);
@@ -582,22 +582,7 @@ private:
         std::uint32_t left = 0;
     } vectorBlock;
 
-    // Results also stay in vector registers of the host for a while, so that the next reader needn't wait for memory, which
-    // has them too.
-    struct VectorCopies {
-        static constexpr unsigned none = 32, firstHost = 6; // xmm6 to xmm15
-        std::array<std::uint8_t, 10> registers{none, none, none, none, none, none, none, none, none, none};
-        std::array<std::uint8_t, 10> bytes{}; // above which there are zeros
-        unsigned next = 0;
-        unsigned callsInCode = 0, callsInCold = 0; // of the host, when they were valid
-    } copies;
-    bool hasCopies() const { return copies.callsInCode == code.hostCalls && copies.callsInCold == cold.hostCalls; }
-    std::optional<HostVector> copyOf(Reg) const;
-    void keepCopy(Reg, HostVector from, unsigned bytes = 16);
-    // Where a result is best calculated. What was there is lost, so name the registers that are still read.
-    HostVector placeForResult(std::initializer_list<Reg> kept = {});
-    void dropCopy(Reg);
-    void restoreCopies(); // in rarely taken code, behind a call
+    VectorCopies copies{code, cold, series};
     // The register as an operand that is only read; as a scalar or a whole vector in another host register.
     HostMemory vectorSource(Reg, unsigned bytes);
     // The register as a scalar with zeros above it, or whole, to calculate from: its copy, else the other one is loaded.

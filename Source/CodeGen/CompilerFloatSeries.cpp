@@ -30,13 +30,13 @@ void Compiler::calculateFloat(const void *routine, std::uint64_t operands, const
     }
     // What isn't stored yet must stay, and of fused calculations also the sources, as the result grows in its place.
     const std::size_t needed = sources.size() == 3 ? 4 : 1;
-    if (!series.hasRoomFor(result, needed, copies.registers.size()))
+    if (!series.hasRoomFor(result, needed, copies.count))
         finishSeries();
     series.read(sources);
     const HostVector place = calculate();
     series.add({routine, operands, result, place, currentPc, code.debt()});
-    dropCopy(result.rd);
-    keepCopy(result.rd, place, result.bytes);
+    copies.drop(result.rd);
+    copies.keep(result.rd, place, result.bytes);
 }
 
 void Compiler::finishSeries()
@@ -67,7 +67,7 @@ void Compiler::finishSeries()
         callRoutine(cold, step.routine, step.operands);
     }
     currentPc = next;
-    restoreCopies();
+    copies.restore(state);
     cold.owe(-paid);
     cold.jump(done);
 }

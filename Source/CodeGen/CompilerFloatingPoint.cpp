@@ -60,74 +60,19 @@ HostMemory Compiler::element(Reg reg, unsigned bytes)
 {
     if (series.has(reg))
         finishSeries();
-    dropCopy(reg);
+    copies.drop(reg);
     return variable(static_cast<std::uint64_t *>(state.getVectorRegisterAddress(reg.id))).as(bytes);
-}
-
-std::optional<HostVector> Compiler::copyOf(Reg reg) const
-{
-    const auto place = std::ranges::find(copies.registers, reg.number());
-    if (!hasCopies() || !guest::isVector(reg.id) || place == copies.registers.end())
-        return {};
-    return HostVector{static_cast<std::uint8_t>(copies.firstHost + (place - copies.registers.begin()))};
-}
-
-HostVector Compiler::placeForResult(std::initializer_list<Reg> kept)
-{
-    if (!isA64() || singleInstruction)
-        return xmm2;
-    if (!hasCopies())
-        copies = {.callsInCode = code.hostCalls, .callsInCold = cold.hostCalls};
-    const auto isKept = [&](std::uint8_t number) {
-        return std::ranges::any_of(kept, [&](Reg reg) { return guest::isVector(reg.id) && reg.number() == number; });
-    };
-    unsigned place;
-    do
-        place = copies.next++ % copies.registers.size();
-    while (isKept(copies.registers[place]) || series.needs(HostVector{static_cast<std::uint8_t>(copies.firstHost + place)}));
-    copies.registers[place] = copies.none;
-    return HostVector{static_cast<std::uint8_t>(copies.firstHost + place)};
-}
-
-void Compiler::keepCopy(Reg reg, HostVector from, unsigned bytes)
-{
-    if (!isA64() || !guest::isVector(reg.id) || singleInstruction)
-        return;
-    const bool isInPlace = from.number >= copies.firstHost;
-    const HostVector copy = isInPlace ? from : placeForResult();
-    if (!hasCopies())
-        copies = {.callsInCode = code.hostCalls, .callsInCold = cold.hostCalls};
-    const unsigned place = copy.number - copies.firstHost;
-    copies.registers[place] = static_cast<std::uint8_t>(reg.number());
-    copies.bytes[place] = static_cast<std::uint8_t>(bytes);
-    if (!isInPlace)
-        code.movdqa(copy, from);
-}
-
-void Compiler::dropCopy(Reg reg)
-{
-    if (guest::isVector(reg.id))
-        std::ranges::replace(copies.registers, static_cast<std::uint8_t>(reg.number()), static_cast<std::uint8_t>(copies.none));
-}
-
-void Compiler::restoreCopies()
-{
-    for (unsigned place = 0; place < copies.registers.size(); ++place) {
-        if (const unsigned number = copies.registers[place]; number != copies.none)
-            cold.movdqu(HostVector{static_cast<std::uint8_t>(copies.firstHost + place)}, variable(state.vectorRegister(number)));
-    }
-    copies.callsInCold = cold.hostCalls;
 }
 
 HostMemory Compiler::vectorSource(Reg reg, unsigned bytes)
 {
-    const auto copy = copyOf(reg);
+    const auto copy = copies.find(reg);
     return copy ? inRegister(*copy, bytes) : element(reg, bytes);
 }
 
 void Compiler::loadScalar(HostVector to, Reg from, unsigned bytes)
 {
-    const auto copy = copyOf(from);
+    const auto copy = copies.find(from);
     if (copy && bytes == 8)
         return code.movq(to, *copy);
     if (copy) // only a load clears the rest
@@ -137,7 +82,7 @@ void Compiler::loadScalar(HostVector to, Reg from, unsigned bytes)
 
 HostVector Compiler::scalarSource(Reg reg, unsigned bytes, HostVector scratch)
 {
-    if (const auto copy = copyOf(reg); copy && copies.bytes[copy->number - copies.firstHost] <= bytes)
+    if (const auto copy = copies.find(reg); copy && copies.hasZerosAbove(*copy, bytes))
         return *copy;
     loadScalar(scratch, reg, bytes);
     return scratch;
@@ -145,7 +90,7 @@ HostVector Compiler::scalarSource(Reg reg, unsigned bytes, HostVector scratch)
 
 HostVector Compiler::wholeSource(Reg reg, HostVector scratch)
 {
-    if (const auto copy = copyOf(reg))
+    if (const auto copy = copies.find(reg))
         return *copy;
     code.movdqu(scratch, element(reg, 16));
     return scratch;
@@ -188,7 +133,7 @@ void Compiler::storeScalar(Reg rd, HostVector from, unsigned bytes)
 {
     if (isA64()) {
         code.movdqu(element(rd, 16), from);
-        keepCopy(rd, from, bytes);
+        copies.keep(rd, from, bytes);
     } else if (guest::isInClass(rd.id, guest::s0))
         code.movs(element(rd, 4), from);
     else
@@ -208,12 +153,6 @@ void Compiler::checkResult(HostVector result, unsigned bytes, bool maybeTiny, CG
         code.ucomis(result, result, bytes);
         code.jumpOwing(HostCondition::ParityEven, fails);
     }
-}
-
-void Compiler::storeResult(Reg rd, HostVector result, unsigned bytes, bool maybeTiny, CGLabel &fails)
-{
-    checkResult(result, bytes, maybeTiny, fails);
-    storeScalar(rd, result, bytes);
 }
 
 // --- Execution
@@ -271,10 +210,10 @@ void Compiler::executeRoutine(const void *routine, std::uint64_t operands, bool 
     cold.owe(debt);
     if (isA64() && !state.usesHostArithmetic) // the flags from before: see checkModes
         cold.ldmxcsr(variable(&state.hostStatus));
-    const bool needsCopies = hasCopies();
+    const bool needsCopies = copies.areValid();
     callRoutine(cold, routine, operands);
     if (needsCopies)
-        restoreCopies();
+        copies.restore(state);
     cold.owe(-debt);
     cold.jump(done);
 }
@@ -313,14 +252,14 @@ void Compiler::calculateFp(const FpRoutines &routines, std::optional<PackedInstr
         const VectorTwoSource operation = host == PackedInstruction::addp ? Add : host == PackedInstruction::subp ? Subtract : host == PackedInstruction::mulp ? Multiply : Divide;
         return executeAsVector(routines[format], operands, vector::floatTwoSource, static_cast<unsigned>(operation), format);
     }
-    if (isCommutative(*host) && !copyOf(rn) && copyOf(rm)) // the host has one source in memory
+    if (isCommutative(*host) && !copies.find(rn) && copies.find(rm)) // the host has one source in memory
         std::swap(rn, rm);
     const unsigned bytes = bytesOf(format);
     const bool maybeTiny = host == PackedInstruction::mulp || host == PackedInstruction::divp; // tiny sums are exact
     calculateFloat(reinterpret_cast<const void *>(routines[format]), std::bit_cast<std::uint64_t>(operands), {rd, bytes, bytes, maybeTiny}, {rn, rm}, [&] {
         const HostVector n = scalarSource(rn, bytes, xmm0);
         const HostMemory m = vectorSource(rm, bytes);
-        const HostVector result = placeForResult();
+        const HostVector result = copies.placeForResult();
         code.scalar(*host, result, n, m, bytes);
         return result;
     });
@@ -337,7 +276,7 @@ void Compiler::calculateFused(const FpRoutines &routines, void (CodeGen::*host)(
     }
     const unsigned bytes = bytesOf(format);
     calculateFloat(reinterpret_cast<const void *>(routines[format]), std::bit_cast<std::uint64_t>(operands), {rd, bytes, bytes, true}, {rn, rm, ra}, [&] {
-        const HostVector result = placeForResult({rn, rm, ra});
+        const HostVector result = copies.placeForResult({rn, rm, ra});
         const HostVector n = scalarSource(rn, bytes, xmm1);
         loadScalar(result, ra, bytes);
         (code.*host)(result, n, vectorSource(rm, bytes));
@@ -730,7 +669,7 @@ void Compiler::fpMoveUpperHalf(Reg rd, Reg rn)
     if (guest::isVector(rd.id)) {
         load(rcx, rn);
         state.emitStoreQRegisterHigh(code, rd.id, rcx);
-        dropCopy(rd);
+        copies.drop(rd);
     } else {
         state.emitLoadVectorHalf64(code, rcx, rn.id, 1);
         store(rd, rcx);

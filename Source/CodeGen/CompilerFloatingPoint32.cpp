@@ -36,7 +36,8 @@ void Compiler::fpMultiplyThenAdd(bool negateAddend, bool subtract, Reg rd, Reg r
         }
         code.movq(xmm1, rcx);
         code.packed(subtract ? PackedInstruction::subp : PackedInstruction::addp, xmm1, xmm0, bytes);
-        storeResult(rd, xmm1, bytes, false, fails);
+        checkResult(xmm1, bytes, false, fails);
+        storeScalar(rd, xmm1, bytes);
     });
 }
 

@@ -300,7 +300,7 @@ void Compiler::loadVectorOperand(HostVector to, Reg from, const VectorForm &form
 // The host wants operands in memory at multiples of 16; every other D register isn't.
 void Compiler::combine(VectorInstruction instruction, HostVector to, Reg with)
 {
-    if (const auto copy = copyOf(with)) {
+    if (const auto copy = copies.find(with)) {
         code.vector(instruction, to, *copy);
     } else if (reinterpret_cast<std::uintptr_t>(vectorAddress(with)) % 16 == 0) {
         code.vector(instruction, to, element(with, 16));
@@ -319,7 +319,7 @@ void Compiler::storeVector(Reg rd, HostVector from, unsigned bytes)
     if (bytes == 8)
         code.clearUpperHalf(from);
     code.movdqu(element(rd, 16), from);
-    keepCopy(rd, from);
+    copies.keep(rd, from);
 }
 
 void Compiler::loadConstant(HostVector to, std::uint64_t bothHalves)
@@ -440,7 +440,7 @@ void Compiler::vectorTwoSource(VectorTwoSource operation, VectorForm form, Reg r
                 std::swap(rn, rm);
             const HostVector first = wholeSource(rn, xmm0);
             const HostMemory second = vectorSource(rm, 16);
-            const HostVector result = placeForResult();
+            const HostVector result = copies.placeForResult();
             code.vector(row->bySize[form.size], result, first, second);
             return storeVector(rd, result, form.bytesOfResult());
         }
@@ -514,7 +514,7 @@ void Compiler::vectorTwoSourceByElement(VectorTwoSource operation, VectorForm fo
     if (form.element != VectorElement::Float)
         return callVectorRoutine(vector::twoSource, operands);
     const auto repeatElement = [&] {
-        const auto copy = copyOf(rm);
+        const auto copy = copies.find(rm);
         if (copy && form.size >= 2 && usesVectorInstructions) {
             code.shuffleWords(xmm1, *copy, *copy, form.size == 2 ? index * 0x55 : index ? 0xEE : 0x44);
         } else {

@@ -257,7 +257,7 @@ bool Compiler::calculateFloatsInPlace(VectorTwoSource operation, const VectorFor
     const bool isFused = operation == MultiplyAdd || operation == MultiplySubtract;
     const unsigned elementBytes = 1u << form.size;
     const bool maybeTiny = operation != Add && operation != Subtract;
-    if (rm && isCommutative(*instruction) && !copyOf(rn) && copyOf(*rm)) // the host has one source in memory
+    if (rm && isCommutative(*instruction) && !copies.find(rn) && copies.find(*rm)) // the host has one source in memory
         std::swap(rn, *rm);
     std::vector<Reg> sources{rn, rm.value_or(rn)};
     if (isFused)
@@ -265,7 +265,7 @@ bool Compiler::calculateFloatsInPlace(VectorTwoSource operation, const VectorFor
     calculateFloat(reinterpret_cast<const void *>(vector::floatTwoSource), std::bit_cast<std::uint64_t>(operands), {rd, elementBytes, 16, maybeTiny}, sources, [&] {
         const HostMemory second = rm ? vectorSource(*rm, 16) : makeSecond();
         const HostVector first = wholeSource(rn, xmm0);
-        const HostVector result = isFused ? placeForResult({rd, rn, rm.value_or(rn)}) : placeForResult();
+        const HostVector result = isFused ? copies.placeForResult({rd, rn, rm.value_or(rn)}) : copies.placeForResult();
         if (isFused) {
             loadVector(result, rd);
             code.fusedPacked(*instruction, result, first, second, elementBytes);
