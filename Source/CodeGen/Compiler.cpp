@@ -246,7 +246,7 @@ void Compiler::beginTranslation(TranslationHolder &newHolder, bool single)
     CoreStateRuvel *const ruvel = isA64() ? nullptr : state.asCoreStateRuvel();
     writeMarks = ruvel && ruvel->banked.countsWrites ? ruvel->banked.written : nullptr;
     tracesRegisters = writeMarks || state.traces->isActive(isA64() ? CoreTrace::CoreRegs64 : CoreTrace::CoreRegs);
-    hostFlagsEnd = unreadFlagsEnd = nullptr;
+    conditionFlags.forget();
     comparison = {};
     watchesLoops = busyLoops && !single && newHolder.guestCode && !mitigation && !state.mayRecordBranches && !state.events.asked && !state.traces->isAnySubscribed();
     code.open(newHolder, StreamAllocator::Main);
@@ -562,14 +562,14 @@ void Compiler::enterInstruction(InstCompileMode mode, BranchTargetValidity valid
     if (validity != BranchTargetValidity::NotChecked) {
         code.pay();
         entry = checkBranchTarget(validity);
-        hostFlagsEnd = nullptr;
+        conditionFlags.loseInHost();
     } else if (!singleInstruction && mode == InstCompileMode::EntryPoint) {
         // Whoever comes from elsewhere owes nothing for the instructions before, and nothing is known there.
-        payTime();
-        const bool needsFlags = hostHasFlags() && (!isA64() || readsFlags(currentOpcode));
+        conditionFlags.payTime();
+        const bool needsFlags = conditionFlags.areInHost() && (!isA64() || readsFlags(currentOpcode));
         if (!needsFlags) { // loops begin here: some take a third longer elsewhere
             code.align(16);
-            hostFlagsEnd = nullptr;
+            conditionFlags.loseInHost();
         }
         entry = needsFlags ? enterWithHostFlags() : code.cursor();
     }
@@ -609,17 +609,6 @@ void Compiler::chargeMore(std::uint64_t ticks)
     code.mov(rcx, ticks);
     code.sub(tickBudget, rcx);
     code.sub(variable(&state.countBase), rcx);
-}
-
-// The host's flags stay the guest's.
-void Compiler::payTime()
-{
-    const bool hasFlags = hostHasFlags(), hasUnreadFlags = code.cursor() == unreadFlagsEnd;
-    code.pay();
-    if (hasFlags)
-        keepHostFlags();
-    if (hasUnreadFlags)
-        unreadFlagsEnd = code.cursor();
 }
 
 void Compiler::checkTimeAndSignals()
@@ -671,7 +660,7 @@ void Compiler::placeLabel(CGLabel &label)
     // A branch with a condition goes on here only when it isn't taken.
     if (!isA64() || !isConditional)
         forget();
-    hostFlagsEnd = nullptr;
+    conditionFlags.loseInHost();
     if (&label == skippedBranchEnd) {
         if (branchPlace == BranchPlace::Aside) {
             endAside();
@@ -680,7 +669,7 @@ void Compiler::placeLabel(CGLabel &label)
             code.bindOwing(label);
         }
         if (keepsFlagsIfSkipped)
-            keepHostFlags();
+            conditionFlags.keepInHost();
         branchPlace = BranchPlace::Here;
         skippedBranchEnd = nullptr;
         storeComparison(comparison.skipped);
@@ -749,7 +738,7 @@ void Compiler::conditionalSkip(std::uint32_t condition, CGLabel &failed, BranchT
     if (branch == BranchType::Immediate && !tracesConditions(branch)) { // nobody but this jump reaches the label
         skippedBranchEnd = &failed;
         const HostCondition passes = comparison.name ? testComparison(condition) : testCondition(condition);
-        keepsFlagsIfSkipped = !comparison.name && hostHasFlags();
+        keepsFlagsIfSkipped = !comparison.name && conditionFlags.areInHost();
         const std::uint64_t target = currentPc + static_cast<std::uint64_t>(branchDistance(instructionSet, currentOpcode));
         if (!tracesBranches() && isPlainJump(target) && comparison.taken == FlagsNeed::None) {
             branchPlace = BranchPlace::Complete;

@@ -2,6 +2,7 @@
 
 #include "CodeGen/BusyLoops.h"
 #include "CodeGen/ComparisonNames.h"
+#include "CodeGen/ConditionFlags.h"
 #include "CodeGen/FloatSeries.h"
 #include "CodeGen/FloatingPointRoutines.h"
 #include "CodeGen/KeptPage.h"
@@ -213,7 +214,6 @@ private:
     template <class Fail>
     void inTransaction(Fail &&fail);
     void chargeMore(std::uint64_t ticks);
-    void payTime();
     // For trace tools, when there are any.
     template <class Target>
     void traceBranch(const Target &target, std::uint32_t kind)
@@ -255,16 +255,6 @@ private:
     void storeFlags(Calculation);
     // Tests a condition, on the host's flags where they are still those of the calculation before.
     HostCondition testCondition(std::uint32_t condition);
-    bool hostHasFlags() { return code.cursor() == hostFlagsEnd; }
-    void keepHostFlags() { hostFlagsEnd = code.cursor(); }
-    template <class Write>
-    void leaveFlags(const Write &write) // which changes none
-    {
-        const bool hasFlags = hostHasFlags();
-        write();
-        if (hasFlags)
-            keepHostFlags();
-    }
     // For a branch behind a comparison, whose flags are stored on each of its ways as far as they are needed there.
     HostCondition testComparison(std::uint32_t condition);
     void storeComparison(FlagsNeed);
@@ -279,7 +269,6 @@ private:
     void setFlagsFromSmall(unsigned bytes, Reg rn);
     void loadShifterOperand(const ShifterOperand &, bool needsCarry);
     void shiftByRegister(ShiftType, Reg rs, bool needsCarry);
-    void dropUnreadFlags(bool setsNZ, bool setsCarry, bool setsOverflow);
     void storeLogicalFlags(bool setsCarry);
     // In AArch32: 64 bits in two registers, operands of multiplications, and the sticky saturation flag
     void loadPair(HostRegister to, Reg low, Reg high);
@@ -591,18 +580,9 @@ private:
     void loadScalar(HostVector to, Reg, unsigned bytes);
     void loadVector(HostVector to, Reg);
 
-    // Code that goes on exactly here finds the guest's condition flags in the host's.
-    const std::uint8_t *hostFlagsEnd = nullptr;
+    ConditionFlags conditionFlags{code};
     // Whose flags only the host has, up to the branch behind it and on the way where that isn't taken.
     NamedComparison comparison;
-
-    // Code of AArch32 that stored N, Z and maybe C and V, which nothing written up to here has looked at.
-    struct StoredFlags {
-        std::uint8_t *begin, *end;
-        bool carry, overflow;
-    };
-    std::vector<StoredFlags> unreadFlags;
-    const std::uint8_t *unreadFlagsEnd = nullptr;
 
     // Branches within the line to code that comes later in the translation.
     struct PendingBranch {

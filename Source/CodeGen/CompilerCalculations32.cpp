@@ -34,9 +34,9 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     const bool readsCarry = operation == Adc || operation == Sbc || operation == Rsc || operand.shift == shiftRrx
         || (setFlags && !isArithmetic && shiftsByRegister);
     if (readsCarry || writesPc || hasLimit)
-        unreadFlags.clear();
+        conditionFlags.noteReader();
     else
-        dropUnreadFlags(setFlags, setFlags && setsCarry, setFlags && isArithmetic);
+        conditionFlags.replace(setFlags, setFlags && setsCarry, setFlags && isArithmetic);
 
     if (writesPc && operation == Mov && operand.rm.id == guest::r14)
         reportExecution(CoreTrace::BraRet);
@@ -86,7 +86,7 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
             storeFlags(calculation);
         else
             storeLogicalFlags(setsCarry);
-        unreadFlags.push_back({begin, code.cursor(), setsCarry, isArithmetic});
+        conditionFlags.noteStored(begin, setsCarry, isArithmetic);
     }
 
     if (returns)
@@ -96,22 +96,8 @@ void Compiler::dataProcessing(DataOperation operation, bool setFlags, Reg rd, Re
     if (!returns && !isComparison(operation))
         store(rd, result);
     if (setFlags && isArithmetic && !writesStackPointer)
-        keepHostFlags();
-    unreadFlagsEnd = writesPc ? nullptr : code.cursor();
-}
-
-// At the start of an instruction that sets these flags without a look at the old ones. Where nothing else can have looked
-// at them either, they needn't be stored.
-void Compiler::dropUnreadFlags(bool setsNZ, bool setsCarry, bool setsOverflow)
-{
-    if (code.cursor() != unreadFlagsEnd)
-        unreadFlags.clear();
-    std::erase_if(unreadFlags, [&](const StoredFlags &stored) {
-        const bool isDead = setsNZ && setsCarry >= stored.carry && setsOverflow >= stored.overflow;
-        if (isDead)
-            code.erase(stored.begin, stored.end);
-        return isDead;
-    });
+        conditionFlags.keepInHost();
+    conditionFlags.endInstruction(!writesPc);
 }
 
 // N and Z from the host's flags, and the carry from r11, if it changes.

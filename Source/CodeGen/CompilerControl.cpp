@@ -243,7 +243,7 @@ void Compiler::branchIf(HostCondition isNonZero, bool ifNonZero, std::int32_t of
 void Compiler::recordBranch(const HostArgument &target, std::uint32_t kind)
 {
     CGLabel unrecorded;
-    payTime();
+    conditionFlags.payTime();
     code.cmp(variable(&state.recordsBranches), 0);
     code.jump(HostCondition::Equal, unrecorded);
     callCore(hostRoutine<&CoreStateRuvel::recordBranch>, target, kind);

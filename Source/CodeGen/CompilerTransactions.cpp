@@ -61,7 +61,7 @@ template <class Fail>
 void Compiler::inTransaction(Fail &&fail)
 {
     CGLabel none;
-    payTime();
+    conditionFlags.payTime();
     code.cmp(variable(&state.transactionDepth), 0);
     code.jump(HostCondition::Equal, none);
     fail();
