@@ -5,8 +5,6 @@
 #include <cstdint>
 #include <type_traits>
 
-class CodeGen;
-
 namespace qx {
 
 class ChannelBusMaster;
@@ -14,124 +12,92 @@ class MemoryCoreCallbackInterface;
 class MemoryMapping;
 class PartialPages;
 
-// An access that reaches into the next page, for the owner to judge.
-struct PageCrossingRequest {
-    std::uint64_t address;
-    bool isRead;
-    std::uint32_t elementSize;
-    std::uint32_t count;
-    std::uint32_t overflowBytes;  // beyond the first page; 0 when an unaligned access ends exactly there
-    bool unaligned;
-};
-
-struct PageCrossingDecision {
-    bool doFirst = true;
-    bool doSecond = true;
-    // Of unaligned accesses: this part is made byte by byte, as an aligned access.
-    bool firstViaElementRoutine = false;
-    bool secondViaElementRoutine = false;
-    std::uint32_t firstPageShortening = 0;  // bytes that an unaligned access leaves out at the end of the first page
-};
-
-// Reads and writes guest memory by page. Each page that was used has an entry in a table; while the entry has a host
-// pointer, the access is a copy. Translated code walks the same tables. Where a page lies and which checks apply is the
-// owner's answer, a MemoryMapping.
-//
-// Addresses of elements are aligned to their size. The flags are those of AccessFlags.
+// What accesses by page ask whoever makes them.
 template <class A>
-class MappedBusMaster {
+class MappedPagesOwner {
 public:
-    class Owner {
-    public:
-        // Never null. The kind is an AccessKind.
-        virtual MemoryMapping *getMapping(A address, std::uint32_t kind) = 0;
-        // Where the page after this address begins.
-        virtual A rangeEndForAddress(A address) { return (address + 0x1000) & ~A{0xfff}; }
-        // Told of bus accesses and of the time that direct ones take; may be null. Asked when a page is first used.
-        virtual MemoryCoreCallbackInterface *getCostSink() = 0;
-        // Pages are to be translated afresh for each access, and none gets direct access to memory.
-        virtual bool mustRebuildPage() = 0;
-        // Any access to the page may go to host memory now, without a cost.
-        virtual void directAccessBegan(A /*page*/, bool /*isRead*/, std::uint8_t * /*host*/) {}
-        // The page's entry had a host pointer until now, or its tags were known.
-        virtual void directAccessEnded(A /*page*/, bool /*isRead*/) {}
-        // Anything but PageAccessOk ends the access with that status before any part is made.
-        virtual PageAccessStatus resolvePageCrossing(PageCrossingRequest &, PageCrossingDecision &, std::uint32_t /*flags*/)
-        {
-            return PageAccessOk;
-        }
+    // Never null.
+    virtual MemoryMapping *getMapping(A address) = 0;
+    // Where the page after this address begins.
+    virtual A rangeEndForAddress(A address) { return (address + 0x1000) & ~A{0xfff}; }
+    // Told of bus accesses and of the time that direct ones take; may be null. Asked when a page is first used.
+    virtual MemoryCoreCallbackInterface *getCostSink() = 0;
+    // Pages are to be translated afresh for each access, and none gets direct access to memory.
+    virtual bool mustRebuildPage() = 0;
+    // Any access to the page may go to host memory now, without a cost.
+    virtual void directAccessBegan(A /*page*/, bool /*isRead*/, std::uint8_t * /*host*/) {}
+    // The page's entry had a host pointer until now, or its tags were known.
+    virtual void directAccessEnded(A /*page*/, bool /*isRead*/) {}
+    // An access begins at the address that goes on in the next page.
+    virtual void pageIsCrossed(A /*address*/) {}
 
-    protected:
-        ~Owner() = default;
-    };
+protected:
+    ~MappedPagesOwner() = default;
+};
 
-    // The partial pages outlive it.
-    MappedBusMaster(Owner &owner, ChannelBusMaster &bus, PartialPages &partialPages);
-    MappedBusMaster(const MappedBusMaster &) = delete;
-    MappedBusMaster &operator=(const MappedBusMaster &) = delete;
+// Reads, or writes, guest memory by page. Each page that was used has an entry in a table; while the entry has a host
+// pointer, the access is a copy. Translated code walks the same table. Where a page lies and which checks apply is the
+// owner's answer, a MemoryMapping. The flags are those of AccessFlags.
+template <class A, class Access>
+class MappedPages {
+public:
+    static constexpr bool areRead = std::is_same_v<Access, AccessRead>;
+    template <class Type> using Data = std::conditional_t<areRead, Type, const Type>;
 
-    // Count elements of 2^log2Size bytes.
-    PageAccessStatus read(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    PageAccessStatus write(A address, const void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    // The same at an address that isn't aligned.
-    PageAccessStatus readUnaligned(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    PageAccessStatus writeUnaligned(A address, const void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    MappedPages(MappedPagesOwner<A> &owner, ChannelBusMaster &bus, PartialPages &partialPages);
+    MappedPages(const MappedPages &) = delete;
+    MappedPages &operator=(const MappedPages &) = delete;
 
+    // Count elements of 2^log2Size bytes, at an address that is aligned to their size.
+    PageAccessStatus access(A address, Data<void> *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
+    // So many bytes at any address.
+    PageAccessStatus accessUnaligned(A address, Data<void> *data, std::uint32_t size, std::uint32_t flags);
     // A plain access of all bytes at once, if they lie in one page and in host memory. Else nothing happens, and it returns false.
-    bool readDirectly(A address, void *data, std::uint32_t size);
-    bool writeDirectly(A address, const void *data, std::uint32_t size);
+    bool accessDirectly(A address, Data<void> *data, std::uint32_t size);
 
     // The allocation tags of count times 16 bytes, from an address that is aligned to that; see PageState.
-    PageAccessStatus readTags(A address, std::uint8_t *tags, std::uint32_t count);
-    PageAccessStatus writeTags(A address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
-
+    PageAccessStatus accessTags(A address, Data<std::uint8_t> *tags, std::uint32_t count, std::uint32_t flags);
     // Those of its page, which may be accessed directly until the owner is told that this has ended; null when they can't be.
-    const std::uint8_t *getPageTags(A address, bool isRead);
+    const std::uint8_t *getPageTags(A address) const;
 
     // Host memory of the page that the address lies in; null when it can't be accessed directly.
-    std::uint8_t *getReadHostPage(A address, std::uint32_t flags);
-    std::uint8_t *getWriteHostPage(A address, std::uint32_t flags);
+    std::uint8_t *getHostPage(A address, std::uint32_t flags);
     // After an exclusive access, which has told whether somebody monitors the page: the next ones may go directly.
-    void reviewExclusives(A address, bool isRead);
-
-    // The mapping that governs an address; an invalid one when it doesn't translate.
-    MemoryMapping &getReadMapping(A address);
-    MemoryMapping &getWriteMapping(A address);
+    void reviewExclusives(A address);
 
     // For translated code, which finds pages by itself.
-    const AddressMap<A, AccessRead> &getReadPages() const { return readPages; }
-    const AddressMap<A, AccessWrite> &getWritePages() const { return writePages; }
-
+    const AddressMap<A, Access> &getTable() const { return table; }
     // For accesses that look at the page entry themselves.
-    template <class Access> PageEntry<A, Access> &lookup(A address) const
-    {
-        if constexpr (std::is_same_v<Access, AccessRead>)
-            return readPages.lookup(address);
-        else
-            return writePages.lookup(address);
-    }
-    Owner &getOwner() const { return owner; }
+    PageEntry<A, Access> &lookup(A address) const { return table.lookup(address); }
 
 private:
-    template <class Access> PageAccessStatus access(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    template <class Access> PageAccessStatus accessUnaligned(A address, void *data, std::uint32_t log2Size, std::uint32_t count, std::uint32_t flags);
-    template <class Access> PageAccessStatus accessTags(A address, std::uint8_t *tags, std::uint32_t count, std::uint32_t flags);
-    template <class Access> std::uint8_t *getHostPage(A address, std::uint32_t flags);
-    template <class Access> bool transferDirectly(A address, void *data, std::uint32_t size);
+    void copyDirectly(const PageEntry<A, Access> &entry, A address, Data<void> *data, std::uint32_t size) const;
+    PageState<A, Access> &getPage(A address);
+    template <class Operation> PageAccessStatus onPage(A address, Operation &&operation);
 
-    template <class Access> void copyDirectly(const PageEntry<A, Access> &entry, A address, void *data, std::uint32_t size) const;
-    template <class Access> PageState<A, Access> &getPage(A address);
-    template <class Access, class Operation> PageAccessStatus onPage(A address, Operation &&operation);
-
-    Owner &owner;
+    MappedPagesOwner<A> &owner;
     ChannelBusMaster &bus;
     PartialPages &partialPages;
     const bool copiesUnaligned; // else such accesses take the long way
-    AddressMap<A, AccessRead> readPages;
-    AddressMap<A, AccessWrite> writePages;
+    AddressMap<A, Access> table;
 };
 
-extern template class MappedBusMaster<std::uint32_t>;
-extern template class MappedBusMaster<std::uint64_t>;
+extern template class MappedPages<std::uint32_t, AccessRead>;
+extern template class MappedPages<std::uint32_t, AccessWrite>;
+extern template class MappedPages<std::uint64_t, AccessRead>;
+extern template class MappedPages<std::uint64_t, AccessWrite>;
+
+// Both for one address space. The partial pages outlive it.
+template <class A>
+struct MappedBusMaster {
+    MappedBusMaster(MappedPagesOwner<A> &owner, ChannelBusMaster &bus, PartialPages &partialPages)
+        : reads(owner, bus, partialPages)
+        , writes(owner, bus, partialPages)
+    {
+    }
+
+    MappedPages<A, AccessRead> reads;
+    MappedPages<A, AccessWrite> writes;
+};
 
 } // namespace qx

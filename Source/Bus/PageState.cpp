@@ -68,7 +68,7 @@ MemoryMapping &PageState<A, Access>::mappingFor(Record &record, A address)
 {
     if (record.mapping && record.mapping->isValid())
         return *record.mapping;
-    MemoryMapping &mapping = *owner.getMapping(address, accessKind<Access>);
+    MemoryMapping &mapping = *owner.getMapping(address);
     if (mapping.isValid() && granuleOf(mapping, address) >= granuleShift)
         bind(record, address, mapping);
     return mapping;

@@ -22,7 +22,7 @@ namespace qx {
 template <class A, class Access>
 class PageState final : public Recycled<PageState<A, Access>>, MemoryMapping::Observer, Channel<Access>::Observer, BusMasterObserver {
 public:
-    using Owner = typename MappedBusMaster<A>::Owner;
+    using Owner = MappedPagesOwner<A>;
 
     PageState(PageEntry<A, Access> &entry, Owner &owner, ChannelBusMaster &bus, PartialPages &partialPages, A address, MemoryMapping &mapping);
     // Leaves the entry unused.
@@ -48,9 +48,6 @@ public:
 
     // Such as lines of a cache: then not all of it is.
     bool isDirectInParts() const { return partialPage && !isWholeDirect; }
-
-    // The mapping of an address of the page; an invalid one when it doesn't translate.
-    MemoryMapping &getMapping(A address) { return mappingFor(recordOf(address), address); }
 
 private:
     struct Record {

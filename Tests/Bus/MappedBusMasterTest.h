@@ -59,14 +59,14 @@ struct TestMapping : MemoryMapping {
     std::uint64_t failedAt = 0;
 };
 
-struct MappedBusMasterTest : testing::Test, MappedBusMaster<std::uint64_t>::Owner {
+struct MappedBusMasterTest : testing::Test, MappedPagesOwner<std::uint64_t> {
     MappedBusMasterTest()
     {
         logger.findPort("qxbus_m").connectTo(ram.findPort("qxbus_s"));
         port.connectTo(logger.findPort("qxbus_s"));
     }
 
-    MemoryMapping *getMapping(std::uint64_t address, std::uint32_t) override
+    MemoryMapping *getMapping(std::uint64_t address) override
     {
         auto &mapping = mappings[address >> granule];
         if (!mapping) {
@@ -78,20 +78,16 @@ struct MappedBusMasterTest : testing::Test, MappedBusMaster<std::uint64_t>::Owne
     }
     MemoryCoreCallbackInterface *getCostSink() override { return nullptr; }
     bool mustRebuildPage() override { return rebuild; }
-    PageAccessStatus resolvePageCrossing(PageCrossingRequest &request, PageCrossingDecision &, std::uint32_t) override
-    {
-        crossing = request;
-        return PageAccessOk;
-    }
+    void pageIsCrossed(std::uint64_t address) override { crossing = address; }
 
-    TestMapping &mappingOf(std::uint64_t address) { return static_cast<TestMapping &>(*getMapping(address, ReadAccess)); }
+    TestMapping &mappingOf(std::uint64_t address) { return static_cast<TestMapping &>(*getMapping(address)); }
     std::uint32_t read32(std::uint64_t address)
     {
         std::uint32_t value = 0;
-        EXPECT_EQ(master.read(address, &value, 2, 1, 0), PageAccessOk);
+        EXPECT_EQ(master.reads.access(address, &value, 2, 1, 0), PageAccessOk);
         return value;
     }
-    void write32(std::uint64_t address, std::uint32_t value) { EXPECT_EQ(master.write(address, &value, 2, 1, 0), PageAccessOk); }
+    void write32(std::uint64_t address, std::uint32_t value) { EXPECT_EQ(master.writes.access(address, &value, 2, 1, 0), PageAccessOk); }
     std::uint8_t *memory(std::uint64_t address) { return ram.memoryControl.getWriteStorage(address, nullptr); }
 
     CommonRAM ram{"ram", nullptr, 0x10000};
@@ -100,7 +96,7 @@ struct MappedBusMasterTest : testing::Test, MappedBusMaster<std::uint64_t>::Owne
     unsigned granule = 12;
     std::map<std::uint64_t, std::unique_ptr<TestMapping>> mappings;
     bool rebuild = false;
-    PageCrossingRequest crossing{};
+    std::uint64_t crossing = 0; // where the last access began that went on in the next page
     ChannelBusMaster channels{port, false};
     PartialPages partialPages;
     MappedBusMaster<std::uint64_t> master{*this, channels, partialPages};

@@ -21,12 +21,12 @@ constexpr std::uint64_t atomicClass = std::uint64_t{static_cast<std::uint8_t>(At
 constexpr std::uint32_t shared = Attributes::InnerShareable | writeBack << Attributes::outerShift | writeBack;
 
 // Has pages of its own, which note the lines that they may use directly.
-struct AddressSpace : private qx::MappedBusMaster<std::uint64_t>::Owner {
+struct AddressSpace : private qx::MappedPagesOwner<std::uint64_t> {
     AddressSpace(qx::ChannelBusMaster &bus, qx::PartialPages &partialPages, const Attributes &attributes) : pages(*this, bus, partialPages)
     {
         mapping.attributes = attributes;
     }
-    qx::MemoryMapping *getMapping(std::uint64_t, std::uint32_t) override { return &mapping; }
+    qx::MemoryMapping *getMapping(std::uint64_t) override { return &mapping; }
     qx::MemoryCoreCallbackInterface *getCostSink() override { return nullptr; }
     bool mustRebuildPage() override { return false; }
 
@@ -188,12 +188,12 @@ void accessAtRandom(CacheTest &test)
             const bool isRead = any(2), isMapped = any(2);
             auto &pages = core.spaces[any(3)]->pages;
             if (isRead) {
-                isMapped ? void(pages.readUnaligned(base + offset, data.data(), 0, length, 0)) : core.transfer<qx::AccessRead>(base + offset, data.data(), length);
+                isMapped ? void(pages.reads.accessUnaligned(base + offset, data.data(), length, 0)) : core.transfer<qx::AccessRead>(base + offset, data.data(), length);
                 ASSERT_EQ(std::memcmp(data.data(), &expected[offset], length), 0) << step;
             } else {
                 for (std::uint8_t &byte : data)
                     byte = static_cast<std::uint8_t>(random());
-                isMapped ? void(pages.writeUnaligned(base + offset, data.data(), 0, length, 0)) : core.transfer<qx::AccessWrite>(base + offset, data.data(), length);
+                isMapped ? void(pages.writes.accessUnaligned(base + offset, data.data(), length, 0)) : core.transfer<qx::AccessWrite>(base + offset, data.data(), length);
                 std::memcpy(&expected[offset], data.data(), length);
             }
         }

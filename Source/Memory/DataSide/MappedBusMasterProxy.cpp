@@ -6,7 +6,7 @@
 #include "Memory/CoreMemory.h"
 
 template <class A>
-qx::MemoryMapping *MappedBusMasterProxy<A>::getMapping(A address, std::uint32_t)
+qx::MemoryMapping *MappedBusMasterProxy<A>::getMapping(A address)
 {
     return memorySystem.translateData(address, kind);
 }
@@ -48,33 +48,30 @@ void MappedBusMasterProxy<A>::directAccessEnded(A page, bool isRead)
         known.pages->drop(*known.table, page);
 }
 
-// Nothing is decided here: trace tools only want to know of such accesses.
+// Trace tools want to know what such accesses meet.
 template <class A>
-qx::PageAccessStatus MappedBusMasterProxy<A>::resolvePageCrossing(qx::PageCrossingRequest &request, qx::PageCrossingDecision &, std::uint32_t)
+void MappedBusMasterProxy<A>::pageIsCrossed(A address)
 {
     using enum UnpredictableWarning;
-    if (!policy || !request.overflowBytes)
-        return qx::PageAccessOk;
+    if (!policy)
+        return;
     const UnpredictableWarnings &warnings = policy->warnings;
     warnings.note(CrossesPages);
     if (!warnings.isWatched(CrossesPagesWithFault) && !warnings.isWatched(CrossesPagesWithFaults) && !warnings.isWatched(CrossesMemoryTypes))
-        return qx::PageAccessOk;
+        return;
     unsigned faults = 0, isNotNormal[2] = {};
-    const std::uint32_t direction = request.isRead ? qx::ReadAccess : qx::WriteAccess;
-    const auto first = static_cast<A>(request.address);
     for (const unsigned page : {0, 1}) {
-        qx::MemoryMapping *const mapping = getMapping(page ? rangeEndForAddress(first) : first, direction);
+        qx::MemoryMapping *const mapping = getMapping(page ? rangeEndForAddress(address) : address);
         if (!mapping->isValid()) {
             ++faults;
             continue;
         }
-        isNotNormal[page] = !(mapping->getTransactionAttributes(direction)->attributes & qx::MemoryAttributes::Modifiable << qx::MemoryAttributes::outerShift);
+        isNotNormal[page] = !(mapping->getTransactionAttributes(qx::ReadAccess)->attributes & qx::MemoryAttributes::Modifiable << qx::MemoryAttributes::outerShift);
     }
     if (faults)
         warnings.note(faults == 1 ? CrossesPagesWithFault : CrossesPagesWithFaults);
     else if (isNotNormal[0] != isNotNormal[1])
-        warnings.note(CrossesMemoryTypes, first, isNotNormal[0], isNotNormal[1]);
-    return qx::PageAccessOk;
+        warnings.note(CrossesMemoryTypes, address, isNotNormal[0], isNotNormal[1]);
 }
 
 template class MappedBusMasterProxy<std::uint32_t>;

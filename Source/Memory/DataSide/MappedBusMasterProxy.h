@@ -12,7 +12,7 @@ class UnpredictablePolicy;
 // Translates the pages of one kind of data access. Each kind has page tables of its own: a page that normal loads can
 // read may be closed to unprivileged ones.
 template <class A>
-class MappedBusMasterProxy final : public qx::MappedBusMaster<A>::Owner {
+class MappedBusMasterProxy final : public qx::MappedPagesOwner<A> {
 public:
     // What translated code knows of direct pages, if anything.
     struct Known {
@@ -29,13 +29,13 @@ public:
     {
     }
 
-    qx::MemoryMapping *getMapping(A address, std::uint32_t) override;
+    qx::MemoryMapping *getMapping(A address) override;
     A rangeEndForAddress(A address) override;
     qx::MemoryCoreCallbackInterface *getCostSink() override;
     bool mustRebuildPage() override;
     void directAccessBegan(A page, bool isRead, std::uint8_t *host) override;
     void directAccessEnded(A page, bool isRead) override;
-    qx::PageAccessStatus resolvePageCrossing(qx::PageCrossingRequest &request, qx::PageCrossingDecision &decision, std::uint32_t flags) override;
+    void pageIsCrossed(A address) override;
 
 private:
     CoreMemory &memorySystem;

@@ -39,13 +39,13 @@ std::uint32_t log2(std::uint32_t size)
     return static_cast<std::uint32_t>(std::countr_zero(size));
 }
 
-template <class Master>
-qx::PageAccessStatus readQuadwordsAround(Master &master, std::uint64_t address, std::span<std::uint8_t> wanted, std::uint32_t attributes)
+template <class Pages>
+qx::PageAccessStatus readQuadwordsAround(Pages &pages, std::uint64_t address, std::span<std::uint8_t> wanted, std::uint32_t attributes)
 {
     constexpr std::uint32_t quadword = 16;
     const std::uint64_t offset = address % quadword, count = (offset + wanted.size() + quadword - 1) / quadword;
     std::vector<std::uint8_t> read(count * quadword);
-    const qx::PageAccessStatus status = master.read(address - offset, read.data(), log2(quadword), static_cast<std::uint32_t>(count), attributes);
+    const qx::PageAccessStatus status = pages.access(address - offset, read.data(), log2(quadword), static_cast<std::uint32_t>(count), attributes);
     std::copy_n(read.begin() + static_cast<std::ptrdiff_t>(offset), wanted.size(), wanted.begin());
     return status;
 }
@@ -67,7 +67,7 @@ std::uint32_t statusOf(qx::PageAccessStatus status)
 template <class A>
 struct MemoryAccess::AddressSpace {
     AddressSpace(MemoryAccess &, DirectPages &reads, DirectPages &writes);
-    template <class Access> static std::uint64_t distanceOf(const void *master, std::uint64_t page); // see DirectPageTable
+    template <class Access> static std::uint64_t distanceOf(const void *pages, std::uint64_t page); // see DirectPageTable
 
     DirectPageTable directReads, directWrites;
     MappedBusMasterProxy<A> proxies[3]; // by DataAccessKind, like the next
@@ -117,9 +117,9 @@ void MemoryAccess::selectContext(std::uint32_t index)
 
 template <class A>
 template <class Access>
-std::uint64_t MemoryAccess::AddressSpace<A>::distanceOf(const void *master, std::uint64_t page)
+std::uint64_t MemoryAccess::AddressSpace<A>::distanceOf(const void *pages, std::uint64_t page)
 {
-    const auto &entry = static_cast<const qx::MappedBusMaster<A> *>(master)->template lookup<Access>(static_cast<A>(page));
+    const auto &entry = static_cast<const qx::MappedPages<A, Access> *>(pages)->lookup(static_cast<A>(page));
     const bool isDirect = entry.hostPage && entry.allowsUnaligned && !entry.costPerByte;
     return isDirect ? reinterpret_cast<std::uintptr_t>(entry.hostPage) - page : DirectRun::none;
 }
@@ -131,7 +131,8 @@ MemoryAccess::AddressSpace<A>::AddressSpace(MemoryAccess &owner, DirectPages &re
               {owner.memorySystem, owner.policy, {.isExclusive = true}}}
     , byKind{{proxies[0], owner.channelMaster, owner.partialPages}, {proxies[1], owner.channelMaster, owner.partialPages}, {proxies[2], owner.channelMaster, owner.partialPages}}
 {
-    directReads.master = directWrites.master = &byKind[0];
+    directReads.master = &byKind[0].reads;
+    directWrites.master = &byKind[0].writes;
     directReads.distanceInMaster = &distanceOf<qx::AccessRead>;
     directWrites.distanceInMaster = &distanceOf<qx::AccessWrite>;
 }
@@ -151,7 +152,7 @@ void MemoryAccess::Masters<A>::select(std::uint64_t addressSpace, MemoryAccess &
     reads.select(space.directReads);
     writes.select(space.directWrites);
     for (unsigned kind = 0; kind < std::size(pages); ++kind)
-        pages[kind] = {&space.byKind[kind].getReadPages(), &space.byKind[kind].getWritePages()};
+        pages[kind] = {&space.byKind[kind].reads.getTable(), &space.byKind[kind].writes.getTable()};
 }
 
 void MemoryAccess::selectAddressSpace(std::uint64_t id)
@@ -315,10 +316,10 @@ std::uint32_t MemoryAccess::readElements(std::uint64_t address, void *data, std:
     std::memset(bytes, 0, total);
     const std::uint32_t status = withMaster(kind, [&](auto &master) {
         if (!units.aligned)
-            return statusOf(master.readUnaligned(address, bytes, log2(units.size), units.count, attributes));
+            return statusOf(master.reads.accessUnaligned(address, bytes, size * count, attributes));
         if (attributes & qx::AccessFlags::vectorElements && wholeQuadwords)
-            return statusOf(readQuadwordsAround(master, address, {bytes, total}, attributes));
-        return statusOf(master.read(address, bytes, log2(units.size), units.count, attributes));
+            return statusOf(readQuadwordsAround(master.reads, address, {bytes, total}, attributes));
+        return statusOf(master.reads.access(address, bytes, log2(units.size), units.count, attributes));
     });
     if (status != FastAccessOk && !copyOnFault)
         return status;
@@ -328,7 +329,7 @@ std::uint32_t MemoryAccess::readElements(std::uint64_t address, void *data, std:
         std::rotate(bytes, bytes + ignored, bytes + size);
     std::memcpy(data, bytes, total);
     if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
-        withMaster(DataAccessKind::Normal, [&](auto &master) { master.reviewExclusives(address, true); });
+        withMaster(DataAccessKind::Normal, [&](auto &master) { master.reads.reviewExclusives(address); });
     return status;
 }
 
@@ -351,27 +352,27 @@ std::uint32_t MemoryAccess::writeElements(std::uint64_t address, const void *dat
         data = reversed.data();
     }
     const std::uint32_t status = withMaster(kind, [&](auto &master) {
-        return statusOf(units.aligned ? master.write(address, data, log2(units.size), units.count, attributes)
-                                      : master.writeUnaligned(address, data, log2(units.size), units.count, attributes));
+        return statusOf(units.aligned ? master.writes.access(address, data, log2(units.size), units.count, attributes)
+                                      : master.writes.accessUnaligned(address, data, size * count, attributes));
     });
     if (kind == DataAccessKind::Exclusive && status == FastAccessOk)
-        withMaster(DataAccessKind::Normal, [&](auto &master) { master.reviewExclusives(address, false); });
+        withMaster(DataAccessKind::Normal, [&](auto &master) { master.writes.reviewExclusives(address); });
     return status;
 }
 
 bool MemoryAccess::readDirectly(std::uint64_t address, void *data, std::uint32_t size)
 {
-    return withMaster(DataAccessKind::Normal, [&](auto &master) { return master.readDirectly(truncated(address), data, size); });
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return master.reads.accessDirectly(truncated(address), data, size); });
 }
 
 bool MemoryAccess::writeDirectly(std::uint64_t address, const void *data, std::uint32_t size)
 {
-    return withMaster(DataAccessKind::Normal, [&](auto &master) { return master.writeDirectly(truncated(address), data, size); });
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return master.writes.accessDirectly(truncated(address), data, size); });
 }
 
 std::uint32_t MemoryAccess::readTags(std::uint64_t address, std::uint8_t *tags, std::uint32_t count)
 {
-    return withMaster(DataAccessKind::Normal, [&](auto &master) { return statusOf(master.readTags(address, tags, count)); });
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return statusOf(master.reads.accessTags(address, tags, count, 0)); });
 }
 
 std::uint32_t MemoryAccess::writeTags(std::uint64_t address, const std::uint8_t *tags, std::uint32_t count, std::uint32_t flags)
@@ -380,7 +381,7 @@ std::uint32_t MemoryAccess::writeTags(std::uint64_t address, const std::uint8_t 
         memorySystem.recordAlignmentFault(address, false);
         return FastAccessAborted;
     }
-    return withMaster(DataAccessKind::Normal, [&](auto &master) { return statusOf(master.writeTags(address, tags, count, flags)); });
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return statusOf(master.writes.accessTags(address, tags, count, flags)); });
 }
 
 std::uint32_t MemoryAccess::zeroBlock(std::uint64_t address)
@@ -390,7 +391,7 @@ std::uint32_t MemoryAccess::zeroBlock(std::uint64_t address)
     static constexpr std::array<std::uint32_t, 1024> zeroes{}; // a page: no block is larger
     const auto zero = [&](std::uint32_t first, std::uint32_t count) {
         return withMaster(DataAccessKind::Normal, [&](auto &master) {
-            return statusOf(master.write(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, qx::AccessFlags::needsNormalMemory));
+            return statusOf(master.writes.access(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, qx::AccessFlags::needsNormalMemory));
         });
     };
     // Nobody can tell how host memory was written, but caches count each word.
@@ -408,13 +409,13 @@ std::uint8_t *MemoryAccess::getHostPage(std::uint64_t address, bool isRead)
         return nullptr;
     constexpr std::uint32_t flags = qx::AccessFlags::nonFaulting;
     return withMaster(DataAccessKind::Normal, [&](auto &master) {
-        return isRead ? master.getReadHostPage(truncated(address), flags) : master.getWriteHostPage(truncated(address), flags);
+        return isRead ? master.reads.getHostPage(truncated(address), flags) : master.writes.getHostPage(truncated(address), flags);
     });
 }
 
 const std::uint8_t *MemoryAccess::getPageTags(std::uint64_t address, bool isRead)
 {
-    return withMaster(DataAccessKind::Normal, [&](auto &master) { return master.getPageTags(address, isRead); });
+    return withMaster(DataAccessKind::Normal, [&](auto &master) { return isRead ? master.reads.getPageTags(address) : master.writes.getPageTags(address); });
 }
 
 bool MemoryAccess::isCrossingPagesWatched() const
