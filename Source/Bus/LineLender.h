@@ -7,6 +7,7 @@
 
 namespace qx {
 
+class ChangeLog;
 struct PartialPage;
 
 // The end of a route that keeps memory in lines, and lends them one by one. It notes in a page of the master's what that may access
@@ -24,6 +25,8 @@ public:
     };
     // As a transaction with the same data; nothing where it takes one.
     virtual std::optional<Tx_Result> access(const Request &request) = 0;
+    // Where changes of the code are noted that has just been read from there; null where nobody does.
+    virtual const ChangeLog *getCodeChanges() const = 0;
 
 protected:
     ~LineLender() = default;

@@ -259,7 +259,7 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
         if (whole.isShareable())
             whole.kind = Kind::PseudoWriteOnce;
         const Turn::Holder holder(record.coherence & ACE::FromCache ? nullptr : &turn);
-        endReservations(whole, true);
+        lineMayChange(whole, true);
         const Result result = change(whole, *record.atomic);
         record.elapsedTicks += whole.ticks;
         return result;
@@ -297,8 +297,10 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     Result result = Result::Ok;
     std::uint64_t done = 0;
     std::array<Guess, 16> guesses;
-    const bool isPage = isRead && !isDebug && length > lineLength && length <= guesses.size() * lineLength && down.address % lineLength == 0;
+    const bool isPage = isRead && !isDebug && length && length <= guesses.size() * lineLength && (down.address | length) % lineLength == 0;
     Cache *const supplier = isPage ? findSupplier(attributes) : nullptr;
+    if (isPage && (supplier || changesBelow))
+        followCode(supplier, down.address);
     for (std::uint64_t next = 0; next < length && !isFromCache; next += lineLength) {
         const SpaceAddress line(down.address + next, attributes);
         if (supplier)
@@ -341,8 +343,10 @@ qx::Tx_Result Cache::serve(Page &page, qx::DownstreamRequest<Access> &down)
     return result;
 }
 
-void Cache::endReservations(const Request &request, bool isAtomic)
+void Cache::lineMayChange(const Request &request, bool isAtomic)
 {
+    if (changes)
+        changes->mayChange(request.address.address());
     ofDevices.change({request.port, request.attributes.masterId}, request.address.alignedTo(configuration.geometry.lineLength), isAtomic);
 }
 
@@ -357,8 +361,8 @@ static bool changesLine(Kind kind)
 template <class Access>
 qx::Tx_Result Cache::perform(Request &request)
 {
-    if (!ofDevices.isEmpty() && changesLine(request.kind))
-        endReservations(request, false);
+    if ((changes || !ofDevices.isEmpty()) && changesLine(request.kind))
+        lineMayChange(request, false);
     return request.kind >= Kind::CleanShared && request.kind <= Kind::MakeUnique ? maintainLine(request)
            : request.kind == Kind::DebugRead                                     ? readForDebugger(request)
            : request.kind == Kind::DebugWrite                                    ? writeForDebugger(request)

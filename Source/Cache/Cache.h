@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Bus/Bus.h"
+#include "Bus/ChangeLog.h"
 #include "Bus/ChannelBusMaster.h"
 #include "Bus/DownstreamRequestEndpoint.h"
 #include "Bus/LineLender.h"
@@ -169,6 +170,7 @@ private:
         explicit Endpoint(Page &page) : page(page) {}
         Result handle(qx::DownstreamRequest<Access> &request) override { return page.cache.serve<Access>(page, request); }
         std::optional<Result> access(const typename qx::LineLender<Access>::Request &request) override { return page.cache.lend<Access>(page, request); }
+        const qx::ChangeLog *getCodeChanges() const override { return page.cache.changesBelow; }
 
         Page &page;
     };
@@ -186,8 +188,8 @@ private:
     bool concerns(const qx::MemoryAttributes &attributes) const;
     qx::MemoryAttributes attributesAt(std::uint32_t port, const qx::MemoryAttributes &attributes) const;
     template <class Access> Result serve(Page &page, qx::DownstreamRequest<Access> &request);
-    // Masters without a monitor of their own may have reserved what the request changes.
-    void endReservations(const Request &request, bool isAtomic);
+    // Masters without a monitor of their own may have reserved what the request changes, and cores may have read it as code.
+    void lineMayChange(const Request &request, bool isAtomic);
     template <class Access> std::optional<Result> lend(Page &page, const typename qx::LineLender<Access>::Request &request);
     template <class Access> Result perform(Request &request);
     Page &pageOf(std::uint32_t port, std::uint64_t address);
@@ -203,6 +205,7 @@ private:
     };
     Guess guess(Cache &supplier, SpaceAddress line, const qx::MemoryAttributes &attributes);
     bool readSimply(Cache &supplier, Request &request, const Guess &guess, std::uint32_t &refills);
+    void followCode(Cache *supplier, std::uint64_t address);
     void fetchAhead(const Request &request);
     Result write(Request &request);
     Result takeWriteBack(Request &request);
@@ -315,6 +318,8 @@ private:
         std::array<qx::PartialPage *, 2> notes{}; // of one who reads and one who writes, from which it is taken back
     };
     std::vector<Users> users; // by line
+    std::unique_ptr<qx::ChangeLog> changes; // of code that was read from here through a cache for it; null while there is none
+    qx::ChangeLog *changesBelow = nullptr;  // ... by this one
     Ways allowedWays;
     qx::AddressRange reservedRegion;
     ReservedWays reservedWays; // null without such a region

@@ -45,6 +45,8 @@ void Cache::maintainAll(const Maintenance &operation, std::uint32_t space)
 
 void Cache::dropAll(std::uint32_t space, const char *reason)
 {
+    if (changesBelow)
+        changesBelow->allMayChange();
     std::vector<Line> lost;
     for (std::uint32_t i = 0; i < lines.size(); ++i) {
         Line &line = lines[i];
@@ -87,6 +89,8 @@ void Cache::maintainAddress(const Maintenance &operation, SpaceAddress address)
     if (isInReset)
         return messages.reportInReset(describe(operation, operation.invalidates ? "address" : "addr", CacheMessages::textOf(address)), operation.cleans && operation.invalidates ? "\n" : note);
     const Turn::Holder holder(&turn);
+    if (changesBelow)
+        changesBelow->mayChange(address.address());
     if (Line *const line = lines.find(address))
         clean(*line, operation);
 }

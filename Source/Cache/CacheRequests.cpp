@@ -151,7 +151,8 @@ qx::Tx_Result Cache::read(Request &request)
     }
     const Result result = passOn<qx::AccessRead>(request);
     request.response |= answer & ACE::IsShared;
-    if (!ofDevices.isEmpty() && ofDevices.isReserved(request.address.alignedTo(configuration.geometry.lineLength)))
+    const bool isReserved = !ofDevices.isEmpty() && ofDevices.isReserved(request.address.alignedTo(configuration.geometry.lineLength));
+    if (isReserved || (changes && changes->isFollowed(request.address.address())))
         request.response |= ACE::IsShared; // who keeps a copy asks before it changes that
     return result;
 }
@@ -213,6 +214,20 @@ bool Cache::readSimply(Cache &supplier, Request &request, const Guess &guess, st
     request.response = ACE::DataTransfer | ACE::IsShared | (line->isUnique ? ACE::WasUnique : 0);
     copyBytes(request.data, dataAt(*line, request), request.size);
     return true;
+}
+
+// The supplier notes from now on when somebody is going to change the code, and this cache when software invalidates it. Whoever has
+// read a line that this cache kept in spite of a change keeps it as long, whether or not the line does.
+void Cache::followCode(Cache *supplier, std::uint64_t address)
+{
+    if (supplier && !supplier->changes)
+        supplier->changes = std::make_unique<qx::ChangeLog>();
+    qx::ChangeLog *const now = supplier ? supplier->changes.get() : nullptr;
+    if (changesBelow && changesBelow != now)
+        changesBelow->allMayChange();
+    changesBelow = now;
+    if (now)
+        now->follow(address);
 }
 
 // Nobody waits for what comes, nor for what can't.
@@ -360,6 +375,8 @@ qx::Tx_Result Cache::maintainLine(Request &request)
 
 void Cache::clean(Line &line, const Maintenance &operation)
 {
+    if (changes && line.isDirty && !operation.cleans)
+        changes->mayChange(line.address.address());
     if (operation.cleans)
         report(Work::Cleaning, *line.attributes);
     if (operation.invalidates)

@@ -12,6 +12,8 @@ void Cache::snoop(ACE::SnoopRequest *question)
 {
     if (isInReset && question->kind != Kind::DebugRead && question->kind != Kind::DebugWrite)
         return messages.reportInReset("a snoop request");
+    if (changes && question->kind != Kind::DebugRead) // who asks may get the right to change the line
+        changes->mayChange(question->address);
     switch (question->kind) {
     case Kind::ReadOnce: case Kind::ReadClean: case Kind::ReadShared: case Kind::ReadNotSharedDirty: case Kind::DebugRead:
         if (const bool isAlone = configuration.upstreamPorts == 1 && upstream[0].aceSnoopRequest.isUnbound(); isAlone && !lines.guess({question->address, question->attributes}))
@@ -74,7 +76,7 @@ void Cache::giveUpLine(ACE::SnoopRequest &question)
     Request request{noPort, question.kind, question.attributes, {question.address, question.attributes}, question.data, question.size};
     const bool keeps = question.kind == Kind::CleanShared;
     if (!keeps)
-        endReservations(request, false);
+        lineMayChange(request, false);
     bool isSettled = false;
     if (Line *const line = findFor(question)) {
         const bool passesDirty = line->isDirty && question.kind != Kind::MakeInvalid;

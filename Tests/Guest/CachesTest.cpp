@@ -200,8 +200,8 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
         bool invalidates;
         const char *sum;
     } cases[] = {
-        {instructionCaches, false, "2"}, {instructionCaches, true, "41"}, {allCaches, false, "2"}, {allCaches, true, "41"}, {dataCaches, false, "41"},
-        {coherentInstructions, false, "41"}, {coherentCaches, false, "41"},
+        {instructionCaches, false, "3"}, {instructionCaches, true, "91"}, {allCaches, false, "3"}, {allCaches, true, "91"}, {dataCaches, false, "91"},
+        {coherentInstructions, false, "91"}, {coherentCaches, false, "91"},
     };
     for (const auto &test : cases) {
         constexpr std::uint64_t function = 0x3000;
@@ -213,18 +213,20 @@ TEST(GuestCaches, ChangedCodeRunsOnceItIsInvalidated)
         program.at(main);
         program.call(function);
         program.add(6, 31, 5);
-        program.mov(9, function);
-        program.mov(10, 0xD2800000 | 40 << 5 | 5); // MOV X5, #40
-        program.store32(10, 9);
-        if (test.invalidates) {
-            program.msr(dcCvau, 9);
+        for (const std::uint32_t value : {40, 50}) {
+            program.mov(9, function);
+            program.mov(10, 0xD2800000 | value << 5 | 5); // MOV X5, #value
+            program.store32(10, 9);
+            if (test.invalidates) {
+                program.msr(dcCvau, 9);
+                program.dsb();
+                program.msr(icIvau, 9);
+            }
             program.dsb();
-            program.msr(icIvau, 9);
+            program.isb();
+            program.call(function);
+            program.add(6, 6, 5);
         }
-        program.dsb();
-        program.isb();
-        program.call(function);
-        program.add(6, 6, 5);
         program.exit(6);
         EXPECT_EQ(outcomeOf(program, test.settings), test.sum) << &test - cases;
     }

@@ -1,6 +1,7 @@
 #include "Memory/InstructionSide/CompilationCache.h"
 
 #include "Bus/ChannelBusMaster.h"
+#include "Bus/LineLender.h"
 #include "Bus/MemoryCoreCallbackInterface.h"
 #include "Bus/MemoryMapping.h"
 #include "Framework/EnvironmentVariables.h"
@@ -160,17 +161,22 @@ void CompilationCache::invalidate(const qx::AddressRange &physical)
 
 void CompilationCache::synchronize()
 {
-    if (unwatchedPages.empty())
-        return;
     for (ISidePage *page : unwatchedPages)
         page->synchronize();
     unwatchedPages.clear();
+    if (!changes || changes->getCount() == changesHeard)
+        return;
+    const auto hear = [this](std::uint64_t address) {
+        forEachPhysicalPage({address, address}, [](ISidePage &page) { page.memoryMayHaveChanged(); });
+    };
+    if (!changes->visitAfter(std::exchange(changesHeard, changes->getCount()), hear))
+        invalidate(CodeInvalidation::AllMemory);
 }
 
 // --- Reading memory
 
 qx::Tx_Result CompilationCache::access(std::uint64_t physicalAddress, qx::TransactionRecord &record,
-                                       const qx::MemoryAttributes &attributes)
+                                       const qx::MemoryAttributes &attributes, bool *isFollowed)
 {
     qx::MemoryCoreCallbackInterface *core = memory.coreCallback();
     if (core)
@@ -178,6 +184,13 @@ qx::Tx_Result CompilationCache::access(std::uint64_t physicalAddress, qx::Transa
     const auto answer = busMaster->channels<qx::AccessRead>().acquire(physicalAddress, record, attributes);
     if (core)
         core->afterBusAccess(record.elapsedTicks);
+    if (isFollowed) {
+        const auto *const cache = answer.channel ? answer.channel->findServer<qx::LineLender<qx::AccessRead>>() : nullptr;
+        const qx::ChangeLog *const log = cache ? cache->getCodeChanges() : nullptr;
+        if (!changes)
+            changes = log;
+        *isFollowed = log && log == changes;
+    }
     return answer.result;
 }
 

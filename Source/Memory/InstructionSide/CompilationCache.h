@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Bus/ChangeLog.h"
 #include "Bus/Channel.h"
 #include "Memory/InstructionSide/CodeTraceSources.h"
 #include "Memory/InstructionSide/DecodeContext.h"
@@ -85,7 +86,8 @@ private:
     bool hasBreakpoints(std::uint64_t address) const; // on its page, now or before
     template <class Visit> void forEachPhysicalPage(const qx::AddressRange &range, Visit &&visit);
 
-    qx::Tx_Result access(std::uint64_t physicalAddress, qx::TransactionRecord &record, const qx::MemoryAttributes &attributes);
+    // Says whether changes of what has been read are noted from now on, if somebody wants to know.
+    qx::Tx_Result access(std::uint64_t physicalAddress, qx::TransactionRecord &record, const qx::MemoryAttributes &attributes, bool *isFollowed = nullptr);
     bool fetchOverBus(FetchRequest &request);
 
     CoreMemory &memory;
@@ -100,5 +102,7 @@ private:
     std::unordered_multimap<std::uint64_t, ISidePage *> pagesByPhysicalNumber;
     std::vector<std::pair<std::uint64_t, std::uint64_t>> pagesWithBreakpoints; // the first and the last one of each range where some were set
     std::vector<ISidePage *> unwatchedPages; // looked at since the last synchronisation
+    const qx::ChangeLog *changes = nullptr;  // in caches: one for all code
+    std::uint64_t changesHeard = 0;          // as of the last synchronisation
     std::vector<std::pair<InstructionSet, std::unique_ptr<DecodeContext>>> decodeContexts;
 };

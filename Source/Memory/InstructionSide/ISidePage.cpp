@@ -47,7 +47,7 @@ ISidePage::~ISidePage()
 
 bool ISidePage::isWatched() const
 {
-    return !liesInCache && (withdrawals < maxWithdrawals || cache.seesOwnStores);
+    return liesInCache ? isFollowed : withdrawals < maxWithdrawals || cache.seesOwnStores;
 }
 
 bool ISidePage::isMappedAt(std::uint64_t address) const
@@ -75,8 +75,10 @@ void ISidePage::attach(qx::MemoryMapping &newMapping, std::uint64_t address, boo
     addressSpace = cache.addressSpace;
     observe(newMapping, address);
     const qx::MemoryAttributes &newAttributes = *newMapping.getTransactionAttributes(qx::ReadAccess);
-    if (attributes != newAttributes)
+    if (attributes != newAttributes) {
         host = nullptr;
+        isFollowed = false;
+    }
     attributes = newAttributes;
     constexpr std::uint32_t cacheable = qx::MemoryAttributes::ReadAllocate | qx::MemoryAttributes::WriteAllocate;
     if (const bool wasInCache = std::exchange(liesInCache, cache.isBehindCaches && attributes.attributes & cacheable); wasInCache != liesInCache)
@@ -181,7 +183,7 @@ bool ISidePage::refresh(std::uint64_t address)
     if (!isAllowed)
         return false;
     if (liesInCache)
-        return readInPieces(address);
+        return (isUpToDate && isFollowed) || (isUpToDate = readInPieces(address));
     // Only its place among the recent pages may have gone to another one.
     if (isUpToDate && host && isWatched())
         return true;
@@ -215,13 +217,17 @@ bool ISidePage::read(std::size_t first, std::size_t end, std::uint8_t *present)
     record.count = static_cast<std::uint32_t>(end - first) / 8;
     for (std::size_t offset = first; offset < end; offset += cacheLine)
         __builtin_prefetch(&memory.bytes[offset]); // to compare with
-    return cache.access(identity.physicalBase + first, record, attributes) == qx::Tx_Result::Ok;
+    bool isPartFollowed;
+    const bool isRead = cache.access(identity.physicalBase + first, record, attributes, &isPartFollowed) == qx::Tx_Result::Ok;
+    isFollowed = isFollowed && isPartFollowed;
+    return isRead;
 }
 
 // What code at the address, and all code that it leads to, was translated from; everything where there is none yet.
 bool ISidePage::readInPieces(std::uint64_t address)
 {
     isComplete = !isTranslated(home(address));
+    isFollowed = true;
     const auto fetched = std::bit_cast<std::array<std::uint32_t, pageSize / cacheLine>>(memory.fetched);
     static_assert(cacheLine / unitSize == 32, "a word for each line");
     std::array<std::uint8_t, pageSize> present;
@@ -250,6 +256,8 @@ bool ISidePage::readRest()
         if (!memory.fetched[unit])
             std::memcpy(&memory.bytes[unit * unitSize], &present[unit * unitSize], unitSize);
     knowsBranchTargets = false;
+    if (!isFollowed)
+        cache.unwatchedPages.push_back(this);
     return isComplete = true;
 }
 

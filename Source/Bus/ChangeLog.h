@@ -1,0 +1,45 @@
+#pragma once
+
+#include <array>
+#include <bitset>
+#include <cstdint>
+
+namespace qx {
+
+// What cores have read as code through a cache, and where it notes what may have changed since. They look here when it matters to
+// them, and remember how far they have come.
+class ChangeLog {
+public:
+    void follow(std::uint64_t address) { followed.set(placeOf(address)); }
+    bool isFollowed(std::uint64_t address) const { return followed[placeOf(address)]; }
+    void mayChange(std::uint64_t address)
+    {
+        if (!followed[placeOf(address)])
+            return;
+        followed.reset(placeOf(address)); // until it is read again
+        latest[count++ % latest.size()] = address;
+    }
+    void allMayChange() { count += latest.size() + 1; }
+
+    std::uint64_t getCount() const { return count; }
+    // Visits the addresses behind the first ones. False when some of them are forgotten: anything may have changed.
+    template <class Visit> bool visitAfter(std::uint64_t first, Visit &&visit) const
+    {
+        if (count - first > latest.size())
+            return false;
+        for (; first != count; ++first)
+            visit(latest[first % latest.size()]);
+        return true;
+    }
+
+private:
+    static constexpr std::uint64_t blockSize = 0x400; // by which code is read
+    static constexpr std::size_t places = 1 << 17;
+    static std::size_t placeOf(std::uint64_t address) { return address / blockSize % places; }
+
+    std::bitset<places> followed; // blocks that share a place are followed together
+    std::array<std::uint64_t, 1024> latest{};
+    std::uint64_t count = 0;
+};
+
+} // namespace qx
