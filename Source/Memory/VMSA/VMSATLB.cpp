@@ -96,12 +96,24 @@ TLBEntry *VMSATLB::lookup(const TLBLookupKey &key) const
     return entry;
 }
 
+void VMSATLB::countWithinRegion(const TLBEntry &entry, int change)
+{
+    if (entry.sizeLog2 < regionLog2)
+        entriesWithin[entry.vaBase >> regionLog2 & (entriesWithin.size() - 1)] += static_cast<std::uint32_t>(change);
+}
+
+bool VMSATLB::hasSmallerEntries(const TLBEntry &entry) const
+{
+    if (entry.sizeLog2 <= regionLog2 && !entriesWithin[entry.vaBase >> regionLog2 & (entriesWithin.size() - 1)])
+        return false;
+    return (ofProcesses.inUse | ofAll.inUse) & ((std::uint64_t{1} << entry.sizeLog2) - 1);
+}
+
 // An entry only misses what smaller entries cover: these are what a guest forgot to invalidate.
 bool VMSATLB::makeRoomFor(const TLBEntry &entry)
 {
-    const std::uint64_t smallerSizes = (ofProcesses.inUse | ofAll.inUse) & ((std::uint64_t{1} << entry.sizeLog2) - 1);
     const TLBLookupKey key = {entry.vaBase, entry.regime, entry.asid, entry.vmid, entry.ipaNonSecure};
-    if (!smallerSizes && !lookupAsid(key, entry.asid))
+    if (!hasSmallerEntries(entry) && !lookupAsid(key, entry.asid))
         return true;
     const std::uint64_t base = entry.vaBase, mask = entry.vaMask;
     for (const Slot &slot : slots) {
@@ -192,6 +204,7 @@ void VMSATLB::put(TLBEntry &entry, std::uint32_t index)
     entry.slot = index;
     if (Sizes &sizes = sizesFor(entry.asid); sizes.counts[entry.sizeLog2]++ == 0)
         sizes.inUse |= std::uint64_t{1} << entry.sizeLog2;
+    countWithinRegion(entry, 1);
     splitEntries += isSplit(entry);
 }
 
@@ -209,6 +222,7 @@ void VMSATLB::remove(TLBEntry &entry)
         freeSlots.push_back(entry.slot);
     if (Sizes &sizes = sizesFor(entry.asid); --sizes.counts[entry.sizeLog2] == 0)
         sizes.inUse &= ~(std::uint64_t{1} << entry.sizeLog2);
+    countWithinRegion(entry, -1);
     splitEntries -= isSplit(entry);
     entry.owner = nullptr;
 }
