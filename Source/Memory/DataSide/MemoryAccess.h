@@ -93,6 +93,7 @@ public:
     void selectContext(std::uint32_t index);
     // Each has page tables of its own, the last few of which are kept.
     void selectAddressSpace(std::uint64_t id);
+    void expectAddressSpace(std::uint64_t id) { addressSpace = id; } // of the context that is selected next
 
     // --- For translated code
 

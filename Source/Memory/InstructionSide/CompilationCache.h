@@ -54,6 +54,7 @@ public:
     void selectAddressSpace(std::uint64_t id);
     // Code is translated anew for whatever the key tells apart in how the core now sees memory.
     void selectView(std::uint64_t key);
+    void expectAddressSpace(std::uint64_t id) { addressSpace = id; } // of the context that is selected next
 
     void invalidate(CodeInvalidation kind, std::uint64_t first = 0, std::uint64_t last = ~std::uint64_t{0},
                     bool nonSecure = false);

@@ -7,6 +7,7 @@
 #include "Framework/ComponentTrace.h"
 #include "Framework/SerializationInterface.h"
 #include "Memory/VMSA/ProtectionMap.h"
+#include "Memory/VMSA/TLBCrossCheck.h"
 
 #include <algorithm>
 #include <utility>
@@ -54,6 +55,7 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     , el2(configuration, caches)
     , el3(configuration, caches)
     , stage2(configuration, caches, *this)
+    , kernel(dataTlb)
     , features(features)
     , configuration(configuration)
     , caches(caches)
@@ -66,6 +68,8 @@ AddressTranslator::AddressTranslator(const CoreMemoryConfiguration &configuratio
     if (configuration.hasRealms)
         granules = std::make_unique<GranuleProtection>(configuration, caches.physicalAddressBits, *this->generator);
     el2.hasHighRange = false;
+    if (this->generator) // else there are no tables
+        this->generator->onPlacesChange = [this] { kernel.placesChanged(); };
     dataTlb.setTrace(&trace.tlbs);
     if (instructionTlb)
         instructionTlb->setTrace(&trace.tlbs);
@@ -92,6 +96,14 @@ void AddressTranslator::publishTraceSources(kq::ComponentTrace &registry)
     }
     if (features.hasEL2)
         stage2.publishTraceSources(registry, features);
+}
+
+bool AddressTranslator::maySharePages() const
+{
+    const bool takesTime = latencies.tlb || latencies.walkCache || latencies.descriptor, isWatched = reportsUse || trace.isWatched() || TLBCrossCheck::get();
+    const bool hasPlainTlb = !instructionTlb && !configuration.mainTlb.conflictAborts && !configuration.mainTlb.hasSets && !configuration.stage1WalkCacheSize;
+    const bool hasPlainTables = el1.is64Bit && el1.mmuEnable && !el1.getRange(1).disabled && !el1.stage1Disable && !el1.hypervisorTables && !el1.protection;
+    return hasPlainTlb && hasPlainTables && !stage2.context.enabled && !isProtected() && !takesTime && !isWatched;
 }
 
 TranslationRegisters &AddressTranslator::registersOf(TranslationRegime regime)
@@ -163,7 +175,7 @@ TLBEntry *AddressTranslator::translate(TranslationRequest &&request)
     const bool isShared = !request.stage1Only && !request.intermediateAttributes;
     if (isShared) {
         const TLBLookupKey key = {request.address, request.regime, request.asid, request.vmid};
-        TLBEntry *entry = tlb.lookup(key);
+        TLBEntry *entry = tlb.lookup(request.sharedAs ? TLBLookupKey{request.address, request.regime, request.sharedAs, request.vmid} : key);
         if (!request.debug)
             time += latencies.tlb;
         tlb.getTrace()->lookedUp(key, request.isData, entry);
@@ -269,6 +281,7 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
         if (!request.debug)
             time += latencies.walkCache;
     }
+    kernel.beginWalk();
     const WalkResult result = isShort ? walkShortDescriptors(registers, *this, walkRequest)
                                       : walkLongDescriptors(registers.selectRange(request.address), *this,
                                                             configuration, walkRequest, start, policy);
@@ -286,6 +299,8 @@ TLBEntry *AddressTranslator::walk(const TranslationRequest &request, Translation
         --size;
     auto *entry = new TLBEntry(request.address, size, result.outputAddress, result.space, request.regime);
     entry->asid = !registers.usesAsids() ? 0 : result.nonGlobal ? request.asid : TLBEntry::globalAsid;
+    if (request.sharedAs && result.nonGlobal)
+        kernel.add(*entry);
     entry->vmid = request.vmid;
     entry->registers = &registers;
     entry->level = result.level;
@@ -405,6 +420,7 @@ bool AddressTranslator::readDescriptor64(const TableAddress &table, const WalkRe
     access.address.address &= ~std::uint64_t{7}; // a short one comes with its neighbour
     treatLikeData(access.attributes);
     const auto status = generator->readDescriptor64(access, descriptor);
+    kernel.noteStep(generator->lastPlace);
     if (trace.seesTableReads()) {
         MMUTraceSources::TableAccess event = traceOf(table, access, request, range, level, descriptor, status);
         if (event.isShort) {
@@ -469,6 +485,8 @@ void AddressTranslator::invalidateStage1(const TLBInvalidateRequest &request, bo
         walkCache.flush(request);
     if (request.match == TLBInvalidateRequest::Everything)
         contentsInvalidated(request);
+    if (request.match == TLBInvalidateRequest::Everything && request.byAsid)
+        kernel.asidInvalidated(static_cast<std::uint32_t>(request.asid));
 }
 
 void AddressTranslator::invalidateStage2(const TLBInvalidateRequest &request, bool keepWalkCache)

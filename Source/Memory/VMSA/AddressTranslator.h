@@ -4,6 +4,7 @@
 #include "Memory/VMSA/GranuleProtection.h"
 #include "Memory/VMSA/MMUTraceSources.h"
 #include "Memory/VMSA/PageTableWalk.h"
+#include "Memory/VMSA/SharedKernel.h"
 #include "Memory/VMSA/Stage2Translator.h"
 #include "Memory/VMSA/TLBEntry.h"
 #include "Memory/VMSA/TranslationRegisters.h"
@@ -26,6 +27,7 @@ struct TranslationRequest {
     std::uint64_t address;
     TranslationRegime regime;
     std::int32_t asid = 0;
+    std::int32_t sharedAs = 0; // see SharedKernel
     std::uint32_t vmid = 0;
     bool isData = true;
     bool privileged = true;
@@ -74,6 +76,8 @@ public:
     TranslationRegisters el1, el2, el3;
     Stage2Translator stage2;
     std::unique_ptr<GranuleProtection> granules; // null on cores without realms
+    SharedKernel kernel; // of EL1
+    bool maySharePages() const; // with other ASIDs: nobody could tell
 
     TranslationRegisters &registersOf(TranslationRegime regime);
     TranslationRegisters &registersOfLevel(unsigned level) { return level == 3 ? el3 : level == 2 ? el2 : el1; }

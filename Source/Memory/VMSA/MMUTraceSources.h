@@ -29,6 +29,7 @@ public:
     TlbTraceSources(const CoreFeatures &features, bool reportsUnsharedCaching, TlbTraceSources *ofAll);
     void publish(kq::ComponentTrace &registry);
 
+    bool isWatched() const { return hit.isActive() || miss.isActive() || fill.isActive() || evict.isActive() || spill.isActive(); }
     void lookedUp(const TLBLookupKey &key, bool isData, bool hit);
     void filled(const TLBEntry &entry, bool isData);
     void conflicted(const TLBEntry &entry) { report(&TlbTraceSources::conflict, entry); }
@@ -100,6 +101,7 @@ public:
         bool aborted;
         std::uint64_t outputAddress; // that a long descriptor names
     };
+    bool isWatched() const { return translation.isActive() || tableRead.isActive() || preTableRead.isActive() || tlbs.isWatched(); }
     bool seesTableReads() const { return tableRead.isActive(); }
     void tableReadBegins(std::uint64_t address) { preTableRead.fire(address); }
     void tableReadDone(const TableAccess &access) { report(tableRead, access); }

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr std::uint64_t offsetMask = 0xfff;
+constexpr unsigned pageShift = 12;
 constexpr std::uint32_t walkerId = 0x8000; // tells the walker from the core that it serves
 
 VMSAWalkTransactionGenerator::Status statusOf(qx::Tx_Result result)
@@ -52,6 +53,12 @@ QXBus2WalkTransactionGenerator::~QXBus2WalkTransactionGenerator()
 
 void QXBus2WalkTransactionGenerator::invalidate(const qx::AddressRange &range)
 {
+    const std::uint64_t first = range.lo >> pageShift, pages = (range.hi >> pageShift) - first;
+    bool wasUsed = pages >= usedPages.size();
+    for (std::uint64_t i = 0; i <= pages && !wasUsed; ++i)
+        wasUsed = usedPages[(first + i) % usedPages.size()];
+    if (wasUsed)
+        onPlacesChange();
     for (HostPage &page : hostPages)
         if (page.host && range.overlaps(qx::AddressRange::page(page.page)))
             page = {};
@@ -84,7 +91,10 @@ VMSAWalkTransactionGenerator::Status QXBus2WalkTransactionGenerator::readDescrip
             return statusOf(result);
         if (record.hasGrant() && record.readHost && record.granted.contains(qx::AddressRange::page(address)))
             known = {page, access.address.space, record.readHost + (page - record.granted.lo)};
+        usedPages.set((page >> pageShift) % usedPages.size());
     }
+    const bool isDirect = known.page == page && known.space == access.address.space;
+    lastPlace = isDirect ? known.host + (address & offsetMask) : nullptr;
     if (access.bigEndian)
         descriptor = __builtin_bswap64(descriptor);
     return Status::Ok;

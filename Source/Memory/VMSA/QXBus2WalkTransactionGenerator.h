@@ -5,6 +5,7 @@
 #include "Memory/VMSA/VMSAWalkTransactionGenerator.h"
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 #include <functional>
 
@@ -39,4 +40,5 @@ private:
     qx::Bus port;
     qx::ChannelBusMaster busMaster;
     std::array<HostPage, 64> hostPages;
+    std::bitset<4096> usedPages; // by a part of their numbers
 };

@@ -93,6 +93,14 @@ void TLBEntry::dropMappings(std::uint32_t view)
     });
 }
 
+void TLBEntry::dropMappingsOfLevel(std::uint32_t exceptionLevel)
+{
+    mappings.forEach([exceptionLevel](VMSAMemoryMapping *mapping) {
+        if (mapping->getRequest().levelOfView() == exceptionLevel)
+            mapping->release();
+    });
+}
+
 // --- Memory attributes
 
 MemoryAttributes TLBEntry::stage2Attributes() const

@@ -51,6 +51,8 @@ public:
     static constexpr std::int32_t flatAsid = -2; // entries without translation, which no ASID finds
     static constexpr std::int32_t fetchAsid = -3; // those for instructions, which find other memory than data where no region is
 
+    static constexpr std::int32_t firstShared = -4, lastShared = -7; // see SharedKernel
+
     TLBEntry(std::uint64_t address, unsigned sizeLog2, std::uint64_t output, PhysicalSpace space,
              TranslationRegime regime);
     explicit TLBEntry(const FaultInfo &fault);
@@ -88,6 +90,12 @@ public:
     std::int32_t asid = globalAsid;
     std::uint32_t vmid = 0;
     bool ipaNonSecure = false; // stage-2 TLBs: the space of the input address
+
+    // Other ASIDs find it, too: by this number, and while its descriptor has the same contents.
+    std::int32_t sharedAs = 0;
+    const std::uint8_t *descriptor = nullptr;
+    std::uint64_t contents = 0;
+    std::int32_t foundAs() const { return sharedAs ? sharedAs : asid; }
 
     // --- As the descriptors say -----------------------------------------------------------------------
 
@@ -165,6 +173,7 @@ public:
     void removeMapping(VMSAMemoryMapping *mapping) { mappings.remove(mapping); }
     void dropMappings();
     void dropMappings(std::uint32_t view);
+    void dropMappingsOfLevel(std::uint32_t exceptionLevel); // that the core was in
     template <typename Test> VMSAMemoryMapping *findMapping(Test &&test) const { return mappings.find(test); }
 
     // The TLB that holds the entry, with its place there.

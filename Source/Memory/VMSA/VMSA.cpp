@@ -157,6 +157,7 @@ void VMSA::storeWasRefused(std::uint64_t address, qx::Tx_Result result)
 
 void VMSA::expectCaches()
 {
+    isBehindCaches = true;
     getCompilationCache()->expectCaches();
     translator.invalidateAll();
     coreState->requestCodeCacheFlush();
@@ -657,9 +658,12 @@ vmsa::TranslationRequest VMSA::makeRequest(std::uint64_t address, const MappingR
 {
     const TranslationRegime regime = regimeOf(request.exceptionLevel, request.securityState);
     const bool hasVmid = exceptionLevelOf(regime) == 1 && isEl2Enabled(request.securityState);
+    // Outside the kernel, pages are kept by ASID.
+    const bool isShared = currentExceptionLevel() == 1 && exceptionLevelOf(regime) == 1 && translator.el1.isHighAddress(address);
     return {.address = translator.registersOf(regime).addressOfProcess(address),
             .regime = regime,
             .asid = static_cast<std::int32_t>(translator.registersOf(regime).getAsid()),
+            .sharedAs = isShared ? translator.kernel.current() : 0,
             .vmid = hasVmid ? translator.stage2.context.getVmid() : 0,
             .isData = request.isData,
             .privileged = request.isPrivileged(),
@@ -968,7 +972,28 @@ void VMSA::defineLateWrites()
 void VMSA::asidWritten(const vmsa::TranslationRegisters &registers, std::uint32_t before)
 {
     if (registers.getAsid() != before)
-        selectAddressSpace(translator.el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16 | std::uint64_t{translator.el3.getAsid()} << 32);
+        clearExclusive();
+    chooseAddressSpaces();
+}
+
+void VMSA::chooseAddressSpaces()
+{
+    constexpr std::uint64_t ofKernels = std::uint64_t{1} << 63, tableBase = ones(48) & ~std::uint64_t{1};
+    constexpr std::uint64_t controls = 1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | 1 << 25 | std::uint64_t{1} << 57; // M, C, I, WXN, EE and EPAN
+    const vmsa::TranslationRegisters &el1 = translator.el1;
+    const std::uint64_t own = el1.getAsid() | std::uint64_t{translator.el2.getAsid()} << 16 | std::uint64_t{translator.el3.getAsid()} << 32;
+    if (translator.maySharePages() && !waitingStores && !caches.modelsDataCaches && !isBehindCaches)
+        translator.kernel.enter({el1.ttbr1 & tableBase, el1.tcr, el1.mair, el1.getSctlr() & controls}, el1.getAsid());
+    else
+        translator.kernel.leave();
+    const std::int32_t kernel = translator.kernel.current();
+    selectAddressSpaces(own, kernel ? ofKernels | static_cast<std::uint32_t>(kernel) : own);
+}
+
+void VMSA::contextChanged()
+{
+    chooseAddressSpaces();
+    CoreMemory::contextChanged();
 }
 
 void VMSA::protectionChanged()

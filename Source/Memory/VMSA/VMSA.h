@@ -210,6 +210,9 @@ private:
     {
         return write + (&registers == &translator.el1 ? 0 : &registers == &translator.el2 ? 4 : 8);
     }
+    // The address spaces of the core's levels, from its registers
+    void chooseAddressSpaces();
+    void contextChanged();
     void asidWritten(const vmsa::TranslationRegisters &registers, std::uint32_t before);
     void protectionChanged();
     void protectionChanged(std::uint64_t first, std::uint64_t last);
@@ -242,6 +245,7 @@ private:
     std::vector<std::unique_ptr<VMSAInvalidMemoryMapping>> invalidMappings;
     std::uint64_t hcr = 0;
     bool hostExtension = false;
+    bool isBehindCaches = false; // that were added later
     bool checksTags = false;
     bool hasFarAtomics = true;
     std::function<bool(std::uint64_t address)> farUpdates;

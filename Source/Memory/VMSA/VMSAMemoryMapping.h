@@ -24,6 +24,7 @@ struct MappingRequest {
     bool inTransaction = false;
 
     bool isPrivileged() const { return exceptionLevel != 0; }
+    std::uint32_t levelOfView() const { return view & 3; } // that the core was in
     bool operator==(const MappingRequest &) const = default;
 };
 

@@ -18,7 +18,7 @@ bool isSplit(const TLBEntry &entry)
 
 bool sameSpace(const TLBEntry &first, const TLBEntry &second)
 {
-    return first.regime == second.regime && first.asid == second.asid && first.vmid == second.vmid
+    return first.regime == second.regime && first.foundAs() == second.foundAs() && first.vmid == second.vmid
            && first.ipaNonSecure == second.ipaNonSecure;
 }
 
@@ -60,7 +60,7 @@ std::uint32_t &VMSATLB::bucketOf(std::uint64_t page, unsigned sizeLog2, std::int
 
 std::uint32_t &VMSATLB::bucketOf(const TLBEntry &entry)
 {
-    return bucketOf(entry.vaBase >> entry.sizeLog2, entry.sizeLog2, entry.asid, entry.vmid, entry.regime);
+    return bucketOf(entry.vaBase >> entry.sizeLog2, entry.sizeLog2, entry.foundAs(), entry.vmid, entry.regime);
 }
 
 VMSATLB::Sizes &VMSATLB::sizesFor(std::int32_t asid)
@@ -89,7 +89,7 @@ TLBEntry *VMSATLB::lookupAsid(const TLBLookupKey &key, std::int32_t asid) const
 TLBEntry *VMSATLB::lookup(const TLBLookupKey &key) const
 {
     TLBEntry *entry = lookupAsid(key, key.asid);
-    if (!entry && key.asid > TLBEntry::globalAsid)
+    if (!entry && (key.asid > TLBEntry::globalAsid || key.asid <= TLBEntry::firstShared))
         entry = lookupAsid(key, TLBEntry::globalAsid);
     if (entry && crossCheck)
         crossCheck->used(*entry);
@@ -112,8 +112,8 @@ bool VMSATLB::hasSmallerEntries(const TLBEntry &entry) const
 // An entry only misses what smaller entries cover: these are what a guest forgot to invalidate.
 bool VMSATLB::makeRoomFor(const TLBEntry &entry)
 {
-    const TLBLookupKey key = {entry.vaBase, entry.regime, entry.asid, entry.vmid, entry.ipaNonSecure};
-    if (!hasSmallerEntries(entry) && !lookupAsid(key, entry.asid))
+    const TLBLookupKey key = {entry.vaBase, entry.regime, entry.foundAs(), entry.vmid, entry.ipaNonSecure};
+    if (!hasSmallerEntries(entry) && !lookupAsid(key, key.asid))
         return true;
     const std::uint64_t base = entry.vaBase, mask = entry.vaMask;
     for (const Slot &slot : slots) {
@@ -198,7 +198,7 @@ void VMSATLB::put(TLBEntry &entry, std::uint32_t index)
 {
     std::uint32_t &bucket = bucketOf(entry);
     slots[index] = {&entry, bucket, 0, entry.vaBase, entry.vaMask};
-    asids[index] = entry.asid;
+    asids[index] = entry.foundAs();
     bucket = index;
     entry.owner = this;
     entry.slot = index;
@@ -240,7 +240,8 @@ bool VMSATLB::matches(const TLBEntry &entry, const TLBInvalidateRequest &request
         return false;
     if (byAddress && role == Stage2 && entry.ipaNonSecure != request.ipaNonSecure)
         return false;
-    if (request.byAsid && entry.asid != request.asid && !(byAddress && entry.asid == TLBEntry::globalAsid))
+    const bool isForOthers = entry.sharedAs || entry.asid == TLBEntry::globalAsid;
+    if (request.byAsid && (isForOthers ? !byAddress : entry.asid != request.asid))
         return false;
     if (request.byVmid && entry.vmid != request.vmid)
         return false;
@@ -254,12 +255,17 @@ void VMSATLB::invalidate(const TLBInvalidateRequest &request)
     // What a guest does most: one page of one address space.
     if (request.match == TLBInvalidateRequest::InputAddress && request.first == request.last && request.byAsid
         && request.byVmid && !splitEntries) {
-        for (const std::int32_t asid : {request.asid, TLBEntry::globalAsid}) {
+        const auto release = [&](std::int32_t asid) {
             TLBEntry *entry
                 = lookupAsid({request.first, request.regime, asid, request.vmid, request.ipaNonSecure}, asid);
             if (entry && matches(*entry, request))
                 entry->release();
-        }
+        };
+        release(request.asid);
+        release(TLBEntry::globalAsid);
+        const bool isHigh = request.first >> 55 & 1;
+        for (std::int32_t shared = TLBEntry::firstShared; isHigh && shared >= TLBEntry::lastShared; --shared)
+            release(shared);
         return;
     }
     const bool byAsidAlone = request.byAsid && request.match != TLBInvalidateRequest::InputAddress;

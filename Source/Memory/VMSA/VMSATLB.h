@@ -21,7 +21,7 @@ class TlbTraceSources;
 struct TLBLookupKey {
     std::uint64_t address;
     TranslationRegime regime;
-    std::int32_t asid; // global entries match too, unless this is TLBEntry::flatAsid
+    std::int32_t asid; // or what takes its place. Global entries match too, unless this is TLBEntry::flatAsid
     std::uint32_t vmid = 0;
     bool ipaNonSecure = false; // stage-2 TLBs only
 };
@@ -93,6 +93,14 @@ public:
     {
         for (std::size_t i = 0; i < slots.size(); ++i)
             if (slots[i].entry)
+                visit(*slots[i].entry);
+    }
+
+    // Those that are found by an ASID, or what takes its place; they may end meanwhile.
+    template <typename Visit> void forEachOf(std::int32_t asid, Visit &&visit) const
+    {
+        for (std::size_t i = 0; i < slots.size(); ++i)
+            if (asids[i] == asid && slots[i].entry)
                 visit(*slots[i].entry);
     }
 

@@ -5,6 +5,7 @@
 #include "Memory/VMSA/PageTableWalk.h"
 
 #include <cstdint>
+#include <functional>
 
 // How a walk reaches one descriptor.
 struct DescriptorAccess {
@@ -26,6 +27,9 @@ public:
     qx::PartitionLabeller partitions;
 
     virtual Status readDescriptor64(const DescriptorAccess &access, std::uint64_t &descriptor) = 0;
+    // Where in the host the last one was read, or null. When such places may no longer hold, the callback is told.
+    const std::uint8_t *lastPlace = nullptr;
+    std::function<void()> onPlacesChange = [] {};
     // Writes the new value if memory still holds the expected one; swapped says whether it did.
     virtual Status compareAndSwapDescriptor(const DescriptorAccess &access, std::uint64_t expected,
                                             std::uint64_t newValue, bool &swapped)

@@ -1,0 +1,101 @@
+#include "Memory/VMSA/SharedKernel.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace vmsa {
+
+std::uint64_t SharedKernel::read(const std::uint8_t *place)
+{
+    std::uint64_t contents;
+    std::memcpy(&contents, place, sizeof contents);
+    return contents;
+}
+
+std::int32_t SharedKernel::spaceOf(const Space &space) const
+{
+    return TLBEntry::firstShared - static_cast<std::int32_t>(&space - spaces.data());
+}
+
+SharedKernel::Space &SharedKernel::find(const Registers &registers)
+{
+    const auto known = std::ranges::find(spaces, registers, &Space::registers);
+    if (known != spaces.end())
+        return *known;
+    Space &space = spaces[next++ % spaces.size()];
+    endTurn(space);
+    clear(space);
+    space.registers = registers;
+    space.seen.clear();
+    return space;
+}
+
+void SharedKernel::enter(const Registers &registers, std::uint32_t asid)
+{
+    if (used && used->registers == registers && used->user == asid)
+        return;
+    leave();
+    Space &space = find(registers);
+    if (space.user != asid)
+        endTurn(space);
+    space.user = asid;
+    const auto seen = space.seen.find(asid);
+    if (seen == space.seen.end() || seen->second != space.changes)
+        examine(space);
+    used = &space;
+}
+
+void SharedKernel::leave()
+{
+    if (used)
+        used->seen[used->user] = used->changes;
+    used = nullptr;
+}
+
+void SharedKernel::add(TLBEntry &entry)
+{
+    entry.sharedAs = current();
+    entry.descriptor = steps.back().place;
+    entry.contents = steps.back().contents;
+    ++used->changes;
+    steps.pop_back();
+    for (const Step &step : steps)
+        if (std::ranges::find(used->tables, step) == used->tables.end())
+            used->tables.push_back(step);
+}
+
+void SharedKernel::examine(Space &space)
+{
+    if (!std::exchange(arePlacesValid, true))
+        std::ranges::for_each(spaces, [this](Space &each) { clear(each); });
+    if (!std::ranges::all_of(space.tables, &Step::isUnchanged))
+        return clear(space);
+    tlb.forEachOf(spaceOf(space), [](TLBEntry &entry) {
+        if (!Step{entry.descriptor, entry.contents}.isUnchanged())
+            entry.release();
+    });
+}
+
+void SharedKernel::clear(Space &space)
+{
+    tlb.forEachOf(spaceOf(space), [](TLBEntry &entry) { entry.release(); });
+    space.tables.clear();
+}
+
+// The kernel has used memory of the process, too. These addresses mean something else to others.
+void SharedKernel::endTurn(Space &space)
+{
+    constexpr std::uint32_t kernelLevel = 1;
+    tlb.forEachOf(static_cast<std::int32_t>(space.user), [](TLBEntry &entry) { entry.dropMappingsOfLevel(kernelLevel); });
+}
+
+void SharedKernel::asidInvalidated(std::uint32_t asid)
+{
+    for (Space &space : spaces)
+        space.seen.erase(asid);
+    if (used && used->user == asid)
+        examine(*used);
+}
+
+} // namespace vmsa
