@@ -392,7 +392,7 @@ qx::AccessCheck CoreMemory::accessExclusively(std::uint64_t physical, std::uint3
     L1ExclusiveMonitorPolicy::Contents contents{};
     if (exclusiveMonitor->isCompared() && isNormal && size <= sizeof contents)
         contents = peekPhysical(physical, size, attributes);
-    return exclusiveMonitor->checkStoreExclusive(physical, size, isShareable, contents) ? qx::AccessCheck::Proceed
+    return exclusiveMonitor->checkStoreExclusive(physical, isShareable, contents) ? qx::AccessCheck::Proceed
                                                                                         : qx::AccessCheck::StoreExclusiveFails;
 }
 

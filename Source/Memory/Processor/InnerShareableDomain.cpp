@@ -1,6 +1,7 @@
 #include "Memory/Processor/InnerShareableDomain.h"
 
 #include "Cache/LineStore.h"
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/Processor/MaintenanceMessages.h"
 #include "Memory/VMSA/VMSA.h"
 
@@ -26,7 +27,7 @@ InnerShareableDomain::InnerShareableDomain(kq::SimulationContext *context)
 void InnerShareableDomain::join(VMSA &core)
 {
     cores.push_back(&core);
-    core.getCacheLevels().setBroadcastTarget(*this);
+    core.joinDomain(*this);
 }
 
 // --- Maintenance
@@ -103,18 +104,18 @@ InnerShareableDomain::Reservation &InnerShareableDomain::reservationOf(std::uint
     return free;
 }
 
-void InnerShareableDomain::mark(std::uint32_t masterId, std::uint64_t address, std::uint32_t)
+void InnerShareableDomain::mark(std::uint32_t masterId, std::uint64_t address)
 {
     reservationOf(masterId) = {masterId, address & ~blockMask, true};
 }
 
-bool InnerShareableDomain::check(std::uint32_t masterId, std::uint64_t address, std::uint32_t)
+bool InnerShareableDomain::check(std::uint32_t masterId, std::uint64_t address)
 {
     const Reservation &reservation = reservationOf(masterId);
     return reservation.valid && reservation.block == (address & ~blockMask);
 }
 
-void InnerShareableDomain::commit(std::uint32_t, std::uint64_t address, std::uint32_t)
+void InnerShareableDomain::commit(std::uint64_t address)
 {
     for (Reservation &reservation : reservations) {
         if (reservation.block != (address & ~blockMask) || !std::exchange(reservation.valid, false))

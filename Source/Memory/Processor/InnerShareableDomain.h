@@ -2,8 +2,8 @@
 
 #include "Bus/DVM.h"
 #include "Cache/Turn.h"
+#include "Framework/SerializationInterface.h"
 #include "Memory/Processor/CacheLevels.h"
-#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/VMSA/AttributeConflicts.h"
 
 #include <array>
@@ -19,15 +19,18 @@ struct TlbInvalidate;
 
 // All cores of a cluster, of whichever kind they are: maintenance by one reaches the others, and a store-exclusive by one ends
 // the reservations of the others. Maintenance also reaches other clusters where the platform joins them.
-class InnerShareableDomain final : public cp::Serializable, public GlobalExclusiveMonitor, public DVM::Node, private BroadcastCacheMaintenance {
+class InnerShareableDomain final : public cp::Serializable, public DVM::Node, public BroadcastCacheMaintenance {
 public:
     static constexpr std::uint32_t maxCores = 16;
 
     explicit InnerShareableDomain(kq::SimulationContext *context);
 
     void join(VMSA &core);
+    // To the others
     void broadcastTlbInvalidate(const VMSA &source, const TLBInvalidateData &data);
+    // Also to the one that uses the memory
     void broadcastUse(const AttributeConflicts::Use &use);
+    // A core begins or ceases to compare these.
     void comparisonChanged();
     void broadcastInstructionInvalidate(const cache::SpaceAddress *line) override;
     // Whether other clusters hear of it, too.
@@ -37,9 +40,11 @@ public:
     // The caches of the cores, and those that they share, take turns.
     cache::Turn &getTurn() { return turn; }
 
-    void mark(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
-    bool check(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
-    void commit(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) override;
+    // --- The reservations of all cores
+    void mark(std::uint32_t masterId, std::uint64_t address);
+    bool check(std::uint32_t masterId, std::uint64_t address);
+    void commit(std::uint64_t address); // a store-exclusive goes ahead: all reservations of the memory end
+
     void serialize(const char *name, cp::SerializationInterface *serializer) override;
 
 private:

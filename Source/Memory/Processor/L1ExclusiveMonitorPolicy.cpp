@@ -1,6 +1,7 @@
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 
 #include "Framework/Random.h"
+#include "Memory/Processor/InnerShareableDomain.h"
 
 #include <utility>
 
@@ -83,8 +84,8 @@ void L1ExclusiveMonitorPolicy::markExclusive(const Mark &newMark, bool shareable
         trace.fire(Exclusive, mark.address);
     tracePair(mark.isNormal ? Direct : Indirect, mark.isNormal ? LoadedDirectly : LoadedOverBus, Success);
     guard = NotNeeded;
-    if (shareable && global) {
-        global->mark(masterId, mark.address, mark.size);
+    if (shareable && domain) {
+        domain->mark(masterId, mark.address);
         isReservedGlobally = true;
         traceGlobalReservation();
     }
@@ -132,8 +133,7 @@ void L1ExclusiveMonitorPolicy::loseReservation()
         onLoss();
 }
 
-bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable,
-                                                   const Contents &contents)
+bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, bool shareable, const Contents &contents)
 {
     if (forced) {
         clear();
@@ -155,9 +155,9 @@ bool L1ExclusiveMonitorPolicy::checkStoreExclusive(std::uint64_t address, std::u
         return false;
     if (guard == Compared && address == mark.address && contents != markedContents)
         return false;
-    const bool isShared = shareable && global, isStored = !isShared || global->check(masterId, address, size);
+    const bool isShared = shareable && domain, isStored = !isShared || domain->check(masterId, address);
     if (isShared && isStored)
-        global->commit(masterId, address, size);
+        domain->commit(address);
     if (isStored ? isKeptAfterStore : isKeptAfterMismatch)
         markExclusive(Mark(mark), shareable);
     return isStored;

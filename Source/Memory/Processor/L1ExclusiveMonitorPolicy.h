@@ -10,17 +10,7 @@
 #include <functional>
 #include <span>
 
-// Keeps the reservations of all cores that share memory.
-class GlobalExclusiveMonitor {
-public:
-    virtual void mark(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) = 0;
-    virtual bool check(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) = 0;
-    // The store goes ahead: other reservations of the memory end.
-    virtual void commit(std::uint32_t masterId, std::uint64_t address, std::uint32_t size) = 0;
-
-protected:
-    ~GlobalExclusiveMonitor() = default;
-};
+class InnerShareableDomain;
 
 // The local exclusive monitor of a core: open, or exclusive since a load-exclusive. A store-exclusive to any address
 // uses it up.
@@ -34,7 +24,8 @@ public:
 
     explicit L1ExclusiveMonitorPolicy(std::uint32_t masterId);
 
-    void setGlobalMonitor(GlobalExclusiveMonitor *monitor) { global = monitor; }
+    // Where shareable memory is reserved, too
+    void setDomain(InnerShareableDomain *newDomain) { domain = newDomain; }
 
     // Nothing, what is marked, or the guest address of a load-exclusive that translated code made by itself.
     static constexpr std::uint64_t nothing = ~std::uint64_t{0}, marked = nothing - 1;
@@ -67,7 +58,7 @@ public:
     void snooped(const qx::AddressRange &range, const qx::MemoryAttributes &attributes);
 
     // True when the store may be performed. The contents are those before it, if they are compared.
-    bool checkStoreExclusive(std::uint64_t address, std::uint32_t size, bool shareable, const Contents &contents);
+    bool checkStoreExclusive(std::uint64_t address, bool shareable, const Contents &contents);
 
     // LOCAL_MONITOR tells when it opens and closes, GLOBAL_MONITOR the same of what it keeps with the global monitor. Translated
     // code leaves each load-exclusive to this class while somebody listens.
@@ -118,7 +109,7 @@ private:
     void routeChanged(bool, bool, bool) override {}
 
     const std::uint32_t masterId;
-    GlobalExclusiveMonitor *global = nullptr;
+    InnerShareableDomain *domain = nullptr;
     Mark mark;
     enum Guard : std::uint8_t { NotNeeded, Watched, Compared } guard = NotNeeded;
     Contents markedContents{};

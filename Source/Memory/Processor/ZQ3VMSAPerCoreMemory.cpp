@@ -10,6 +10,7 @@
 #include "Features/CoreMemoryConfiguration.h"
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/Processor/Korvex3ProcessorMemory.h"
+#include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
 #include "Memory/VMSA/QXBus2WalkTransactionGenerator.h"
 
@@ -23,17 +24,14 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
     , caches(caches)
     , features(features)
     , firstThread(firstThread)
-    , domain(owner.getDomain())
     , walker(new QXBus2WalkTransactionGenerator(features.busMasterId()))
     , vmsa(instanceName, features, caches, configuration, std::unique_ptr<VMSAWalkTransactionGenerator>(walker))
 {
-    vmsa.setBroadcastPartner(this);
-    vmsa.getExclusiveMonitor().setGlobalMonitor(&domain);
     vmsa.getExclusiveMonitor().failStores(features.failingExclusiveStores);
     vmsa.getExclusiveMonitor().keepReservations(features.keepsReservationAfterStore, features.keepsReservationAfterMismatch);
     vmsa.getExclusiveMonitor().endsOnOwnStore = configuration.endsReservationOnStore;
     vmsa.getExclusiveMonitor().endsOnOwnAtomic = configuration.endsReservationOnAtomic;
-    domain.join(vmsa);
+    owner.getDomain().join(vmsa);
     vmsa.getBusPort(true)->aceSnoopRequest.addBehaviour<&ZQ3VMSAPerCoreMemory::snooped>(this);
     placeCaches();
 
@@ -191,19 +189,4 @@ void ZQ3VMSAPerCoreMemory::countWork(cache::Cache *cache, const cache::Cache *co
         count(Cleaning, CountedEvent::DataCacheCleaning);
         count(Invalidation, CountedEvent::DataCacheInvalidation);
     }
-}
-
-void ZQ3VMSAPerCoreMemory::broadcastTlbInvalidate(const TLBInvalidateData &data)
-{
-    domain.broadcastTlbInvalidate(vmsa, data);
-}
-
-void ZQ3VMSAPerCoreMemory::broadcastUse(const AttributeConflicts::Use &use)
-{
-    domain.broadcastUse(use);
-}
-
-void ZQ3VMSAPerCoreMemory::comparisonChanged()
-{
-    domain.comparisonChanged();
 }

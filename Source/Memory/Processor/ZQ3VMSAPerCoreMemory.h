@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Cache/Cache.h"
-#include "Memory/VMSA/TLBInvalidateData.h"
 #include "Memory/VMSA/VMSA.h"
 
 #include <memory>
@@ -10,13 +9,11 @@
 namespace qx {
 class FastRAMSwitch;
 }
-class InnerShareableDomain;
 class Korvex3ProcessorMemory;
 class QXBus2WalkTransactionGenerator;
 
-// What lies between the memory system of one core and the paths of its processor: the caches that others don't share, and
-// the maintenance that concerns other cores.
-class ZQ3VMSAPerCoreMemory final : private BroadcastTlbMaintenance {
+// What lies between the memory system of one core and the paths of its processor: the caches that others don't share.
+class ZQ3VMSAPerCoreMemory final {
 public:
     ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::uint32_t core, const std::string &instanceName,
                          const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches,
@@ -46,9 +43,6 @@ private:
     void snooped(ACE::SnoopRequest *question);
     // What the cache does for this core, unless that is the one that was counted before
     void countWork(cache::Cache *cache, const cache::Cache *counted, CountedEvent refill);
-    void broadcastTlbInvalidate(const TLBInvalidateData &data) override;
-    void broadcastUse(const AttributeConflicts::Use &use) override;
-    void comparisonChanged() override;
 
     struct Caches { // whose state is modelled; children of the processor
         cache::Cache *data = nullptr, *instructions = nullptr, *level2 = nullptr;
@@ -67,7 +61,6 @@ private:
     const CoreFeatures &features;
     const ZQ3VMSAPerCoreMemory *const firstThread;
     Way dataWay, instructionWay;
-    InnerShareableDomain &domain;
     std::vector<std::unique_ptr<qx::FastRAMSwitch>> switches;
     QXBus2WalkTransactionGenerator *const walker; // belongs to the memory system
     VMSA vmsa;

@@ -18,6 +18,7 @@
 #include "Memory/PMSA/ProtectionUnit8.h"
 #include "Memory/PMSA/ProtectionUnitR.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/Processor/L1ExclusiveMonitorPolicy.h"
 #include "Memory/VMSA/BusAttributes.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
@@ -114,11 +115,11 @@ VMSA::VMSA(const std::string &instanceName, const CoreFeatures &features, const 
         protectionTrace = std::make_unique<ProtectionTrace>(features.coreIndex, features.isVersion8R);
     translator.onUse = [this, instanceName](AttributeConflicts::Use use) {
         use.component = instanceName.c_str();
-        broadcastPartner->broadcastUse(use);
+        domain->broadcastUse(use);
     };
     attributeConflicts.source.onActivation = [this] {
-        if (broadcastPartner)
-            broadcastPartner->comparisonChanged();
+        if (domain)
+            domain->comparisonChanged();
     };
     defineLateWrites();
 }
@@ -127,6 +128,13 @@ VMSA::~VMSA()
 {
     // Mappings refer to the memory system, which is still whole here.
     translator.invalidateAll();
+}
+
+void VMSA::joinDomain(InnerShareableDomain &newDomain)
+{
+    domain = &newDomain;
+    getExclusiveMonitor().setDomain(domain);
+    cacheLevels.setBroadcastTarget(newDomain);
 }
 
 TightlyCoupledMemories &VMSA::addCoupledMemories(std::unique_ptr<TightlyCoupledMemories> newMemories)
@@ -1202,8 +1210,8 @@ void VMSA::postMaintenance(const TlbMaintenance &operation)
 
 void VMSA::maintainTlb(const TlbMaintenance &operation)
 {
-    if (operation.isBroadcast && broadcastPartner)
-        broadcastPartner->broadcastTlbInvalidate(operation.data);
+    if (operation.isBroadcast && domain)
+        domain->broadcastTlbInvalidate(*this, operation.data);
     invalidateTlbLocal(operation.data);
 }
 

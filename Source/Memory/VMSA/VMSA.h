@@ -20,6 +20,7 @@ enum class ExternalAbortKind : std::uint32_t;
 struct CoreMemoryConfiguration;
 
 enum class CountedEvent : std::uint8_t;
+class InnerShareableDomain;
 class ProtectionTrace;
 class TranslationRegisterTrace;
 
@@ -36,8 +37,8 @@ public:
 
     const CoreMemoryConfiguration &configuration;
 
-    // Other cores get the maintenance that concerns them through it. Null: none do.
-    void setBroadcastPartner(BroadcastTlbMaintenance *partner) { broadcastPartner = partner; }
+    // With other cores, which get the maintenance that concerns them through it.
+    void joinDomain(InnerShareableDomain &newDomain);
 
     // On the core's way to memory. It belongs to the memory system.
     TightlyCoupledMemories &addCoupledMemories(std::unique_ptr<TightlyCoupledMemories> newMemories);
@@ -240,7 +241,7 @@ private:
     std::unique_ptr<TightlyCoupledMemories> coupledMemories; // or null
     qx::WriteBuffer *waitingStores = nullptr;                // somebody else's, or null
     qx::PartitionLabeller partitions;
-    BroadcastTlbMaintenance *broadcastPartner = nullptr;
+    InnerShareableDomain *domain = nullptr;
     AttributeConflicts attributeConflicts;
     std::vector<std::unique_ptr<VMSAInvalidMemoryMapping>> invalidMappings;
     std::uint64_t hcr = 0;
