@@ -128,7 +128,7 @@ QorRuvelCluster::QorRuvelCluster(const std::string &instanceName, kq::Simulation
     publishFeaturePort();
     publishPorts();
     publishMemoryPorts(shared);
-    for (std::uint32_t core = 0; core < clusterNumCores; ++core)
+    for (ClusterCore &core : members)
         connectCoreSignals(core);
     addUnits();
     connectBuses();
@@ -304,12 +304,10 @@ void QorRuvelCluster::publishPorts()
 void QorRuvelCluster::publishMemoryPorts(const kq::ParameterMap &parameters)
 {
     const auto publish = [&](const char *name, kq::Port &port) { publishPeerPort(nameOfPort(name), port); };
-    publish("acp_s", acceleratorPort);
-    publish("virtio_s", devicePort);
     accelerators = std::make_unique<AcceleratorPort>(colonQualifiedName("acp"), getSimulationContext(), parameters);
-    kq::connectPorts(acceleratorPort, accelerators->deviceSide());
     kq::connectPorts(accelerators->clusterSide(), sharedUnit->findPort("acp_s"));
-    kq::connectPorts(devicePort, sharedUnit->findPort("virtio_s"));
+    publish("acp_s", accelerators->deviceSide());
+    publish("virtio_s", sharedUnit->findPort("virtio_s"));
 
     externalBus = new ExternalBus(colonQualifiedName("ext_bus"), getSimulationContext());
     addChild(externalBus);
@@ -354,50 +352,51 @@ CoreStateRuvel &QorRuvelCluster::stateOf(std::uint32_t core) const
     return *getCore(core).getState().asCoreStateRuvel();
 }
 
-void QorRuvelCluster::connectCoreSignals(std::uint32_t core)
+void QorRuvelCluster::connectCoreSignals(ClusterCore &member)
 {
+    const std::uint32_t core = member.number;
+    CoreStateRuvel &state = member.state;
     for (std::uint32_t input = 0; input < std::size(coreInputs); ++input)
         inputs[input][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onInput>(this, input * ClusterConfiguration::maxCores + core);
     for (std::uint32_t input = 0; input < std::size(resetInputs); ++input)
         configuration[input][core].setValue.addOwnedBehaviour<&QorRuvelCluster::onResetInput>(this, input * ClusterConfiguration::maxCores + core);
-    rvbar[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onRvbar>(this, core);
-    config64[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onConfig64>(this, core);
-    heldInputs.add("halt" + std::to_string(core), halt[core], false, [&state = stateOf(core)](bool isSet) { state.scheduler->setClockStopped(isSet, CoreScheduler::ByInput); });
+    rvbar[core].setValue.addBehaviour<&CoreStateRuvel::writeRvbar>(&state);
+    config64[core].setValue.addBehaviour<[](CoreStateRuvel *state, kq::Signal::State level) { state->setResetRegisterWidth(level == kq::Signal::Set); }>(&state);
+    heldInputs.add("halt" + std::to_string(core), halt[core], false, [&state](bool isSet) { state.scheduler->setClockStopped(isSet, CoreScheduler::ByInput); });
 
-    ticks[core].attach(stateOf(core));
-    CoreStatePorts &outputs = stateOf(core).ports;
-    kq::connectPorts(outputs.standbyWfe, standbyWfe[core]);
-    kq::connectPorts(outputs.standbyWfi, standbyWfi[core]);
+    ticks[core].attach(state);
+    kq::connectPorts(state.ports.standbyWfe, standbyWfe[core]);
+    kq::connectPorts(state.ports.standbyWfi, standbyWfi[core]);
     standbyWfi[core].setValue.addOwnedBehaviour<&QorRuvelCluster::onStandbyWfi>(this, core);
-    if (TimerComponent *const timers = stateOf(core).timer)
+    if (TimerComponent *const timers = state.timer)
         for (std::uint32_t timer = 0; timer < TimerComponent::TimerCount; ++timer)
             kq::connectPorts(timers->interrupts[timer], timerInterrupts[timer][core]);
-    if (QorRuvelPMU *const monitor = stateOf(core).find<QorRuvelPMU>())
+    if (QorRuvelPMU *const monitor = state.find<QorRuvelPMU>())
         connectMonitor(core, *monitor);
-    if (StatisticalProfilerUnit *const profiler = stateOf(core).find<StatisticalProfilerUnit>()) {
+    if (StatisticalProfilerUnit *const profiler = state.find<StatisticalProfilerUnit>()) {
         kq::connectPorts(profiler->interrupt, profilingInterrupt[core]);
         kq::connectPorts(profiler->recordWritten, recordWritten[core]);
     }
-    if (TraceBufferUnit *const buffer = stateOf(core).find<TraceBufferUnit>())
+    if (TraceBufferUnit *const buffer = state.find<TraceBufferUnit>())
         kq::connectPorts(buffer->getInterruptPort(), traceBufferInterrupt[core]);
-    if (GICv3::CPUInterface *const interface = stateOf(core).interruptInterface) {
+    if (GICv3::CPUInterface *const interface = state.interruptInterface) {
         kq::connectPorts(interface->redistributor, redistributors[core]);
         kq::connectPorts(interface->maintenance, maintenanceInterrupt[core]);
         kq::connectPorts(interface->legacyIrq, legacyIrqs[core]);
         kq::connectPorts(interface->legacyFiq, legacyFiqs[core]);
     }
-    if (CoreErrorRecords *const errors = stateOf(core).errorRecords) {
+    if (CoreErrorRecords *const errors = state.errorRecords) {
         kq::connectPorts(errors->faultHandling, faultHandling[core]);
         kq::connectPorts(errors->errorRecovery, errorRecovery[core]);
         kq::connectPorts(errors->criticalError, criticalError[core]);
     }
-    if (ProductRegisters *const registers = members[core].registers)
+    if (ProductRegisters *const registers = member.registers)
         kq::connectPorts(registers->coherency, coherency[core]);
-    else if (const kq::ParameterMap own = members[core].model.getParameters().subset(cpuName(core)); own.contains("SMPnAMP"))
+    else if (const kq::ParameterMap own = member.model.getParameters().subset(cpuName(core)); own.contains("SMPnAMP"))
         startsCoherent[core] = own.getBool("SMPnAMP");
     connectPowerChannel(core);
     // Every core hears the events of all others, and the platform's.
-    kq::connectPorts(core == 0 ? event : stateOf(core - 1).ports.event, outputs.event);
+    kq::connectPorts(core == 0 ? event : members[core - 1].state.ports.event, state.ports.event);
 }
 
 void QorRuvelCluster::connectMonitor(std::uint32_t core, QorRuvelPMU &monitor)
@@ -811,16 +810,6 @@ void QorRuvelCluster::onResetInput(std::uint32_t inputAndCore, kq::Signal::State
     getCore(core).setResetInput(resetInputs[inputAndCore / ClusterConfiguration::maxCores].input, state == kq::Signal::Set);
     for (const auto &unit : units)
         unit->resetInputChanged(core);
-}
-
-void QorRuvelCluster::onRvbar(std::uint32_t core, std::uint64_t address)
-{
-    stateOf(core).writeRvbar(address);
-}
-
-void QorRuvelCluster::onConfig64(std::uint32_t core, kq::Signal::State level)
-{
-    stateOf(core).setResetRegisterWidth(level == kq::Signal::Set);
 }
 
 void QorRuvelCluster::setClusterNumber(std::uint32_t value)

@@ -139,7 +139,7 @@ private:
     void createCores(CoreFactory makeCore, bool isCore); // a model that is a core has no name beside the component's
     void buildCores();
     void publishPorts();
-    void connectCoreSignals(std::uint32_t core);
+    void connectCoreSignals(ClusterCore &core);
     void listMonitors();
     void listCaches();
     void listTlbs();
@@ -164,8 +164,6 @@ private:
     void onResetInput(std::uint32_t inputAndCore, kq::Signal::State state);
     void onControllerLock(kq::Signal::State level);
     void onLevel2Reset(kq::Signal::State level);
-    void onRvbar(std::uint32_t core, std::uint64_t address);
-    void onConfig64(std::uint32_t core, kq::Signal::State level);
     void setClusterNumber(std::uint32_t value);
     void onPeripheralBase(std::uint64_t address);
     void onNarrowPeripheralBase(std::uint32_t address) { onPeripheralBase(address); }
@@ -193,7 +191,7 @@ private:
     kq::HeldInputs heldInputs;
     std::vector<std::unique_ptr<QorRuvel>> models; // one for each kind of core
     std::vector<ClusterCore> members;
-    std::vector<std::unique_ptr<ClusterUnit>> units; // all that follow as pointers, but for children
+    std::vector<std::unique_ptr<ClusterUnit>> units;
     ClusterDebug *debug = nullptr;
     dxm::PYXModule *sharedUnit = nullptr;     // a child, as is "ext_bus"
     std::vector<std::unique_ptr<TLBView>> tlbs; // of 32-bit products
@@ -214,7 +212,6 @@ private:
     std::unique_ptr<UtilityBus> utilityBus;
     std::array<std::uint8_t, ClusterConfiguration::maxCores> powerOnResets{}; // who holds each core
     std::unique_ptr<AcceleratorPort> accelerators;
-    qx::Bus acceleratorPort, devicePort;    // "acp_s", "virtio_s": devices that see what the cores' caches hold
     enum Broadcast : std::uint32_t { Inner, Outer, CacheMaintenance, Atomics, Persistence, Broadcasts };
     std::array<kq::Signal, Broadcasts> broadcasts; // "broadcastinner" and so on
     std::array<bool, Broadcasts> isBroadcast{true, true, true, true, false}; // what masters outside hear of
