@@ -17,6 +17,7 @@
 #include "Framework/EnvironmentVariables.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/ProtectionUnit8.h"
+#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 #include "Models/AuxiliaryRegisters.h"
 #include "Models/ClusterDebug.h"
 #include "Models/Configuration/ArchitectureOptions.h"
@@ -335,7 +336,7 @@ void QorRuvel::buildCore(std::uint32_t core)
         state.addUnit<GICv3::CPUInterface>(ownParameters, state).warn = [this](const std::string &text) { cluster.message(text, kq::Component::Warning); };
     }
 
-    MemoryInterface &memory = processorMemory.createCoreMemory(core, memoryConfiguration, caches, features);
+    MemoryInterface &memory = processorMemory.createCoreMemory(memoryConfiguration, caches, features).getVmsa();
     processor.attachMemory(memory);
 
     IdentificationValues values(features, memoryConfiguration, caches);

@@ -221,7 +221,7 @@ void QorRuvelCluster::buildCores()
         model->buildCores();
         for (std::uint32_t index = 0; index < model->getCount(); ++index) {
             const std::uint32_t number = model->getFirst() + index;
-            members.push_back({number, index, *model, getCoreFeatures(number), getCoreCaches(number), stateOf(number), getCore(number).getSystemRegisters(),
+            members.push_back({number, index, *model, getCoreFeatures(number), getCoreCaches(number), stateOf(number), model->getMemory().getCoreMemory(index), getCore(number).getSystemRegisters(),
                                model->getProductRegisters(index), model->getPravo32Registers(index),
                                BusWay(sharedUnit->findPort("qxbus_l3_s", number)), BusWay(sharedUnit->findPort("qxbus_l3_s", clusterNumCores + number))});
         }
@@ -437,9 +437,8 @@ void QorRuvelCluster::connectBuses()
         model->getMemory().setLevel3(sharedUnit->getCache());
     }
     for (ClusterCore &core : members) {
-        Korvex3ProcessorMemory &memory = core.model.getMemory();
-        core.data.connect(memory.getCoreDSidePort(core.index));
-        core.instructions.connect(memory.getCoreISidePort(core.index));
+        core.data.connect(core.memory.dataPort);
+        core.instructions.connect(core.memory.instructionPort);
     }
     toMemory.connect(sharedUnit->busMaster);
     domain.addMasterPort(busMaster);
@@ -587,9 +586,9 @@ void QorRuvelCluster::listMonitors()
         const ClusterCore &own = *core; // the first thread, whose cache it is
         Reservations reservations;
         do
-            reservations.push_back([&memory = core->model.getMemory().getCoreMemory(core->index)] { return memory.getReservation(); });
+            reservations.push_back([&memory = core->memory] { return memory.getReservation(); });
         while (++core != members.end() && core->features.threadIndex);
-        if (const CacheDescriptor &cache = own.caches.dataCaches[0]; cache.present() && !own.model.getMemory().getLevel1(own.index, true))
+        if (const CacheDescriptor &cache = own.caches.dataCaches[0]; cache.present() && !own.memory.getLevel1(true))
             monitors.push_back(std::make_unique<MonitorView>(*this, cpuName(own.number) + ".l1dcache", std::move(reservations), cache, kindOfCoreCaches(own.features), *this));
     }
 }
@@ -799,7 +798,7 @@ void QorRuvelCluster::holdCaches(std::uint32_t thread, std::uint8_t pin, bool is
     for (std::uint32_t other = core; other < clusterNumCores && getCoreFeatures(other).coreIndex == getCoreFeatures(core).coreIndex; ++other)
         areAllHeld &= resetPins[other] != 0;
     const ClusterCore &owner = members[core];
-    owner.model.getMemory().holdInReset(owner.index, areAllHeld, keepsLevel1, keepsLevel2);
+    owner.memory.holdInReset(areAllHeld, keepsLevel1, keepsLevel2);
     cache::Cache *const level2 = owner.model.getMemory().getSharedCache();
     (level2 ? level2 : sharedUnit->getCache())->leaveOut(level2 ? owner.index : core, areAllHeld);
 }

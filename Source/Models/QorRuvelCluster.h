@@ -54,6 +54,7 @@ class UtilityBus;
 class QorRuvel;
 class SysCoproc;
 class VGIC_Component;
+class ZQ3VMSAPerCoreMemory;
 namespace dxm {
 class PYXModule;
 }
@@ -66,6 +67,7 @@ struct ClusterCore {
     CoreFeatures &features;
     CoreCacheConfiguration &caches;
     CoreStateRuvel &state;
+    ZQ3VMSAPerCoreMemory &memory;
     SysCoproc &systemRegisters;
     ProductRegisters *const registers;   // null for the architecture's own model, and for 32-bit products,
     Pravo32Registers *const registers32; // which have these

@@ -7,10 +7,10 @@
 #include "Framework/SerializationInterface.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/PMSA/TightlyCoupledMemories.h"
+#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 #include "Models/FastMemoryAtomics.h"
 #include "Models/MemoryErrorTraces.h"
 #include "Models/Products/ProductRegisters.h"
-#include "Models/QorRuvel.h"
 #include "Models/QorRuvelCluster.h"
 #include "Models/RealTimeInterrupts.h"
 
@@ -179,7 +179,7 @@ void RealTimeMemoryPorts::reserveCacheWays()
             control->values[0] = accepted(0x7, core.caches.dataCaches[0]) | accepted(0x700, core.caches.instructionCaches[0]);
         }});
         for (const bool isData : {true, false})
-            if (cache::Cache *const cache = flash.empty() ? nullptr : core.model.getMemory().getLevel1(core.index, isData))
+            if (cache::Cache *const cache = flash.empty() ? nullptr : core.memory.getLevel1(isData))
                 cache->reserveWays(flash, [control, shift = isData ? 0 : 8] { return static_cast<std::uint32_t>(control->values[0] >> shift & 7); });
     }
 }

@@ -10,6 +10,7 @@
 #include "Memory/DataSide/MemoryAccess.h"
 #include "Memory/MemoryInterface.h"
 #include "Memory/Processor/InnerShareableDomain.h"
+#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 #include "Memory/VMSA/MaintenanceOperations.h"
 #include "Memory/VMSA/MemoryVMSAInterface.h"
 #include "Memory/VMSA/TranslationRegisters.h"
@@ -31,9 +32,10 @@ protected:
             features[core].profile = CoreFeatures::SixtyFourBitProfile;
             features[core].hasEL2 = features[core].hasEL3 = true;
             features[core].clusterIndex = core;
-            memories[core] = &processor.createCoreMemory(core, configuration, caches, features[core]);
-            processor.getCoreDSidePort(core).connectTo(ram.findPort("qxbus_s"));
-            processor.getCoreISidePort(core).connectTo(ram.findPort("qxbus_s"));
+            ZQ3VMSAPerCoreMemory &memory = processor.createCoreMemory(configuration, caches, features[core]);
+            memories[core] = &memory.getVmsa();
+            memory.dataPort.connectTo(ram.findPort("qxbus_s"));
+            memory.instructionPort.connectTo(ram.findPort("qxbus_s"));
             for (std::uint32_t level : {1, 2, 3})
                 memories[core]->setLevelWidth(level, true);
         }

@@ -8,41 +8,22 @@
 #include "Memory/Processor/InnerShareableDomain.h"
 #include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 
-#include <stdexcept>
-
 Korvex3ProcessorMemory::Korvex3ProcessorMemory(kq::Component &owner, std::uint32_t coreCount, InnerShareableDomain &domain)
     : owner(owner)
     , domain(domain)
     , coreCount(coreCount)
 {
-    if (coreCount == 0 || coreCount > maxCores)
-        throw std::invalid_argument("a processor has 1 to 16 cores, not " + std::to_string(coreCount));
-    for (std::uint32_t core = 0; core < coreCount; ++core) {
-        const std::string name = "core[" + std::to_string(core) + "].";
-        dsidePorts[core].setName(name + "dside");
-        dsidePorts[core].setParent(&owner);
-        isidePorts[core].setName(name + "iside");
-        isidePorts[core].setParent(&owner);
-    }
 }
 
 Korvex3ProcessorMemory::~Korvex3ProcessorMemory() = default;
 
-kq::Port &Korvex3ProcessorMemory::getDataPath(std::uint32_t core)
-{
-    return cores[core]->getDataPath();
-}
-
-MemoryInterface &Korvex3ProcessorMemory::createCoreMemory(std::uint32_t core,
-                                                          const CoreMemoryConfiguration &configuration,
-                                                          const CoreCacheConfiguration &caches,
-                                                          const CoreFeatures &features)
+ZQ3VMSAPerCoreMemory &Korvex3ProcessorMemory::createCoreMemory(const CoreMemoryConfiguration &configuration, const CoreCacheConfiguration &caches, const CoreFeatures &features)
 {
     addSharedCache(caches);
+    const auto core = static_cast<std::uint32_t>(cores.size());
     const std::string name = owner.getHierarchicalName() + ".cpu" + std::to_string(core);
-    ZQ3VMSAPerCoreMemory *const firstThread = features.threadIndex ? cores.at(core - features.threadIndex).get() : nullptr;
-    cores.at(core) = std::make_unique<ZQ3VMSAPerCoreMemory>(*this, core, name, configuration, caches, features, firstThread);
-    return cores[core]->getVmsa();
+    ZQ3VMSAPerCoreMemory *const firstThread = features.threadIndex ? cores[core - features.threadIndex].get() : nullptr;
+    return *cores.emplace_back(std::make_unique<ZQ3VMSAPerCoreMemory>(*this, core, name, configuration, caches, features, firstThread));
 }
 
 void Korvex3ProcessorMemory::addSharedCache(const CoreCacheConfiguration &caches)
@@ -56,15 +37,13 @@ void Korvex3ProcessorMemory::placeCaches()
 {
     addSharedCache(cores[0]->getConfiguration());
     for (const auto &core : cores)
-        if (core)
-            core->placeCaches();
+        core->placeCaches();
 }
 
 void Korvex3ProcessorMemory::restartAccesses()
 {
     for (const auto &core : cores)
-        if (core)
-            core->restartAccesses();
+        core->restartAccesses();
 }
 
 cache::Cache &Korvex3ProcessorMemory::addCache(const std::string &name, const CacheDescriptor &descriptor, cache::Cache::Configuration configuration)
@@ -92,16 +71,6 @@ qx::WriteBuffer &Korvex3ProcessorMemory::addWriteBuffer(std::uint32_t core, kq::
     return *buffer;
 }
 
-cache::Cache *Korvex3ProcessorMemory::getLevel1(std::uint32_t core, bool isData) const
-{
-    return cores[core]->getLevel1(isData);
-}
-
-void Korvex3ProcessorMemory::holdInReset(std::uint32_t core, bool isHeld, bool keepsLevel1, bool keepsLevel2)
-{
-    cores[core]->holdInReset(isHeld, keepsLevel1, keepsLevel2);
-}
-
 void Korvex3ProcessorMemory::connect(kq::ClockSignal &clock)
 {
     for (qx::WriteBuffer *const buffer : writeBuffers)
@@ -117,6 +86,5 @@ void Korvex3ProcessorMemory::forgetStores()
 void Korvex3ProcessorMemory::setLevel3(cache::Cache *cache)
 {
     for (const auto &core : cores)
-        if (core)
-            core->getVmsa().getCacheLevels().setDataCache(2, cache);
+        core->getVmsa().getCacheLevels().setDataCache(2, cache);
 }

@@ -33,6 +33,10 @@ ZQ3VMSAPerCoreMemory::ZQ3VMSAPerCoreMemory(Korvex3ProcessorMemory &owner, std::u
     vmsa.getExclusiveMonitor().endsOnOwnAtomic = configuration.endsReservationOnAtomic;
     owner.getDomain().join(vmsa);
     vmsa.getBusPort(true)->aceSnoopRequest.addBehaviour<&ZQ3VMSAPerCoreMemory::snooped>(this);
+    for (qx::Bus *const port : {&dataPort, &instructionPort}) {
+        port->setName("core[" + std::to_string(core) + (port == &dataPort ? "].dside" : "].iside"));
+        port->setParent(&owner.getOwner());
+    }
     placeCaches();
 
     kq::Port *data = &dataWay.joint, *instructions = &instructionWay.joint;
@@ -111,7 +115,7 @@ void ZQ3VMSAPerCoreMemory::placeCaches()
     countWork(own.data, before.data, CountedEvent::DataCacheRefill);
     countWork(level2, level2Before, CountedEvent::Level2CacheRefill);
 
-    kq::Port *data = &owner.getCoreDSidePort(core), *instructions = &owner.getCoreISidePort(core);
+    kq::Port *data = &dataPort, *instructions = &instructionPort;
     const auto pass = [this](cache::Cache *cache, kq::Port *&way) {
         if (!cache)
             return;

@@ -22,6 +22,9 @@ public:
 
     ~ZQ3VMSAPerCoreMemory();
 
+    // Where accesses leave: data with table walks, and instructions.
+    qx::Bus dataPort, instructionPort;
+
     VMSA &getVmsa() { return vmsa; }
     // For exclusive accesses to memory that others share
     cache::Cache::Reservation getReservation();
@@ -32,7 +35,7 @@ public:
     void restartAccesses();
     // With the core's own caches, which lose their lines unless they are to keep them.
     void holdInReset(bool isHeld, bool keepsLevel1, bool keepsLevel2);
-    // Where the core's loads and stores go.
+    // Where the core's loads and stores go, which is a cache or the port above.
     kq::Port &getDataPath() { return *dataPath; }
 
 private:

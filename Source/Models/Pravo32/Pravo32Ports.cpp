@@ -8,6 +8,7 @@
 #include "Features/CoreFeatures.h"
 #include "Framework/ParameterMap.h"
 #include "Memory/MemoryInterface.h"
+#include "Memory/Processor/ZQ3VMSAPerCoreMemory.h"
 #include "Models/Pravo32/AddressFilter.h"
 #include "Models/Pravo32/CoupledMemoryPorts.h"
 #include "Models/Pravo32/DebugPorts.h"
@@ -16,7 +17,6 @@
 #include "Models/Pravo32/SplitLock.h"
 #include "Models/Pravo32/TestBenchTimers.h"
 #include "Models/Pravo32/ValidationCounters.h"
-#include "Models/QorRuvel.h"
 #include "Models/QorRuvelCluster.h"
 #include "VGIC/VGIC_Component.h"
 
@@ -73,7 +73,7 @@ Pravo32Ports::Pravo32Ports(QorRuvelCluster &cluster, const Pravo32Traits &traits
         publish("core_d_qxbus_out", dataOutputs[core]);
         publish("l1_dcache_qxbus_in", dataInputs[core]);
         if (core < cores.size())
-            kq::connectPorts(dataInputs[core], cores[core].model.getMemory().getDataPath(core));
+            kq::connectPorts(dataInputs[core], cores[core].memory.getDataPath());
     }
     if (traits.hasVirtualization()) {
         cluster.publishPeerPort("qxbus_m0_ace", cluster.busMaster);
