@@ -3,6 +3,7 @@
 #include "Core/Component/PowerChannel.h"
 #include "Core/Component/ProcessorCore.h"
 #include "Core/Interrupts/CPUInterface.h"
+#include "Core/Interrupts/InterfacePages.h"
 #include "Core/Performance/QorRuvelPMU.h"
 #include "Core/Performance/StatisticalProfilerUnit.h"
 #include "Core/Performance/TraceBufferUnit.h"
@@ -21,8 +22,6 @@
 #include "Models/PowerChannelSplitter.h"
 #include "Models/Pravo32/AbsentPorts.h"
 #include "Models/Pravo32/Pravo32Ports.h"
-#include "Models/Pravo32/Pravo32Registers.h"
-#include "Models/Pravo32/PrivatePeripherals.h"
 #include "Models/Products/ProductRegisters.h"
 #include "Models/QorRuvel.h"
 #include "Models/RealTimeMemoryPorts.h"
@@ -33,7 +32,6 @@
 #include "Models/Shared/PYXModule.h"
 #include "Models/Shared/PartitionRegisters.h"
 #include "Models/Shared/PeripheralPort.h"
-#include "Models/Shared/PowerUnits.h"
 #include "Models/Shared/UnitTraces.h"
 #include "Models/Shared/UtilityBus.h"
 #include "Models/UnusedPorts.h"
@@ -42,7 +40,6 @@
 #include "VGIC/VGIC_Component.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstdio>
 #include <stdexcept>
 #include <string_view>

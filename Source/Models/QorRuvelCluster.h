@@ -5,7 +5,6 @@
 #include "Core/Component/TickPort.h"
 #include "Core/Errors/CoreErrorRecords.h"
 #include "Core/Interrupts/Comms.h"
-#include "Core/Interrupts/InterfacePages.h"
 #include "Core/Timer/CounterComponent.h"
 #include "Core/Timer/TimerComponent.h"
 #include "Debug/Checkpoint/CheckpointVector.h"
@@ -55,6 +54,9 @@ class QorRuvel;
 class SysCoproc;
 class VGIC_Component;
 class ZQ3VMSAPerCoreMemory;
+namespace GICv3 {
+class InterfacePages;
+}
 namespace dxm {
 class PYXModule;
 }

@@ -4,8 +4,8 @@
 #include "Debug/External/ClassicMonitorBlock.h"
 #include "Debug/External/ClassicRegisterBlock.h"
 #include "Debug/External/DebugRomTable.h"
+#include "Features/Products.h"
 #include "Framework/Signal.h"
-#include "Models/Pravo32/Pravo32Traits.h"
 
 #include <array>
 #include <cstdint>

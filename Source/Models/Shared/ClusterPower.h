@@ -2,7 +2,6 @@
 
 #include "Core/Component/PowerChannel.h"
 #include "Framework/PChannel.h"
-#include "Framework/Signal.h"
 #include "Models/ClusterUnit.h"
 #include "Models/Shared/SystemCoherency.h"
 
