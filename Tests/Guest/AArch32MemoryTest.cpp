@@ -173,6 +173,27 @@ TEST(AArch32Memory, AbortedListsChangeNothing)
     EXPECT_EQ(outcome.r5, untouched);
 }
 
+TEST(AArch32Memory, ListsReachOverPages)
+{
+    constexpr unsigned times = 50;
+    UserProgram program;
+    program.set32(0, times);
+    program.set32(1, UserProgram::bytes + 0x1000 - 8);
+    std::array<std::uint32_t, 4> list{1, 2, 3, 4};
+    for (unsigned i = 0; i < list.size(); ++i)
+        program.set32(4 + i, list[i]);
+    program.word(0xE88100F0); // again: stm r1, {r4-r7}
+    program.word(0xE89101E0); // ldm r1, {r5-r8}
+    program.word(0xE0844008); // add r4, r4, r8
+    program.word(0xE2500001); // subs r0, r0, #1
+    program.word(0x1AFFFFFA); // bne again
+    for (unsigned i = 0; i < times; ++i)
+        list = {list[0] + list[3], list[0], list[1], list[2]};
+    const Outcome outcome = runToException(program);
+    EXPECT_EQ(outcome.r4, list[0]);
+    EXPECT_EQ(outcome.r5, list[1]);
+}
+
 TEST(AArch32Memory, ExclusiveStoresNeedTheirLoad)
 {
     UserProgram program;

@@ -72,7 +72,7 @@ private:
         bool looksAtAlignment() const { return isAlwaysAligned() || strictAlignment || deviceMemory; }
         bool isAlwaysChecked() const { return attributes & qx::AccessFlags::alwaysChecked; }
         bool isExclusive() const { return kind == DataAccessKind::Exclusive; }
-        bool mayCrossPages() const { return usesDirectPages() && !isAlwaysAligned() && size * count > 1; }
+        bool mayCrossPages() const { return usesDirectPages() && (!isAlwaysAligned() || attributes == qx::AccessFlags::multiple) && size * count > 1; }
         // AArch32 code calculates addresses with 32 bits, whatever its regime has.
         unsigned addressWidth() const { return address64 && isAArch64 ? 8 : 4; }
         auto operator<=>(const Shape &) const = default;
