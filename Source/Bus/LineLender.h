@@ -23,7 +23,7 @@ public:
         PartialPage &notes;
         std::uint64_t &elapsedTicks;
     };
-    // As a transaction with the same data; nothing where it takes one.
+    // As a transaction with the same data; nothing where it takes one. Without data it only lends what is there.
     virtual std::optional<Tx_Result> access(const Request &request) = 0;
     // Where changes of the code are noted that has just been read from there; null where nobody does.
     virtual const ChangeLog *getCodeChanges() const = 0;

@@ -139,8 +139,10 @@ template <class A, class Access>
 void MappedPages<A, Access>::reviewExclusives(A address)
 {
     const PageEntry<A, Access> &entry = lookup(address);
-    if (entry.page && entry.page->isDirectInParts())
+    if (entry.page && entry.page->isDirectInParts()) {
+        entry.page->borrowForExclusives(address);
         return;
+    }
     if (getHostPage(address, AccessFlags::nonFaulting))
         lookup(address).page->reviewExclusives();
 }

@@ -132,6 +132,7 @@ void PageState<A, Access>::detach(Record &record)
     record.channel = nullptr;
     lender = nullptr;
     granted = nullptr;
+    entry.allowsExclusives = 0;
 }
 
 // The platform is told which accesses are exclusive, except where nobody wants to know: memory without a monitor refuses them.
@@ -595,10 +596,24 @@ void PageState<A, Access>::reviewExclusives()
 }
 
 template <class A, class Access>
+void PageState<A, Access>::borrowForExclusives(A address)
+{
+    if (!lender)
+        return;
+    const Record &record = records[0]; // the only one
+    entry.allowsExclusives = bus.monitorOf(record.busAddress, record.attributes) == ChannelBusMaster::Monitor::Absent;
+    std::uint64_t ticks = 0;
+    if (entry.allowsExclusives)
+        lender->access({record.attributes, record.busAddress + (address & 0xfff), nullptr, 0, *partialPage, ticks});
+}
+
+template <class A, class Access>
 void PageState<A, Access>::endDirectAccess()
 {
-    if (std::exchange(entry.hostPage, nullptr))
-        owner.directAccessEnded(pageAddress, isRead<Access>);
+    if (!std::exchange(entry.hostPage, nullptr))
+        return;
+    entry.allowsExclusives = 0;
+    owner.directAccessEnded(pageAddress, isRead<Access>);
 }
 
 template <class A, class Access>

@@ -45,6 +45,8 @@ public:
 
     // Exclusive accesses may follow the others to host memory once it is known that no monitor wants to see them.
     void reviewExclusives();
+    // The same for a line that one of them has brought, of a page that is only direct in parts.
+    void borrowForExclusives(A address);
 
     // Such as lines of a cache: then not all of it is.
     bool isDirectInParts() const { return partialPage && !isWholeDirect; }

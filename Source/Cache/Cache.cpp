@@ -407,8 +407,9 @@ std::optional<qx::Tx_Result> Cache::lend(Page &page, const typename qx::LineLend
     const Attributes attributes = attributesAt(page.port, lent.attributes);
     const Turn::Holder holder(&turn);
     Request request{page.port, kindOf(Kind::Default, attributes, policy.isNormal(attributes), isRead), attributes, {lent.address, attributes}, lent.data, static_cast<std::uint32_t>(lent.size)};
-    expect(request.address, attributes);
-    const Result result = perform<Access>(request);
+    if (request.size)
+        expect(request.address, attributes);
+    const Result result = request.size ? perform<Access>(request) : Result::Ok;
     lent.elapsedTicks += request.ticks;
     Line *const line = request.line ? lines.confirm(request.line, request.address) : lines.find(request.address);
     const bool isWritable = line && line->isUnique && line->isDirty && !line->isWatched;

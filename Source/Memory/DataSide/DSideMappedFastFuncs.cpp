@@ -614,8 +614,10 @@ void DSideMappedFastFuncs::writePartLookup(const Shape &shape, std::uint32_t las
     code.mov(r11, memory(rcx, offsetof(Entry, taggedPage)));
     code.test(r11, r11);
     code.jump(HostCondition::Zero, slow);
-    code.cmp(memory(r11, offsetof(TaggedPage, hostPage)).as(8), 0);
-    code.jump(HostCondition::NotEqual, tagged);
+    if (coreState->features.memoryTaggingSupportLevel >= 2) {
+        code.cmp(memory(r11, offsetof(TaggedPage, hostPage)).as(8), 0);
+        code.jump(HostCondition::NotEqual, tagged);
+    }
     code.mov(pageOffset.as(4), r12d);
     code.and_(pageOffset.as(4), pageSize - 1);
     if (lastOffset < pageSize - 1) {
@@ -855,7 +857,7 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
         writeDirectLookup(shape, code); // others have looked for the page already
     if (!alignedOnly)
         checkAlignment();
-    findPage(true, shape.isExclusive() ? slow : partial);
+    findPage(true, partial);
     if (shape.usesDirectPages()) {
         // Pages where no access has a cost can be found directly from now on. In Device memory unaligned ones fault: only
         // an instruction that looks at the alignment remembers such a page.
@@ -925,11 +927,13 @@ void DSideMappedFastFuncs::writeFastPath(const Shape &shape, CodeGen &code, CGLa
     code.test(rax, rax);
     code.jump(charged);
 
-    if (!shape.isExclusive()) {
-        code.bind(partial);
-        writePartLookup(shape, lastOffset, code, mayCheckTags ? tagged : slow, slow);
-        code.jump(found);
+    code.bind(partial);
+    if (shape.isExclusive()) {
+        code.cmp(memory(rcx, offsetof(Entry, allowsExclusives)).as(2), 0);
+        code.jump(HostCondition::Equal, slow);
     }
+    writePartLookup(shape, lastOffset, code, mayCheckTags && !shape.isExclusive() ? tagged : slow, slow);
+    code.jump(found);
     if (mayCheckTags && !shape.isExclusive()) {
         code.bind(tagged);
         writeTagCheck(shape, code, slow);

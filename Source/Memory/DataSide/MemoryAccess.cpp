@@ -394,12 +394,15 @@ std::uint32_t MemoryAccess::zeroBlock(std::uint64_t address)
             return statusOf(master.writes.access(base + std::uint64_t{first} * 4, zeroes.data(), 2, count, qx::AccessFlags::needsNormalMemory));
         });
     };
-    // Nobody can tell how host memory was written, but caches count each word.
+    // Nobody can tell how host memory was written, but caches count each word until they lend the line.
     if (configuration.zeroBlockSingleWrite || (!isBehindCaches() && getHostPage(base, false)))
         return zero(0, words);
-    for (std::uint32_t i = 0; i < words; ++i)
+    for (std::uint32_t i = 0; i < words; ++i) {
+        if (i && writeDirectly(base + std::uint64_t{i} * 4, zeroes.data(), (words - i) * 4))
+            break;
         if (const std::uint32_t status = zero(i, 1); status != FastAccessOk)
             return status;
+    }
     return FastAccessOk;
 }
 
