@@ -16,6 +16,16 @@ bool isSplit(const TLBEntry &entry)
     return entry.vaMask < entry.s1Mask;
 }
 
+bool isHigh(std::uint64_t address)
+{
+    return address >> 55 & 1;
+}
+
+bool isHighOfProcess(const TLBEntry &entry)
+{
+    return isHigh(entry.vaBase) && entry.foundAs() >= 0;
+}
+
 bool sameSpace(const TLBEntry &first, const TLBEntry &second)
 {
     return first.regime == second.regime && first.foundAs() == second.foundAs() && first.vmid == second.vmid
@@ -206,6 +216,7 @@ void VMSATLB::put(TLBEntry &entry, std::uint32_t index)
         sizes.inUse |= std::uint64_t{1} << entry.sizeLog2;
     countWithinRegion(entry, 1);
     splitEntries += isSplit(entry);
+    highOfProcesses += isHighOfProcess(entry);
 }
 
 void VMSATLB::remove(TLBEntry &entry)
@@ -224,6 +235,7 @@ void VMSATLB::remove(TLBEntry &entry)
         sizes.inUse &= ~(std::uint64_t{1} << entry.sizeLog2);
     countWithinRegion(entry, -1);
     splitEntries -= isSplit(entry);
+    highOfProcesses -= isHighOfProcess(entry);
     entry.owner = nullptr;
 }
 
@@ -252,8 +264,9 @@ bool VMSATLB::matches(const TLBEntry &entry, const TLBInvalidateRequest &request
 
 void VMSATLB::invalidate(const TLBInvalidateRequest &request)
 {
-    // What a guest does most: one page of one address space.
-    if (request.match == TLBInvalidateRequest::InputAddress && request.first == request.last && request.byAsid
+    // What a guest does most: one page of one address space, or of its kernel.
+    const bool isOfKernel = isHigh(request.first) && !highOfProcesses;
+    if (request.match == TLBInvalidateRequest::InputAddress && request.first == request.last && (request.byAsid || isOfKernel)
         && request.byVmid && !splitEntries) {
         const auto release = [&](std::int32_t asid) {
             TLBEntry *entry
@@ -261,11 +274,11 @@ void VMSATLB::invalidate(const TLBInvalidateRequest &request)
             if (entry && matches(*entry, request))
                 entry->release();
         };
-        release(request.asid);
-        release(TLBEntry::globalAsid);
-        const bool isHigh = request.first >> 55 & 1;
-        for (std::int32_t shared = TLBEntry::firstShared; isHigh && shared >= TLBEntry::lastShared; --shared)
-            release(shared);
+        if (request.byAsid)
+            release(request.asid);
+        const std::int32_t last = isHigh(request.first) ? TLBEntry::lastShared : TLBEntry::globalAsid;
+        for (std::int32_t other = TLBEntry::globalAsid; other >= last; --other)
+            release(other);
         return;
     }
     const bool byAsidAlone = request.byAsid && request.match != TLBInvalidateRequest::InputAddress;
