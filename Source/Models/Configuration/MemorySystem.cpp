@@ -39,10 +39,10 @@ void configureTlbs(const kq::ParameterMap &parameters, const Options &options, C
     const std::uint32_t instructionSize = parameters.getUint32("instruction_tlb_size");
     const std::uint32_t mainSize = mainTlbSize(parameters, options);
     memory.tlbLatency = parameters.getUint64("tlb_latency");
-    // With room for what a kernel uses, a guest is much faster. Only software that forgets to invalidate translations can
+    // With room for what a kernel and its processes use, a guest is much faster. Only software that forgets to invalidate translations can
     // tell, unless look-ups take time or somebody wants a small one.
     const bool hasRoom = mainSize >= 128 && !memory.tlbLatency;
-    memory.mainTlb = {true, hasRoom ? std::max(mainSize, 4096u) : mainSize, conflicts};
+    memory.mainTlb = {true, hasRoom ? std::max(mainSize, 8192u) : mainSize, conflicts};
     memory.instructionTlb = {instructionSize != 0, instructionSize, conflicts};
     memory.stage2Tlb = {true, parameters.getUint32("stage2_tlb_size"), conflicts};
     memory.stage1WalkCacheSize = parameters.getUint32("stage1_walkcache_size");
